@@ -1,0 +1,31 @@
+// The simulated adapter: a board with its functions, firmware, NVRAM and debug UART, behind the interfaces of
+// platform/.
+#pragma once
+#include "platform/platform.h"
+#include <filesystem>
+#include <memory>
+#include <string>
+#include <string_view>
+
+namespace adapter {
+
+class Board {
+public:
+    // WORDS: a board's name, then its faults ("skarrow silent stuck=0x250000:0"); empty: the default board.
+    // The NVRAM file is made with a factory content when there is none.
+    Board(platform::Clock& clock, platform::Arena& memory, std::string_view words, std::filesystem::path nvram_file);
+    ~Board(); // after the host that it was plugged into
+
+    const std::string& error() const; // why it can't be used; empty when it can
+    void plug_into(platform::Host& host);
+
+    bool fail(std::string_view fault); // a fault as in the words above; false: there is no such fault
+    void repair();                     // no fault any more
+
+private:
+    std::unique_ptr<struct Chip> chip;
+};
+
+std::string known(); // the boards and faults, one a line
+
+}

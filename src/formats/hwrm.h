@@ -1,0 +1,280 @@
+// Requests to the adapter's firmware, as tool and firmware read them: little-endian, naturally aligned.
+// A response ends with its valid byte, which the firmware writes last.
+#pragma once
+#include <cstdint>
+#include <iterator>
+
+enum hwrm_type : uint16_t {
+    HWRM_VER_GET = 0x0000,
+    HWRM_FUNC_RESET = 0x0011,
+    HWRM_FUNC_QCAPS = 0x0015,
+    HWRM_FUNC_QCFG = 0x0016,
+    HWRM_FUNC_CFG = 0x0017,
+    HWRM_FUNC_DRV_UNRGTR = 0x001A,
+    HWRM_FUNC_DRV_RGTR = 0x001D,
+    HWRM_FUNC_BUF_RGTR = 0x001F,
+    HWRM_PORT_PHY_CFG = 0x0020,
+    HWRM_PORT_MAC_CFG = 0x0021,
+    HWRM_PORT_PHY_QCFG = 0x0027,
+    HWRM_QUEUE_QCFG = 0x0031,
+    HWRM_VNIC_ALLOC = 0x0040,
+    HWRM_VNIC_FREE = 0x0041,
+    HWRM_VNIC_CFG = 0x0042,
+    HWRM_VNIC_TPA_CFG = 0x0044,
+    HWRM_VNIC_RSS_CFG = 0x0046,
+    HWRM_RING_ALLOC = 0x0050,
+    HWRM_RING_FREE = 0x0051,
+    HWRM_RING_GRP_ALLOC = 0x0060,
+    HWRM_RING_GRP_FREE = 0x0061,
+    HWRM_VNIC_RSS_COS_LB_CTX_ALLOC = 0x0070,
+    HWRM_VNIC_RSS_COS_LB_CTX_FREE = 0x0071,
+    HWRM_CFA_L2_FILTER_ALLOC = 0x0090,
+    HWRM_CFA_L2_FILTER_FREE = 0x0091,
+    HWRM_CFA_L2_SET_RX_MASK = 0x0093,
+    HWRM_FW_RESET = 0x00C0,
+    HWRM_SELFTEST_RETRIEVE_SERDES_DATA = 0x0203,
+    HWRM_MFG_FRU_WRITE_CONTROL = 0x0205,
+    HWRM_MFG_OTP_CFG = 0x0207,
+    HWRM_MFG_OTP_QCFG = 0x0208,
+    HWRM_MFG_HDMA_TEST = 0x0209,
+    HWRM_DBG_ERASE_NVM = 0xFF15,
+    HWRM_NVM_GET_VARIABLE = 0xFFF1,
+    HWRM_NVM_SET_VARIABLE = 0xFFF2,
+    HWRM_NVM_MODIFY = 0xFFF4,
+    HWRM_NVM_GET_DEV_INFO = 0xFFF6,
+    HWRM_NVM_ERASE_DIR_ENTRY = 0xFFF7,
+    HWRM_NVM_FIND_DIR_ENTRY = 0xFFF9,
+    HWRM_NVM_GET_DIR_ENTRIES = 0xFFFA,
+    HWRM_NVM_GET_DIR_INFO = 0xFFFB,
+    HWRM_NVM_RAW_DUMP = 0xFFFC,
+    HWRM_NVM_READ = 0xFFFD,
+    HWRM_NVM_WRITE = 0xFFFE,
+    HWRM_NVM_RAW_WRITE_BLK = 0xFFFF,
+};
+
+enum hwrm_error : uint16_t {
+    HWRM_ERR_SUCCESS = 0,
+    HWRM_ERR_FAIL = 1,
+    HWRM_ERR_INVALID_PARAMS = 2,
+    HWRM_ERR_RESOURCE_ACCESS_DENIED = 3,
+    HWRM_ERR_RESOURCE_ALLOC_ERROR = 4,
+    HWRM_ERR_CMD_NOT_SUPPORTED = 0xFFFF,
+};
+
+// The request window and its doorbell in BAR 0.
+inline constexpr uint32_t hwrm_window = 0x200, hwrm_window_size = 128, hwrm_doorbell = 0x300;
+
+struct hwrm_req_hdr_t {
+    uint16_t req_type, cmpl_ring, seq_id, target_id;
+    uint64_t resp_addr;
+};
+struct hwrm_resp_hdr_t {
+    uint16_t error_code, req_type, seq_id, resp_len;
+};
+
+struct hwrm_ver_get_input {
+    hwrm_req_hdr_t hdr;
+    uint8_t hwrm_intf_maj, hwrm_intf_min, hwrm_intf_upd, unused[5];
+};
+struct hwrm_ver_get_output {
+    hwrm_resp_hdr_t hdr;
+    uint8_t intf_maj, intf_min, intf_upd, intf_rsvd;
+    uint8_t fw_maj, fw_min, fw_bld, fw_rsvd;
+    uint8_t unused[112];
+    uint16_t hwrm_intf_major, hwrm_intf_minor, hwrm_intf_build;
+    uint8_t unused_1, valid;
+};
+
+struct hwrm_func_qcaps_input { // FUNC_QCFG's too
+    hwrm_req_hdr_t hdr;
+    uint16_t fid, unused[3];
+};
+struct hwrm_func_qcaps_output {
+    hwrm_resp_hdr_t hdr;
+    uint16_t fid, port_id;
+    uint32_t flags;
+    uint8_t mac_address[6];
+    uint16_t max_rsscos_ctx, max_cmpl_rings, max_tx_rings, max_rx_rings, max_l2_ctxs, max_vnics;
+    uint16_t first_vf_id, max_vfs, max_stat_ctx;
+    uint8_t unused[7], valid;
+};
+struct hwrm_func_qcfg_output {
+    hwrm_resp_hdr_t hdr;
+    uint16_t fid, port_id;
+    uint8_t unused[32];
+    uint32_t dflt_vnic_id;
+    uint8_t unused_1[7], valid;
+};
+
+struct hwrm_nvm_variable_input { // NVM_GET_VARIABLE and NVM_SET_VARIABLE
+    hwrm_req_hdr_t hdr;
+    uint64_t data_addr;
+    uint16_t data_len, option_num, dimensions, index[4]; // the length in bits
+    uint8_t flags, unused;
+};
+inline constexpr uint8_t hwrm_nvm_factory_default = 0x80;
+struct hwrm_nvm_get_variable_output {
+    hwrm_resp_hdr_t hdr;
+    uint8_t unused[6], cmd_err, valid;
+};
+inline constexpr uint8_t hwrm_nvm_no_such_variable = 1;
+
+struct hwrm_nvm_modify_input {
+    hwrm_req_hdr_t hdr;
+    uint64_t host_src_addr;
+    uint16_t dir_idx, flags;
+    uint32_t offset, len, unused;
+};
+struct hwrm_nvm_get_dev_info_output {
+    hwrm_resp_hdr_t hdr;
+    uint32_t nvram_size;
+    uint8_t unused[3], valid;
+};
+struct hwrm_nvm_erase_dir_entry_input {
+    hwrm_req_hdr_t hdr;
+    uint16_t dir_idx, unused[3];
+};
+struct hwrm_nvm_find_dir_entry_input {
+    hwrm_req_hdr_t hdr;
+    uint32_t enables; // 1: by index only
+    uint16_t dir_idx, dir_type, dir_ordinal, dir_ext;
+    uint8_t opt_ordinal, unused[3];
+};
+struct hwrm_nvm_find_dir_entry_output {
+    hwrm_resp_hdr_t hdr;
+    uint32_t dir_item_length, dir_data_length, fw_ver;
+    uint16_t dir_ordinal, dir_idx;
+    uint8_t unused[7], valid;
+};
+struct hwrm_nvm_get_dir_entries_input {
+    hwrm_req_hdr_t hdr;
+    uint64_t host_dest_addr;
+};
+struct hwrm_nvm_get_dir_info_output {
+    hwrm_resp_hdr_t hdr;
+    uint32_t entries, entry_length;
+    uint8_t unused[7], valid;
+};
+struct hwrm_nvm_raw_input { // NVM_RAW_DUMP and NVM_RAW_WRITE_BLK
+    hwrm_req_hdr_t hdr;
+    uint64_t host_addr;
+    uint32_t offset, len;
+};
+struct hwrm_nvm_read_input {
+    hwrm_req_hdr_t hdr;
+    uint64_t host_dest_addr;
+    uint16_t dir_idx, unused;
+    uint32_t offset, len, unused_1;
+};
+struct hwrm_nvm_write_input {
+    hwrm_req_hdr_t hdr;
+    uint64_t host_src_addr;
+    uint16_t dir_type, dir_ordinal, dir_ext, dir_attr;
+    uint32_t dir_data_length;
+    uint16_t option, flags;
+    uint32_t dir_item_length, unused[2], checksum; // the sum of the data's dwords
+};
+struct hwrm_dbg_erase_nvm_input {
+    hwrm_req_hdr_t hdr;
+    uint32_t flags, unused; // 1: everything
+};
+
+struct hwrm_fw_reset_input {
+    hwrm_req_hdr_t hdr;
+    uint8_t embedded_proc_type, selfrst_status, host_idx, flags, unused[4];
+};
+struct hwrm_selftest_retrieve_serdes_data_input {
+    hwrm_req_hdr_t hdr;
+    uint64_t resp_data_addr;
+    uint32_t resp_data_offset;
+    uint16_t data_len;
+    uint8_t flags, options, unused[8]; // the low four bits of the options: the lane
+};
+inline constexpr uint8_t hwrm_eye_projection = 0x08, hwrm_pcie_serdes_test = 0x10;
+
+struct hwrm_mfg_fru_write_control_input {
+    hwrm_req_hdr_t hdr;
+    uint32_t fru_lock, unused;
+};
+struct hwrm_mfg_otp_cfg_input {
+    hwrm_req_hdr_t hdr;
+    uint32_t enables; // bit 0 crid, 1 srt_rev_id, 2 crt_rev_id
+    uint16_t crid_cfg_value, srt_rev_id_cfg_value, crt_rev_id_cfg_value, unused[3];
+};
+struct hwrm_mfg_otp_qcfg_input {
+    hwrm_req_hdr_t hdr;
+    uint32_t enables, unused;
+};
+struct hwrm_mfg_otp_qcfg_output {
+    hwrm_resp_hdr_t hdr;
+    uint32_t enc_device_type;
+    uint16_t crid, srt_rev_id, crt_rev_id, sbi_rev_id;
+    uint8_t unused[3], valid;
+};
+struct hwrm_mfg_hdma_test_input {
+    hwrm_req_hdr_t hdr;
+    uint64_t host_src_data_addr, host_dst_data_addr;
+    uint8_t user_data_pattern[8];
+    uint16_t timeout, repeat_count, subtype, data_len;
+};
+
+struct hwrm_request_t {
+    uint16_t type, length;
+    const char* name;
+};
+
+inline constexpr hwrm_request_t hwrm_requests[] = {
+    {HWRM_VER_GET, sizeof(hwrm_ver_get_input), "HWRM_VER_GET"},
+    {HWRM_FUNC_RESET, 24, "HWRM_FUNC_RESET"},
+    {HWRM_FUNC_QCAPS, sizeof(hwrm_func_qcaps_input), "HWRM_FUNC_QCAPS"},
+    {HWRM_FUNC_QCFG, sizeof(hwrm_func_qcaps_input), "HWRM_FUNC_QCFG"},
+    {HWRM_FUNC_CFG, 112, "HWRM_FUNC_CFG"},
+    {HWRM_FUNC_DRV_UNRGTR, 24, "HWRM_FUNC_DRV_UNRGTR"},
+    {HWRM_FUNC_DRV_RGTR, 112, "HWRM_FUNC_DRV_RGTR"},
+    {HWRM_FUNC_BUF_RGTR, 128, "HWRM_FUNC_BUF_RGTR"},
+    {HWRM_PORT_PHY_CFG, 56, "HWRM_PORT_PHY_CFG"},
+    {HWRM_PORT_MAC_CFG, 48, "HWRM_PORT_MAC_CFG"},
+    {HWRM_PORT_PHY_QCFG, 24, "HWRM_PORT_PHY_QCFG"},
+    {HWRM_QUEUE_QCFG, 24, "HWRM_QUEUE_QCFG"},
+    {HWRM_VNIC_ALLOC, 24, "HWRM_VNIC_ALLOC"},
+    {HWRM_VNIC_FREE, 24, "HWRM_VNIC_FREE"},
+    {HWRM_VNIC_CFG, 48, "HWRM_VNIC_CFG"},
+    {HWRM_VNIC_TPA_CFG, 40, "HWRM_VNIC_TPA_CFG"},
+    {HWRM_VNIC_RSS_CFG, 48, "HWRM_VNIC_RSS_CFG"},
+    {HWRM_RING_ALLOC, 88, "HWRM_RING_ALLOC"},
+    {HWRM_RING_FREE, 32, "HWRM_RING_FREE"},
+    {HWRM_RING_GRP_ALLOC, 24, "HWRM_RING_GRP_ALLOC"},
+    {HWRM_RING_GRP_FREE, 24, "HWRM_RING_GRP_FREE"},
+    {HWRM_VNIC_RSS_COS_LB_CTX_ALLOC, 16, "HWRM_VNIC_RSS_COS_LB_CTX_ALLOC"},
+    {HWRM_VNIC_RSS_COS_LB_CTX_FREE, 24, "HWRM_VNIC_RSS_COS_LB_CTX_FREE"},
+    {HWRM_CFA_L2_FILTER_ALLOC, 96, "HWRM_CFA_L2_FILTER_ALLOC"},
+    {HWRM_CFA_L2_FILTER_FREE, 24, "HWRM_CFA_L2_FILTER_FREE"},
+    {HWRM_CFA_L2_SET_RX_MASK, 56, "HWRM_CFA_L2_SET_RX_MASK"},
+    {HWRM_FW_RESET, sizeof(hwrm_fw_reset_input), "HWRM_FW_RESET"},
+    {HWRM_SELFTEST_RETRIEVE_SERDES_DATA, sizeof(hwrm_selftest_retrieve_serdes_data_input),
+     "HWRM_SELFTEST_RETRIEVE_SERDES_DATA"},
+    {HWRM_MFG_FRU_WRITE_CONTROL, sizeof(hwrm_mfg_fru_write_control_input), "HWRM_MFG_FRU_WRITE_CONTROL"},
+    {HWRM_MFG_OTP_CFG, sizeof(hwrm_mfg_otp_cfg_input), "HWRM_MFG_OTP_CFG"},
+    {HWRM_MFG_OTP_QCFG, sizeof(hwrm_mfg_otp_qcfg_input), "HWRM_MFG_OTP_QCFG"},
+    {HWRM_MFG_HDMA_TEST, sizeof(hwrm_mfg_hdma_test_input), "HWRM_MFG_HDMA_TEST"},
+    {HWRM_DBG_ERASE_NVM, sizeof(hwrm_dbg_erase_nvm_input), "HWRM_DBG_ERASE_NVM"},
+    {HWRM_NVM_GET_VARIABLE, sizeof(hwrm_nvm_variable_input), "HWRM_NVM_GET_VARIABLE"},
+    {HWRM_NVM_SET_VARIABLE, sizeof(hwrm_nvm_variable_input), "HWRM_NVM_SET_VARIABLE"},
+    {HWRM_NVM_MODIFY, sizeof(hwrm_nvm_modify_input), "HWRM_NVM_MODIFY"},
+    {HWRM_NVM_GET_DEV_INFO, sizeof(hwrm_req_hdr_t), "HWRM_NVM_GET_DEV_INFO"},
+    {HWRM_NVM_ERASE_DIR_ENTRY, sizeof(hwrm_nvm_erase_dir_entry_input), "HWRM_NVM_ERASE_DIR_ENTRY"},
+    {HWRM_NVM_FIND_DIR_ENTRY, sizeof(hwrm_nvm_find_dir_entry_input), "HWRM_NVM_FIND_DIR_ENTRY"},
+    {HWRM_NVM_GET_DIR_ENTRIES, sizeof(hwrm_nvm_get_dir_entries_input), "HWRM_NVM_GET_DIR_ENTRIES"},
+    {HWRM_NVM_GET_DIR_INFO, sizeof(hwrm_req_hdr_t), "HWRM_NVM_GET_DIR_INFO"},
+    {HWRM_NVM_RAW_DUMP, sizeof(hwrm_nvm_raw_input), "HWRM_NVM_RAW_DUMP"},
+    {HWRM_NVM_READ, sizeof(hwrm_nvm_read_input), "HWRM_NVM_READ"},
+    {HWRM_NVM_WRITE, sizeof(hwrm_nvm_write_input), "HWRM_NVM_WRITE"},
+    {HWRM_NVM_RAW_WRITE_BLK, sizeof(hwrm_nvm_raw_input), "HWRM_NVM_RAW_WRITE_BLK"},
+};
+
+constexpr const hwrm_request_t* hwrm_find_request(uint16_t type) { // null: no such request
+    for (const hwrm_request_t& row : hwrm_requests) {
+        if (row.type == type) return &row;
+    }
+    return nullptr;
+}

@@ -1,0 +1,44 @@
+// What belongs to the maker of the adapters: placeholders, to be replaced by the real ones in this file only.
+#pragma once
+#include <cstdint>
+
+namespace maker {
+
+inline constexpr uint16_t vendor_id = 0x7D5A;
+inline constexpr uint8_t oui[3] = {0x02, 0x7D, 0x5A}; // the first half of every MAC address; a locally administered one
+inline constexpr uint16_t vf_device_id = 0x166F;
+inline constexpr uint16_t oem_vendor_id = 0x7D5B; // the customer whose boards keep their family version elsewhere
+
+enum class chip { nimbra_a, nimbra_b, skarrow, tavik, quillet };
+
+struct part {
+    uint16_t device_id;
+    maker::chip chip;
+    char name[8];
+};
+
+inline constexpr part parts[] = {
+    {0x16C8, chip::nimbra_a, "NA-C8"}, {0x16C9, chip::nimbra_a, "NA-C9"}, {0x16CA, chip::nimbra_a, "NA-CA"},
+    {0x16D0, chip::nimbra_a, "NA-D0"}, {0x16D1, chip::nimbra_a, "NA-D1"}, {0x16D2, chip::nimbra_a, "NA-D2"},
+    {0x16CE, chip::nimbra_b, "NB-CE"}, {0x16CF, chip::nimbra_b, "NB-CF"}, {0x16D6, chip::nimbra_b, "NB-D6"},
+    {0x16D7, chip::nimbra_b, "NB-D7"}, {0x16D8, chip::nimbra_b, "NB-D8"}, {0x16D9, chip::nimbra_b, "NB-D9"},
+    {0x16DA, chip::nimbra_b, "NB-DA"}, {0x16DB, chip::nimbra_b, "NB-DB"}, {0x16DF, chip::nimbra_b, "NB-DF"},
+    {0x16E0, chip::nimbra_b, "NB-E0"}, {0x1602, chip::skarrow, "SK-02"},  {0x16F0, chip::skarrow, "SK-F0"},
+    {0x16F1, chip::skarrow, "SK-F1"},  {0x16F2, chip::skarrow, "SK-F2"},  {0x16F5, chip::skarrow, "SK-F5"},
+    {0x16F6, chip::skarrow, "SK-F6"},  {0x16F8, chip::skarrow, "SK-F8"},  {0x16F9, chip::skarrow, "SK-F9"},
+    {0x16FA, chip::skarrow, "SK-FA"},  {0x16FC, chip::skarrow, "SK-FC"},  {0xC322, chip::skarrow, "SKC322"},
+    {0xC324, chip::skarrow, "SKC324"}, {0xC452, chip::skarrow, "SKC452"}, {0xC454, chip::skarrow, "SKC454"},
+    {0xC604, chip::skarrow, "SKC604"}, {0xD730, chip::skarrow, "SKD730"}, {0xD732, chip::skarrow, "SKD732"},
+    {0xD742, chip::skarrow, "SKD742"}, {0xD802, chip::skarrow, "SKD802"}, {0xD804, chip::skarrow, "SKD804"},
+    {0xD808, chip::skarrow, "SKD808"}, {0x1750, chip::tavik, "TV-50"},    {0x1751, chip::tavik, "TV-51"},
+    {0x1752, chip::tavik, "TV-52"},    {0x1720, chip::quillet, "QL-20"},  {0x1725, chip::quillet, "QL-25"},
+};
+
+constexpr const part* find_part(uint16_t device_id) { // null: not one of ours
+    for (const part& row : parts) {
+        if (row.device_id == device_id) return &row;
+    }
+    return nullptr;
+}
+
+}
