@@ -1,0 +1,65 @@
+// One PCI function of the adapter: its identity, its BARs and the window to the chip's registers.
+#pragma once
+#include "chip/hwrm.h"
+#include "platform/platform.h"
+
+enum class drv_state : uint32_t {
+    unloaded,
+    found,
+    setup,
+    initialized,
+    running,
+    shutdown,
+    paused,
+    wol,
+    chip_initialized_only,
+    unloading
+};
+
+using mac_address = std::array<uint8_t, 6>;
+using manuf_block = std::array<uint8_t, 800>; // an item of the manufacturing configuration
+
+struct lm_device {
+    explicit lm_device(platform::PciFunction& io) : pci_io(io) {}
+
+    platform::PciFunction& pci_io;
+    drv_state state = drv_state::found;
+    bool is_vf = false;
+    uint8_t pf_num = 0, vf_num = 0; // for a virtual function: its parent and its place there
+    uint32_t func_num = 0;          // device * 8 + function
+
+    uint16_t vendor_id = 0, device_id = 0, subsys_id = 0, subsys_vendor_id = 0;
+    uint8_t irq = 0, revision_id = 0, pcie_lane_width = 0, pcie_lane_speed = 0;
+    std::array<uint64_t, 3> bar_addr{}; // 0: not present
+    std::array<uint32_t, 3> bar_size{};
+
+    uint32_t grc_base = 0; // the window registers' place in BAR 0; 0 until it is found
+    uint32_t chip_id = 0;  // device id << 16 | revision << 12 | metal << 4
+    uint8_t chip_cfg_id = 0;
+    uint32_t driver_flag = 0;
+
+    mac_address perm_mac{}, mac_addr{};
+    uint32_t fw_version = 0, link_cfg = 0;
+    uint8_t protocol = 0, features = 0; // bit 0 W, 1 M, 2 MF
+    bool vpd_present = false;
+    uint8_t manuf_valid = 0; // bit 0 shared, 1 port, 2 function: read from the NVRAM
+    manuf_block shared_cfg{}, port_cfg{}, func_cfg{};
+
+    hwrm_channel hwrm;
+};
+
+// FOUND to SETUP: reads the function's identity, BARs and chip. 0, or -1 when it doesn't answer.
+int um_setup_drv(lm_device& device);
+int lm_get_dev_info(lm_device& device);      // the same again, in any state
+const char* drv_state_name(drv_state state); // "SETUP"
+
+// Registers of the chip. Each answers 0, or -1 when the function doesn't.
+int um_grc_read(lm_device& device, uint32_t address, uint32_t* value);
+int um_grc_write(lm_device& device, uint32_t address, uint32_t value);
+uint32_t lm_reg_rd(lm_device& device, uint32_t address); // all ones when the function doesn't answer
+void lm_reg_wr(lm_device& device, uint32_t address, uint32_t value);
+
+// BARs 0 to 2, by bytes 1, 2, 4 or 8 wide. From SETUP on: 0, or -1 with a trace that says why not.
+int um_bar_read(lm_device& device, uint8_t bar, uint32_t offset, uint32_t nbytes, uint64_t* value);
+int um_bar_write(lm_device& device, uint8_t bar, uint32_t offset, uint32_t nbytes, uint64_t value);
+int um_bar_write_buffer(lm_device& device, uint8_t bar, uint32_t offset, std::span<const uint32_t> dwords);

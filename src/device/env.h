@@ -1,0 +1,20 @@
+// The device layer's start, background poll and end.
+#pragma once
+#include "device/device.h"
+#include <tcl.h>
+
+int dg_env_init(bool scan, uint32_t segment, uint32_t bus); // 0, or a negative status
+void dg_setup_dev();                                        // every driver instance from FOUND to SETUP
+int dg_cleanup();                                           // gives every device back
+int reset_devices_on_exit(Tcl_Interp* interp);
+
+const char* diag_status_str(int status); // "Not enough resources" for -2
+
+// The only calls that go up: the driver's life cycle hands them over at its start.
+struct driver_calls {
+    int (*fini_drv)(lm_device& device);           // unload it and give everything back
+    void (*drv_poll)(lm_device& device);          // service it as an interrupt would
+    bool (*drv_intr)(lm_device& device, bool on); // answers how it was
+};
+void dg_set_driver(const driver_calls& calls);
+void dg_drv_poll_all(); // the poll hook's work: services every device
