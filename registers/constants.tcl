@@ -1,0 +1,79 @@
+# The scripts of field constants: each stands for global variables of the fields of its blocks.
+# A field of several bits has BLOCK_REGISTER_FIELD_MASK and BLOCK_REGISTER_FIELD_SFT, a field of
+# one bit BLOCK_REGISTER_FIELD.
+#
+#   constants SCRIPT BLOCK ?NAME?          the fields of BLOCK, whose constants begin with NAME
+#   constant  SCRIPT NAME HIGH:LOW         a field that no table describes
+
+constants avs_creg.tcl AVS
+constant  avs_creg.tcl AVS_STATUS_IN 7:0
+constants bderbd_0.tcl BDERBD
+constants bdetbd_0.tcl BDETBD
+constants bmrbm_c0.tcl BMRBM
+constants bmtbm_c0.tcl BMTBM
+constants bono_cr0.tcl GRC_BONO       BONO
+constants cag_creg.tcl CAG
+constants cagr_cr0.tcl CAGR
+constants cdu_creg.tcl CDU
+constants cfa_creg.tcl RE_CFA         CFA
+constants cfcc_cr0.tcl CFCC
+constants cfcm_cr0.tcl CFCM
+constants cfcq_cr0.tcl CFCQ
+constants cfcs_cr0.tcl CFCS
+constants cpmu_cr0.tcl CPMU
+constants db_creg.tcl  DB
+constants dbgw_cr0.tcl DBGW
+constants dbr_creg.tcl DBR
+constants emac_cr0.tcl EMAC
+constants gparse_0.tcl RE_GPARSE      GPARSE
+constants grc_ape0.tcl GRC_APE        APE
+constants grc_chi0.tcl GRC_RODOD      RODOD
+constants grc_creg.tcl GRC
+constants grc_kon0.tcl GRC_KONG       KONG
+constants grc_tan0.tcl GRC_TANG       TANG
+constants ipc_creg.tcl IPC
+constants mbrmb_c0.tcl MBRMB
+constants mbtmb_c0.tcl MBTMB
+constants mgmt_fi0.tcl TE_MGMT_FILTER MGMT_FILTER
+constants mq_creg.tcl  MQREBD         MQ
+constants mqrebd_0.tcl MQREBD
+constants mqtdi_c0.tcl MQTDI
+constants mqte_de0.tcl MQTE_DEC
+constants mqte_de1.tcl MQTE_DEC_ROCE
+constants nic_pm_0.tcl NIC_PM_BRDG
+constants pa_creg.tcl  PA
+constants pcie_co0.tcl PCIE_CORE
+constants ptu_creg.tcl PTU
+constants pxp_creg.tcl PXP
+constants rdi_creg.tcl RDI
+constants rdir_cr0.tcl RDIR
+constants re_dec_0.tcl RE_DEC
+constants re_mbr_0.tcl RE_MBR
+constants re_pars0.tcl RE_PARSE
+constants re_plc_0.tcl RE_PLC
+constants re_tpa_0.tcl RE_TPA
+constants re_vnic0.tcl RE_VNIC
+constants rip_creg.tcl RIP
+constants rmp_creg.tcl RMP
+constants rstctrl0.tcl RSTCTRL
+constants rwe_creg.tcl RWE
+constants rxp_creg.tcl RXP
+constants sqre_de0.tcl SQRE_DEC
+constants ssc_creg.tcl SSC
+constants stat_cr0.tcl STAT
+constants tau_creg.tcl TAU
+constants tdc_creg.tcl TDC
+constants tdi_creg.tcl TDI
+constants te_bld_0.tcl TE_BLD
+constants te_dec_0.tcl TE_DEC
+constants te_mbr_0.tcl TE_MBR
+constants te_mgmt0.tcl TE_MGMT
+constants te_nic_0.tcl TE_NIC
+constants te_pars0.tcl TE_PARSE
+constants tim_creg.tcl TIM
+constants tmp_creg.tcl TMP
+constants tqm_creg.tcl TQM
+constants trh_creg.tcl TRH
+constants trp_creg.tcl TRP
+constants twe_creg.tcl TWE
+constants txp_creg.tcl TXP0           TXP

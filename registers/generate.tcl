@@ -1,0 +1,187 @@
+#!/usr/bin/env tclsh
+# Writes the register tables as the constant arrays of src/registers/tables.h.
+#
+#   generate.tcl FILE
+#
+# Texts are offsets into one pool of NUL-terminated texts. They are stored as they print,
+# with their line breaks and indents, so that the decoder only copies them.
+
+source -encoding utf-8 [file join [file dirname [file normalize [info script]]] tables.tcl]
+
+namespace eval registers {
+    variable pool [dict create {} 0]   ;# text -> offset
+    variable pool_size 1
+    variable elements {}               ;# list of {array name address}
+    variable config_elements {}        ;# the same for the PCI configuration space
+    variable block_list {}
+    variable constants {}              ;# script -> list of {name high low}
+
+    proc offset {text} {
+        variable pool; variable pool_size
+        if {![dict exists $pool $text]} {
+            if {[regexp {[^\n\u0020-\u007e]} $text]} { error "not plain text: $text" }
+            dict set pool $text $pool_size
+            incr pool_size [expr {[string length $text] + 1}]
+        }
+        return [dict get $pool $text]
+    }
+
+    # A register's name in the arrays and constants, where the block's name isn't repeated.
+    proc short_name {block name} {
+        set own [regsub {\d+$} [regsub {^GRC_} $block {}] {}]_
+        return [expr {[string match $own* $name] ? [string range $name [string length $own] end] : $name}]
+    }
+
+    # The commands of arrays.tcl.
+    proc map {array args} {
+        variable elements; variable block_list
+        lappend block_list $array
+        if {[llength $args] == 1} { set args [list {} 0 0 {*}$args] }
+        lappend elements {*}[array_elements $array {*}$args]
+    }
+    proc processor {array given} {
+        variable elements
+        lappend elements {*}[array_elements $array {} 0 0 $given]
+    }
+    proc config {array args} {
+        variable config_elements
+        foreach element [array_elements $array {*}$args] {
+            if {![string match *_UNUSED [lindex $element 1]]} { lappend config_elements $element }
+        }
+    }
+
+    proc array_elements {array block first last {given {}}} {
+        variable rows; variable indexed
+        set taken [dict values $given]; set found {}
+        if {$block ne ""} {
+            foreach row $rows($block) {
+                lassign $row address kind name access width count
+                if {$address < $first || $address > $last || [later $name]} continue
+                set name [string tolower [short_name $block $name]]
+                set bytes [expr {$block in $indexed ? 8 : 4 * $count}]
+                if {[format 0x%x $address] ni $taken} { dict set found $name $address }
+                if {$bytes > 4} { dict set found ${name}_UNUSED [expr {$address + $bytes - 1}] }
+            }
+        }
+        set list {}
+        dict for {name address} [dict merge $found $given] { lappend list [list $array $name $address] }
+        return $list
+    }
+    # Registers of later chips, which the arrays don't have.
+    proc later {name} { regexp {_P5$|_MP$|^WRAP_MSTR$|^DBGMUX_REGS$} $name }
+
+    # The commands of constants.tcl.
+    proc constants {script block {prefix {}}} {
+        variable rows; variable constants
+        if {$prefix eq ""} { set prefix $block }
+        foreach row $rows($block) {
+            lassign $row address kind register access width count text fields
+            foreach field $fields {
+                lassign $field high low name
+                set name [string toupper ${prefix}_[short_name $block $register]_$name]
+                dict lappend constants $script [list $name $high $low]
+            }
+        }
+    }
+    proc constant {script name range} {
+        variable constants
+        dict lappend constants $script [list $name {*}[split $range :]]
+    }
+
+    proc write {file} {
+        variable pool; variable block_list; variable elements; variable config_elements
+        set out [open $file w]; fconfigure $out -encoding ascii -translation lf
+        puts $out "// Made from registers/ by generate.tcl.\n#include \"registers/tables.h\"\n\nnamespace registers {"
+        write_blocks $out
+        write_windows $out
+        write_elements $out regmap_entries $elements
+        write_elements $out regmap_pcie_entries $config_elements
+        write_constants $out
+        puts $out "const uint32_t block_list = [offset [join $block_list]];\n"
+        puts $out "const char text_pool\[\] ="
+        foreach text [dict keys $pool] { puts $out "\"[string map {\\ \\\\ \" \\\" \n \\n} $text]\\0\"" }
+        puts $out ";\n}"
+        close $out
+    }
+
+    # A block's registers come before its arrays, so that each can be searched by address.
+    proc write_blocks {out} {
+        variable rows; variable indexed; variable windows; variable block_index
+        foreach window $windows { if {[lindex $window 1] eq "window"} { set options([lindex $window 2]) [lindex $window 3] } }
+        set fields 0; set count 0; set blocks {}; set field_lines {}; set row_lines {}
+        foreach block [lsort [array names rows]] {
+            set config 0; set unsigned 0
+            if {[info exists options($block)]} {
+                set config [expr {[dict get $options($block) -layout] eq "config"}]
+                set unsigned [dict get $options($block) -unsigned]
+            }
+            set singles {}; set arrays {}
+            foreach row $rows($block) { if {[lindex $row 1] eq "words"} { lappend arrays $row } else { lappend singles $row } }
+            set block_index($block) [llength $blocks]
+            lappend blocks "{[offset $block], [offset [expr {$config ? "PCIER_REG" : $block}]], $count, [llength $singles], [llength $arrays], $config, $unsigned}"
+            foreach row [concat $singles $arrays] {
+                lassign $row address kind name access width elements text list
+                set text [expr {![llength $text] ? "" : $config ? " [lindex $text 0]" : "[lindex $text 0]\n"}]
+                set multi [expr {$kind eq "bits" || [llength $list]}]
+                lappend row_lines "{[format 0x%x $address], $elements, [offset $name], [offset $access], [offset $text], $fields, [llength $list], $width, $multi}"
+                foreach field $list {
+                    lassign $field high low name text
+                    set text [expr {$config && $text eq "" ? "" : "\n    [string map {\n "\n    "} $text]"}]
+                    lappend field_lines "{[offset $text], [offset $name], $high, $low}"
+                }
+                incr fields [llength $list]
+            }
+            incr count [llength $rows($block)]
+        }
+        write_array $out regdec_field_t fields $field_lines
+        write_array $out regdec_reg_t rows $row_lines
+        write_array $out regdec_block_t blocks $blocks
+        puts $out "const uint32_t xlmac_block = $block_index(XLMAC);\n"
+    }
+
+    proc write_windows {out} {
+        variable windows; variable block_index
+        set lines {}
+        foreach window [lsort -integer -index 0 $windows] {
+            lassign $window start kind name options
+            set block 0; set end 0; set stride 0; set label {}
+            switch $kind {
+                window { set block $block_index($name); lassign [dict get $options -fold] stride label }
+                memory { set end [dict get $options -end] }
+            }
+            foreach variable {end stride} { if {[set $variable] eq ""} { set $variable 0 } }
+            if {$kind eq "window"} { set name $label }
+            lappend lines "{[format 0x%x $start], window_kind::$kind, [offset $name], $block, $stride, $end}"
+        }
+        write_array $out regdec_window_t windows $lines
+        puts $out "const uint32_t window_count = [llength $lines];\n"
+    }
+
+    proc write_elements {out name list} {
+        set lines {}
+        foreach element $list { lassign $element array key address; lappend lines "{[offset $array], [offset $key], $address}" }
+        write_array $out regmap_entry_t $name $lines
+        puts $out "const uint32_t ${name}_count = [llength $lines];\n"
+    }
+
+    proc write_constants {out} {
+        variable constants
+        set lines {}; set scripts {}
+        dict for {script list} $constants {
+            lappend scripts "{[offset $script], [llength $lines], [llength $list]}"
+            foreach constant $list { lassign $constant name high low; lappend lines "{[offset $name], $high, $low}" }
+        }
+        write_array $out field_constant field_constants $lines
+        write_array $out constants_script constants_scripts $scripts
+        puts $out "const uint32_t constants_script_count = [llength $scripts];\n"
+    }
+
+    proc write_array {out type name lines} { puts $out "const $type $name\[\] = {\n[join $lines ,\n]\n};\n" }
+}
+
+namespace eval registers {
+    load
+    eval [read_text $directory/arrays.tcl]
+    eval [read_text $directory/constants.tcl]
+    write [lindex $argv 0]
+}

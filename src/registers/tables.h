@@ -1,0 +1,71 @@
+#pragma once
+// The register tables as the build makes them from registers/. A text is an offset into one pool, not a pointer:
+// so nothing is relocated when the program starts. Texts are stored as they print, with line breaks and indents.
+#include <cstdint>
+
+struct regdec_field_t {
+    uint32_t text; // description
+    uint32_t name;
+    uint8_t high, low;
+};
+
+struct regdec_reg_t {
+    uint32_t address;
+    uint32_t elements; // 32-bit words of an array; 0: a single register
+    uint32_t name;     // without the block's
+    uint32_t access;
+    uint32_t text;     // description
+    uint32_t fields;   // the first of them
+    uint8_t field_count;
+    uint8_t width;
+    bool multi_field;
+};
+
+struct regdec_block_t {
+    uint32_t name;
+    uint32_t prefix; // begins the names of its registers
+    uint32_t rows;   // the first row: registers in ascending order of address, then arrays in theirs
+    uint16_t register_count, array_count;
+    bool config_space;   // prints in the layout of the PCI configuration space
+    bool unsigned_fields;
+};
+
+enum class window_kind : uint8_t { window, memory, undefined };
+
+struct regdec_window_t { // ends where the next one begins
+    uint32_t start;
+    window_kind kind;
+    uint32_t name;
+    uint16_t block;
+    uint32_t instance_size; // instances of so many bytes share the block's rows; 0: there's one
+    uint32_t end;           // of a memory that is smaller than its window, else 0
+};
+
+struct regmap_entry_t {
+    uint32_t array, name, address;
+};
+
+namespace registers {
+struct field_constant {
+    uint32_t name;
+    uint8_t high, low;
+};
+
+struct constants_script {
+    uint32_t name, first, count;
+};
+
+extern const char text_pool[];
+extern const regdec_field_t fields[];
+extern const regdec_reg_t rows[];
+extern const regdec_block_t blocks[];
+extern const uint32_t xlmac_block;
+extern const regdec_window_t windows[];
+extern const uint32_t window_count;
+extern const regmap_entry_t regmap_entries[], regmap_pcie_entries[];
+extern const uint32_t regmap_entries_count, regmap_pcie_entries_count;
+extern const uint32_t block_list;
+extern const field_constant field_constants[];
+extern const constants_script constants_scripts[];
+extern const uint32_t constants_script_count;
+}
