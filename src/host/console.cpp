@@ -1,0 +1,59 @@
+#include "host/console.h"
+#include "host/host.h"
+#include "platform/interrupt.h"
+#include <cstdlib>
+#include <utility>
+
+namespace {
+
+// The maker's driver for the host's own network stack: it would fight with the tool over the adapters.
+constexpr std::string_view maker_driver = "Corvaine";
+
+void (*ctrl_c_handler)() = nullptr;
+bool ending = false; // the handler itself may wait and read keys
+
+void end_by_ctrl_c();
+
+}
+
+int os_if_console_getkey() {
+    platform::Console& console = host::current().console;
+    const int key = console.key();
+
+    // Some consoles report Ctrl-C as an empty key. On a pipe both are data.
+    if (console.keyboard() && (key == key_ctrl_c || key == 0)) end_by_ctrl_c();
+    os_if_poll_ctrl_c();
+    return key;
+}
+
+bool os_if_console_kbhit() { return host::current().console.key_waiting(0); }
+
+void os_if_attach_ctrl_c_handler(void (*handler)()) { ctrl_c_handler = handler; }
+
+void os_if_poll_ctrl_c() {
+    if (platform::interrupted() && !host::in_critical()) end_by_ctrl_c();
+}
+
+int os_if_unload_drv() {
+    platform::Host& host = host::current();
+    host.console.clear();
+
+    int status = 0;
+    for (const platform::Driver& driver : host.drivers) {
+        if (!driver.name.starts_with(maker_driver) || driver.unload()) continue;
+        host.console.write("Failed to unload Corvaine UEFI Driver\n");
+        status = -1;
+    }
+    return status;
+}
+
+namespace {
+
+void end_by_ctrl_c() {
+    if (std::exchange(ending, true)) return;
+
+    if (ctrl_c_handler) ctrl_c_handler();
+    std::exit(1);
+}
+
+}

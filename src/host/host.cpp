@@ -1,0 +1,46 @@
+#include "host/host.h"
+#include "host/console.h"
+#include <cassert>
+#include <utility>
+
+namespace host {
+
+namespace {
+
+platform::Host* attached = nullptr;
+int critical_depth = 0;
+void (*held_work)() = nullptr;
+
+}
+
+void attach(platform::Host& host) { attached = &host; }
+
+platform::Host& current() {
+    assert(attached);
+    return *attached;
+}
+
+void os_if_enter_critical() { ++critical_depth; }
+
+void os_if_leave_critical() {
+    if (critical_depth == 0 || --critical_depth > 0) return;
+
+    if (held_work) outside_critical(std::exchange(held_work, nullptr));
+    os_if_poll_ctrl_c();
+}
+
+bool in_critical() { return critical_depth > 0; }
+
+void outside_critical(void (*work)()) {
+    if (in_critical()) {
+        held_work = work;
+        return;
+    }
+
+    // A section that the work itself opens isn't an outermost one: Ctrl-C waits until the work is done.
+    ++critical_depth;
+    work();
+    --critical_depth;
+}
+
+}

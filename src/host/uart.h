@@ -1,0 +1,16 @@
+// Serial ports: byte streams to and from the debug UART of a chip.
+#pragma once
+#include <cstdint>
+#include <span>
+
+inline constexpr uint32_t COM_PORT_MAX = 4;
+inline constexpr uint32_t port_min = 1;
+
+// Each answers 0, or -1 for a port that doesn't exist, is closed or takes nothing.
+int os_if_uart_open(uint32_t port);
+void os_if_uart_close(uint32_t port);
+int os_if_uart_write(uint32_t port, std::span<const uint8_t> bytes);
+int os_if_uart_read(uint32_t port, std::span<uint8_t> bytes, size_t& count);
+int os_if_uart_kbhit(uint32_t port); // 1: received bytes wait
+uint32_t os_if_uart_get_baud(uint32_t port);
+void os_if_uart_flush_rb(uint32_t port, uint32_t count); // discards received bytes

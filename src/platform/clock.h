@@ -1,0 +1,24 @@
+#pragma once
+#include <cstdint>
+#include <functional>
+
+namespace platform {
+
+// One virtual time for dates, ticks and the timer: waits return at once, and move it.
+class Clock {
+public:
+    explicit Clock(uint64_t start_ns);                          // since 1970
+    uint64_t now();                                             // a reading takes 1 us, so no loop on it spins for ever
+    void wait(uint64_t ns);                                     // the timer runs once for each of its periods inside
+    void idle(uint64_t ns);                                     // real time that a person took; the timer doesn't run
+    void every(uint64_t period_ns, std::function<void()> tick); // the one periodic timer; period 0 stops it
+
+private:
+    void run_tick();
+
+    uint64_t time, next = 0, period = 0;
+    std::function<void()> tick;
+    bool ticking = false;
+};
+
+}

@@ -1,0 +1,245 @@
+#include "platform/terminal.h"
+#include "platform/interrupt.h"
+#include "platform/keys.h"
+#include <cerrno>
+#include <chrono>
+#include <csignal>
+#include <cstdlib>
+#include <poll.h>
+#include <termios.h>
+#include <unistd.h>
+
+namespace platform {
+
+namespace {
+
+constexpr int escape_wait_ms = 50; // the rest of a key's sequence follows at once, a person's next key doesn't
+
+// How the terminal was, for the handlers of signals and of the exit.
+struct {
+    int input = -1, output = -1;
+    termios mode = {};
+    volatile std::sig_atomic_t mode_changed = 0, look_changed = 0;
+} before;
+
+void watch_signals();
+void take_keys();
+void give_keys_back();
+void give_back();
+bool write_all(int descriptor, std::string_view text);
+int find_key(std::string_view sequence);
+
+}
+
+Terminal::Terminal(Clock& time, int in, int out, int err)
+    : clock(time), input(in), output(out), errors(err), is_keyboard(isatty(in)), is_screen(isatty(out)) {
+    const char* const kind = std::getenv("TERM");
+    has_cursor = is_screen && kind && std::string_view(kind) != "dumb";
+
+    before.input = input;
+    before.output = output;
+    std::signal(SIGPIPE, SIG_IGN); // a write tells
+    if (is_keyboard || has_cursor) watch_signals();
+
+    static const bool at_exit = std::atexit(give_back) == 0;
+    static_cast<void>(at_exit);
+}
+
+Terminal::~Terminal() { give_back(); }
+
+bool Terminal::write(std::string_view text) { return write_all(output, text); }
+
+bool Terminal::write_error(std::string_view text) { return write_all(errors, text); }
+
+bool Terminal::key_waiting(int real_ms) { return fill(real_ms); }
+
+int Terminal::key() {
+    for (;;) {
+        const int byte = next_byte(-1);
+        if (byte < 0 && (ended || interrupted())) return key_end_of_input;
+        if (byte < 0) continue; // another signal woke us
+        if (!is_keyboard) return byte;
+
+        switch (byte) {
+        case 0: // Ctrl-D, typed while a command ran
+            continue;
+        case '\r':
+        case '\n':
+            give_keys_back(); // a command follows, perhaps another program
+            return byte;
+        case 0x7F: return key_backspace;
+        case key_escape:
+            if (const int key = escape_sequence(); key != 0) return key;
+            continue;
+        default: return byte;
+        }
+    }
+}
+
+void Terminal::colour(int attribute) {
+    if (attribute < 0) return control("\x1b[0m");
+
+    constexpr char ansi[] = "04261537"; // a PC counts blue as 1 and red as 4
+    const char sequence[] = {'\x1b', '[', attribute & 8 ? '9' : '3', ansi[attribute & 7], 'm'};
+    control({sequence, sizeof sequence});
+}
+
+void Terminal::clear() { control("\x1b[H\x1b[2J"); }
+
+void Terminal::move_cursor(int row, int column) {
+    control("\x1b[" + std::to_string(row + 1) + ";" + std::to_string(column + 1) + "H");
+}
+
+void Terminal::save_cursor() {
+    control("\x1b"
+            "7\x1b[?25l");
+}
+
+void Terminal::restore_cursor() {
+    control("\x1b"
+            "8\x1b[?25h");
+}
+
+void Terminal::control(std::string_view sequence) {
+    if (!has_cursor) return;
+    before.look_changed = 1;
+    write(sequence);
+}
+
+// True when a byte or the end of the input is there.
+bool Terminal::fill(int real_ms) {
+    if (taken < typed.size() || ended) return true;
+
+    if (is_keyboard) take_keys();
+    if (!input_ready(real_ms)) return false;
+
+    char bytes[4096];
+    const ssize_t count = read(input, bytes, sizeof bytes);
+    if (count < 0 && (errno == EINTR || errno == EAGAIN)) return false;
+
+    ended = count <= 0;
+    typed.assign(bytes, ended ? 0 : static_cast<size_t>(count));
+    taken = 0;
+    return true;
+}
+
+// Ctrl-C is let in only while we wait: one that comes just before isn't slept through.
+bool Terminal::input_ready(int real_ms) {
+    sigset_t ctrl_c, usual;
+    sigemptyset(&ctrl_c);
+    sigaddset(&ctrl_c, SIGINT);
+    sigprocmask(SIG_BLOCK, &ctrl_c, &usual);
+
+    const auto start = std::chrono::steady_clock::now();
+    pollfd wanted = {input, POLLIN, 0};
+    const timespec limit = {real_ms / 1000, real_ms % 1000 * 1'000'000L};
+    const bool ready = !interrupted() && ppoll(&wanted, 1, real_ms < 0 ? nullptr : &limit, &usual) > 0;
+    const std::chrono::nanoseconds waited = std::chrono::steady_clock::now() - start;
+
+    sigprocmask(SIG_SETMASK, &usual, nullptr);
+    if (is_keyboard && real_ms != 0) clock.idle(static_cast<uint64_t>(waited.count()));
+    return ready;
+}
+
+int Terminal::next_byte(int real_ms) {
+    if (!fill(real_ms) || ended) return -1;
+    return static_cast<unsigned char>(typed[taken++]);
+}
+
+// After an Escape: the key that sends the sequence, 0 for one that we don't know.
+int Terminal::escape_sequence() {
+    int byte = next_byte(escape_wait_ms);
+    if (byte == key_escape) --taken;
+    if (byte < 0 || byte == key_escape) return key_escape;
+
+    std::string sequence(1, static_cast<char>(byte));
+    if (byte != '[' && byte != 'O') return 0; // a key with Alt
+
+    // Parameters, then one last character; the function keys of the Linux console have a second bracket.
+    do {
+        byte = next_byte(escape_wait_ms);
+        if (byte < 0) return 0;
+        sequence += static_cast<char>(byte);
+    } while ((byte >= ' ' && byte < '@') || sequence == "[[");
+    return find_key(sequence);
+}
+
+namespace {
+
+// Signals that end or stop the process give the terminal back first. Handlers of others, as for Ctrl-C, stay.
+void watch_signals() {
+    struct sigaction action = {}, present = {};
+    action.sa_flags = static_cast<int>(SA_RESETHAND); // the second time it ends or stops us as usual
+    action.sa_handler = [](int signal) {
+        give_back();
+        raise(signal);
+    };
+    for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGTSTP}) {
+        if (sigaction(signal, nullptr, &present) == 0 && present.sa_handler == SIG_DFL)
+            sigaction(signal, &action, nullptr);
+    }
+}
+
+// Each key at once and without echo. Ctrl-C stays a signal, so none is lost while the keys of a line are read.
+void take_keys() {
+    if (before.mode_changed || tcgetattr(before.input, &before.mode) != 0) return;
+
+    watch_signals(); // being stopped has taken a handler away
+    termios mode = before.mode;
+    mode.c_lflag &= ~static_cast<tcflag_t>(ICANON | ECHO);
+    mode.c_cc[VMIN] = 1;
+    mode.c_cc[VTIME] = 0;
+    before.mode_changed = 1;
+    tcsetattr(before.input, TCSANOW, &mode); // keeps what was typed ahead
+}
+
+void give_keys_back() {
+    if (!before.mode_changed) return;
+    tcsetattr(before.input, TCSANOW, &before.mode);
+    before.mode_changed = 0;
+}
+
+void give_back() {
+    constexpr std::string_view usual_look = "\x1b[0m\x1b[?25h";
+
+    const int error = errno;
+    give_keys_back();
+    if (before.look_changed) write_all(before.output, usual_look);
+    before.look_changed = 0;
+    errno = error;
+}
+
+bool write_all(int descriptor, std::string_view text) {
+    while (!text.empty()) {
+        const ssize_t written = write(descriptor, text.data(), text.size());
+        if (written >= 0) {
+            text.remove_prefix(static_cast<size_t>(written));
+        } else if (errno == EAGAIN) {
+            pollfd wanted = {descriptor, POLLOUT, 0};
+            poll(&wanted, 1, -1);
+        } else if (errno != EINTR) {
+            return false;
+        }
+    }
+    return true;
+}
+
+int find_key(std::string_view sequence) {
+    static constexpr struct {
+        std::string_view sequence;
+        int key;
+    } keys[] = {
+        {"[A", key_up},   {"OA", key_up},   {"[B", key_down}, {"OB", key_down}, {"[C", key_right},   {"OC", key_right},
+        {"[D", key_left}, {"OD", key_left}, {"[H", key_home}, {"OH", key_home}, {"[1~", key_home},   {"[7~", key_home},
+        {"[F", key_end},  {"OF", key_end},  {"[4~", key_end}, {"[8~", key_end}, {"[3~", key_delete}, {"OP", key_f1},
+        {"[11~", key_f1}, {"[[A", key_f1},  {"OR", key_f3},   {"[13~", key_f3}, {"[[C", key_f3},
+    };
+    for (const auto& known : keys) {
+        if (known.sequence == sequence) return known.key;
+    }
+    return 0;
+}
+
+}
+
+}
