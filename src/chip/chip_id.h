@@ -6,11 +6,15 @@ inline constexpr uint32_t GRC_EMULATION_RELEASE_ID = 0x260040, GRC_COMPILE_ID = 
 
 void lm_update_chip_cfg_id(lm_device& device); // sets chip_id, chip_cfg_id and driver_flag
 
+namespace chip {
+
 // How the chip is made: bits 12-15 of the chip id are 0xC to 0xF on platforms that stand in for it.
-constexpr uint32_t chip_revision(uint32_t chip_id) { return chip_id >> 12 & 0xF; }
-constexpr bool is_emulation(uint32_t chip_id) { return chip_revision(chip_id) == 0xC || chip_revision(chip_id) == 0xE; }
-constexpr bool is_fpga(uint32_t chip_id) { return chip_revision(chip_id) == 0xD || chip_revision(chip_id) == 0xF; }
-constexpr bool is_real_chip(uint32_t chip_id) { return chip_revision(chip_id) < 0xC; }
+constexpr uint32_t revision(uint32_t chip_id) { return chip_id >> 12 & 0xF; }
+constexpr bool is_emulation(uint32_t chip_id) { return revision(chip_id) == 0xC || revision(chip_id) == 0xE; }
+constexpr bool is_fpga(uint32_t chip_id) { return revision(chip_id) == 0xD || revision(chip_id) == 0xF; }
+constexpr bool is_real(uint32_t chip_id) { return revision(chip_id) < 0xC; }
+
+}
 
 bool lm_is_nimbra_a(const lm_device& device);
 bool lm_is_nimbra_b(const lm_device& device);

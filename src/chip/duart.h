@@ -2,7 +2,11 @@
 #pragma once
 #include <cstdint>
 
+namespace chip {
+
 inline constexpr uint32_t duart_grc = 0xB1000000; // where the monitor sees the chip's registers
+
+}
 
 // ADDRESS is the monitor's own. 0, or 1 after a message that says why not.
 int dg_os_duart_read_raw(uint32_t port, uint32_t address, uint32_t* value);

@@ -5,20 +5,26 @@
 #include <cstddef>
 #include <memory>
 #include <span>
-#include <vector>
 
 struct lm_device;
 
+struct hwrm_hist_entry_t {
+    uint32_t timestamp = 0;
+    uint16_t marker = 0x4110; // empty
+};
+
+namespace chip {
+
 // What became of a request.
-enum hwrm_status : int {
-    HWRM_OK = 0,
-    HWRM_NO_MEMORY = 1,
-    HWRM_CMD_ERR_BAR_WRITE = 16,
-    HWRM_TIMEOUT = 17,
-    HWRM_REFUSED = 18, // an error code, or a response that belongs to no request of ours
-    HWRM_ACCESS_DENIED = 19,
-    HWRM_NOT_SUPPORTED = 20,
-    HWRM_NO_VARIABLE = 21,
+enum status : int {
+    ok = 0,
+    no_memory = 1,
+    bar_write = 16,
+    no_answer = 17,
+    refused = 18, // an error code, or a response to something else
+    access_denied = 19,
+    not_supported = 20,
+    no_variable = 21,
 };
 
 // Memory that the firmware reads or writes.
@@ -29,22 +35,12 @@ public:
     dma_block(const dma_block&) = delete;
     dma_block& operator=(const dma_block&) = delete;
 
-    std::span<uint8_t> bytes() const { return memory; } // empty: there was none
+    std::span<uint8_t> bytes() const { return memory; } // zeroed; empty when there was none
     uint64_t address() const { return reinterpret_cast<uintptr_t>(memory.data()); }
-    void leave() { memory = {}; } // a silent firmware may still write it, so it is never given back
+    void leave() { memory = {}; } // a silent firmware may still write it: never given back
 
 private:
     std::span<uint8_t> memory;
-};
-
-// How long a response is waited for, in virtual time; pre-silicon platforms get ten times as long.
-struct hwrm_wait {
-    uint32_t polls = 50000, us = 100;
-};
-
-struct hwrm_hist_entry_t {
-    uint32_t timestamp = 0;
-    uint16_t marker = 0x4110; // empty
 };
 
 struct hwrm_channel {
@@ -54,10 +50,20 @@ struct hwrm_channel {
     std::array<hwrm_hist_entry_t, 50> hist;
 };
 
-// REQUEST begins with its header, of which only the type needs to be set. RESPONSE is a checked copy,
-// also of a refusal; after a time-out it is empty.
-hwrm_status hwrm_ask(lm_device& device, std::span<uint8_t> request, std::vector<uint8_t>& response,
-                     hwrm_wait wait = {});
+// How long a response is waited for, in virtual time; pre-silicon platforms get ten times as long.
+struct patience {
+    uint32_t polls = 50000, us = 100;
+};
+
+// REQUEST is one of the structures of formats/hwrm.h with its type set; the rest of its header is filled in.
+// RESPONSE gets what the firmware answered, also when it refused, and zeros behind that.
+status ask(lm_device& device, std::span<uint8_t> request, std::span<uint8_t> response, patience wait = {});
+
+template <class Structure> std::span<uint8_t> bytes_of(Structure& structure) {
+    return {reinterpret_cast<uint8_t*>(&structure), sizeof structure};
+}
+
+}
 
 // For all devices: 0 the tool programs the chip itself, 1 the firmware does, 2 the same without a history.
 uint32_t hwrm_get_mode();

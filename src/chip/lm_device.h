@@ -16,16 +16,20 @@ enum class drv_state : uint32_t {
     unloading
 };
 
+namespace chip {
+
 using mac_address = std::array<uint8_t, 6>;
 using manuf_block = std::array<uint8_t, 800>; // an item of the manufacturing configuration
 
+}
+
 struct lm_device {
-    explicit lm_device(platform::PciFunction& io) : pci_io(io) {}
+    explicit lm_device(platform::PciFunction& io);
 
     platform::PciFunction& pci_io;
     drv_state state = drv_state::found;
-    bool is_vf = false;
-    uint8_t pf_num = 0, vf_num = 0; // for a virtual function: its parent and its place there
+    bool is_vf = false;             // its ids and BARs come from its parent's SR-IOV capability, not from its own space
+    uint8_t pf_num = 0, vf_num = 0; // the physical function, and the virtual one's place there
     uint32_t func_num = 0;          // device * 8 + function
 
     uint16_t vendor_id = 0, device_id = 0, subsys_id = 0, subsys_vendor_id = 0;
@@ -38,20 +42,19 @@ struct lm_device {
     uint8_t chip_cfg_id = 0;
     uint32_t driver_flag = 0;
 
-    mac_address perm_mac{}, mac_addr{};
+    chip::mac_address perm_mac{}, mac_addr{};
     uint32_t fw_version = 0, link_cfg = 0;
     uint8_t protocol = 0, features = 0; // bit 0 W, 1 M, 2 MF
     bool vpd_present = false;
     uint8_t manuf_valid = 0; // bit 0 shared, 1 port, 2 function: read from the NVRAM
-    manuf_block shared_cfg{}, port_cfg{}, func_cfg{};
+    chip::manuf_block shared_cfg{}, port_cfg{}, func_cfg{};
 
-    hwrm_channel hwrm;
+    chip::hwrm_channel hwrm;
 };
 
 // FOUND to SETUP: reads the function's identity, BARs and chip. 0, or -1 when it doesn't answer.
 int um_setup_drv(lm_device& device);
-int lm_get_dev_info(lm_device& device);      // the same again, in any state
-const char* drv_state_name(drv_state state); // "SETUP"
+int lm_get_dev_info(lm_device& device); // the same again, in any state
 
 // Registers of the chip. Each answers 0, or -1 when the function doesn't.
 int um_grc_read(lm_device& device, uint32_t address, uint32_t* value);

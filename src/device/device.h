@@ -18,13 +18,13 @@ struct pci_dev_info_t {
 int dg_pci_scan(uint32_t segment, uint32_t bus);              // once; 0xFFFFFFFF: any
 std::span<pci_dev_info_t> dg_pci_devices();                   // every function of the host
 std::span<pci_dev_info_t* const> br_devices();                // the adapters': device number n is entry n - 1
-std::span<pci_dev_info_t* const> dg_rescan();                 // the same after a first scan, if there was none
 pci_dev_info_t* dg_get_dev(uint32_t number, uint32_t vf = 0); // both from 1; null: no such device
 
 // The selected device. A selection also sets the function that pcicfg_dut_read and its kin reach.
 pci_dev_info_t* dg_current(); // null: none
 void dg_select_dev(pci_dev_info_t& device);
 void dg_unselect_dev();
+const char* dg_get_drv_state(); // "SETUP"; empty: none is selected
 
 // The device's information as of now. Of the current one when hidden: only the size of its NVRAM.
 bool dg_get_dev_info(const pci_dev_info_t& device, um_dev_info_t& info); // false: there is none

@@ -10,11 +10,16 @@ int reset_devices_on_exit(Tcl_Interp* interp);
 
 const char* diag_status_str(int status); // "Not enough resources" for -2
 
+namespace device {
+
 // The only calls that go up: the driver's life cycle hands them over at its start.
 struct driver_calls {
     int (*fini_drv)(lm_device& device);           // unload it and give everything back
     void (*drv_poll)(lm_device& device);          // service it as an interrupt would
     bool (*drv_intr)(lm_device& device, bool on); // answers how it was
 };
-void dg_set_driver(const driver_calls& calls);
+void set_driver(const driver_calls& calls);
+
+}
+
 void dg_drv_poll_all(); // the poll hook's work: services every device
