@@ -1,0 +1,154 @@
+#include "shell/display.h"
+#include "host/host.h"
+#include <algorithm>
+#include <functional>
+#include <utility>
+
+namespace {
+
+constexpr uint32_t bytes_per_line = 16;
+constexpr uint8_t default_colour = 255;
+
+uint8_t shown_colour = default_colour;
+
+struct layout {
+    uint32_t per_line;
+    uint32_t step; // the address column counts bytes for dwords, values for the other widths
+    std::string_view missing, run;
+};
+
+constexpr layout words_layout = {8, 1, ".... ", "...:*** 0x"};
+constexpr layout dwords_layout = {8, 4, "........ ", ".......:*** 0x"};
+constexpr layout qwords_layout = {4, 1, "........ ........ ", ".......:*** 0x"};
+
+// Adds value number I to the text; true when it is the one that collapses.
+using add_value = std::function<bool(std::string& text, size_t i)>;
+
+std::string dump(const layout& layout, size_t count, uint32_t address, std::optional<uint32_t> collapse,
+                 const add_value& add);
+void add_hex(std::string& text, uint64_t value, int digits);
+
+}
+
+std::string disp_8bit_array(std::span<const uint8_t> bytes, uint64_t address) {
+    std::string text;
+    auto missing = static_cast<uint32_t>(address % bytes_per_line); // only before the first line's bytes
+
+    for (uint64_t line = address - missing; !bytes.empty(); line += bytes_per_line, missing = 0) {
+        const auto shown = bytes.first(std::min<size_t>(bytes.size(), bytes_per_line - missing));
+        bytes = bytes.subspan(shown.size());
+
+        add_hex(text, line & 0xFFFFFFFF, 8);
+        text += ':';
+        for (uint32_t i = 0; i < bytes_per_line; ++i) {
+            if (i % 4 == 0) text += ' ';
+            if (i < missing) {
+                text += ".. ";
+            } else if (i - missing < shown.size()) {
+                add_hex(text, shown[i - missing], 2);
+                text += ' ';
+            } else {
+                text += "   ";
+            }
+        }
+
+        text.append(1 + missing, ' ');
+        for (const uint8_t byte : shown) text += byte >= 0x20 && byte <= 0x7E ? static_cast<char>(byte) : '.';
+        text += '\n';
+    }
+    return text;
+}
+
+std::string disp_8bit_array(std::span<const std::byte> bytes, uint64_t address) {
+    return disp_8bit_array(std::span(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()), address);
+}
+
+std::string disp_16bit_array(std::span<const uint16_t> words, uint64_t address, std::optional<uint32_t> collapse) {
+    return dump(words_layout, words.size(), static_cast<uint32_t>(address), collapse, [&](std::string& text, size_t i) {
+        add_hex(text, words[i], 4);
+        return words[i] == collapse;
+    });
+}
+
+std::string disp_32bit_array(std::span<const uint32_t> dwords, uint64_t address, std::optional<uint32_t> collapse) {
+    const auto start = static_cast<uint32_t>(address) & ~3u;
+    return dump(dwords_layout, dwords.size(), start, collapse, [&](std::string& text, size_t i) {
+        add_hex(text, dwords[i], 8);
+        return dwords[i] == collapse;
+    });
+}
+
+std::string disp_64bit_array(std::span<const uint64_t> qwords, uint64_t address, std::optional<uint32_t> collapse) {
+    return dump(qwords_layout, qwords.size(), static_cast<uint32_t>(address), collapse,
+                [&](std::string& text, size_t i) {
+                    const auto low = static_cast<uint32_t>(qwords[i]), high = static_cast<uint32_t>(qwords[i] >> 32);
+                    add_hex(text, low, 8);
+                    text += '-';
+                    add_hex(text, high, 8);
+                    return low == collapse && high == collapse;
+                });
+}
+
+void dg_os_set_color(uint8_t colour) {
+    constexpr uint8_t blue = 1, red = 4; // errors ask for 1
+
+    if (std::exchange(shown_colour, colour) == colour) return;
+    host::current().console.colour(colour == blue ? red : colour);
+}
+
+void dg_os_reset_color() {
+    if (std::exchange(shown_colour, default_colour) != default_colour) host::current().console.colour(-1);
+}
+
+namespace {
+
+std::string dump(const layout& layout, size_t count, uint32_t address, std::optional<uint32_t> collapse,
+                 const add_value& add) {
+    if (count == 0) return "\n";
+
+    const uint32_t line_size = layout.per_line * layout.step;
+    const bool wide = address >> 28 != 0; // its upper digits stand once, on a line of their own
+    std::string text;
+    if (wide) {
+        add_hex(text, address & 0xFF000000, 8);
+        text += ":\n";
+    }
+
+    bool in_run = false;
+    for (size_t i = 0; i < count;) {
+        const uint32_t start = address + static_cast<uint32_t>(i) * layout.step;
+        const uint32_t missing = start % line_size / layout.step; // only before the first line's values
+        const size_t end = std::min(count, i + layout.per_line - missing);
+
+        std::string values;
+        bool collapses = true;
+        for (; i < end; ++i) {
+            if (!values.empty()) values += ' ';
+            collapses &= add(values, i);
+        }
+
+        if (!collapses) {
+            if (wide) {
+                text += '+';
+                add_hex(text, start & 0xFFFFFE, 6);
+            } else {
+                add_hex(text, (start & 0x0FFFFFFF) / line_size * line_size, 7);
+            }
+            text += ':';
+            for (uint32_t filler = 0; filler < missing; ++filler) text += layout.missing;
+            text += values + '\n';
+        } else if (!in_run) {
+            text += layout.run;
+            add_hex(text, *collapse, 8);
+            text += "... ***\n";
+        }
+        in_run = collapses;
+    }
+    return text;
+}
+
+void add_hex(std::string& text, uint64_t value, int digits) {
+    for (int shift = 4 * (digits - 1); shift >= 0; shift -= 4) text += "0123456789abcdef"[value >> shift & 0xF];
+}
+
+}
