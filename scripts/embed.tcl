@@ -1,0 +1,51 @@
+# Writes files into a C++ source, so that the program carries them.
+#   tclsh embed.tcl library OUTPUT FOLDER    every file under FOLDER, by name
+#   tclsh embed.tcl scripts OUTPUT ORDER     the files that ORDER names, in its order; a name without
+#                                            a file stands for data that the program sets itself
+
+proc literal {text} {
+    set map {\\ {\\} \" {\"} \n "\\n\"\n\"" \r {\r} \t {\t} ? {\?}}
+    set text [string map $map $text]
+    # Bytes without a name of their own, three octal digits each.
+    set out {}; set from 0
+    foreach span [regexp -all -inline -indices {[^\n -~]} $text] {
+        set at [lindex $span 0]
+        append out [string range $text $from $at-1] [format {\%03o} [scan [string index $text $at] %c]]
+        set from [expr {$at + 1}]
+    }
+    return "\"$out[string range $text $from end]\""
+}
+
+proc bytes {path} {
+    set file [open $path rb]
+    set text [read $file]
+    close $file
+    return $text
+}
+
+proc files {folder} {
+    set found [glob -nocomplain -directory $folder -types f *.tcl *.tm *.msg *.enc tclIndex]
+    foreach inner [glob -nocomplain -directory $folder -types d *] { lappend found {*}[files $inner] }
+    return $found
+}
+
+proc row {name text} { return "    {[literal $name], {[literal $text], [string length $text]}},\n" }
+
+lassign $argv kind output from
+set rows {}
+if {$kind eq "library"} {
+    set names [lmap path [files $from] { string range $path [string length $from]+1 end }]
+    foreach name [lsort $names] { append rows [row $name [bytes $from/$name]] }
+} else {
+    foreach line [split [bytes $from] \n] {
+        set name [string trim [regsub {#.*} $line {}]]
+        if {$name eq ""} continue
+        set path [file join [file dirname $from] $name]
+        append rows [row $name [expr {[file exists $path] ? [bytes $path] : ""}]]
+    }
+}
+
+set file [open $output wb]
+puts $file "#include \"shell/archive.h\"\n\nnamespace {\nconst shell::embedded files\[] = {\n$rows};\n}\n"
+puts $file "const std::span<const shell::embedded> shell::${kind}_files = files;"
+close $file

@@ -1,0 +1,12 @@
+// The interpreter's standard channels on the host's console: line editor in, pager and log out.
+#pragma once
+#include <string_view>
+
+namespace shell {
+
+void open_console(); // before the first interpreter
+
+}
+
+void tcl_io_puts(std::string_view text); // straight to the console, past pager and log
+void tcl_io_flush();                     // the standard channels

@@ -1,0 +1,182 @@
+#include "shell/editor.h"
+#include "host/console.h"
+#include "host/host.h"
+#include "shell/console.h"
+#include "shell/tcl.h"
+#include <algorithm>
+
+bool tcl_io_history_off = false;
+
+namespace {
+
+constexpr int key_end_of_text = 4; // Ctrl-D
+
+int recalled = -1; // the history event that Up or Down showed last
+
+bool inside_character(char c) { return (c & 0xC0) == 0x80; }
+
+size_t characters(std::string_view text) { return text.size() - std::ranges::count_if(text, inside_character); }
+
+// The line on the screen and in memory; the screen's cursor always stands where `at` is.
+struct line {
+    std::string text;
+    size_t at = 0;
+
+    void insert(std::string_view more) {
+        text.insert(at, more);
+        at += more.size();
+        tcl_io_puts(more);
+        show_rest("");
+    }
+
+    void remove() { // the character under the cursor
+        if (at == text.size()) return;
+        text.erase(at, after() - at);
+        show_rest(" ");
+    }
+
+    void left() {
+        if (at == 0) return;
+        do at--;
+        while (inside_character(text[at]));
+        tcl_io_puts("\b");
+    }
+
+    void right() {
+        size_t next = after();
+        tcl_io_puts(std::string_view(text).substr(at, next - at));
+        at = next;
+    }
+
+    void home() {
+        while (at > 0) left();
+    }
+
+    void end() {
+        tcl_io_puts(std::string_view(text).substr(at));
+        at = text.size();
+    }
+
+    void replace(std::string_view other) {
+        end();
+        std::string rubout;
+        for (size_t i = characters(text); i > 0; i--) rubout += "\b \b";
+        tcl_io_puts(rubout);
+        text = other;
+        at = text.size();
+        tcl_io_puts(text);
+    }
+
+private:
+    size_t after() const {
+        size_t next = std::min(at + 1, text.size());
+        while (next < text.size() && inside_character(text[next])) next++;
+        return next;
+    }
+
+    void show_rest(std::string_view filler) {
+        std::string rest = text.substr(at) + std::string(filler);
+        tcl_io_puts(rest + std::string(characters(rest), '\b'));
+    }
+};
+
+std::string history_event(int event) {
+    Tcl_Interp* interp = shell::interpreter();
+    Tcl_InterpState state = Tcl_SaveInterpState(interp, TCL_OK);
+    bool found = shell::run(interp, {"history", "event", std::to_string(event)}) == TCL_OK;
+    std::string text = found ? Tcl_GetStringResult(interp) : "";
+    Tcl_RestoreInterpState(interp, state);
+    return text;
+}
+
+int newest_event() {
+    Tcl_Interp* interp = shell::interpreter();
+    Tcl_InterpState state = Tcl_SaveInterpState(interp, TCL_OK);
+    int next = 0;
+    if (shell::run(interp, {"history", "nextid"}) == TCL_OK) {
+        Tcl_GetIntFromObj(nullptr, Tcl_GetObjResult(interp), &next);
+    }
+    Tcl_RestoreInterpState(interp, state);
+    return next - 1;
+}
+
+// F1 copies the next character of an earlier command.
+void copy_character(line& line) {
+    if (recalled == 0) return;
+    std::string entry = history_event(std::max(recalled, 0));
+    if (entry.size() > line.text.size()) line.insert(std::string_view(entry).substr(line.text.size(), 1));
+}
+
+void type_character(line& line, int key) {
+    std::string typed(1, static_cast<char>(key));
+    for (int lead = key; (lead & 0xC0) == 0xC0; lead <<= 1) typed += static_cast<char>(os_if_console_getkey());
+    line.insert(typed);
+}
+
+// Answers true when the key ends the line.
+bool edit(line& line, int key) {
+    switch (key) {
+    case '\r':
+    case '\n':
+        line.end();
+        line.text += '\n';
+        tcl_io_puts("\n");
+        recalled = -1;
+        return true;
+    case key_end_of_input: return true;
+    case key_end_of_text: return line.text.empty();
+    case key_backspace:
+    case 127:
+        if (line.at > 0) line.left(), line.remove();
+        return false;
+    case key_delete: line.remove(); return false;
+    case key_left: line.left(); return false;
+    case key_right: line.right(); return false;
+    case key_home: line.home(); return false;
+    case key_end: line.end(); return false;
+    case key_escape: line.replace(""); return false;
+    case key_up:
+    case key_down:
+        if (tcl_io_history_off) return true;
+        line.replace(tcl_io_history_recall(key == key_down, recalled));
+        return false;
+    case key_f3:
+        recalled = -1;
+        line.replace(tcl_io_history_recall(false, recalled));
+        return false;
+    case key_f1: copy_character(line); return false;
+    default:
+        if (key >= ' ') type_character(line, key);
+        return false;
+    }
+}
+
+size_t read_plain(std::span<char> buffer) {
+    size_t count = 0;
+    while (count < buffer.size()) {
+        int key = os_if_console_getkey();
+        if (key == key_end_of_input) break;
+        buffer[count++] = static_cast<char>(key);
+        if (key == '\n') break;
+    }
+    return count;
+}
+
+}
+
+size_t tcl_io_read(std::span<char> buffer) {
+    if (!host::current().console.keyboard()) return read_plain(buffer);
+    line line;
+    while (line.text.size() < buffer.size() && !edit(line, os_if_console_getkey())) {}
+    return line.text.copy(buffer.data(), buffer.size());
+}
+
+std::string tcl_io_history_recall(bool newer, int& position) {
+    int newest = newest_event();
+    if (position == -1 || (newer && position >= newest)) {
+        position = newest;
+    } else {
+        position = newer ? position + 1 : std::max(position - 1, 1);
+    }
+    return history_event(position);
+}

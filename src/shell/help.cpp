@@ -1,0 +1,64 @@
+#include "shell/help.h"
+#include <algorithm>
+#include <vector>
+
+const char tcl_al_help_usage[] =
+    "Get help information on a command (also for TCL commands)\n\n"
+    "Usage: help <comand name> \n"
+    "Note: When no arguments, help will print the list of commands and their description.\n"
+    "Help will include also TCL commands of scripts which have been sourced.\n";
+
+namespace {
+
+struct entry {
+    std::string command, text;
+};
+
+std::vector<entry> entries;
+
+const entry* find(std::string_view command) {
+    auto found = std::ranges::find(entries, command, &entry::command);
+    return found == entries.end() ? nullptr : &*found;
+}
+
+int unknown_command(Tcl_Interp* interp, Tcl_Obj* word) {
+    std::vector<const char*> names;
+    for (const entry& entry : entries) names.push_back(entry.command.c_str());
+    names.push_back(nullptr);
+    // A look-up remembers its table in the word, so it gets a word of its own.
+    Tcl_Obj* copy = Tcl_DuplicateObj(word);
+    Tcl_IncrRefCount(copy);
+    int index;
+    Tcl_GetIndexFromObj(interp, copy, names.data(), "command", TCL_EXACT, &index);
+    Tcl_DecrRefCount(copy);
+    Tcl_AppendResult(interp, "Unknown command", nullptr);
+    return TCL_ERROR;
+}
+
+}
+
+int tcl_al_help_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
+    std::string text;
+    if (count < 2) {
+        for (const entry& entry : entries) {
+            text += entry.command + "\t" + entry.text.substr(0, entry.text.find('\n'));
+            if (entry.text.find('\n') != std::string::npos) text += "\n";
+        }
+    } else {
+        const entry* entry = find(shell::view(words[1]));
+        if (!entry) return unknown_command(interp, words[1]);
+        text = entry->text + "\n";
+    }
+    Tcl_SetObjResult(interp, shell::text(text));
+    return TCL_OK;
+}
+
+int tcl_al_add_help_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
+    if (count < 3) return shell::fail_args(interp, "add_help <command_name> <help string>");
+    tcl_al_add_usage_info(shell::view(words[1]), shell::view(words[2]));
+    return TCL_OK;
+}
+
+void tcl_al_add_usage_info(std::string_view command, std::string_view text) {
+    if (!find(command)) entries.push_back({std::string(command), std::string(text)});
+}

@@ -1,0 +1,102 @@
+#include "shell/log.h"
+#include "host/host.h"
+#include "shell/print.h"
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <ctime>
+#include <strings.h>
+
+const char tcl_al_log_usage[] = "Opens a log file and starts logging the display to this file\n\n"
+                                "Usage: log open|open_debug <logfile>\n"
+                                "       log close\n";
+
+namespace {
+
+struct {
+    FILE* file = nullptr;
+    std::string name;
+    time_t opened = 0;
+    bool traces = false, no_pause = false;
+} log_state;
+
+time_t now() { return static_cast<time_t>(host::current().clock.now() / 1'000'000'000); }
+
+int open_log(Tcl_Interp* interp, int count, Tcl_Obj* const words[], bool traces) {
+    if (count < 3) return Tcl_WrongNumArgs(interp, 2, words, "?filename?"), TCL_ERROR;
+    if (log_state.file) {
+        msg_printf(no_colour, print_error, "A log file %s has been opened, close first\n", log_state.name.c_str());
+        return TCL_ERROR;
+    }
+    const char* name = Tcl_GetString(words[2]);
+    FILE* file = std::fopen(name, "a");
+    if (!file) {
+        msg_printf(no_colour, print_error, "can't open %s\n", name);
+        return TCL_ERROR;
+    }
+    log_state = {file, name, now(), traces, false};
+    tcl_io_log_write(std::string("\nLog open time: ") + std::ctime(&log_state.opened) + "\n");
+    for (int i = 3; i < count; i++) {
+        const char* word = Tcl_GetString(words[i]);
+        if (strcasecmp(word, "-nopause") == 0) {
+            log_state.no_pause = true;
+        } else {
+            msg_printf(no_colour, print_error, "Illegal option %s\n", word);
+        }
+    }
+    return TCL_OK;
+}
+
+int close_log(Tcl_Interp* interp, int count) {
+    if (count > 2) return shell::fail_args(interp, "too many arguments");
+    if (!log_state.file) return TCL_OK;
+    time_t end = now();
+    int seconds = static_cast<int>(end - log_state.opened);
+    char duration[64];
+    std::snprintf(duration, sizeof duration, "\nDuration: \t%d:%02d:%02d\n", seconds / 3600, seconds / 60 % 60,
+                  seconds % 60);
+    tcl_io_log_write(std::string(duration) + "Log close time: " + std::ctime(&end));
+    tcl_al_log_cleanup();
+    return TCL_OK;
+}
+
+}
+
+int tcl_al_log_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
+    static const char* const options[] = {"open", "close", "open_debug", nullptr};
+    enum { open, close, open_debug };
+    int option;
+    if (count < 2) return shell::fail_args(interp, "option= open|open_debug|close|logerr|nologerr");
+    if (Tcl_GetIndexFromObj(interp, words[1], options, "option", TCL_EXACT, &option) != TCL_OK) return TCL_ERROR;
+    if (option == close) return close_log(interp, count);
+    return open_log(interp, count, words, option == open_debug);
+}
+
+void tcl_al_log_cleanup() {
+    if (log_state.file) std::fclose(log_state.file);
+    log_state = {};
+}
+
+void tcl_io_log_write(std::string_view text) {
+    if (!log_state.file) return;
+    std::string copy;
+    for (char c : text) {
+        if (c == '\b') {
+            if (!copy.empty()) copy.pop_back();
+        } else if (c != '\r') {
+            copy += c;
+        }
+    }
+    std::fwrite(copy.data(), 1, copy.size(), log_state.file);
+    if (std::fflush(log_state.file) == 0) return;
+
+    std::string message = "can't write " + log_state.name + ": " + std::strerror(errno) + "; log closed\n";
+    tcl_al_log_cleanup();
+    host::current().console.write_error(message);
+}
+
+bool shell::log_forbids_pause() { return log_state.no_pause; }
+
+void shell::log_trace(std::string_view text) {
+    if (log_state.traces) tcl_io_log_write(text);
+}

@@ -1,0 +1,16 @@
+// The log file: a copy of everything that the console shows, input and output.
+#pragma once
+#include "shell/tcl.h"
+
+int tcl_al_log_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]);
+extern const char tcl_al_log_usage[];
+void tcl_al_log_cleanup();
+
+void tcl_io_log_write(std::string_view text); // nothing while no log is open
+
+namespace shell {
+
+bool log_forbids_pause();              // the pager must not stop
+void log_trace(std::string_view text); // of a log opened for debugging
+
+}

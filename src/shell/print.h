@@ -1,0 +1,22 @@
+// Messages of the commands, for people: filtered by level, written as data.
+#pragma once
+#include <cstdint>
+#include <string_view>
+
+// Levels of a message.
+enum : uint32_t { print_error = 1, print_warning = 2, print_inform = 3, print_verbose = 4 };
+
+// Colours of a message, beside no_colour those of the console.
+inline constexpr uint32_t no_colour = 0xFFFFFFFF;
+
+// Answers the number of characters printed, 0 when the level is filtered out.
+int msg_printf(uint32_t colour, uint32_t level, const char* format, ...) __attribute__((format(printf, 3, 4)));
+
+void msg_set_print_level(uint32_t level); // 1 to 4; at the start 1
+uint32_t msg_get_print_level();
+
+namespace shell {
+
+void print(std::string_view text); // any length, unfiltered, by way of the pager and the log
+
+}

@@ -1,0 +1,133 @@
+#include "shell/small_commands.h"
+#include "host/time.h"
+#include "shell/interp.h"
+#include "shell/print.h"
+#include <cstdio>
+#include <limits>
+
+const char tcl_al_version_usage[] = "Get the tdwxmt version number\n\n"
+                                    "Usage: version [-sc]\n"
+                                    "               -s : Display tdwxmt Version\n"
+                                    "               -c : Display CHIP Version\n";
+
+const char tcl_al_delay_usage[] = "Add a delay of microseconds or milliseconds.\n\n"
+                                  "Usage: delay us <count>\n"
+                                  "       delay ms <count>\n";
+
+const char tcl_al_output_usage[] = "Turns on/off output from \"puts\" command\n\n"
+                                   "Usage: output on|off|fatal|warning|inform|verbose\n";
+
+namespace {
+
+constexpr char register_version[] = "4.5.38\n", hwrm_version[] = "1.10.2.65";
+
+// By way of the command, so that it works over every road to the chip.
+bool read_register(Tcl_Interp* interp, std::string_view address, uint32_t& value) {
+    Tcl_WideInt number;
+    if (shell::run(interp, {"reg", "read", address}) != TCL_OK) return false;
+    if (Tcl_GetWideIntFromObj(interp, Tcl_GetObjResult(interp), &number) != TCL_OK) return false;
+    value = static_cast<uint32_t>(number);
+    return true;
+}
+
+std::string chip_version(Tcl_Interp* interp) {
+    constexpr uint32_t no_chip = 0xDEADDEAD;
+    uint32_t release, compile;
+    bool known =
+        read_register(interp, "0x260040", release) && release != no_chip && read_register(interp, "0x260044", compile);
+    Tcl_ResetResult(interp);
+    if (!known) return "";
+    return std::to_string(release >> 16 & 0xf) + "." + std::to_string(release & 0xff) + "." +
+           std::to_string(compile >> 8 & 0x7f);
+}
+
+int delay_ticks(Tcl_Interp* interp, uint32_t ms) {
+    Tcl_Obj* timer = Tcl_GetVar2Ex(interp, "::RODOD", "delay_tmr1", TCL_GLOBAL_ONLY | TCL_LEAVE_ERR_MSG);
+    if (!timer) return TCL_ERROR;
+    std::string address(shell::view(timer));
+    uint32_t first, second;
+    if (!read_register(interp, address, first)) return TCL_ERROR;
+    dg_delay_ms_yield(ms);
+    if (!read_register(interp, address, second)) return TCL_ERROR;
+    Tcl_SetObjResult(interp, Tcl_NewWideIntObj(static_cast<int32_t>(second - first)));
+    return TCL_OK;
+}
+
+}
+
+int tcl_al_hex_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
+    if (count < 2) return Tcl_WrongNumArgs(interp, 1, words, "value"), TCL_ERROR;
+    Tcl_WideInt value;
+    if (Tcl_GetWideIntFromObj(interp, words[1], &value) != TCL_OK) return TCL_ERROR;
+    char text[16];
+    std::snprintf(text, sizeof text, "0x%08x", static_cast<uint32_t>(value));
+    Tcl_SetObjResult(interp, shell::text(text));
+    return TCL_OK;
+}
+
+int tcl_al_version_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
+    bool asked[128] = {};
+    for (int i = 1; i < count; i++) {
+        std::string_view word = shell::view(words[i]);
+        if (word.size() == 2 && word[0] == '-') asked[word[1] & 127] = true;
+    }
+    std::string text;
+    if (count > 1) {
+        if (asked['s']) text += tool_version;
+        if (asked['c']) {
+            std::string chip = chip_version(interp);
+            text += chip.empty() ? "Unknown" : chip;
+        }
+        if (asked['h']) text += register_version;
+        if (asked['w']) text += hwrm_version;
+    } else {
+        std::string chip = chip_version(interp);
+        text = std::string("tdwxmt version  : ") + tool_version;
+        text += chip.empty() ? "\nHardware Information: None\n"
+                             : "\nHardware Information \n  VERSION       :\t" + chip + "\n";
+        text += std::string("  REG HDR VER   :\t") + register_version + "  HWRM VER      :\t" + hwrm_version;
+    }
+    Tcl_SetObjResult(interp, shell::text(text));
+    return TCL_OK;
+}
+
+int tcl_al_delay_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
+    static const char* const units[] = {"ms", "us", "ticks", nullptr};
+    enum { ms, us, ticks };
+    int unit;
+    Tcl_WideInt time;
+    if (count != 3 || Tcl_GetIndexFromObj(nullptr, words[1], units, "option", TCL_EXACT, &unit) != TCL_OK ||
+        Tcl_GetWideIntFromObj(nullptr, words[2], &time) != TCL_OK || time < 0 ||
+        time > std::numeric_limits<uint32_t>::max()) {
+        return shell::fail_args(interp, "delay ms|us <count>");
+    }
+    if (unit == ticks) return delay_ticks(interp, static_cast<uint32_t>(time));
+    if (unit == ms) {
+        dg_delay_ms_yield(static_cast<uint32_t>(time));
+    } else {
+        dg_delay_us_yield(static_cast<uint32_t>(time));
+    }
+    return TCL_OK;
+}
+
+int tcl_al_output_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
+    static const char* const levels[] = {"fatal", "warning", "inform", "verbose", nullptr};
+    if (count > 2) return shell::fail_args(interp, "output on|off|fatal|warning|inform|verbose");
+    int level = static_cast<int>(msg_get_print_level() & 0xff) - print_error;
+    if (count == 2) {
+        if (Tcl_GetIndexFromObj(interp, words[1], levels, "option", TCL_EXACT, &level) != TCL_OK) return TCL_ERROR;
+        msg_set_print_level(print_error + level);
+    }
+    Tcl_SetObjResult(interp, shell::text(levels[level]));
+    return TCL_OK;
+}
+
+int tcl_al_set_tcl_error_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
+    int on;
+    if (count != 2 || Tcl_GetIntFromObj(nullptr, words[1], &on) != TCL_OK || on < 0 || on > 1) {
+        Tcl_ResetResult(interp);
+        return TCL_ERROR;
+    }
+    shell::show_variable_names(on == 1);
+    return TCL_OK;
+}

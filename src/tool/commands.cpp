@@ -1,0 +1,49 @@
+#include "tool/commands.h"
+#include "device/commands.h"
+#include "host/host.h"
+#include "shell/help.h"
+#include "shell/log.h"
+#include "shell/small_commands.h"
+
+namespace {
+
+// In the order of the help.
+constexpr shell::command commands[] = {
+    {"add_help", tcl_al_add_help_cmd},
+    {"bar", tcl_al_bar_cmd},
+    {"bits", tcl_al_bits_cmd},
+    {"delay", tcl_al_delay_cmd, tcl_al_delay_usage},
+    {"device", tcl_al_device_cmd, tcl_al_device_usage},
+    {"help", tcl_al_help_cmd, tcl_al_help_usage},
+    {"hex16", tcl_al_hex_cmd},
+    {"hex32", tcl_al_hex_cmd},
+    {"hmem", tcl_al_hmem_cmd},
+    {"log", tcl_al_log_cmd, tcl_al_log_usage},
+    {"pci", tcl_al_pci_cmd, tcl_al_pci_usage},
+    {"pcicfg", tcl_al_pcicfg_cmd, tcl_al_pcicfg_usage},
+    {"reg", tcl_al_reg_cmd, tcl_al_reg_usage},
+    {"version", tcl_al_version_cmd, tcl_al_version_usage},
+    {"output", tcl_al_output_cmd, tcl_al_output_usage},
+    {"set_tcl_error", tcl_al_set_tcl_error_cmd},
+};
+
+constexpr uint64_t command_time = 100'000; // ns on the host's clock
+
+int run_command(ClientData data, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
+    host::current().clock.wait(command_time);
+    return static_cast<const shell::command*>(data)->handler(nullptr, interp, count, words);
+}
+
+}
+
+void tcl_al_register_cmds(Tcl_Interp* interp) {
+    for (const shell::command& command : commands) {
+        auto data = const_cast<shell::command*>(&command);
+        Tcl_CreateObjCommand(interp, command.name, run_command, data, nullptr);
+        if (command.usage) tcl_al_add_usage_info(command.name, command.usage);
+    }
+}
+
+void tcl_al_delete_cmds(Tcl_Interp* interp) {
+    for (const shell::command& command : commands) Tcl_DeleteCommand(interp, command.name);
+}

@@ -1,0 +1,134 @@
+#include "tool/diagnostics.h"
+#include "device/access.h"
+#include "device/commands.h"
+#include "device/env.h"
+#include "device/tcl.h"
+#include "host/console.h"
+#include "host/intr.h"
+#include "host/trace.h"
+#include "registers/registers.h"
+#include "shell/display.h"
+#include "shell/interp.h"
+#include "shell/log.h"
+#include "shell/print.h"
+#include "shell/small_commands.h"
+#include "tool/commands.h"
+
+namespace {
+
+void tcl_al_show_banner() {
+    msg_printf(no_colour, print_error,
+               "UEFI tdwxmt_x64 (lite) -- Corvaine Manufacturing tool, version %s\n"
+               "For use on the production line and at the bench. \"help\" lists the commands.\n",
+               tool_version);
+}
+
+// The end of every road out: exit, end of input, Ctrl-C.
+void tcl_al_cleanup(ClientData data) {
+    auto interp = static_cast<Tcl_Interp*>(data);
+    shell::set_background_poll(nullptr);
+    if (!dg_get_no_pci_mode()) shell::run(interp, {"mcp", "run"});
+    tcl_al_delete_cmds(interp);
+    if (dg_cleanup() != 0) msg_printf(no_colour, print_error, "dg_cleanup failed\n");
+    dg_os_reset_color();
+    tcl_al_log_cleanup();
+    os_if_trace_flush_ring();
+    os_if_isr_cleanup();
+}
+
+void tcl_al_ctrl_c_handler() { tcl_al_cleanup(shell::interpreter()); }
+
+void exit_process(ClientData status) {
+    reset_devices_on_exit(shell::interpreter());
+    Tcl_SetExitProc(nullptr);
+    Tcl_Exit(static_cast<int>(reinterpret_cast<intptr_t>(status)));
+}
+
+int init_devices(Tcl_Interp* interp) {
+    uint32_t segment, bus;
+    get_sel_bus(interp, &segment, &bus);
+    int status = dg_env_init(!dg_get_no_pci_mode(), segment, bus);
+    if (status == -2) {
+        msg_printf(no_colour, print_error, "dg_env_init failed (no sesources): %s\n", diag_status_str(status));
+        return TCL_ERROR;
+    }
+    if (status != 0) {
+        msg_printf(no_colour, print_error,
+                   "dg_env_init failed (pci enumeration and/or Corvaine devices initialization failed): %s\n",
+                   diag_status_str(status));
+    }
+    return TCL_OK;
+}
+
+void tcl_al_default_vars(Tcl_Interp* interp) {
+    constexpr const char* defaults[][3] = {
+        {"::sys", "DISP_BYTE", "0"},
+        {"::sys", "BATCH", "0"},
+        {"::sys", "SYSOP", "0"},
+        {"::sys", "BG_YIELD", "0"},
+        {"::sys", "DUART_PORT", "1"},
+        {"::sys", "IO_PORT", "1"},
+        {"::sys", "IS_VDBG", "0"},
+        {"::current", "IS_SPECIAL_NVM_MODE", "0"},
+        {"::current", "VIRTUAL_NVM_MODE", "0"},
+        {"::current", "SPECIAL_NVM_MODE_FUNC_NUM", "0"},
+        {"::current", "IS_NVM_FACTORY_MODE", "0"},
+        {"::current", "DEV", "0"},
+        {"::current", "CHIP_NUM", "0"},
+    };
+    for (auto [array, entry, value] : defaults) shell::set(interp, array, entry, value);
+    if (shell::get(interp, "::sys", "DO_DEF_SEL").empty()) shell::set(interp, "::sys", "DO_DEF_SEL", "1");
+    if (shell::get(interp, "::sys", "NO_PCI").empty()) shell::set(interp, "::sys", "NO_PCI", "0");
+    tcl_al_update_cur_dev(interp, 0);
+    set_tcl_prompt(interp);
+}
+
+// Registers lie behind the low half of a BAR; one above 4 GiB can't be reached.
+void tcl_al_check_bar() {
+    for (pci_dev_info_t* device : br_devices()) {
+        dg_select_dev(*device);
+        for (int bar = 0; bar < 3; bar++) {
+            uint32_t high;
+            if (pcicfg_dut_read(0x14 + 8 * bar, 4, &high) != 0) {
+                msg_printf(no_colour, print_error, "Failed to read BAR%d for selected device: %u\n", bar + 1,
+                           device->idx + 1);
+                return dg_unselect_dev();
+            }
+            if (high == 0) continue;
+            constexpr char stars[] = "****************************************************************************";
+            msg_printf(no_colour, print_error,
+                       "\n%s\n*** Warning: Registers not accessible due to upper 32-bit BAR being non-zero\n%s\n",
+                       stars, stars);
+            return dg_unselect_dev();
+        }
+    }
+    dg_unselect_dev();
+}
+
+int select_first_device(Tcl_Interp* interp) {
+    dg_setup_dev();
+    if (br_devices().empty()) return TCL_OK;
+    dg_select_dev(*br_devices()[0]);
+    tcl_al_update_cur_dev(interp, 1 << 16);
+    set_tcl_prompt(interp);
+    return TCL_OK;
+}
+
+}
+
+int tcl_al_diag_init(Tcl_Interp* interp) {
+    os_if_unload_drv();
+    tcl_al_show_banner();
+    os_if_isr_init();
+    os_if_attach_ctrl_c_handler(tcl_al_ctrl_c_handler);
+    if (init_devices(interp) != TCL_OK) return TCL_ERROR;
+    regmap_init_pcie_array(interp);
+    regmap_init_blk_arrays(interp);
+    Tcl_CreateExitHandler(tcl_al_cleanup, interp);
+    Tcl_SetExitProc(exit_process);
+    tcl_al_default_vars(interp);
+    if (!dg_get_no_pci_mode()) tcl_al_check_bar();
+    if (shell::get(interp, "::sys", "DO_DEF_SEL") == "1" && select_first_device(interp) != TCL_OK) return TCL_ERROR;
+    shell::set(interp, "::sys", "OS_DRV", "0"); // no operating system drives the adapters here
+    return TCL_OK;
+}

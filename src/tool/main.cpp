@@ -1,0 +1,19 @@
+// The tool on a simulated host. TDWX_BOARD names the board that stands in for the adapters, and its faults.
+#include "adapter/board.h"
+#include "platform/terminal.h"
+#include "tool/tool.h"
+#include <cstdio>
+#include <cstdlib>
+#include <ctime>
+
+int main(int count, char* words[]) {
+    const char* name = std::getenv("TDWX_BOARD");
+    platform::Clock clock(std::time(nullptr) * 1'000'000'000ull);
+    platform::Arena memory(512 << 20);
+    platform::Terminal console(clock);
+    platform::Host host{clock, memory, console};
+    adapter::Board board(clock, memory, name ? name : "", "board.nvram");
+    if (!board.error().empty()) return std::fprintf(stderr, "TDWX_BOARD: %s\n", board.error().c_str()), 1;
+    board.plug_into(host);
+    tool::run(host, tool::program::TDWX_PROGRAM, {words, static_cast<size_t>(count)});
+}

@@ -1,0 +1,27 @@
+# Includes point down only: a room knows the floors below its own.
+set floors {{platform formats} host shell registers chip device {port classify} traffic driver nvram debug
+            production tool adapter}
+foreach floor $floors {
+    incr height
+    foreach room $floor { set level($room) $height }
+}
+
+proc may_use {room used} {
+    upvar level level
+    if {$room eq $used} { return 1 }
+    if {$room eq "adapter"} { return [expr {$used in {platform formats}}] }
+    return [expr {$level($used) < $level($room)}]
+}
+
+set source [file join [file dirname [info script]] .. src]
+set wrong 0
+foreach path [glob -directory $source */*.h */*.cpp] {
+    set room [file tail [file dirname $path]]
+    if {[string match */tool/main.cpp $path]} continue ;# the one file that plugs the adapter in
+    set file [open $path]
+    foreach {- used} [regexp -all -inline -line {^#include "(\w+)/} [read $file]] {
+        if {![may_use $room $used]} { puts "FAILED: $room/[file tail $path] may not include $used"; set wrong 1 }
+    }
+    close $file
+}
+exit $wrong

@@ -1,0 +1,31 @@
+# What the tests inside the tool share.
+package require tcltest
+namespace import tcltest::test tcltest::customMatch
+
+# What SCRIPT shows on the console, its result left aside.
+namespace eval capture {
+    variable text
+    proc transform {what args} {
+        variable text
+        switch $what {
+            initialize { return {initialize finalize write} }
+            write { append text [encoding convertfrom utf-8 [lindex $args 1]] }
+        }
+        return
+    }
+}
+proc printed {script} {
+    set capture::text {}
+    chan push stdout capture::transform
+    try { uplevel 1 $script } finally { chan pop stdout }
+    return $capture::text
+}
+
+# Runs a test file and ends the process with its verdict.
+proc run_test {path} {
+    if {[catch { source $path }]} { puts $::errorInfo; exit 1 }
+    set failed $tcltest::numTests(Failed)
+    if {$tcltest::numTests(Passed) == 0} { puts "no test ran"; incr failed }
+    tcltest::cleanupTests
+    exit [expr {$failed > 0}]
+}
