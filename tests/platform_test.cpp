@@ -1,0 +1,312 @@
+#include "platform/interrupt.h"
+#include "platform/keys.h"
+#include "platform/terminal.h"
+#include <csignal>
+#include <cstdlib>
+#include <cstring>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <pty.h>
+#include <sys/wait.h>
+#include <termios.h>
+#include <unistd.h>
+#include <utmp.h>
+
+namespace {
+
+using platform::Arena;
+using platform::Clock;
+using platform::Terminal;
+using namespace std::literals;
+
+TEST(Clock, TicksAtTheirTimeWithinWaits) {
+    Clock clock(0);
+    std::vector<uint64_t> ticks;
+    clock.every(100'000, [&] {
+        ticks.push_back(clock.now() - 1000);
+        clock.wait(1000); // doesn't run the tick inside itself
+    });
+
+    clock.wait(350'000);
+    EXPECT_EQ(ticks, (std::vector<uint64_t>{100'000, 200'000, 300'000}));
+    EXPECT_EQ(clock.now(), 351'000u);
+
+    ticks.clear();
+    clock.idle(5'000'000);
+    EXPECT_TRUE(ticks.empty());
+    clock.wait(100'000);
+    EXPECT_EQ(ticks.size(), 1u);
+
+    clock.every(0, {});
+    clock.wait(1'000'000);
+    EXPECT_EQ(ticks.size(), 1u);
+}
+
+TEST(Clock, SlowTickDoesNotPileUp) {
+    Clock clock(0);
+    int ticks = 0;
+    clock.every(100, [&] {
+        ++ticks;
+        clock.wait(1000);
+    });
+    for (int i = 0; i < 100; ++i) clock.wait(100);
+    EXPECT_LE(ticks, 100);
+}
+
+size_t resident_bytes() {
+    size_t total = 0, resident = 0;
+    std::ifstream("/proc/self/statm") >> total >> resident;
+    return resident * static_cast<size_t>(sysconf(_SC_PAGESIZE));
+}
+
+TEST(Arena, SameAddressesInEveryRun) {
+    const auto run = [] {
+        Arena arena(64 << 20);
+        void* const first = arena.take(100);
+        void* const second = arena.take(5000, 4096);
+        void* const third = arena.take(1);
+        arena.give(first);
+        return std::vector<void*>{first, second, third, arena.take(64)};
+    };
+    const auto addresses = run();
+    EXPECT_EQ(addresses, run());
+    EXPECT_EQ(addresses[0], addresses[3]);
+    EXPECT_EQ(reinterpret_cast<uintptr_t>(addresses[1]) % 4096, 0u);
+    for (void* const address : addresses) EXPECT_LT(reinterpret_cast<uintptr_t>(address), 0x80000000u);
+}
+
+TEST(Arena, GivesTheWholeRoomAgainAndZeroed) {
+    constexpr size_t size = 1 << 20;
+    Arena arena(size);
+    std::vector<uint8_t*> blocks;
+    while (void* const block = arena.take(size / 16)) {
+        std::memset(block, 0xFF, size / 16);
+        blocks.push_back(static_cast<uint8_t*>(block));
+    }
+    ASSERT_EQ(blocks.size(), 16u);
+
+    for (const size_t i : {3, 1, 2}) EXPECT_TRUE(arena.give(blocks[i]));
+    EXPECT_FALSE(arena.give(blocks[2]));
+    EXPECT_FALSE(arena.give(blocks[0] + 1));
+
+    const auto* const joined = static_cast<uint8_t*>(arena.take(3 * size / 16));
+    ASSERT_EQ(joined, blocks[1]);
+    EXPECT_EQ(std::count(joined, joined + 3 * size / 16, 0), 3 * size / 16);
+    EXPECT_EQ(arena.take(1), nullptr);
+}
+
+TEST(Arena, RefusesSizesThatWrap) {
+    Arena arena(1 << 20);
+    for (const size_t size : {size_t{0}, size_t{(1 << 20) + 1}, SIZE_MAX, SIZE_MAX - 63}) {
+        EXPECT_EQ(arena.take(size), nullptr) << size;
+    }
+}
+
+TEST(Arena, FindsOnlyWhatOneBlockHolds) {
+    Arena arena(1 << 20);
+    auto* const block = static_cast<uint8_t*>(arena.take(100));
+    arena.take(100);
+    const auto start = reinterpret_cast<uintptr_t>(block);
+
+    EXPECT_EQ(arena.at(start + 10, 90).data(), block + 10);
+    const struct {
+        uint64_t address, size;
+    } outside[] = {{start + 10, 91},         {start - 1, 1}, {start + 100, 1},
+                   {start + 10, UINT64_MAX}, {0, 1},         {UINT64_MAX, 2}};
+    for (const auto& range : outside) EXPECT_TRUE(arena.at(range.address, range.size).empty()) << range.address;
+
+    arena.give(block);
+    EXPECT_TRUE(arena.at(start, 1).empty());
+}
+
+TEST(Arena, LargeBlockCostsNothingUntilTouched) {
+    constexpr size_t size = 512 << 20;
+    Arena arena(size);
+    const size_t before = resident_bytes();
+    void* const block = arena.take(size);
+    ASSERT_NE(block, nullptr);
+    arena.give(block);
+    arena.take(size);
+    EXPECT_LT(resident_bytes(), before + (128 << 20)); // the address sanitiser's own share is an eighth
+}
+
+TEST(Interrupt, MarksOnce) {
+    const auto press_twice = [] {
+        static int marks = 0;
+        platform::catch_interrupt([] { ++marks; });
+        if (platform::interrupted()) _exit(100);
+        raise(SIGINT);
+        raise(SIGINT);
+        platform::interrupt();
+        _exit(platform::interrupted() ? marks : 101);
+    };
+    EXPECT_EXIT(press_twice(), testing::ExitedWithCode(1), "");
+}
+
+// A terminal whose other end the test holds: it types, and reads the screen.
+struct Pty {
+    int person = -1, line = -1;
+
+    Pty() {
+        setenv("TERM", "xterm", 1);
+        if (openpty(&person, &line, nullptr, nullptr, nullptr) != 0) std::abort();
+    }
+    ~Pty() {
+        close(person);
+        close(line);
+    }
+
+    void type(std::string_view keys) const { ASSERT_EQ(write(person, keys.data(), keys.size()), ssize_t(keys.size())); }
+
+    std::string screen() const {
+        char text[4096];
+        const ssize_t count = read(person, text, sizeof text);
+        return {text, static_cast<size_t>(std::max<ssize_t>(count, 0))};
+    }
+
+    bool as_usual() const {
+        termios mode = {};
+        tcgetattr(person, &mode);
+        return (mode.c_lflag & (ICANON | ECHO | ISIG)) == (ICANON | ECHO | ISIG);
+    }
+};
+
+struct TerminalTest : testing::Test, Pty {
+    Clock clock{0};
+};
+
+TEST_F(TerminalTest, KeysOfAllKindsOfTerminals) {
+    const struct {
+        const char* typed;
+        std::vector<int> keys;
+    } cases[] = {
+        {"\x1b[A\x1b[B\x1b[C\x1b[D", {key_up, key_down, key_right, key_left}},
+        {"\x1bOA\x1bOB\x1bOC\x1bOD", {key_up, key_down, key_right, key_left}},
+        {"\x1b[H\x1bOH\x1b[1~\x1b[7~", {key_home, key_home, key_home, key_home}},
+        {"\x1b[F\x1bOF\x1b[4~\x1b[8~", {key_end, key_end, key_end, key_end}},
+        {"\x1b[3~\x7f\b", {key_delete, key_backspace, key_backspace}},
+        {"\x1bOP\x1b[11~\x1b[[A", {key_f1, key_f1, key_f1}},
+        {"\x1bOR\x1b[13~\x1b[[C", {key_f3, key_f3, key_f3}},
+        {"\x1b", {key_escape}},
+        {"\x1b\x1b[A", {key_escape, key_up}},
+        {"\x1b[1;5A\x1b[200~\x1b[[Bx", {'x'}}, // unknown ones leave nothing behind
+        {"\xc3\xa9\r", {0xC3, 0xA9, '\n'}},
+    };
+    Terminal terminal(clock, line, line, line);
+    EXPECT_TRUE(terminal.keyboard());
+    EXPECT_FALSE(terminal.key_waiting(0)); // from now on no echo and no editing by the system
+
+    for (const auto& test : cases) {
+        type(test.typed);
+        for (const int key : test.keys) EXPECT_EQ(terminal.key(), key) << test.typed + 1;
+        EXPECT_FALSE(terminal.key_waiting(0)) << test.typed + 1;
+    }
+}
+
+TEST_F(TerminalTest, GivesTheTerminalBackForEachCommandAndLosesNoKey) {
+    Terminal terminal(clock, line, line, line);
+    std::string lines;
+    type("typed ahead\nno end yet");
+    for (int key = 0; key != '\n'; lines += static_cast<char>(key)) key = terminal.key();
+    EXPECT_TRUE(as_usual());
+
+    type(", pasted\nlast\n");
+    for (int i = 0; i < 2; ++i) {
+        for (int key = 0; key != '\n'; lines += static_cast<char>(key)) key = terminal.key();
+        EXPECT_TRUE(as_usual());
+    }
+    EXPECT_EQ(lines, "typed ahead\nno end yet, pasted\nlast\n");
+}
+
+TEST_F(TerminalTest, TimeOfAPersonCounts) {
+    Terminal terminal(clock, line, line, line);
+    int ticks = 0;
+    clock.every(1'000'000, [&] { ++ticks; });
+    EXPECT_FALSE(terminal.key_waiting(20));
+    EXPECT_GE(clock.now(), 20'000'000u);
+    EXPECT_EQ(ticks, 0);
+}
+
+TEST_F(TerminalTest, ColoursOfAPcOnATerminalOnly) {
+    Terminal terminal(clock, line, line, line);
+    terminal.colour(4);
+    terminal.colour(9);
+    terminal.move_cursor(4, 9);
+    terminal.colour(-1);
+    EXPECT_EQ(screen(), "\x1b[31m\x1b[94m\x1b[5;10H\x1b[0m");
+
+    setenv("TERM", "dumb", 1);
+    Terminal plain(clock, line, line, line);
+    plain.colour(4);
+    plain.clear();
+    plain.write("x");
+    EXPECT_EQ(screen(), "x");
+}
+
+// The process sits at its own terminal, reads a key in colour, and is ended there by a signal or by Ctrl-C.
+TEST(Terminal, EndsCleanly) {
+    const struct {
+        const char* what;
+        int signal;
+        std::string_view typed;
+    } cases[] = {{"terminated", SIGTERM, ""}, {"hung up", SIGHUP, ""}, {"Ctrl-C", 0, "\x03"}};
+
+    for (const auto& test : cases) {
+        const Pty pty;
+        const pid_t process = fork();
+        if (process == 0) {
+            login_tty(pty.line);
+            Clock clock(0);
+            Terminal terminal(clock);
+            if (test.signal == 0) platform::catch_interrupt(nullptr);
+            terminal.colour(4);
+            const int key = terminal.key();
+            std::exit(key == key_end_of_input && platform::interrupted() ? 42 : 43);
+        }
+
+        EXPECT_EQ(pty.screen(), "\x1b[31m") << test.what;
+        while (pty.as_usual()) usleep(100);
+        if (test.signal != 0) kill(process, test.signal);
+        pty.type(test.typed);
+
+        int status = 0;
+        waitpid(process, &status, 0);
+        EXPECT_EQ(test.signal != 0 ? WTERMSIG(status) : WEXITSTATUS(status), test.signal != 0 ? test.signal : 42);
+        EXPECT_TRUE(pty.as_usual()) << test.what;
+        EXPECT_EQ(pty.screen(), "\x1b[0m\x1b[?25h") << test.what;
+    }
+}
+
+TEST(TerminalPipe, BytesAsTheyAre) {
+    Clock clock(0);
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    constexpr std::string_view bytes = "\x03\x1b[A\x7f\0"sv;
+    ASSERT_EQ(write(ends[1], bytes.data(), bytes.size()), ssize_t(bytes.size()));
+    {
+        Terminal terminal(clock, ends[0], ends[1], ends[1]);
+        EXPECT_FALSE(terminal.keyboard());
+        EXPECT_FALSE(terminal.screen());
+        for (const int byte : bytes) EXPECT_EQ(terminal.key(), byte);
+        EXPECT_FALSE(terminal.key_waiting(0));
+
+        close(ends[1]);
+        EXPECT_TRUE(terminal.key_waiting(0));
+        EXPECT_EQ(terminal.key(), key_end_of_input);
+        EXPECT_EQ(terminal.key(), key_end_of_input);
+    }
+    close(ends[0]);
+}
+
+TEST(TerminalPipe, SaysWhenNobodyReads) {
+    Clock clock(0);
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    Terminal terminal(clock, ends[0], ends[1], ends[1]);
+    EXPECT_TRUE(terminal.write("x"));
+    close(ends[0]);
+    EXPECT_FALSE(terminal.write("x"));
+    close(ends[1]);
+}
+
+}
