@@ -16,28 +16,28 @@ public:
     void clear() { size_ = 0; }
     size_t size() const { return size_; }
 
-    void add(std::string_view text) {
+    text_buffer& add(std::string_view text) {
         size_t count = std::min(text.size(), REGDEC_TEXT_SIZE - 1 - size_);
         std::memcpy(chars_ + size_, text.data(), count);
         size_ += count;
+        return *this;
     }
 
-    void add(uint32_t pool_offset) { add(std::string_view(text_pool + pool_offset)); }
-
-    void add_hex(uint32_t number, int digits = 1) {
+    text_buffer& add_hex(uint32_t number, int digits = 1) {
         char text[8];
         digits = std::max(digits, int(std::bit_width(number) + 3) / 4);
         for (int i = digits; i-- > 0; number >>= 4) text[i] = "0123456789abcdef"[number & 15];
-        add({text, size_t(digits)});
+        return add({text, size_t(digits)});
     }
 
-    void add_decimal(int64_t number) {
+    text_buffer& add_decimal(int64_t number) {
         char text[20];
-        add({text, size_t(std::to_chars(text, std::end(text), number).ptr - text)});
+        return add({text, size_t(std::to_chars(text, std::end(text), number).ptr - text)});
     }
 
-    void pad_to(size_t size) {
+    text_buffer& fill_to(size_t size) {
         while (size_ < std::min(size, REGDEC_TEXT_SIZE - 1)) chars_[size_++] = ' ';
+        return *this;
     }
 
     std::string_view close() {
@@ -55,16 +55,15 @@ text_buffer regdec_text_buf;
 const regdec_window_t& find_window(uint32_t address);
 uint32_t fold_instance(const regdec_window_t& window, uint32_t address);
 void decode_memory(const regdec_window_t& window, uint32_t address, uint32_t value);
-void decode_undefined(const regdec_window_t& window, uint32_t address, uint32_t value);
 void regdec_decode_block(const regdec_block_t& block, uint32_t address, uint32_t value);
 const regdec_reg_t* find_row(const regdec_block_t& block, uint32_t address);
-const regdec_reg_t* last_from(std::span<const regdec_reg_t> rows, uint32_t address);
+const regdec_reg_t* last_up_to(uint32_t address, std::span<const regdec_reg_t> sorted);
 void add_register(const regdec_block_t& block, const regdec_reg_t& row, uint32_t value);
 void add_element(const regdec_block_t& block, const regdec_reg_t& row, uint32_t address, uint32_t value);
 void add_fields(const regdec_block_t& block, const regdec_reg_t& row, uint32_t value);
 void add_field(const regdec_block_t& block, const regdec_field_t& field, uint32_t value);
-void add_name(const regdec_block_t& block, const regdec_reg_t& row);
-void add_value(uint32_t address, uint32_t value);
+text_buffer& add_name(const regdec_block_t& block, const regdec_reg_t& row);
+text_buffer& add_value(uint32_t address, uint32_t value);
 void add_unknown(uint32_t name, uint32_t address, uint32_t value);
 }
 
@@ -73,11 +72,12 @@ std::string_view regdec_decode_reg(uint32_t address, uint32_t value) {
     const regdec_window_t& window = find_window(address);
 
     switch (window.kind) {
-    case window_kind::window:
-        regdec_decode_block(blocks[window.block], fold_instance(window, address), value);
-        break;
+    case window_kind::window: regdec_decode_block(blocks[window.block], fold_instance(window, address), value); break;
     case window_kind::memory: decode_memory(window, address, value); break;
-    case window_kind::undefined: decode_undefined(window, address, value); break;
+    case window_kind::undefined:
+        regdec_text_buf.add("(Undefined ").add(pooled(window.name)).add(" GRC");
+        add_value(address, value).add(")");
+        break;
     }
     return regdec_text_buf.close();
 }
@@ -85,16 +85,10 @@ std::string_view regdec_decode_reg(uint32_t address, uint32_t value) {
 std::string_view regdec_xlmac(uint32_t index, uint32_t first, uint32_t second) {
     regdec_text_buf.clear();
     const regdec_block_t& block = blocks[xlmac_block];
-    const regdec_reg_t* row = find_row(block, index);
 
-    if (row) {
-        add_name(block, *row);
-        regdec_text_buf.add(": ");
-        add_value(index, second);
-        regdec_text_buf.add(" ");
-        regdec_text_buf.add_hex(first, 8);
-        regdec_text_buf.add("(ACCESS:RW  DataWidth:64)\n");
-        regdec_text_buf.add(row->text);
+    if (const regdec_reg_t* row = find_row(block, index)) {
+        add_name(block, *row).add(": ");
+        add_value(index, second).add(" ").add_hex(first, 8).add("(ACCESS:RW  DataWidth:64)\n").add(pooled(row->text));
     } else {
         add_unknown(block.name, index, first);
     }
@@ -112,11 +106,7 @@ uint32_t fold_instance(const regdec_window_t& window, uint32_t address) {
     uint32_t instance = window.instance_size ? (address - window.start) / window.instance_size : 0;
     if (instance == 0) return address;
 
-    regdec_text_buf.add("\n");
-    regdec_text_buf.add(window.name);
-    regdec_text_buf.add("[");
-    regdec_text_buf.add_decimal(instance);
-    regdec_text_buf.add("]:\n");
+    regdec_text_buf.add("\n").add(pooled(window.name)).add("[").add_decimal(instance).add("]:\n");
     return address - instance * window.instance_size;
 }
 
@@ -125,21 +115,9 @@ void decode_memory(const regdec_window_t& window, uint32_t address, uint32_t val
         add_unknown(window.name, address, value);
         return;
     }
-    regdec_text_buf.add("\n");
-    regdec_text_buf.add(window.name);
-    regdec_text_buf.add("_ARRAY[0x");
-    regdec_text_buf.add_hex((address - window.start) / 4);
+    regdec_text_buf.add("\n").add(pooled(window.name)).add("_ARRAY[0x").add_hex((address - window.start) / 4);
     regdec_text_buf.add("]: ");
-    add_value(address, value);
-    regdec_text_buf.add("\n\n");
-}
-
-void decode_undefined(const regdec_window_t& window, uint32_t address, uint32_t value) {
-    regdec_text_buf.add("(Undefined ");
-    regdec_text_buf.add(window.name);
-    regdec_text_buf.add(" GRC");
-    add_value(address, value);
-    regdec_text_buf.add(")");
+    add_value(address, value).add("\n\n");
 }
 
 void regdec_decode_block(const regdec_block_t& block, uint32_t address, uint32_t value) {
@@ -156,42 +134,32 @@ void regdec_decode_block(const regdec_block_t& block, uint32_t address, uint32_t
 // The register at the address, else the array around it.
 const regdec_reg_t* find_row(const regdec_block_t& block, uint32_t address) {
     const regdec_reg_t* first = rows + block.rows;
-    const regdec_reg_t* row = last_from({first, block.register_count}, address);
+    const regdec_reg_t* row = last_up_to(address, {first, block.register_count});
     if (row && row->address == address) return row;
 
-    row = last_from({first + block.register_count, block.array_count}, address);
+    row = last_up_to(address, {first + block.register_count, block.array_count});
     return row && (address - row->address) / 4 < row->elements ? row : nullptr;
 }
 
-const regdec_reg_t* last_from(std::span<const regdec_reg_t> sorted, uint32_t address) {
+const regdec_reg_t* last_up_to(uint32_t address, std::span<const regdec_reg_t> sorted) {
     auto after = std::ranges::upper_bound(sorted, address, {}, &regdec_reg_t::address);
     return after == sorted.begin() ? nullptr : &after[-1];
 }
 
 void add_register(const regdec_block_t& block, const regdec_reg_t& row, uint32_t value) {
-    add_name(block, row);
-    regdec_text_buf.add(": ");
-    add_value(row.address, value);
-    regdec_text_buf.add("(ACCESS:");
-    regdec_text_buf.add(row.access);
-    regdec_text_buf.add("  DataWidth:");
-    regdec_text_buf.add_decimal(row.width);
-    regdec_text_buf.add(")");
+    add_name(block, row).add(": ");
+    add_value(row.address, value).add("(ACCESS:").add(pooled(row.access));
+    regdec_text_buf.add("  DataWidth:").add_decimal(row.width).add(")");
 
     if (!block.config_space) regdec_text_buf.add("\n");
-    regdec_text_buf.add(row.text);
+    regdec_text_buf.add(pooled(row.text));
     if (row.multi_field) add_fields(block, row, value);
     if (block.config_space) regdec_text_buf.add("\n");
 }
 
 void add_element(const regdec_block_t& block, const regdec_reg_t& row, uint32_t address, uint32_t value) {
-    add_name(block, row);
-    regdec_text_buf.add("[0x");
-    regdec_text_buf.add_hex((address - row.address) / 4);
-    regdec_text_buf.add("]: ");
-    add_value(address, value);
-    regdec_text_buf.add("\n");
-    regdec_text_buf.add(row.text);
+    add_name(block, row).add("[0x").add_hex((address - row.address) / 4).add("]: ");
+    add_value(address, value).add("\n").add(pooled(row.text));
     if (row.multi_field) add_fields(block, row, value);
 }
 
@@ -209,42 +177,25 @@ void add_fields(const regdec_block_t& block, const regdec_reg_t& row, uint32_t v
 
 void add_field(const regdec_block_t& block, const regdec_field_t& field, uint32_t value) {
     size_t start = regdec_text_buf.size();
-    regdec_text_buf.add(field.text);
-    regdec_text_buf.add("\n      ");
-    regdec_text_buf.add(field.name);
-    regdec_text_buf.add(" (");
-    regdec_text_buf.add_decimal(field.high);
-    regdec_text_buf.add(":");
-    regdec_text_buf.add_decimal(field.low);
-    regdec_text_buf.add(") :");
-    if (!block.config_space) regdec_text_buf.pad_to(start + 40);
+    regdec_text_buf.add(pooled(field.text)).add("\n      ").add(pooled(field.name));
+    regdec_text_buf.add(" (").add_decimal(field.high).add(":").add_decimal(field.low).add(") :");
+    if (!block.config_space) regdec_text_buf.fill_to(start + 40);
 
     uint32_t bits = (value >> field.low) & (0xffffffff >> (31 - field.high + field.low));
-    regdec_text_buf.add(" 0x");
-    regdec_text_buf.add_hex(bits);
-    regdec_text_buf.add(" (");
-    regdec_text_buf.add_decimal(block.unsigned_fields ? int64_t(bits) : int32_t(bits));
-    regdec_text_buf.add(" decimal)");
+    int64_t number = block.unsigned_fields ? int64_t(bits) : int32_t(bits);
+    regdec_text_buf.add(" 0x").add_hex(bits).add(" (").add_decimal(number).add(" decimal)");
 }
 
-void add_name(const regdec_block_t& block, const regdec_reg_t& row) {
-    regdec_text_buf.add("\n");
-    regdec_text_buf.add(block.prefix);
-    regdec_text_buf.add("_");
-    regdec_text_buf.add(row.name);
+text_buffer& add_name(const regdec_block_t& block, const regdec_reg_t& row) {
+    return regdec_text_buf.add("\n").add(pooled(block.prefix)).add("_").add(pooled(row.name));
 }
 
-void add_value(uint32_t address, uint32_t value) {
-    regdec_text_buf.add_hex(address, 5);
-    regdec_text_buf.add("=");
-    regdec_text_buf.add_hex(value, 8);
+text_buffer& add_value(uint32_t address, uint32_t value) {
+    return regdec_text_buf.add_hex(address, 5).add("=").add_hex(value, 8);
 }
 
 void add_unknown(uint32_t name, uint32_t address, uint32_t value) {
-    regdec_text_buf.add("\n(Unknown ");
-    regdec_text_buf.add(name);
-    regdec_text_buf.add(" GRC: 0x");
-    add_value(address, value);
-    regdec_text_buf.add(")\n");
+    regdec_text_buf.add("\n(Unknown ").add(pooled(name)).add(" GRC: 0x");
+    add_value(address, value).add(")\n");
 }
 }

@@ -22,12 +22,12 @@ void regmap_init_pcie_array(Tcl_Interp* interp) {
 
 void regmap_init_blk_arrays(Tcl_Interp* interp) {
     set_elements(interp, {regmap_entries, regmap_entries_count});
-    Tcl_SetVar2(interp, "BLK_LIST", nullptr, text_pool + block_list, TCL_GLOBAL_ONLY);
+    Tcl_SetVar2(interp, "BLK_LIST", nullptr, pooled(block_list), TCL_GLOBAL_ONLY);
 }
 
 bool registers::set_field_constants(Tcl_Interp* interp, std::string_view script) {
     std::span scripts(constants_scripts, constants_script_count);
-    auto found = std::ranges::find(scripts, script, [](const constants_script& s) { return text_pool + s.name; });
+    auto found = std::ranges::find(scripts, script, [](const constants_script& s) { return pooled(s.name); });
     if (found == scripts.end()) return false;
 
     for (const field_constant& field : std::span(field_constants + found->first, found->count)) {
@@ -39,14 +39,13 @@ bool registers::set_field_constants(Tcl_Interp* interp, std::string_view script)
 namespace {
 void set_elements(Tcl_Interp* interp, std::span<const regmap_entry_t> entries) {
     for (const regmap_entry_t& entry : entries) {
-        Tcl_SetVar2Ex(interp, text_pool + entry.array, text_pool + entry.name, hex_text(entry.address),
-                      TCL_GLOBAL_ONLY);
+        Tcl_SetVar2Ex(interp, pooled(entry.array), pooled(entry.name), hex_text(entry.address), TCL_GLOBAL_ONLY);
     }
 }
 
 // Both the mask and the single bit stand where the field lies in the register.
 void set_constant(Tcl_Interp* interp, const field_constant& field) {
-    std::string name = text_pool + field.name;
+    std::string name = pooled(field.name);
     uint32_t mask = (0xffffffff >> (31 - field.high + field.low)) << field.low;
     if (field.high == field.low) {
         Tcl_SetVar2Ex(interp, name.c_str(), nullptr, hex_text(mask), TCL_GLOBAL_ONLY);

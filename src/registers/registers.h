@@ -1,5 +1,5 @@
-#pragma once
 // The chip's registers by name and in words, all from the tables in registers/.
+#pragma once
 #include <cstddef>
 #include <cstdint>
 #include <string_view>

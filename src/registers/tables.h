@@ -1,6 +1,6 @@
-#pragma once
 // The register tables as the build makes them from registers/. A text is an offset into one pool, not a pointer:
 // so nothing is relocated when the program starts. Texts are stored as they print, with line breaks and indents.
+#pragma once
 #include <cstdint>
 
 struct regdec_field_t {
@@ -14,8 +14,8 @@ struct regdec_reg_t {
     uint32_t elements; // 32-bit words of an array; 0: a single register
     uint32_t name;     // without the block's
     uint32_t access;
-    uint32_t text;     // description
-    uint32_t fields;   // the first of them
+    uint32_t text;   // description
+    uint32_t fields; // the first of them
     uint8_t field_count;
     uint8_t width;
     bool multi_field;
@@ -26,7 +26,7 @@ struct regdec_block_t {
     uint32_t prefix; // begins the names of its registers
     uint32_t rows;   // the first row: registers in ascending order of address, then arrays in theirs
     uint16_t register_count, array_count;
-    bool config_space;   // prints in the layout of the PCI configuration space
+    bool config_space; // prints in the layout of the PCI configuration space
     bool unsigned_fields;
 };
 
@@ -56,6 +56,8 @@ struct constants_script {
 };
 
 extern const char text_pool[];
+inline const char* pooled(uint32_t offset) { return text_pool + offset; }
+
 extern const regdec_field_t fields[];
 extern const regdec_reg_t rows[];
 extern const regdec_block_t blocks[];

@@ -1,0 +1,200 @@
+#include <filesystem>
+#include <memory>
+#include <span>
+#include <string>
+
+#include <gtest/gtest.h>
+#include <tcl.h>
+
+#include "registers/registers.h"
+
+namespace {
+struct reading {
+    uint32_t address, value;
+    std::string text;
+};
+
+void expect_texts(std::span<const reading> readings) {
+    for (const reading& r : readings) EXPECT_EQ(regdec_decode_reg(r.address, r.value), r.text);
+}
+
+using interpreter = std::unique_ptr<Tcl_Interp, decltype(&Tcl_DeleteInterp)>;
+
+interpreter make_interpreter() {
+    Tcl_FindExecutable(nullptr);
+    return {Tcl_CreateInterp(), &Tcl_DeleteInterp};
+}
+
+std::string evaluate(const interpreter& interp, const std::string& script) {
+    Tcl_Eval(interp.get(), script.c_str());
+    return Tcl_GetStringResult(interp.get());
+}
+}
+
+TEST(registers, print_in_words) {
+    const reading readings[] = {
+        // Access, width and description; a description that is empty, or isn't there
+        {0x403100c, 0xffffffff,
+         "\nCLKCTRL_CLK_TS_DISABLE: 403100c=ffffffff(ACCESS:RW  DataWidth:4)\n"
+         "This register disables time sync clk clients.\n"},
+        {0x4031000, 0, "\nCLKCTRL_CLK_CORE_DISABLE: 4031000=00000000(ACCESS:RW  DataWidth:32)\n"},
+        {0x6400100, 0x20,
+         "\nCPMU_CPU_SLEEP_DEBOUNCE_CNTL: 6400100=00000020(ACCESS:RW  DataWidth:8)\n"
+         "Reg removed in Tavik B0!!! De-bounce Timer Setting for CPU sleep status\n"
+         "signals. Unit is in Number of 25MHz Clock Cycles. Default is 32 25MHz\nClocks.\n"},
+
+        // Fields: filled to 40 characters, longer than that, signed, none
+        {0x4010348, 0x127,
+         "\nIPC_CHIP_TOP: 4010348=00000127(ACCESS:  DataWidth:9)\nMulti Field Register. \n    Debug\n"
+         "      debug_cm (5:0) :        0x27 (39 decimal)  \n    Debug\n"
+         "      debug_byp (8:8) :       0x1 (1 decimal)\n"},
+        {0x6400018, 0x51f,
+         "\nCPMU_KONG_CLK_POLICY: 6400018=0000051f(ACCESS:  DataWidth:11)\nMulti Field Register. \n"
+         "    Field removed\n      KONG_CLK_SLOWDN_SW_TQ_A0 (4:0) : 0x1f (31 decimal)  \n"
+         "    Field removed\n      RUNTIME_KONG_CLK_ALT_EN_TQ_A0 (8:8) : 0x1 (1 decimal)  \n"
+         "    Field removed\n      KONG_FCLK_ENABLE_TQ_A0 (10:10) : 0x1 (1 decimal)\n"},
+        {0x6400158, 0x80000001,
+         "\nCPMU_PCIE_STATUS2: 6400158=80000001(ACCESS:  DataWidth:32)\nMulti Field Register. \n"
+         "    Each bit indicates corresponding Function is in D0uninitialized state\n"
+         "      PCIE_D0USTATE (31:0) : 0x80000001 (-2147483647 decimal)\n"},
+        {0x4032004, 0xa5, "\nAVS_STATUS: 4032004=000000a5(ACCESS:  DataWidth:8)\nMulti Field Register.\n"},
+
+        // Arrays answer between their words, registers don't
+        {0x4032049, 0x12,
+         "\nAVS_WRAP_MSTR[0x2]: 4032049=00000012\nMASTER_TAP_MODULE Registers, Ref=master_tap_module.\n"},
+        {0x4031001, 1, "\n(Unknown CLKCTRL GRC: 0x4031001=00000001)\n"},
+
+        // The PCI configuration space has a layout of its own, and registers inside an array
+        {0x38, 0x12345678, "\nPCIER_REG_RESERVED: 00038=12345678(ACCESS:Unknown Access  DataWidth:32)\n"},
+        {0x11c, 0x80000000,
+         "\nPCIER_REG_HEADER_LOG1: 0011c=80000000(ACCESS:RO  DataWidth:32) "
+         "Path= i_cfg_func.i_cfg_public.i_cfg_adv_err_cap \n"
+         "     First DW of TLP header associated with Error. Path=\n    i_cfg_func.i_cfg_public.i_cfg_adv_err_cap\n"
+         "      PCIER_REG_HEADER_LOG1_HEADER_LOG1 (31:0) : 0x80000000 (-2147483648 decimal)\n"},
+        {0x40d, 7, "\nPCIER_REG_UNUSED_1B_EP[0x2]: 0040d=00000007\n"},
+    };
+    expect_texts(readings);
+}
+
+TEST(registers, belong_to_the_block_of_their_window) {
+    const reading readings[] = {
+        {0x2efc, 1, "\n(Unknown PXP GRC: 0x02efc=00000001)\n"},
+        {0x2f00, 1,
+         "\nPXP_DBGMUX_DBG_SELECT: 02f00=00000001(ACCESS:RW  DataWidth:8)\n"
+         "DBGMUX register for selecting a line to output\n"},
+        {0x264000, 1, "\n(Unknown GRC_DBGMUX GRC: 0x264000=00000001)\n"},
+        {0x3b0f100, 1, "\n(Unknown GRC_BONO_CFCM_CFL GRC: 0x3b0f100=00000001)\n"},
+        {0x60004, 0x5a, "\nPCSD0_ARRAY[0x1]: 60004=0000005a\n\n"},
+        {0x7f00003, 0, "\nNICCGPV_ARRAY[0x0]: 7f00003=00000000\n\n"},
+        {0x703fffc, 1, "\nNVA_ATI_ARRAY[0xffff]: 703fffc=00000001\n\n"},
+        {0x7040000, 1, "\n(Unknown NVA_ATI GRC: 0x7040000=00000001)\n"},
+        {0x4038010, 0, "(Undefined vtmon_aon GRC4038010=00000000)"},
+        {0x1c2d00, 1,
+         "\nTXP[1]:\n\nTXP0_DBGMUX_DBG_SELECT: 1c0d00=00000001(ACCESS:RW  DataWidth:8)\n"
+         "DBGMUX register for selecting a line to output\n"},
+        {0xffffffff, 0, "\n(Unknown GRC_PRIMATE_PKT_DEBUG GRC: 0xffffffff=00000000)\n"},
+
+        // Above the debug multiplexers the complex goes on
+        {0xc0000e04, 1,
+         "\nGRC_PRIMATE_AMAC_IO_STATUS: c0000e04=00000001(ACCESS:  DataWidth:18)\nMulti Field Register.\n"},
+        {0xb0403128, 0xffffffff,
+         "\nGRC_PRIMATE_AMAC_GMAC_FIFOACCESSDATA: b0403128=ffffffff(ACCESS:  DataWidth:32)\nMulti Field Register. \n"
+         "    Field removed\n      AMAC_GMAC_FIFODATA (31:0) : 0xffffffff (4294967295 decimal)\n"},
+        {0xefffffff, 1,
+         "\nGRC_PRIMATE_SOC_ACCESS_WINDOW3[0xffffff]: efffffff=00000001\n"
+         "SOC access using Window3 configuration registers\n"},
+    };
+    expect_texts(readings);
+}
+
+TEST(registers, of_the_mac_show_two_words) {
+    EXPECT_EQ(regdec_xlmac(8, 0x3fe8, 1),
+              "\nXLMAC_XLMAC_RX_MAX_SIZE: 00008=00000001 00003fe8(ACCESS:RW  DataWidth:64)\n");
+    EXPECT_EQ(regdec_xlmac(0x36, 0x12, 0x34), "\n(Unknown XLMAC GRC: 0x00036=00000012)\n");
+}
+
+TEST(registers, cut_a_text_that_is_too_long) {
+    std::string_view text = regdec_decode_reg(0x6520084, 0);
+    EXPECT_EQ(text.size(), REGDEC_TEXT_SIZE - 1);
+    EXPECT_EQ(text.data()[text.size()], '\0');
+}
+
+// The tables have a decoder of their own, in Tcl: both must agree, whatever the register.
+TEST(registers, print_as_the_tables_say) {
+    interpreter interp = make_interpreter();
+    std::filesystem::path tables = std::filesystem::path(__FILE__).parent_path() / "../registers/decode.tcl";
+    ASSERT_EQ(Tcl_EvalFile(interp.get(), tables.c_str()), TCL_OK) << Tcl_GetStringResult(interp.get());
+
+    std::string addresses = evaluate(interp, R"(
+        set n 0
+        foreach block [lsort [array names registers::rows]] {
+            foreach row $registers::rows($block) { if {[incr n] % 11 == 0} { lappend list [lindex $row 0] } }
+        }
+        set list
+    )");
+    uint32_t value = 1;
+    for (const char* next = addresses.c_str(); *next;) {
+        char* end;
+        uint32_t address = uint32_t(std::strtoul(next, &end, 0));
+        next = end;
+        value = value * 1664525 + 1013904223;
+        std::string call = "registers::decode " + std::to_string(address) + " " + std::to_string(value);
+        ASSERT_EQ(regdec_decode_reg(address, value), evaluate(interp, call)) << call;
+    }
+}
+
+TEST(registers, have_names_in_scripts) {
+    interpreter interp = make_interpreter();
+    regmap_init_pcie_array(interp.get());
+    regmap_init_blk_arrays(interp.get());
+
+    const std::pair<const char*, const char*> values[] = {
+        {"GRC(chip_num)", "0x260048"},
+        {"PXP(pcie_ep)", "0x0"},
+        {"PXP(pcie_ep_UNUSED)", "0x1fff"},
+        {"TDI(ring_rl_counter_data_UNUSED)", "0x10b40f"},
+        {"RXP(gparse_regs_UNUSED)", "0x21f1ff"},
+        {"CAG(cag_flush)", "0x30d080"},
+        {"LED(port_mode)", "0x6300000"},
+        {"XLMAC(ctrl_UNUSED)", "0x7"},
+        {"CPU_RODOD(nvram_UNUSED)", "0xc0ffffff"},
+        {"RODOD(delay_tmr1)", "0x30400a8"},
+        {"PCIE(function1)", "0x2000"},
+        {"PCIE(unused_ob_ip_blk800)", "0x86c"},
+    };
+    for (auto [name, value] : values) EXPECT_EQ(evaluate(interp, std::string("set ::") + name), value) << name;
+
+    EXPECT_EQ(evaluate(interp, "info exists ::GRC(eco_reserved_UNUSED)"), "0"); // a single word
+    EXPECT_EQ(evaluate(interp, "array size ::PCIE"), "518");
+    EXPECT_EQ(evaluate(interp, "array size ::KONG"), "389");
+    EXPECT_EQ(evaluate(interp, "list [llength $::BLK_LIST] [lindex $::BLK_LIST 0] [lindex $::BLK_LIST end]"),
+              "96 PXP XLMAC");
+
+    // A marker closes its entry: no other element lies between them, and none has the address of another.
+    EXPECT_EQ(evaluate(interp, R"(
+        set bad {}
+        foreach block [lsearch -all -inline -not -exact $::BLK_LIST XLMAC] {
+            set last {}; set end -1
+            foreach {name at} [lsort -integer -stride 2 -index 1 [array get ::$block]] {
+                set open [info exists ::${block}(${last}_UNUSED)]
+                if {$at == $end || ($open && $name ne "${last}_UNUSED")} { lappend bad $block $name }
+                set last $name; set end $at
+            }
+        }
+        set bad
+    )"),
+              "");
+}
+
+TEST(registers, have_constants_for_their_fields) {
+    interpreter interp = make_interpreter();
+    EXPECT_FALSE(registers::set_field_constants(interp.get(), "utils.tcl"));
+    ASSERT_TRUE(registers::set_field_constants(interp.get(), "avs_creg.tcl"));
+    ASSERT_TRUE(registers::set_field_constants(interp.get(), "grc_kon0.tcl"));
+
+    EXPECT_EQ(evaluate(interp, "list $::AVS_STATUS_IN_MASK $::AVS_STATUS_IN_SFT"), "0xff 0");
+    EXPECT_EQ(evaluate(interp, "list $::AVS_TP_CONTROL_TP_OUT_SELECT_MASK $::AVS_TP_CONTROL_TP_OUT_SELECT_SFT"),
+              "0x6 1");
+    EXPECT_EQ(evaluate(interp, "set ::AVS_CONTROL_LOCK_CPU_START"), "0x100");
+    EXPECT_EQ(evaluate(interp, "info vars ::IPC_*"), ""); // from a script that didn't run
+}
