@@ -1,0 +1,19 @@
+// The forms of the command `device` that have files of their own.
+#pragma once
+#include <span>
+#include <tcl.h>
+
+namespace device {
+
+using args = std::span<Tcl_Obj* const>;
+
+int list_devices(Tcl_Interp* interp); // the configured ones, in XML for a front end
+int list_all_devices(Tcl_Interp* interp, args words);
+
+// Virtual functions of the selected device.
+int enable_vfs(Tcl_Interp* interp, args words);  // [count]
+int disable_vfs(Tcl_Interp* interp, args words); // [flr]
+int list_vfs(Tcl_Interp* interp, args words);
+int show_vfs(Tcl_Interp* interp, args words);
+
+}

@@ -1,0 +1,168 @@
+// The lists of `device`: a table for people, XML for a front end.
+#include "chip/chip_id.h"
+#include "chip/requests.h"
+#include "device/commands.h"
+#include "device/device.h"
+#include "device/device_cmd.h"
+#include "formats/maker.h"
+#include "shell/print.h"
+#include "shell/tcl.h"
+#include <string>
+
+namespace {
+
+constexpr uint32_t hidden_colour = 3;
+
+void disp_devices();
+void disp_dev_line(const pci_dev_info_t& device, const pci_dev_info_t* reference);
+std::string shown_version(const pci_dev_info_t& device, const pci_dev_info_t* reference, const um_dev_info_t& info);
+int list_xml(Tcl_Interp* interp);
+int list_device_xml(Tcl_Interp* interp, const pci_dev_info_t& device);
+std::string family_version(Tcl_Interp* interp);
+
+}
+
+int device::list_devices(Tcl_Interp* interp) {
+    if (reprog_mode) return list_xml(interp);
+    disp_devices();
+    for (const pci_dev_info_t* device : br_devices()) {
+        if (!device->hidden) disp_dev_line(*device, device);
+    }
+
+    const std::string build = shell::get(interp, "::current", "CHIP_CFG_COMPILE");
+    if (!br_devices().empty() && shell::get(interp, "::current", "CHIP_CFG") != build) {
+        msg_printf(no_colour, print_error, "Warning: One or more devices are not for this build (%s) of the tool.\n",
+                   build.c_str());
+    }
+    return TCL_OK;
+}
+
+int device::list_all_devices(Tcl_Interp*, args) {
+    disp_devices();
+    for (const pci_dev_info_t* device : br_devices()) disp_dev_line(*device, dg_current());
+    return TCL_OK;
+}
+
+namespace {
+
+void disp_devices() {
+    msg_printf(no_colour, print_error, "%s: %5s:%-5s %-9s %-5s %5s %-6s %3s %s %-8s %s\n", "C ", "Brd", "Rv", "Bus",
+               "PCI", "Spd", "Base", "IRQ", "     MAC    ", "FmwVer", "Config.");
+}
+
+// REFERENCE is the device whose firmware tells the version.
+void disp_dev_line(const pci_dev_info_t& device, const pci_dev_info_t* reference) {
+    um_dev_info_t info;
+    if (!dg_get_dev_info(device, info)) {
+        msg_printf(no_colour, print_error, "Invalid device number %d. Check configuration.\n", device.idx);
+        return;
+    }
+    const platform::Location& at = device.pci_info.location;
+    const uint32_t colour = device.hidden ? hidden_colour : no_colour;
+    char line[200];
+    snprintf(line, sizeof line, "%1d%s:%6s:%-2s %02X:%02X:%02X:%02X %-7s %4s 0x%04X %-3d", device.idx + 1,
+             device.hidden ? "H" : " ", info.part_name.c_str(), info.revision.c_str(), at.segment, at.bus, at.device,
+             at.function, info.bus_type.c_str(), info.pcie_speed.c_str(), unsigned(info.bar[0] >> 16 & 0xFFFF),
+             info.irq);
+
+    if (info.fw_version.empty()) {
+        msg_printf(colour, print_error, "%sInvalid NVM content\n", line);
+    } else {
+        const char protocol[] = {'M', info.m_letter, ',', 0};
+        msg_printf(colour, print_error, "%s %12s %-8s %s%s%s%s\n", line, info.mac.c_str(),
+                   shown_version(device, reference, info).c_str(), info.flag_w ? "W," : "", info.flag_m ? protocol : "",
+                   info.flag_mf ? "MF," : "", info.link_speed.c_str());
+    }
+
+    const unsigned base = info.bar[1] >> 16 & 0xFFFF;
+    if (device.vf_devices.empty()) {
+        msg_printf(colour, print_error, "%-38s0x%04X\n", " ", base);
+    } else {
+        msg_printf(colour, print_error, "%9s:%zu%-28s0x%04X\n", "VFs", device.vf_devices.size(), " ", base);
+    }
+}
+
+// The adapter's first function asks the firmware; the others of the adapter show the same.
+std::string shown_version(const pci_dev_info_t& device, const pci_dev_info_t* reference, const um_dev_info_t& info) {
+    static chip::fw_version last{};
+
+    if (!reference || !reference->device || !chip::is_real(reference->device->chip_id)) return info.fw_version;
+    const platform::Location& at = device.pci_info.location;
+    if (at.device == 0 && at.function == 0) fw_get_hwrm_version(*reference->device, last);
+    char version[20];
+    snprintf(version, sizeof version, "%d.%d.%d.%d", last.fw_maj, last.fw_min, last.fw_bld, last.fw_rsvd);
+    return std::string_view(version).starts_with("0.0.0") ? info.fw_version : version;
+}
+
+void print_tag(const char* name, const char* value) {
+    msg_printf(no_colour, print_error, "\t<%s>%s</%s>\n", name, value, name);
+}
+
+int list_xml(Tcl_Interp* interp) {
+    msg_printf(no_colour, print_error, "<device_list>\n");
+    for (const pci_dev_info_t* device : br_devices()) {
+        int code = list_device_xml(interp, *device);
+        if (code != TCL_OK) return code;
+    }
+    msg_printf(no_colour, print_error, "</device_list>\n");
+    Tcl_ResetResult(interp);
+    return TCL_OK;
+}
+
+constexpr const char* vpd_errors[] = {"Requested tag is not found in VPD info!", " Get HWRM version failed."};
+
+bool is_vpd_text(std::string_view text) { return text != vpd_errors[0] && text != vpd_errors[1]; }
+
+int list_device_xml(Tcl_Interp* interp, const pci_dev_info_t& device) {
+    const int number = device.idx + 1;
+    um_dev_info_t info;
+    if (!dg_get_dev_info(device, info)) {
+        msg_printf(no_colour, print_error, "Invalid device number %d. Check configuration.\n", number);
+        return TCL_ERROR;
+    }
+
+    const pci_dev_rec_t& record = device.pci_info;
+    const platform::Location& at = record.location;
+    msg_printf(no_colour, print_error, "<dev%d>\n", number);
+    if (at.function == 0) msg_printf(no_colour, print_error, "\t<handle>%d</handle>\n", number);
+    msg_printf(no_colour, print_error, "\t<dbdf>%02x:%02x:%02x:%02x</dbdf>\n", at.segment, at.bus, at.device,
+               at.function);
+    msg_printf(no_colour, print_error,
+               "\t<vid>%04x</vid>\n\t<did>%04x</did>\n\t<ssvid>%04x</ssvid>\n\t<ssdid>%04x</ssdid>\n", record.vendor_id,
+               record.device_id, record.subsystem_vendor_id, record.subsystem_id);
+
+    int code = shell::run(interp, {"device", std::to_string(number)});
+    if (code == TCL_OK) code = shell::run(interp, {"nvm", "cfg", "1="});
+    if (code != TCL_OK) return code;
+    msg_printf(no_colour, print_error, "\t<mac>%17s</mac>\n", Tcl_GetStringResult(interp));
+
+    const std::string family = family_version(interp);
+    if (!family.empty())
+        msg_printf(no_colour, print_error, "\t<family_version>%-8s</family_version>\n", family.c_str());
+
+    code = shell::run(interp, {"vpd", "read", "SN"});
+    if (code != TCL_OK) return code;
+    const char* serial = Tcl_GetStringResult(interp);
+    print_tag("serial_number", is_vpd_text(serial) ? serial : "Serial Number not found/corrupted");
+    msg_printf(no_colour, print_error, "</dev%d>\n", number);
+    return TCL_OK;
+}
+
+// Some customers keep it in another field; the manufacturer's id tells.
+std::string family_version(Tcl_Interp* interp) {
+    constexpr size_t longest = 15;
+    char oem[5];
+    snprintf(oem, sizeof oem, "%04x", maker::oem_vendor_id);
+    if (shell::run(interp, {"vpd", "read", "MN"}) != TCL_OK) return {};
+    std::string_view id = Tcl_GetStringResult(interp);
+    if (!is_vpd_text(id)) return {};
+    bool other_field = id.starts_with(oem) || id.starts_with("01");
+    if (shell::run(interp, {"vpd", "read", other_field ? "VA" : "V0"}) != TCL_OK) return {};
+
+    std::string_view version = Tcl_GetStringResult(interp);
+    if (!is_vpd_text(version)) return {};
+    if (version.starts_with("FFV")) version.remove_prefix(3);
+    return std::string(version.substr(0, longest));
+}
+
+}

@@ -1,0 +1,34 @@
+// What the "show" subcommands share: which block is meant, and how it prints.
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <span>
+#include <tcl.h>
+#include <vector>
+
+namespace device {
+
+struct block {
+    uint64_t start = 0, size = 4; // in bytes
+};
+
+using dword_reader = std::function<int(uint32_t address, uint32_t* value)>;
+
+// Shows the block that WORDS name as [start [size]], without any the one that follows LAST, and makes it LAST.
+int show_block(Tcl_Interp* interp, std::span<Tcl_Obj* const> words, block& last, const dword_reader& read);
+
+// The steps of it. Without a LIMIT the size is as asked.
+int parse_block(Tcl_Interp* interp, std::span<Tcl_Obj* const> words, const block& last, uint32_t limit, block& wanted);
+int read_block(Tcl_Interp* interp, const block& wanted, const dword_reader& read, std::vector<uint32_t>& dwords);
+void print_block(Tcl_Interp* interp, uint64_t start, std::span<const uint32_t> dwords,
+                 std::optional<uint32_t> collapse = {});
+
+block next_block(const block& last);
+uint32_t show_limit(Tcl_Interp* interp);
+uint64_t shown_size(uint32_t size, uint32_t limit); // whole dwords; says when it is cut
+bool shows_bytes(Tcl_Interp* interp);               // by ::sys(DISP_BYTE)
+
+int print_status(const char* what, int status); // "WHAT: Failure"; answers TCL_ERROR
+
+}
