@@ -144,13 +144,13 @@ namespace eval registers {
         set lines {}
         foreach window [lsort -integer -index 0 $windows] {
             lassign $window start kind name options
-            set block 0; set end 0; set stride 0; set label {}
-            switch $kind {
-                window { set block $block_index($name); lassign [dict get $options -fold] stride label }
-                memory { set end [dict get $options -end] }
+            set block 0; set stride 0; set end 0
+            if {$kind eq "window"} {
+                set block $block_index($name); set name {}
+                if {[dict get $options -fold] ne ""} { lassign [dict get $options -fold] stride name }
+            } elseif {$kind eq "memory" && [dict get $options -end] ne ""} {
+                set end [dict get $options -end]
             }
-            foreach variable {end stride} { if {[set $variable] eq ""} { set $variable 0 } }
-            if {$kind eq "window"} { set name $label }
             lappend lines "{[format 0x%x $start], window_kind::$kind, [offset $name], $block, $stride, $end}"
         }
         write_array $out regdec_window_t windows $lines
