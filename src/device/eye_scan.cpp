@@ -4,15 +4,17 @@
 #include "shell/print.h"
 #include "shell/tcl.h"
 #include "shell/util.h"
+#include <array>
 #include <cmath>
 #include <cstring>
-#include <optional>
 #include <string>
 #include <vector>
 
 namespace {
 
 constexpr int lanes = 16;
+constexpr int eye_columns = 41; // 1/32 UI apart
+constexpr int eye_rows = 127;   // the first on top
 constexpr double target_ber = 1e-12, tail_scale = 0.5;
 constexpr double ui_per_column = 1.0 / 32, mv_per_row = 3.52;
 
@@ -40,30 +42,12 @@ struct eye_counts {
 constexpr size_t projection_size = 65535, counts_size = 42040;
 static_assert(sizeof(eye_projection) <= projection_size && sizeof(eye_counts) <= counts_size);
 
-constexpr const char* setting_names[] = {"  iskew_signed",
-                                         "  qskew_signed",
-                                         "  dlev00_signed",
-                                         "  dlev01_signed",
-                                         "  dlev10_signed",
-                                         "  dlev11_signed",
-                                         "  h1p",
-                                         "  h1n",
-                                         "  h2",
-                                         "  h3",
-                                         "  h4",
-                                         "  h5",
-                                         "  h6",
-                                         "  h7",
-                                         "  h8",
-                                         "  h9",
-                                         "  aeq",
-                                         "  vga",
-                                         "  appmd",
-                                         "  rxrt",
-                                         "  shd",
-                                         nullptr,
-                                         "  step",
-                                         "  wm"};
+// clang-format off
+constexpr const char* setting_names[] = {
+    "iskew_signed", "qskew_signed", "dlev00_signed", "dlev01_signed", "dlev10_signed", "dlev11_signed",
+    "h1p", "h1n", "h2", "h3", "h4", "h5", "h6", "h7", "h8", "h9",
+    "aeq", "vga", "appmd", "rxrt", "shd", nullptr, "step", "wm"};
+// clang-format on
 constexpr int setting_shd = 20;
 
 template <typename Answer> bool retrieve(lm_device& device, int lane, size_t size, uint32_t wait, Answer& answer);
@@ -72,11 +56,17 @@ void print_steps(const char* name, int steps, const char* end);
 void draw_row(const eye_counts& eye, int row);
 char error_digit(uint64_t bits, uint64_t errors);
 double error_rate(const eye_counts& eye, int column, int row);
+bool eyescan_extrapolate(std::span<const double> row, std::span<const double> column);
 
-struct eye_edges {
-    double low, high;
+// Two points outside the opening, from which its edge at the target rate is drawn on.
+struct eye_points {
+    int edge, step = 2;
+    double near_rate = 1e-8, far_rate = 1e-5;
 };
-std::optional<eye_edges> find_edges(std::span<const double> rates, double unit);
+eye_points eye_low_side_points(int edge, std::span<const double> rates);
+eye_points eye_high_side_points(int edge, std::span<const double> rates);
+double eye_edge_at_ber(double ber1, double position1, double ber2, double position2, double target, double scale);
+double ber_to_q(double ber, double scale);
 
 }
 
@@ -111,49 +101,17 @@ int pci_eyescan(Tcl_Interp* interp, std::span<Tcl_Obj* const> words) {
     return TCL_OK;
 }
 
-bool eyescan_extrapolate(const std::array<double, eye_columns>& row, const std::array<double, eye_rows>& column) {
-    msg_printf(no_colour, print_error, "\nExtrapolating for BER at 1e-12...\n");
-    std::optional<eye_edges> width = find_edges(row, ui_per_column), height = find_edges(column, mv_per_row);
-    if (!width || !height) {
-        msg_printf(no_colour, print_error, "\nExtrapolation Failed.\n");
-        return true;
-    }
+std::optional<eye_edges> find_eye_edges(std::span<const double> rates, double unit) {
+    int first = 0, last = rates.size() - 1;
+    while (first < int(rates.size()) && rates[first] != 0) first++;
+    while (last > 0 && rates[last] != 0) last--;
+    if (first == int(rates.size())) return {};
 
-    const std::string line = std::string(81, '=') + "\n";
-    msg_printf(no_colour, print_error, "%sExtrapolation for BER at 1e-12 is completed\n\n<Test Result>:", line.c_str());
-    bool open = false;
-    if (width->low > width->high) {
-        msg_printf(no_colour, print_error, " Eye Width margin is not greater than 0%%, test FAILED\n");
-    } else if (height->low > height->high) {
-        msg_printf(no_colour, print_error, " Eye Height margin is not greater than 0%%, test FAILED\n");
-    } else {
-        open = true;
-        msg_printf(no_colour, print_error,
-                   " Both Eye Width and Height margins are greater than 0%%, test PASSED\n<Margins>:\n"
-                   "Eye Width margin at le-12 is %0.3f UI\nEye Height margin at le-12 is %0.2f mV\n",
-                   width->high - width->low, height->high - height->low);
-    }
-    msg_printf(no_colour, print_error, "%s", line.c_str());
-    return open;
-}
-
-double ber_to_q(double ber, double scale) {
-    // The two-sided tail of the normal distribution by tenths of a standard deviation, to four digits.
-    static const std::array<double, 101> tail = [] {
-        std::array<double, 101> values;
-        for (size_t i = 0; i < values.size(); i++) {
-            double exact = std::erfc(i / (10 * std::sqrt(2.0)));
-            double digits = std::pow(10, 3 - std::floor(std::log10(exact)));
-            values[i] = std::round(exact * digits) / digits;
-        }
-        return values;
-    }();
-
-    double share = ber / scale;
-    size_t i = 0;
-    while (i < tail.size() && share <= tail[i]) i++;
-    if (i == 0 || i == tail.size()) return 0;
-    return 0.1 * (i - 1 + (share - tail[i - 1]) / (tail[i] - tail[i - 1]));
+    eye_points low = eye_low_side_points(first, rates), high = eye_high_side_points(last, rates);
+    return eye_edges{eye_edge_at_ber(low.near_rate, (low.edge - 1) * unit, low.far_rate, (low.edge - low.step) * unit,
+                                     target_ber, tail_scale),
+                     eye_edge_at_ber(high.near_rate, (high.edge + 1) * unit, high.far_rate,
+                                     (high.edge + high.step) * unit, target_ber, tail_scale)};
 }
 
 namespace {
@@ -196,21 +154,21 @@ template <typename Answer> bool retrieve(lm_device& device, int lane, size_t siz
 }
 
 void print_projection(const eye_projection& eye) {
-    msg_printf(no_colour, print_error, "%-24s : %d/32 UI\n", "  Horizontal Eye Left", eye.left);
-    msg_printf(no_colour, print_error, "%-24s : %d/32 UI\n", "  Horizontal Eye Right", eye.right);
-    print_steps("  Vertical Eye Top", eye.top, "\n");
-    print_steps("  Vertical Eye Bottom", eye.bottom, "\n\n");
+    msg_printf(no_colour, print_error, "  Horizontal Eye Left    : %d/32 UI\n", eye.left);
+    msg_printf(no_colour, print_error, "  Horizontal Eye Right   : %d/32 UI\n", eye.right);
+    print_steps("Vertical Eye Top", eye.top, "\n");
+    print_steps("Vertical Eye Bottom", eye.bottom, "\n\n");
 
     msg_printf(no_colour, print_error, "Rx Settings:\n");
     for (size_t i = 0; i < std::size(setting_names); i++) {
         if (!setting_names[i]) continue;
-        msg_printf(no_colour, print_error, "%-24s : %s%d\n", setting_names[i], i == setting_shd ? "g" : "",
+        msg_printf(no_colour, print_error, "  %-22s : %s%d\n", setting_names[i], i == setting_shd ? "g" : "",
                    eye.settings[i]);
     }
 }
 
 void print_steps(const char* name, int steps, const char* end) {
-    msg_printf(no_colour, print_error, "%-24s : %d (%d mV)%s", name, steps, steps * 352 / 100, end);
+    msg_printf(no_colour, print_error, "  %-22s : %d (%d mV)%s", name, steps, steps * 352 / 100, end);
 }
 
 void draw_row(const eye_counts& eye, int row) {
@@ -238,28 +196,31 @@ double error_rate(const eye_counts& eye, int column, int row) {
     return bits ? double(eye.errors[column][row]) / bits : 0;
 }
 
-// Two points outside the opening, from which its edge at the target rate is drawn on.
-struct eye_points {
-    int edge, step = 2;
-    double near_rate = 1e-8, far_rate = 1e-5;
-};
+// Prints the margins at the target rate. False: the eye is closed.
+bool eyescan_extrapolate(std::span<const double> row, std::span<const double> column) {
+    msg_printf(no_colour, print_error, "\nExtrapolating for BER at 1e-12...\n");
+    std::optional<eye_edges> width = find_eye_edges(row, ui_per_column), height = find_eye_edges(column, mv_per_row);
+    if (!width || !height) {
+        msg_printf(no_colour, print_error, "\nExtrapolation Failed.\n");
+        return true;
+    }
 
-eye_points eye_low_side_points(int edge, std::span<const double> rates);
-eye_points eye_high_side_points(int edge, std::span<const double> rates);
-double eye_edge_at_ber(double ber1, double position1, double ber2, double position2, double target, double scale);
-
-// The opening along RATES; none when there are errors everywhere.
-std::optional<eye_edges> find_edges(std::span<const double> rates, double unit) {
-    int first = 0, last = rates.size() - 1;
-    while (first < int(rates.size()) && rates[first] != 0) first++;
-    while (last > 0 && rates[last] != 0) last--;
-    if (first == int(rates.size())) return {};
-
-    eye_points low = eye_low_side_points(first, rates), high = eye_high_side_points(last, rates);
-    return eye_edges{eye_edge_at_ber(low.near_rate, (low.edge - 1) * unit, low.far_rate, (low.edge - low.step) * unit,
-                                     target_ber, tail_scale),
-                     eye_edge_at_ber(high.near_rate, (high.edge + 1) * unit, high.far_rate,
-                                     (high.edge + high.step) * unit, target_ber, tail_scale)};
+    const std::string line = std::string(81, '=') + "\n";
+    msg_printf(no_colour, print_error, "%sExtrapolation for BER at 1e-12 is completed\n\n<Test Result>:", line.c_str());
+    bool open = false;
+    if (width->low > width->high) {
+        msg_printf(no_colour, print_error, " Eye Width margin is not greater than 0%%, test FAILED\n");
+    } else if (height->low > height->high) {
+        msg_printf(no_colour, print_error, " Eye Height margin is not greater than 0%%, test FAILED\n");
+    } else {
+        open = true;
+        msg_printf(no_colour, print_error,
+                   " Both Eye Width and Height margins are greater than 0%%, test PASSED\n<Margins>:\n"
+                   "Eye Width margin at le-12 is %0.3f UI\nEye Height margin at le-12 is %0.2f mV\n",
+                   width->high - width->low, height->high - height->low);
+    }
+    msg_printf(no_colour, print_error, "%s", line.c_str());
+    return open;
 }
 
 constexpr double least_rise = 1e-7; // between the two points
@@ -287,6 +248,26 @@ double eye_edge_at_ber(double ber1, double position1, double ber2, double positi
     double q1 = ber_to_q(ber1, scale), q2 = ber_to_q(ber2, scale);
     if (q1 == q2) return position1; // both rates beyond one half: no slope to follow
     return position1 + (ber_to_q(target, scale) - q1) * (position2 - position1) / (q2 - q1);
+}
+
+// Standard deviations from the centre at which an error rate is reached.
+double ber_to_q(double ber, double scale) {
+    // The two-sided tail of the normal distribution by tenths of a standard deviation, to four digits.
+    static const std::array<double, 101> tail = [] {
+        std::array<double, 101> values;
+        for (size_t i = 0; i < values.size(); i++) {
+            double exact = std::erfc(i / (10 * std::sqrt(2.0)));
+            double digits = std::pow(10, 3 - std::floor(std::log10(exact)));
+            values[i] = std::round(exact * digits) / digits;
+        }
+        return values;
+    }();
+
+    double share = ber / scale;
+    size_t i = 0;
+    while (i < tail.size() && share <= tail[i]) i++;
+    if (i == 0 || i == tail.size()) return 0;
+    return 0.1 * (i - 1 + (share - tail[i - 1]) / (tail[i] - tail[i - 1]));
 }
 
 }
