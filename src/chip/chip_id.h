@@ -8,6 +8,19 @@ void lm_update_chip_cfg_id(lm_device& device); // sets chip_id, chip_cfg_id and 
 
 namespace chip {
 
+// Properties in driver_flag. p4, p35 and p45 are generations of the receive and classification blocks.
+enum driver_flags : uint32_t {
+    p4 = 0x20,
+    real_silicon = 0x40,
+    p35 = 0x80,
+    p45 = 0x100,
+    nimbra_rev1 = 0x400,
+    skarrow_rev1 = 0x800,
+    release_5 = 0x1000,
+    tavik = 0x2000,
+    skarrow2 = 0x8000
+};
+
 // How the chip is made: bits 12-15 of the chip id are 0xC to 0xF on platforms that stand in for it.
 constexpr uint32_t revision(uint32_t chip_id) { return chip_id >> 12 & 0xF; }
 constexpr bool is_emulation(uint32_t chip_id) { return revision(chip_id) == 0xC || revision(chip_id) == 0xE; }

@@ -6,26 +6,23 @@
 struct um_dev_info_t {
     uint16_t device_id = 0, vendor_id = 0, subsys_id = 0, subsys_vendor_id = 0;
     uint32_t irq = 0;
-    uint32_t nvram_size = 0;         // known of a hidden device only
-    std::array<uint64_t, 3> bar{};   // 0: not present
-    std::string part_name, revision; // "A0"
-    std::string mac;                 // "02:7D:5A:00:00:01"
-    std::string bus_type;            // "PCIE-8"
-    std::string pcie_speed;          // "8.0"
-    uint8_t phy_type = 0;            // 0 SerDes, 1 copper, 2 unknown
-    uint16_t max_net_speed = 0;      // Gbit/s; 0: unknown
-    std::string fw_version;          // "1.2.3", with a fourth number when it isn't 0
-    std::string link_speed;          // as configured: "auto", "10G"
+    uint32_t nvram_size = 0;       // known of a hidden device only
+    std::array<uint64_t, 3> bar{}; // 0: not present
+    std::string fw_version;        // "1.2.3", with a fourth number when it isn't 0
+    std::string bus_type;          // "PCIE-8"
+    std::string part_name;
+    std::string revision;   // "A0"
+    std::string mac;        // "02:7D:5A:00:00:01"
+    std::string link_speed; // as configured: "auto", "10G"
+    std::string pcie_speed; // "8.0"
     bool flag_w = false, flag_m = false, flag_mf = false;
-    char m_letter = 0; // the protocol that goes with flag M; 0: none
+    char m_letter = 0;          // the protocol that goes with flag M; 0: none
+    uint8_t phy_type = 0;       // 0 SerDes, 1 copper, 2 unknown
+    uint16_t max_net_speed = 0; // Gbit/s; 0: unknown
     uint8_t pci_devfn = 0;
     bool vpd_present = false;
     uint32_t chip_id = 0, chip_cfg_id = 0;
-    uint32_t port_map = 0xFFFFFFFF; // the physical port of each logical one, four bits each
+    uint32_t port_map = 0xFFFFFFFF; // the physical port of each logical one, four bits each; 0xF: none
 };
 
 um_dev_info_t um_get_dev_info(const lm_device& device);
-
-// Reads the manufacturing configuration and the MAC address through the firmware; what the NVRAM lacks gets
-// defaults. 0, or 1 when the firmware doesn't answer.
-int lm_read_dev_info(lm_device& device);

@@ -45,6 +45,7 @@ private:
 
 struct hwrm_channel {
     std::unique_ptr<dma_block> response;
+    hwrm_resp_hdr_t answer{}; // the header of the last response
     uint16_t seq = 0;
     uint32_t hist_idx = 0; // the entry that the next message takes
     std::array<hwrm_hist_entry_t, 50> hist;
@@ -55,9 +56,10 @@ struct patience {
     uint32_t polls = 50000, us = 100;
 };
 
-// REQUEST is one of the structures of formats/hwrm.h with its type set; the rest of its header is filled in.
-// RESPONSE gets what the firmware answered, also when it refused, and zeros behind that.
-status ask(lm_device& device, std::span<uint8_t> request, std::span<uint8_t> response, patience wait = {});
+// REQUEST is a structure of formats/hwrm.h, whose header is filled in here. RESPONSE gets what the firmware answered,
+// also when it refused, and zeros behind that.
+status ask(lm_device& device, uint16_t type, std::span<uint8_t> request, std::span<uint8_t> response = {},
+           patience wait = {});
 
 template <class Structure> std::span<uint8_t> bytes_of(Structure& structure) {
     return {reinterpret_cast<uint8_t*>(&structure), sizeof structure};

@@ -56,10 +56,10 @@ struct lm_device {
 int um_setup_drv(lm_device& device);
 int lm_get_dev_info(lm_device& device); // the same again, in any state
 
-// Registers of the chip. Each answers 0, or -1 when the function doesn't.
+// Registers of the chip. From SETUP on: 0, or -1 when the function doesn't answer.
 int um_grc_read(lm_device& device, uint32_t address, uint32_t* value);
 int um_grc_write(lm_device& device, uint32_t address, uint32_t value);
-uint32_t lm_reg_rd(lm_device& device, uint32_t address); // all ones when the function doesn't answer
+uint32_t lm_reg_rd(lm_device& device, uint32_t address); // in any state; all ones when the function doesn't answer
 void lm_reg_wr(lm_device& device, uint32_t address, uint32_t value);
 
 // BARs 0 to 2, by bytes 1, 2, 4 or 8 wide. From SETUP on: 0, or -1 with a trace that says why not.

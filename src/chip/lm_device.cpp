@@ -1,0 +1,117 @@
+#include "chip/lm_device.h"
+#include "chip/chip_id.h"
+#include "formats/maker.h"
+#include "host/trace.h"
+#include <algorithm>
+
+namespace {
+
+constexpr uint32_t pf_bar_size = 0x10000, vf_bar_size = 0x4000;
+
+// In GRC space: which function's view of some registers the next accesses mean, and a switch there.
+constexpr uint32_t pcie_ep_fid = 0x2000, pcie_ep_switch = 0x4D8, pcie_ep_on = 0x20000000;
+
+int lm_get_pcicfg_info(lm_device& device);
+int lm_get_bars_info(lm_device& device);
+int lm_get_bar_offset_direct(lm_device& device, uint32_t bar, uint64_t& address);
+chip::mac_address lm_get_shmem_info(const lm_device& device);
+int read_pci(lm_device& device, uint32_t offset, uint32_t& value);
+bool unusable(const chip::mac_address& mac);
+
+}
+
+lm_device::lm_device(platform::PciFunction& io) : pci_io(io) {
+    const platform::Location at = io.location();
+    pf_num = at.function;
+    func_num = at.device * 8u + at.function;
+}
+
+int um_setup_drv(lm_device& device) {
+    if (device.state != drv_state::found) {
+        const platform::Location at = device.pci_io.location();
+        host::trace(trace_error, &at, "Illegal driver state transaction\n");
+        return -1;
+    }
+    if (lm_get_dev_info(device) != 0) return -1;
+
+    device.state = drv_state::setup;
+    return 0;
+}
+
+int lm_get_dev_info(lm_device& device) {
+    if (lm_get_pcicfg_info(device) != 0 || lm_get_bars_info(device) != 0) return 1;
+
+    if (lm_reg_rd(device, GRC_EMULATION_RELEASE_ID) == 0xFFFFFFFF) return 1;
+
+    if (!device.is_vf) {
+        lm_reg_wr(device, pcie_ep_fid, device.pf_num);
+        lm_reg_wr(device, pcie_ep_switch, pcie_ep_on);
+    }
+    lm_update_chip_cfg_id(device);
+
+    device.perm_mac = lm_get_shmem_info(device);
+    if (unusable(device.mac_addr)) device.mac_addr = device.perm_mac;
+    return 0;
+}
+
+namespace {
+
+int lm_get_pcicfg_info(lm_device& device) {
+    uint32_t ids = 0, subsystem = 0, interrupt = 0, revision = 0, link = 0;
+    if (read_pci(device, 0x3C, interrupt) != 0 || read_pci(device, 0x08, revision) != 0) return 1;
+    device.irq = static_cast<uint8_t>(interrupt);
+    device.revision_id = static_cast<uint8_t>(revision);
+    if (device.revision_id == 0xFF) return 1;
+    if (device.is_vf) return 0;
+
+    if (read_pci(device, 0x00, ids) != 0 || read_pci(device, 0x2C, subsystem) != 0 || read_pci(device, 0xBC, link) != 0)
+        return 1;
+    device.vendor_id = static_cast<uint16_t>(ids);
+    device.device_id = static_cast<uint16_t>(ids >> 16);
+    device.subsys_vendor_id = static_cast<uint16_t>(subsystem);
+    device.subsys_id = static_cast<uint16_t>(subsystem >> 16);
+    device.pcie_lane_speed = link >> 16 & 0xF;
+    device.pcie_lane_width = link >> 20 & 0x3F;
+    return 0;
+}
+
+int lm_get_bars_info(lm_device& device) {
+    for (uint32_t bar = 0; bar < device.bar_addr.size(); ++bar) {
+        if (!device.is_vf && lm_get_bar_offset_direct(device, bar, device.bar_addr[bar]) != 0) return 1;
+
+        const uint32_t size = device.is_vf ? vf_bar_size : pf_bar_size;
+        device.bar_size[bar] = device.bar_addr[bar] != 0 ? size : 0;
+    }
+    if (device.bar_addr[0] != 0) return 0;
+
+    const platform::Location at = device.pci_io.location();
+    host::trace(trace_error, &at, "Debug Break Message: BAR 0 must be present\n");
+    return 1;
+}
+
+int lm_get_bar_offset_direct(lm_device& device, uint32_t bar, uint64_t& address) {
+    uint32_t low = 0, high = 0;
+    if (read_pci(device, 0x10 + 8 * bar, low) != 0 || read_pci(device, 0x14 + 8 * bar, high) != 0) return 1;
+
+    address = uint64_t{high} << 32 | (low & ~0xFu);
+    return 0;
+}
+
+// The address of a board that has none in its NVRAM yet.
+chip::mac_address lm_get_shmem_info(const lm_device& device) {
+    const uint8_t ordinal = device.func_num & 0xF;
+    const uint8_t kind = device.is_vf ? 0xFF : 0, parent = device.is_vf ? device.pf_num : 0;
+    return {maker::oui[0], maker::oui[1], maker::oui[2], kind, parent, ordinal};
+}
+
+int read_pci(lm_device& device, uint32_t offset, uint32_t& value) {
+    if (device.pci_io.config_read(offset, 4, value) == 0) return 0;
+
+    const platform::Location at = device.pci_io.location();
+    host::trace(trace_error, &at, "os_if_read_configuration_dword failed\n");
+    return 1;
+}
+
+bool unusable(const chip::mac_address& mac) { return (mac[0] & 1) != 0 || mac == chip::mac_address{}; }
+
+}

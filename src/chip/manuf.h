@@ -1,0 +1,13 @@
+// The manufacturing configuration: three items of the NVRAM, whose layout the firmware defines.
+#pragma once
+#include "chip/lm_device.h"
+
+// Reads it and the MAC address through the firmware; what the NVRAM lacks gets defaults. 0, or 1 when the
+// firmware doesn't answer.
+int lm_read_dev_info(lm_device& device);
+
+namespace chip {
+
+uint32_t word(const manuf_block& block, size_t offset);
+
+}
