@@ -1,4 +1,4 @@
-#include "host/host.h"
+#include "fake_host.h"
 #include "shell/display.h"
 #include <gtest/gtest.h>
 #include <vector>
@@ -73,6 +73,14 @@ TEST(Display, BytesWithTheirCharacters) {
     for (const auto& test : cases) {
         EXPECT_EQ(disp_8bit_array(std::as_bytes(std::span(test.bytes)), test.address), test.text) << test.what;
     }
+}
+
+TEST(Display, ColourChangesReachTheConsoleOnce) {
+    FakeHost host;
+    for (const uint8_t colour : {3, 3, 1}) dg_os_set_color(colour);
+    dg_os_reset_color();
+    dg_os_reset_color();
+    EXPECT_EQ(host.console.colours, (std::vector{3, 4, -1})); // 1 shows as red
 }
 
 }

@@ -3,8 +3,6 @@
 #include <cassert>
 #include <utility>
 
-namespace host {
-
 namespace {
 
 platform::Host* attached = nullptr;
@@ -13,20 +11,22 @@ void (*held_work)() = nullptr;
 
 }
 
-void attach(platform::Host& host) { attached = &host; }
-
-platform::Host& current() {
-    assert(attached);
-    return *attached;
-}
-
 void os_if_enter_critical() { ++critical_depth; }
 
 void os_if_leave_critical() {
     if (critical_depth == 0 || --critical_depth > 0) return;
 
-    if (held_work) outside_critical(std::exchange(held_work, nullptr));
+    if (held_work) host::outside_critical(std::exchange(held_work, nullptr));
     os_if_poll_ctrl_c();
+}
+
+namespace host {
+
+void attach(platform::Host& host) { attached = &host; }
+
+platform::Host& current() {
+    assert(attached);
+    return *attached;
 }
 
 bool in_critical() { return critical_depth > 0; }

@@ -2,14 +2,15 @@
 #pragma once
 #include "platform/platform.h"
 
+// Timer callbacks and Ctrl-C wait until the outermost section ends; timer periods that passed inside run once.
+void os_if_enter_critical();
+void os_if_leave_critical();
+
 namespace host {
 
 void attach(platform::Host& host); // main, or a test
 platform::Host& current();
 
-// Timer callbacks and Ctrl-C wait until the outermost section ends; timer periods that passed inside run once.
-void os_if_enter_critical();
-void os_if_leave_critical();
 bool in_critical();
 void outside_critical(void (*work)()); // at once, or held until the outermost section ends
 

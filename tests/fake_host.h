@@ -1,0 +1,40 @@
+// A host for tests of the tool's rooms: a console that remembers, a small memory, nothing else attached.
+#pragma once
+#include "host/host.h"
+#include "platform/keys.h"
+#include <deque>
+
+struct FakeConsole : platform::Console {
+    std::deque<int> keys;
+    std::string written;
+    std::vector<int> colours;
+    bool is_keyboard = false, is_screen = false;
+
+    bool keyboard() const override { return is_keyboard; }
+    bool screen() const override { return is_screen; }
+    bool write(std::string_view text) override {
+        written += text;
+        return true;
+    }
+    bool key_waiting(int) override { return !keys.empty(); }
+    int key() override {
+        if (keys.empty()) return key_end_of_input;
+        const int key = keys.front();
+        keys.pop_front();
+        return key;
+    }
+    void colour(int attribute) override { colours.push_back(attribute); }
+    void clear() override { written += "<clear>"; }
+    void move_cursor(int, int) override {}
+    void save_cursor() override {}
+    void restore_cursor() override {}
+};
+
+struct FakeHost {
+    platform::Clock clock{1'000'000'000'000'000'000};
+    platform::Arena memory{1 << 20};
+    FakeConsole console;
+    platform::Host host{clock, memory, console, {}, {}, {}};
+
+    FakeHost() { host::attach(host); }
+};
