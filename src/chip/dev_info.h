@@ -12,7 +12,7 @@ struct um_dev_info_t {
     std::string bus_type;          // "PCIE-8"
     std::string part_name;
     std::string revision;   // "A0"
-    std::string mac;        // "02:7D:5A:00:00:01"
+    std::string mac;        // "027D5A000001"
     std::string link_speed; // as configured: "auto", "10G"
     std::string pcie_speed; // "8.0"
     bool flag_w = false, flag_m = false, flag_mf = false;
