@@ -12,8 +12,8 @@ namespace adapter {
 class Board {
 public:
     // WORDS: a board's name, then its faults ("skarrow silent stuck=0x250000:0"); empty: the default board.
-    // The NVRAM file is made with a factory content when there is none.
-    Board(platform::Clock& clock, platform::Arena& memory, std::string_view words, std::filesystem::path nvram_file);
+    // Its NVRAM is a file in FOLDER ("skarrow.nvram"), made with a factory content when there is none.
+    Board(platform::Clock& clock, platform::Arena& memory, std::string_view words, const std::filesystem::path& folder);
     ~Board(); // after the host that it was plugged into
 
     const std::string& error() const; // why it can't be used; empty when it can
@@ -24,6 +24,7 @@ public:
 
 private:
     std::unique_ptr<struct Chip> chip;
+    std::string problem;
 };
 
 std::string known(); // the boards and faults, one a line

@@ -1,0 +1,73 @@
+#include "adapter/board.h"
+#include "adapter/chip.h"
+#include <algorithm>
+#include <sstream>
+
+namespace adapter {
+
+namespace {
+
+constexpr Model models[] = {
+    {"nimbra", 0x16D7, 2, 8, 1, 0, 0, 0x400, 3, 8, 0x07},
+    {"skarrow", 0x16F0, 2, 8, 1, 0, 0, 0x400, 3, 16, 0x36},
+    {"tavik", 0x1750, 2, 8, 1, 0, 0, 0x400, 4, 16, 0x36},
+    {"quillet", 0x1720, 1, 8, 0, 0, 0x30000, 0x3FC, 4, 16, 0x60},
+};
+constexpr std::string_view no_adapter = "none";
+
+void identify(Chip& chip) {
+    const Model& model = chip.model;
+    chip.registers.write(0x260040, model.release_id);
+    chip.registers.write(0x260048, model.device_id);
+    chip.registers.write(0x26004C, model.revision);
+    chip.registers.write(0x260050, model.metal);
+    chip.registers.write(0x8642C, nvram_size_code);
+}
+
+}
+
+Board::Board(platform::Clock& clock, platform::Arena& memory, std::string_view words,
+             const std::filesystem::path& folder) {
+    std::istringstream input{std::string(words)};
+    std::string name(models[0].name);
+    input >> name;
+    if (name == no_adapter) return;
+
+    const auto model = std::ranges::find(models, name, &Model::name);
+    if (model == std::end(models)) {
+        problem = "There is no simulated board \"" + name + "\".\n" + known();
+        return;
+    }
+    chip = std::make_unique<Chip>(*model, clock, memory);
+    identify(*chip);
+    problem = chip->nvram.open(folder / (name + ".nvram"), *model);
+    for (std::string fault; problem.empty() && input >> fault;) {
+        if (!fail(fault)) problem = "There is no fault \"" + fault + "\".\n" + known();
+    }
+}
+
+Board::~Board() = default;
+
+const std::string& Board::error() const { return problem; }
+
+void Board::plug_into(platform::Host& host) {
+    add_bridge(host);
+    if (chip == nullptr || !problem.empty()) return;
+    add_functions(*chip, host);
+    host.serial.resize(std::max<size_t>(host.serial.size(), 2));
+    host.serial[1] = debug_uart(*chip);
+}
+
+bool Board::fail(std::string_view fault) { return chip != nullptr && chip->faults.add(fault); }
+
+void Board::repair() {
+    if (chip != nullptr) chip->faults.clear();
+}
+
+std::string known() {
+    std::string text = "Boards: ";
+    for (const Model& model : models) text += std::string(model.name) + ", ";
+    return text + std::string(no_adapter) + ". Faults, behind the board's name:\n" + known_faults();
+}
+
+}

@@ -1,0 +1,307 @@
+#include "adapter/board.h"
+#include "formats/hwrm.h"
+#include "formats/maker.h"
+#include "formats/nvram.h"
+#include <cstring>
+#include <gtest/gtest.h>
+#include <numeric>
+
+namespace {
+
+struct SilentConsole : platform::Console {
+    bool keyboard() const override { return false; }
+    bool screen() const override { return false; }
+    bool write(std::string_view) override { return true; }
+    bool key_waiting(int) override { return false; }
+    int key() override { return -1; }
+    void colour(int) override {}
+    void clear() override {}
+    void move_cursor(int, int) override {}
+    void save_cursor() override {}
+    void restore_cursor() override {}
+};
+
+struct Bench {
+    explicit Bench(std::string_view words = "", bool keep = false) {
+        if (!keep) std::filesystem::remove_all(folder);
+        std::filesystem::create_directories(folder);
+        board = std::make_unique<adapter::Board>(clock, memory, words, folder);
+        board->plug_into(host);
+    }
+
+    platform::PciFunction& function(uint8_t device, uint8_t number) {
+        for (auto& f : host.functions) {
+            if (f->location().bus != 0 && f->location().device == device && f->location().function == number) return *f;
+        }
+        throw std::runtime_error("no such function");
+    }
+
+    uint32_t config(platform::PciFunction& f, uint32_t offset, int width = 4) {
+        uint32_t value = 0;
+        EXPECT_EQ(f.config_read(offset, width, value), 0);
+        return value;
+    }
+
+    uint32_t read(uint32_t address, uint32_t window = 0x404) {
+        uint64_t value = 0;
+        function(0, 0).bar_write(0, window, 4, address & ~0xFFFu);
+        EXPECT_EQ(function(0, 0).bar_read(0, 0x1000 + address % 0x1000, 4, value), 0);
+        return uint32_t(value);
+    }
+
+    void write(uint32_t address, uint32_t value) {
+        function(0, 0).bar_write(0, 0x404, 4, address & ~0xFFFu);
+        function(0, 0).bar_write(0, 0x1000 + address % 0x1000, 4, value);
+    }
+
+    // The response, as far as the firmware wrote it: its header is 0 when it said nothing.
+    template <class Request> hwrm_resp_hdr_t ask(hwrm_type type, Request request) {
+        std::memset(response, 0, 256);
+        request.hdr = {type, 0xFFFF, ++sequence, 0xFFFF, reinterpret_cast<uintptr_t>(response)};
+        for (uint32_t at = 0; at < sizeof request; at += 4) {
+            uint32_t word = 0;
+            std::memcpy(&word, reinterpret_cast<const char*>(&request) + at, 4);
+            function(0, 0).bar_write(0, hwrm_window + at, 4, word);
+        }
+        function(0, 0).bar_write(0, hwrm_doorbell, 4, 1);
+        return out<hwrm_resp_hdr_t>();
+    }
+    template <class T> T out() const {
+        T fields;
+        std::memcpy(&fields, response, sizeof fields);
+        return fields;
+    }
+
+    hwrm_error write_item(uint16_t type, std::string_view text) {
+        hwrm_nvm_write_input in{};
+        in.host_src_addr = reinterpret_cast<uintptr_t>(data);
+        in.dir_type = type;
+        in.dir_data_length = uint32_t(text.size());
+        std::ranges::copy(text, data);
+        for (size_t at = 0; at + 4 <= text.size(); at += 4) {
+            uint32_t word = 0;
+            std::memcpy(&word, data + at, 4);
+            in.checksum += word;
+        }
+        return hwrm_error(ask(HWRM_NVM_WRITE, in).error_code);
+    }
+
+    std::string read_item(uint16_t type, uint32_t length) {
+        hwrm_nvm_find_dir_entry_input find{};
+        find.dir_type = type;
+        if (ask(HWRM_NVM_FIND_DIR_ENTRY, find).error_code != 0) return "none";
+        hwrm_nvm_read_input in{};
+        in.dir_idx = out<hwrm_nvm_find_dir_entry_output>().dir_idx;
+        in.host_dest_addr = reinterpret_cast<uintptr_t>(data);
+        in.len = length;
+        EXPECT_EQ(ask(HWRM_NVM_READ, in).error_code, 0);
+        return {data, data + length};
+    }
+
+    const std::filesystem::path folder =
+        std::filesystem::temp_directory_path() / ("adapter" + std::to_string(getpid()));
+    platform::Clock clock{0};
+    platform::Arena memory{16 << 20};
+    SilentConsole console;
+    std::unique_ptr<adapter::Board> board;
+    platform::Host host{clock, memory, console, {}, {}, {}};
+    uint16_t sequence = 0;
+    uint8_t* response = static_cast<uint8_t*>(memory.take(256));
+    uint8_t* data = static_cast<uint8_t*>(memory.take(0x10000));
+};
+
+TEST(Adapter, BoardsIdentifyThemselves) {
+    struct {
+        const char* name;
+        uint16_t device_id;
+        uint32_t window;
+    } const cases[] = {
+        {"", 0x16D7, 0x404}, {"skarrow", 0x16F0, 0x404}, {"tavik", 0x1750, 0x404}, {"quillet", 0x1720, 0x400}};
+    for (const auto& c : cases) {
+        Bench bench(c.name);
+        ASSERT_EQ(bench.board->error(), "") << c.name;
+        EXPECT_EQ(bench.config(bench.function(0, 0), 0), uint32_t(c.device_id) << 16 | maker::vendor_id);
+        EXPECT_EQ(bench.read(0x260048, c.window), c.device_id);
+        EXPECT_EQ(bench.read(0x40, c.window), 0u);
+    }
+    EXPECT_EQ(Bench("none").host.functions.size(), 1u);
+    EXPECT_NE(Bench("nimbus").board->error().find("skarrow"), std::string::npos);
+    EXPECT_NE(Bench("nimbra slient").board->error().find("silent"), std::string::npos);
+}
+
+TEST(Adapter, CapabilityListsEnd) {
+    Bench bench;
+    auto& f = bench.function(0, 0);
+    std::vector<uint32_t> ids;
+    for (uint32_t at = bench.config(f, 0x34); at != 0; at = bench.config(f, at + 1, 1))
+        ids.push_back(bench.config(f, at, 1));
+    EXPECT_EQ(ids, (std::vector<uint32_t>{1, 3, 5, 0x11, 0x10}));
+    uint32_t at = 0x100;
+    while (at != 0 && bench.config(f, at, 2) != 0x10) at = bench.config(f, at) >> 20;
+    EXPECT_EQ(at, 0x1C0u);
+}
+
+TEST(Adapter, VpdThroughTheConfigurationSpace) {
+    Bench bench;
+    auto& f = bench.function(0, 0);
+    std::string vpd;
+    for (uint32_t at = 0; at < 200; at += 4) {
+        f.config_write(0x52, 2, at);
+        ASSERT_EQ(bench.config(f, 0x52, 2), at | 0x8000);
+        const uint32_t word = bench.config(f, 0x54);
+        vpd.append(reinterpret_cast<const char*>(&word), 4);
+    }
+    const size_t end = vpd.find("RV") + 4;
+    EXPECT_EQ(std::accumulate(vpd.begin(), vpd.begin() + long(end), 0) % 256, 0);
+    EXPECT_NE(vpd.find("V0\x0A"
+                       "FFV1.0.0.0"),
+              vpd.npos);
+    EXPECT_EQ(vpd.back(), '\x78');
+}
+
+TEST(Adapter, VirtualFunctionsAppearWhenEnabled) {
+    Bench bench;
+    auto& parent = bench.function(0, 1);
+    const uint32_t first = 1 + bench.config(parent, 0x1D4, 2);
+    auto& third = bench.function(uint8_t((first + 2) / 8), uint8_t((first + 2) % 8));
+    EXPECT_EQ(bench.config(third, 0), ~0u);
+
+    parent.config_write(0x1D0, 2, 2);
+    parent.config_write(0x1C8, 4, 0x19);
+    EXPECT_EQ(bench.config(third, 0), ~0u);
+    parent.config_write(0x1D0, 2, 3);
+    EXPECT_EQ(bench.config(third, 0), uint32_t(maker::vf_device_id) << 16 | maker::vendor_id);
+
+    parent.config_write(0x1E4, 4, ~0u);
+    EXPECT_EQ(bench.config(parent, 0x1E4) & ~0xFu, ~0x3FFFu);
+}
+
+TEST(Adapter, RegistersByAllRoads) {
+    Bench bench;
+    auto& f = bench.function(0, 0);
+    bench.write(0x1234568, 0xCAFE);
+    f.config_write(0x78, 4, 0x400);
+    f.config_write(0x80, 4, 0x1234568);
+    f.config_write(0x78, 4, 0x1000);
+    EXPECT_EQ(bench.config(f, 0x80), 0xCAFEu);
+
+    const auto say = [&](std::string_view text) {
+        auto& port = *bench.host.serial[1];
+        port.write({reinterpret_cast<const uint8_t*>(text.data()), text.size()});
+        std::string answer(100, '\0');
+        answer.resize(port.read({reinterpret_cast<uint8_t*>(answer.data()), answer.size()}));
+        return answer;
+    };
+    EXPECT_EQ(say("wb2234568 1a2b\r\n"), "wb2234568 1a2b\r\n>");
+    EXPECT_EQ(say("rb2234568\r\n"), "rb2234568\r\n\r\n1a2b\r\n>");
+    EXPECT_EQ(say("r1234\r\n"), "r1234\r\n?");
+    EXPECT_EQ(bench.read(0x1234568), 0x1A2Bu);
+
+    // A flush of the target interface shows where it is waited for.
+    EXPECT_EQ(bench.read(0x260030) & 2, 0u);
+    bench.write(0x2058, 1);
+    EXPECT_EQ(bench.read(0x260030) & 2, 2u);
+
+    uint64_t value = 0;
+    EXPECT_EQ(f.bar_read(0, 0xFFFFFFFFFFFFFFFC, 4, value), -1);
+    EXPECT_EQ(f.bar_read(0, 0x7FFFFC, 8, value), -1);
+    EXPECT_EQ(f.bar_read(3, 0, 4, value), -1);
+}
+
+TEST(Adapter, NvramSurvivesTheProgram) {
+    {
+        Bench bench;
+        EXPECT_EQ(bench.write_item(4, "firmware of a certain length"), HWRM_ERR_SUCCESS);
+        EXPECT_EQ(bench.write_item(4, std::string(9000, 'x')), HWRM_ERR_SUCCESS);
+        EXPECT_EQ(bench.write_item(3, "patch"), HWRM_ERR_SUCCESS);
+    }
+    Bench bench("", true);
+    EXPECT_EQ(bench.read_item(4, 9001), std::string(9000, 'x') + '\0');
+    EXPECT_EQ(bench.read_item(3, 5), "patch");
+    EXPECT_EQ(bench.read_item(9, 5), "none");
+
+    // A file that was cut is left as it is.
+    const auto file = bench.folder / "nimbra.nvram";
+    std::filesystem::resize_file(file, 1000);
+    EXPECT_NE(Bench("", true).board->error().find("damaged"), std::string::npos);
+    EXPECT_EQ(std::filesystem::file_size(file), 1000u);
+}
+
+TEST(Adapter, FirmwareChecksWhatItIsGiven) {
+    Bench bench;
+    EXPECT_EQ(bench.ask(hwrm_type(0x7777), hwrm_ver_get_input{}).error_code, HWRM_ERR_CMD_NOT_SUPPORTED);
+
+    hwrm_nvm_read_input in{};
+    in.host_dest_addr = 0x1000;
+    in.len = 16;
+    EXPECT_EQ(bench.ask(HWRM_NVM_READ, in).error_code, HWRM_ERR_INVALID_PARAMS);
+    in.host_dest_addr = reinterpret_cast<uintptr_t>(bench.data);
+    in.len = 0xFFFFFFFF;
+    EXPECT_EQ(bench.ask(HWRM_NVM_READ, in).error_code, HWRM_ERR_INVALID_PARAMS);
+
+    hwrm_nvm_variable_input variable{};
+    variable.data_addr = reinterpret_cast<uintptr_t>(bench.data);
+    variable.option_num = 999;
+    variable.data_len = 8;
+    EXPECT_NE(bench.ask(HWRM_NVM_GET_VARIABLE, variable).error_code, 0);
+    EXPECT_EQ(bench.out<hwrm_nvm_get_variable_output>().cmd_err, hwrm_nvm_no_such_variable);
+}
+
+TEST(Adapter, FaultsOfTheFirmware) {
+    struct {
+        const char* fault;
+        hwrm_resp_hdr_t header;
+        uint8_t valid;
+    } const cases[] = {
+        {"silent", {0, 0, 0, 0}, 0},
+        {"error=3", {3, HWRM_FUNC_QCFG, 1, 16}, 0},
+        {"sequence", {0, HWRM_FUNC_QCFG, 2, 56}, 1},
+        {"invalid", {0, HWRM_FUNC_QCFG, 1, 56}, 0},
+        {"length=9000", {0, HWRM_FUNC_QCFG, 1, 9000}, 1},
+    };
+    for (const auto& c : cases) {
+        Bench bench(std::string("nimbra request=0x16 ") + c.fault);
+        const hwrm_resp_hdr_t header = bench.ask(HWRM_FUNC_QCFG, hwrm_func_qcaps_input{});
+        EXPECT_EQ(std::memcmp(&header, &c.header, sizeof header), 0) << c.fault;
+        EXPECT_EQ(bench.response[55], c.valid) << c.fault;
+        EXPECT_EQ(bench.ask(HWRM_VER_GET, hwrm_ver_get_input{}).resp_len, 136) << c.fault;
+        bench.board->repair();
+        EXPECT_EQ(bench.ask(HWRM_FUNC_QCFG, hwrm_func_qcaps_input{}).resp_len, 56) << c.fault;
+    }
+}
+
+TEST(Adapter, FaultsOfTheBoard) {
+    Bench bench;
+    auto& f = bench.function(0, 0);
+    EXPECT_FALSE(bench.board->fail("removed"));
+    EXPECT_FALSE(bench.board->fail("silent=1"));
+    EXPECT_FALSE(bench.board->fail("stuck=1"));
+
+    ASSERT_TRUE(bench.board->fail("stuck=0x250000:5"));
+    EXPECT_EQ(bench.read(0x250000), 5u);
+    ASSERT_TRUE(bench.board->fail("unmapped=0"));
+    EXPECT_EQ(bench.config(f, 0x10), 0u);
+    uint64_t value = 0;
+    EXPECT_EQ(f.bar_read(0, 0x1000, 4, value), -1);
+    bench.board->repair();
+
+    ASSERT_TRUE(bench.board->fail("removed=1"));
+    EXPECT_NE(bench.config(f, 0), ~0u);
+    EXPECT_EQ(bench.config(f, 0, 2), 0xFFFFu);
+    bench.board->repair();
+    ASSERT_TRUE(bench.board->fail("dead=0"));
+    uint32_t word = 0;
+    EXPECT_EQ(f.config_read(0, 4, word), -1);
+}
+
+TEST(Adapter, PowerLostWhileWriting) {
+    Bench bench;
+    ASSERT_EQ(bench.write_item(4, "aaaaaaaa"), HWRM_ERR_SUCCESS);
+    ASSERT_TRUE(bench.board->fail("power=27"));
+    bench.write_item(4, "bbbbbbbb");
+    EXPECT_EQ(bench.config(bench.function(0, 0), 0), ~0u);
+    bench.board->repair();
+    EXPECT_EQ(bench.read_item(4, 8), "bbbaaaaa"); // the entry takes 24 bytes
+}
+
+}
