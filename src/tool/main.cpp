@@ -12,7 +12,7 @@ int main(int count, char* words[]) {
     platform::Arena memory(512 << 20);
     platform::Terminal console(clock);
     platform::Host host{clock, memory, console};
-    adapter::Board board(clock, memory, name ? name : "", "board.nvram");
+    adapter::Board board(clock, memory, name ? name : "", ".");
     if (!board.error().empty()) return std::fprintf(stderr, "TDWX_BOARD: %s\n", board.error().c_str()), 1;
     board.plug_into(host);
     tool::run(host, tool::program::TDWX_PROGRAM, {words, static_cast<size_t>(count)});
