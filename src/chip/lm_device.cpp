@@ -12,6 +12,7 @@ constexpr uint32_t pf_bar_size = 0x10000, vf_bar_size = 0x4000;
 constexpr uint32_t pcie_ep_fid = 0x2000, pcie_ep_switch = 0x4D8, pcie_ep_on = 0x20000000;
 
 int lm_get_pcicfg_info(lm_device& device);
+int switch_on(lm_device& device);
 int lm_get_bars_info(lm_device& device);
 int lm_get_bar_offset_direct(lm_device& device, uint32_t bar, uint64_t& address);
 chip::mac_address lm_get_shmem_info(const lm_device& device);
@@ -62,7 +63,7 @@ int lm_get_pcicfg_info(lm_device& device) {
     device.irq = static_cast<uint8_t>(interrupt);
     device.revision_id = static_cast<uint8_t>(revision);
     if (device.revision_id == 0xFF) return 1;
-    if (device.is_vf) return 0;
+    if (device.is_vf) return switch_on(device);
 
     if (read_pci(device, 0x00, ids) != 0 || read_pci(device, 0x2C, subsystem) != 0 || read_pci(device, 0xBC, link) != 0)
         return 1;
@@ -73,6 +74,14 @@ int lm_get_pcicfg_info(lm_device& device) {
     device.pcie_lane_speed = link >> 16 & 0xF;
     device.pcie_lane_width = link >> 20 & 0x3F;
     return 0;
+}
+
+// The scan did it for physical functions.
+int switch_on(lm_device& device) {
+    constexpr uint32_t command = 0x04, memory_and_master = 6;
+    uint32_t value = 0;
+    if (read_pci(device, command, value) != 0) return 1;
+    return device.pci_io.config_write(command, 4, (value & 0xFFFF) | memory_and_master) == 0 ? 0 : 1;
 }
 
 int lm_get_bars_info(lm_device& device) {

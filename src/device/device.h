@@ -15,9 +15,12 @@ struct pci_dev_info_t {
     pci_dev_info_t* parent_pf_dev = nullptr; // null: a physical function
 };
 
-int dg_pci_scan(uint32_t segment, uint32_t bus);              // once; 0xFFFFFFFF: any
-std::span<pci_dev_info_t> dg_pci_devices();                   // every function of the host
-std::span<pci_dev_info_t* const> br_devices();                // the adapters': device number n is entry n - 1
+int dg_pci_scan(uint32_t segment, uint32_t bus); // once; 0xFFFFFFFF: any
+std::span<pci_dev_info_t> dg_pci_devices();      // every function of the host
+std::span<pci_dev_info_t* const> br_devices();   // the adapters': device number n is entry n - 1
+namespace device {
+void forget_all(); // after their drivers were unloaded
+}
 pci_dev_info_t* dg_get_dev(uint32_t number, uint32_t vf = 0); // both from 1; null: no such device
 
 // The selected device. A selection also sets the function that pcicfg_dut_read and its kin reach.
@@ -31,7 +34,7 @@ bool dg_get_dev_info(const pci_dev_info_t& device, um_dev_info_t& info); // fals
 um_dev_info_t dg_get_info();
 uint32_t dg_get_nvram_size(); // by the chip's strap register; 128 KiB when that can't be read
 int dg_refresh_cur_dev();     // reads identity and chip again; -4: no device
-int dg_read_dev_info_all();   // and through the firmware, of every adapter that answers
+void dg_read_dev_info_all();  // and through the firmware, of every adapter that answers
 void dg_reset_fastboot();     // ends a diagnostic start of the firmware that nobody asked for
 
 // No-PCI mode: no scan, registers over the debug UART.

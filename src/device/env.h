@@ -14,11 +14,11 @@ namespace device {
 
 // The only calls that go up: the driver's life cycle hands them over at its start.
 struct driver_calls {
-    int (*fini_drv)(lm_device& device);           // unload it and give everything back
-    void (*drv_poll)(lm_device& device);          // service it as an interrupt would
-    bool (*drv_intr)(lm_device& device, bool on); // answers how it was
+    int (*fini_drv)(lm_device& device);  // unload it and give everything back
+    void (*drv_poll)(lm_device& device); // service it as an interrupt would
 };
 void set_driver(const driver_calls& calls);
+int unload(pci_dev_info_t& device); // 0 or -1; its driver instance is gone either way
 
 }
 

@@ -1,0 +1,124 @@
+#include "device/access.h"
+#include "chip/duart.h"
+#include "device/device.h"
+#include "host/uart.h"
+
+namespace {
+
+constexpr uint32_t duart_port = port_min;
+
+// The hidden way to a chip register, through configuration space: a mode, the address, a mode, then the data.
+constexpr uint32_t window_mode = 0x78, window_data = 0x80, latch_address = 0x400, pass_data = 0x1000;
+
+platform::Location pcicfg_dut_bdf;
+
+lm_device* current_device();
+int open_window(uint32_t address);
+
+}
+
+int dg_reg_read(uint32_t address, uint32_t* value) {
+    const pci_dev_info_t* const current = dg_current();
+    return current && current->hidden ? dg_reg_read_indirect(address, value) : dg_reg_read_direct(address, value);
+}
+
+int dg_reg_write(uint32_t address, uint32_t value) {
+    const pci_dev_info_t* const current = dg_current();
+    return current && current->hidden ? dg_reg_write_indirect(address, value) : dg_reg_write_direct(address, value);
+}
+
+int dg_reg_read_direct(uint32_t address, uint32_t* value) {
+    if (dg_get_no_pci_mode()) return dg_reg_read_raw(address + chip::duart_grc, value);
+
+    lm_device* const device = current_device();
+    return device ? um_grc_read(*device, address, value) : -1;
+}
+
+int dg_reg_write_direct(uint32_t address, uint32_t value) {
+    if (dg_get_no_pci_mode()) return dg_reg_write_raw(address + chip::duart_grc, value);
+
+    lm_device* const device = current_device();
+    return device ? um_grc_write(*device, address, value) : -1;
+}
+
+int dg_reg_read_indirect(uint32_t address, uint32_t* value) {
+    if (dg_get_no_pci_mode()) return dg_reg_read_raw(address + chip::duart_grc, value);
+    return open_window(address) == 0 ? pcicfg_dut_read(window_data, 4, value) : -1;
+}
+
+int dg_reg_write_indirect(uint32_t address, uint32_t value) {
+    if (dg_get_no_pci_mode()) return dg_reg_write_raw(address + chip::duart_grc, value);
+    return open_window(address) == 0 ? pcicfg_dut_write(window_data, 4, value) : -1;
+}
+
+int dg_reg_read_raw(uint32_t address, uint32_t* value) {
+    return dg_os_duart_read_raw(duart_port, address, value) == 0 ? 0 : -1;
+}
+
+int dg_reg_write_raw(uint32_t address, uint32_t value) {
+    return dg_os_duart_write_raw(duart_port, address, value) == 0 ? 0 : -1;
+}
+
+int dg_bar_read(uint8_t bar, uint32_t offset, uint32_t nbytes, uint64_t* value) {
+    lm_device* const device = current_device();
+    return device ? um_bar_read(*device, bar, offset, nbytes, value) : -1;
+}
+
+int dg_bar_write(uint8_t bar, uint32_t offset, uint32_t nbytes, uint64_t value) {
+    lm_device* const device = current_device();
+    return device ? um_bar_write(*device, bar, offset, nbytes, value) : -1;
+}
+
+int dg_bar_copy_buffer(uint8_t bar, uint32_t offset, std::span<const uint32_t> dwords) {
+    lm_device* const device = current_device();
+    return device ? um_bar_write_buffer(*device, bar, offset, dwords) : -1;
+}
+
+void pcicfg_dut_set_bdf(platform::Location location) { pcicfg_dut_bdf = location; }
+platform::Location pcicfg_dut_get_bdf() { return pcicfg_dut_bdf; }
+
+int pcicfg_dut_read(uint32_t offset, int width, uint32_t* value) {
+    platform::PciFunction* const io = host::pci_function(pcicfg_dut_bdf);
+    return io ? io->config_read(offset, width, *value) : -1;
+}
+
+int pcicfg_dut_write(uint32_t offset, int width, uint32_t value) {
+    platform::PciFunction* const io = host::pci_function(pcicfg_dut_bdf);
+    return io ? io->config_write(offset, width, value) : -1;
+}
+
+uint8_t pcicfg_dut_find_cap(uint8_t id) {
+    constexpr uint32_t status = 6, has_list = 1 << 4, header_type = 14, cardbus = 2, first_capability = 0x40;
+
+    uint32_t flags = 0, header = 0;
+    if (pcicfg_dut_read(status, 2, &flags) != 0 || pcicfg_dut_read(header_type, 1, &header) != 0) return 0;
+    header &= 0x7F;
+    if (!(flags & has_list) || header > cardbus) return 0;
+
+    // A list that leads back into itself ends with the number of its possible places.
+    uint32_t position = header == cardbus ? 0x14 : 0x34;
+    for (int step = 0; step < 48; ++step) {
+        uint32_t offset = 0, found = 0;
+        if (pcicfg_dut_read(position, 1, &offset) != 0 || offset < first_capability) return 0;
+        offset &= ~3u;
+        if (pcicfg_dut_read(offset, 1, &found) != 0 || found == 0xFF) return 0;
+        if (found == id) return static_cast<uint8_t>(offset);
+        position = offset + 1;
+    }
+    return 0;
+}
+
+namespace {
+
+lm_device* current_device() {
+    const pci_dev_info_t* const current = dg_current();
+    return current ? current->device.get() : nullptr;
+}
+
+int open_window(uint32_t address) {
+    if (pcicfg_dut_write(window_mode, 4, latch_address) != 0 || pcicfg_dut_write(window_data, 4, address) != 0)
+        return -1;
+    return pcicfg_dut_write(window_mode, 4, pass_data);
+}
+
+}

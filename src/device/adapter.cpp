@@ -1,0 +1,82 @@
+#include "device/adapter.h"
+#include "formats/maker.h"
+#include "shell/print.h"
+#include <algorithm>
+
+namespace {
+
+const pci_dev_info_t* physical(const pci_dev_info_t* device);
+pci_dev_info_t* neighbour(const pci_dev_info_t& function, ptrdiff_t distance);
+
+}
+
+uint32_t dg_num_adapter_funcs() {
+    const pci_dev_info_t* const own = physical(dg_current());
+    if (!own) return 1;
+
+    for (const ptrdiff_t distance : {-1, 1}) {
+        const pci_dev_info_t* const other = neighbour(*own, distance);
+        if (other && other->pci_info.location.function == own->pci_info.location.function + distance) return 2;
+    }
+    return 1;
+}
+
+bool dg_is_same_adapter(const pci_dev_info_t& a, const pci_dev_info_t& b) {
+    const platform::Location &at = a.pci_info.location, &other = b.pci_info.location;
+    return at.segment == other.segment && at.bus == other.bus && at.device == other.device;
+}
+
+int dg_get_other_pf_idx(std::span<const uint32_t> numbers) {
+    const pci_dev_info_t* const first = numbers.empty() ? nullptr : dg_get_dev(numbers[0]);
+    if (!first) return -1;
+
+    for (const pci_dev_info_t* const device : br_devices()) {
+        const uint32_t number = device->idx + 1;
+        if (dg_is_same_adapter(*first, *device) && !std::ranges::count(numbers, number))
+            return static_cast<int>(number);
+    }
+    return -1;
+}
+
+int dg_select_other_func() {
+    const pci_dev_info_t* const own = physical(dg_current());
+    if (!own) return -1;
+
+    const bool odd = own->pci_info.location.function % 2 != 0;
+    pci_dev_info_t* const other = neighbour(*own, odd ? -1 : 1);
+    if (!other || !other->device || (other->pci_info.location.function % 2 != 0) == odd) return -1;
+
+    dg_select_dev(*other);
+    return 0;
+}
+
+int dg_select_other_asic() {
+    const pci_dev_info_t* const own = physical(dg_current());
+    if (!own) return -1;
+
+    for (pci_dev_info_t* const device : br_devices().subspan(own->idx)) {
+        if (device->pci_info.location.bus == own->pci_info.location.bus) continue;
+        dg_select_dev(*device);
+        return 0;
+    }
+    dg_select_dev(*br_devices()[own->idx]);
+    return 0;
+}
+
+namespace {
+
+const pci_dev_info_t* physical(const pci_dev_info_t* device) {
+    return device && device->parent_pf_dev ? device->parent_pf_dev : device;
+}
+
+// Null unless it is a function of the same adapter.
+pci_dev_info_t* neighbour(const pci_dev_info_t& function, ptrdiff_t distance) {
+    const std::span<pci_dev_info_t> functions = dg_pci_devices();
+    const ptrdiff_t place = &function - functions.data() + distance;
+    if (place < 0 || place >= std::ssize(functions)) return nullptr;
+
+    pci_dev_info_t& other = functions[static_cast<size_t>(place)];
+    return dg_is_same_adapter(function, other) ? &other : nullptr;
+}
+
+}

@@ -1,0 +1,161 @@
+#include "device/device.h"
+#include "chip/manuf.h"
+#include "device/access.h"
+#include "device/env.h"
+#include "formats/maker.h"
+#include "shell/print.h"
+#include <optional>
+
+namespace {
+
+constexpr uint32_t any = 0xFFFFFFFF;
+
+std::vector<pci_dev_info_t> functions; // never moves while devices and the selection point into it
+std::vector<pci_dev_info_t*> devices;
+pci_dev_info_t* current = nullptr;
+bool scanned = false, no_pci_mode = false;
+
+void read_extras(pci_dev_info_t& function);
+bool is_wanted(const pci_dev_info_t& function, uint32_t segment, uint32_t bus);
+
+}
+
+int dg_pci_scan(uint32_t segment, uint32_t bus) {
+    if (scanned) return 0;
+
+    msg_printf(no_colour, print_inform, "Scan PCI devices !!!\n");
+    const std::vector<pci_dev_rec_t> records = os_if_pci_scan(maker::vendor_id);
+    functions = std::vector<pci_dev_info_t>(records.size());
+    uint8_t board = 0;
+    for (size_t i = 0; i < records.size(); ++i) {
+        pci_dev_info_t& function = functions[i];
+        function.pci_info = records[i];
+        read_extras(function);
+        if (!is_wanted(function, segment, bus)) continue;
+
+        const platform::Location& at = records[i].location;
+        if (!maker::find_part(records[i].device_id)) {
+            msg_printf(no_colour, print_inform, "Found not supported Corvaine device at %d:%d:%d:%d\n", at.segment,
+                       at.bus, at.device, at.function);
+            continue;
+        }
+        if (!devices.empty() && at.bus != records[i - 1].location.bus) ++board;
+        function.board_idx = board;
+        function.idx = static_cast<uint32_t>(devices.size());
+        function.device = std::make_unique<lm_device>(*records[i].io);
+        devices.push_back(&function);
+    }
+    scanned = true;
+    return 0;
+}
+
+void device::forget_all() {
+    current = nullptr;
+    devices.clear();
+    functions.clear();
+    scanned = false;
+}
+
+std::span<pci_dev_info_t> dg_pci_devices() { return functions; }
+std::span<pci_dev_info_t* const> br_devices() { return devices; }
+
+pci_dev_info_t* dg_get_dev(uint32_t number, uint32_t vf) {
+    if (number == 0 || number > devices.size()) return nullptr;
+
+    pci_dev_info_t* const device = devices[number - 1];
+    if (vf == 0) return device;
+    return vf <= device->vf_devices.size() ? &device->vf_devices[vf - 1] : nullptr;
+}
+
+pci_dev_info_t* dg_current() { return current; }
+
+void dg_select_dev(pci_dev_info_t& device) {
+    current = &device;
+    pcicfg_dut_set_bdf(device.pci_info.location);
+}
+
+void dg_unselect_dev() { current = nullptr; }
+
+const char* dg_get_drv_state() {
+    constexpr const char* names[] = {"UNLOADED", "FOUND",  "SETUP", "INITIALIZED",           "RUNNING",
+                                     "SHUTDOWN", "PAUSED", "WOL",   "CHIP_INITIALIZED_ONLY", "UNLOADING"};
+    if (!current) return "";
+    return names[current->hidden ? 0 : static_cast<uint32_t>(current->device->state)];
+}
+
+bool dg_get_dev_info(const pci_dev_info_t& device, um_dev_info_t& info) {
+    if (!device.device) return false;
+
+    info = um_get_dev_info(*device.device);
+    return true;
+}
+
+um_dev_info_t dg_get_info() {
+    um_dev_info_t info;
+    if (current && current->hidden) info.nvram_size = dg_get_nvram_size();
+    if (current && !current->hidden) dg_get_dev_info(*current, info);
+    return info;
+}
+
+uint32_t dg_get_nvram_size() {
+    constexpr uint32_t nvm_strap = 0x8642C, smallest = 0x20000;
+    uint32_t value = 0;
+    return dg_reg_read(nvm_strap, &value) == 0 ? smallest << (value & 7) : smallest;
+}
+
+int dg_refresh_cur_dev() {
+    if (!current) return -4;
+    return lm_get_dev_info(*current->device) == 0 ? 0 : -1;
+}
+
+void dg_read_dev_info_all() {
+    std::optional<uint8_t> silent_bus; // the other functions of its adapter needn't be asked
+    for (pci_dev_info_t* const device : devices) {
+        const uint8_t bus = device->pci_info.location.bus;
+        if (device->hidden || bus == silent_bus) continue;
+        if (lm_read_dev_info(*device->device) != 0) silent_bus = bus;
+    }
+}
+
+void dg_reset_fastboot() {
+    constexpr uint32_t fastboot = 0x3040000, mailbox_pointer = 0x3040008, mailbox_space = 0x3000000;
+    constexpr uint32_t command = 0x3128000, test_id = 0x3128004, diag = 0x47414944; // "DIAG"
+    constexpr uint32_t in_mailbox = 1 << 2;
+
+    if (!current || current->hidden) return;
+    lm_device& device = *current->device;
+    uint32_t state = 0;
+    if (um_grc_read(device, fastboot, &state) != 0 || !(state & in_mailbox)) return;
+    const uint32_t mailbox = (lm_reg_rd(device, mailbox_pointer) & ~3u) + mailbox_space;
+    if (lm_reg_rd(device, mailbox) != diag) return;
+
+    const uint32_t cmd = lm_reg_rd(device, command), test = lm_reg_rd(device, test_id);
+    msg_printf(no_colour, print_inform, "Rodod is in DIAG fastboot mode, cmd=0x%x; testid(0x%x)=0x%x;\n", cmd, test_id,
+               test);
+    const bool asked_for = (cmd == 5 && test == 39) || (cmd == 1 && test == 8);
+    if (!asked_for) lm_reg_wr(device, fastboot, 1);
+}
+
+bool dg_get_no_pci_mode() { return no_pci_mode; }
+void dg_set_no_pci_mode() { no_pci_mode = true; }
+
+namespace {
+
+void read_extras(pci_dev_info_t& function) {
+    if (function.pci_info.vendor_id != maker::vendor_id) return;
+
+    platform::PciFunction& io = *function.pci_info.io;
+    io.config_read(0xB4, 4, function.saved_b4);
+    const int cap = os_if_pci_find_sriov_cap(io);
+    uint32_t total_vfs = 0;
+    if (cap > 0 && io.config_read(static_cast<uint32_t>(cap) + 14, 2, total_vfs) == 0)
+        function.max_vfs = static_cast<uint16_t>(total_vfs);
+}
+
+bool is_wanted(const pci_dev_info_t& function, uint32_t segment, uint32_t bus) {
+    const platform::Location& at = function.pci_info.location;
+    return function.pci_info.vendor_id == maker::vendor_id && (bus == any || at.bus == bus) &&
+           (segment == any || at.segment == segment);
+}
+
+}

@@ -1,0 +1,105 @@
+#include "device/env.h"
+#include "host/host.h"
+#include "host/uart.h"
+#include "shell/print.h"
+#include "shell/tcl.h"
+#include <string>
+
+namespace {
+
+device::driver_calls driver = {};
+
+void set_up(pci_dev_info_t& device);
+void poll(pci_dev_info_t& device);
+
+}
+
+int dg_env_init(bool scan, uint32_t segment, uint32_t bus) {
+    if (scan) return dg_pci_scan(segment, bus);
+
+    msg_printf(no_colour, print_inform, "Working in NO_PCI mode\n");
+    return os_if_uart_open(port_min);
+}
+
+void dg_setup_dev() {
+    for (pci_dev_info_t* const device : br_devices()) {
+        if (!device->hidden && device->device->state == drv_state::found) set_up(*device);
+    }
+}
+
+int dg_cleanup() {
+    int status = 0;
+    for (pci_dev_info_t* const device : br_devices()) {
+        for (pci_dev_info_t& vf : device->vf_devices) status |= device::unload(vf);
+        status |= device::unload(*device);
+    }
+    device::forget_all();
+    return status;
+}
+
+int reset_devices_on_exit(Tcl_Interp* interp) {
+    if (dg_get_no_pci_mode()) return 0;
+
+    for (size_t number = br_devices().size(); number > 0; --number) {
+        const std::string word = std::to_string(number);
+        if (shell::run(interp, {"device", word}) != TCL_OK) continue;
+        if (shell::get(interp, "::current", "CHIP_BUILD") != "ASIC") continue;
+
+        const bool first = br_devices()[number - 1]->pci_info.location.function == 0;
+        const char* const what = first ? "all" : "mac";
+        if (shell::run(interp, {"reset", what}) != TCL_OK)
+            msg_printf(no_colour, print_error, "reset %s failed on device #%zu\n", what, number);
+    }
+    return 0;
+}
+
+const char* diag_status_str(int status) {
+    constexpr const char* texts[] = {"Success",
+                                     "Failure",
+                                     "Not enough resources",
+                                     "Access denied",
+                                     "Invalid parameters",
+                                     "Pending",
+                                     "Invalid directory index",
+                                     "Bogus value read",
+                                     "There was timeout",
+                                     "Connection closed",
+                                     "Aborted",
+                                     "Upload in progress"};
+    return status <= 0 && status > -static_cast<int>(std::size(texts)) ? texts[-status] : "Failure";
+}
+
+void device::set_driver(const driver_calls& calls) { driver = calls; }
+
+int device::unload(pci_dev_info_t& device) {
+    const int status = device.device && driver.fini_drv ? driver.fini_drv(*device.device) : 0;
+    device.device.reset();
+    return status == 0 ? 0 : -1;
+}
+
+void dg_drv_poll_all() {
+    if (dg_get_no_pci_mode() || !dg_current() || !driver.drv_poll) return;
+
+    const host::critical_section no_interrupts; // each device is serviced here, not by its timer as well
+    for (pci_dev_info_t* const device : br_devices()) {
+        poll(*device);
+        for (pci_dev_info_t& vf : device->vf_devices) poll(vf);
+    }
+}
+
+namespace {
+
+void set_up(pci_dev_info_t& device) {
+    const int status = um_setup_drv(*device.device);
+    msg_printf(no_colour, print_verbose, "Moving to SETUP: %d: %s\n", status, diag_status_str(status));
+    if (status == 0) return;
+
+    msg_printf(no_colour, print_error, "Device %u is not configured\n", device.idx + 1);
+    device.hidden = true;
+}
+
+void poll(pci_dev_info_t& device) {
+    if (device.device) driver.drv_poll(*device.device);
+}
+
+}

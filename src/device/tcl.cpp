@@ -1,0 +1,84 @@
+#include "device/tcl.h"
+#include "device/device.h"
+#include "shell/display.h"
+#include "shell/print.h"
+#include "shell/tcl.h"
+#include <charconv>
+#include <string>
+
+namespace {
+
+bool parse(std::string_view text, uint32_t* number);
+bool is_hidden(std::string_view device);
+
+}
+
+void set_tcl_prompt(Tcl_Interp* interp) {
+    constexpr uint8_t cyan = 3;
+    msg_printf(no_colour, print_inform, "#  set_tcl_prompt\n");
+
+    const std::string device = shell::get(interp, "::current", "DEV");
+    const char* mark = "";
+    if (dg_get_no_pci_mode()) {
+        mark = ".NO_PCI";
+    } else if (is_hidden(device)) {
+        mark = ".HIDDEN";
+        dg_os_set_color(cyan);
+    } else {
+        dg_os_reset_color();
+    }
+
+    Tcl_Obj* const words[] = {shell::text("puts"), shell::text("-nonewline"),
+                              shell::text("tdwxmt " + device + mark + ":> ")};
+    Tcl_SetVar2Ex(interp, "tcl_prompt1", nullptr, Tcl_NewListObj(std::size(words), words), TCL_GLOBAL_ONLY);
+}
+
+int do_select_device(Tcl_Interp* interp, uint32_t number) {
+    constexpr uint32_t blue = 1;
+    if (shell::run(interp, {"device", std::to_string(number), "-no_display"}) == TCL_OK) return 0;
+
+    msg_printf(blue, print_error, "\nWarning: experience the following error when executing device command:%s\n",
+               Tcl_GetStringResult(interp));
+    return 1;
+}
+
+int split_dev_arg(std::string_view text, uint32_t* device, uint32_t* function) {
+    *device = *function = 0;
+    const size_t dot = text.find('.');
+    const bool readable =
+        parse(text.substr(0, dot), device) && (dot == std::string_view::npos || parse(text.substr(dot + 1), function));
+    if (readable && (*device != 0 || *function != 0)) return 0;
+
+    msg_printf(no_colour, print_error, "Bad format in device argument\n");
+    return 1;
+}
+
+void get_sel_bus(Tcl_Interp* interp, uint32_t* segment, uint32_t* bus) {
+    Tcl_Obj* const selected = Tcl_GetVar2Ex(interp, "::sys", "SEL_BUS", TCL_GLOBAL_ONLY);
+    const auto element = [&](int index) {
+        Tcl_Obj* word = nullptr;
+        int value = -1;
+        if (selected && Tcl_ListObjIndex(nullptr, selected, index, &word) == TCL_OK && word)
+            Tcl_GetIntFromObj(nullptr, word, &value);
+        return static_cast<uint32_t>(value);
+    };
+    *segment = element(0);
+    *bus = element(1);
+}
+
+namespace {
+
+bool parse(std::string_view text, uint32_t* number) {
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), *number);
+    return error == std::errc() && end == text.data() + text.size();
+}
+
+// DEVICE is a number, or one with the number of a virtual function.
+bool is_hidden(std::string_view device) {
+    uint32_t number = 0;
+    std::from_chars(device.data(), device.data() + device.size(), number);
+    const pci_dev_info_t* const selected = dg_get_dev(number);
+    return selected && selected->hidden;
+}
+
+}

@@ -1,0 +1,158 @@
+#include "device/vf.h"
+#include "device/env.h"
+#include "formats/maker.h"
+#include "shell/print.h"
+
+namespace {
+
+// The SR-IOV capability, from its start.
+constexpr uint32_t control = 8, vf_count = 16, first_offset = 20, stride = 22, vf_device_id = 26, vf_bars = 36;
+constexpr uint32_t vfs_on = 0x19; // enabled, with their memory, in an ARI hierarchy
+
+struct sriov {
+    uint32_t count = 0, first_offset = 0, stride = 0, device_id = 0;
+    std::array<uint64_t, 3> bar{}, bar_size{}; // of the first function; the others follow
+};
+
+int um_vf_enable(lm_device& pf, uint32_t cap, uint16_t count);
+int um_vf_disable(lm_device& pf);
+int um_get_vfs_pci_info(platform::PciFunction& io, uint32_t cap, sriov& layout);
+int read_bar(platform::PciFunction& io, uint32_t offset, uint64_t& address, uint64_t& size);
+int set_up(pci_dev_info_t& pf, const sriov& layout);
+int set_up_vf(pci_dev_info_t& vf, const pci_dev_info_t& pf, const sriov& layout);
+
+}
+
+int dg_vf_en(uint16_t count) {
+    pci_dev_info_t* const pf = dg_current();
+    if (!pf || !pf->device || pf->parent_pf_dev) return -1;
+    if (count > pf->max_vfs) return -4;
+    if (count == 0) return 0;
+
+    const int cap = os_if_pci_find_sriov_cap(pf->device->pci_io);
+    if (cap <= 0) return -1;
+
+    sriov layout;
+    int status = um_vf_enable(*pf->device, static_cast<uint32_t>(cap), count);
+    if (status == 0) status = um_get_vfs_pci_info(pf->device->pci_io, static_cast<uint32_t>(cap), layout);
+    if (status == 0 && layout.count != count) status = -1;
+    if (status == 0) status = set_up(*pf, layout);
+    if (status != 0) dg_vfs_cleanup(*pf, true);
+    return status;
+}
+
+int dg_vfs_cleanup(pci_dev_info_t& pf, bool disable_iov) {
+    const pci_dev_info_t* const current = dg_current();
+    if (current && current->parent_pf_dev == &pf) dg_unselect_dev();
+
+    for (pci_dev_info_t& vf : pf.vf_devices) device::unload(vf);
+    pf.vf_devices.clear();
+    return disable_iov ? um_vf_disable(*pf.device) : 0;
+}
+
+namespace {
+
+int um_vf_enable(lm_device& pf, uint32_t cap, uint16_t count) {
+    constexpr uint32_t pcie_ep_fid = 0x2000, pcie_ep_switch = 0x4D8, pcie_ep_on = 0x20000000;
+
+    uint32_t selected = 0, answer = 0;
+    if (um_grc_read(pf, pcie_ep_fid, &selected) != 0) return -1;
+    lm_reg_wr(pf, pcie_ep_fid, pf.func_num);
+    lm_reg_wr(pf, pcie_ep_switch, pcie_ep_on);
+    lm_reg_wr(pf, pcie_ep_fid, selected);
+
+    platform::PciFunction& io = pf.pci_io;
+    if (io.config_write(cap + vf_count, 2, count) != 0 || io.config_write(cap + control, 4, vfs_on) != 0) return -1;
+    return io.config_read(cap + control, 4, answer);
+}
+
+int um_vf_disable(lm_device& pf) {
+    const int cap = os_if_pci_find_sriov_cap(pf.pci_io);
+    if (cap <= 0) return -1;
+
+    uint32_t answer = 0;
+    const uint32_t offset = static_cast<uint32_t>(cap) + control;
+    return pf.pci_io.config_write(offset, 4, 0) == 0 ? pf.pci_io.config_read(offset, 4, answer) : -1;
+}
+
+int um_get_vfs_pci_info(platform::PciFunction& io, uint32_t cap, sriov& layout) {
+    if (io.config_read(cap + vf_count, 2, layout.count) != 0 ||
+        io.config_read(cap + first_offset, 2, layout.first_offset) != 0 ||
+        io.config_read(cap + stride, 2, layout.stride) != 0 ||
+        io.config_read(cap + vf_device_id, 2, layout.device_id) != 0)
+        return -1;
+
+    for (uint32_t bar = 0; bar < layout.bar.size(); ++bar) {
+        if (read_bar(io, cap + vf_bars + 8 * bar, layout.bar[bar], layout.bar_size[bar]) != 0) return -1;
+    }
+    return 0;
+}
+
+// A BAR answers all ones with the mask of its size.
+int read_bar(platform::PciFunction& io, uint32_t offset, uint64_t& address, uint64_t& size) {
+    constexpr uint32_t ones = 0xFFFFFFFF, type_bits = 0xF;
+
+    uint32_t low = 0, high = 0, low_mask = 0, high_mask = 0;
+    if (io.config_read(offset, 4, low) != 0 || io.config_read(offset + 4, 4, high) != 0) return -1;
+    io.config_write(offset, 4, ones);
+    io.config_write(offset + 4, 4, ones);
+    const bool read = io.config_read(offset, 4, low_mask) == 0 && io.config_read(offset + 4, 4, high_mask) == 0;
+    io.config_write(offset, 4, low);
+    io.config_write(offset + 4, 4, high);
+    if (!read) return -1;
+
+    const uint64_t mask = uint64_t{high_mask} << 32 | (low_mask & ~type_bits);
+    address = uint64_t{high} << 32 | (low & ~type_bits);
+    size = mask & (~mask + 1);
+    return 0;
+}
+
+int set_up(pci_dev_info_t& pf, const sriov& layout) {
+    pf.vf_devices = std::vector<pci_dev_info_t>(layout.count);
+    for (uint32_t i = 0; i < layout.count; ++i) {
+        pci_dev_info_t& vf = pf.vf_devices[i];
+        vf.idx = i;
+        vf.parent_pf_dev = &pf;
+        if (set_up_vf(vf, pf, layout) == 0) continue;
+
+        const platform::Location& at = vf.pci_info.location;
+        msg_printf(no_colour, print_error, "Failed to initialize the driver for device at %d:%d:%d:%d\n", at.segment,
+                   at.bus, at.device, at.function);
+        return -1;
+    }
+    return 0;
+}
+
+// The capability tells what a virtual function's own configuration space doesn't.
+int set_up_vf(pci_dev_info_t& vf, const pci_dev_info_t& pf, const sriov& layout) {
+    constexpr uint8_t interrupt_line = 10;
+
+    const platform::Location parent = pf.pci_info.location;
+    const uint32_t routing = parent.function + layout.first_offset + vf.idx * layout.stride;
+    pci_dev_rec_t& record = vf.pci_info;
+    record.location = {parent.segment, static_cast<uint8_t>(parent.bus + (routing >> 8)),
+                       static_cast<uint8_t>(routing >> 3 & 0x1F), static_cast<uint8_t>(routing & 7)};
+    record.vendor_id = record.subsystem_vendor_id = maker::vendor_id;
+    record.device_id = record.subsystem_id = static_cast<uint16_t>(layout.device_id);
+    record.class_code = 6;
+    record.interrupt_line = interrupt_line;
+    record.io = host::pci_function(record.location);
+    if (!record.io) return -1;
+
+    vf.device = std::make_unique<lm_device>(*record.io);
+    lm_device& device = *vf.device;
+    device.is_vf = true;
+    device.pf_num = parent.function;
+    device.vf_num = static_cast<uint8_t>(vf.idx);
+    device.vendor_id = device.subsys_vendor_id = record.vendor_id;
+    device.device_id = device.subsys_id = record.device_id;
+    for (size_t bar = 0; bar < layout.bar.size(); ++bar) {
+        device.bar_addr[bar] = layout.bar[bar] + vf.idx * layout.bar_size[bar];
+    }
+    for (size_t i = 0; i < std::size(record.bar); ++i) {
+        record.bar[i] = static_cast<uint32_t>(device.bar_addr[i / 2] >> (i % 2 * 32));
+    }
+    return um_setup_drv(device);
+}
+
+}
