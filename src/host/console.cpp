@@ -1,5 +1,6 @@
 #include "host/console.h"
 #include "host/host.h"
+#include "host/time.h"
 #include "platform/interrupt.h"
 #include <cstdlib>
 #include <utility>
@@ -18,10 +19,10 @@ void end_by_ctrl_c();
 
 int os_if_console_getkey() {
     platform::Console& console = host::current().console;
+    while (host::poll() && !console.key_waiting(1)) {}
     const int key = console.key();
 
-    // Some consoles report Ctrl-C as an empty key. On a pipe both are data.
-    if (console.keyboard() && (key == key_ctrl_c || key == 0)) end_by_ctrl_c();
+    if (console.keyboard() && key == key_ctrl_c) end_by_ctrl_c(); // on a pipe it is data
     os_if_poll_ctrl_c();
     return key;
 }

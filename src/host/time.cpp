@@ -99,13 +99,14 @@ namespace host {
 
 void set_poll_hook(std::function<void()> hook) { poll_hook = std::move(hook); }
 
-void poll() {
-    if (polling || !poll_hook) return;
+bool poll() {
+    if (polling || !poll_hook) return false;
 
     polling = true;
     const auto running = poll_hook; // it may replace itself
     running();
     polling = false;
+    return true;
 }
 
 }

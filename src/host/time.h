@@ -21,6 +21,6 @@ void dg_delay_us_yield(uint32_t us);
 namespace host {
 
 void set_poll_hook(std::function<void()> hook); // empty while the background poll is off
-void poll();                                    // runs the hook, never inside itself
+bool poll();                                    // runs the hook, never inside itself; false: there is none
 
 }

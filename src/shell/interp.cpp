@@ -13,7 +13,6 @@ namespace {
 Tcl_Interp* the_interpreter = nullptr;
 Tcl_AsyncHandler ctrl_c = nullptr;
 Tcl_Trace poll_trace = nullptr;
-void (*background_poll)() = nullptr;
 bool names_shown = false;
 
 Tcl_CmdInfo stock_puts, stock_open;

@@ -1,0 +1,158 @@
+// The console's line editor and pager, and the loader of the embedded scripts.
+#include "shell/editor.h"
+#include "shell/interp.h"
+#include "shell/loop.h"
+#include "shell/print.h"
+#include "shell/scripts.h"
+#include "tests/fake_host.h"
+#include <gtest/gtest.h>
+
+namespace {
+
+struct Shell : testing::Test {
+    FakeHost fake;
+    static inline Tcl_Interp* interp = nullptr;
+
+    Shell() {
+        if (!interp) {
+            interp = shell::create_interpreter("test");
+            EXPECT_EQ(shell::init_interpreter(interp), TCL_OK) << Tcl_GetStringResult(interp);
+        }
+        fake.console.is_keyboard = fake.console.is_screen = true;
+    }
+
+    void type(std::initializer_list<int> keys) { fake.console.keys.assign(keys); }
+
+    std::string read(size_t size = 4096) {
+        std::string buffer(size, 0);
+        buffer.resize(tcl_io_read(buffer));
+        return buffer;
+    }
+
+    void record(std::string text) {
+        Tcl_Obj* command = shell::text(text + "\n");
+        Tcl_IncrRefCount(command);
+        EXPECT_EQ(shell::record_and_eval(interp, command), TCL_OK);
+        Tcl_DecrRefCount(command);
+    }
+};
+
+TEST_F(Shell, EditsInsideTheLine) {
+    struct {
+        std::initializer_list<int> keys;
+        const char* line;
+    } cases[] = {
+        {{'a', 'b', key_left, 'c', '\r'}, "acb\n"},
+        {{'a', 'b', 'c', key_home, key_delete, '\r'}, "bc\n"},
+        {{'a', 0, 'b', '\r'}, "ab\n"},
+        {{'a', 'b', key_home, key_right, key_backspace, key_end, 'c', '\r'}, "bc\n"},
+        {{key_left, key_delete, key_backspace, 'x', key_escape, 'y', '\r'}, "y\n"},
+        {{0xC3, 0xA9, 'x', key_left, key_backspace, '\r'}, "x\n"}, // a letter of two bytes goes as one
+    };
+    for (auto& [keys, line] : cases) {
+        type(keys);
+        EXPECT_EQ(read(), line);
+    }
+}
+
+TEST_F(Shell, RecallsWholeCommandsFromTheHistory) {
+    std::string first = "set a " + std::string(300, 'x');
+    record(first);
+    record("set b 2");
+    record("set b 2"); // repeated: recorded once
+    type({key_up, key_up, '\r'});
+    EXPECT_EQ(read(), first + "\n");
+    type({key_up, key_up, key_down, '\r'});
+    EXPECT_EQ(read(), "set b 2\n");
+    type({'x', 'y', key_f3, key_f3, '\r'});
+    EXPECT_EQ(read(), "set b 2\n");
+    type({key_up, key_escape, 's', 'e', key_f1, key_f1, '\r'});
+    EXPECT_EQ(read(), "set \n");
+}
+
+TEST_F(Shell, HandsOutBytesOfAPipeAsTheyAre) {
+    fake.console.is_keyboard = false;
+    type({'a', key_up, '\b', '\n', 'b'});
+    EXPECT_EQ(read(), "a\x14\b\n");
+    EXPECT_EQ(read(), "b");
+    EXPECT_EQ(read(), "");
+    EXPECT_EQ(fake.console.written, "");
+}
+
+std::string lines(int count) {
+    std::string text;
+    for (int i = 1; i <= count; i++) text += std::to_string(i) + "\n";
+    return text;
+}
+
+TEST_F(Shell, PagesOneLongOutputOnly) {
+    constexpr std::string_view more = "more..., 'q' to quit";
+    type({' ', 'q'});
+    shell::print(lines(60));
+    EXPECT_EQ(fake.console.written, lines(24) + std::string(more) + "\n" + lines(48).substr(lines(24).size()) +
+                                        std::string(more) + "\n");
+    fake.console.written.clear();
+    for (int i = 0; i < 60; i++) shell::print("x\n");
+    EXPECT_EQ(fake.console.written.find(more), std::string::npos);
+
+    fake.console.written.clear();
+    fake.console.is_screen = false;
+    shell::print(lines(60));
+    EXPECT_EQ(fake.console.written, lines(60));
+}
+
+TEST_F(Shell, PrintsMessagesOfTheLevelAsData) {
+    EXPECT_EQ(msg_printf(no_colour, print_inform, "hidden"), 0);
+    msg_set_print_level(print_verbose);
+    EXPECT_EQ(msg_printf(no_colour, 0xFFFFFF04, "%s", "100%d"), 5);
+    msg_set_print_level(print_error);
+    EXPECT_EQ(fake.console.written, "100%d");
+}
+
+TEST_F(Shell, ReportsABrokenScriptAndLoadsTheRest) {
+    const shell::embedded scripts[] = {
+        {"good.tcl", "set ::first 1\nreturn\nset ::first 2"},
+        {"data.tcl", ""},
+        {"bad.tcl", "set ::part 1\nno_such_command"},
+        {"last.tcl", "set ::last [info script]"},
+    };
+    tcl_al_load_scripts(interp, scripts, [](Tcl_Interp* tcl, std::string_view name) {
+        shell::set(tcl, "::data", "name", name);
+        return true;
+    });
+    EXPECT_EQ(fake.console.written, "invalid command name \"no_such_command\"\n    (file \"bad.tcl\" line 2)\n");
+    EXPECT_STREQ(Tcl_GetVar(interp, "::first", 0), "1");
+    EXPECT_STREQ(Tcl_GetVar(interp, "::part", 0), "1");
+    EXPECT_STREQ(Tcl_GetVar(interp, "::last", 0), "last.tcl");
+    EXPECT_EQ(shell::get(interp, "::data", "name"), "data.tcl");
+}
+
+TEST_F(Shell, ShowsIntegersInTheirFormat) {
+    const char* texts[] = {"4660", "0x1234", "4660", "0x1234", "0x34", "52", "52"};
+    Tcl_Obj* value = Tcl_NewIntObj(0x1234);
+    for (int format = 0; format < 7; format++) { // there is no format 6
+        Tcl_SetIntObjFormat(value, format);
+        EXPECT_STREQ(Tcl_GetString(value), texts[format]);
+    }
+    int number;
+    EXPECT_EQ(Tcl_GetIntFromObj(nullptr, value, &number), TCL_OK);
+    EXPECT_EQ(number, 0x1234);
+    Tcl_DecrRefCount(value);
+    value = shell::hex(0xffffffff);
+    EXPECT_STREQ(Tcl_GetString(value), "0xffffffff");
+    Tcl_DecrRefCount(value);
+}
+
+int polls = 0;
+
+TEST_F(Shell, PollsBeforeEveryCommandWhileAsked) {
+    Tcl_Eval(interp, "proc nothing {} {}; proc three {} {nothing; nothing; nothing}; three");
+    shell::set_background_poll([] { polls++; });
+    Tcl_Eval(interp, "three");
+    EXPECT_EQ(polls, 4);
+    shell::set_background_poll(nullptr);
+    Tcl_Eval(interp, "three");
+    EXPECT_EQ(polls, 4);
+}
+
+}
