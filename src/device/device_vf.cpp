@@ -107,7 +107,7 @@ void show_vf(const pci_dev_info_t& vf) {
     dg_get_dev_info(vf, info);
     const platform::Location& at = vf.pci_info.location;
     msg_printf(no_colour, print_error, "%2d: %02X:%02X:%02X:%02X 0x%08X %-3d", vf.idx + 1, at.segment, at.bus,
-               at.device, at.function, uint32_t(info.bar[0]), info.irq);
+               at.device, at.function, uint32_t(info.bar[0]), vf.pci_info.interrupt_line);
     if (info.fw_version.empty()) {
         msg_printf(no_colour, print_error, "Invalid NVM content\n");
     } else {

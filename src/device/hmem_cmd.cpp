@@ -106,7 +106,7 @@ namespace {
 
 int hmem_read(Tcl_Interp* interp, args words) {
     uint32_t width = take_width(words), value;
-    uint64_t address;
+    uint64_t address = 0;
     if (words.empty()) return shell::fail_args(interp, "read [-b|-s] vaddr");
     if (hmem_addr_get(interp, words[0], &address) != TCL_OK) return TCL_ERROR;
 
@@ -120,7 +120,7 @@ int hmem_read(Tcl_Interp* interp, args words) {
 
 int hmem_write(Tcl_Interp* interp, args words) {
     uint32_t width = take_width(words);
-    uint64_t address;
+    uint64_t address = 0;
     int value;
     if (words.size() < 2) return shell::fail_args(interp, "write [-b|-s] vaddr");
     if (hmem_addr_get(interp, words[0], &address) != TCL_OK) return TCL_ERROR;
@@ -168,7 +168,7 @@ int hmem_show(Tcl_Interp* interp, args words) {
 
 int hmem_fill(Tcl_Interp* interp, args words) {
     constexpr char expected[] = "fill vaddr nbytes \"increment\"|value";
-    uint64_t address;
+    uint64_t address = 0;
     int size, value = 0;
     if (words.size() < 3) return shell::fail_args(interp, expected);
     if (hmem_addr_get(interp, words[0], &address) != TCL_OK) return TCL_ERROR;
@@ -196,7 +196,7 @@ int hmem_palloc(Tcl_Interp* interp, args words) {
 }
 
 int allocate(Tcl_Interp* interp, uint32_t size, args name, hmem_type type) {
-    uint64_t address;
+    uint64_t address = 0;
     if (int status = dg_hmem_alloc_mem(size, name.empty() ? "" : shell::view(name[0]), type, &address)) {
         return device::print_status("Memory allocation failed", status);
     }
@@ -205,7 +205,7 @@ int allocate(Tcl_Interp* interp, uint32_t size, args name, hmem_type type) {
 }
 
 int hmem_free(Tcl_Interp* interp, args words) {
-    uint64_t address;
+    uint64_t address = 0;
     if (words.size() != 1) return shell::fail_args(interp, "free vaddr");
     if (hmem_addr_get(interp, words[0], &address) != TCL_OK) return TCL_ERROR;
     int status = dg_hmem_free(address);
@@ -213,7 +213,7 @@ int hmem_free(Tcl_Interp* interp, args words) {
 }
 
 int hmem_paddr(Tcl_Interp* interp, args words) {
-    uint64_t address;
+    uint64_t address = 0;
     if (words.size() != 1) return shell::fail_args(interp, "paddr vaddr");
     if (hmem_addr_get(interp, words[0], &address) != TCL_OK) return TCL_ERROR;
 
@@ -234,7 +234,7 @@ int hmem_map(Tcl_Interp* interp, args words) {
     if (words.size() == 3 && Tcl_GetIntFromObj(interp, words[1], &high) != TCL_OK) return TCL_ERROR;
     if (Tcl_GetIntFromObj(interp, words.back(), &size) != TCL_OK) return TCL_ERROR;
 
-    uint64_t address;
+    uint64_t address = 0;
     if (int status = dg_hmem_map(uint64_t(uint32_t(high)) << 32 | uint32_t(low), size, &address)) {
         return device::print_status("Failed to map the memory", status);
     }

@@ -66,7 +66,7 @@ int tcl_al_reg_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv
 namespace {
 
 int tcl_al_reg_read(Tcl_Interp* interp, args words, const reg_option& option) {
-    uint32_t address, value;
+    uint32_t address = 0, value = 0;
     if (words.empty()) return shell::fail_args(interp, "reg read|iread|dread <addr>");
     if (get_register(interp, words[0], &address) != TCL_OK) return TCL_ERROR;
     if (option.read(address, &value) != 0) return TCL_ERROR;
@@ -80,7 +80,7 @@ int tcl_al_reg_read(Tcl_Interp* interp, args words, const reg_option& option) {
 }
 
 int tcl_al_reg_write(Tcl_Interp* interp, args words, const reg_option& option) {
-    uint32_t address;
+    uint32_t address = 0;
     int value;
     if (words.size() < 2) return shell::fail_args(interp, "reg write|iwrite|dwrite <addr> <value>");
     if (get_register(interp, words[0], &address) != TCL_OK) return TCL_ERROR;
