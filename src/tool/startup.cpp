@@ -1,3 +1,4 @@
+#include "device/commands.h"
 #include "device/env.h"
 #include "host/host.h"
 #include "registers/registers.h"
