@@ -1,0 +1,1 @@
+# The tool looks for this file when it starts: without it, it works as the firmware re-programming front end.
