@@ -1,6 +1,7 @@
 #!/bin/sh
 # run.sh PROGRAMS TEST: runs a test file inside the bench shell, in an empty folder with a board of its own.
-# A line "# board: WORDS" in the test chooses the board; "# words: ..." starts the production tool with these.
+# A line "# board: WORDS" in the test chooses the board; "# words: ..." starts the production tool with these;
+# "# no start.tcl" leaves out the file without which the tool serves a front end.
 set -e
 board=$(sed -n 's/^# board: //p' "$2")
 words=$(sed -n 's/^# words: //p' "$2")
@@ -8,7 +9,7 @@ support=$(dirname "$2")/support.tcl
 folder=$(mktemp -d)
 trap 'rm -rf "$folder"' EXIT
 cd "$folder"
-touch start.tcl
+grep -q '^# no start.tcl' "$2" || touch start.tcl
 program=$1/tdwxsh
 [ -z "$words" ] || program=$1/tdwxmt
 printf 'source {%s}\nrun_test {%s}\n' "$support" "$2" | TDWX_BOARD=$board "$program" $words

@@ -1,4 +1,5 @@
 # What the tests inside the tool share.
+set argv {} ;# the tool's words, not those of tcltest
 package require tcltest
 namespace import tcltest::test tcltest::customMatch
 

@@ -5,7 +5,7 @@
 #include "device/env.h"
 #include "device/tcl.h"
 #include "shell/tcl.h"
-#include <charconv>
+#include "shell/util.h"
 #include <string>
 
 bool reprog_mode = false;
@@ -74,6 +74,7 @@ int list_ids(Tcl_Interp* interp, args) {
 }
 
 int refresh(Tcl_Interp* interp, args) {
+    if (!dg_current()) return shell::fail(interp, "No device is selected");
     refresh_pending = true;
     int status = dg_refresh_cur_dev();
     if (status == 0) return TCL_OK;
@@ -95,8 +96,10 @@ void set_up_devices(Tcl_Interp* interp) {
 }
 
 bool parse_number(std::string_view text, uint32_t& number) {
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    return error == std::errc() && end == text.data() + text.size();
+    uint64_t value;
+    if (str_to_u64(text, 0, &value) != 0 || value > UINT32_MAX) return false;
+    number = value;
+    return true;
 }
 
 // "2" or "2.1": a device and its virtual function.
@@ -135,8 +138,9 @@ int tcl_al_device_select_no_pci(Tcl_Interp* interp, std::string_view word) {
     }
 
     const std::string port = std::to_string(number - 1);
+    const std::string name = std::to_string(number) + (vf ? "." + std::to_string(vf) : "");
     const std::pair<const char*, std::string_view> values[] = {
-        {"DEV", word},     {"PORT_ID", port},    {"DRV_STATE", "NONE"}, {"INTR_TEST_MODE", "NONE"},
+        {"DEV", name},     {"PORT_ID", port},    {"DRV_STATE", "NONE"}, {"INTR_TEST_MODE", "NONE"},
         {"PHY_ADDR", "0"}, {"PHY_MODE", "CL47"}, {"CPU", "NONE"},       {"HWRM", "0"}};
     for (auto [entry, value] : values) shell::set(interp, "::current", entry, value);
     set_tcl_prompt(interp);

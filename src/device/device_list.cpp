@@ -86,7 +86,7 @@ void disp_dev_line(const pci_dev_info_t& device, const pci_dev_info_t* reference
 std::string shown_version(const pci_dev_info_t& device, const pci_dev_info_t* reference, const um_dev_info_t& info) {
     static chip::fw_version last{};
 
-    if (!reference || !reference->device || !chip::is_real(reference->device->chip_id)) return info.fw_version;
+    if (!reference || reference->hidden || !chip::is_real(reference->device->chip_id)) return info.fw_version;
     const platform::Location& at = device.pci_info.location;
     if (at.device == 0 && at.function == 0) fw_get_hwrm_version(*reference->device, last);
     char version[20];
