@@ -4,7 +4,7 @@
 #include "shell/loop.h"
 #include "shell/print.h"
 #include "shell/scripts.h"
-#include "tests/fake_host.h"
+#include "fake_host.h"
 #include <gtest/gtest.h>
 
 namespace {

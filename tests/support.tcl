@@ -24,7 +24,7 @@ proc printed {script} {
 
 # Runs a test file and ends the process with its verdict.
 proc run_test {path} {
-    if {[catch { source $path }]} { puts $::errorInfo; exit 1 }
+    if {[catch { uplevel #0 [list source $path] }]} { puts $::errorInfo; exit 1 }
     set failed $tcltest::numTests(Failed)
     if {$tcltest::numTests(Passed) == 0} { puts "no test ran"; incr failed }
     tcltest::cleanupTests

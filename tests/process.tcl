@@ -1,0 +1,80 @@
+# The programs as a person or a production line starts them: words, pipes, signals, exit codes.
+set programs [lindex $argv 0]
+set argv {}
+package require tcltest
+namespace import tcltest::test
+
+set folder [file normalize [exec mktemp -d]]
+cd $folder
+close [open start.tcl w]
+
+# Runs a program of ours with INPUT; answers its exit code and the lines after the banner.
+proc run {program input args} {
+    set code 0
+    if {[catch { exec $::programs/$program {*}$args << $input 2>@1 } text options]} {
+        set code [lindex [dict get $options -errorcode] 2]
+    }
+    regsub {\nchild process exited abnormally$} $text {} text
+    return [list $code [regsub {^UEFI tdwxmt_x64[^\n]*\n[^\n]*\n\n*} $text {}]]
+}
+
+test piped_commands_print_no_prompt {} -body {
+    run tdwxmt "puts hi\nset x 1\nputs \$nothing\nexit 3" -no_pci
+} -result [list 3 "hi\ncan't read: no such variable"]
+
+test options_reach_the_scripts {} -body {
+    run tdwxmt "puts \$sys(ARGS)/\$sys(SEL_BUS)/\$sys(NO_PCI)/\$sys(DO_DEF_SEL)/\$argc" \
+        -no_pci -arg a b -bus 1:2 -noinit
+} -result {0 {a b/1 2/1/0/7}}
+
+test options_without_values {} -body {
+    list [run tdwxmt {puts $sys(ARGS)/$sys(SEL_BUS)} -no_pci -bus 3 -arg] \
+        [run tdwxmt {puts [string length $sys(ARGS)]} -no_pci -arg {*}[lrepeat 4000 [string repeat x 100]]]
+} -result {{0 {/0 3}} {0 79}}
+
+test folders_are_those_of_the_start {} -body {
+    run tdwxmt {puts [list $sys(DIAG_ROOT) $sys(FW_ROOT) $env(TCLLIBPATH)]} -no_pci
+} -result [list 0 [list $folder $folder/fw $folder/tcllib]]
+
+test production_waits_for_its_batch {} -body {
+    run tdwxmt {puts hi}
+} -match glob -result {1 {The production run isn't there yet.*}}
+
+test without_start_tcl_the_words_go_to_a_script {} -body {
+    file mkdir other
+    cd other
+    run tdwxmt {} {[exit 7]} {$x;}
+} -cleanup { cd $folder } -result {1 {cmd: tdwxbwr [exit 7] $x; 
+invalid command name "tdwxbwr"}}
+
+test a_long_line_is_refused_and_the_next_one_runs {} -body {
+    set long "set x [string repeat a 1018]"
+    run tdwxmt "$long\nputs \[string length \$x]\n${long}b\nputs \[string length \$x]" -no_pci
+} -result [list 0 "1018\nCommand is too long! please truncate into two commands.\n1018"]
+
+test an_unfinished_command_is_reported {} -body {
+    run tdwxmt "puts \"open\nputs next" -no_pci
+} -result [list 0 "end of input inside a command: puts \"open\nputs next"]
+
+test a_full_disk_under_the_log_is_reported_once {} -body {
+    run tdwxmt "log open /dev/full\nputs a\nputs b" -no_pci
+} -result [list 0 "can't write /dev/full: No space left on device; log closed\na\nb"]
+
+test ctrl_c_ends_a_loop_with_the_devices_given_back {} -body {
+    set pipe [open "|$programs/tdwxsh 2>@1" r+]
+    fconfigure $pipe -buffering line
+    puts $pipe {log open ended.log; puts started; while 1 {}}
+    while {[gets $pipe] ne "started"} {}
+    exec kill -INT [pid $pipe]
+    list [catch { close $pipe } - options] [lindex [dict get $options -errorcode] 2] [file size ended.log]
+} -match glob -result {1 1 [1-9]*}
+
+test a_reader_that_leaves_ends_the_program {} -body {
+    exec sh -c "(echo 'while 1 {puts x}' | $programs/tdwxsh 2>&1; echo \$? > code) | head -n 20 > /dev/null"
+    exec cat code
+} -result 1
+
+file delete -force $folder
+set failed $tcltest::numTests(Failed)
+tcltest::cleanupTests
+exit [expr {$failed > 0}]
