@@ -10,7 +10,7 @@
 
 namespace {
 
-using args = std::span<Tcl_Obj* const>;
+using device::args;
 
 int read_bar(Tcl_Interp* interp, int bar, args words);
 int write_bar(Tcl_Interp* interp, int bar, args words);

@@ -129,13 +129,10 @@ int tcl_al_device_select(Tcl_Interp* interp, std::string_view word) {
 // Nothing is known of the devices then: the number only chooses the debug UART's port and the prompt.
 int tcl_al_device_select_no_pci(Tcl_Interp* interp, std::string_view word) {
     const bool dotted = word.find('.') != word.npos;
+    const char* unknown = dotted ? "Invalid device number" : "Invalid device number.";
     uint32_t number, vf;
-    if (!parse_device(word, number, vf)) {
-        return shell::fail(interp, dotted ? "Bad format in argument" : "Invalid device number.");
-    }
-    if (number < 1 || (dotted && vf < 1)) {
-        return shell::fail(interp, dotted ? "Invalid device number" : "Invalid device number.");
-    }
+    if (!parse_device(word, number, vf)) return shell::fail(interp, dotted ? "Bad format in argument" : unknown);
+    if (number < 1 || (dotted && vf < 1)) return shell::fail(interp, unknown);
 
     const std::string port = std::to_string(number - 1);
     const std::string name = std::to_string(number) + (vf ? "." + std::to_string(vf) : "");

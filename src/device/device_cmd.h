@@ -1,11 +1,8 @@
 // The forms of the command `device` that have files of their own.
 #pragma once
-#include <span>
-#include <tcl.h>
+#include "device/commands.h"
 
 namespace device {
-
-using args = std::span<Tcl_Obj* const>;
 
 int list_devices(Tcl_Interp* interp); // the configured ones, in XML for a front end
 int list_all_devices(Tcl_Interp* interp, args words);

@@ -88,14 +88,10 @@ std::string shown_version(const pci_dev_info_t& device, const pci_dev_info_t* re
 
     if (!reference || reference->hidden || !chip::is_real(reference->device->chip_id)) return info.fw_version;
     const platform::Location& at = device.pci_info.location;
-    if (at.device == 0 && at.function == 0) fw_get_hwrm_version(*reference->device, last);
+    if (at.device == 0 && at.function == 0 && fw_get_hwrm_version(*reference->device, last) != chip::ok) last = {};
     char version[20];
     snprintf(version, sizeof version, "%d.%d.%d.%d", last.fw_maj, last.fw_min, last.fw_bld, last.fw_rsvd);
     return std::string_view(version).starts_with("0.0.0") ? info.fw_version : version;
-}
-
-void print_tag(const char* name, const char* value) {
-    msg_printf(no_colour, print_error, "\t<%s>%s</%s>\n", name, value, name);
 }
 
 int list_xml(Tcl_Interp* interp) {
@@ -143,8 +139,8 @@ int list_device_xml(Tcl_Interp* interp, const pci_dev_info_t& device) {
     code = shell::run(interp, {"vpd", "read", "SN"});
     if (code != TCL_OK) return code;
     const char* serial = Tcl_GetStringResult(interp);
-    print_tag("serial_number", is_vpd_text(serial) ? serial : "Serial Number not found/corrupted");
-    msg_printf(no_colour, print_error, "</dev%d>\n", number);
+    msg_printf(no_colour, print_error, "\t<serial_number>%s</serial_number>\n</dev%d>\n",
+               is_vpd_text(serial) ? serial : "Serial Number not found/corrupted", number);
     return TCL_OK;
 }
 

@@ -12,7 +12,7 @@
 
 namespace {
 
-using args = std::span<Tcl_Obj* const>;
+using device::args;
 
 int hmem_read(Tcl_Interp* interp, args words);
 int hmem_write(Tcl_Interp* interp, args words);
@@ -249,7 +249,7 @@ int hmem_inuse(Tcl_Interp* interp, args) {
     for (const dg_hmem_entry_t& entry : dg_hmem_entries()) {
         if (entry.type == hmem_type::free) continue;
         count++;
-        char line[139]; // the longest line
+        char line[139];
         void* address = reinterpret_cast<void*>(entry.address);
         unsigned long physical = entry.type == hmem_type::virt ? 0 : entry.address;
         snprintf(line, sizeof line, "(% 6d, %p/0x%lx) %p/0x%lx  % 6d bytes(%s) %s\n", int(entry.allocated), address,
@@ -298,18 +298,15 @@ int parse_blocks(Tcl_Interp* interp, args words, const char* expected, two_block
     int numbers[5];
     for (size_t i = 0; i < words.size(); i++) {
         if (Tcl_GetIntFromObj(nullptr, words[i], &numbers[i]) == TCL_OK) continue;
-        msg_printf(no_colour, print_error, "Bad format in %s: %s\n",
-                   i < halves       ? "destination address"
-                   : i < 2 * halves ? "source address"
-                                    : "buffer size",
-                   Tcl_GetString(words[i]));
+        constexpr const char* names[] = {"destination address", "source address", "buffer size"};
+        msg_printf(no_colour, print_error, "Bad format in %s: %s\n", names[i / halves], Tcl_GetString(words[i]));
         return TCL_ERROR;
     }
 
     auto address = [&](size_t i) {
         return uint64_t(halves == 2 ? uint32_t(numbers[i + 1]) : 0) << 32 | uint32_t(numbers[i]);
     };
-    uint64_t destination = address(0), source = address(halves), size = uint32_t(numbers[words.size() - 1]);
+    uint64_t destination = address(0), source = address(halves), size = uint32_t(numbers[2 * halves]);
     blocks = {device::host_memory(destination, size), device::host_memory(source, size)};
     if (blocks.destination.size() != size) return fail_memory(interp, destination, size);
     if (blocks.source.size() != size) return fail_memory(interp, source, size);

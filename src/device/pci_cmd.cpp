@@ -26,7 +26,7 @@ const char tcl_al_pci_usage[] = "Search for PCI devices and their information\n\
 
 namespace {
 
-using args = std::span<Tcl_Obj* const>;
+using device::args;
 
 int pci_init(Tcl_Interp* interp, args words);
 int pci_scan(Tcl_Interp* interp, args words);

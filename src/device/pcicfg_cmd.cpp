@@ -14,7 +14,7 @@ const char tcl_al_pcicfg_usage[] = "Access data from PCIE config space using con
 
 namespace {
 
-using args = std::span<Tcl_Obj* const>;
+using device::args;
 
 int tcl_al_pcicfg_read(Tcl_Interp* interp, args words);
 int tcl_al_pcicfg_write(Tcl_Interp* interp, args words);

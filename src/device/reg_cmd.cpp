@@ -18,7 +18,7 @@ const char tcl_al_reg_usage[] = "Read, show or write a 32-bit value to a registe
 
 namespace {
 
-using args = std::span<Tcl_Obj* const>;
+using device::args;
 
 // The roads to a register differ; what the subcommands do with it doesn't.
 struct reg_option {
@@ -55,7 +55,7 @@ int get_register(Tcl_Interp* interp, Tcl_Obj* word, uint32_t* address);
 }
 
 int tcl_al_reg_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
-    if (argc < 2) { return shell::fail_args(interp, "reg read|iread|dread|write|iwrite|dwrite|show|ishow <args>"); }
+    if (argc < 2) return shell::fail_args(interp, "reg read|iread|dread|write|iwrite|dwrite|show|ishow <args>");
     int option;
     if (Tcl_GetIndexFromObjStruct(interp, argv[1], options, sizeof *options, "option", TCL_EXACT, &option) != TCL_OK) {
         return TCL_ERROR;
