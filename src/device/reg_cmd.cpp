@@ -51,6 +51,7 @@ constexpr uint32_t piece_size = 4096; // read and shown at once
 constexpr uint32_t dead_register = 0xDEADDEAD;
 
 int get_register(Tcl_Interp* interp, Tcl_Obj* word, uint32_t* address);
+int fail_access(uint32_t address);
 
 }
 
@@ -69,7 +70,7 @@ int tcl_al_reg_read(Tcl_Interp* interp, args words, const reg_option& option) {
     uint32_t address = 0, value = 0;
     if (words.empty()) return shell::fail_args(interp, "reg read|iread|dread <addr>");
     if (get_register(interp, words[0], &address) != TCL_OK) return TCL_ERROR;
-    if (option.read(address, &value) != 0) return TCL_ERROR;
+    if (option.read(address, &value) != 0) return fail_access(address);
 
     if (option.read == dg_reg_read && words.size() == 2 && shell::view(words[1]) == "-detail") {
         msg_printf(no_colour, print_error, "%s", regdec_decode_reg(address, value).data());
@@ -85,7 +86,7 @@ int tcl_al_reg_write(Tcl_Interp* interp, args words, const reg_option& option) {
     if (words.size() < 2) return shell::fail_args(interp, "reg write|iwrite|dwrite <addr> <value>");
     if (get_register(interp, words[0], &address) != TCL_OK) return TCL_ERROR;
     if (Tcl_GetIntFromObj(interp, words[1], &value) != TCL_OK) return TCL_ERROR;
-    return option.write(address, value) == 0 ? TCL_OK : TCL_ERROR;
+    return option.write(address, value) == 0 ? TCL_OK : fail_access(address);
 }
 
 int tcl_al_reg_show(Tcl_Interp* interp, args words, const reg_option& option) {
@@ -115,6 +116,12 @@ int get_register(Tcl_Interp* interp, Tcl_Obj* word, uint32_t* address) {
     if (number % 4) return shell::fail(interp, "Address value must be a multiple of 4");
     *address = number;
     return TCL_OK;
+}
+
+// Said to people only: scripts count on an empty result.
+int fail_access(uint32_t address) {
+    msg_printf(no_colour, print_error, "No access to register 0x%x\n", address);
+    return TCL_ERROR;
 }
 
 int read_monitor(uint32_t address, uint32_t* value) {
