@@ -47,7 +47,7 @@ constexpr reg_option options[] = {{"read", tcl_al_reg_read, dg_reg_read, nullptr
                                   {"cshow", tcl_al_reg_show, read_monitor, nullptr},
                                   {nullptr, nullptr, nullptr, nullptr}};
 
-constexpr uint32_t piece_size = 4096; // read and shown at once
+constexpr uint32_t chunk_size = 4096; // read and shown at once
 constexpr uint32_t dead_register = 0xDEADDEAD;
 
 int get_register(Tcl_Interp* interp, Tcl_Obj* word, uint32_t* address);
@@ -100,10 +100,10 @@ int tcl_al_reg_show(Tcl_Interp* interp, args words, const reg_option& option) {
     if (wanted.start % 4) return shell::fail(interp, "Address value must be a multiple of 4");
 
     std::vector<uint32_t> dwords;
-    for (uint64_t done = 0; done < wanted.size; done += piece_size) {
-        device::block piece{wanted.start + done, std::min<uint64_t>(wanted.size - done, piece_size)};
-        if (device::read_block(interp, piece, option.read, dwords) != TCL_OK) return TCL_ERROR;
-        device::print_block(interp, piece.start, dwords, dead_register);
+    for (uint64_t done = 0; done < wanted.size; done += chunk_size) {
+        device::block chunk{wanted.start + done, std::min<uint64_t>(wanted.size - done, chunk_size)};
+        if (device::read_block(interp, chunk, option.read, dwords) != TCL_OK) return TCL_ERROR;
+        device::print_block(interp, chunk.start, dwords, dead_register);
         os_if_poll_ctrl_c();
     }
     last = wanted;
