@@ -247,6 +247,33 @@ TEST(Adapter, FirmwareChecksWhatItIsGiven) {
     EXPECT_EQ(bench.out<hwrm_nvm_get_variable_output>().cmd_err, hwrm_nvm_no_such_variable);
 }
 
+TEST(Adapter, FirmwareKnowsWhichIdsAreTaken) {
+    struct ring_request { // the allocation's fields, and of the same bytes those of the release
+        hwrm_req_hdr_t hdr;
+        uint8_t freed_type, unused;
+        uint16_t freed_id;
+        uint8_t type, unused_1[23];
+        uint16_t logical_id, unused_2;
+    };
+    Bench bench;
+    const auto take = [&](uint8_t type) {
+        ring_request in{};
+        in.type = type;
+        in.logical_id = 0x4321;
+        EXPECT_EQ(bench.ask(HWRM_RING_ALLOC, in).error_code, 0);
+        return bench.response[8] | uint32_t(bench.response[10]) << 8 | uint32_t(bench.response[11]) << 16;
+    };
+    EXPECT_EQ(take(1), 0x432100u);
+    EXPECT_EQ(take(1), 0x432101u);
+    EXPECT_EQ(take(2), 0x432100u);
+
+    ring_request release{};
+    release.freed_type = 1;
+    EXPECT_EQ(bench.ask(HWRM_RING_FREE, release).error_code, 0);
+    EXPECT_EQ(bench.ask(HWRM_RING_FREE, release).error_code, HWRM_ERR_INVALID_PARAMS);
+    EXPECT_EQ(take(1), 0x432100u);
+}
+
 TEST(Adapter, FaultsOfTheFirmware) {
     struct {
         const char* fault;

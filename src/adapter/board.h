@@ -14,7 +14,7 @@ public:
     // WORDS: a board's name, then its faults ("skarrow silent stuck=0x250000:0"); empty: the default board.
     // Its NVRAM is a file in FOLDER ("skarrow.nvram"), made with a factory content when there is none.
     Board(platform::Clock& clock, platform::Arena& memory, std::string_view words, const std::filesystem::path& folder);
-    ~Board(); // after the host that it was plugged into
+    ~Board(); // its functions in the host are of no use after that
 
     const std::string& error() const; // why it can't be used; empty when it can
     void plug_into(platform::Host& host);

@@ -24,8 +24,8 @@ struct Chip {
         : model(row), memory(arena), registers(clock) {}
 
     uint32_t read_register(uint32_t address) {
-        uint32_t value = 0;
-        return faults.hits_register(address, value) ? value : registers.read(address);
+        const uint32_t* stuck = faults.stuck_register(address);
+        return stuck != nullptr ? *stuck : registers.read(address);
     }
     void write_register(uint32_t address, uint32_t value) { registers.write(address, value); }
 

@@ -48,22 +48,9 @@ bool Faults::add(std::string_view word) {
     return true;
 }
 
-const uint32_t* Faults::find(fault kind) const {
-    const auto found = std::ranges::find(active, kind, &entry::kind);
-    return found == active.end() ? nullptr : found->numbers;
-}
-
 bool Faults::hits_request(fault kind, uint16_t type) const {
     const uint32_t* only = find(fault::request);
     return find(kind) != nullptr && (only == nullptr || *only == type);
-}
-
-bool Faults::hits_register(uint32_t address, uint32_t& value) const {
-    const auto found =
-        std::ranges::find_if(active, [&](const entry& e) { return e.kind == fault::stuck && e.numbers[0] == address; });
-    if (found == active.end()) return false;
-    value = found->numbers[1];
-    return true;
 }
 
 access Faults::next_access() {

@@ -17,11 +17,21 @@ public:
     void clear() { active.clear(); }
     bool none() const { return active.empty(); }
 
-    const uint32_t* find(fault kind) const;             // its numbers N and M; null: not switched on
+    const uint32_t* find(fault kind) const { // its numbers N and M; null: not switched on
+        for (const entry& e : active) {
+            if (e.kind == kind) return e.numbers;
+        }
+        return nullptr;
+    }
+    const uint32_t* stuck_register(uint32_t address) const { // the value that it reads; null: it works
+        for (const entry& e : active) {
+            if (e.kind == fault::stuck && e.numbers[0] == address) return &e.numbers[1];
+        }
+        return nullptr;
+    }
     bool hits_request(fault kind, uint16_t type) const; // a fault of the firmware, for this request
-    bool hits_register(uint32_t address, uint32_t& value) const;
-    access next_access();                   // how the adapter answers the next access
-    uint32_t writable_bytes(uint32_t size); // of a write to the NVRAM, until the power goes
+    access next_access();                               // how the adapter answers the next access
+    uint32_t writable_bytes(uint32_t size);             // of a write to the NVRAM, until the power goes
 
 private:
     struct entry {

@@ -109,6 +109,11 @@ constexpr id_row ids[] = {
     {HWRM_CFA_L2_FILTER_ALLOC, HWRM_CFA_L2_FILTER_FREE, resource::l2_filter, 16, 8},
 };
 
+// Rings are counted by their type, which the request has at this offset.
+resource kind_of(const Call& call, const id_row& row, size_t ring_type) {
+    return row.kind == resource::completion_ring ? resource(std::min(int(call.request[ring_type]), 2)) : row.kind;
+}
+
 uint16_t type_of(const Call& call) { return call.in<hwrm_req_hdr_t>().req_type; }
 
 hwrm_error take_id(Call& call) {
@@ -118,24 +123,20 @@ hwrm_error take_id(Call& call) {
         uint8_t unused[7], valid;
     } out{};
     const id_row& row = *std::ranges::find(ids, type_of(call), &id_row::alloc);
-    const bool ring = row.alloc == HWRM_RING_ALLOC;
-    const int kind = int(row.kind) + (ring ? int(call.request[20]) : 0);
-    if (ring && call.request[20] > std::byte(2)) return HWRM_ERR_INVALID_PARAMS;
-
-    const int64_t id = call.chip.firmware.take(resource(kind), call.function);
+    const int64_t id = call.chip.firmware.take(kind_of(call, row, 20), call.function);
     if (id < 0) return HWRM_ERR_RESOURCE_ALLOC_ERROR;
-    out.id = uint64_t(id);
-    if (ring) out.id |= uint64_t(call.request[45]) << 24 | uint64_t(call.request[44]) << 16; // its logical id
+    uint16_t logical_id = 0;
+    if (row.alloc == HWRM_RING_ALLOC) std::memcpy(&logical_id, &call.request[44], sizeof logical_id);
+    out.id = uint64_t(id) | uint64_t(logical_id) << 16;
     call.out(out);
     return HWRM_ERR_SUCCESS;
 }
 
 hwrm_error give_id(Call& call) {
     const id_row& row = *std::ranges::find(ids, type_of(call), &id_row::free);
-    const int kind = int(row.kind) + (row.free == HWRM_RING_FREE ? int(call.request[16]) % 3 : 0);
     uint64_t id = 0;
     std::memcpy(&id, &call.request[row.offset], row.size);
-    return call.chip.firmware.give(resource(kind), id) ? HWRM_ERR_SUCCESS : HWRM_ERR_INVALID_PARAMS;
+    return call.chip.firmware.give(kind_of(call, row, 16), id) ? HWRM_ERR_SUCCESS : HWRM_ERR_INVALID_PARAMS;
 }
 
 hwrm_error get_directory_info(Call& call) {

@@ -43,7 +43,6 @@ private:
     std::array<uint32_t, page / 4> control{}; // BAR 0 below its windows
     std::array<uint32_t, 48 * 4> msix{};
     uint32_t indirect_address = 0;
-    uint32_t* plain_window = nullptr; // the registers that window 1 shows; null: some of them have rules
 };
 
 int Function::config_read(uint32_t offset, int width, uint32_t& value) {
@@ -93,12 +92,6 @@ void Function::fetch_vpd() {
 }
 
 int Function::bar_read(int bar, uint64_t offset, int width, uint64_t& value) {
-    if (plain_window != nullptr && bar == 0 && width == 4 && offset - page < page && offset % 4 == 0 &&
-        chip.faults.none()) {
-        value = plain_window[offset % page / 4];
-        return 0;
-    }
-
     const access answer = next_access();
     if (answer == access::fails || !reaches(bar, offset, width)) return -1;
     const uint64_t mask = ~uint64_t(0) >> (64 - width * 8);
@@ -145,7 +138,7 @@ bool Function::reaches(int bar, uint64_t offset, int width) const {
     const uint32_t* unmapped = chip.faults.find(fault::unmapped);
     if (unmapped != nullptr && *unmapped == uint32_t(bar)) return false;
     const uint32_t size = parent == nullptr ? bar_sizes[bar] : vf_bar_size;
-    return offset < size && offset % uint64_t(width) == 0;
+    return offset < size && (offset & uint64_t(width - 1)) == 0;
 }
 
 uint32_t Function::read_dword(int bar, uint32_t offset) {
@@ -161,9 +154,6 @@ void Function::write_dword(int bar, uint32_t offset, uint32_t value) {
     if (offset >= page) return write_register(window_address(offset), value);
 
     control[offset / 4] = value;
-    if (offset == chip.model.window_base + 4 && parent == nullptr) {
-        plain_window = value < page ? nullptr : chip.registers.plain_page(value);
-    }
     if (offset == hwrm_doorbell && value == 1) {
         chip.firmware.request(number, std::as_bytes(std::span(control)).subspan<hwrm_window, hwrm_window_size>());
     }

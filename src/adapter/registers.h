@@ -1,10 +1,9 @@
 // The chip's registers: plain 32-bit storage, with rules for those that the tool waits for.
 #pragma once
 #include "platform/clock.h"
-#include <bitset>
 #include <cstdint>
 #include <map>
-#include <memory>
+#include <vector>
 
 namespace adapter {
 
@@ -17,7 +16,6 @@ public:
 
     uint32_t read(uint32_t address);
     void write(uint32_t address, uint32_t value);
-    uint32_t* plain_page(uint32_t address) const; // null: the page has registers with rules
 
 private:
     struct PortMacro { // a register file behind a command register and data words: low, then high
@@ -29,8 +27,8 @@ private:
     };
 
     platform::Clock& clock;
-    uint32_t* words; // the whole address space; a page exists once it is touched
-    std::bitset<1 << 20> ruled;
+    uint32_t* words;                 // the whole address space; a page exists once it is touched
+    std::vector<uint8_t> first_rule; // for each page the number of its first rule, from 1; 0: it has none
     PortMacro port_macro;
 };
 
