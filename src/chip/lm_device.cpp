@@ -17,6 +17,7 @@ int lm_get_bars_info(lm_device& device);
 int lm_get_bar_offset_direct(lm_device& device, uint32_t bar, uint64_t& address);
 chip::mac_address lm_get_shmem_info(const lm_device& device);
 int read_pci(lm_device& device, uint32_t offset, uint32_t& value);
+bool answers(lm_device& device);
 bool unusable(const chip::mac_address& mac);
 
 }
@@ -42,13 +43,14 @@ int um_setup_drv(lm_device& device) {
 int lm_get_dev_info(lm_device& device) {
     if (lm_get_pcicfg_info(device) != 0 || lm_get_bars_info(device) != 0) return 1;
 
-    if (lm_reg_rd(device, GRC_EMULATION_RELEASE_ID) == 0xFFFFFFFF) return 1;
+    if (!answers(device)) return 1;
 
     if (!device.is_vf) {
         lm_reg_wr(device, pcie_ep_fid, device.pf_num);
         lm_reg_wr(device, pcie_ep_switch, pcie_ep_on);
     }
     lm_update_chip_cfg_id(device);
+    if (!answers(device)) return 1; // it went away meanwhile, and what it said is worth nothing
 
     device.perm_mac = lm_get_shmem_info(device);
     if (unusable(device.mac_addr)) device.mac_addr = device.perm_mac;
@@ -58,13 +60,14 @@ int lm_get_dev_info(lm_device& device) {
 namespace {
 
 int lm_get_pcicfg_info(lm_device& device) {
-    uint32_t ids = 0, subsystem = 0, interrupt = 0, revision = 0, link = 0;
+    uint32_t interrupt = 0, revision = 0;
     if (read_pci(device, 0x3C, interrupt) != 0 || read_pci(device, 0x08, revision) != 0) return 1;
+    if ((revision & 0xFF) == 0xFF) return 1;
+
     device.irq = static_cast<uint8_t>(interrupt);
-    device.revision_id = static_cast<uint8_t>(revision);
-    if (device.revision_id == 0xFF) return 1;
     if (device.is_vf) return switch_on(device);
 
+    uint32_t ids = 0, subsystem = 0, link = 0;
     if (read_pci(device, 0x00, ids) != 0 || read_pci(device, 0x2C, subsystem) != 0 || read_pci(device, 0xBC, link) != 0)
         return 1;
     device.vendor_id = static_cast<uint16_t>(ids);
@@ -120,6 +123,8 @@ int read_pci(lm_device& device, uint32_t offset, uint32_t& value) {
     host::trace(trace_error, &at, "os_if_read_configuration_dword failed\n");
     return 1;
 }
+
+bool answers(lm_device& device) { return lm_reg_rd(device, GRC_EMULATION_RELEASE_ID) != 0xFFFFFFFF; }
 
 bool unusable(const chip::mac_address& mac) { return (mac[0] & 1) != 0 || mac == chip::mac_address{}; }
 

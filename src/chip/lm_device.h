@@ -33,7 +33,7 @@ struct lm_device {
     uint32_t func_num = 0;          // device * 8 + function
 
     uint16_t vendor_id = 0, device_id = 0, subsys_id = 0, subsys_vendor_id = 0;
-    uint8_t irq = 0, revision_id = 0, pcie_lane_width = 0, pcie_lane_speed = 0;
+    uint8_t irq = 0, pcie_lane_width = 0, pcie_lane_speed = 0;
     std::array<uint64_t, 3> bar_addr{}; // 0: not present
     std::array<uint32_t, 3> bar_size{};
 

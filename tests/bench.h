@@ -1,0 +1,37 @@
+// A host with a simulated board, for tests of the rooms that work on adapters.
+#pragma once
+#include "adapter/board.h"
+#include "device/env.h"
+#include "fake_host.h"
+#include "shell/interp.h"
+#include <filesystem>
+
+struct Bench {
+    platform::Clock clock{1'000'000'000'000'000'000};
+    platform::Arena memory{16 << 20};
+    FakeConsole console;
+    platform::Host host{clock, memory, console, {}, {}, {}};
+    std::filesystem::path folder = std::filesystem::temp_directory_path() / ("bench" + std::to_string(getpid()));
+    std::unique_ptr<adapter::Board> board;
+
+    explicit Bench(std::string_view words = "") {
+        std::filesystem::remove_all(folder);
+        std::filesystem::create_directories(folder);
+        board = std::make_unique<adapter::Board>(clock, memory, words, folder);
+        board->plug_into(host);
+        host::attach(host);
+        if (!shell::interpreter()) shell::create_interpreter("test"); // messages go through its console channel
+    }
+    ~Bench() {
+        dg_cleanup();
+        std::filesystem::remove_all(folder);
+    }
+
+    // The first function of the board, in SETUP and selected.
+    lm_device& device() {
+        dg_pci_scan(0xFFFFFFFF, 0xFFFFFFFF);
+        dg_setup_dev();
+        dg_select_dev(*br_devices()[0]);
+        return *dg_current()->device;
+    }
+};

@@ -1,0 +1,242 @@
+#include "bench.h"
+#include "chip/chip_id.h"
+#include "chip/duart.h"
+#include "chip/manuf.h"
+#include "chip/requests.h"
+#include "host/uart.h"
+#include <gtest/gtest.h>
+
+TEST(ChipId, TellsChipsAndPlatformsApart) {
+    struct {
+        uint32_t release, number, revision, metal, chip_id;
+        int cfg_id;
+        uint32_t flags;
+    } const cases[] = {
+        {0, 0x16D7, 1, 2, 0x16D71020, 3, 0x40},           // Nimbra B, B2
+        {0, 0x16C9, 1, 0, 0x16C91000, 0, 0x460},          // Nimbra A
+        {0, 0x16F0, 1, 0, 0x16F01000, 5, 0x960},          // Skarrow
+        {0, 0xD730, 0, 7, 0xD7300000, 5, 0x160},          // has no metal revision
+        {0, 0x1752, 0, 0, 0x17520000, 7, 0x3060},         // Tavik
+        {0, 0x1753, 0, 0, 0x17530000, 0, 0x40},           // of no family
+        {0x20040004, 0x16C9, 1, 0, 0x16C9C000, 0, 0x420}, // emulations
+        {0x20040005, 0x16F0, 1, 0, 0x16F0E000, 4, 0x120},
+        {0x20050009, 0x1760, 0, 0, 0x1760E000, 1, 0x9020},
+        {0x10050009, 0x1760, 0, 0, 0x1760F000, 12, 0x9020}, // FPGAs
+        {0x10050008, 0x1720, 0, 0, 0x1720F000, 8, 0x1020},
+        {0x10030005, 0x16C9, 0, 0, 0x16C9F000, 2, 0x80},
+        {0x30050008, 0x1720, 1, 1, 0x17200000, 0, 0}, // a platform that the tool doesn't know
+    };
+    Bench bench;
+    lm_device& device = bench.device();
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.chip_id);
+        lm_reg_wr(device, GRC_EMULATION_RELEASE_ID, c.release);
+        lm_reg_wr(device, 0x260048, c.number);
+        lm_reg_wr(device, 0x26004C, c.revision);
+        lm_reg_wr(device, 0x260050, c.metal);
+        device.chip_cfg_id = 0;
+        device.driver_flag = 0;
+        lm_update_chip_cfg_id(device);
+        EXPECT_EQ(device.chip_id, c.chip_id);
+        EXPECT_EQ(device.chip_cfg_id, c.cfg_id);
+        EXPECT_EQ(device.driver_flag, c.flags);
+    }
+}
+
+TEST(Registers, AreFoundWhereverTheWindowStands) {
+    for (const char* board : {"nimbra", "quillet"}) { // their window registers stand at different places
+        Bench bench(board);
+        lm_device& device = bench.device();
+        lm_reg_wr(device, 0x2004, 0x12345678);
+        device.pci_io.bar_write(0, 0x400, 4, 0x260000); // somebody else moves the window
+        device.pci_io.bar_write(0, 0x404, 4, 0x260000);
+        EXPECT_EQ(lm_reg_rd(device, 0x2004), 0x12345678u) << board;
+    }
+}
+
+TEST(Bars, RefuseWhatLiesOutside) {
+    Bench bench;
+    lm_device& device = bench.device();
+    struct {
+        uint8_t bar;
+        uint32_t offset, nbytes;
+        int status;
+    } const cases[] = {{0, 0xFFFC, 4, 0},      {0, 0xFFFC, 8, -1}, {0, 0xFFFFFFFC, 8, -1},
+                       {0, 0xFFFFFFFF, 1, -1}, {0, 0x100, 3, -1},  {3, 0, 4, -1}};
+    uint64_t value = 0;
+    for (const auto& c : cases) EXPECT_EQ(um_bar_read(device, c.bar, c.offset, c.nbytes, &value), c.status) << c.offset;
+
+    const uint32_t dwords[4] = {};
+    EXPECT_EQ(um_bar_write_buffer(device, 0, 0xFFF0, dwords), 0);
+    EXPECT_EQ(um_bar_write_buffer(device, 0, 0xFFFFFFF8, dwords), -1);
+
+    device.state = drv_state::found;
+    EXPECT_EQ(um_bar_read(device, 0, 0, 4, &value), -1);
+}
+
+TEST(Firmware, FailuresAreToldAndLeaveTheChannelUsable) {
+    struct {
+        const char* fault;
+        chip::status status;
+        uint64_t seconds;
+    } const cases[] = {
+        {"silent", chip::no_answer, 5}, {"invalid", chip::no_answer, 5},   {"error=2", chip::refused, 0},
+        {"sequence", chip::refused, 0}, {"length=9000", chip::refused, 0}, {"length=3", chip::refused, 0},
+        {"dead=0", chip::bar_write, 0},
+    };
+    Bench bench;
+    lm_device& device = bench.device();
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.fault);
+        hwrm_func_qcaps_input request = {};
+        hwrm_func_qcaps_output got;
+        const uint64_t start = bench.clock.now();
+        ASSERT_TRUE(bench.board->fail(c.fault));
+        EXPECT_EQ(chip::ask(device, HWRM_FUNC_QCAPS, chip::bytes_of(request), chip::bytes_of(got)), c.status);
+        EXPECT_EQ((bench.clock.now() - start) / 1'000'000'000, c.seconds);
+
+        bench.board->repair();
+        EXPECT_EQ(chip::ask(device, HWRM_FUNC_QCAPS, chip::bytes_of(request), chip::bytes_of(got)), chip::ok);
+        EXPECT_EQ(got.mac_address[0], 0x02);
+    }
+}
+
+TEST(Firmware, KeepsMemoryThatALateAnswerMayReach) {
+    Bench bench;
+    lm_device& device = bench.device();
+    bench.board->fail("silent");
+    std::array<uint8_t, 64> data;
+    EXPECT_EQ(fw_dump(device, 0, 0, data), chip::no_answer);
+    EXPECT_EQ(bench.console.written, "HWRM_NVM_READ: HWRM timeout (200/200)\n");
+
+    // The request still stands in the window: its answer and its data must find blocks of their own.
+    std::array<uint64_t, 2> addresses = {};
+    device.pci_io.bar_read(0, hwrm_window + 8, 8, addresses[0]);
+    device.pci_io.bar_read(0, hwrm_window + 16, 8, addresses[1]);
+    for (const uint64_t address : addresses) EXPECT_FALSE(bench.memory.at(address, 1).empty());
+}
+
+TEST(Firmware, RemembersTheLastFiftyMessages) {
+    Bench bench;
+    lm_device& device = bench.device();
+    EXPECT_EQ(hwrm_dump_history(device, 0), 1);
+
+    hwrm_set_mode(device, 1);
+    EXPECT_EQ(hwrm_dump_history(device, 0), 0);
+    EXPECT_EQ(bench.console.written, "");
+
+    for (int i = 0; i < 26; ++i) nvm_get_nvm_size(device);
+    EXPECT_EQ(hwrm_dump_history(device, 3), 0);
+    const std::string& text = bench.console.written;
+    EXPECT_EQ(text.find("HWRM resp 49/50: TS:0x"), 0u) << text;
+    EXPECT_NE(text.find("\nHWRM req 0/50: TS:0x"), std::string::npos) << text;
+    EXPECT_NE(text.find("\nHWRM resp 1/50: TS:0x"), std::string::npos) << text;
+    hwrm_set_mode(device, 0);
+}
+
+TEST(Nvram, TellsTheWholeLengthOfALongItem) {
+    Bench bench;
+    lm_device& device = bench.device();
+    const std::vector<uint8_t> data(0x12345, 0x5A);
+    ASSERT_EQ(fw_raw_pg(device,
+                        {.dir_type = 70,
+                         .dir_ordinal = 0,
+                         .dir_ext = 0,
+                         .dir_attr = 0,
+                         .option = 0,
+                         .flags = 0,
+                         .item_length = 0x12345},
+                        data),
+              chip::ok);
+    chip::nvm_found found = {};
+    ASSERT_EQ(nvm_find_dir_entry(device, 0, 0, 70, 0, 0, 0, found), chip::ok);
+    EXPECT_EQ(found.data_length, 0x12345u);
+
+    std::vector<uint8_t> read(data.size());
+    EXPECT_EQ(fw_dump(device, found.dir_idx, 0, read), chip::ok);
+    EXPECT_EQ(read, data);
+}
+
+TEST(Nvram, RefusesABlockThatIsTooBig) {
+    Bench bench;
+    EXPECT_EQ(fw_raw_write(bench.device(), 0, std::vector<uint8_t>(0x40001)), chip::no_memory);
+    EXPECT_EQ(bench.console.written, "fw_raw_write: len too big (0x40001 > 0x40000)\n");
+}
+
+TEST(Manufacturing, DefaultsStandInForWhatTheNvramLacks) {
+    Bench bench("skarrow");
+    lm_device& device = bench.device();
+    EXPECT_EQ(lm_read_dev_info(device), 0);
+    EXPECT_EQ(device.manuf_valid, 7);
+    EXPECT_TRUE(device.vpd_present);
+
+    bench.board->fail("error=1");
+    bench.board->fail("request=0xFFFD"); // the items can't be read
+    EXPECT_EQ(lm_read_dev_info(device), 0);
+    EXPECT_EQ(device.manuf_valid, 0);
+    EXPECT_EQ(chip::word(device.port_cfg, 160), 0x00360016u);
+
+    bench.board->repair();
+    bench.board->fail("silent");
+    EXPECT_EQ(lm_read_dev_info(device), 1);
+}
+
+namespace {
+
+// A monitor that says the same to every command, after its echo.
+struct Monitor : platform::SerialPort {
+    std::string answer, waiting;
+    bool echoes = true;
+
+    uint32_t baud() const override { return 115200; }
+    size_t write(std::span<const uint8_t> bytes) override {
+        if (echoes) waiting.append(bytes.begin(), bytes.end());
+        waiting += answer;
+        return bytes.size();
+    }
+    size_t read(std::span<uint8_t> bytes) override {
+        const size_t count = std::min(bytes.size(), waiting.size());
+        std::copy_n(waiting.begin(), count, bytes.begin());
+        waiting.erase(0, count);
+        return count;
+    }
+};
+
+}
+
+TEST(DebugUart, ReadsWhatTheMonitorMeans) {
+    struct {
+        const char* answer;
+        int status;
+        uint32_t value;
+    } const cases[] = {
+        {"\r\n1a2b\r\n>", 0, 0x1A2B},
+        {">\r\n5>", 0, 5},
+        {"?", 1, 0},
+        {"\r\n12", 1, 0},
+        {"\r\nxyz>", 1, 0},
+        {"123456789>", 1, 0},
+        {"00000000000000000000000000000000>", 1, 0},
+    };
+    Bench bench("none");
+    bench.host.serial.resize(2);
+    auto* const monitor = new Monitor;
+    bench.host.serial[1].reset(monitor);
+    ASSERT_EQ(os_if_uart_open(1), 0);
+    for (const auto& c : cases) {
+        monitor->waiting.clear();
+        monitor->answer = c.answer;
+        uint32_t value = 0;
+        EXPECT_EQ(dg_os_duart_read_raw(1, 0xB1000000, &value), c.status) << c.answer;
+        EXPECT_EQ(value, c.value) << c.answer;
+    }
+
+    monitor->waiting = ">"; // of an earlier command
+    monitor->answer = "\r\n>";
+    EXPECT_EQ(dg_os_duart_write_raw(1, 0xB1000000, 1), 0);
+    monitor->answer = "?";
+    EXPECT_EQ(dg_os_duart_write_raw(1, 0, 1), 1);
+    monitor->answer = ""; // it hangs
+    EXPECT_EQ(dg_os_duart_write_raw(1, 0, 1), 1);
+    os_if_uart_close(1);
+}

@@ -1,0 +1,238 @@
+#include "bench.h"
+#include "chip/chip_id.h"
+#include "device/access.h"
+#include "device/adapter.h"
+#include "device/tcl.h"
+#include "device/vf.h"
+#include "formats/maker.h"
+#include "shell/tcl.h"
+#include <gtest/gtest.h>
+#include <map>
+
+namespace {
+
+constexpr uint32_t any = 0xFFFFFFFF;
+
+// A function of which only the configuration space exists.
+struct PlainFunction : platform::PciFunction {
+    platform::Location at;
+    std::map<uint32_t, uint8_t> bytes;
+
+    explicit PlainFunction(platform::Location place, uint16_t device_id = 0x16D7) : at(place) {
+        config_write(0, 4, uint32_t(device_id) << 16 | maker::vendor_id);
+    }
+    platform::Location location() const override { return at; }
+    int config_read(uint32_t offset, int width, uint32_t& value) override {
+        value = 0;
+        for (int i = width; i-- > 0;) value = value << 8 | bytes[offset + uint32_t(i)];
+        return 0;
+    }
+    int config_write(uint32_t offset, int width, uint32_t value) override {
+        for (int i = 0; i < width; ++i) bytes[offset + uint32_t(i)] = uint8_t(value >> i * 8);
+        return 0;
+    }
+    int bar_read(int, uint64_t, int, uint64_t&) override { return -1; }
+    int bar_write(int, uint64_t, int, uint64_t) override { return -1; }
+};
+
+// Two adapters of two functions each, on buses 3 and 5, and another device of the maker that isn't supported.
+struct TwoAdapters : Bench {
+    TwoAdapters() : Bench("none") {
+        for (const platform::Location at : {platform::Location{0, 5, 0, 1}, {0, 3, 0, 0}, {0, 3, 0, 1}, {0, 5, 0, 0}}) {
+            host.functions.push_back(std::make_unique<PlainFunction>(at));
+        }
+        host.functions.push_back(std::make_unique<PlainFunction>(platform::Location{0, 4, 0, 0}, 0x1234));
+    }
+};
+
+}
+
+TEST(DeviceTable, NumbersTheAdaptersInTheOrderOfTheirPlaces) {
+    TwoAdapters bench;
+    ASSERT_EQ(dg_pci_scan(any, any), 0);
+    std::vector<int> buses, boards;
+    for (const pci_dev_info_t* device : br_devices()) {
+        buses.push_back(device->pci_info.location.bus);
+        boards.push_back(device->board_idx);
+    }
+    EXPECT_EQ(buses, (std::vector{3, 3, 5, 5}));
+    EXPECT_EQ(boards, (std::vector{0, 0, 1, 1}));
+    EXPECT_EQ(dg_get_dev(0), nullptr);
+    EXPECT_EQ(dg_get_dev(5), nullptr);
+    EXPECT_EQ(dg_get_dev(1, 1), nullptr);
+
+    dg_cleanup();
+    ASSERT_EQ(dg_pci_scan(0, 5), 0);
+    EXPECT_EQ(br_devices().size(), 2u);
+    EXPECT_EQ(dg_pci_devices().size(), 6u); // with the host's bridge
+}
+
+TEST(DeviceTable, KnowsWhichFunctionsShareAnAdapter) {
+    TwoAdapters bench;
+    dg_pci_scan(any, any);
+    EXPECT_EQ(dg_get_other_pf_idx(std::array{1u}), 2);
+    EXPECT_EQ(dg_get_other_pf_idx(std::array{4u}), 3);
+    EXPECT_EQ(dg_get_other_pf_idx(std::array{1u, 2u}), -1);
+    EXPECT_EQ(dg_get_other_pf_idx(std::array{9u}), -1);
+
+    EXPECT_EQ(dg_select_other_func(), -1);
+    dg_select_dev(*dg_get_dev(2));
+    EXPECT_EQ(dg_num_adapter_funcs(), 2u);
+    EXPECT_EQ(dg_select_other_func(), 0);
+    EXPECT_EQ(dg_current(), dg_get_dev(1));
+    EXPECT_EQ(dg_select_other_asic(), 0);
+    EXPECT_EQ(dg_current(), dg_get_dev(3));
+    EXPECT_EQ(dg_select_other_asic(), 0);
+    EXPECT_EQ(dg_current(), dg_get_dev(3));
+}
+
+TEST(DeviceTable, HidesAnAdapterThatDoesNotAnswer) {
+    for (const char* fault : {"nimbra unmapped=0", "nimbra dead=70", "nimbra removed=70"}) {
+        Bench bench(fault);
+        bench.device();
+        EXPECT_TRUE(br_devices()[0]->hidden) << fault;
+        EXPECT_STREQ(dg_get_drv_state(), "UNLOADED");
+        EXPECT_NE(bench.console.written.find("Device 1 is not configured\n"), std::string::npos);
+    }
+}
+
+TEST(DeviceTable, KeepsWhatItKnewWhenTheAdapterGoes) {
+    Bench bench;
+    bench.device();
+    const um_dev_info_t before = dg_get_info();
+    bench.board->fail("removed=0");
+    EXPECT_EQ(dg_refresh_cur_dev(), -1);
+    const um_dev_info_t after = dg_get_info();
+    EXPECT_EQ(after.irq, before.irq);
+    EXPECT_EQ(after.revision, "B0");
+}
+
+TEST(RegisterAccess, ReachesTheSameRegisterOnEveryRoad) {
+    Bench bench;
+    uint32_t value = 0;
+    EXPECT_EQ(dg_reg_read(0x260048, &value), -1); // no device
+
+    bench.device();
+    EXPECT_EQ(dg_reg_write(0x2004, 0xCAFE), 0);
+    for (const bool hidden : {false, true}) {
+        dg_current()->hidden = hidden;
+        EXPECT_EQ(dg_reg_read(0x2004, &value), 0);
+        EXPECT_EQ(value, 0xCAFEu);
+    }
+    EXPECT_EQ(dg_get_info().nvram_size, dg_get_nvram_size());
+}
+
+TEST(Capabilities, EndEvenWhenTheirListDoesNot) {
+    Bench bench("none");
+    const platform::Location at = {0, 7, 0, 0};
+    auto function = std::make_unique<PlainFunction>(at);
+    function->config_write(6, 2, 0x10);
+    function->config_write(0x34, 1, 0x50);
+    function->config_write(0x50, 2, 0x6005);
+    function->config_write(0x60, 2, 0x5010); // and back to the first
+    PlainFunction& plain = *function;
+    bench.host.functions.push_back(std::move(function));
+
+    pcicfg_dut_set_bdf(at);
+    EXPECT_EQ(pcicfg_dut_find_cap(0x10), 0x60);
+    EXPECT_EQ(pcicfg_dut_find_cap(0x11), 0);
+    plain.config_write(6, 2, 0);
+    EXPECT_EQ(pcicfg_dut_find_cap(0x10), 0);
+
+    pcicfg_dut_set_bdf({0, 8, 0, 0}); // nothing there
+    uint32_t value = 0;
+    EXPECT_EQ(pcicfg_dut_read(0, 4, &value), -1);
+}
+
+TEST(VirtualFunctions, ComeAndGoTogether) {
+    Bench bench;
+    bench.device();
+    EXPECT_EQ(dg_vf_en(9), -4); // more than there are
+    ASSERT_EQ(dg_vf_en(3), 0);
+    ASSERT_EQ(dg_current()->vf_devices.size(), 3u);
+
+    pci_dev_info_t* const vf = dg_get_dev(1, 3);
+    um_dev_info_t info;
+    ASSERT_TRUE(dg_get_dev_info(*vf, info));
+    EXPECT_EQ(info.device_id, maker::vf_device_id);
+    EXPECT_EQ(info.chip_id >> 16, 0x16D7u);
+    EXPECT_EQ(info.bar[0] - dg_get_dev(1, 2)->device->bar_addr[0], 0x4000u);
+    dg_select_dev(*vf);
+    EXPECT_EQ(dg_vf_en(1), -1); // only physical functions have some
+
+    EXPECT_EQ(dg_vfs_cleanup(*dg_get_dev(1), true), 0);
+    EXPECT_EQ(dg_current(), nullptr); // it is gone
+    EXPECT_EQ(dg_get_dev(1, 1), nullptr);
+}
+
+TEST(VirtualFunctions, AreTakenBackWhenOneOfThemFails) {
+    // Enabling takes some 30 accesses, each virtual function as many again.
+    for (const char* fault : {"removed=5", "removed=40", "removed=80", "dead=60"}) {
+        Bench bench;
+        bench.device();
+        bench.board->fail(fault);
+        EXPECT_LT(dg_vf_en(4), 0) << fault;
+        EXPECT_TRUE(dg_current()->vf_devices.empty()) << fault;
+        bench.board->repair();
+        EXPECT_EQ(dg_vf_en(4), 0) << fault;
+    }
+}
+
+TEST(Polling, ServesEveryFunctionOnceADeviceIsSelected) {
+    static int polled, unloaded;
+    polled = unloaded = 0;
+    device::set_driver({[](lm_device&) { return ++unloaded, 0; }, [](lm_device&) { ++polled; }});
+    {
+        Bench bench;
+        bench.device();
+        ASSERT_EQ(dg_vf_en(2), 0);
+        dg_drv_poll_all();
+        EXPECT_EQ(polled, 4);
+        dg_unselect_dev();
+        dg_drv_poll_all();
+        EXPECT_EQ(polled, 4);
+    }
+    EXPECT_EQ(unloaded, 4);
+    device::set_driver({});
+}
+
+TEST(FastBoot, IsEndedUnlessSomebodyAskedForIt) {
+    struct {
+        uint32_t signature, command, test, after;
+    } const cases[] = {{0x47414944, 5, 39, 4}, {0x47414944, 1, 8, 4}, {0x47414944, 5, 8, 1}, {0, 5, 8, 4}};
+    Bench bench;
+    lm_device& device = bench.device();
+    for (const auto& c : cases) {
+        lm_reg_wr(device, 0x3040000, 4);
+        lm_reg_wr(device, 0x3040008, 0x129003); // the low bits aren't part of the address
+        lm_reg_wr(device, 0x3129000, c.signature);
+        lm_reg_wr(device, 0x3128000, c.command);
+        lm_reg_wr(device, 0x3128004, c.test);
+        dg_reset_fastboot();
+        EXPECT_EQ(lm_reg_rd(device, 0x3040000), c.after) << c.command << ' ' << c.test;
+    }
+}
+
+TEST(DeviceArgument, IsANumberOrTwo) {
+    Bench bench("none");
+    struct {
+        const char* text;
+        int status;
+        uint32_t device, function;
+    } const cases[] = {{"3", 0, 3, 0}, {"2.1", 0, 2, 1}, {"0", 1}, {"0.0", 1}, {"a", 1}, {"1.", 1}, {"-1", 1}, {"", 1}};
+    for (const auto& c : cases) {
+        uint32_t device = 0, function = 0;
+        EXPECT_EQ(split_dev_arg(c.text, &device, &function), c.status) << c.text;
+        EXPECT_TRUE(c.status != 0 || (device == c.device && function == c.function)) << c.text;
+    }
+}
+
+TEST(Prompt, ShowsTheDeviceAsTextNeverAsScript) {
+    Bench bench("none");
+    Tcl_Interp* const interp = Tcl_CreateInterp();
+    shell::set(interp, "::current", "DEV", "[exit 9]\"");
+    set_tcl_prompt(interp);
+    EXPECT_EQ(shell::run(interp, {"lindex", Tcl_GetVar(interp, "tcl_prompt1", TCL_GLOBAL_ONLY), "2"}), TCL_OK);
+    EXPECT_STREQ(Tcl_GetStringResult(interp), "tdwxmt [exit 9]\":> ");
+    Tcl_DeleteInterp(interp);
+}
