@@ -156,7 +156,9 @@ TEST(Adapter, VpdThroughTheConfigurationSpace) {
     EXPECT_NE(vpd.find("V0\x0A"
                        "FFV1.0.0.0"),
               vpd.npos);
-    EXPECT_EQ(vpd.back(), '\x78');
+    const size_t area = vpd.find('\x90'); // it ends where the end tag stands
+    EXPECT_EQ(vpd.at(area + 3 + uint8_t(vpd[area + 1])), '\x78');
+    EXPECT_EQ(vpd.size(), area + 4 + uint8_t(vpd[area + 1]));
 }
 
 TEST(Adapter, VirtualFunctionsAppearWhenEnabled) {
@@ -321,9 +323,12 @@ TEST(Adapter, FaultsOfTheBoard) {
     EXPECT_EQ(f.config_read(0, 4, word), -1);
 }
 
-TEST(Adapter, PowerLostWhileWriting) {
+TEST(Adapter, WritesThatFail) {
     Bench bench;
     ASSERT_EQ(bench.write_item(4, "aaaaaaaa"), HWRM_ERR_SUCCESS);
+    ASSERT_TRUE(bench.board->fail("readonly"));
+    EXPECT_EQ(bench.write_item(4, "cccccccc"), HWRM_ERR_FAIL);
+    bench.board->repair();
     ASSERT_TRUE(bench.board->fail("power=27"));
     bench.write_item(4, "bbbbbbbb");
     EXPECT_EQ(bench.config(bench.function(0, 0), 0), ~0u);

@@ -1,6 +1,7 @@
 #include "adapter/chip.h"
 #include "formats/maker.h"
 #include <cstring>
+#include <numeric>
 #include <vector>
 #include <zlib.h>
 
@@ -27,38 +28,30 @@ Block make_block(std::initializer_list<std::pair<uint32_t, uint32_t>> words) {
     return block;
 }
 
-// A revision word, then PCI VPD resources, closed by a checksum and filled up with zeros.
+// A revision word, then PCI VPD resources: a name, keywords, a checksum, zeros and an end tag.
 Block make_vpd(const Model& model) {
-    constexpr size_t area = 200;
-    Block vpd{1, 0, 0, 0};
-    const auto add = [&](std::string_view head, std::string_view text) {
-        vpd.insert(vpd.end(), head.begin(), head.end());
-        vpd.push_back(uint8_t(text.size()));
-        if (head == "\x82") vpd.push_back(0);
-        vpd.insert(vpd.end(), text.begin(), text.end());
-    };
+    constexpr size_t size = 204;
+    const std::string name = "Simulated adapter " + std::string(model.name);
     char vendor[5];
     std::snprintf(vendor, sizeof vendor, "%04x", maker::vendor_id);
 
-    add("\x82", std::string("Simulated adapter ") + std::string(model.name));
-    vpd.push_back(0x90);
-    const size_t read_only = area + 4 - (vpd.size() + 2) - 1;
-    vpd.push_back(uint8_t(read_only));
-    vpd.push_back(0);
+    std::string vpd("\x01\0\0\0\x82", 5);
+    const auto add = [&](std::string_view head, std::string_view text) {
+        vpd.append(head).push_back(char(text.size()));
+        vpd.append(text);
+    };
+    vpd.append({char(name.size()), '\0'}).append(name);
+    vpd.append({'\x90', char(size - vpd.size() - 4), '\0'});
     add("PN", maker::find_part(model.device_id)->name);
     add("EC", "A0");
     add("SN", "0000000001");
     add("MN", vendor);
     add("V0", "FFV1.0.0.0");
-
-    const size_t rest = area + 4 - vpd.size() - 4; // behind RV and its length, before the end tag
-    vpd.insert(vpd.end(), {'R', 'V', uint8_t(rest)});
-    uint8_t sum = 0;
-    for (size_t i = 4; i < vpd.size(); ++i) sum = uint8_t(sum + vpd[i]);
-    vpd.push_back(uint8_t(-sum));
-    vpd.resize(area + 3);
-    vpd.push_back(0x78);
-    return vpd;
+    vpd.append({'R', 'V', char(size - vpd.size() - 4)});
+    vpd.push_back(char(-std::accumulate(vpd.begin() + 4, vpd.end(), 0)));
+    vpd.resize(size - 1);
+    vpd.push_back('\x78');
+    return {vpd.begin(), vpd.end()};
 }
 
 }

@@ -47,19 +47,17 @@ private:
 
 int Function::config_read(uint32_t offset, int width, uint32_t& value) {
     const access answer = next_access();
-    if (answer == access::fails) return -1;
+    if (answer == access::fails || config.read(offset, width, value) != 0) return -1;
+
+    const uint32_t* unmapped = chip.faults.find(fault::unmapped);
     if (answer == access::all_ones) {
         value = ~0u >> (32 - width * 8);
-        return 0;
-    }
-    if (offset == indirect_data && width == 4) {
+    } else if (offset == indirect_data && width == 4) {
         value = read_register(indirect_address);
-        return 0;
+    } else if (unmapped != nullptr && (offset - 0x10) / 8 == *unmapped) {
+        value = 0;
     }
-    const int status = config.read(offset, width, value);
-    const uint32_t* unmapped = chip.faults.find(fault::unmapped);
-    if (unmapped != nullptr && (offset - 0x10) / 8 == *unmapped) value = 0;
-    return status;
+    return 0;
 }
 
 int Function::config_write(uint32_t offset, int width, uint32_t value) {
