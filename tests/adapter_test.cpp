@@ -21,11 +21,16 @@ struct SilentConsole : platform::Console {
     void restore_cursor() override {}
 };
 
+const struct Folder {
+    std::filesystem::path path = std::filesystem::temp_directory_path() / ("adapter" + std::to_string(getpid()));
+    ~Folder() { std::filesystem::remove_all(path); }
+} folder;
+
 struct Bench {
     explicit Bench(std::string_view words = "", bool keep = false) {
-        if (!keep) std::filesystem::remove_all(folder);
-        std::filesystem::create_directories(folder);
-        board = std::make_unique<adapter::Board>(clock, memory, words, folder);
+        if (!keep) std::filesystem::remove_all(folder.path);
+        std::filesystem::create_directories(folder.path);
+        board = std::make_unique<adapter::Board>(clock, memory, words, folder.path);
         board->plug_into(host);
     }
 
@@ -98,8 +103,6 @@ struct Bench {
         return {data, data + length};
     }
 
-    const std::filesystem::path folder =
-        std::filesystem::temp_directory_path() / ("adapter" + std::to_string(getpid()));
     platform::Clock clock{0};
     platform::Arena memory{16 << 20};
     SilentConsole console;
@@ -223,7 +226,7 @@ TEST(Adapter, NvramSurvivesTheProgram) {
     EXPECT_EQ(bench.read_item(9, 5), "none");
 
     // A file that was cut is left as it is.
-    const auto file = bench.folder / "nimbra.nvram";
+    const auto file = folder.path / "nimbra.nvram";
     std::filesystem::resize_file(file, 1000);
     EXPECT_NE(Bench("", true).board->error().find("damaged"), std::string::npos);
     EXPECT_EQ(std::filesystem::file_size(file), 1000u);
