@@ -1,5 +1,4 @@
 #include "device/adapter.h"
-#include "formats/maker.h"
 #include "shell/print.h"
 #include <algorithm>
 
@@ -7,6 +6,7 @@ namespace {
 
 const pci_dev_info_t* physical(const pci_dev_info_t* device);
 pci_dev_info_t* neighbour(const pci_dev_info_t& function, ptrdiff_t distance);
+void tell(const char* what, const pci_dev_info_t& device);
 
 }
 
@@ -42,10 +42,12 @@ int dg_select_other_func() {
     const pci_dev_info_t* const own = physical(dg_current());
     if (!own) return -1;
 
+    tell("dg_select_other_func: current", *own);
     const bool odd = own->pci_info.location.function % 2 != 0;
     pci_dev_info_t* const other = neighbour(*own, odd ? -1 : 1);
     if (!other || !other->device || (other->pci_info.location.function % 2 != 0) == odd) return -1;
 
+    tell("dg_select_other_func: other func", *other);
     dg_select_dev(*other);
     return 0;
 }
@@ -54,12 +56,14 @@ int dg_select_other_asic() {
     const pci_dev_info_t* const own = physical(dg_current());
     if (!own) return -1;
 
-    for (pci_dev_info_t* const device : br_devices().subspan(own->idx)) {
-        if (device->pci_info.location.bus == own->pci_info.location.bus) continue;
-        dg_select_dev(*device);
-        return 0;
-    }
-    dg_select_dev(*br_devices()[own->idx]);
+    const auto later = br_devices().subspan(own->idx);
+    const auto on_other_bus = [&](const pci_dev_info_t* device) {
+        return device->pci_info.location.bus != own->pci_info.location.bus;
+    };
+    const auto found = std::ranges::find_if(later, on_other_bus);
+    pci_dev_info_t& other = found != later.end() ? **found : *later[0];
+    tell("dg_select_other_asic: other board", other);
+    dg_select_dev(other);
     return 0;
 }
 
@@ -77,6 +81,11 @@ pci_dev_info_t* neighbour(const pci_dev_info_t& function, ptrdiff_t distance) {
 
     pci_dev_info_t& other = functions[static_cast<size_t>(place)];
     return dg_is_same_adapter(function, other) ? &other : nullptr;
+}
+
+void tell(const char* what, const pci_dev_info_t& device) {
+    const platform::Location& at = device.pci_info.location;
+    msg_printf(no_colour, print_inform, "%s bus %d dev %d func %d\n", what, at.bus, at.device, at.function);
 }
 
 }

@@ -43,6 +43,7 @@ int dg_pci_scan(uint32_t segment, uint32_t bus) {
         function.board_idx = board;
         function.idx = static_cast<uint32_t>(devices.size());
         function.device = std::make_unique<lm_device>(*records[i].io);
+        msg_printf(no_colour, print_inform, "br_devices[%u]=%zu present=1\n", function.idx, i);
         devices.push_back(&function);
     }
     scanned = true;
@@ -70,6 +71,11 @@ pci_dev_info_t* dg_get_dev(uint32_t number, uint32_t vf) {
 pci_dev_info_t* dg_current() { return current; }
 
 void dg_select_dev(pci_dev_info_t& device) {
+    if (device.parent_pf_dev) {
+        msg_printf(no_colour, print_inform, "Checking device %u.%u\n", device.parent_pf_dev->idx, device.idx);
+    } else {
+        msg_printf(no_colour, print_inform, "Checking device %u\n", device.idx);
+    }
     current = &device;
     pcicfg_dut_set_bdf(device.pci_info.location);
 }

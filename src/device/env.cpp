@@ -30,6 +30,7 @@ void dg_setup_dev() {
 int dg_cleanup() {
     int status = 0;
     for (pci_dev_info_t* const device : br_devices()) {
+        msg_printf(no_colour, print_inform, "## dg_cleanup_one_br_device: Cleaning up the device\n");
         for (pci_dev_info_t& vf : device->vf_devices) status |= device::unload(vf);
         status |= device::unload(*device);
     }
@@ -92,6 +93,7 @@ namespace {
 void set_up(pci_dev_info_t& device) {
     const int status = um_setup_drv(*device.device);
     msg_printf(no_colour, print_verbose, "Moving to SETUP: %d: %s\n", status, diag_status_str(status));
+    msg_printf(no_colour, print_inform, " dg_dev_get_info res %x \n", static_cast<uint32_t>(status));
     if (status == 0) return;
 
     msg_printf(no_colour, print_error, "Device %u is not configured\n", device.idx + 1);
