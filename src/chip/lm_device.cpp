@@ -8,9 +8,6 @@ namespace {
 
 constexpr uint32_t pf_bar_size = 0x10000, vf_bar_size = 0x4000;
 
-// In GRC space: which function's view of some registers the next accesses mean, and a switch there.
-constexpr uint32_t pcie_ep_fid = 0x2000, pcie_ep_switch = 0x4D8, pcie_ep_on = 0x20000000;
-
 int lm_get_pcicfg_info(lm_device& device);
 int switch_on(lm_device& device);
 int lm_get_bars_info(lm_device& device);
@@ -41,20 +38,21 @@ int um_setup_drv(lm_device& device) {
 }
 
 int lm_get_dev_info(lm_device& device) {
-    if (lm_get_pcicfg_info(device) != 0 || lm_get_bars_info(device) != 0) return 1;
+    if (lm_get_pcicfg_info(device) != 0 || lm_get_bars_info(device) != 0 || !answers(device)) return 1;
 
-    if (!answers(device)) return 1;
-
-    if (!device.is_vf) {
-        lm_reg_wr(device, pcie_ep_fid, device.pf_num);
-        lm_reg_wr(device, pcie_ep_switch, pcie_ep_on);
-    }
+    if (!device.is_vf) chip::admit_function(device, device.pf_num);
     lm_update_chip_cfg_id(device);
     if (!answers(device)) return 1; // it went away meanwhile, and what it said is worth nothing
 
     device.perm_mac = lm_get_shmem_info(device);
     if (unusable(device.mac_addr)) device.mac_addr = device.perm_mac;
     return 0;
+}
+
+void chip::admit_function(lm_device& device, uint32_t function) {
+    constexpr uint32_t endpoint_control = 0x4D8, admit = 0x20000000;
+    lm_reg_wr(device, pcie_ep_fid, function);
+    lm_reg_wr(device, endpoint_control, admit);
 }
 
 namespace {

@@ -66,3 +66,10 @@ void lm_reg_wr(lm_device& device, uint32_t address, uint32_t value);
 int um_bar_read(lm_device& device, uint8_t bar, uint32_t offset, uint32_t nbytes, uint64_t* value);
 int um_bar_write(lm_device& device, uint8_t bar, uint32_t offset, uint32_t nbytes, uint64_t value);
 int um_bar_write_buffer(lm_device& device, uint8_t bar, uint32_t offset, std::span<const uint32_t> dwords);
+
+namespace chip {
+
+inline constexpr uint32_t pcie_ep_fid = 0x2000; // the function that the PCIe block's registers show
+void admit_function(lm_device& device, uint32_t function);
+
+}

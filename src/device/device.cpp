@@ -1,10 +1,9 @@
 #include "device/device.h"
 #include "chip/manuf.h"
 #include "device/access.h"
-#include "device/env.h"
+#include "device/adapter.h"
 #include "formats/maker.h"
 #include "shell/print.h"
-#include <optional>
 
 namespace {
 
@@ -115,11 +114,10 @@ int dg_refresh_cur_dev() {
 }
 
 void dg_read_dev_info_all() {
-    std::optional<uint8_t> silent_bus; // the other functions of its adapter needn't be asked
-    for (pci_dev_info_t* const device : devices) {
-        const uint8_t bus = device->pci_info.location.bus;
-        if (device->hidden || bus == silent_bus) continue;
-        if (lm_read_dev_info(*device->device) != 0) silent_bus = bus;
+    const pci_dev_info_t* silent = nullptr; // the other functions of its adapter needn't be asked
+    for (const pci_dev_info_t* const device : devices) {
+        if (device->hidden || (silent && dg_is_same_adapter(*silent, *device))) continue;
+        if (lm_read_dev_info(*device->device) != 0) silent = device;
     }
 }
 

@@ -15,12 +15,9 @@ struct pci_dev_info_t {
     pci_dev_info_t* parent_pf_dev = nullptr; // null: a physical function
 };
 
-int dg_pci_scan(uint32_t segment, uint32_t bus); // once; 0xFFFFFFFF: any
-std::span<pci_dev_info_t> dg_pci_devices();      // every function of the host
-std::span<pci_dev_info_t* const> br_devices();   // the adapters': device number n is entry n - 1
-namespace device {
-void forget_all(); // after their drivers were unloaded
-}
+int dg_pci_scan(uint32_t segment, uint32_t bus);              // once; 0xFFFFFFFF: any
+std::span<pci_dev_info_t> dg_pci_devices();                   // every function of the host
+std::span<pci_dev_info_t* const> br_devices();                // the adapters': device number n is entry n - 1
 pci_dev_info_t* dg_get_dev(uint32_t number, uint32_t vf = 0); // both from 1; null: no such device
 
 // The selected device. A selection also sets the function that pcicfg_dut_read and its kin reach.
@@ -40,3 +37,9 @@ void dg_reset_fastboot();     // ends a diagnostic start of the firmware that no
 // No-PCI mode: no scan, registers over the debug UART.
 bool dg_get_no_pci_mode();
 void dg_set_no_pci_mode();
+
+namespace device {
+
+void forget_all(); // once their drivers are unloaded: the next scan starts anew
+
+}

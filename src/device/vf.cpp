@@ -25,7 +25,7 @@ int set_up_vf(pci_dev_info_t& vf, const pci_dev_info_t& pf, const sriov& layout)
 
 int dg_vf_en(uint16_t count) {
     pci_dev_info_t* const pf = dg_current();
-    if (!pf || !pf->device || pf->parent_pf_dev) return -1;
+    if (!pf || !pf->device || pf->parent_pf_dev || !pf->vf_devices.empty()) return -1;
     if (count > pf->max_vfs) return -4;
     if (count == 0) return 0;
 
@@ -53,13 +53,10 @@ int dg_vfs_cleanup(pci_dev_info_t& pf, bool disable_iov) {
 namespace {
 
 int um_vf_enable(lm_device& pf, uint32_t cap, uint16_t count) {
-    constexpr uint32_t pcie_ep_fid = 0x2000, pcie_ep_switch = 0x4D8, pcie_ep_on = 0x20000000;
-
     uint32_t selected = 0, answer = 0;
-    if (um_grc_read(pf, pcie_ep_fid, &selected) != 0) return -1;
-    lm_reg_wr(pf, pcie_ep_fid, pf.func_num);
-    lm_reg_wr(pf, pcie_ep_switch, pcie_ep_on);
-    lm_reg_wr(pf, pcie_ep_fid, selected);
+    if (um_grc_read(pf, chip::pcie_ep_fid, &selected) != 0) return -1;
+    chip::admit_function(pf, pf.func_num);
+    lm_reg_wr(pf, chip::pcie_ep_fid, selected);
 
     platform::PciFunction& io = pf.pci_io;
     if (io.config_write(cap + vf_count, 2, count) != 0 || io.config_write(cap + control, 4, vfs_on) != 0) return -1;
