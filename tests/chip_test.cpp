@@ -1,5 +1,6 @@
 #include "bench.h"
 #include "chip/chip_id.h"
+#include "chip/dev_info.h"
 #include "chip/duart.h"
 #include "chip/manuf.h"
 #include "chip/requests.h"
@@ -179,6 +180,21 @@ TEST(Manufacturing, DefaultsStandInForWhatTheNvramLacks) {
     bench.board->repair();
     bench.board->fail("silent");
     EXPECT_EQ(lm_read_dev_info(device), 1);
+}
+
+TEST(Manufacturing, ATavikMayKeepItsBoardWordInVariables) {
+    Bench bench("tavik");
+    lm_device& device = bench.device();
+    chip::nvm_found shared = {};
+    ASSERT_EQ(nvm_find_dir_entry(device, 0, 0, 40, 0, 0, 0, shared), chip::ok);
+    ASSERT_EQ(nvm_dir_erase(device, shared.dir_idx), chip::ok);
+
+    const uint8_t port_order = 5, swap = 1;
+    ASSERT_EQ(nvm_setvar(device, 14, 8, 0, false, {&port_order, 1}), chip::ok);
+    ASSERT_EQ(nvm_setvar(device, 13, 8, 0, false, {&swap, 1}), chip::ok);
+    EXPECT_EQ(lm_read_dev_info(device), 0);
+    EXPECT_EQ(chip::word(device.shared_cfg, 132), 5u << 21 | 1u << 17);
+    EXPECT_EQ(um_get_dev_info(device).port_map, 0xFFFF0123u);
 }
 
 namespace {
