@@ -7,6 +7,7 @@
 #include "host/intr.h"
 #include "host/trace.h"
 #include "registers/registers.h"
+#include "shell/console.h"
 #include "shell/display.h"
 #include "shell/interp.h"
 #include "shell/log.h"
@@ -36,7 +37,10 @@ void tcl_al_cleanup(ClientData data) {
     os_if_isr_cleanup();
 }
 
-void tcl_al_ctrl_c_handler() { tcl_al_cleanup(shell::interpreter()); }
+void tcl_al_ctrl_c_handler() {
+    tcl_io_puts("\n"); // off the line that was being typed
+    tcl_al_cleanup(shell::interpreter());
+}
 
 void exit_process(ClientData status) {
     reset_devices_on_exit(shell::interpreter());
