@@ -1,10 +1,11 @@
 // The console's line editor and pager, and the loader of the embedded scripts.
+#include "fake_host.h"
 #include "shell/editor.h"
 #include "shell/interp.h"
 #include "shell/loop.h"
 #include "shell/print.h"
 #include "shell/scripts.h"
-#include "fake_host.h"
+#include "shell/util.h"
 #include <gtest/gtest.h>
 
 namespace {
@@ -89,8 +90,8 @@ TEST_F(Shell, PagesOneLongOutputOnly) {
     constexpr std::string_view more = "more..., 'q' to quit";
     type({' ', 'q'});
     shell::print(lines(60));
-    EXPECT_EQ(fake.console.written, lines(24) + std::string(more) + "\n" + lines(48).substr(lines(24).size()) +
-                                        std::string(more) + "\n");
+    EXPECT_EQ(fake.console.written,
+              lines(24) + std::string(more) + "\n" + lines(48).substr(lines(24).size()) + std::string(more) + "\n");
     fake.console.written.clear();
     for (int i = 0; i < 60; i++) shell::print("x\n");
     EXPECT_EQ(fake.console.written.find(more), std::string::npos);
@@ -141,6 +142,29 @@ TEST_F(Shell, ShowsIntegersInTheirFormat) {
     value = shell::hex(0xffffffff);
     EXPECT_STREQ(Tcl_GetString(value), "0xffffffff");
     Tcl_DecrRefCount(value);
+}
+
+TEST_F(Shell, ReadsNumbers) {
+    struct {
+        const char* text;
+        int base;
+        int64_t value; // -1: none
+    } cases[] = {{"0x1F", 0, 31}, {" +12", 0, 12}, {"1f", 16, 31}, {"12a", 0, -1},   {"-", 0, -1},
+                 {"", 0, -1},     {"0x", 16, -1},  {"12", 8, -1},  {"0x12", 10, -1}, {"99999999999999999999", 0, -1}};
+    for (auto& [text, base, value] : cases) {
+        uint64_t number = 0;
+        EXPECT_EQ(str_to_u64(text, base, &number), value < 0) << text;
+        EXPECT_EQ(number, static_cast<uint64_t>(std::max<int64_t>(value, 0))) << text;
+    }
+    EXPECT_EQ(parse_num_list("1,,0x10,010,x", ',', 9), (std::vector<uint32_t>{1, 16, 8}));
+
+    constexpr std::string_view names[] = {"ring", "group"};
+    int number;
+    EXPECT_EQ(find_str_in_table(names, "group12", &number), 1);
+    EXPECT_EQ(number, 12);
+    EXPECT_EQ(find_str_in_table(names, "ring-1", &number), 0);
+    EXPECT_EQ(number, -1);
+    EXPECT_EQ(find_str_in_table(names, "group12"), -1);
 }
 
 int polls = 0;

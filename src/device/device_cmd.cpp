@@ -83,15 +83,9 @@ int refresh(Tcl_Interp* interp, args) {
 
 // What a refresh leaves to the next command: every device's set-up, and its configuration through the firmware.
 void set_up_devices(Tcl_Interp* interp) {
-    auto is_set = [interp](const char* entry) {
-        int value = 0;
-        Tcl_Obj* object = Tcl_GetVar2Ex(interp, "::sys", entry, TCL_GLOBAL_ONLY);
-        return object && Tcl_GetIntFromObj(nullptr, object, &value) == TCL_OK && value != 0;
-    };
     dg_setup_dev();
     dg_reset_fastboot();
-    bool can_skip_chip_reset = is_set("NO_CHIP_RESET") && is_set("SYSOP");
-    if (!can_skip_chip_reset) dg_read_dev_info_all();
+    if (!can_skip_chip_reset(interp)) dg_read_dev_info_all();
     refresh_pending = false;
 }
 

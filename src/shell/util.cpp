@@ -9,6 +9,13 @@ bool current_begins(Tcl_Interp* interp, const char* entry, std::string_view pref
     return shell::get(interp, "::current", entry).starts_with(prefix);
 }
 
+// UNKNOWN for what is unset or no integer.
+int integer(Tcl_Interp* interp, const char* array, const char* entry, int unknown = 0) {
+    int value = unknown;
+    Tcl_Obj* object = Tcl_GetVar2Ex(interp, array, entry, TCL_GLOBAL_ONLY);
+    return object && Tcl_GetIntFromObj(nullptr, object, &value) == TCL_OK ? value : unknown;
+}
+
 }
 
 bool is_chip_nimbra_a(Tcl_Interp* interp) { return current_begins(interp, "CHIP_CFG", "NJ_A"); }
@@ -21,6 +28,16 @@ bool is_chip_tavik(Tcl_Interp* interp) { return current_begins(interp, "CHIP_CFG
 bool is_chip_quillet(Tcl_Interp* interp) { return current_begins(interp, "CHIP_CFG", "QJ_"); }
 bool is_chip_fpga(Tcl_Interp* interp) { return current_begins(interp, "CHIP_BUILD", "FPGA"); }
 bool is_chip_rev_b(Tcl_Interp* interp) { return current_begins(interp, "CHIP_REV", "B"); }
+
+bool is_first_port_func(Tcl_Interp* interp) {
+    return integer(interp, "::current", "FUNC", -1) == 0 && integer(interp, "::current", "PORT_ID", -1) == 0;
+}
+
+int get_port_max(Tcl_Interp* interp) { return integer(interp, "::current", "PORT_MAX"); }
+
+bool can_skip_chip_reset(Tcl_Interp* interp) {
+    return integer(interp, "::sys", "NO_CHIP_RESET") != 0 && integer(interp, "::sys", "SYSOP") != 0;
+}
 
 int str_to_u64(std::string_view text, int base, uint64_t* value) {
     while (!text.empty() && std::isspace(static_cast<unsigned char>(text[0]))) text.remove_prefix(1);
@@ -59,4 +76,27 @@ std::vector<uint32_t> parse_num_list(const char* text, char separator, size_t mo
         if (*text != separator) break;
     }
     return numbers;
+}
+
+int find_str_in_table(std::span<const std::string_view> table, std::string_view key, int* number) {
+    for (size_t i = 0; i < table.size(); i++) {
+        if (number ? !key.starts_with(table[i]) : key != table[i]) continue;
+        if (number) {
+            const char *digits = key.data() + table[i].size(), *end = key.data() + key.size();
+            auto [last, error] = std::from_chars(digits, end, *number);
+            if (error != std::errc() || last != end || *digits == '-') *number = -1;
+        }
+        return static_cast<int>(i);
+    }
+    return -1;
+}
+
+uint64_t scale_by_1000(uint64_t value, const char*& unit) {
+    bool large = value >= 1'000'000;
+    unit = large ? "K" : "";
+    return large ? value / 1000 : value;
+}
+
+bool ranges_overlap(uint64_t start1, uint64_t length1, uint64_t start2, uint64_t length2) {
+    return start1 < start2 ? start2 - start1 < length1 && length2 > 0 : start1 - start2 < length2 && length1 > 0;
 }
