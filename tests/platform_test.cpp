@@ -158,10 +158,15 @@ struct Pty {
 
     void type(std::string_view keys) const { ASSERT_EQ(write(person, keys.data(), keys.size()), ssize_t(keys.size())); }
 
-    std::string screen() const {
-        char text[4096];
-        const ssize_t count = read(person, text, sizeof text);
-        return {text, static_cast<size_t>(std::max<ssize_t>(count, 0))};
+    // True when the screen shows TEXT next; what was written may arrive in parts.
+    bool shows(std::string_view text) const {
+        std::string shown(text.size(), '\0');
+        for (size_t size = 0; size < shown.size();) {
+            const ssize_t count = read(person, &shown[size], shown.size() - size);
+            if (count <= 0) break;
+            size += static_cast<size_t>(count);
+        }
+        return shown == text;
     }
 
     bool as_usual() const {
@@ -233,14 +238,14 @@ TEST_F(TerminalTest, ColoursOfAPcOnATerminalOnly) {
     terminal.colour(9);
     terminal.move_cursor(4, 9);
     terminal.colour(-1);
-    EXPECT_EQ(screen(), "\x1b[31m\x1b[94m\x1b[5;10H\x1b[0m");
+    EXPECT_TRUE(shows("\x1b[31m\x1b[94m\x1b[5;10H\x1b[0m"));
 
     setenv("TERM", "dumb", 1);
     Terminal plain(clock, line, line, line);
     plain.colour(4);
     plain.clear();
     plain.write("x");
-    EXPECT_EQ(screen(), "x");
+    EXPECT_TRUE(shows("x"));
 }
 
 // The process sits at its own terminal, reads a key in colour, and is ended there by a signal or by Ctrl-C.
@@ -253,6 +258,7 @@ TEST(Terminal, EndsCleanly) {
 
     for (const auto& test : cases) {
         const Pty pty;
+        std::fflush(nullptr);
         const pid_t process = fork();
         if (process == 0) {
             login_tty(pty.line);
@@ -264,7 +270,7 @@ TEST(Terminal, EndsCleanly) {
             std::exit(key == key_end_of_input && platform::interrupted() ? 42 : 43);
         }
 
-        EXPECT_EQ(pty.screen(), "\x1b[31m") << test.what;
+        EXPECT_TRUE(pty.shows("\x1b[31m")) << test.what;
         while (pty.as_usual()) usleep(100);
         if (test.signal != 0) kill(process, test.signal);
         pty.type(test.typed);
@@ -273,8 +279,32 @@ TEST(Terminal, EndsCleanly) {
         waitpid(process, &status, 0);
         EXPECT_EQ(test.signal != 0 ? WTERMSIG(status) : WEXITSTATUS(status), test.signal != 0 ? test.signal : 42);
         EXPECT_TRUE(pty.as_usual()) << test.what;
-        EXPECT_EQ(pty.screen(), "\x1b[0m\x1b[?25h") << test.what;
+        EXPECT_TRUE(pty.shows("\x1b[0m\x1b[?25h")) << test.what;
     }
+}
+
+TEST_F(TerminalTest, GivesTheTerminalBackWhileStopped) {
+    std::fflush(nullptr);
+    const pid_t process = fork();
+    if (process == 0) {
+        setpgid(0, 0);
+        Terminal terminal(clock, line, line, line);
+        _exit(terminal.key());
+    }
+
+    int status = 0;
+    for (int i = 0; i < 2; ++i) {
+        while (as_usual()) usleep(100);
+        kill(process, SIGTSTP);
+        waitpid(process, &status, WUNTRACED);
+        EXPECT_TRUE(WIFSTOPPED(status));
+        EXPECT_TRUE(as_usual());
+        kill(process, SIGCONT);
+    }
+    while (as_usual()) usleep(100);
+    type("x");
+    waitpid(process, &status, 0);
+    EXPECT_EQ(WEXITSTATUS(status), 'x');
 }
 
 TEST(TerminalPipe, BytesAsTheyAre) {

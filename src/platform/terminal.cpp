@@ -110,7 +110,6 @@ void Terminal::control(std::string_view sequence) {
 bool Terminal::fill(int real_ms) {
     if (taken < typed.size() || ended) return true;
 
-    if (is_keyboard) take_keys();
     if (!input_ready(real_ms)) return false;
 
     char bytes[4096];
@@ -123,12 +122,14 @@ bool Terminal::fill(int real_ms) {
     return true;
 }
 
-// Ctrl-C is let in only while we wait: one that comes just before isn't slept through.
+// Ctrl-C and a stop are let in only while we wait: one that comes just before isn't slept through.
 bool Terminal::input_ready(int real_ms) {
-    sigset_t ctrl_c, usual;
-    sigemptyset(&ctrl_c);
-    sigaddset(&ctrl_c, SIGINT);
-    sigprocmask(SIG_BLOCK, &ctrl_c, &usual);
+    sigset_t wake, usual;
+    sigemptyset(&wake);
+    sigaddset(&wake, SIGINT);
+    sigaddset(&wake, SIGTSTP);
+    sigprocmask(SIG_BLOCK, &wake, &usual);
+    if (is_keyboard) take_keys();
 
     const auto start = std::chrono::steady_clock::now();
     pollfd wanted = {input, POLLIN, 0};
