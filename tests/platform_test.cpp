@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 #include <pty.h>
 #include <sys/wait.h>
+#include <system_error>
 #include <termios.h>
 #include <unistd.h>
 #include <utmp.h>
@@ -149,7 +150,8 @@ struct Pty {
 
     Pty() {
         setenv("TERM", "xterm", 1);
-        if (openpty(&person, &line, nullptr, nullptr, nullptr) != 0) std::abort();
+        if (openpty(&person, &line, nullptr, nullptr, nullptr) != 0)
+            throw std::system_error(errno, std::generic_category(), "a terminal for the test");
     }
     ~Pty() {
         close(person);
