@@ -1,5 +1,6 @@
 #include "chip/duart.h"
 #include "host/time.h"
+#include "host/trace.h"
 #include "host/uart.h"
 #include "shell/print.h"
 #include <algorithm>
@@ -10,9 +11,10 @@
 
 namespace {
 
-constexpr int illegal = -2; // the monitor's '?'
+constexpr int illegal = -2;                      // the monitor's '?'
+constexpr char debug_break[] = "DEBUG BREAK!\n"; // marks the place in the source, behind the message
 
-int send(uint32_t port, const char* command, size_t length);
+int send(uint32_t port, const char* command, size_t length, const char* writer);
 int read_echo(uint32_t port, size_t length);
 int read_digits(uint32_t port, std::string& digits);
 int next_character(uint32_t port, int attempts);
@@ -24,12 +26,12 @@ int refuse(uint32_t address);
 int dg_os_duart_read_raw(uint32_t port, uint32_t address, uint32_t* value) {
     constexpr uint32_t stale = 30; // what an earlier exchange may have left
 
-    msg_printf(no_colour, print_inform, "Reading from 0x%x\n", address);
+    msg_printf(no_colour, print_verbose, "Reading from 0x%x\n", address);
     os_if_uart_flush_rb(port, stale);
 
     char command[16];
     const size_t length = static_cast<size_t>(std::snprintf(command, sizeof command, "r%x\r\n", address));
-    if (send(port, command, length) != 0 || read_echo(port, length) != 0) return 1;
+    if (send(port, command, length, "dg_os_uart_write") != 0 || read_echo(port, length) != 0) return 1;
 
     std::string digits;
     const int result = read_digits(port, digits);
@@ -37,7 +39,10 @@ int dg_os_duart_read_raw(uint32_t port, uint32_t address, uint32_t* value) {
     if (result != 0) return 1;
 
     const char* const end = digits.data() + digits.size();
-    if (std::from_chars(digits.data(), end, *value, 16).ec == std::errc()) return 0;
+    if (std::from_chars(digits.data(), end, *value, 16).ec == std::errc()) {
+        msg_printf(no_colour, print_inform, "Register content is %x\n", *value);
+        return 0;
+    }
     msg_printf(no_colour, print_error, "Failed to parse a hex value for the string [%s]\n", digits.c_str());
     return 1;
 }
@@ -47,7 +52,7 @@ int dg_os_duart_write_raw(uint32_t port, uint32_t address, uint32_t value) {
 
     char command[24];
     const size_t length = static_cast<size_t>(std::snprintf(command, sizeof command, "w%x %x\r\n", address, value));
-    if (send(port, command, length) != 0) return 1;
+    if (send(port, command, length, "os_if_uart_write") != 0) return 1;
 
     // A prompt before the echo is complete belongs to an earlier exchange.
     size_t count = 0;
@@ -56,20 +61,29 @@ int dg_os_duart_write_raw(uint32_t port, uint32_t address, uint32_t value) {
         if (character < 0) {
             msg_printf(no_colour, print_error, "Failed to read echoed characters from UART: status=%d, outlen=%zu\n",
                        character, count);
+            host::trace(trace_error, nullptr, debug_break);
             return 1;
         }
         if (character == '?') return refuse(address);
-        if (character == '>' && count >= length) return 0;
-        count = character == '>' ? 0 : count + 1;
+        if (character != '>') {
+            ++count;
+            continue;
+        }
+        if (count >= length) return 0;
+        msg_printf(no_colour, print_inform, "echo is shorter (%zu) than expected (%zu)\n", count, length);
+        count = 0;
     }
 }
 
 namespace {
 
-int send(uint32_t port, const char* command, size_t length) {
+int send(uint32_t port, const char* command, size_t length, const char* writer) {
     const int status = os_if_uart_write(port, {reinterpret_cast<const uint8_t*>(command), length});
-    if (status != 0) msg_printf(no_colour, print_error, "os_if_uart_write returned a bad status: %d\n", status);
-    return status;
+    if (status == 0) return 0;
+
+    msg_printf(no_colour, print_error, "%s returned a bad status: %d\n", writer, status);
+    host::trace(trace_error, nullptr, debug_break);
+    return 1;
 }
 
 int read_echo(uint32_t port, size_t length) {
@@ -81,10 +95,12 @@ int read_echo(uint32_t port, size_t length) {
                        "Failed to read echoed characters from UART: Expected outlen=%zu, outlen=%zu\n", length,
                        echo.size());
             msg_printf(no_colour, print_error, "Echoed string is [%s]\n", echo.c_str());
+            host::trace(trace_error, nullptr, debug_break);
             return 1;
         }
         echo += static_cast<char>(character);
     }
+    msg_printf(no_colour, print_inform, "Echo is [%s]\n", echo.c_str());
     return 0;
 }
 
@@ -108,6 +124,7 @@ int read_digits(uint32_t port, std::string& digits) {
         digits += static_cast<char>(character);
     }
     msg_printf(no_colour, print_error, "Output is too long!\n");
+    host::trace(trace_error, nullptr, debug_break);
     return 1;
 }
 
