@@ -111,6 +111,8 @@ TEST(RegisterAccess, ReachesTheSameRegisterOnEveryRoad) {
     Bench bench;
     uint32_t value = 0;
     EXPECT_EQ(dg_reg_read(0x260048, &value), -1); // no device
+    pcicfg_dut_set_bdf({0, 0, 0, 0});
+    EXPECT_EQ(dg_reg_write_indirect(0x2004, 1), -1); // that would write to the host's bridge
 
     bench.device();
     EXPECT_EQ(dg_reg_write(0x2004, 0xCAFE), 0);

@@ -1,6 +1,7 @@
 #include "device/access.h"
 #include "chip/duart.h"
 #include "device/device.h"
+#include "formats/maker.h"
 #include "host/uart.h"
 
 namespace {
@@ -115,7 +116,13 @@ lm_device* current_device() {
     return current ? current->device.get() : nullptr;
 }
 
+// Only of our adapters: others, such as the host's bridge, keep registers of their own at these offsets.
 int open_window(uint32_t address) {
+    constexpr uint32_t of_virtual_function = 0xFFFF;
+    uint32_t vendor = 0;
+    if (pcicfg_dut_read(0, 2, &vendor) != 0) return -1;
+    if (vendor != maker::vendor_id && vendor != of_virtual_function) return -1;
+
     if (pcicfg_dut_write(window_mode, 4, latch_address) != 0 || pcicfg_dut_write(window_data, 4, address) != 0)
         return -1;
     return pcicfg_dut_write(window_mode, 4, pass_data);
