@@ -5,17 +5,18 @@
 #include "device/device.h"
 #include "device/device_cmd.h"
 #include "formats/maker.h"
+#include "shell/display.h"
 #include "shell/print.h"
 #include "shell/tcl.h"
 #include <string>
 
 namespace {
 
-constexpr uint32_t hidden_colour = 3;
+constexpr uint8_t hidden_colour = 3;
 
 void disp_devices();
-void disp_dev_line(const pci_dev_info_t& device, const pci_dev_info_t* reference);
-std::string shown_version(const pci_dev_info_t& device, const pci_dev_info_t* reference, const um_dev_info_t& info);
+void disp_dev_line(const pci_dev_info_t& device);
+std::string shown_version(const pci_dev_info_t& device, const um_dev_info_t& info);
 int list_xml(Tcl_Interp* interp);
 int list_device_xml(Tcl_Interp* interp, const pci_dev_info_t& device);
 std::string family_version(Tcl_Interp* interp);
@@ -26,7 +27,7 @@ int device::list_devices(Tcl_Interp* interp) {
     if (reprog_mode) return list_xml(interp);
     disp_devices();
     for (const pci_dev_info_t* device : br_devices()) {
-        if (!device->hidden) disp_dev_line(*device, device);
+        if (!device->hidden) disp_dev_line(*device);
     }
 
     const std::string build = shell::get(interp, "::current", "CHIP_CFG_COMPILE");
@@ -39,7 +40,8 @@ int device::list_devices(Tcl_Interp* interp) {
 
 int device::list_all_devices(Tcl_Interp*, args) {
     disp_devices();
-    for (const pci_dev_info_t* device : br_devices()) disp_dev_line(*device, dg_current());
+    for (const pci_dev_info_t* device : br_devices()) disp_dev_line(*device);
+    if (dg_current() && dg_current()->hidden) dg_os_set_color(hidden_colour); // the prompt's
     return TCL_OK;
 }
 
@@ -50,8 +52,7 @@ void disp_devices() {
                "PCI", "Spd", "Base", "IRQ", "     MAC    ", "FmwVer", "Config.");
 }
 
-// REFERENCE is the device whose firmware tells the version.
-void disp_dev_line(const pci_dev_info_t& device, const pci_dev_info_t* reference) {
+void disp_dev_line(const pci_dev_info_t& device) {
     um_dev_info_t info;
     if (!dg_get_dev_info(device, info)) {
         msg_printf(no_colour, print_error, "Invalid device number %d. Check configuration.\n", device.idx);
@@ -70,7 +71,7 @@ void disp_dev_line(const pci_dev_info_t& device, const pci_dev_info_t* reference
     } else {
         const char protocol[] = {'M', info.m_letter, ',', 0};
         msg_printf(colour, print_error, "%s %12s %-8s %s%s%s%s\n", line, info.mac.c_str(),
-                   shown_version(device, reference, info).c_str(), info.flag_w ? "W," : "", info.flag_m ? protocol : "",
+                   shown_version(device, info).c_str(), info.flag_w ? "W," : "", info.flag_m ? protocol : "",
                    info.flag_mf ? "MF," : "", info.link_speed.c_str());
     }
 
@@ -83,12 +84,18 @@ void disp_dev_line(const pci_dev_info_t& device, const pci_dev_info_t* reference
 }
 
 // The adapter's first function asks the firmware; the others of the adapter show the same.
-std::string shown_version(const pci_dev_info_t& device, const pci_dev_info_t* reference, const um_dev_info_t& info) {
+std::string shown_version(const pci_dev_info_t& device, const um_dev_info_t& info) {
     static chip::fw_version last{};
+    static platform::Location asked{};
 
-    if (!reference || reference->hidden || !chip::is_real(reference->device->chip_id)) return info.fw_version;
+    if (!chip::is_real(device.device->chip_id)) return info.fw_version;
     const platform::Location& at = device.pci_info.location;
-    if (at.device == 0 && at.function == 0 && fw_get_hwrm_version(*reference->device, last) != chip::ok) last = {};
+    if (at.device == 0 && at.function == 0) {
+        asked = at;
+        if (device.hidden || fw_get_hwrm_version(*device.device, last) != chip::ok) last = {};
+    }
+    if (at.segment != asked.segment || at.bus != asked.bus) return info.fw_version;
+
     char version[20];
     snprintf(version, sizeof version, "%d.%d.%d.%d", last.fw_maj, last.fw_min, last.fw_bld, last.fw_rsvd);
     return std::string_view(version).starts_with("0.0.0") ? info.fw_version : version;
