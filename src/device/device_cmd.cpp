@@ -74,8 +74,8 @@ int list_ids(Tcl_Interp* interp, args) {
 }
 
 int refresh(Tcl_Interp* interp, args) {
-    if (!dg_current()) return shell::fail(interp, "No device is selected");
     refresh_pending = true;
+    if (!dg_current()) return shell::fail(interp, "No device is selected");
     int status = dg_refresh_cur_dev();
     if (status == 0) return TCL_OK;
     return shell::fail(interp, std::string("Failed to refresh the device: ") + diag_status_str(status));
