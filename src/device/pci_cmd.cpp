@@ -65,11 +65,11 @@ int pci_init(Tcl_Interp* interp, args words) {
     if (selected) dg_select_dev(*selected);
 
     if (selected && asic_count == 2) {
-        status = dg_select_other_asic();
-        if (status == 0) {
-            status = restore_pci_cfg();
+        if (dg_select_other_asic() == 0) {
+            status |= restore_pci_cfg();
         } else {
             msg_printf(no_colour, print_error, "Failed to select other asic\n");
+            status = -1;
         }
         dg_select_dev(*selected);
     }
