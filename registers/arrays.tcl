@@ -6,8 +6,17 @@
 #   map       ARRAY ELEMENTS                      a block without a table
 #   processor ARRAY ELEMENTS                      a processor's own address map, not in BLK_LIST
 #   config    ARRAY BLOCK FIRST LAST ?ELEMENTS?   PCI configuration space, not in BLK_LIST
+#   later     ARRAYS NAMES                        patterns: registers of later chips, left out
 #
 # ELEMENTS (NAME ADDRESS ...) take the place of the table's elements of the same name or address.
+# An array may still have a few registers of later chips: the tables don't say which chip a
+# register came with.
+
+later *    {*_p5 *_mp wrap_mstr dbgmux_regs}
+later DBG  {*_p5_* *upper_* trigger_indirect[23]_* init_done intr_buffer_address_msb}
+later DBGW {ored_valid pbl_* ptu_req_bypass}
+later DBR  {ondie_push_*}
+later {BMTBM BMRBM TMP TXP_* RE_PARSE TE_PARSE TE_NIC TE_MGMT} {sintf_* mintf_* intf_dbg_*}
 
 map PXP            PXP             0x0       0x310c
 map PCIE_CORE      PCIE_CORE       0x40000   0x40400
@@ -15,9 +24,9 @@ map BDETBD         BDETBD          0x80000   0x93248
 map TDI            TDI             0x100000  0x12013c  {mem007_tm_2_tm 0x12013c}
 map MQTDI          MQTDI           0x118000  0x11e000
 map TDC            TDC             0x180000  0x1820b8  {mem001_tm_1_tm 0x1820b8}
-map BMTBM          BMTBM           0x190000  0x191620  {mem001_ram_tm 0x191620}
+map BMTBM          BMTBM           0x190000  0x191620  {prty_sts_h_0 0x191600 mem001_ram_tm 0x191620}
 map MBTMB          MBTMB           0x1a0000  0x1a0644
-map TMP            TMP             0x1b0000  0x1b3e00
+map TMP            TMP             0x1b0000  0x1b3e00  {prty_sts_h_0 0x1b3c00}
 map TXP_0          TXP0            0x1c0000  0x1c0890  {mem001_tm_1_tm 0x1c0890}
 map TXP_1          TXP1            0x1d0000  0x1d0890  {mem001_tm_1_tm 0x1d0890}
 map TXP_2          TXP2            0x1e0000  0x1e0890  {mem001_tm_1_tm 0x1e0890}
@@ -26,10 +35,10 @@ map TXP_4          TXP4            0x200000  0x200890  {mem001_tm_1_tm 0x200890}
 map RXP            RXP             0x210000  0x21f1ff  {gparse_regs_UNUSED 0x21f1ff}
 map RXP_FILTER     RXP_MGMT_FILTER 0x21e000  0x21e734
 map RXP_GPARSE     RXP_GPARSE      0x21f000  0x21f100
-map RMP            RMP             0x220000  0x220514
-map BMRBM          BMRBM           0x230000  0x231620  {mem001_ram_tm 0x231620}
+map RMP            RMP             0x220000  0x220514  {prty_sts_h_0 0x220148}
+map BMRBM          BMRBM           0x230000  0x231620  {prty_sts_h_0 0x231600 mem001_ram_tm 0x231620}
 map MBRMB          MBRMB           0x240000  0x240644
-map PA             PA              0x250000  0x25204c  {mem005_tm_2_tm 0x25204c}
+map PA             PA              0x250000  0x2510f3  {prty_sts_h_0 0x252000 mem005_tm_2_tm 0x25204c}
 map GRC            GRC             0x260000  0x260d20
 map RDI            RDI             0x270000  0x273e00
 map DB             DB              0x280000  0x28922c  {mem001_tm_3_tm 0x28922c}

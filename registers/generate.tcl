@@ -13,6 +13,7 @@ namespace eval registers {
     variable pool_size 1
     variable elements {}               ;# list of {array name address}
     variable config_elements {}        ;# the same for the PCI configuration space
+    variable later_names {}            ;# patterns of "ARRAY NAME"
     variable block_list {}
     variable constants {}              ;# script -> list of {name high low}
 
@@ -49,6 +50,10 @@ namespace eval registers {
             if {![string match *_UNUSED [lindex $element 1]]} { lappend config_elements $element }
         }
     }
+    proc later {arrays names} {
+        variable later_names
+        foreach array $arrays { foreach name $names { lappend later_names "$array $name" } }
+    }
 
     proc array_elements {array block first last {given {}}} {
         variable rows; variable indexed
@@ -56,8 +61,8 @@ namespace eval registers {
         if {$block ne ""} {
             foreach row $rows($block) {
                 lassign $row address kind name access width count
-                if {$address < $first || $address > $last || [later $name]} continue
                 set name [string tolower [short_name $block $name]]
+                if {$address < $first || $address > $last || [is_later $array $name]} continue
                 set bytes [expr {$block in $indexed ? 8 : 4 * $count}]
                 if {[format 0x%x $address] ni $taken} { dict set found $name $address }
                 if {$bytes > 4} { dict set found ${name}_UNUSED [expr {$address + $bytes - 1}] }
@@ -67,8 +72,11 @@ namespace eval registers {
         dict for {name address} [dict merge $found $given] { lappend list [list $array $name $address] }
         return $list
     }
-    # Registers of later chips, which the arrays don't have.
-    proc later {name} { regexp {_P5$|_MP$|^WRAP_MSTR$|^DBGMUX_REGS$} $name }
+    proc is_later {array name} {
+        variable later_names
+        foreach pattern $later_names { if {[string match $pattern "$array $name"]} { return 1 } }
+        return 0
+    }
 
     # The commands of constants.tcl.
     proc constants {script block {prefix {}}} {

@@ -167,6 +167,7 @@ TEST(registers, have_names_in_scripts) {
     EXPECT_EQ(evaluate(interp, "info exists ::GRC(eco_reserved_UNUSED)"), "0"); // a single word
     EXPECT_EQ(evaluate(interp, "array size ::PCIE"), "518");
     EXPECT_EQ(evaluate(interp, "array size ::KONG"), "389");
+    EXPECT_EQ(evaluate(interp, "array size ::DBG"), "472"); // without the registers of later chips
     EXPECT_EQ(evaluate(interp, "list [llength $::BLK_LIST] [lindex $::BLK_LIST 0] [lindex $::BLK_LIST end]"),
               "96 PXP XLMAC");
 
