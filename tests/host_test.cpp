@@ -29,24 +29,44 @@ void* number(intptr_t value) { return reinterpret_cast<void*>(value); }
 using CtrlC = HostTest;
 
 TEST_F(CtrlC, EndsOnceAtASafePoint) {
-    const auto press = [](auto safe_point) {
+    const struct {
+        const char* what;
+        void (*press)();
+        const char* said;
+    } cases[] = {
+        {"the end of a section",
+         [] {
+             const host::critical_section section;
+             platform::interrupt();
+             os_if_mdelay(1);
+             std::fputs("held ", stderr);
+         },
+         "^held handler $"},
+        {"a wait with a busy timer",
+         [] {
+             os_if_attach_isr(
+                 1, [](void*) { platform::interrupt(); }, nullptr);
+             os_if_mdelay(UINT32_MAX);
+         },
+         "^handler $"},
+        {"a key awaited between polls",
+         [] {
+             host::set_poll_hook(platform::interrupt);
+             os_if_console_getkey();
+         },
+         "^handler $"},
+    };
+    const auto run = [](void (*press)()) {
         os_if_attach_ctrl_c_handler([] {
             std::fputs("handler ", stderr);
             const host::critical_section section;
             os_if_mdelay(1); // the handler itself may wait
         });
-        const auto held = [] {
-            const host::critical_section section;
-            platform::interrupt();
-            os_if_mdelay(1);
-            std::fputs("held ", stderr);
-        };
-        held();
-        safe_point();
+        press();
         std::fputs("went on", stderr);
         std::_Exit(0);
     };
-    EXPECT_EXIT(press([] {}), ExitedWithCode(1), "^held handler $");
+    for (const auto& test : cases) EXPECT_EXIT(run(test.press), ExitedWithCode(1), test.said) << test.what;
 }
 
 TEST_F(CtrlC, IsAKeyOnAKeyboardAndDataOnAPipe) {
@@ -85,14 +105,19 @@ TEST_F(HostTest, InterruptRoutinesRunByLineWhileAttached) {
 }
 
 TEST_F(HostTest, TimerWaitsForTheOutermostSection) {
+    const isr_handler slow = [](void* context) {
+        note(context);
+        os_if_mdelay(1); // no ticks inside a tick, nor after it
+    };
     ran.clear();
-    os_if_attach_isr(1, note, number(1));
+    os_if_attach_isr(1, slow, number(1));
     {
         const host::critical_section outer;
         { const host::critical_section inner; }
         os_if_mdelay(1);
         EXPECT_TRUE(ran.empty());
     }
+    { const host::critical_section next; }
     EXPECT_EQ(ran.size(), 1u);
 }
 

@@ -19,7 +19,7 @@ void end_by_ctrl_c();
 
 int os_if_console_getkey() {
     platform::Console& console = host::current().console;
-    while (host::poll() && !console.key_waiting(1)) {}
+    while (host::poll() && !console.key_waiting(1)) os_if_poll_ctrl_c();
     const int key = console.key();
 
     if (console.keyboard() && key == key_ctrl_c) end_by_ctrl_c(); // on a pipe it is data

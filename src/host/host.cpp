@@ -1,7 +1,6 @@
 #include "host/host.h"
 #include "host/console.h"
 #include <cassert>
-#include <utility>
 
 namespace {
 
@@ -16,7 +15,7 @@ void os_if_enter_critical() { ++critical_depth; }
 void os_if_leave_critical() {
     if (critical_depth == 0 || --critical_depth > 0) return;
 
-    if (held_work) host::outside_critical(std::exchange(held_work, nullptr));
+    if (held_work) host::outside_critical(held_work);
     os_if_poll_ctrl_c();
 }
 
@@ -41,6 +40,7 @@ void outside_critical(void (*work)()) {
     ++critical_depth;
     work();
     --critical_depth;
+    held_work = nullptr; // what came due during the work isn't made up for
 }
 
 }

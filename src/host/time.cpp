@@ -15,7 +15,9 @@ struct dg_yield_rec_t {
 
 namespace {
 
-constexpr uint64_t step_ns = 100'000, yield_period_ms = 1000;
+constexpr uint64_t polled_step_ns = 100'000;
+constexpr uint64_t longest_step_ns = 1'000'000'000; // Ctrl-C gets through even when the timer has much to do
+constexpr uint64_t yield_period_ms = 1000;
 
 std::function<void()> poll_hook;
 bool polling = false;
@@ -118,7 +120,7 @@ void wait(uint64_t ns) {
     os_if_poll_ctrl_c();
 
     while (ns > 0) {
-        const uint64_t step = poll_hook ? std::min(ns, step_ns) : ns;
+        const uint64_t step = std::min(ns, poll_hook ? polled_step_ns : longest_step_ns);
         clock.wait(step);
         host::poll();
         os_if_poll_ctrl_c();
