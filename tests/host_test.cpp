@@ -122,8 +122,8 @@ TEST_F(HostTest, TimerWaitsForTheOutermostSection) {
 }
 
 TEST_F(HostTest, WaitsServeThePollHookInSteps) {
-    int polls = 0;
-    host::set_poll_hook([&] {
+    static int polls = 0;
+    host::set_poll_hook([] {
         ++polls;
         os_if_udelay(1000); // doesn't poll inside itself
     });
@@ -131,46 +131,10 @@ TEST_F(HostTest, WaitsServeThePollHookInSteps) {
     os_if_udelay(250);
     EXPECT_EQ(polls, 3);
 
-    host::set_poll_hook({});
+    host::set_poll_hook(nullptr);
     os_if_mdelay(4'000'000);
     EXPECT_EQ(polls, 3);
     EXPECT_EQ(os_if_get_elapsed_ms(start), 4'000'003u);
-}
-
-TEST_F(HostTest, YieldsAtMostOnceASecond) {
-    const yield_callback callback = [](void* context) {
-        note(context);
-        return 0;
-    };
-    dg_yield_rec_t *first = nullptr, *second = nullptr;
-    ran.clear();
-    EXPECT_EQ(dg_yield_register(nullptr, nullptr, "none", 0, &first), -4);
-    EXPECT_EQ(dg_yield_register(callback, number(1), "first", 0, &first), 0);
-    EXPECT_EQ(dg_yield_register(callback, number(1), "again", 0, &second), -1);
-    EXPECT_EQ(dg_yield_register(callback, number(2), "second", 0, &second), 0);
-
-    dg_yield();
-    dg_delay_ms_yield(900);
-    EXPECT_EQ(ran, (std::vector{2, 1}));
-    dg_delay_us_yield(200'000);
-    EXPECT_EQ(ran, (std::vector{2, 1, 2, 1}));
-
-    EXPECT_EQ(dg_yield_deregister(first), 0);
-    EXPECT_EQ(dg_yield_deregister(first), -1);
-    EXPECT_EQ(dg_yield_deregister(second), 0);
-}
-
-TEST_F(HostTest, YieldCallbackMayDeregisterItself) {
-    static dg_yield_rec_t* own = nullptr;
-    const yield_callback once = [](void* context) {
-        note(context);
-        return dg_yield_deregister(own);
-    };
-    ran.clear();
-    dg_yield_register(once, number(1), "once", 0, &own);
-    dg_delay_ms_yield(1000);
-    dg_delay_ms_yield(1000);
-    EXPECT_EQ(ran, std::vector{1});
 }
 
 TEST_F(HostTest, TraceShowsErrorsOfAnyClass) {

@@ -4,7 +4,7 @@
 #include <span>
 
 inline constexpr uint32_t COM_PORT_MAX = 4;
-inline constexpr uint32_t port_min = 1;
+inline constexpr uint32_t port_min = 1; // the lowest port that sends
 
 // Each answers 0, or -1 for a port that doesn't exist, is closed or takes nothing.
 int os_if_uart_open(uint32_t port);

@@ -1,7 +1,7 @@
 #include "shell/small_commands.h"
-#include "host/time.h"
 #include "shell/interp.h"
 #include "shell/print.h"
+#include "shell/yield.h"
 #include <cstdio>
 #include <limits>
 
