@@ -138,7 +138,7 @@ TEST_F(HostTest, WaitsServeThePollHookInSteps) {
 }
 
 TEST_F(HostTest, TraceShowsErrorsOfAnyClass) {
-    for (const uint32_t code : {trace_error, trace_verbose, 0x103u, 1u, 0xFFFFFF00u}) {
+    for (const uint32_t code : {trace_error, 0xFFFFFF03u, 0x103u, 1u, 0xFFFFFF00u}) {
         os_if_trace_printf(code, "%x ", code);
     }
     EXPECT_EQ(console.written, "ffffff01 ");
@@ -150,24 +150,17 @@ TEST_F(HostTest, TraceShowsErrorsOfAnyClass) {
     EXPECT_EQ(console.written, "TrLv<1>, host_test.cpp ( " + line + "): 0001:2a:03.1: 100%d\n");
 }
 
-[[gnu::format(printf, 2, 3)]] std::string formatted(size_t size, const char* format, ...) {
-    std::vector<char> text(size, '#');
-    va_list arguments;
-    va_start(arguments, format);
-    const int length = os_if_trace_format(text.data(), size, format, arguments);
-    va_end(arguments);
-    EXPECT_EQ(std::string_view(text.data()).size(), static_cast<size_t>(length));
-    return text.data();
-}
-
-TEST(TraceFormat, HasItsOwnRules) {
+TEST_F(HostTest, TraceFormatHasItsOwnRules) {
     const char* volatile no_text = nullptr; // the compiler would object to a null that it sees
-    EXPECT_EQ(formatted(64, "%5x|%05d|%5d|%d", 0x1Fu, -42, -42, INT32_MIN), "   1f|-0042|-  42|-2147483648");
-    EXPECT_EQ(formatted(64, "%s %4s 100%% %X", no_text, "ab", 0xABCu), "(null)   ab 100% abc");
-    EXPECT_EQ(formatted(4, "%s", "abc"), "abc");
-    EXPECT_EQ(formatted(4, "%s", "abcd"), "");
-    EXPECT_EQ(formatted(4, "ab%3x", 1u), "");
-    EXPECT_EQ(formatted(4, "abcd"), "");
+    os_if_trace_printf(trace_error, "%5x|%05d|%5d|%d|%u", 0x1Fu, -42, -42, INT32_MIN, UINT32_MAX);
+    os_if_trace_printf(trace_error, "|%s %4s 100%% %X", no_text, "ab", 0xABCu);
+    EXPECT_EQ(console.written, "   1f|-0042|-  42|-2147483648|4294967295|(null)   ab 100% abc");
+
+    console.written.clear();
+    const std::string longest(255, 'x');
+    os_if_trace_printf(trace_error, "%s", longest.c_str());
+    os_if_trace_printf(trace_error, "%sy", longest.c_str());
+    EXPECT_EQ(console.written, longest);
 }
 
 // Configuration space as dwords; what isn't there reads as 0.

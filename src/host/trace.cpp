@@ -3,32 +3,26 @@
 #include "host/ring.h"
 #include <cctype>
 #include <charconv>
+#include <cstdarg>
+#include <cstdlib>
 #include <cstring>
+#include <string>
 
 namespace {
 
 constexpr uint32_t trace_level = 1, trace_mask = 0xFFFFFF00;
-constexpr size_t longest_message = 256;
+constexpr size_t longest_message = 255; // a longer one is dropped whole
 
 os_if_ring_t ring;
 void (*output)(std::string_view text) = nullptr;
 
 bool passes(uint32_t code) { return (code & trace_mask) != 0 && (code & 0xFF) <= trace_level; }
-void print(uint32_t code, const char* format, va_list arguments);
+void print(uint32_t code, const char* format, va_list& arguments);
 void store(std::string_view text);
 
-// The text of one message; once something didn't fit, it takes no more.
-struct message {
-    char* out;
-    size_t room, length = 0;
-    bool fits = true;
-
-    void add(std::string_view text);
-    void fill(size_t count, char character);
-};
-
-void add_argument(message& text, char conversion, size_t width, char pad, va_list& arguments);
-void add_number(message& text, uint32_t value, int base, size_t width, char pad);
+std::string formatted(const char* format, va_list& arguments);
+std::string padded(char conversion, size_t width, char pad, va_list& arguments);
+std::string hex(uint32_t value);
 
 }
 
@@ -50,31 +44,6 @@ void os_if_trace_flush_ring() {
         else
             host::current().console.write(text);
     }
-}
-
-int os_if_trace_format(char* out, size_t size, const char* format, va_list arguments) {
-    if (size == 0) return 0;
-
-    message text = {out, size - 1};
-    va_list rest;
-    va_copy(rest, arguments);
-    while (*format) {
-        const size_t plain = std::strcspn(format, "%");
-        text.add({format, plain});
-        format += plain;
-        if (*format != '%') break;
-
-        const char pad = *++format == '0' ? '0' : ' ';
-        size_t width = 0;
-        while (std::isdigit(static_cast<unsigned char>(*format)))
-            width = width * 10 + static_cast<size_t>(*format++ - '0');
-        if (*format) add_argument(text, *format++, width, pad, rest);
-    }
-    va_end(rest);
-
-    if (!text.fits) text.length = 0;
-    out[text.length] = '\0';
-    return static_cast<int>(text.length);
 }
 
 namespace host {
@@ -105,12 +74,11 @@ void set_trace_output(void (*write)(std::string_view text)) { output = write; }
 
 namespace {
 
-void print(uint32_t code, const char* format, va_list arguments) {
+void print(uint32_t code, const char* format, va_list& arguments) {
     if (!passes(code)) return;
 
-    char text[longest_message];
-    const int length = os_if_trace_format(text, sizeof text, format, arguments);
-    if ((code & 0xFF) != 0) store({text, static_cast<size_t>(length)});
+    const std::string text = formatted(format, arguments);
+    if ((code & 0xFF) != 0 && text.size() <= longest_message) store(text);
     os_if_trace_flush_ring();
 }
 
@@ -123,51 +91,52 @@ void store(std::string_view text) {
     }
 }
 
-void message::add(std::string_view text) {
-    fits = fits && text.size() <= room - length;
-    if (!fits) return;
-    text.copy(out + length, text.size());
-    length += text.size();
+std::string formatted(const char* format, va_list& arguments) {
+    std::string text;
+    while (*format) {
+        if (*format != '%') {
+            text += *format++;
+            continue;
+        }
+
+        const char pad = *++format == '0' ? '0' : ' ';
+        size_t width = 0;
+        while (std::isdigit(static_cast<unsigned char>(*format)))
+            width = width * 10 + static_cast<size_t>(*format++ - '0');
+        if (*format) text += padded(*format++, width, pad, arguments);
+    }
+    return text;
 }
 
-void message::fill(size_t count, char character) {
-    fits = fits && count <= room - length;
-    if (!fits) return;
-    std::memset(out + length, character, count);
-    length += count;
-}
-
-void add_argument(message& text, char conversion, size_t width, char pad, va_list& arguments) {
+std::string padded(char conversion, size_t width, char pad, va_list& arguments) {
+    std::string sign, value;
     switch (conversion) {
-    case 'd':
-    case 'D': {
-        const int value = va_arg(arguments, int);
-        if (value >= 0) return add_number(text, static_cast<uint32_t>(value), 10, width, pad);
-        text.add("-"); // the fill comes after the sign
-        return add_number(text, 0u - static_cast<uint32_t>(value), 10, width > 0 ? width - 1 : 0, pad);
+    case 'd': {
+        const int64_t number = va_arg(arguments, int);
+        if (number < 0) sign = "-"; // the fill comes after it
+        value = std::to_string(std::abs(number));
+        break;
     }
+    case 'u': value = std::to_string(va_arg(arguments, unsigned)); break;
     case 'x':
-    case 'X': return add_number(text, va_arg(arguments, unsigned), 16, width, pad);
-    case 'p':
-        return add_number(text, static_cast<uint32_t>(reinterpret_cast<uintptr_t>(va_arg(arguments, void*))), 16, width,
-                          pad);
-    case 's':
-    case 'S': {
-        const char* const argument = va_arg(arguments, const char*);
-        const std::string_view value = argument ? argument : "(null)";
-        text.fill(width > value.size() ? width - value.size() : 0, pad);
-        return text.add(value);
+    case 'X': value = hex(va_arg(arguments, unsigned)); break;
+    case 'p': value = hex(static_cast<uint32_t>(reinterpret_cast<uintptr_t>(va_arg(arguments, void*)))); break;
+    case 's': {
+        const char* const text = va_arg(arguments, const char*);
+        value = text ? text : "(null)";
+        break;
     }
-    case '%': return text.add("%");
+    case '%': return "%";
+    default: return "";
     }
+
+    const size_t length = sign.size() + value.size();
+    return sign + std::string(width > length ? width - length : 0, pad) + value;
 }
 
-void add_number(message& text, uint32_t value, int base, size_t width, char pad) {
-    char digits[10];
-    const char* const end = std::to_chars(digits, std::end(digits), value, base).ptr;
-    const auto length = static_cast<size_t>(end - digits);
-    text.fill(width > length ? width - length : 0, pad);
-    text.add({digits, length});
+std::string hex(uint32_t value) {
+    char digits[8];
+    return {digits, std::to_chars(digits, std::end(digits), value, 16).ptr};
 }
 
 }

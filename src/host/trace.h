@@ -1,20 +1,15 @@
 // The trace of the lower rooms: a line that passes level and mask goes through a ring to the console.
 #pragma once
 #include "platform/platform.h"
-#include <cstdarg>
 #include <cstdint>
 #include <source_location>
 
 // Bits 0-7 of a code: level, 1 for errors. Bits 8-31: classes.
-inline constexpr uint32_t trace_error = 0xFFFFFF01, trace_warning = 0xFFFFFF02, trace_verbose = 0xFFFFFF03;
+inline constexpr uint32_t trace_error = 0xFFFFFF01;
 
+// Formats know %d, %u, %x, %p, %s and %%, numbers of 32 bits, and a width.
 void os_if_trace_printf(uint32_t code, const char* format, ...) __attribute__((format(printf, 2, 3)));
 void os_if_trace_flush_ring();
-
-// Knows %d, %x, %p, %s and %%, numbers of 32 bits, and a width. Answers the length; 0, and an empty text, when
-// OUT is too small.
-int os_if_trace_format(char* out, size_t size, const char* format, va_list arguments)
-    __attribute__((format(printf, 3, 0)));
 
 namespace host {
 
