@@ -159,9 +159,7 @@ int hmem_show(Tcl_Interp* interp, args words) {
 
     std::span<uint8_t> bytes = device::host_memory(block.start, block.size);
     if (bytes.size() != block.size) return fail_memory(interp, block.start, block.size);
-    std::vector<uint32_t> dwords(bytes.size() / 4);
-    std::copy(bytes.begin(), bytes.end(), reinterpret_cast<uint8_t*>(dwords.data()));
-    device::print_block(interp, block.start, dwords);
+    device::print_block(interp, block.start, {reinterpret_cast<uint32_t*>(bytes.data()), bytes.size() / 4});
     last = block;
     return TCL_OK;
 }

@@ -1,5 +1,6 @@
 #include "shell/util.h"
 #include "shell/tcl.h"
+#include <cctype>
 #include <charconv>
 #include <cstdlib>
 
