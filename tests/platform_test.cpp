@@ -7,6 +7,7 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <pty.h>
+#include <sys/ioctl.h>
 #include <sys/wait.h>
 #include <system_error>
 #include <termios.h>
@@ -251,6 +252,14 @@ TEST_F(TerminalTest, ColoursOfAPcOnATerminalOnly) {
 }
 
 // The process sits at its own terminal, reads a key in colour, and is ended there by a signal or by Ctrl-C.
+TEST_F(TerminalTest, BackspaceGoesOverTheEdge) {
+    const winsize narrow = {24, 10, 0, 0};
+    ioctl(line, TIOCSWINSZ, &narrow);
+    Terminal terminal(clock, line, line, line);
+    for (const char* part : {"first\n\x1b[1m", "123456789a", "\b", "ab", "\b\b"}) terminal.write(part);
+    EXPECT_TRUE(shows("first\r\n\x1b[1m123456789a\b\x1b[Cab\b\x1b[A\x1b[9C"));
+}
+
 TEST(Terminal, EndsCleanly) {
     const struct {
         const char* what;

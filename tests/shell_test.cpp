@@ -69,6 +69,15 @@ TEST_F(Shell, RecallsWholeCommandsFromTheHistory) {
     EXPECT_EQ(read(), "set b 2\n");
     type({key_up, key_escape, 's', 'e', key_f1, key_f1, '\r'});
     EXPECT_EQ(read(), "set \n");
+    record("# \u00e9");
+    type({'#', ' ', key_f1, '\r'});
+    EXPECT_EQ(read(), "# \u00e9\n");
+
+    record("set c {\n}");
+    fake.console.written.clear();
+    type({key_up, '\r'});
+    EXPECT_EQ(read(), "set c {\n}\n");
+    EXPECT_EQ(fake.console.written, "set c { }\n"); // on one line, where the cursor reaches all of it
 }
 
 TEST_F(Shell, HandsOutBytesOfAPipeAsTheyAre) {

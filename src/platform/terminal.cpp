@@ -1,11 +1,15 @@
 #include "platform/terminal.h"
 #include "platform/interrupt.h"
 #include "platform/keys.h"
+#include <algorithm>
+#include <cctype>
 #include <cerrno>
 #include <chrono>
+#include <climits>
 #include <csignal>
 #include <cstdlib>
 #include <poll.h>
+#include <sys/ioctl.h>
 #include <termios.h>
 #include <unistd.h>
 
@@ -47,7 +51,9 @@ Terminal::Terminal(Clock& time, int in, int out, int err)
 
 Terminal::~Terminal() { give_back(); }
 
-bool Terminal::write(std::string_view text) { return write_all(output, text); }
+bool Terminal::write(std::string_view text) {
+    return has_cursor ? write_all(output, follow_cursor(text)) : write_all(output, text);
+}
 
 bool Terminal::write_error(std::string_view text) { return write_all(errors, text); }
 
@@ -84,10 +90,14 @@ void Terminal::colour(int attribute) {
     control({sequence, sizeof sequence});
 }
 
-void Terminal::clear() { control("\x1b[H\x1b[2J"); }
+void Terminal::clear() {
+    control("\x1b[H\x1b[2J");
+    column = 0;
+}
 
-void Terminal::move_cursor(int row, int column) {
-    control("\x1b[" + std::to_string(row + 1) + ";" + std::to_string(column + 1) + "H");
+void Terminal::move_cursor(int row, int to) {
+    control("\x1b[" + std::to_string(row + 1) + ";" + std::to_string(to + 1) + "H");
+    column = to;
 }
 
 void Terminal::save_cursor() {
@@ -103,7 +113,40 @@ void Terminal::restore_cursor() {
 void Terminal::control(std::string_view sequence) {
     if (!has_cursor) return;
     before.look_changed = 1;
-    write(sequence);
+    write_all(output, sequence);
+}
+
+// A terminal's backspace stops at the left edge. Ours goes on in the row above, for a line longer than a row.
+std::string Terminal::follow_cursor(std::string_view text) {
+    winsize screen = {};
+    ioctl(output, TIOCGWINSZ, &screen);
+    const int width = screen.ws_col > 1 ? screen.ws_col : INT_MAX;
+    column = std::min(column, width);
+
+    std::string shown;
+    for (const unsigned char c : text) {
+        if (c == '\b' && column == 0 && width != INT_MAX) {
+            shown += "\x1b[A\x1b[" + std::to_string(width - 1) + "C";
+            column = width - 1;
+            continue;
+        }
+        shown += static_cast<char>(c);
+        if (in_sequence) {
+            in_sequence = std::isalpha(c) == 0;
+        } else if (c == '\x1b') {
+            in_sequence = true;
+        } else if (c == '\b') {
+            if (column == width) shown += "\x1b[C"; // it stood on the last character, not behind it
+            column = std::max(column - 1, 0);
+        } else if (c == '\r' || c == '\n') {
+            column = 0;
+        } else if (c == '\t') {
+            column = std::min(column / 8 * 8 + 8, width - 1);
+        } else if (c >= ' ' && (c & 0xC0) != 0x80) { // the first byte of a character
+            column = column % width + 1;
+        }
+    }
+    return shown;
 }
 
 // True when a byte or the end of the input is there.

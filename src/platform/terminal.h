@@ -31,6 +31,7 @@ private:
     int next_byte(int real_ms);
     int escape_sequence();
     void control(std::string_view sequence);
+    std::string follow_cursor(std::string_view text);
 
     Clock& clock;
     int input, output, errors;
@@ -38,6 +39,8 @@ private:
     std::string typed; // read from the input, not yet asked for
     size_t taken = 0;
     bool ended = false;
+    int column = 0;           // of the cursor; the screen's width: behind the last character of a full row
+    bool in_sequence = false; // of an escape in the text
 };
 
 }

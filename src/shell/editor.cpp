@@ -22,10 +22,10 @@ struct line {
     std::string text;
     size_t at = 0;
 
-    void insert(std::string_view more) {
+    void insert(const std::string& more) {
         text.insert(at, more);
         at += more.size();
-        tcl_io_puts(more);
+        show(more);
         show_rest("");
     }
 
@@ -44,7 +44,7 @@ struct line {
 
     void right() {
         size_t next = after();
-        tcl_io_puts(std::string_view(text).substr(at, next - at));
+        show(text.substr(at, next - at));
         at = next;
     }
 
@@ -53,7 +53,7 @@ struct line {
     }
 
     void end() {
-        tcl_io_puts(std::string_view(text).substr(at));
+        show(text.substr(at));
         at = text.size();
     }
 
@@ -64,10 +64,16 @@ struct line {
         tcl_io_puts(rubout);
         text = other;
         at = text.size();
-        tcl_io_puts(text);
+        show(text);
     }
 
 private:
+    // A recalled command of several lines stands on one, where the cursor can go through it.
+    static void show(std::string part) {
+        std::ranges::replace(part, '\n', ' ');
+        tcl_io_puts(part);
+    }
+
     size_t after() const {
         size_t next = std::min(at + 1, text.size());
         while (next < text.size() && inside_character(text[next])) next++;
@@ -76,7 +82,7 @@ private:
 
     void show_rest(std::string_view filler) {
         std::string rest = text.substr(at) + std::string(filler);
-        tcl_io_puts(rest + std::string(characters(rest), '\b'));
+        show(rest + std::string(characters(rest), '\b'));
     }
 };
 
@@ -103,8 +109,10 @@ int newest_event() {
 // F1 copies the next character of an earlier command.
 void copy_character(line& line) {
     if (recalled == 0) return;
-    std::string entry = history_event(std::max(recalled, 0));
-    if (entry.size() > line.text.size()) line.insert(std::string_view(entry).substr(line.text.size(), 1));
+    const std::string entry = history_event(std::max(recalled, 0));
+    const char* next = entry.c_str();
+    for (size_t i = characters(line.text); i > 0 && *next; i--) next = Tcl_UtfNext(next);
+    if (*next) line.insert(std::string(next, Tcl_UtfNext(next)));
 }
 
 void type_character(line& line, int key) {
@@ -124,7 +132,10 @@ bool edit(line& line, int key) {
         recalled = -1;
         return true;
     case key_end_of_input: return true;
-    case key_end_of_text: return line.text.empty();
+    case key_end_of_text:
+        if (!line.text.empty()) return false;
+        tcl_io_puts("\n"); // what follows isn't ours
+        return true;
     case key_backspace:
     case 127:
         if (line.at > 0) line.left(), line.remove();
