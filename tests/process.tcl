@@ -19,8 +19,13 @@ proc run {program input args} {
 }
 
 test piped_commands_print_no_prompt {} -body {
-    run tdwxmt "puts hi\nset x 1\nputs \$nothing\nexit 3" -no_pci
-} -result [list 3 "hi\ncan't read: no such variable"]
+    run tdwxmt "puts hi\nset x 1\nputs \$nothing\nrename nothing x\nexit 3" -no_pci
+} -result [list 3 "hi\ncan't read: no such variable\ncan't rename \"nothing\": command doesn't exist"]
+
+test output_is_utf8_in_every_locale {} -body {
+    exec sh -c "printf 'puts \[string length \\303\\251]\\303\\251' |
+        LC_ALL=C $programs/tdwxmt -no_pci | tail -n 1 | od -An -tx1"
+} -result { 31 c3 a9 0a}
 
 test options_reach_the_scripts {} -body {
     run tdwxmt "puts \$sys(ARGS)/\$sys(SEL_BUS)/\$sys(NO_PCI)/\$sys(DO_DEF_SEL)/\$argc" \
@@ -68,6 +73,10 @@ test ctrl_c_ends_a_loop_with_the_devices_given_back {} -body {
     exec kill -INT [pid $pipe]
     list [catch { close $pipe } - options] [lindex [dict get $options -errorcode] 2] [file size ended.log]
 } -match glob -result {1 1 [1-9]*}
+
+test ctrl_c_ends_the_tool_with_the_program_that_it_runs {} -body {
+    run tdwxmt "catch {exec {kill -INT \$\$}}\nputs alive" -no_pci
+} -result {1 {}}
 
 test a_reader_that_leaves_ends_the_program {} -body {
     exec sh -c "(echo 'while 1 {puts x}' | $programs/tdwxsh 2>&1; echo \$? > code) | head -n 20 > /dev/null"

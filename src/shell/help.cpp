@@ -1,4 +1,5 @@
 #include "shell/help.h"
+#include "shell/print.h"
 #include <algorithm>
 #include <vector>
 
@@ -19,6 +20,17 @@ std::vector<entry> entries;
 const entry* find(std::string_view command) {
     auto found = std::ranges::find(entries, command, &entry::command);
     return found == entries.end() ? nullptr : &*found;
+}
+
+bool tcl_al_help_lookup(const std::string& command) {
+    for (const entry& entry : entries) {
+        msg_printf(no_colour, print_inform, "## Looking for %s (current command %s))\n", command.c_str(),
+                   entry.command.c_str());
+        if (entry.command != command) continue;
+        msg_printf(no_colour, print_inform, "## Help on command %s allready exists\n", command.c_str());
+        return true;
+    }
+    return false;
 }
 
 int unknown_command(Tcl_Interp* interp, Tcl_Obj* word) {
@@ -55,7 +67,11 @@ int tcl_al_help_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const wo
 
 int tcl_al_add_help_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
     if (count < 3) return shell::fail_args(interp, "add_help <command_name> <help string>");
-    tcl_al_add_usage_info(shell::view(words[1]), shell::view(words[2]));
+    const std::string command(shell::view(words[1])), text(shell::view(words[2]));
+    if (tcl_al_help_lookup(command)) return TCL_OK;
+    entries.push_back({command, text});
+    msg_printf(no_colour, print_inform, "## tcl_al_add_help_cmd on %s help_len %zu\n", command.c_str(),
+               text.size() + 1);
     return TCL_OK;
 }
 

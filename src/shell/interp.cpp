@@ -6,7 +6,9 @@
 #include "shell/console.h"
 #include "shell/library.h"
 #include "shell/print.h"
+#include <csignal>
 #include <cstdlib>
+#include <sys/wait.h>
 
 namespace {
 
@@ -53,26 +55,28 @@ int print_level(Tcl_Obj* word) {
 
 // puts ?-printlevel level? ?-nonewline? ?channelId? string
 int Tcl_PutsObjCmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
-    if (count < 2 || shell::view(words[1]) != "-printlevel") {
-        if (count == 4 && shell::view(words[1]) != "-nonewline" && shell::view(words[3]) != "nonewline") {
-            Tcl_SetObjResult(interp,
-                             Tcl_ObjPrintf("bad argument \"%s\": should be \"nonewline\"", Tcl_GetString(words[3])));
-            return TCL_ERROR;
-        }
-        return stock_puts.objProc(stock_puts.objClientData, interp, count, words);
-    }
-    if (count < 4) {
+    const bool has_level = count > 1 && shell::view(words[1]) == "-printlevel";
+    const int skipped = has_level ? 2 : 0;
+    if (count < skipped + 2 || count > skipped + 4) {
         Tcl_WrongNumArgs(interp, 1, words, "?-printlevel level? ?-nonewline? ?channelId? string");
         return TCL_ERROR;
     }
-    int level = print_level(words[2]);
-    if (level == 0) {
-        Tcl_WriteChars(Tcl_GetStdChannel(TCL_STDERR), "-printlevel needs to be FATAL, WARNING, INFORM or VERBOSE\n",
-                       -1);
+    if (has_level) {
+        const int level = print_level(words[2]);
+        if (level == 0) {
+            Tcl_WriteChars(Tcl_GetStdChannel(TCL_STDERR), "-printlevel needs to be FATAL, WARNING, INFORM or VERBOSE\n",
+                           -1);
+            return TCL_ERROR;
+        }
+        if (level > static_cast<int>(msg_get_print_level() & 0xff)) return TCL_OK;
+    }
+    count -= skipped, words += skipped;
+    if (count == 4 && shell::view(words[1]) != "-nonewline" && shell::view(words[3]) != "nonewline") {
+        Tcl_SetObjResult(interp,
+                         Tcl_ObjPrintf("bad argument \"%s\": should be \"nonewline\"", Tcl_GetString(words[3])));
         return TCL_ERROR;
     }
-    if (level > static_cast<int>(msg_get_print_level() & 0xff)) return TCL_OK;
-    return Tcl_PutsObjCmd(nullptr, interp, count - 2, words + 2);
+    return stock_puts.objProc(stock_puts.objClientData, interp, count, words);
 }
 
 // The host has one way to start a program: a command line without options.
@@ -85,7 +89,9 @@ int Tcl_ExecObjCmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const wor
     }
     if (line.size() >= 256) return shell::fail(interp, "exec: command line is longer than 255 characters");
     tcl_io_flush();
-    if (std::system(line.c_str()) == 0) return TCL_OK;
+    const int status = std::system(line.c_str());
+    if (status == 0) return TCL_OK;
+    if (WIFSIGNALED(status) && WTERMSIG(status) == SIGINT) platform::interrupt(); // it was meant for us as well
     Tcl_AddErrorInfo(interp, "exec command error");
     return TCL_ERROR;
 }
@@ -114,6 +120,7 @@ Tcl_Interp* shell::interpreter() { return the_interpreter; }
 Tcl_Interp* shell::create_interpreter(const char* program) {
     Tcl_SetTimeProc(read_time, wait_time, nullptr);
     Tcl_FindExecutable(program);
+    Tcl_SetSystemEncoding(nullptr, "utf-8"); // like the tool's own texts, whatever the locale
     mount_library();
     open_console();
     the_interpreter = Tcl_CreateInterp();
@@ -127,6 +134,7 @@ int shell::init_interpreter(Tcl_Interp* interp) {
     Tcl_SetVar2(interp, "tcl_library", nullptr, folder.c_str(), TCL_GLOBAL_ONLY);
     Tcl_Obj* encodings = text(folder + "/encoding");
     Tcl_SetEncodingSearchPath(Tcl_NewListObj(1, &encodings));
+    Tcl_SetVar2(interp, "tcl_pkgPath", nullptr, "", TCL_GLOBAL_ONLY); // no packages that the host happens to have
     if (Tcl_Init(interp) != TCL_OK) return TCL_ERROR;
     if (run(interp, {"::tcl::tm::path", "add", folder + "/tcl8"}) != TCL_OK) return TCL_ERROR;
 
@@ -156,8 +164,11 @@ void shell::show_variable_names(bool on) { names_shown = on; }
 
 std::string shell::error_text(Tcl_Interp* interp) {
     std::string text = Tcl_GetStringResult(interp);
-    if (names_shown || !text.starts_with("can't ")) return text;
-    size_t name = text.find(" \""), reason = text.rfind("\": ");
-    if (name != text.npos && reason != text.npos && name < reason) text.erase(name, reason + 1 - name);
+    if (names_shown) return text;
+    for (std::string_view operation : {"read", "set", "unset", "access", "trace", "define"}) {
+        const std::string start = "can't " + std::string(operation);
+        const size_t reason = text.find("\": ");
+        if (text.starts_with(start + " \"") && reason != text.npos) text.erase(start.size(), reason + 1 - start.size());
+    }
     return text;
 }

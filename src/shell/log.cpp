@@ -51,10 +51,11 @@ int close_log(Tcl_Interp* interp, int count) {
     if (count > 2) return shell::fail_args(interp, "too many arguments");
     if (!log_state.file) return TCL_OK;
     time_t end = now();
-    int seconds = static_cast<int>(end - log_state.opened);
+    const time_t seconds = end - log_state.opened, hours = seconds / 3600;
     char duration[64];
-    std::snprintf(duration, sizeof duration, "\nDuration: \t%d:%02d:%02d\n", seconds / 3600, seconds / 60 % 60,
-                  seconds % 60);
+    std::snprintf(duration, sizeof duration, "\nDuration: \t%s:%02d:%02d\n",
+                  hours < 100'000 ? std::to_string(hours).c_str() : "inf", static_cast<int>(seconds / 60 % 60),
+                  static_cast<int>(seconds % 60));
     tcl_io_log_write(std::string(duration) + "Log close time: " + std::ctime(&end));
     tcl_al_log_cleanup();
     return TCL_OK;

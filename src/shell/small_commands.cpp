@@ -31,6 +31,9 @@ bool read_register(Tcl_Interp* interp, std::string_view address, uint32_t& value
 }
 
 std::string chip_version(Tcl_Interp* interp) {
+    const bool selected = shell::get(interp, "::current", "DEV") != "0";
+    if (!selected && shell::get(interp, "::sys", "NO_PCI") == "0") return "";
+
     constexpr uint32_t no_chip = 0xDEADDEAD;
     uint32_t release, compile;
     bool known =

@@ -36,5 +36,7 @@ void tcl_main_parse_args(Tcl_Interp* interp, std::span<char* const> words) {
             set_bus(interp, std::string_view(words[++i]).substr(0, longest_value));
         }
     }
-    shell::set(interp, "::sys", "ARGS", arguments.substr(0, longest_value));
+    size_t length = std::min(arguments.size(), longest_value);
+    while (length < arguments.size() && (arguments[length] & 0xC0) == 0x80) length--; // never half a character
+    shell::set(interp, "::sys", "ARGS", std::string_view(arguments).substr(0, length));
 }
