@@ -48,7 +48,8 @@ TEST_F(Shell, EditsInsideTheLine) {
         {{'a', 0, 'b', '\r'}, "ab\n"},
         {{'a', 'b', key_home, key_right, key_backspace, key_end, 'c', '\r'}, "bc\n"},
         {{key_left, key_delete, key_backspace, 'x', key_escape, 'y', '\r'}, "y\n"},
-        {{0xC3, 0xA9, 'x', key_left, key_backspace, '\r'}, "x\n"}, // a letter of two bytes goes as one
+        {{0xC3, 0xA9, 'x', key_left, key_backspace, '\r'}, "x\n"},  // a letter of two bytes goes as one
+        {{0xA9, key_left, 0xE9, key_home, 0xFF, 'x', '\r'}, "x\n"}, // halves of letters are none
     };
     for (auto& [keys, line] : cases) {
         type(keys);

@@ -115,10 +115,19 @@ void copy_character(line& line) {
     if (*next) line.insert(std::string(next, Tcl_UtfNext(next)));
 }
 
-void type_character(line& line, int key) {
+bool edit(line& line, int key);
+
+// The bytes of one character come as a key each. Of a broken one, from a terminal without UTF-8, nothing stays.
+bool type_character(line& line, int key) {
+    if (inside_character(static_cast<char>(key))) return false;
     std::string typed(1, static_cast<char>(key));
-    for (int lead = key; (lead & 0xC0) == 0xC0; lead <<= 1) typed += static_cast<char>(os_if_console_getkey());
+    for (int lead = key; (lead & 0xC0) == 0xC0; lead <<= 1) {
+        const int next = os_if_console_getkey();
+        if (!inside_character(static_cast<char>(next))) return edit(line, next);
+        typed += static_cast<char>(next);
+    }
     line.insert(typed);
+    return false;
 }
 
 // Answers true when the key ends the line.
@@ -156,9 +165,7 @@ bool edit(line& line, int key) {
         line.replace(tcl_io_history_recall(false, recalled));
         return false;
     case key_f1: copy_character(line); return false;
-    default:
-        if (key >= ' ') type_character(line, key);
-        return false;
+    default: return key >= ' ' && type_character(line, key);
     }
 }
 
