@@ -52,6 +52,10 @@ test without_start_tcl_the_words_go_to_a_script {} -body {
 } -cleanup { cd $folder } -result {1 {cmd: tdwxbwr [exit 7] $x; 
 invalid command name "tdwxbwr"}}
 
+test errors_without_a_reader_are_dropped {} -body {
+    run tdwxmt "close stderr\nputs -printlevel NONE x\nnothing\nputs on" -no_pci
+} -result {0 on}
+
 test a_long_line_is_refused_and_the_next_one_runs {} -body {
     set long "set x [string repeat a 1018]"
     run tdwxmt "$long\nputs \[string length \$x]\n${long}b\nputs \[string length \$x]" -no_pci

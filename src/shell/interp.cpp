@@ -64,8 +64,7 @@ int Tcl_PutsObjCmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const wor
     if (has_level) {
         const int level = print_level(words[2]);
         if (level == 0) {
-            Tcl_WriteChars(Tcl_GetStdChannel(TCL_STDERR), "-printlevel needs to be FATAL, WARNING, INFORM or VERBOSE\n",
-                           -1);
+            shell::complain("-printlevel needs to be FATAL, WARNING, INFORM or VERBOSE\n");
             return TCL_ERROR;
         }
         if (level > static_cast<int>(msg_get_print_level() & 0xff)) return TCL_OK;

@@ -1,6 +1,7 @@
 #include "shell/loop.h"
 #include "shell/editor.h"
 #include "shell/interp.h"
+#include "shell/print.h"
 
 namespace {
 
@@ -11,29 +12,23 @@ bool is_interactive(Tcl_Interp* interp) {
     return value && std::string_view(value) == "1";
 }
 
-void write(int standard, std::string_view text) {
-    Tcl_Channel channel = Tcl_GetStdChannel(standard);
-    if (!channel) return;
-    Tcl_WriteChars(channel, text.data(), static_cast<int>(text.size()));
-    Tcl_Flush(channel);
-}
-
 void prompt(Tcl_Interp* interp, bool partial) {
     if (!is_interactive(interp)) return;
-    const char* script = Tcl_GetVar(interp, partial ? "tcl_prompt2" : "tcl_prompt1", TCL_GLOBAL_ONLY);
-    if (script) {
-        if (Tcl_EvalEx(interp, script, -1, TCL_EVAL_GLOBAL) == TCL_OK) return write(TCL_STDOUT, "");
-        write(TCL_STDERR, shell::error_text(interp) + "\n");
+    const char* value = Tcl_GetVar(interp, partial ? "tcl_prompt2" : "tcl_prompt1", TCL_GLOBAL_ONLY);
+    if (value) {
+        const std::string script = value; // it may set its own variable
+        if (Tcl_EvalEx(interp, script.c_str(), -1, TCL_EVAL_GLOBAL) == TCL_OK) return shell::print("");
+        shell::complain(shell::error_text(interp) + "\n");
         Tcl_AddErrorInfo(interp, "\n    (script that generates prompt)");
     }
-    if (!partial) write(TCL_STDOUT, "% ");
+    if (!partial) shell::print("% ");
 }
 
 void show_result(Tcl_Interp* interp, int code) {
-    if (code != TCL_OK) return write(TCL_STDERR, shell::error_text(interp) + "\n");
+    if (code != TCL_OK) return shell::complain(shell::error_text(interp) + "\n");
     Tcl_Obj* result = Tcl_GetObjResult(interp);
     if (!is_interactive(interp) || shell::view(result).empty()) return;
-    write(TCL_STDOUT, std::string(shell::view(result)) + "\n");
+    shell::print(std::string(shell::view(result)) + "\n");
 }
 
 bool is_complete(Tcl_Obj* command) { return Tcl_CommandComplete(Tcl_GetString(command)); }
@@ -56,7 +51,7 @@ void shell::interactive_loop(Tcl_Interp* interp) {
         Tcl_DecrRefCount(line);
         if (length < 0) break;
         if (length > longest_line) {
-            write(TCL_STDOUT, "Command is too long! please truncate into two commands.\n");
+            shell::print("Command is too long! please truncate into two commands.\n");
             command.clear();
             continue;
         }
@@ -71,7 +66,7 @@ void shell::interactive_loop(Tcl_Interp* interp) {
         }
         Tcl_DecrRefCount(object);
     }
-    if (!command.empty()) write(TCL_STDERR, "end of input inside a command: " + command);
+    if (!command.empty()) shell::complain("end of input inside a command: " + command);
 }
 
 int shell::record_and_eval(Tcl_Interp* interp, Tcl_Obj* command) {

@@ -5,7 +5,17 @@
 #include <vector>
 
 namespace {
+
 uint32_t level_word = 0xFFFFFF00 | print_error;
+
+// A script may have closed the channel.
+void write(int standard, std::string_view text) {
+    Tcl_Channel channel = Tcl_GetStdChannel(standard);
+    if (!channel) return;
+    Tcl_WriteChars(channel, text.data(), static_cast<int>(text.size()));
+    Tcl_Flush(channel);
+}
+
 }
 
 int msg_printf(uint32_t colour, uint32_t level, const char* format, ...) {
@@ -29,9 +39,6 @@ void msg_set_print_level(uint32_t level) { level_word = 0xFFFFFF00 | (level & 0x
 
 uint32_t msg_get_print_level() { return level_word; }
 
-void shell::print(std::string_view text) {
-    Tcl_Channel out = Tcl_GetStdChannel(TCL_STDOUT);
-    if (!out) return;
-    Tcl_WriteChars(out, text.data(), static_cast<int>(text.size()));
-    Tcl_Flush(out);
-}
+void shell::print(std::string_view text) { write(TCL_STDOUT, text); }
+
+void shell::complain(std::string_view text) { write(TCL_STDERR, text); }

@@ -17,6 +17,7 @@ uint32_t msg_get_print_level();
 
 namespace shell {
 
-void print(std::string_view text); // any length, unfiltered, by way of the pager and the log
+void print(std::string_view text);    // any length, unfiltered, by way of the pager and the log
+void complain(std::string_view text); // the same, to those who read errors
 
 }

@@ -1,5 +1,6 @@
 #include "shell/scripts.h"
 #include "shell/interp.h"
+#include "shell/print.h"
 
 namespace {
 
@@ -41,10 +42,7 @@ void tcl_al_load_scripts(Tcl_Interp* interp, std::span<const shell::embedded> sc
     for (const shell::embedded& script : scripts) {
         if (script.text.empty() && data(interp, script.name)) continue;
         if (Tcl_SourceEmbeddedFile(interp, script) == TCL_OK) continue;
-        Tcl_Channel errors = Tcl_GetStdChannel(TCL_STDERR);
-        if (!errors) continue;
-        std::string text = shell::error_text(interp) + "\n    (file \"" + std::string(script.name) + "\" line " +
-                           std::to_string(Tcl_GetErrorLine(interp)) + ")\n";
-        Tcl_WriteChars(errors, text.c_str(), -1);
+        shell::complain(shell::error_text(interp) + "\n    (file \"" + std::string(script.name) + "\" line " +
+                        std::to_string(Tcl_GetErrorLine(interp)) + ")\n");
     }
 }
