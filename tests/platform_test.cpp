@@ -251,7 +251,6 @@ TEST_F(TerminalTest, ColoursOfAPcOnATerminalOnly) {
     EXPECT_TRUE(shows("x"));
 }
 
-// The process sits at its own terminal, reads a key in colour, and is ended there by a signal or by Ctrl-C.
 TEST_F(TerminalTest, BackspaceGoesOverTheEdge) {
     const winsize narrow = {24, 10, 0, 0};
     ioctl(line, TIOCSWINSZ, &narrow);
@@ -260,6 +259,7 @@ TEST_F(TerminalTest, BackspaceGoesOverTheEdge) {
     EXPECT_TRUE(shows("first\r\n\x1b[1m123456789a\b\x1b[Cab\b\x1b[A\x1b[9C"));
 }
 
+// The process sits at its own terminal, reads a key in colour, and is ended there by a signal or by Ctrl-C.
 TEST(Terminal, EndsCleanly) {
     const struct {
         const char* what;

@@ -52,6 +52,8 @@ test without_start_tcl_the_words_go_to_a_script {} -body {
 } -cleanup { cd $folder } -result {1 {cmd: tdwxbwr [exit 7] $x; 
 invalid command name "tdwxbwr"}}
 
+test adapters_that_nobody_set_up_are_not_reset {} -body { run tdwxsh "puts on" -noinit } -result {0 on}
+
 test errors_without_a_reader_are_dropped {} -body {
     run tdwxmt "close stderr\nputs -printlevel NONE x\nnothing\nputs on" -no_pci
 } -result {0 on}

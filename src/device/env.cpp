@@ -42,6 +42,7 @@ int reset_devices_on_exit(Tcl_Interp* interp) {
     if (dg_get_no_pci_mode()) return 0;
 
     for (size_t number = br_devices().size(); number > 0; --number) {
+        if (br_devices()[number - 1]->device->state == drv_state::found) continue; // nobody used it
         const std::string word = std::to_string(number);
         if (shell::run(interp, {"device", word}) != TCL_OK) continue;
         if (shell::get(interp, "::current", "CHIP_BUILD") != "ASIC") continue;

@@ -23,8 +23,6 @@ void os_if_isr_dispatch();
 
 }
 
-void os_if_isr_init() { os_if_isr_cleanup(); }
-
 int os_if_attach_isr(uint8_t irq, isr_handler handler, void* context) {
     irq = fold(irq);
     if (routines.empty()) {

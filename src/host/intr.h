@@ -4,7 +4,6 @@
 
 using isr_handler = void (*)(void* context);
 
-void os_if_isr_init();
 int os_if_attach_isr(uint8_t irq, isr_handler handler, void* context);
 int os_if_detach_isr(uint8_t irq, isr_handler handler, void* context);
 void os_if_isr_cleanup();

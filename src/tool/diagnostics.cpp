@@ -123,7 +123,6 @@ int select_first_device(Tcl_Interp* interp) {
 int tcl_al_diag_init(Tcl_Interp* interp) {
     os_if_unload_drv();
     tcl_al_show_banner();
-    os_if_isr_init();
     os_if_attach_ctrl_c_handler(tcl_al_ctrl_c_handler);
     if (init_devices(interp) != TCL_OK) return TCL_ERROR;
     regmap_init_pcie_array(interp);
