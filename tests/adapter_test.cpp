@@ -200,6 +200,7 @@ TEST(Adapter, RegistersByAllRoads) {
     EXPECT_EQ(say("wb2234568 1a2b\r\n"), "wb2234568 1a2b\r\n>");
     EXPECT_EQ(say("rb2234568\r\n"), "rb2234568\r\n\r\n1a2b\r\n>");
     EXPECT_EQ(say("r1234\r\n"), "r1234\r\n?");
+    EXPECT_EQ(say("wb2234568\r\n"), "wb2234568\r\n?");
     EXPECT_EQ(bench.read(0x1234568), 0x1A2Bu);
 
     // A flush of the target interface shows where it is waited for.

@@ -1,4 +1,5 @@
 #include "adapter/eye.h"
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 

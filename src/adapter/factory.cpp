@@ -1,5 +1,6 @@
 #include "adapter/chip.h"
 #include "formats/maker.h"
+#include <cstdio>
 #include <cstring>
 #include <numeric>
 #include <vector>

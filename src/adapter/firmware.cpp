@@ -89,6 +89,13 @@ hwrm_error get_configuration(Call& call) {
     return HWRM_ERR_SUCCESS;
 }
 
+// Virtual functions get their queues from their physical one.
+hwrm_error configure_function(Call& call) {
+    const Model& model = call.chip.model;
+    const uint32_t vf = call.in<hwrm_func_cfg_input>().fid - uint32_t(first_vf(model, call.function));
+    return !is_vf(call) && vf < model.vfs ? HWRM_ERR_SUCCESS : HWRM_ERR_INVALID_PARAMS;
+}
+
 hwrm_error reset_function(Call& call) {
     call.chip.firmware.give_all(call.function);
     return HWRM_ERR_SUCCESS;
@@ -290,19 +297,31 @@ hwrm_error get_eye(Call& call) {
                 in.data_len);
 }
 
+hwrm_error accept(Call&) { return HWRM_ERR_SUCCESS; } // the board has nothing that it would change
+
 struct handler_row {
     uint16_t type;
     handler answer;
 };
 
-// A request without a row here succeeds: the board has nothing that it would change.
 constexpr handler_row handlers[] = {
     {HWRM_VER_GET, get_version},
     {HWRM_FUNC_RESET, reset_function},
     {HWRM_FUNC_QCAPS, get_capabilities},
     {HWRM_FUNC_QCFG, get_configuration},
+    {HWRM_FUNC_CFG, configure_function},
+    {HWRM_FUNC_DRV_UNRGTR, accept},
+    {HWRM_FUNC_DRV_RGTR, accept},
+    {HWRM_FUNC_BUF_RGTR, accept},
+    {HWRM_PORT_PHY_CFG, accept},
+    {HWRM_PORT_MAC_CFG, accept},
+    {HWRM_PORT_PHY_QCFG, accept},
+    {HWRM_QUEUE_QCFG, accept},
     {HWRM_VNIC_ALLOC, take_id},
     {HWRM_VNIC_FREE, give_id},
+    {HWRM_VNIC_CFG, accept},
+    {HWRM_VNIC_TPA_CFG, accept},
+    {HWRM_VNIC_RSS_CFG, accept},
     {HWRM_RING_ALLOC, take_id},
     {HWRM_RING_FREE, give_id},
     {HWRM_RING_GRP_ALLOC, take_id},
@@ -311,7 +330,10 @@ constexpr handler_row handlers[] = {
     {HWRM_VNIC_RSS_COS_LB_CTX_FREE, give_id},
     {HWRM_CFA_L2_FILTER_ALLOC, take_id},
     {HWRM_CFA_L2_FILTER_FREE, give_id},
+    {HWRM_CFA_L2_SET_RX_MASK, accept},
+    {HWRM_FW_RESET, accept},
     {HWRM_SELFTEST_RETRIEVE_SERDES_DATA, get_eye},
+    {HWRM_MFG_FRU_WRITE_CONTROL, accept},
     {HWRM_MFG_OTP_CFG, set_otp},
     {HWRM_MFG_OTP_QCFG, get_otp},
     {HWRM_MFG_HDMA_TEST, copy_host_memory},
@@ -332,10 +354,10 @@ constexpr handler_row handlers[] = {
 
 hwrm_error answer(Call& call) {
     const uint16_t type = type_of(call);
-    if (hwrm_find_request(type) == nullptr) return HWRM_ERR_CMD_NOT_SUPPORTED;
-    if (call.chip.faults.hits_request(fault::error, type)) return hwrm_error(*call.chip.faults.find(fault::error));
     const auto row = std::ranges::find(handlers, type, &handler_row::type);
-    return row == std::end(handlers) ? HWRM_ERR_SUCCESS : row->answer(call);
+    if (row == std::end(handlers)) return HWRM_ERR_CMD_NOT_SUPPORTED;
+    if (call.chip.faults.hits_request(fault::error, type)) return hwrm_error(*call.chip.faults.find(fault::error));
+    return row->answer(call);
 }
 
 }

@@ -46,9 +46,13 @@ constexpr rule rules[] = {
     {0x3040004, 1, ~0xF000000u, 0x6000000, 0}, // the management processor runs
     {time_stamp, 1, 0, 0, 0},
 };
-static_assert(std::ranges::is_sorted(rules, {}, &rule::address));
 
 constexpr uint32_t page_of(uint32_t address) { return address >> 12; }
+
+static_assert(std::ranges::is_sorted(rules, {}, &rule::address));
+static_assert(std::ranges::all_of(rules, [](const rule& r) {
+    return page_of(r.address) == page_of(r.address + r.count * 4 - 1);
+}));
 
 }
 

@@ -55,7 +55,7 @@ void Monitor::run() {
     uint32_t address = 0, value = 0;
     auto at = std::from_chars(line.data() + 1, end, address, 16);
     const bool writes = line[0] == 'w';
-    if (writes && at.ec == std::errc() && at.ptr != end) at = std::from_chars(at.ptr + 1, end, value, 16);
+    if (writes && at.ec == std::errc()) at = std::from_chars(std::min(at.ptr + 1, end), end, value, 16);
     const bool understood = (writes || line[0] == 'r') && at.ec == std::errc() && at.ptr == end;
     if (!understood || address < registers_start || address % 4 != 0) return say("?");
 

@@ -2,7 +2,6 @@
 // A response ends with its valid byte, which the firmware writes last.
 #pragma once
 #include <cstdint>
-#include <iterator>
 
 enum hwrm_type : uint16_t {
     HWRM_VER_GET = 0x0000,
@@ -104,6 +103,16 @@ struct hwrm_func_qcfg_output {
     uint8_t unused[32];
     uint32_t dflt_vnic_id;
     uint8_t unused_1[7], valid;
+};
+struct hwrm_func_cfg_input {
+    hwrm_req_hdr_t hdr;
+    uint16_t fid, unused;
+    uint32_t flags, enables;
+    uint16_t admin_mtu, mru;
+    uint16_t num_rsscos_ctxs, num_cmpl_rings, num_tx_rings, num_rx_rings;
+    uint16_t num_l2_ctxs, num_vnics, num_stat_ctxs, num_hw_ring_grps;
+    uint8_t unused_1[38]; // addresses, bandwidth, VLANs
+    uint16_t num_mcast_filters, unused_2[12];
 };
 
 struct hwrm_nvm_variable_input { // NVM_GET_VARIABLE and NVM_SET_VARIABLE
@@ -217,64 +226,3 @@ struct hwrm_mfg_hdma_test_input {
     uint8_t user_data_pattern[8];
     uint16_t timeout, repeat_count, subtype, data_len;
 };
-
-struct hwrm_request_t {
-    uint16_t type, length;
-    const char* name;
-};
-
-inline constexpr hwrm_request_t hwrm_requests[] = {
-    {HWRM_VER_GET, sizeof(hwrm_ver_get_input), "HWRM_VER_GET"},
-    {HWRM_FUNC_RESET, 24, "HWRM_FUNC_RESET"},
-    {HWRM_FUNC_QCAPS, sizeof(hwrm_func_qcaps_input), "HWRM_FUNC_QCAPS"},
-    {HWRM_FUNC_QCFG, sizeof(hwrm_func_qcaps_input), "HWRM_FUNC_QCFG"},
-    {HWRM_FUNC_CFG, 112, "HWRM_FUNC_CFG"},
-    {HWRM_FUNC_DRV_UNRGTR, 24, "HWRM_FUNC_DRV_UNRGTR"},
-    {HWRM_FUNC_DRV_RGTR, 112, "HWRM_FUNC_DRV_RGTR"},
-    {HWRM_FUNC_BUF_RGTR, 128, "HWRM_FUNC_BUF_RGTR"},
-    {HWRM_PORT_PHY_CFG, 56, "HWRM_PORT_PHY_CFG"},
-    {HWRM_PORT_MAC_CFG, 48, "HWRM_PORT_MAC_CFG"},
-    {HWRM_PORT_PHY_QCFG, 24, "HWRM_PORT_PHY_QCFG"},
-    {HWRM_QUEUE_QCFG, 24, "HWRM_QUEUE_QCFG"},
-    {HWRM_VNIC_ALLOC, 24, "HWRM_VNIC_ALLOC"},
-    {HWRM_VNIC_FREE, 24, "HWRM_VNIC_FREE"},
-    {HWRM_VNIC_CFG, 48, "HWRM_VNIC_CFG"},
-    {HWRM_VNIC_TPA_CFG, 40, "HWRM_VNIC_TPA_CFG"},
-    {HWRM_VNIC_RSS_CFG, 48, "HWRM_VNIC_RSS_CFG"},
-    {HWRM_RING_ALLOC, 88, "HWRM_RING_ALLOC"},
-    {HWRM_RING_FREE, 32, "HWRM_RING_FREE"},
-    {HWRM_RING_GRP_ALLOC, 24, "HWRM_RING_GRP_ALLOC"},
-    {HWRM_RING_GRP_FREE, 24, "HWRM_RING_GRP_FREE"},
-    {HWRM_VNIC_RSS_COS_LB_CTX_ALLOC, 16, "HWRM_VNIC_RSS_COS_LB_CTX_ALLOC"},
-    {HWRM_VNIC_RSS_COS_LB_CTX_FREE, 24, "HWRM_VNIC_RSS_COS_LB_CTX_FREE"},
-    {HWRM_CFA_L2_FILTER_ALLOC, 96, "HWRM_CFA_L2_FILTER_ALLOC"},
-    {HWRM_CFA_L2_FILTER_FREE, 24, "HWRM_CFA_L2_FILTER_FREE"},
-    {HWRM_CFA_L2_SET_RX_MASK, 56, "HWRM_CFA_L2_SET_RX_MASK"},
-    {HWRM_FW_RESET, sizeof(hwrm_fw_reset_input), "HWRM_FW_RESET"},
-    {HWRM_SELFTEST_RETRIEVE_SERDES_DATA, sizeof(hwrm_selftest_retrieve_serdes_data_input),
-     "HWRM_SELFTEST_RETRIEVE_SERDES_DATA"},
-    {HWRM_MFG_FRU_WRITE_CONTROL, sizeof(hwrm_mfg_fru_write_control_input), "HWRM_MFG_FRU_WRITE_CONTROL"},
-    {HWRM_MFG_OTP_CFG, sizeof(hwrm_mfg_otp_cfg_input), "HWRM_MFG_OTP_CFG"},
-    {HWRM_MFG_OTP_QCFG, sizeof(hwrm_mfg_otp_qcfg_input), "HWRM_MFG_OTP_QCFG"},
-    {HWRM_MFG_HDMA_TEST, sizeof(hwrm_mfg_hdma_test_input), "HWRM_MFG_HDMA_TEST"},
-    {HWRM_DBG_ERASE_NVM, sizeof(hwrm_dbg_erase_nvm_input), "HWRM_DBG_ERASE_NVM"},
-    {HWRM_NVM_GET_VARIABLE, sizeof(hwrm_nvm_variable_input), "HWRM_NVM_GET_VARIABLE"},
-    {HWRM_NVM_SET_VARIABLE, sizeof(hwrm_nvm_variable_input), "HWRM_NVM_SET_VARIABLE"},
-    {HWRM_NVM_MODIFY, sizeof(hwrm_nvm_modify_input), "HWRM_NVM_MODIFY"},
-    {HWRM_NVM_GET_DEV_INFO, sizeof(hwrm_req_hdr_t), "HWRM_NVM_GET_DEV_INFO"},
-    {HWRM_NVM_ERASE_DIR_ENTRY, sizeof(hwrm_nvm_erase_dir_entry_input), "HWRM_NVM_ERASE_DIR_ENTRY"},
-    {HWRM_NVM_FIND_DIR_ENTRY, sizeof(hwrm_nvm_find_dir_entry_input), "HWRM_NVM_FIND_DIR_ENTRY"},
-    {HWRM_NVM_GET_DIR_ENTRIES, sizeof(hwrm_nvm_get_dir_entries_input), "HWRM_NVM_GET_DIR_ENTRIES"},
-    {HWRM_NVM_GET_DIR_INFO, sizeof(hwrm_req_hdr_t), "HWRM_NVM_GET_DIR_INFO"},
-    {HWRM_NVM_RAW_DUMP, sizeof(hwrm_nvm_raw_input), "HWRM_NVM_RAW_DUMP"},
-    {HWRM_NVM_READ, sizeof(hwrm_nvm_read_input), "HWRM_NVM_READ"},
-    {HWRM_NVM_WRITE, sizeof(hwrm_nvm_write_input), "HWRM_NVM_WRITE"},
-    {HWRM_NVM_RAW_WRITE_BLK, sizeof(hwrm_nvm_raw_input), "HWRM_NVM_RAW_WRITE_BLK"},
-};
-
-constexpr const hwrm_request_t* hwrm_find_request(uint16_t type) { // null: no such request
-    for (const hwrm_request_t& row : hwrm_requests) {
-        if (row.type == type) return &row;
-    }
-    return nullptr;
-}
