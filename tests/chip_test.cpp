@@ -178,6 +178,13 @@ TEST(Manufacturing, DefaultsStandInForWhatTheNvramLacks) {
     EXPECT_EQ(chip::word(device.port_cfg, 160), 0x00360016u);
 
     bench.board->repair();
+    EXPECT_EQ(lm_read_dev_info(device), 0);
+    bench.board->fail("error=1");
+    bench.board->fail("request=0xFFFB"); // there is no directory any more
+    EXPECT_EQ(lm_read_dev_info(device), 0);
+    EXPECT_EQ(device.manuf_valid, 0);
+
+    bench.board->repair();
     bench.board->fail("silent");
     EXPECT_EQ(lm_read_dev_info(device), 1);
 }

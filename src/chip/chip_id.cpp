@@ -63,11 +63,13 @@ uint32_t compose_chip_id(lm_device& device, release made) {
 }
 
 void identify_early_platform(lm_device& device, release made) {
-    if (made.major != 4) return;
-
-    device.driver_flag |= chip::p4;
-    if (made.minor == 4) device.driver_flag |= chip::nimbra_rev1;
-    if (made.minor == 7) device.driver_flag |= chip::p45 | chip::skarrow_rev1;
+    if (made.major == 4) {
+        device.driver_flag |= chip::p4;
+        if (made.minor == 4) device.driver_flag |= chip::nimbra_rev1;
+        if (made.minor == 7) device.driver_flag |= chip::p45 | chip::skarrow_rev1;
+    }
+    const platform::Location at = device.pci_io.location();
+    host::trace(trace_error, &at, "#lm_update_chip_cfg_id/%d: driver_flag=0x%x\n", __LINE__, device.driver_flag);
 }
 
 void identify_platform(lm_device& device, release made) {

@@ -97,10 +97,10 @@ uint32_t chip::word(const manuf_block& block, size_t offset) {
 namespace {
 
 void lm_read_manuf_info(lm_device& device, uint32_t firmware) {
+    device.manuf_valid = 0;
     directory found;
     if (!read_directory(device, firmware, found)) return;
 
-    device.manuf_valid = 0;
     read_item(device, found.shared, shared_valid, device.shared_cfg);
     read_item(device, found.port, port_valid, device.port_cfg);
     read_item(device, found.func, func_valid, device.func_cfg);
