@@ -20,7 +20,10 @@ struct Bench {
         board = std::make_unique<adapter::Board>(clock, memory, words, folder);
         board->plug_into(host);
         host::attach(host);
-        if (!shell::interpreter()) shell::create_interpreter("test"); // messages go through its console channel
+        if (!shell::interpreter()) {
+            shell::create_interpreter("test");                           // messages go through its console channel
+            Tcl_RegisterChannel(nullptr, Tcl_GetStdChannel(TCL_STDOUT)); // which other interpreters' ends mustn't close
+        }
     }
     ~Bench() {
         dg_cleanup();

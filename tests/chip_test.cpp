@@ -2,6 +2,8 @@
 #include "chip/chip_id.h"
 #include "chip/dev_info.h"
 #include "chip/duart.h"
+#include "chip/gpio.h"
+#include "chip/iov.h"
 #include "chip/manuf.h"
 #include "chip/requests.h"
 #include "host/uart.h"
@@ -133,6 +135,51 @@ TEST(Firmware, RemembersTheLastFiftyMessages) {
     EXPECT_NE(text.find("\nHWRM req 0/50: TS:0x"), std::string::npos) << text;
     EXPECT_NE(text.find("\nHWRM resp 1/50: TS:0x"), std::string::npos) << text;
     hwrm_set_mode(device, 0);
+}
+
+TEST(Firmware, GivesVirtualFunctionsTheirQueuesOnce) {
+    Bench bench;
+    lm_device& device = bench.device();
+    EXPECT_EQ(hwrm_iov_enable(device, 2), 0); // the tool programs the chip itself
+    EXPECT_EQ(device.hwrm.seq, 0);
+
+    hwrm_set_mode(device, 1);
+    device.first_vf_id = 16;
+    device.max_vfs = 4;
+    bench.board->fail("error=4");
+    EXPECT_EQ(hwrm_iov_enable(device, 9), 1);
+    bench.board->repair();
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(hwrm_iov_enable(device, 9), 0);
+    EXPECT_EQ(device.hwrm.seq, 1 + 4);
+
+    hwrm_iov_disable(device);
+    device.first_vf_id = 24; // another function's
+    EXPECT_EQ(hwrm_iov_enable(device, 1), 1);
+    hwrm_set_mode(device, 0);
+}
+
+TEST(Gpio, DrivesAndReadsOnePin) {
+    constexpr uint32_t enable = 0x4010024, is_input = 0x3040040, level = 0x3040044, high = 0x3040048, low = 0x304004C;
+    for (const char* board : {"nimbra", "tavik"}) {
+        SCOPED_TRACE(board);
+        Bench bench(board);
+        lm_device& device = bench.device();
+        lm_reg_wr(device, enable, 1);
+        lm_reg_wr(device, is_input, 0x31);
+        EXPECT_EQ(lm_hw_gpio_write(device, 5, 2), 0);
+        EXPECT_EQ(lm_hw_gpio_write(device, 4, 0), 0);
+        EXPECT_EQ(lm_reg_rd(device, high), 0x20u);
+        EXPECT_EQ(lm_reg_rd(device, low), 0x10u);
+        EXPECT_EQ(lm_reg_rd(device, is_input), 1u);
+        EXPECT_EQ(lm_reg_rd(device, enable), lm_is_tavik(device) ? 1u : 0x31u);
+
+        lm_reg_wr(device, level, 0x80000000);
+        uint32_t value = 0;
+        EXPECT_EQ(lm_hw_gpio_read(device, 31, value), 0);
+        EXPECT_EQ(value, 1u);
+        EXPECT_EQ(lm_reg_rd(device, is_input), 0x80000001u);
+        EXPECT_EQ(lm_hw_gpio_read(device, 32, value), 1);
+    }
 }
 
 TEST(Nvram, TellsTheWholeLengthOfALongItem) {

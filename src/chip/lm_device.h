@@ -32,6 +32,10 @@ struct lm_device {
     uint8_t pf_num = 0, vf_num = 0; // the physical function, and the virtual one's place there
     uint32_t func_num = 0;          // device * 8 + function
 
+    // Virtual functions of a physical one: the firmware's ids, those enabled, and whether it gave them their queues.
+    uint16_t first_vf_id = 0, max_vfs = 0, num_vfs = 0;
+    bool vfs_configured = false;
+
     uint16_t vendor_id = 0, device_id = 0, subsys_id = 0, subsys_vendor_id = 0;
     uint8_t irq = 0, pcie_lane_width = 0, pcie_lane_speed = 0;
     std::array<uint64_t, 3> bar_addr{}; // 0: not present
@@ -41,6 +45,8 @@ struct lm_device {
     uint32_t chip_id = 0;  // device id << 16 | revision << 12 | metal << 4
     uint8_t chip_cfg_id = 0;
     uint32_t driver_flag = 0;
+    uint32_t tx_ring_cnt = 1; // transmit rings in use
+    uint16_t mtu = 9728;      // of the first client
 
     chip::mac_address perm_mac{}, mac_addr{};
     uint32_t fw_version = 0, link_cfg = 0;
