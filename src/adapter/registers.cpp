@@ -9,7 +9,8 @@ namespace {
 
 constexpr size_t space = size_t(1) << 32;
 
-constexpr uint32_t flush_request = 0x2058, time_stamp = 0x30400B0;
+constexpr uint32_t flush_request = 0x2058;
+constexpr uint32_t delay_timer = 0x30400A8, time_stamp = 0x30400B0; // in microseconds
 constexpr uint32_t port_macro_select = 0x25000C, port_macro_write = 0x250010, port_macro_read = 0x250014;
 
 // A register reads as what was written to it in the bits KEEP, and ones in SET, and in FLUSHED while a flush
@@ -44,6 +45,7 @@ constexpr rule rules[] = {
     {0x1500000, 1, 0, 0x2AA0000, 0},           // aggregation tables: initialised
     {0x1500010, 1, 0, 0, 0},                   // aggregation: flushed
     {0x3040004, 1, ~0xF000000u, 0x6000000, 0}, // the management processor runs
+    {delay_timer, 1, 0, 0, 0},
     {time_stamp, 1, 0, 0, 0},
 };
 
@@ -73,7 +75,7 @@ uint32_t Registers::read(uint32_t address) {
     const rule* r = &rules[first - 1];
     while (r != std::end(rules) && address >= r->address + r->count * 4) ++r;
     if (r == std::end(rules) || address < r->address) return stored;
-    if (address == time_stamp) return static_cast<uint32_t>(clock.now() / 1000);
+    if (address == delay_timer || address == time_stamp) return static_cast<uint32_t>(clock.now() / 1000);
     if (address == port_macro_read) return port_macro.read();
     return (stored & r->keep) | r->set | (words[flush_request / 4] & 1 ? r->flushed : 0);
 }
