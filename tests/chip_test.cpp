@@ -6,6 +6,7 @@
 #include "chip/iov.h"
 #include "chip/manuf.h"
 #include "chip/requests.h"
+#include "host/time.h"
 #include "host/uart.h"
 #include <gtest/gtest.h>
 
@@ -309,4 +310,60 @@ TEST(DebugUart, ReadsWhatTheMonitorMeans) {
     monitor->answer = ""; // it hangs
     EXPECT_EQ(dg_os_duart_write_raw(1, 0, 1), 1);
     os_if_uart_close(1);
+}
+
+TEST(Interrupts, ReachTheDriverWhileTheyAreOn) {
+    static int served;
+    served = 0;
+    Bench bench;
+    bench.device();
+    lm_device& device = *br_devices()[1]->device; // the second function: its data differs from the first one's
+    device.cag_ring_cnt = {1, 3, 1};
+    device.intr.service = [](lm_device&) { ++served; };
+    const auto served_after = [&](uint32_t vector) {
+        served = 0;
+        adapter::raise_vector(device.pci_io, vector);
+        os_if_udelay(300);
+        return served;
+    };
+
+    um_attach_timer(device);
+    um_attach_timer(device);
+    EXPECT_EQ(um_set_intr(device, 2), -1);
+    EXPECT_EQ(um_set_intr(device, 2), -1);
+    EXPECT_EQ(served_after(0), 0);
+
+    ASSERT_EQ(um_set_intr(device, 1), 0);
+    EXPECT_EQ(served_after(0), 3); // each once at first: work may have waited
+    EXPECT_EQ(served_after(0), 1);
+    EXPECT_EQ(served_after(2), 1);
+    EXPECT_EQ(served_after(3), 0); // no ring has it
+
+    EXPECT_EQ(um_set_intr(device, 0), 0);
+    EXPECT_EQ(served_after(0), 0);
+    device.pci_io.config_write(0xA0, 4, 0x80000000);
+    uint64_t address = 0;
+    device.pci_io.bar_read(2, 0, 8, address);
+    adapter::raise_vector(device.pci_io, 0);
+    EXPECT_EQ(bench.memory.at(address, 1)[0], 0); // it is masked too
+
+    EXPECT_EQ(um_detach_timer(device), 0);
+    EXPECT_EQ(um_detach_timer(device), -1);
+}
+
+TEST(Interrupts, LeaveNothingBehindWhenTheDeviceGoes) {
+    Bench bench;
+    lm_device& device = bench.device();
+    platform::PciFunction& io = device.pci_io;
+    um_attach_timer(device);
+    ASSERT_EQ(um_set_intr(device, 1), 0);
+    uint64_t address = 0;
+    io.bar_read(2, 0, 8, address);
+    dg_cleanup();
+
+    EXPECT_TRUE(bench.memory.at(address, 1).empty());
+    uint32_t control = 0;
+    io.config_read(0xA0, 4, control);
+    EXPECT_EQ(control >> 31, 0u);
+    os_if_udelay(100); // a timer left behind would look for the device
 }

@@ -27,6 +27,10 @@ private:
     std::string problem;
 };
 
+// What a ring of the function with news does: writes the vector's data to its address, unless MSI-X is off or the
+// vector masked.
+void raise_vector(platform::PciFunction& function, uint32_t vector);
+
 std::string known(); // the boards and faults, one a line
 
 }

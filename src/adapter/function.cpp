@@ -1,3 +1,4 @@
+#include "adapter/board.h"
 #include "adapter/chip.h"
 #include "adapter/config_space.h"
 #include "formats/hwrm.h"
@@ -23,6 +24,7 @@ public:
     int config_write(uint32_t offset, int width, uint32_t value) override;
     int bar_read(int bar, uint64_t offset, int width, uint64_t& value) override;
     int bar_write(int bar, uint64_t offset, int width, uint64_t value) override;
+    void raise(uint32_t vector);
 
     ConfigSpace config;
     const Function* parent = nullptr; // of a virtual function
@@ -41,7 +43,7 @@ private:
     Chip& chip;
     const uint8_t number;                     // device * 8 + function; the firmware knows the function by it
     std::array<uint32_t, page / 4> control{}; // BAR 0 below its windows
-    std::array<uint32_t, 48 * 4> msix{};
+    std::array<uint32_t, 48 * 4> msix{};      // for each vector an address of two words, data, and a mask
     uint32_t indirect_address = 0;
 };
 
@@ -122,6 +124,17 @@ int Function::bar_write(int bar, uint64_t offset, int width, uint64_t value) {
     return 0;
 }
 
+void Function::raise(uint32_t vector) {
+    constexpr uint32_t enabled = 0x80000000, all_masked = 0x40000000, masked = 1;
+    const uint32_t state = config.words[msix_capability / 4];
+    if (next_access() != access::works || !(state & enabled) || state & all_masked) return;
+
+    const uint32_t* const entry = &msix.at(vector * 4);
+    if (entry[3] & masked) return;
+    const auto target = chip.memory.at(uint64_t(entry[1]) << 32 | entry[0], 4);
+    if (!target.empty()) std::memcpy(target.data(), &entry[2], 4);
+}
+
 access Function::next_access() {
     if (parent != nullptr) {
         const auto& words = parent->config.words;
@@ -186,6 +199,10 @@ private:
     ConfigSpace config = host_bridge();
 };
 
+}
+
+void raise_vector(platform::PciFunction& function, uint32_t vector) {
+    if (auto* const ours = dynamic_cast<Function*>(&function)) ours->raise(vector);
 }
 
 void add_functions(Chip& chip, platform::Host& host) {

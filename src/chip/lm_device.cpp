@@ -25,6 +25,8 @@ lm_device::lm_device(platform::PciFunction& io) : pci_io(io) {
     func_num = at.device * 8u + at.function;
 }
 
+lm_device::~lm_device() { chip::release_interrupts(*this); }
+
 int um_setup_drv(lm_device& device) {
     if (device.state != drv_state::found) {
         const platform::Location at = device.pci_io.location();

@@ -1,6 +1,7 @@
 // One PCI function of the adapter: its identity, its BARs and the window to the chip's registers.
 #pragma once
 #include "chip/hwrm.h"
+#include "chip/interrupts.h"
 #include "platform/platform.h"
 
 enum class drv_state : uint32_t {
@@ -25,6 +26,9 @@ using manuf_block = std::array<uint8_t, 800>; // an item of the manufacturing co
 
 struct lm_device {
     explicit lm_device(platform::PciFunction& io);
+    ~lm_device();
+    lm_device(const lm_device&) = delete;
+    lm_device& operator=(const lm_device&) = delete;
 
     platform::PciFunction& pci_io;
     drv_state state = drv_state::found;
@@ -55,7 +59,10 @@ struct lm_device {
     uint8_t manuf_valid = 0; // bit 0 shared, 1 port, 2 function: read from the NVRAM
     chip::manuf_block shared_cfg{}, port_cfg{}, func_cfg{};
 
+    std::array<uint32_t, 3> cag_ring_cnt{1, 1, 1}; // completion rings of the transmit, receive and aggregation rings
+
     chip::hwrm_channel hwrm;
+    chip::interrupts intr;
 };
 
 // FOUND to SETUP: reads the function's identity, BARs and chip. 0, or -1 when it doesn't answer.

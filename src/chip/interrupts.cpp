@@ -1,0 +1,113 @@
+#include "chip/interrupts.h"
+#include "chip/lm_device.h"
+#include "host/intr.h"
+#include "host/trace.h"
+#include <algorithm>
+
+namespace {
+
+constexpr uint8_t timer_line = 0;
+
+// The MSI-X capability, and the table of its vectors at the start of BAR 2: address, data and a mask bit each.
+constexpr uint32_t msix_control = 0xA0, msix_enable = 1u << 31;
+constexpr uint32_t most_vectors = 48, entry_size = 16, entry_data = 8, entry_control = 12, masked = 1;
+
+int switch_on(lm_device& device);
+int switch_off(lm_device& device);
+void um_timer_handler(void* context);
+uint32_t used_vectors(const lm_device& device);
+uint32_t data_of(const lm_device& device, uint32_t vector);
+uint32_t* written_data(const lm_device& device);
+
+}
+
+int um_set_intr(lm_device& device, uint8_t mode) {
+    if (mode == device.intr.mode) return 0;
+    if (mode > 1) return -1;
+
+    const int status = mode == 1 ? switch_on(device) : switch_off(device);
+    if (status == 0) device.intr.mode = mode;
+    return status;
+}
+
+void um_attach_timer(lm_device& device) {
+    if (!device.intr.timer_attached) os_if_attach_isr(timer_line, um_timer_handler, &device);
+    device.intr.timer_attached = true;
+}
+
+int um_detach_timer(lm_device& device) {
+    if (!device.intr.timer_attached) {
+        const platform::Location at = device.pci_io.location();
+        host::trace(trace_error, &at, "Timer interrupt detach failed\n");
+        return -1;
+    }
+    device.intr.timer_attached = false;
+    return os_if_detach_isr(timer_line, um_timer_handler, &device);
+}
+
+void chip::release_interrupts(lm_device& device) {
+    if (device.intr.timer_attached) um_detach_timer(device);
+    if (um_set_intr(device, 0) != 0) device.intr.vectors->leave();
+}
+
+namespace {
+
+int switch_on(lm_device& device) {
+    auto& vectors = device.intr.vectors;
+    if (!vectors || vectors->bytes().empty())
+        vectors = std::make_unique<chip::dma_block>(most_vectors * sizeof(uint32_t));
+    if (vectors->bytes().empty()) return -1;
+
+    std::ranges::fill(vectors->bytes(), 0);
+    for (uint32_t vector = 0; vector < used_vectors(device); ++vector) {
+        const uint32_t data = data_of(device, vector), entry = vector * entry_size;
+        const uint64_t address = vectors->address() + vector * sizeof(uint32_t);
+        if (device.pci_io.bar_write(2, entry, 8, address) != 0 ||
+            device.pci_io.bar_write(2, entry + entry_data, 8, data) != 0) // and no mask
+            return -1;
+        written_data(device)[vector] = data; // as if it had come: work may wait already
+    }
+    return device.pci_io.config_write(msix_control, 4, msix_enable);
+}
+
+int switch_off(lm_device& device) {
+    for (uint32_t vector = 0; vector < used_vectors(device); ++vector) {
+        const uint32_t offset = vector * entry_size + entry_control;
+        uint64_t control = 0;
+        if (device.pci_io.bar_read(2, offset, 4, control) != 0 ||
+            device.pci_io.bar_write(2, offset, 4, control | masked) != 0)
+            return -1;
+    }
+
+    uint32_t control = 0;
+    if (device.pci_io.config_read(msix_control, 4, control) != 0) return -1;
+    return device.pci_io.config_write(msix_control, 4, control & ~msix_enable);
+}
+
+void um_timer_handler(void* context) {
+    lm_device& device = *static_cast<lm_device*>(context);
+    if (device.intr.mode != 1 || !device.intr.service) return;
+
+    for (uint32_t vector = 0; vector < most_vectors; ++vector) {
+        uint32_t& written = written_data(device)[vector];
+        if (written != data_of(device, vector)) continue;
+        written = 0;
+        device.intr.service(device);
+    }
+}
+
+// One for each completion ring; the transmit, receive and aggregation rings of one index share theirs.
+uint32_t used_vectors(const lm_device& device) {
+    return std::min(std::ranges::max(device.cag_ring_cnt), most_vectors);
+}
+
+uint32_t data_of(const lm_device& device, uint32_t vector) {
+    constexpr uint32_t first = 0x55AA;
+    return (device.pf_num << 12) + (device.vf_num << 8) + first + vector;
+}
+
+uint32_t* written_data(const lm_device& device) {
+    return reinterpret_cast<uint32_t*>(device.intr.vectors->bytes().data());
+}
+
+}

@@ -1,0 +1,22 @@
+// A device's interrupts. The host has no lines for them: its timer looks for what the adapter wrote to memory.
+#pragma once
+#include "chip/hwrm.h"
+
+namespace chip {
+
+struct interrupts {
+    void (*service)(lm_device& device) = nullptr; // the driver's; while there is none, interrupts wait
+    uint8_t mode = 0;                             // 0 off, 1 MSI-X
+    std::unique_ptr<dma_block> vectors;           // a dword each, where the adapter writes the vector's data
+    bool timer_attached = false;
+};
+
+void release_interrupts(lm_device& device); // nothing reaches the device or its memory any more
+
+}
+
+int um_set_intr(lm_device& device, uint8_t mode); // 0, or -1 when there is no such mode or no answer
+
+// The timer that looks for interrupts.
+void um_attach_timer(lm_device& device);
+int um_detach_timer(lm_device& device); // -1: it isn't attached
