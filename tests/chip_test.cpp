@@ -351,11 +351,60 @@ TEST(Interrupts, ReachTheDriverWhileTheyAreOn) {
     EXPECT_EQ(um_detach_timer(device), -1);
 }
 
+namespace {
+
+// A function of the board with signals at its interrupt status, where the simulated one has none.
+struct Signalling : platform::PciFunction {
+    platform::PciFunction& real;
+    uint64_t status_at, signals;
+
+    Signalling(platform::PciFunction& io, uint64_t at, uint64_t bits) : real(io), status_at(at), signals(bits) {}
+    platform::Location location() const override { return real.location(); }
+    int config_read(uint32_t at, int width, uint32_t& value) override { return real.config_read(at, width, value); }
+    int config_write(uint32_t at, int width, uint32_t value) override { return real.config_write(at, width, value); }
+    int bar_read(int bar, uint64_t at, int width, uint64_t& value) override {
+        if (at != status_at) return real.bar_read(bar, at, width, value);
+        value = signals;
+        return 0;
+    }
+    int bar_write(int bar, uint64_t at, int width, uint64_t value) override {
+        return real.bar_write(bar, at, width, value);
+    }
+};
+
+}
+
+TEST(Interrupts, APlaceholderCountsSignalsAndCopiesTheirRegisters) {
+    Bench bench;
+    bench.device();
+    Signalling io(br_devices()[1]->device->pci_io, 0x443030, 0b101);
+    lm_device device(io);
+    lm_reg_wr(device, 0x108300, 0xA0);
+    lm_reg_wr(device, 0x108204, 0xA2);
+
+    EXPECT_EQ(um_detach_dummy_intr(device), -1);
+    um_attach_dummy_intr(device, 0);
+    os_if_udelay(100);
+    EXPECT_EQ(device.intr.intr_cnt, 2u);
+    EXPECT_EQ(lm_reg_rd(device, 0x108314), 0u);
+
+    device.irq = 5;
+    um_attach_dummy_intr(device, 1);
+    os_if_udelay(100);
+    EXPECT_EQ(device.intr.intr_cnt, 4u);
+    EXPECT_EQ(lm_reg_rd(device, 0x108314), 0xA0u);
+    EXPECT_EQ(lm_reg_rd(device, 0x108284), 0xA2u);
+    EXPECT_EQ(um_detach_dummy_intr(device), 0);
+    os_if_udelay(100);
+    EXPECT_EQ(device.intr.intr_cnt, 4u);
+}
+
 TEST(Interrupts, LeaveNothingBehindWhenTheDeviceGoes) {
     Bench bench;
     lm_device& device = bench.device();
     platform::PciFunction& io = device.pci_io;
     um_attach_timer(device);
+    um_attach_dummy_intr(device, 0);
     ASSERT_EQ(um_set_intr(device, 1), 0);
     uint64_t address = 0;
     io.bar_read(2, 0, 8, address);
@@ -365,5 +414,5 @@ TEST(Interrupts, LeaveNothingBehindWhenTheDeviceGoes) {
     uint32_t control = 0;
     io.config_read(0xA0, 4, control);
     EXPECT_EQ(control >> 31, 0u);
-    os_if_udelay(100); // a timer left behind would look for the device
+    os_if_udelay(100); // a handler left behind would look for the device
 }

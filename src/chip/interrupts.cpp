@@ -3,6 +3,7 @@
 #include "host/intr.h"
 #include "host/trace.h"
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -15,6 +16,8 @@ constexpr uint32_t most_vectors = 48, entry_size = 16, entry_data = 8, entry_con
 int switch_on(lm_device& device);
 int switch_off(lm_device& device);
 void um_timer_handler(void* context);
+void um_dummy_isr_handler(void* context);
+void copy_signal(lm_device& device, uint32_t bit);
 uint32_t used_vectors(const lm_device& device);
 uint32_t data_of(const lm_device& device, uint32_t vector);
 uint32_t* written_data(const lm_device& device);
@@ -45,8 +48,27 @@ int um_detach_timer(lm_device& device) {
     return os_if_detach_isr(timer_line, um_timer_handler, &device);
 }
 
+void um_attach_dummy_intr(lm_device& device, uint8_t test_mode) {
+    chip::interrupts& intr = device.intr;
+    intr.test_mode = test_mode;
+    if (intr.dummy_line) return;
+
+    intr.dummy_line = device.irq; // the device may get another one meanwhile
+    os_if_attach_isr(device.irq, um_dummy_isr_handler, &device);
+}
+
+int um_detach_dummy_intr(lm_device& device) {
+    const std::optional<uint8_t> line = std::exchange(device.intr.dummy_line, {});
+    if (line) return os_if_detach_isr(*line, um_dummy_isr_handler, &device);
+
+    const platform::Location at = device.pci_io.location();
+    host::trace(trace_error, &at, "Trying to disconnect the dummy ISR handle while it's not connected!\n");
+    return -1;
+}
+
 void chip::release_interrupts(lm_device& device) {
     if (device.intr.timer_attached) um_detach_timer(device);
+    if (device.intr.dummy_line) um_detach_dummy_intr(device);
     if (um_set_intr(device, 0) != 0) device.intr.vectors->leave();
 }
 
@@ -96,10 +118,33 @@ void um_timer_handler(void* context) {
     }
 }
 
-// One for each completion ring; the transmit, receive and aggregation rings of one index share theirs.
-uint32_t used_vectors(const lm_device& device) {
-    return std::min(std::ranges::max(device.cag_ring_cnt), most_vectors);
+void um_dummy_isr_handler(void* context) {
+    constexpr uint32_t busy = 0x108058, status_of_function = 0x441030, function_size = 0x2000; // in BAR 0
+    constexpr uint32_t acknowledge = 0x108108, all_signals = 0x1FFFF;
+
+    lm_device& device = *static_cast<lm_device*>(context);
+    uint64_t is_busy = 0, status = 0;
+    if (device.pci_io.bar_read(0, busy, 4, is_busy) != 0 || is_busy != 0) return;
+    device.pci_io.bar_read(0, status_of_function + function_size * (device.pf_num & 1), 4, status);
+    if (status == 0) return;
+
+    for (uint32_t bit = 0; bit < 32; ++bit) {
+        if (!(status >> bit & 1)) continue;
+        if (device.intr.test_mode == 1) copy_signal(device, bit);
+        ++device.intr.intr_rounds;
+        ++device.intr.intr_cnt;
+    }
+    if (device.intr.test_mode == 1) lm_reg_wr(device, acknowledge, all_signals);
 }
+
+void copy_signal(lm_device& device, uint32_t bit) {
+    constexpr uint32_t registers = 0x108200;
+    const uint32_t from = bit == 0 ? 64 : bit - 1, to = bit == 0 ? 69 : bit + 31;
+    lm_reg_wr(device, registers + 4 * to, lm_reg_rd(device, registers + 4 * from));
+}
+
+// One for each completion ring; the transmit, receive and aggregation rings of one index share theirs.
+uint32_t used_vectors(const lm_device& device) { return std::min(std::ranges::max(device.cag_ring_cnt), most_vectors); }
 
 uint32_t data_of(const lm_device& device, uint32_t vector) {
     constexpr uint32_t first = 0x55AA;
