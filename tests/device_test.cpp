@@ -178,6 +178,18 @@ TEST(VirtualFunctions, AreTakenBackWhenOneOfThemFails) {
         bench.board->repair();
         EXPECT_EQ(dg_vf_en(4), 0) << fault;
     }
+
+    Bench bench; // whose firmware runs the chip, and has no queues for them
+    lm_device& device = bench.device();
+    device.first_vf_id = 16;
+    device.max_vfs = 8;
+    hwrm_set_mode(device, 1);
+    bench.board->fail("error=1");
+    EXPECT_EQ(dg_vf_en(4), -1);
+    EXPECT_TRUE(dg_current()->vf_devices.empty());
+    bench.board->repair();
+    EXPECT_EQ(dg_vf_en(4), 0);
+    hwrm_set_mode(device, 0);
 }
 
 TEST(Polling, ServesEveryFunctionOnceADeviceIsSelected) {

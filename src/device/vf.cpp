@@ -1,4 +1,5 @@
 #include "device/vf.h"
+#include "chip/iov.h"
 #include "device/env.h"
 #include "formats/maker.h"
 #include "shell/print.h"
@@ -60,10 +61,12 @@ int um_vf_enable(lm_device& pf, uint32_t cap, uint16_t count) {
 
     platform::PciFunction& io = pf.pci_io;
     if (io.config_write(cap + vf_count, 2, count) != 0 || io.config_write(cap + control, 4, vfs_on) != 0) return -1;
-    return io.config_read(cap + control, 4, answer);
+    if (io.config_read(cap + control, 4, answer) != 0) return -1;
+    return hwrm_iov_enable(pf, count) == 0 ? 0 : -1;
 }
 
 int um_vf_disable(lm_device& pf) {
+    hwrm_iov_disable(pf);
     const int cap = os_if_pci_find_sriov_cap(pf.pci_io);
     if (cap <= 0) return -1;
 
