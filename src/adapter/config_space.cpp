@@ -22,7 +22,7 @@ constexpr row common[] = {
     {0x5C, 0, ~3u},
     {0x60, 0, ~0u},
     {0x64, 0, 0xFFFF},
-    {0x78, 0, ~0u},                 // the registers' window
+    {window_mode, 0, ~0u},
     {msix_capability, 0x002FAC11, 0xC0000000}, // MSI-X: 48 vectors, their table in BAR 2
     {0xA4, 0x00000004, 0},
     {0xA8, 0x00001004, 0},
@@ -108,6 +108,7 @@ ConfigSpace virtual_function(const Model& model) {
     set_identity(config, maker::vendor_id, maker::vf_device_id, ethernet, uint8_t(model.revision << 4 | model.metal));
     config.set(0x04, 0x00100000, 0x0004);
     config.set(0x34, msix_capability);
+    config.set(window_mode, 0, ~0u);
     config.set(msix_capability, 0x002F0011, 0xC0000000);
     return config;
 }

@@ -10,7 +10,6 @@ namespace {
 
 constexpr uint8_t bus = 0x3B;
 constexpr uint32_t page = 0x1000, config_in_registers = 0x400; // the first registers are the function's configuration
-constexpr uint32_t indirect_mode = 0x78, indirect_data = 0x80; // registers through the configuration space
 constexpr uint32_t takes_address = 0x400;                      // the mode in which the data is an address
 
 constexpr platform::Location location_of(uint8_t number) { return {0, bus, uint8_t(number / 8), uint8_t(number % 8)}; }
@@ -54,7 +53,7 @@ int Function::config_read(uint32_t offset, int width, uint32_t& value) {
     const uint32_t* unmapped = chip.faults.find(fault::unmapped);
     if (answer == access::all_ones) {
         value = ~0u >> (32 - width * 8);
-    } else if (offset == indirect_data && width == 4) {
+    } else if (offset == window_data && width == 4) {
         value = read_register(indirect_address);
     } else if (unmapped != nullptr && (offset - 0x10) / 8 == *unmapped) {
         value = 0;
@@ -65,13 +64,13 @@ int Function::config_read(uint32_t offset, int width, uint32_t& value) {
 int Function::config_write(uint32_t offset, int width, uint32_t value) {
     const access answer = next_access();
     if (answer != access::works) return answer == access::fails ? -1 : 0;
-    if (offset != indirect_data || width != 4) {
+    if (offset != window_data || width != 4) {
         const int status = config.write(offset, width, value);
         if (offset / 4 == vpd_capability / 4) fetch_vpd();
         return status;
     }
 
-    if (config.words[indirect_mode / 4] == takes_address) {
+    if (config.words[window_mode / 4] == takes_address) {
         indirect_address = value;
     } else {
         write_register(indirect_address, value);
