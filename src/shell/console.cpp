@@ -12,6 +12,7 @@
 namespace {
 
 constexpr int page_lines = 24, line_width = 80, channel_buffer = 4096;
+
 int lines_shown = 0;
 
 struct chunk {
@@ -19,86 +20,24 @@ struct chunk {
     bool is_line; // else it holds bytes that a page can't be counted by
 };
 
-chunk next_chunk(std::string_view text) {
-    std::string_view line = text.substr(0, line_width);
-    line = line.substr(0, std::min(line.find('\n'), line.size() - 1) + 1);
-    auto odd = [](unsigned char c) { return (c < ' ' && c != '\t' && c != '\n' && c != '\r') || c == 127; };
-    if (std::ranges::any_of(line, odd)) return {text.size(), false};
-    return {line.size(), true};
-}
+void open_channel(int standard, const char* name, int mode, const char* buffering);
+int read_line(ClientData, char* buffer, int size, int* reason);
+int write_pages(ClientData error, const char* bytes, int size, int* reason);
+chunk next_chunk(std::string_view text);
+bool page_is_full();
+bool wants_more();
+bool write_direct(bool error, std::string_view text);
+void write_trace(std::string_view text);
 
-bool page_is_full() {
-    platform::Console& console = host::current().console;
-    return lines_shown > 0 && lines_shown % page_lines == 0 && console.keyboard() && console.screen() &&
-           !shell::log_forbids_pause() && !shell::get(shell::interpreter(), "::sys", "BATCH").starts_with("1");
-}
-
-bool wants_more() {
-    tcl_io_puts("more..., 'q' to quit");
-    int key = os_if_console_getkey();
-    tcl_io_puts("\n");
-    return key != 'q' && key != 'Q';
-}
-
-bool write_direct(bool error, std::string_view text) {
-    platform::Console& console = host::current().console;
-    tcl_io_log_write(text);
-    if (error ? console.write_error(text) : console.write(text)) return true;
-    platform::interrupt();
-    return false;
-}
-
-// The pager stops inside one long output, never between short ones.
-int write_pages(ClientData error, const char* bytes, int size, int* reason) {
-    std::string_view text(bytes, size);
-    while (!text.empty()) {
-        chunk next = next_chunk(text);
-        if (page_is_full() && !wants_more()) {
-            lines_shown = 0;
-            return size;
-        }
-        if (!write_direct(error != nullptr, text.substr(0, next.size))) return *reason = EPIPE, -1;
-        text.remove_prefix(next.size);
-        if (next.is_line && !text.empty()) lines_shown++;
-    }
-    if (size < channel_buffer) lines_shown = 0;
-    return size;
-}
-
-int read_line(ClientData, char* buffer, int size, int*) {
-    size_t count = tcl_io_read({buffer, static_cast<size_t>(size)});
-    tcl_io_log_write({buffer, count});
-    return static_cast<int>(count);
-}
-
-int close_nothing(ClientData, Tcl_Interp*) { return 0; }
-
-void watch_nothing(ClientData, int) {}
-
-int no_handle(ClientData, int, ClientData*) { return TCL_ERROR; }
-
-const Tcl_ChannelType fileChannelType = {"file",        TCL_CHANNEL_VERSION_5,
-                                         close_nothing, read_line,
-                                         write_pages,   nullptr,
-                                         nullptr,       nullptr,
-                                         watch_nothing, no_handle,
-                                         nullptr,       nullptr,
-                                         nullptr,       nullptr,
-                                         nullptr,       nullptr,
-                                         nullptr};
-
-void open_channel(int standard, const char* name, int mode, const char* buffering) {
-    int fd = standard == TCL_STDERR;
-    Tcl_Channel channel = Tcl_CreateChannel(&fileChannelType, name, reinterpret_cast<ClientData>(fd), mode);
-    Tcl_SetChannelOption(nullptr, channel, "-translation", standard == TCL_STDIN ? "auto" : "lf");
-    Tcl_SetChannelOption(nullptr, channel, "-buffering", buffering);
-    Tcl_SetStdChannel(channel, standard);
-}
-
-void write_trace(std::string_view text) {
-    tcl_io_puts(text);
-    shell::log_trace(text);
-}
+const Tcl_ChannelType fileChannelType = {
+    .typeName = "file",
+    .version = TCL_CHANNEL_VERSION_5,
+    .closeProc = [](ClientData, Tcl_Interp*) { return 0; },
+    .inputProc = read_line,
+    .outputProc = write_pages,
+    .watchProc = [](ClientData, int) {},
+    .getHandleProc = [](ClientData, int, ClientData*) { return TCL_ERROR; },
+};
 
 }
 
@@ -113,4 +52,77 @@ void tcl_io_puts(std::string_view text) { host::current().console.write(text); }
 
 void tcl_io_flush() {
     if (Tcl_Channel out = Tcl_GetStdChannel(TCL_STDOUT)) Tcl_Flush(out);
+}
+
+namespace {
+
+void open_channel(int standard, const char* name, int mode, const char* buffering) {
+    const intptr_t error = standard == TCL_STDERR;
+    Tcl_Channel channel = Tcl_CreateChannel(&fileChannelType, name, reinterpret_cast<ClientData>(error), mode);
+    Tcl_SetChannelOption(nullptr, channel, "-translation", standard == TCL_STDIN ? "auto" : "lf");
+    Tcl_SetChannelOption(nullptr, channel, "-buffering", buffering);
+    Tcl_SetStdChannel(channel, standard);
+}
+
+int read_line(ClientData, char* buffer, int size, int*) {
+    const size_t count = tcl_io_read({buffer, static_cast<size_t>(size)});
+    tcl_io_log_write({buffer, count});
+    return static_cast<int>(count);
+}
+
+// The pager stops inside one long output, never between short ones.
+int write_pages(ClientData error, const char* bytes, int size, int* reason) {
+    std::string_view text(bytes, static_cast<size_t>(size));
+    while (!text.empty()) {
+        const chunk next = next_chunk(text);
+        if (page_is_full() && !wants_more()) {
+            lines_shown = 0;
+            return size;
+        }
+        if (!write_direct(error != nullptr, text.substr(0, next.size))) {
+            *reason = EPIPE;
+            return -1;
+        }
+        text.remove_prefix(next.size);
+        if (next.is_line && !text.empty()) ++lines_shown;
+    }
+    if (size < channel_buffer) lines_shown = 0;
+    return size;
+}
+
+chunk next_chunk(std::string_view text) {
+    std::string_view line = text.substr(0, line_width);
+    line = line.substr(0, std::min(line.find('\n'), line.size() - 1) + 1);
+    const auto odd = [](unsigned char c) { return (c < ' ' && c != '\t' && c != '\n' && c != '\r') || c == 127; };
+    if (std::ranges::any_of(line, odd)) return {text.size(), false};
+    return {line.size(), true};
+}
+
+bool page_is_full() {
+    const platform::Console& console = host::current().console;
+    return lines_shown > 0 && lines_shown % page_lines == 0 && console.keyboard() && console.screen() &&
+           !shell::log_forbids_pause() && !shell::get(shell::interpreter(), "::sys", "BATCH").starts_with("1");
+}
+
+bool wants_more() {
+    tcl_io_puts("more..., 'q' to quit");
+    const int key = os_if_console_getkey();
+    tcl_io_puts("\n");
+    return key != 'q' && key != 'Q';
+}
+
+bool write_direct(bool error, std::string_view text) {
+    platform::Console& console = host::current().console;
+    tcl_io_log_write(text);
+    if (error ? console.write_error(text) : console.write(text)) return true;
+
+    platform::interrupt();
+    return false;
+}
+
+void write_trace(std::string_view text) {
+    tcl_io_puts(text);
+    shell::log_trace(text);
+}
+
 }

@@ -13,121 +13,67 @@ constexpr int key_end_of_text = 4; // Ctrl-D
 
 int recalled = -1; // the history event that Up or Down showed last
 
-bool inside_character(char c) { return (c & 0xC0) == 0x80; }
-
-size_t characters(std::string_view text) { return text.size() - std::ranges::count_if(text, inside_character); }
-
 // The line on the screen and in memory; the screen's cursor always stands where `at` is.
 struct line {
     std::string text;
     size_t at = 0;
 
-    void insert(const std::string& more) {
-        text.insert(at, more);
-        at += more.size();
-        show(more);
-        show_rest("");
-    }
-
-    void remove() { // the character under the cursor
-        if (at == text.size()) return;
-        text.erase(at, after() - at);
-        show_rest(" ");
-    }
-
-    void left() {
-        if (at == 0) return;
-        do at--;
-        while (inside_character(text[at]));
-        tcl_io_puts("\b");
-    }
-
-    void right() {
-        size_t next = after();
-        show(text.substr(at, next - at));
-        at = next;
-    }
-
-    void home() {
-        while (at > 0) left();
-    }
-
-    void end() {
-        show(text.substr(at));
-        at = text.size();
-    }
-
-    void replace(std::string_view other) {
-        end();
-        std::string rubout;
-        for (size_t i = characters(text); i > 0; i--) rubout += "\b \b";
-        tcl_io_puts(rubout);
-        text = other;
-        at = text.size();
-        show(text);
-    }
+    void insert(const std::string& more);
+    void remove(); // the character under the cursor
+    void left();
+    void right();
+    void home();
+    void end();
+    void replace(std::string_view other);
 
 private:
-    // A recalled command of several lines stands on one, where the cursor can go through it.
-    static void show(std::string part) {
-        std::ranges::replace(part, '\n', ' ');
-        tcl_io_puts(part);
-    }
-
-    size_t after() const {
-        size_t next = std::min(at + 1, text.size());
-        while (next < text.size() && inside_character(text[next])) next++;
-        return next;
-    }
-
-    void show_rest(std::string_view filler) {
-        std::string rest = text.substr(at) + std::string(filler);
-        show(rest + std::string(characters(rest), '\b'));
-    }
+    size_t after() const;
+    void show_rest(std::string_view filler);
+    static void show(std::string part);
 };
 
-std::string history_event(int event) {
-    Tcl_Interp* interp = shell::interpreter();
-    Tcl_InterpState state = Tcl_SaveInterpState(interp, TCL_OK);
-    bool found = shell::run(interp, {"history", "event", std::to_string(event)}) == TCL_OK;
-    std::string text = found ? Tcl_GetStringResult(interp) : "";
-    Tcl_RestoreInterpState(interp, state);
-    return text;
-}
-
-int newest_event() {
-    Tcl_Interp* interp = shell::interpreter();
-    Tcl_InterpState state = Tcl_SaveInterpState(interp, TCL_OK);
-    int next = 0;
-    if (shell::run(interp, {"history", "nextid"}) == TCL_OK) {
-        Tcl_GetIntFromObj(nullptr, Tcl_GetObjResult(interp), &next);
-    }
-    Tcl_RestoreInterpState(interp, state);
-    return next - 1;
-}
-
-// F1 copies the next character of an earlier command.
-void copy_character(line& line) {
-    if (recalled == 0) return;
-    const std::string entry = history_event(std::max(recalled, 0));
-    const char* next = entry.c_str();
-    for (size_t i = characters(line.text); i > 0 && *next; i--) next = Tcl_UtfNext(next);
-    if (*next) line.insert(std::string(next, Tcl_UtfNext(next)));
-}
-
+size_t read_plain(std::span<char> buffer);
 bool edit(line& line, int key);
+bool type_character(line& line, int key);
+void copy_character(line& line);
 
-// The bytes of one character come as a key each. Of a broken one, from a terminal without UTF-8, nothing stays.
-bool type_character(line& line, int key) {
-    if (inside_character(static_cast<char>(key))) return false;
-    std::string typed(1, static_cast<char>(key));
-    for (int lead = key; (lead & 0xC0) == 0xC0; lead <<= 1) {
-        const int next = os_if_console_getkey();
-        if (!inside_character(static_cast<char>(next))) return edit(line, next);
-        typed += static_cast<char>(next);
+int newest_event();
+std::string history_event(int event);
+
+bool inside_character(char c) { return (c & 0xC0) == 0x80; }
+size_t characters(std::string_view text) { return text.size() - std::ranges::count_if(text, inside_character); }
+
+}
+
+size_t tcl_io_read(std::span<char> buffer) {
+    if (!host::current().console.keyboard()) return read_plain(buffer);
+
+    line line;
+    while (line.text.size() < buffer.size() && !edit(line, os_if_console_getkey())) {}
+    return line.text.copy(buffer.data(), buffer.size());
+}
+
+std::string tcl_io_history_recall(bool newer, int& position) {
+    const int newest = newest_event();
+    if (position == -1 || (newer && position >= newest)) {
+        position = newest;
+    } else {
+        position = newer ? position + 1 : std::max(position - 1, 1);
     }
-    line.insert(typed);
-    return false;
+    return history_event(position);
+}
+
+namespace {
+
+size_t read_plain(std::span<char> buffer) {
+    size_t count = 0;
+    while (count < buffer.size()) {
+        const int key = os_if_console_getkey();
+        if (key == key_end_of_input) break;
+        buffer[count++] = static_cast<char>(key);
+        if (key == '\n') break;
+    }
+    return count;
 }
 
 // Answers true when the key ends the line.
@@ -147,7 +93,9 @@ bool edit(line& line, int key) {
         return true;
     case key_backspace:
     case 127:
-        if (line.at > 0) line.left(), line.remove();
+        if (line.at == 0) return false;
+        line.left();
+        line.remove();
         return false;
     case key_delete: line.remove(); return false;
     case key_left: line.left(); return false;
@@ -169,32 +117,109 @@ bool edit(line& line, int key) {
     }
 }
 
-size_t read_plain(std::span<char> buffer) {
-    size_t count = 0;
-    while (count < buffer.size()) {
-        int key = os_if_console_getkey();
-        if (key == key_end_of_input) break;
-        buffer[count++] = static_cast<char>(key);
-        if (key == '\n') break;
+// The bytes of one character come as a key each. Of a broken one, from a terminal without UTF-8, nothing stays.
+bool type_character(line& line, int key) {
+    if (inside_character(static_cast<char>(key))) return false;
+
+    std::string typed(1, static_cast<char>(key));
+    for (int lead = key; (lead & 0xC0) == 0xC0; lead <<= 1) {
+        const int next = os_if_console_getkey();
+        if (!inside_character(static_cast<char>(next))) return edit(line, next);
+        typed += static_cast<char>(next);
     }
-    return count;
+    line.insert(typed);
+    return false;
 }
 
+// F1 copies the next character of an earlier command.
+void copy_character(line& line) {
+    if (recalled == 0) return;
+
+    const std::string entry = history_event(std::max(recalled, 0));
+    const char* next = entry.c_str();
+    for (size_t i = characters(line.text); i > 0 && *next; --i) next = Tcl_UtfNext(next);
+    if (*next) line.insert(std::string(next, Tcl_UtfNext(next)));
 }
 
-size_t tcl_io_read(std::span<char> buffer) {
-    if (!host::current().console.keyboard()) return read_plain(buffer);
-    line line;
-    while (line.text.size() < buffer.size() && !edit(line, os_if_console_getkey())) {}
-    return line.text.copy(buffer.data(), buffer.size());
+void line::insert(const std::string& more) {
+    text.insert(at, more);
+    at += more.size();
+    show(more);
+    show_rest("");
 }
 
-std::string tcl_io_history_recall(bool newer, int& position) {
-    int newest = newest_event();
-    if (position == -1 || (newer && position >= newest)) {
-        position = newest;
-    } else {
-        position = newer ? position + 1 : std::max(position - 1, 1);
+void line::remove() {
+    if (at == text.size()) return;
+    text.erase(at, after() - at);
+    show_rest(" ");
+}
+
+void line::left() {
+    if (at == 0) return;
+    do { --at; } while (inside_character(text[at]));
+    tcl_io_puts("\b");
+}
+
+void line::right() {
+    const size_t next = after();
+    show(text.substr(at, next - at));
+    at = next;
+}
+
+void line::home() {
+    while (at > 0) left();
+}
+
+void line::end() {
+    show(text.substr(at));
+    at = text.size();
+}
+
+void line::replace(std::string_view other) {
+    end();
+    std::string rubout;
+    for (size_t i = characters(text); i > 0; --i) rubout += "\b \b";
+    tcl_io_puts(rubout);
+    text = other;
+    at = text.size();
+    show(text);
+}
+
+size_t line::after() const {
+    size_t next = std::min(at + 1, text.size());
+    while (next < text.size() && inside_character(text[next])) ++next;
+    return next;
+}
+
+void line::show_rest(std::string_view filler) {
+    const std::string rest = text.substr(at) + std::string(filler);
+    show(rest + std::string(characters(rest), '\b'));
+}
+
+// A recalled command of several lines stands on one, where the cursor can go through it.
+void line::show(std::string part) {
+    std::ranges::replace(part, '\n', ' ');
+    tcl_io_puts(part);
+}
+
+int newest_event() {
+    Tcl_Interp* const interp = shell::interpreter();
+    Tcl_InterpState state = Tcl_SaveInterpState(interp, TCL_OK);
+    int next = 0;
+    if (shell::run(interp, {"history", "nextid"}) == TCL_OK) {
+        Tcl_GetIntFromObj(nullptr, Tcl_GetObjResult(interp), &next);
     }
-    return history_event(position);
+    Tcl_RestoreInterpState(interp, state);
+    return next - 1;
+}
+
+std::string history_event(int event) {
+    Tcl_Interp* const interp = shell::interpreter();
+    Tcl_InterpState state = Tcl_SaveInterpState(interp, TCL_OK);
+    const bool found = shell::run(interp, {"history", "event", std::to_string(event)}) == TCL_OK;
+    const std::string text = found ? Tcl_GetStringResult(interp) : "";
+    Tcl_RestoreInterpState(interp, state);
+    return text;
+}
+
 }

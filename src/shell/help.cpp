@@ -17,9 +17,66 @@ struct entry {
 
 std::vector<entry> entries;
 
-const entry* find(std::string_view command) {
-    auto found = std::ranges::find(entries, command, &entry::command);
-    return found == entries.end() ? nullptr : &*found;
+std::string list_commands();
+int unknown_command(Tcl_Interp* interp, Tcl_Obj* word);
+bool tcl_al_help_lookup(const std::string& command);
+const entry* find(std::string_view command);
+
+}
+
+int tcl_al_help_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
+    if (count < 2) {
+        Tcl_SetObjResult(interp, shell::text(list_commands()));
+        return TCL_OK;
+    }
+    const entry* const found = find(shell::view(words[1]));
+    if (!found) return unknown_command(interp, words[1]);
+
+    Tcl_SetObjResult(interp, shell::text(found->text + "\n"));
+    return TCL_OK;
+}
+
+int tcl_al_add_help_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
+    if (count < 3) return shell::fail_args(interp, "add_help <command_name> <help string>");
+    const std::string command(shell::view(words[1])), text(shell::view(words[2]));
+    if (tcl_al_help_lookup(command)) return TCL_OK;
+
+    entries.push_back({command, text});
+    msg_printf(no_colour, print_inform, "## tcl_al_add_help_cmd on %s help_len %zu\n", command.c_str(),
+               text.size() + 1);
+    return TCL_OK;
+}
+
+void tcl_al_add_usage_info(std::string_view command, std::string_view text) {
+    if (!find(command)) entries.push_back({std::string(command), std::string(text)});
+}
+
+namespace {
+
+// The first line of each text.
+std::string list_commands() {
+    std::string text;
+    for (const entry& entry : entries) {
+        const size_t end = entry.text.find('\n');
+        text += entry.command + "\t" + entry.text.substr(0, end);
+        if (end != std::string::npos) text += "\n";
+    }
+    return text;
+}
+
+int unknown_command(Tcl_Interp* interp, Tcl_Obj* word) {
+    std::vector<const char*> names;
+    for (const entry& entry : entries) names.push_back(entry.command.c_str());
+    names.push_back(nullptr);
+
+    // A look-up remembers its table in the word, so it gets a word of its own.
+    Tcl_Obj* const copy = Tcl_DuplicateObj(word);
+    Tcl_IncrRefCount(copy);
+    int index;
+    Tcl_GetIndexFromObj(interp, copy, names.data(), "command", TCL_EXACT, &index);
+    Tcl_DecrRefCount(copy);
+    Tcl_AppendResult(interp, "Unknown command", nullptr);
+    return TCL_ERROR;
 }
 
 bool tcl_al_help_lookup(const std::string& command) {
@@ -33,48 +90,9 @@ bool tcl_al_help_lookup(const std::string& command) {
     return false;
 }
 
-int unknown_command(Tcl_Interp* interp, Tcl_Obj* word) {
-    std::vector<const char*> names;
-    for (const entry& entry : entries) names.push_back(entry.command.c_str());
-    names.push_back(nullptr);
-    // A look-up remembers its table in the word, so it gets a word of its own.
-    Tcl_Obj* copy = Tcl_DuplicateObj(word);
-    Tcl_IncrRefCount(copy);
-    int index;
-    Tcl_GetIndexFromObj(interp, copy, names.data(), "command", TCL_EXACT, &index);
-    Tcl_DecrRefCount(copy);
-    Tcl_AppendResult(interp, "Unknown command", nullptr);
-    return TCL_ERROR;
+const entry* find(std::string_view command) {
+    const auto found = std::ranges::find(entries, command, &entry::command);
+    return found == entries.end() ? nullptr : &*found;
 }
 
-}
-
-int tcl_al_help_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
-    std::string text;
-    if (count < 2) {
-        for (const entry& entry : entries) {
-            text += entry.command + "\t" + entry.text.substr(0, entry.text.find('\n'));
-            if (entry.text.find('\n') != std::string::npos) text += "\n";
-        }
-    } else {
-        const entry* entry = find(shell::view(words[1]));
-        if (!entry) return unknown_command(interp, words[1]);
-        text = entry->text + "\n";
-    }
-    Tcl_SetObjResult(interp, shell::text(text));
-    return TCL_OK;
-}
-
-int tcl_al_add_help_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
-    if (count < 3) return shell::fail_args(interp, "add_help <command_name> <help string>");
-    const std::string command(shell::view(words[1])), text(shell::view(words[2]));
-    if (tcl_al_help_lookup(command)) return TCL_OK;
-    entries.push_back({command, text});
-    msg_printf(no_colour, print_inform, "## tcl_al_add_help_cmd on %s help_len %zu\n", command.c_str(),
-               text.size() + 1);
-    return TCL_OK;
-}
-
-void tcl_al_add_usage_info(std::string_view command, std::string_view text) {
-    if (!find(command)) entries.push_back({std::string(command), std::string(text)});
 }

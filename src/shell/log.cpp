@@ -20,46 +20,9 @@ struct {
     bool traces = false, no_pause = false;
 } log_state;
 
+int open_log(Tcl_Interp* interp, int count, Tcl_Obj* const words[], bool traces);
+int close_log(Tcl_Interp* interp, int count);
 time_t now() { return static_cast<time_t>(host::current().clock.now() / 1'000'000'000); }
-
-int open_log(Tcl_Interp* interp, int count, Tcl_Obj* const words[], bool traces) {
-    if (count < 3) return Tcl_WrongNumArgs(interp, 2, words, "?filename?"), TCL_ERROR;
-    if (log_state.file) {
-        msg_printf(no_colour, print_error, "A log file %s has been opened, close first\n", log_state.name.c_str());
-        return TCL_ERROR;
-    }
-    const char* name = Tcl_GetString(words[2]);
-    FILE* file = std::fopen(name, "a");
-    if (!file) {
-        msg_printf(no_colour, print_error, "can't open %s\n", name);
-        return TCL_ERROR;
-    }
-    log_state = {file, name, now(), traces, false};
-    tcl_io_log_write(std::string("\nLog open time: ") + std::ctime(&log_state.opened) + "\n");
-    for (int i = 3; i < count; i++) {
-        const char* word = Tcl_GetString(words[i]);
-        if (strcasecmp(word, "-nopause") == 0) {
-            log_state.no_pause = true;
-        } else {
-            msg_printf(no_colour, print_error, "Illegal option %s\n", word);
-        }
-    }
-    return TCL_OK;
-}
-
-int close_log(Tcl_Interp* interp, int count) {
-    if (count > 2) return shell::fail_args(interp, "too many arguments");
-    if (!log_state.file) return TCL_OK;
-    time_t end = now();
-    const time_t seconds = end - log_state.opened, hours = seconds / 3600;
-    char duration[64];
-    std::snprintf(duration, sizeof duration, "\nDuration: \t%s:%02d:%02d\n",
-                  hours < 100'000 ? std::to_string(hours).c_str() : "inf", static_cast<int>(seconds / 60 % 60),
-                  static_cast<int>(seconds % 60));
-    tcl_io_log_write(std::string(duration) + "Log close time: " + std::ctime(&end));
-    tcl_al_log_cleanup();
-    return TCL_OK;
-}
 
 }
 
@@ -80,8 +43,9 @@ void tcl_al_log_cleanup() {
 
 void tcl_io_log_write(std::string_view text) {
     if (!log_state.file) return;
+
     std::string copy;
-    for (char c : text) {
+    for (const char c : text) {
         if (c == '\b') {
             if (!copy.empty()) copy.pop_back();
         } else if (c != '\r') {
@@ -91,7 +55,7 @@ void tcl_io_log_write(std::string_view text) {
     std::fwrite(copy.data(), 1, copy.size(), log_state.file);
     if (std::fflush(log_state.file) == 0) return;
 
-    std::string message = "can't write " + log_state.name + ": " + std::strerror(errno) + "; log closed\n";
+    const std::string message = "can't write " + log_state.name + ": " + std::strerror(errno) + "; log closed\n";
     tcl_al_log_cleanup();
     host::current().console.write_error(message);
 }
@@ -100,4 +64,52 @@ bool shell::log_forbids_pause() { return log_state.no_pause; }
 
 void shell::log_trace(std::string_view text) {
     if (log_state.traces) tcl_io_log_write(text);
+}
+
+namespace {
+
+int open_log(Tcl_Interp* interp, int count, Tcl_Obj* const words[], bool traces) {
+    if (count < 3) {
+        Tcl_WrongNumArgs(interp, 2, words, "?filename?");
+        return TCL_ERROR;
+    }
+    if (log_state.file) {
+        msg_printf(no_colour, print_error, "A log file %s has been opened, close first\n", log_state.name.c_str());
+        return TCL_ERROR;
+    }
+
+    const char* const name = Tcl_GetString(words[2]);
+    FILE* const file = std::fopen(name, "a");
+    if (!file) {
+        msg_printf(no_colour, print_error, "can't open %s\n", name);
+        return TCL_ERROR;
+    }
+    log_state = {file, name, now(), traces, false};
+    tcl_io_log_write(std::string("\nLog open time: ") + std::ctime(&log_state.opened) + "\n");
+
+    for (int i = 3; i < count; ++i) {
+        const char* const word = Tcl_GetString(words[i]);
+        if (strcasecmp(word, "-nopause") == 0) {
+            log_state.no_pause = true;
+        } else {
+            msg_printf(no_colour, print_error, "Illegal option %s\n", word);
+        }
+    }
+    return TCL_OK;
+}
+
+int close_log(Tcl_Interp* interp, int count) {
+    if (count > 2) return shell::fail_args(interp, "too many arguments");
+    if (!log_state.file) return TCL_OK;
+
+    const time_t end = now(), seconds = end - log_state.opened, hours = seconds / 3600;
+    char duration[64];
+    std::snprintf(duration, sizeof duration, "\nDuration: \t%s:%02d:%02d\n",
+                  hours < 100'000 ? std::to_string(hours).c_str() : "inf", static_cast<int>(seconds / 60 % 60),
+                  static_cast<int>(seconds % 60));
+    tcl_io_log_write(std::string(duration) + "Log close time: " + std::ctime(&end));
+    tcl_al_log_cleanup();
+    return TCL_OK;
+}
+
 }

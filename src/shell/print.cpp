@@ -8,23 +8,18 @@ namespace {
 
 uint32_t level_word = 0xFFFFFF00 | print_error;
 
-// A script may have closed the channel.
-void write(int standard, std::string_view text) {
-    Tcl_Channel channel = Tcl_GetStdChannel(standard);
-    if (!channel) return;
-    Tcl_WriteChars(channel, text.data(), static_cast<int>(text.size()));
-    Tcl_Flush(channel);
-}
+void write(int standard, std::string_view text);
 
 }
 
 int msg_printf(uint32_t colour, uint32_t level, const char* format, ...) {
     if ((level & 0xff) > (level_word & 0xff)) return 0;
+
     va_list arguments, again;
     va_start(arguments, format);
     va_copy(again, arguments);
-    int length = std::vsnprintf(nullptr, 0, format, arguments);
-    std::vector<char> text(length + 1);
+    const int length = std::vsnprintf(nullptr, 0, format, arguments);
+    std::vector<char> text(static_cast<size_t>(length) + 1);
     std::vsnprintf(text.data(), text.size(), format, again);
     va_end(again);
     va_end(arguments);
@@ -42,3 +37,16 @@ uint32_t msg_get_print_level() { return level_word; }
 void shell::print(std::string_view text) { write(TCL_STDOUT, text); }
 
 void shell::complain(std::string_view text) { write(TCL_STDERR, text); }
+
+namespace {
+
+// A script may have closed the channel.
+void write(int standard, std::string_view text) {
+    Tcl_Channel channel = Tcl_GetStdChannel(standard);
+    if (!channel) return;
+
+    Tcl_WriteChars(channel, text.data(), static_cast<int>(text.size()));
+    Tcl_Flush(channel);
+}
+
+}

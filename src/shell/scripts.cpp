@@ -4,26 +4,15 @@
 
 namespace {
 
-// A `return` in a script ends the script, not its caller.
-int end_of_return(Tcl_Interp* interp) {
-    Tcl_Obj* options = Tcl_GetReturnOptions(interp, TCL_RETURN);
-    Tcl_Obj *key = shell::text("-level"), *value = nullptr;
-    int level = 1;
-    Tcl_IncrRefCount(key);
-    Tcl_DictObjGet(nullptr, options, key, &value);
-    if (value) Tcl_GetIntFromObj(nullptr, value, &level);
-    Tcl_DictObjPut(nullptr, options, key, Tcl_NewIntObj(level - 1));
-    Tcl_DecrRefCount(key);
-    return Tcl_SetReturnOptions(interp, options);
-}
+int end_of_return(Tcl_Interp* interp);
 
 }
 
 int Tcl_SourceEmbeddedFile(Tcl_Interp* interp, const shell::embedded& script) {
-    std::string name(script.name);
+    const std::string name(script.name);
     shell::run(interp, {"info", "script", name});
     int code = Tcl_EvalEx(interp, script.text.data(), static_cast<int>(script.text.size()), TCL_EVAL_GLOBAL);
-    int line = Tcl_GetErrorLine(interp);
+    const int line = Tcl_GetErrorLine(interp);
 
     Tcl_InterpState state = Tcl_SaveInterpState(interp, code);
     shell::run(interp, {"info", "script", ""});
@@ -45,4 +34,22 @@ void tcl_al_load_scripts(Tcl_Interp* interp, std::span<const shell::embedded> sc
         shell::complain(shell::error_text(interp) + "\n    (file \"" + std::string(script.name) + "\" line " +
                         std::to_string(Tcl_GetErrorLine(interp)) + ")\n");
     }
+}
+
+namespace {
+
+// A `return` in a script ends the script, not its caller.
+int end_of_return(Tcl_Interp* interp) {
+    Tcl_Obj* const options = Tcl_GetReturnOptions(interp, TCL_RETURN);
+    Tcl_Obj* const key = shell::text("-level");
+    Tcl_IncrRefCount(key);
+    Tcl_Obj* value = nullptr;
+    int level = 1;
+    Tcl_DictObjGet(nullptr, options, key, &value);
+    if (value) Tcl_GetIntFromObj(nullptr, value, &level);
+    Tcl_DictObjPut(nullptr, options, key, Tcl_NewIntObj(level - 1));
+    Tcl_DecrRefCount(key);
+    return Tcl_SetReturnOptions(interp, options);
+}
+
 }

@@ -2,8 +2,10 @@
 #include "shell/interp.h"
 #include "shell/print.h"
 #include "shell/yield.h"
+#include <algorithm>
 #include <cstdio>
 #include <limits>
+#include <span>
 
 const char tcl_al_version_usage[] = "Get the tdwxmt version number\n\n"
                                     "Usage: version [-sc]\n"
@@ -21,47 +23,24 @@ namespace {
 
 constexpr char register_version[] = "4.5.38\n", hwrm_version[] = "1.10.2.65";
 
-// By way of the command, so that it works over every road to the chip.
-bool read_register(Tcl_Interp* interp, std::string_view address, uint32_t& value) {
-    Tcl_WideInt number;
-    if (shell::run(interp, {"reg", "read", address}) != TCL_OK) return false;
-    if (Tcl_GetWideIntFromObj(interp, Tcl_GetObjResult(interp), &number) != TCL_OK) return false;
-    value = static_cast<uint32_t>(number);
-    return true;
-}
+using args = std::span<Tcl_Obj* const>;
 
-std::string chip_version(Tcl_Interp* interp) {
-    const bool selected = shell::get(interp, "::current", "DEV") != "0";
-    if (!selected && shell::get(interp, "::sys", "NO_PCI") == "0") return "";
-
-    constexpr uint32_t no_chip = 0xDEADDEAD;
-    uint32_t release, compile;
-    bool known =
-        read_register(interp, "0x260040", release) && release != no_chip && read_register(interp, "0x260044", compile);
-    Tcl_ResetResult(interp);
-    if (!known) return "";
-    return std::to_string(release >> 16 & 0xf) + "." + std::to_string(release & 0xff) + "." +
-           std::to_string(compile >> 8 & 0x7f);
-}
-
-int delay_ticks(Tcl_Interp* interp, uint32_t ms) {
-    Tcl_Obj* timer = Tcl_GetVar2Ex(interp, "::RODOD", "delay_tmr1", TCL_GLOBAL_ONLY | TCL_LEAVE_ERR_MSG);
-    if (!timer) return TCL_ERROR;
-    std::string address(shell::view(timer));
-    uint32_t first, second;
-    if (!read_register(interp, address, first)) return TCL_ERROR;
-    dg_delay_ms_yield(ms);
-    if (!read_register(interp, address, second)) return TCL_ERROR;
-    Tcl_SetObjResult(interp, Tcl_NewWideIntObj(static_cast<int32_t>(second - first)));
-    return TCL_OK;
-}
+std::string all_versions(Tcl_Interp* interp);
+std::string chosen_versions(Tcl_Interp* interp, args options);
+std::string chip_version(Tcl_Interp* interp);
+int delay_ticks(Tcl_Interp* interp, uint32_t ms);
+bool read_register(Tcl_Interp* interp, std::string_view address, uint32_t& value);
 
 }
 
 int tcl_al_hex_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
-    if (count < 2) return Tcl_WrongNumArgs(interp, 1, words, "value"), TCL_ERROR;
+    if (count < 2) {
+        Tcl_WrongNumArgs(interp, 1, words, "value");
+        return TCL_ERROR;
+    }
     Tcl_WideInt value;
     if (Tcl_GetWideIntFromObj(interp, words[1], &value) != TCL_OK) return TCL_ERROR;
+
     char text[16];
     std::snprintf(text, sizeof text, "0x%08x", static_cast<uint32_t>(value));
     Tcl_SetObjResult(interp, shell::text(text));
@@ -69,27 +48,7 @@ int tcl_al_hex_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const wor
 }
 
 int tcl_al_version_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
-    bool asked[128] = {};
-    for (int i = 1; i < count; i++) {
-        std::string_view word = shell::view(words[i]);
-        if (word.size() == 2 && word[0] == '-') asked[word[1] & 127] = true;
-    }
-    std::string text;
-    if (count > 1) {
-        if (asked['s']) text += tool_version;
-        if (asked['c']) {
-            std::string chip = chip_version(interp);
-            text += chip.empty() ? "Unknown" : chip;
-        }
-        if (asked['h']) text += register_version;
-        if (asked['w']) text += hwrm_version;
-    } else {
-        std::string chip = chip_version(interp);
-        text = std::string("tdwxmt version  : ") + tool_version;
-        text += chip.empty() ? "\nHardware Information: None\n"
-                             : "\nHardware Information \n  VERSION       :\t" + chip + "\n";
-        text += std::string("  REG HDR VER   :\t") + register_version + "  HWRM VER      :\t" + hwrm_version;
-    }
+    const std::string text = count > 1 ? chosen_versions(interp, args(words + 1, words + count)) : all_versions(interp);
     Tcl_SetObjResult(interp, shell::text(text));
     return TCL_OK;
 }
@@ -98,17 +57,19 @@ int tcl_al_delay_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const w
     static const char* const units[] = {"ms", "us", "ticks", nullptr};
     enum { ms, us, ticks };
     int unit;
-    Tcl_WideInt time;
+    Tcl_WideInt value;
     if (count != 3 || Tcl_GetIndexFromObj(nullptr, words[1], units, "option", TCL_EXACT, &unit) != TCL_OK ||
-        Tcl_GetWideIntFromObj(nullptr, words[2], &time) != TCL_OK || time < 0 ||
-        time > std::numeric_limits<uint32_t>::max()) {
+        Tcl_GetWideIntFromObj(nullptr, words[2], &value) != TCL_OK || value < 0 ||
+        value > std::numeric_limits<uint32_t>::max()) {
         return shell::fail_args(interp, "delay ms|us <count>");
     }
-    if (unit == ticks) return delay_ticks(interp, static_cast<uint32_t>(time));
+
+    const auto time = static_cast<uint32_t>(value);
+    if (unit == ticks) return delay_ticks(interp, time);
     if (unit == ms) {
-        dg_delay_ms_yield(static_cast<uint32_t>(time));
+        dg_delay_ms_yield(time);
     } else {
-        dg_delay_us_yield(static_cast<uint32_t>(time));
+        dg_delay_us_yield(time);
     }
     return TCL_OK;
 }
@@ -116,10 +77,10 @@ int tcl_al_delay_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const w
 int tcl_al_output_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
     static const char* const levels[] = {"fatal", "warning", "inform", "verbose", nullptr};
     if (count > 2) return shell::fail_args(interp, "output on|off|fatal|warning|inform|verbose");
-    int level = static_cast<int>(msg_get_print_level() & 0xff) - print_error;
+    int level = static_cast<int>((msg_get_print_level() & 0xff) - print_error);
     if (count == 2) {
         if (Tcl_GetIndexFromObj(interp, words[1], levels, "option", TCL_EXACT, &level) != TCL_OK) return TCL_ERROR;
-        msg_set_print_level(print_error + level);
+        msg_set_print_level(print_error + static_cast<uint32_t>(level));
     }
     Tcl_SetObjResult(interp, shell::text(levels[level]));
     return TCL_OK;
@@ -133,4 +94,68 @@ int tcl_al_set_tcl_error_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj*
     }
     shell::show_variable_names(on == 1);
     return TCL_OK;
+}
+
+namespace {
+
+std::string all_versions(Tcl_Interp* interp) {
+    const std::string chip = chip_version(interp);
+    return std::string("tdwxmt version  : ") + tool_version +
+           (chip.empty() ? "\nHardware Information: None\n"
+                         : "\nHardware Information \n  VERSION       :\t" + chip + "\n") +
+           "  REG HDR VER   :\t" + register_version + "  HWRM VER      :\t" + hwrm_version;
+}
+
+std::string chosen_versions(Tcl_Interp* interp, args options) {
+    const auto asked = [&](std::string_view option) {
+        return std::ranges::find(options, option, shell::view) != options.end();
+    };
+    std::string text;
+    if (asked("-s")) text += tool_version;
+    if (asked("-c")) {
+        const std::string chip = chip_version(interp);
+        text += chip.empty() ? "Unknown" : chip;
+    }
+    if (asked("-h")) text += register_version;
+    if (asked("-w")) text += hwrm_version;
+    return text;
+}
+
+std::string chip_version(Tcl_Interp* interp) {
+    constexpr uint32_t no_chip = 0xDEADDEAD;
+
+    const bool selected = shell::get(interp, "::current", "DEV") != "0";
+    if (!selected && shell::get(interp, "::sys", "NO_PCI") == "0") return "";
+
+    uint32_t release, compile;
+    const bool known =
+        read_register(interp, "0x260040", release) && release != no_chip && read_register(interp, "0x260044", compile);
+    Tcl_ResetResult(interp);
+    if (!known) return "";
+    return std::to_string(release >> 16 & 0xf) + "." + std::to_string(release & 0xff) + "." +
+           std::to_string(compile >> 8 & 0x7f);
+}
+
+int delay_ticks(Tcl_Interp* interp, uint32_t ms) {
+    Tcl_Obj* const timer = Tcl_GetVar2Ex(interp, "::RODOD", "delay_tmr1", TCL_GLOBAL_ONLY | TCL_LEAVE_ERR_MSG);
+    if (!timer) return TCL_ERROR;
+
+    const std::string address(shell::view(timer));
+    uint32_t first, second;
+    if (!read_register(interp, address, first)) return TCL_ERROR;
+    dg_delay_ms_yield(ms);
+    if (!read_register(interp, address, second)) return TCL_ERROR;
+    Tcl_SetObjResult(interp, Tcl_NewWideIntObj(static_cast<int32_t>(second - first)));
+    return TCL_OK;
+}
+
+// By way of the command, so that it works over every road to the chip.
+bool read_register(Tcl_Interp* interp, std::string_view address, uint32_t& value) {
+    Tcl_WideInt number;
+    if (shell::run(interp, {"reg", "read", address}) != TCL_OK) return false;
+    if (Tcl_GetWideIntFromObj(interp, Tcl_GetObjResult(interp), &number) != TCL_OK) return false;
+    value = static_cast<uint32_t>(number);
+    return true;
+}
+
 }

@@ -6,44 +6,45 @@
 void Tcl_SetIntObjFormat(Tcl_Obj* integer, int format) {
     Tcl_WideInt value;
     if (format < 0 || format > 5 || Tcl_GetWideIntFromObj(nullptr, integer, &value) != TCL_OK) return;
+
     if (format == 2 || format == 3) value &= 0xffff;
     if (format == 4 || format == 5) value &= 0xff;
-    bool decimal = format == 0 || format == 2 || format == 5;
+    const bool decimal = format == 0 || format == 2 || format == 5;
 
     char text[24] = "0x";
-    char* digits = decimal ? text : text + 2;
-    char* end = decimal ? std::to_chars(digits, text + sizeof text, value).ptr
-                        : std::to_chars(digits, text + sizeof text, static_cast<uint64_t>(value), 16).ptr;
+    char* const digits = decimal ? text : text + 2;
+    char* const end = decimal ? std::to_chars(digits, text + sizeof text, value).ptr
+                              : std::to_chars(digits, text + sizeof text, static_cast<uint64_t>(value), 16).ptr;
 
     // The object stays an integer; only the text that it prints as is ours.
     Tcl_InvalidateStringRep(integer);
     integer->length = static_cast<int>(end - text);
-    integer->bytes = Tcl_Alloc(integer->length + 1);
-    std::memcpy(integer->bytes, text, integer->length);
+    integer->bytes = Tcl_Alloc(static_cast<unsigned>(integer->length) + 1);
+    std::memcpy(integer->bytes, text, static_cast<size_t>(integer->length));
     integer->bytes[integer->length] = 0;
 }
 
 namespace shell {
 
 Tcl_Obj* hex(uint64_t value) {
-    Tcl_Obj* integer = Tcl_NewWideIntObj(static_cast<Tcl_WideInt>(value));
+    Tcl_Obj* const integer = Tcl_NewWideIntObj(static_cast<Tcl_WideInt>(value));
     Tcl_SetIntObjFormat(integer, 1);
     return integer;
 }
 
 int run(Tcl_Interp* interp, std::initializer_list<std::string_view> words) {
     std::vector<Tcl_Obj*> objects;
-    for (std::string_view word : words) {
+    for (const std::string_view word : words) {
         objects.push_back(text(word));
         Tcl_IncrRefCount(objects.back());
     }
-    int code = Tcl_EvalObjv(interp, static_cast<int>(objects.size()), objects.data(), TCL_EVAL_GLOBAL);
-    for (Tcl_Obj* object : objects) Tcl_DecrRefCount(object);
+    const int code = Tcl_EvalObjv(interp, static_cast<int>(objects.size()), objects.data(), TCL_EVAL_GLOBAL);
+    for (Tcl_Obj* const object : objects) Tcl_DecrRefCount(object);
     return code;
 }
 
 std::string get(Tcl_Interp* interp, const char* array, const char* entry) {
-    const char* value = Tcl_GetVar2(interp, array, entry, TCL_GLOBAL_ONLY);
+    const char* const value = Tcl_GetVar2(interp, array, entry, TCL_GLOBAL_ONLY);
     return value ? value : "";
 }
 
@@ -65,7 +66,7 @@ Tcl_Obj* text(std::string_view value) { return Tcl_NewStringObj(value.data(), st
 
 std::string_view view(Tcl_Obj* object) {
     int length;
-    const char* bytes = Tcl_GetStringFromObj(object, &length);
+    const char* const bytes = Tcl_GetStringFromObj(object, &length);
     return {bytes, static_cast<size_t>(length)};
 }
 

@@ -6,16 +6,9 @@
 
 namespace {
 
-bool current_begins(Tcl_Interp* interp, const char* entry, std::string_view prefix) {
-    return shell::get(interp, "::current", entry).starts_with(prefix);
-}
-
-// UNKNOWN for what is unset or no integer.
-int integer(Tcl_Interp* interp, const char* array, const char* entry, int unknown = 0) {
-    int value = unknown;
-    Tcl_Obj* object = Tcl_GetVar2Ex(interp, array, entry, TCL_GLOBAL_ONLY);
-    return object && Tcl_GetIntFromObj(nullptr, object, &value) == TCL_OK ? value : unknown;
-}
+bool current_begins(Tcl_Interp* interp, const char* entry, std::string_view prefix);
+int integer(Tcl_Interp* interp, const char* array, const char* entry, int unknown = 0);
+int decimal(std::string_view text);
 
 }
 
@@ -42,17 +35,17 @@ bool can_skip_chip_reset(Tcl_Interp* interp) {
 
 int str_to_u64(std::string_view text, int base, uint64_t* value) {
     while (!text.empty() && std::isspace(static_cast<unsigned char>(text[0]))) text.remove_prefix(1);
-    bool negative = text.starts_with('-');
+    const bool negative = text.starts_with('-');
     if (negative || text.starts_with('+')) text.remove_prefix(1);
 
-    bool prefixed = text.starts_with("0x") || text.starts_with("0X");
+    const bool prefixed = text.starts_with("0x") || text.starts_with("0X");
     if (base == 0) base = prefixed ? 16 : 10;
     if (base != 10 && base != 16) return 1;
     if (base == 16 && prefixed) text.remove_prefix(2);
     if (base == 16 && text.size() > 16) return 1;
 
     uint64_t number;
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number, base);
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number, base);
     if (error != std::errc() || end != text.data() + text.size()) return 1;
     *value = negative ? -number : number;
     return 0;
@@ -61,16 +54,16 @@ int str_to_u64(std::string_view text, int base, uint64_t* value) {
 int obj_to_u64(Tcl_Obj* object, uint64_t* value) { return object ? str_to_u64(shell::view(object), 0, value) : 1; }
 
 Tcl_Obj* build_u64_hex_list(uint64_t value) {
-    Tcl_Obj* halves[] = {shell::hex(value & 0xffffffff), shell::hex(value >> 32)};
+    Tcl_Obj* const halves[] = {shell::hex(value & 0xffffffff), shell::hex(value >> 32)};
     return Tcl_NewListObj(2, halves);
 }
 
 std::vector<uint32_t> parse_num_list(const char* text, char separator, size_t most) {
     std::vector<uint32_t> numbers;
     while (numbers.size() < most) {
-        while (*text == separator) text++;
+        while (*text == separator) ++text;
         char* end;
-        unsigned long number = std::strtoul(text, &end, 0);
+        const unsigned long number = std::strtoul(text, &end, 0);
         if (end == text) break;
         numbers.push_back(static_cast<uint32_t>(number));
         text = end;
@@ -80,24 +73,43 @@ std::vector<uint32_t> parse_num_list(const char* text, char separator, size_t mo
 }
 
 int find_str_in_table(std::span<const std::string_view> table, std::string_view key, int* number) {
-    for (size_t i = 0; i < table.size(); i++) {
+    for (size_t i = 0; i < table.size(); ++i) {
         if (number ? !key.starts_with(table[i]) : key != table[i]) continue;
-        if (number) {
-            const char *digits = key.data() + table[i].size(), *end = key.data() + key.size();
-            auto [last, error] = std::from_chars(digits, end, *number);
-            if (error != std::errc() || last != end || *digits == '-') *number = -1;
-        }
+        if (number) *number = decimal(key.substr(table[i].size()));
         return static_cast<int>(i);
     }
     return -1;
 }
 
 uint64_t scale_by_1000(uint64_t value, const char*& unit) {
-    bool large = value >= 1'000'000;
+    const bool large = value >= 1'000'000;
     unit = large ? "K" : "";
     return large ? value / 1000 : value;
 }
 
 bool ranges_overlap(uint64_t start1, uint64_t length1, uint64_t start2, uint64_t length2) {
     return start1 < start2 ? start2 - start1 < length1 && length2 > 0 : start1 - start2 < length2 && length1 > 0;
+}
+
+namespace {
+
+bool current_begins(Tcl_Interp* interp, const char* entry, std::string_view prefix) {
+    return shell::get(interp, "::current", entry).starts_with(prefix);
+}
+
+// UNKNOWN for what is unset or no integer.
+int integer(Tcl_Interp* interp, const char* array, const char* entry, int unknown) {
+    int value = unknown;
+    Tcl_Obj* const object = Tcl_GetVar2Ex(interp, array, entry, TCL_GLOBAL_ONLY);
+    return object && Tcl_GetIntFromObj(nullptr, object, &value) == TCL_OK ? value : unknown;
+}
+
+// -1 unless the whole text is a number.
+int decimal(std::string_view text) {
+    const char* const end = text.data() + text.size();
+    int number;
+    const auto [last, error] = std::from_chars(text.data(), end, number);
+    return error == std::errc() && last == end && text[0] != '-' ? number : -1;
+}
+
 }
