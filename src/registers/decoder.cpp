@@ -1,49 +1,24 @@
+#include "registers/registers.h"
+#include "registers/tables.h"
 #include <algorithm>
 #include <bit>
 #include <charconv>
-#include <cstring>
 #include <span>
-
-#include "registers/registers.h"
-#include "registers/tables.h"
 
 using namespace registers;
 
 namespace {
+
 // Text that stops at the buffer's end.
 class text_buffer {
 public:
     void clear() { size_ = 0; }
     size_t size() const { return size_; }
-
-    text_buffer& add(std::string_view text) {
-        size_t count = std::min(text.size(), REGDEC_TEXT_SIZE - 1 - size_);
-        std::memcpy(chars_ + size_, text.data(), count);
-        size_ += count;
-        return *this;
-    }
-
-    text_buffer& add_hex(uint32_t number, int digits = 1) {
-        char text[8];
-        digits = std::max(digits, int(std::bit_width(number) + 3) / 4);
-        for (int i = digits; i-- > 0; number >>= 4) text[i] = "0123456789abcdef"[number & 15];
-        return add({text, size_t(digits)});
-    }
-
-    text_buffer& add_decimal(int64_t number) {
-        char text[20];
-        return add({text, size_t(std::to_chars(text, std::end(text), number).ptr - text)});
-    }
-
-    text_buffer& fill_to(size_t size) {
-        while (size_ < std::min(size, REGDEC_TEXT_SIZE - 1)) chars_[size_++] = ' ';
-        return *this;
-    }
-
-    std::string_view close() {
-        chars_[size_] = '\0';
-        return {chars_, size_};
-    }
+    text_buffer& add(std::string_view text);
+    text_buffer& add_hex(uint32_t number, int digits = 1); // at least so many
+    text_buffer& add_decimal(int64_t number);
+    text_buffer& fill_to(size_t size);
+    std::string_view close();
 
 private:
     char chars_[REGDEC_TEXT_SIZE];
@@ -65,6 +40,7 @@ void add_field(const regdec_block_t& block, const regdec_field_t& field, uint32_
 text_buffer& add_name(const regdec_block_t& block, const regdec_reg_t& row);
 text_buffer& add_value(uint32_t address, uint32_t value);
 void add_unknown(uint32_t name, uint32_t address, uint32_t value);
+
 }
 
 std::string_view regdec_decode_reg(uint32_t address, uint32_t value) {
@@ -86,7 +62,7 @@ std::string_view regdec_xlmac(uint32_t index, uint32_t first, uint32_t second) {
     regdec_text_buf.clear();
     const regdec_block_t& block = blocks[xlmac_block];
 
-    if (const regdec_reg_t* row = find_row(block, index)) {
+    if (const regdec_reg_t* const row = find_row(block, index)) {
         add_name(block, *row).add(": ");
         add_value(index, second).add(" ").add_hex(first, 8).add("(ACCESS:RW  DataWidth:64)\n").add(pooled(row->text));
     } else {
@@ -96,14 +72,15 @@ std::string_view regdec_xlmac(uint32_t index, uint32_t first, uint32_t second) {
 }
 
 namespace {
+
 const regdec_window_t& find_window(uint32_t address) {
-    auto starts_after = [](uint32_t wanted, const regdec_window_t& window) { return wanted < window.start; };
+    const auto starts_after = [](uint32_t wanted, const regdec_window_t& window) { return wanted < window.start; };
     return std::upper_bound(windows, windows + window_count, address, starts_after)[-1]; // the first starts at 0
 }
 
 // The address in the first instance. A later instance is named in a line of its own.
 uint32_t fold_instance(const regdec_window_t& window, uint32_t address) {
-    uint32_t instance = window.instance_size ? (address - window.start) / window.instance_size : 0;
+    const uint32_t instance = window.instance_size ? (address - window.start) / window.instance_size : 0;
     if (instance == 0) return address;
 
     regdec_text_buf.add("\n").add(pooled(window.name)).add("[").add_decimal(instance).add("]:\n");
@@ -121,7 +98,7 @@ void decode_memory(const regdec_window_t& window, uint32_t address, uint32_t val
 }
 
 void regdec_decode_block(const regdec_block_t& block, uint32_t address, uint32_t value) {
-    const regdec_reg_t* row = find_row(block, address);
+    const regdec_reg_t* const row = find_row(block, address);
     if (!row) {
         add_unknown(block.name, address, value);
     } else if (row->elements) {
@@ -133,7 +110,7 @@ void regdec_decode_block(const regdec_block_t& block, uint32_t address, uint32_t
 
 // The register at the address, else the array around it.
 const regdec_reg_t* find_row(const regdec_block_t& block, uint32_t address) {
-    const regdec_reg_t* first = rows + block.rows;
+    const regdec_reg_t* const first = rows + block.rows;
     const regdec_reg_t* row = last_up_to(address, {first, block.register_count});
     if (row && row->address == address) return row;
 
@@ -142,7 +119,7 @@ const regdec_reg_t* find_row(const regdec_block_t& block, uint32_t address) {
 }
 
 const regdec_reg_t* last_up_to(uint32_t address, std::span<const regdec_reg_t> sorted) {
-    auto after = std::ranges::upper_bound(sorted, address, {}, &regdec_reg_t::address);
+    const auto after = std::ranges::upper_bound(sorted, address, {}, &regdec_reg_t::address);
     return after == sorted.begin() ? nullptr : &after[-1];
 }
 
@@ -176,13 +153,13 @@ void add_fields(const regdec_block_t& block, const regdec_reg_t& row, uint32_t v
 }
 
 void add_field(const regdec_block_t& block, const regdec_field_t& field, uint32_t value) {
-    size_t start = regdec_text_buf.size();
+    const size_t start = regdec_text_buf.size();
     regdec_text_buf.add(pooled(field.text)).add("\n      ").add(pooled(field.name));
     regdec_text_buf.add(" (").add_decimal(field.high).add(":").add_decimal(field.low).add(") :");
     if (!block.config_space) regdec_text_buf.fill_to(start + 40);
 
-    uint32_t bits = (value >> field.low) & (0xffffffff >> (31 - field.high + field.low));
-    int64_t number = block.unsigned_fields ? int64_t(bits) : int32_t(bits);
+    const uint32_t bits = (value >> field.low) & (0xffffffff >> (31 - field.high + field.low));
+    const int64_t number = block.unsigned_fields ? int64_t{bits} : static_cast<int32_t>(bits);
     regdec_text_buf.add(" 0x").add_hex(bits).add(" (").add_decimal(number).add(" decimal)");
 }
 
@@ -198,4 +175,32 @@ void add_unknown(uint32_t name, uint32_t address, uint32_t value) {
     regdec_text_buf.add("\n(Unknown ").add(pooled(name)).add(" GRC: 0x");
     add_value(address, value).add(")\n");
 }
+
+text_buffer& text_buffer::add(std::string_view text) {
+    size_ += text.copy(chars_ + size_, REGDEC_TEXT_SIZE - 1 - size_);
+    return *this;
+}
+
+text_buffer& text_buffer::add_hex(uint32_t number, int digits) {
+    char text[8];
+    digits = std::max(digits, static_cast<int>(std::bit_width(number) + 3) / 4);
+    for (int i = digits; i-- > 0; number >>= 4) text[i] = "0123456789abcdef"[number & 15];
+    return add({text, static_cast<size_t>(digits)});
+}
+
+text_buffer& text_buffer::add_decimal(int64_t number) {
+    char text[20];
+    return add({text, std::to_chars(text, std::end(text), number).ptr});
+}
+
+text_buffer& text_buffer::fill_to(size_t size) {
+    while (size_ < std::min(size, REGDEC_TEXT_SIZE - 1)) chars_[size_++] = ' ';
+    return *this;
+}
+
+std::string_view text_buffer::close() {
+    chars_[size_] = '\0';
+    return {chars_, size_};
+}
+
 }

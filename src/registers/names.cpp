@@ -1,19 +1,19 @@
+#include "registers/registers.h"
+#include "registers/tables.h"
 #include <algorithm>
 #include <charconv>
 #include <span>
 #include <string>
-
 #include <tcl.h>
-
-#include "registers/registers.h"
-#include "registers/tables.h"
 
 using namespace registers;
 
 namespace {
+
 void set_elements(Tcl_Interp* interp, std::span<const regmap_entry_t> entries);
 void set_constant(Tcl_Interp* interp, const field_constant& field);
 Tcl_Obj* hex_text(uint32_t number);
+
 }
 
 void regmap_init_pcie_array(Tcl_Interp* interp) {
@@ -26,8 +26,8 @@ void regmap_init_blk_arrays(Tcl_Interp* interp) {
 }
 
 bool registers::set_field_constants(Tcl_Interp* interp, std::string_view script) {
-    std::span scripts(constants_scripts, constants_script_count);
-    auto found = std::ranges::find(scripts, script, [](const constants_script& s) { return pooled(s.name); });
+    const std::span scripts(constants_scripts, constants_script_count);
+    const auto found = std::ranges::find(scripts, script, [](const constants_script& s) { return pooled(s.name); });
     if (found == scripts.end()) return false;
 
     for (const field_constant& field : std::span(field_constants + found->first, found->count)) {
@@ -37,6 +37,7 @@ bool registers::set_field_constants(Tcl_Interp* interp, std::string_view script)
 }
 
 namespace {
+
 void set_elements(Tcl_Interp* interp, std::span<const regmap_entry_t> entries) {
     for (const regmap_entry_t& entry : entries) {
         Tcl_SetVar2Ex(interp, pooled(entry.array), pooled(entry.name), hex_text(entry.address), TCL_GLOBAL_ONLY);
@@ -45,8 +46,8 @@ void set_elements(Tcl_Interp* interp, std::span<const regmap_entry_t> entries) {
 
 // Both the mask and the single bit stand where the field lies in the register.
 void set_constant(Tcl_Interp* interp, const field_constant& field) {
-    std::string name = pooled(field.name);
-    uint32_t mask = (0xffffffff >> (31 - field.high + field.low)) << field.low;
+    const std::string name = pooled(field.name);
+    const uint32_t mask = (0xffffffff >> (31 - field.high + field.low)) << field.low;
     if (field.high == field.low) {
         Tcl_SetVar2Ex(interp, name.c_str(), nullptr, hex_text(mask), TCL_GLOBAL_ONLY);
         return;
@@ -57,6 +58,8 @@ void set_constant(Tcl_Interp* interp, const field_constant& field) {
 
 Tcl_Obj* hex_text(uint32_t number) {
     char text[10] = "0x";
-    return Tcl_NewStringObj(text, int(std::to_chars(text + 2, std::end(text), number, 16).ptr - text));
+    const char* const end = std::to_chars(text + 2, std::end(text), number, 16).ptr;
+    return Tcl_NewStringObj(text, static_cast<int>(end - text));
 }
+
 }

@@ -20,6 +20,8 @@ void regmap_init_pcie_array(Tcl_Interp* interp);
 void regmap_init_blk_arrays(Tcl_Interp* interp);
 
 namespace registers {
+
 // Sets the global masks and shifts that a script such as avs_creg.tcl stands for; false: not such a script.
 bool set_field_constants(Tcl_Interp* interp, std::string_view script);
+
 }

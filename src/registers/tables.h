@@ -46,6 +46,7 @@ struct regmap_entry_t {
 };
 
 namespace registers {
+
 struct field_constant {
     uint32_t name;
     uint8_t high, low;
@@ -70,4 +71,5 @@ extern const uint32_t block_list;
 extern const field_constant field_constants[];
 extern const constants_script constants_scripts[];
 extern const uint32_t constants_script_count;
+
 }
