@@ -27,18 +27,13 @@ constexpr shell::command commands[] = {
     {"set_tcl_error", tcl_al_set_tcl_error_cmd},
 };
 
-constexpr uint64_t command_time = 100'000; // ns on the host's clock
-
-int run_command(ClientData data, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
-    host::current().clock.wait(command_time);
-    return static_cast<const shell::command*>(data)->handler(nullptr, interp, count, words);
-}
+int run_command(ClientData data, Tcl_Interp* interp, int count, Tcl_Obj* const words[]);
 
 }
 
 void tcl_al_register_cmds(Tcl_Interp* interp) {
     for (const shell::command& command : commands) {
-        auto data = const_cast<shell::command*>(&command);
+        const auto data = const_cast<shell::command*>(&command);
         Tcl_CreateObjCommand(interp, command.name, run_command, data, nullptr);
         if (command.usage) tcl_al_add_usage_info(command.name, command.usage);
     }
@@ -46,4 +41,15 @@ void tcl_al_register_cmds(Tcl_Interp* interp) {
 
 void tcl_al_delete_cmds(Tcl_Interp* interp) {
     for (const shell::command& command : commands) Tcl_DeleteCommand(interp, command.name);
+}
+
+namespace {
+
+int run_command(ClientData data, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
+    constexpr uint64_t command_time = 100'000; // ns on the host's clock
+
+    host::current().clock.wait(command_time);
+    return static_cast<const shell::command*>(data)->handler(nullptr, interp, count, words);
+}
+
 }

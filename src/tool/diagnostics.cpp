@@ -17,6 +17,37 @@
 
 namespace {
 
+void tcl_al_show_banner();
+void tcl_al_ctrl_c_handler();
+void tcl_al_cleanup(ClientData data);
+int init_devices(Tcl_Interp* interp);
+void exit_process(ClientData status);
+void tcl_al_default_vars(Tcl_Interp* interp);
+void tcl_al_check_bar();
+bool check_bars(const pci_dev_info_t& device);
+void select_first_device(Tcl_Interp* interp);
+
+}
+
+int tcl_al_diag_init(Tcl_Interp* interp) {
+    os_if_unload_drv();
+    tcl_al_show_banner();
+    os_if_attach_ctrl_c_handler(tcl_al_ctrl_c_handler);
+    if (init_devices(interp) != TCL_OK) return TCL_ERROR;
+
+    regmap_init_pcie_array(interp);
+    regmap_init_blk_arrays(interp);
+    Tcl_CreateExitHandler(tcl_al_cleanup, interp);
+    Tcl_SetExitProc(exit_process);
+    tcl_al_default_vars(interp);
+    if (!dg_get_no_pci_mode()) tcl_al_check_bar();
+    if (shell::get(interp, "::sys", "DO_DEF_SEL") == "1") select_first_device(interp);
+    shell::set(interp, "::sys", "OS_DRV", "0"); // no operating system drives the adapters here
+    return TCL_OK;
+}
+
+namespace {
+
 void tcl_al_show_banner() {
     msg_printf(no_colour, print_error,
                "UEFI tdwxmt_x64 (lite) -- Corvaine Manufacturing tool, version %s\n"
@@ -24,9 +55,14 @@ void tcl_al_show_banner() {
                tool_version);
 }
 
+void tcl_al_ctrl_c_handler() {
+    tcl_io_puts("\n"); // off the line that was being typed
+    tcl_al_cleanup(shell::interpreter());
+}
+
 // The end of every road out: exit, end of input, Ctrl-C.
 void tcl_al_cleanup(ClientData data) {
-    auto interp = static_cast<Tcl_Interp*>(data);
+    const auto interp = static_cast<Tcl_Interp*>(data);
     shell::set_background_poll(nullptr);
     if (!dg_get_no_pci_mode()) shell::run(interp, {"mcp", "run"});
     tcl_al_delete_cmds(interp);
@@ -37,21 +73,10 @@ void tcl_al_cleanup(ClientData data) {
     os_if_isr_cleanup();
 }
 
-void tcl_al_ctrl_c_handler() {
-    tcl_io_puts("\n"); // off the line that was being typed
-    tcl_al_cleanup(shell::interpreter());
-}
-
-void exit_process(ClientData status) {
-    reset_devices_on_exit(shell::interpreter());
-    Tcl_SetExitProc(nullptr);
-    Tcl_Exit(static_cast<int>(reinterpret_cast<intptr_t>(status)));
-}
-
 int init_devices(Tcl_Interp* interp) {
     uint32_t segment, bus;
     get_sel_bus(interp, &segment, &bus);
-    int status = dg_env_init(!dg_get_no_pci_mode(), segment, bus);
+    const int status = dg_env_init(!dg_get_no_pci_mode(), segment, bus);
     if (status == -2) {
         msg_printf(no_colour, print_error, "dg_env_init failed (no sesources): %s\n", diag_status_str(status));
         return TCL_ERROR;
@@ -62,6 +87,12 @@ int init_devices(Tcl_Interp* interp) {
                    diag_status_str(status));
     }
     return TCL_OK;
+}
+
+void exit_process(ClientData status) {
+    reset_devices_on_exit(shell::interpreter());
+    Tcl_SetExitProc(nullptr);
+    Tcl_Exit(static_cast<int>(reinterpret_cast<intptr_t>(status)));
 }
 
 void tcl_al_default_vars(Tcl_Interp* interp) {
@@ -80,58 +111,49 @@ void tcl_al_default_vars(Tcl_Interp* interp) {
         {"::current", "DEV", "0"},
         {"::current", "CHIP_NUM", "0"},
     };
-    for (auto [array, entry, value] : defaults) shell::set(interp, array, entry, value);
+    for (const auto [array, entry, value] : defaults) shell::set(interp, array, entry, value);
     if (shell::get(interp, "::sys", "DO_DEF_SEL").empty()) shell::set(interp, "::sys", "DO_DEF_SEL", "1");
     if (shell::get(interp, "::sys", "NO_PCI").empty()) shell::set(interp, "::sys", "NO_PCI", "0");
     tcl_al_update_cur_dev(interp, 0);
     set_tcl_prompt(interp);
 }
 
-// Registers lie behind the low half of a BAR; one above 4 GiB can't be reached.
 void tcl_al_check_bar() {
-    for (pci_dev_info_t* device : br_devices()) {
+    for (pci_dev_info_t* const device : br_devices()) {
         dg_select_dev(*device);
-        for (int bar = 0; bar < 3; bar++) {
-            uint32_t high;
-            if (pcicfg_dut_read(0x14 + 8 * bar, 4, &high) != 0) {
-                msg_printf(no_colour, print_error, "Failed to read BAR%d for selected device: %u\n", bar + 1,
-                           device->idx + 1);
-                return dg_unselect_dev();
-            }
-            if (high == 0) continue;
-            constexpr char stars[] = "****************************************************************************";
-            msg_printf(no_colour, print_error,
-                       "\n%s\n*** Warning: Registers not accessible due to upper 32-bit BAR being non-zero\n%s\n",
-                       stars, stars);
-            return dg_unselect_dev();
-        }
+        if (!check_bars(*device)) break;
     }
     dg_unselect_dev();
 }
 
-int select_first_device(Tcl_Interp* interp) {
+// Registers lie behind the low half of a BAR; one above 4 GiB can't be reached.
+bool check_bars(const pci_dev_info_t& device) {
+    constexpr char stars[] = "****************************************************************************";
+
+    for (uint32_t bar = 0; bar < 3; ++bar) {
+        uint32_t high;
+        if (pcicfg_dut_read(0x14 + 8 * bar, 4, &high) != 0) {
+            msg_printf(no_colour, print_error, "Failed to read BAR%u for selected device: %u\n", bar + 1,
+                       device.idx + 1);
+            return false;
+        }
+        if (high == 0) continue;
+
+        msg_printf(no_colour, print_error,
+                   "\n%s\n*** Warning: Registers not accessible due to upper 32-bit BAR being non-zero\n%s\n", stars,
+                   stars);
+        return false;
+    }
+    return true;
+}
+
+void select_first_device(Tcl_Interp* interp) {
     dg_setup_dev();
-    if (br_devices().empty()) return TCL_OK;
+    if (br_devices().empty()) return;
+
     dg_select_dev(*br_devices()[0]);
     tcl_al_update_cur_dev(interp, 1 << 16);
     set_tcl_prompt(interp);
-    return TCL_OK;
 }
 
-}
-
-int tcl_al_diag_init(Tcl_Interp* interp) {
-    os_if_unload_drv();
-    tcl_al_show_banner();
-    os_if_attach_ctrl_c_handler(tcl_al_ctrl_c_handler);
-    if (init_devices(interp) != TCL_OK) return TCL_ERROR;
-    regmap_init_pcie_array(interp);
-    regmap_init_blk_arrays(interp);
-    Tcl_CreateExitHandler(tcl_al_cleanup, interp);
-    Tcl_SetExitProc(exit_process);
-    tcl_al_default_vars(interp);
-    if (!dg_get_no_pci_mode()) tcl_al_check_bar();
-    if (shell::get(interp, "::sys", "DO_DEF_SEL") == "1" && select_first_device(interp) != TCL_OK) return TCL_ERROR;
-    shell::set(interp, "::sys", "OS_DRV", "0"); // no operating system drives the adapters here
-    return TCL_OK;
 }

@@ -7,13 +7,16 @@
 #include <ctime>
 
 int main(int count, char* words[]) {
-    const char* name = std::getenv("TDWX_BOARD");
+    const char* const name = std::getenv("TDWX_BOARD");
     platform::Clock clock(std::time(nullptr) * 1'000'000'000ull);
     platform::Arena memory(512 << 20);
     platform::Terminal console(clock);
     platform::Host host{clock, memory, console};
     adapter::Board board(clock, memory, name ? name : "", ".");
-    if (!board.error().empty()) return std::fprintf(stderr, "TDWX_BOARD: %s\n", board.error().c_str()), 1;
+    if (!board.error().empty()) {
+        std::fprintf(stderr, "TDWX_BOARD: %s\n", board.error().c_str());
+        return 1;
+    }
     board.plug_into(host);
     tool::run(host, tool::program::TDWX_PROGRAM, {words, static_cast<size_t>(count)});
 }
