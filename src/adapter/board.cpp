@@ -15,14 +15,7 @@ constexpr Model models[] = {
 };
 constexpr std::string_view no_adapter = "none";
 
-void identify(Chip& chip) {
-    const Model& model = chip.model;
-    chip.registers.write(0x260040, model.release_id);
-    chip.registers.write(0x260048, model.device_id);
-    chip.registers.write(0x26004C, model.revision);
-    chip.registers.write(0x260050, model.metal);
-    chip.registers.write(0x8642C, nvram_size_code);
-}
+void identify(Chip& chip);
 
 }
 
@@ -52,22 +45,36 @@ const std::string& Board::error() const { return problem; }
 
 void Board::plug_into(platform::Host& host) {
     add_bridge(host);
-    if (chip == nullptr || !problem.empty()) return;
+    if (!chip || !problem.empty()) return;
+
     add_functions(*chip, host);
     host.serial.resize(std::max<size_t>(host.serial.size(), 2));
     host.serial[1] = debug_uart(*chip);
 }
 
-bool Board::fail(std::string_view fault) { return chip != nullptr && chip->faults.add(fault); }
+bool Board::fail(std::string_view fault) { return chip && chip->faults.add(fault); }
 
 void Board::repair() {
-    if (chip != nullptr) chip->faults.clear();
+    if (chip) chip->faults.clear();
 }
 
 std::string known() {
     std::string text = "Boards: ";
     for (const Model& model : models) text += std::string(model.name) + ", ";
     return text + std::string(no_adapter) + ". Faults, behind the board's name:\n" + known_faults();
+}
+
+namespace {
+
+void identify(Chip& chip) {
+    const Model& model = chip.model;
+    chip.registers.write(0x260040, model.release_id);
+    chip.registers.write(0x260048, model.device_id);
+    chip.registers.write(0x26004C, model.revision);
+    chip.registers.write(0x260050, model.metal);
+    chip.registers.write(0x8642C, nvram_size_code);
+}
+
 }
 
 }

@@ -24,8 +24,8 @@ struct Chip {
         : model(row), memory(arena), registers(clock) {}
 
     uint32_t read_register(uint32_t address) {
-        const uint32_t* stuck = faults.stuck_register(address);
-        return stuck != nullptr ? *stuck : registers.read(address);
+        const uint32_t* const stuck = faults.stuck_register(address);
+        return stuck ? *stuck : registers.read(address);
     }
     void write_register(uint32_t address, uint32_t value) { registers.write(address, value); }
 

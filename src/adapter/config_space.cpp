@@ -45,36 +45,28 @@ constexpr row common[] = {
     {sriov_num_vfs, 0, 0xFFFF},
 };
 
-bool fits(uint32_t offset, int width) {
-    return (width == 1 || width == 2 || width == 4) && offset < 4096 && offset % uint32_t(width) == 0;
-}
+constexpr uint32_t ethernet = 0x020000, bridge = 0x060000;
+
+bool fits(uint32_t offset, int width);
+void set_identity(ConfigSpace& config, uint16_t vendor_id, uint16_t device_id, uint32_t class_code, uint8_t revision);
+void set_bar(ConfigSpace& config, uint32_t offset, uint32_t address, uint32_t size);
 
 uint32_t mask_of(int width) { return width == 4 ? ~0u : (1u << width * 8) - 1; }
 
-void set_identity(ConfigSpace& config, uint16_t vendor_id, uint16_t device_id, uint32_t class_code, uint8_t revision) {
-    config.set(0x00, uint32_t(device_id) << 16 | vendor_id);
-    config.set(0x08, class_code << 8 | revision);
-    config.set(0x2C, uint32_t(device_id) << 16 | vendor_id);
-}
-
-void set_bar(ConfigSpace& config, uint32_t offset, uint32_t address, uint32_t size) {
-    constexpr uint32_t prefetchable_64_bit = 0xC;
-    config.set(offset, address | prefetchable_64_bit, ~(size - 1));
-    config.set(offset + 4, 0, ~0u);
-}
-
-constexpr uint32_t ethernet = 0x020000, bridge = 0x060000;
+uint8_t revision_of(const Model& model) { return static_cast<uint8_t>(model.revision << 4 | model.metal); }
 
 }
 
 int ConfigSpace::read(uint32_t offset, int width, uint32_t& value) const {
     if (!fits(offset, width)) return -1;
+
     value = words[offset / 4] >> offset % 4 * 8 & mask_of(width);
     return 0;
 }
 
 int ConfigSpace::write(uint32_t offset, int width, uint32_t value) {
     if (!fits(offset, width)) return -1;
+
     const uint32_t shift = offset % 4 * 8, mask = mask_of(width) << shift & writable[offset / 4];
     words[offset / 4] = (words[offset / 4] & ~mask) | (value << shift & mask);
     return 0;
@@ -83,10 +75,11 @@ int ConfigSpace::write(uint32_t offset, int width, uint32_t value) {
 ConfigSpace physical_function(const Model& model, uint8_t function) {
     ConfigSpace config;
     for (const row& r : common) config.set(r.offset, r.value, r.writable);
-    set_identity(config, maker::vendor_id, model.device_id, ethernet, uint8_t(model.revision << 4 | model.metal));
-    config.set(0x3C, uint32_t(function + 1) << 8 | (10u + function), 0xFF); // interrupt pin and line
-    config.set(0xB8, uint32_t(model.link_width) << 4 | model.link_speed);
-    config.set(0xBC, uint32_t(model.link_width) << 20 | uint32_t(model.link_speed) << 16, 0x0FFB);
+    set_identity(config, maker::vendor_id, model.device_id, ethernet, revision_of(model));
+    config.set(0x3C, (function + 1u) << 8 | (function + 10u), 0xFF); // interrupt pin and line
+    const uint32_t link = uint32_t{model.link_width} << 4 | model.link_speed;
+    config.set(0xB8, link);
+    config.set(0xBC, link << 16, 0x0FFB);
 
     const uint32_t base = 0xC0000000 + function * 0x1000000u;
     set_bar(config, 0x10, base, bar_sizes[0]);
@@ -94,9 +87,9 @@ ConfigSpace physical_function(const Model& model, uint8_t function) {
     set_bar(config, 0x20, base + 0x900000, bar_sizes[2]);
 
     constexpr uint32_t stride = 1;
-    config.set(0x1CC, uint32_t(model.vfs) << 16 | model.vfs);
-    config.set(0x1D4, stride << 16 | uint32_t(first_vf(model, function) - function));
-    config.set(0x1D8, uint32_t(maker::vf_device_id) << 16);
+    config.set(0x1CC, uint32_t{model.vfs} << 16 | model.vfs);
+    config.set(0x1D4, stride << 16 | (first_vf(model, function) - uint32_t{function}));
+    config.set(0x1D8, uint32_t{maker::vf_device_id} << 16);
     for (uint32_t bar = 0; bar < 3; ++bar) {
         set_bar(config, 0x1E4 + bar * 8, base + 0xA00000 + bar * 0x100000, vf_bar_size);
     }
@@ -105,7 +98,7 @@ ConfigSpace physical_function(const Model& model, uint8_t function) {
 
 ConfigSpace virtual_function(const Model& model) {
     ConfigSpace config;
-    set_identity(config, maker::vendor_id, maker::vf_device_id, ethernet, uint8_t(model.revision << 4 | model.metal));
+    set_identity(config, maker::vendor_id, maker::vf_device_id, ethernet, revision_of(model));
     config.set(0x04, 0x00100000, 0x0004);
     config.set(0x34, msix_capability);
     config.set(window_mode, 0, ~0u);
@@ -120,6 +113,27 @@ ConfigSpace host_bridge() {
     return config;
 }
 
-uint8_t first_vf(const Model& model, uint8_t function) { return uint8_t(16 + function * model.vfs); }
+uint8_t first_vf(const Model& model, uint8_t function) { return static_cast<uint8_t>(16 + function * model.vfs); }
+
+namespace {
+
+bool fits(uint32_t offset, int width) {
+    return (width == 1 || width == 2 || width == 4) && offset < 4096 && offset % static_cast<uint32_t>(width) == 0;
+}
+
+void set_identity(ConfigSpace& config, uint16_t vendor_id, uint16_t device_id, uint32_t class_code, uint8_t revision) {
+    const uint32_t ids = uint32_t{device_id} << 16 | vendor_id;
+    config.set(0x00, ids);
+    config.set(0x08, class_code << 8 | revision);
+    config.set(0x2C, ids);
+}
+
+void set_bar(ConfigSpace& config, uint32_t offset, uint32_t address, uint32_t size) {
+    constexpr uint32_t prefetchable_64_bit = 0xC;
+    config.set(offset, address | prefetchable_64_bit, ~(size - 1));
+    config.set(offset + 4, 0, ~0u);
+}
+
+}
 
 }

@@ -8,7 +8,7 @@ namespace adapter {
 namespace {
 
 constexpr int columns = 41, rows = 127;
-constexpr size_t map_header = 96, map_size = 42040;
+constexpr size_t map_header = 96, map_size = 42040, projection_size = 106;
 
 struct Settings {
     int32_t skew[2], levels[4], taps[10], gains[8];
@@ -20,38 +20,45 @@ struct Projection {
     uint16_t passed, left, right, top, bottom;
 };
 
-Settings settings_of(uint8_t lane) {
-    return {{lane - 8, 8 - lane}, {40, 41, -40, -41}, {12, -12, 3, -2, 1}, {7, 20 + lane, 1, 2, 5, 0, 1, 3}};
-}
+Settings settings_of(uint8_t lane);
 
 }
 
 std::vector<uint8_t> eye_projection(uint8_t lane) {
-    const Projection eye{settings_of(lane), 1, uint16_t(9 + lane % 3), uint16_t(10 + lane % 2), 30, 31};
-    std::vector<uint8_t> data(106);
+    const auto left = static_cast<uint16_t>(9 + lane % 3), right = static_cast<uint16_t>(10 + lane % 2);
+    const Projection eye = {settings_of(lane), 1, left, right, 30, 31};
+    std::vector<uint8_t> data(projection_size);
     std::memcpy(data.data(), &eye, data.size());
     return data;
 }
 
 // An ellipse without errors; from its edge on the error rate rises tenfold with each step outwards.
 std::vector<uint8_t> eye_map(uint8_t lane) {
+    constexpr uint32_t bits = 1'000'000'000;
+
     std::vector<uint8_t> data(map_size);
     const Settings settings = settings_of(lane);
     std::memcpy(data.data(), &settings, sizeof settings);
-
-    constexpr uint32_t bits = 1'000'000'000;
     const double opening = 0.5 + lane * 0.01;
     for (int column = 0; column < columns; ++column) {
         for (int row = 0; row < rows; ++row) {
             const double distance = std::hypot((column - 20) / 20.0, (row - 63) / 63.0);
             const double exponent = std::min(0.0, (distance - opening) * 16 - 8);
-            const uint32_t errors = distance < opening ? 0 : uint32_t(bits / 2 * std::pow(10, exponent));
-            const size_t at = map_header + size_t(column * rows + row) * 4;
+            const uint32_t errors = distance < opening ? 0 : static_cast<uint32_t>(bits / 2 * std::pow(10, exponent));
+            const size_t at = map_header + static_cast<size_t>(column * rows + row) * 4;
             std::memcpy(&data[at], &bits, 4);
             std::memcpy(&data[at + columns * rows * 4], &errors, 4);
         }
     }
     return data;
+}
+
+namespace {
+
+Settings settings_of(uint8_t lane) {
+    return {{lane - 8, 8 - lane}, {40, 41, -40, -41}, {12, -12, 3, -2, 1}, {7, 20 + lane, 1, 2, 5, 0, 1, 3}};
+}
+
 }
 
 }

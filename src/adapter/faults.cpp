@@ -34,7 +34,7 @@ bool Faults::add(std::string_view word) {
     const auto found = std::ranges::find(rows, std::string_view(text).substr(0, equals), &row::name);
     if (found == std::end(rows) || (equals == text.size()) != found->numbers.empty()) return false;
 
-    entry added{found->kind, {}};
+    entry added = {found->kind, {}};
     const char* at = text.c_str() + equals;
     for (uint32_t& number : added.numbers) {
         if (*at == '\0') break;
@@ -49,8 +49,8 @@ bool Faults::add(std::string_view word) {
 }
 
 bool Faults::hits_request(fault kind, uint16_t type) const {
-    const uint32_t* only = find(fault::request);
-    return find(kind) != nullptr && (only == nullptr || *only == type);
+    const uint32_t* const only = find(fault::request);
+    return find(kind) && (!only || *only == type);
 }
 
 access Faults::next_access() {

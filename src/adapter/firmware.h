@@ -25,7 +25,7 @@ public:
 
 private:
     Chip& chip;
-    std::map<uint64_t, uint8_t> owners[size_t(resource::count)]; // the function that has an id
+    std::map<uint64_t, uint8_t> owners[static_cast<size_t>(resource::count)]; // the function that has an id
 };
 
 }

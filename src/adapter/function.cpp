@@ -12,7 +12,9 @@ constexpr uint8_t bus = 0x3B;
 constexpr uint32_t page = 0x1000, config_in_registers = 0x400; // the first registers are the function's configuration
 constexpr uint32_t takes_address = 0x400;                      // the mode in which the data is an address
 
-constexpr platform::Location location_of(uint8_t number) { return {0, bus, uint8_t(number / 8), uint8_t(number % 8)}; }
+constexpr platform::Location location_of(uint8_t number) {
+    return {0, bus, static_cast<uint8_t>(number / 8), static_cast<uint8_t>(number % 8)};
+}
 
 class Function : public platform::PciFunction {
 public:
@@ -46,16 +48,55 @@ private:
     uint32_t indirect_address = 0;
 };
 
+class Bridge : public platform::PciFunction {
+public:
+    platform::Location location() const override { return {}; }
+    int config_read(uint32_t offset, int width, uint32_t& value) override { return config.read(offset, width, value); }
+    int config_write(uint32_t offset, int width, uint32_t value) override { return config.write(offset, width, value); }
+    int bar_read(int, uint64_t, int, uint64_t&) override { return -1; }
+    int bar_write(int, uint64_t, int, uint64_t) override { return -1; }
+
+private:
+    ConfigSpace config = host_bridge();
+};
+
+}
+
+void raise_vector(platform::PciFunction& function, uint32_t vector) {
+    if (auto* const ours = dynamic_cast<Function*>(&function)) ours->raise(vector);
+}
+
+void add_functions(Chip& chip, platform::Host& host) {
+    const Model& model = chip.model;
+    for (uint8_t number = 0; number < model.functions; ++number) {
+        auto function = std::make_unique<Function>(chip, number, physical_function(model, number));
+        const Function* const parent = function.get();
+        host.functions.push_back(std::move(function));
+
+        for (uint8_t vf = 0; vf < model.vfs; ++vf) {
+            const auto place = static_cast<uint8_t>(first_vf(model, number) + vf);
+            auto child = std::make_unique<Function>(chip, place, virtual_function(model));
+            child->parent = parent;
+            child->vf_index = vf;
+            host.functions.push_back(std::move(child));
+        }
+    }
+}
+
+void add_bridge(platform::Host& host) { host.functions.push_back(std::make_unique<Bridge>()); }
+
+namespace {
+
 int Function::config_read(uint32_t offset, int width, uint32_t& value) {
     const access answer = next_access();
     if (answer == access::fails || config.read(offset, width, value) != 0) return -1;
 
-    const uint32_t* unmapped = chip.faults.find(fault::unmapped);
+    const uint32_t* const unmapped = chip.faults.find(fault::unmapped);
     if (answer == access::all_ones) {
         value = ~0u >> (32 - width * 8);
     } else if (offset == window_data && width == 4) {
         value = read_register(indirect_address);
-    } else if (unmapped != nullptr && (offset - 0x10) / 8 == *unmapped) {
+    } else if (unmapped && (offset - 0x10) / 8 == *unmapped) {
         value = 0;
     }
     return 0;
@@ -64,6 +105,7 @@ int Function::config_read(uint32_t offset, int width, uint32_t& value) {
 int Function::config_write(uint32_t offset, int width, uint32_t value) {
     const access answer = next_access();
     if (answer != access::works) return answer == access::fails ? -1 : 0;
+
     if (offset != window_data || width != 4) {
         const int status = config.write(offset, width, value);
         if (offset / 4 == vpd_capability / 4) fetch_vpd();
@@ -81,25 +123,27 @@ int Function::config_write(uint32_t offset, int width, uint32_t value) {
 // The VPD is read by its address; the capability's top bit tells that the data is there.
 void Function::fetch_vpd() {
     constexpr uint32_t ready = 0x80000000, revision = 4;
+
     uint32_t& control_word = config.words[vpd_capability / 4];
     uint32_t& data = config.words[vpd_capability / 4 + 1];
     const size_t at = revision + (control_word >> 16 & 0x7FFC);
-    const nvm_dir_entry_t* item = chip.nvram.find_item(NVM_TYPE_VPD, 0);
+    const nvm_dir_entry_t* const item = chip.nvram.find_item(NVM_TYPE_VPD, 0);
     data = 0;
-    if (item != nullptr && at + 4 <= item->data_length) std::memcpy(&data, &chip.nvram.data(*item)[at], 4);
+    if (item && at + 4 <= item->data_length) std::memcpy(&data, &chip.nvram.data(*item)[at], 4);
     control_word |= ready;
 }
 
 int Function::bar_read(int bar, uint64_t offset, int width, uint64_t& value) {
     const access answer = next_access();
     if (answer == access::fails || !reaches(bar, offset, width)) return -1;
-    const uint64_t mask = ~uint64_t(0) >> (64 - width * 8);
+
+    const uint64_t mask = ~uint64_t{0} >> (64 - width * 8);
     const auto at = static_cast<uint32_t>(offset);
     if (answer == access::all_ones) {
         value = mask;
     } else if (width == 8) {
         value = read_dword(bar, at);
-        value |= uint64_t(read_dword(bar, at + 4)) << 32;
+        value |= uint64_t{read_dword(bar, at + 4)} << 32;
     } else {
         value = read_dword(bar, at & ~3u) >> at % 4 * 8 & mask;
     }
@@ -125,17 +169,18 @@ int Function::bar_write(int bar, uint64_t offset, int width, uint64_t value) {
 
 void Function::raise(uint32_t vector) {
     constexpr uint32_t enabled = 0x80000000, all_masked = 0x40000000, masked = 1;
+
     const uint32_t state = config.words[msix_capability / 4];
     if (next_access() != access::works || !(state & enabled) || state & all_masked) return;
 
     const uint32_t* const entry = &msix.at(vector * 4);
     if (entry[3] & masked) return;
-    const auto target = chip.memory.at(uint64_t(entry[1]) << 32 | entry[0], 4);
+    const auto target = chip.memory.at(uint64_t{entry[1]} << 32 | entry[0], 4);
     if (!target.empty()) std::memcpy(target.data(), &entry[2], 4);
 }
 
 access Function::next_access() {
-    if (parent != nullptr) {
+    if (parent) {
         const auto& words = parent->config.words;
         const bool enabled = words[sriov_control / 4] & 1 && vf_index < words[sriov_num_vfs / 4];
         if (!enabled) return access::all_ones;
@@ -145,10 +190,11 @@ access Function::next_access() {
 
 bool Function::reaches(int bar, uint64_t offset, int width) const {
     if (bar < 0 || bar > 2 || (width != 1 && width != 2 && width != 4 && width != 8)) return false;
-    const uint32_t* unmapped = chip.faults.find(fault::unmapped);
-    if (unmapped != nullptr && *unmapped == uint32_t(bar)) return false;
-    const uint32_t size = parent == nullptr ? bar_sizes[bar] : vf_bar_size;
-    return offset < size && (offset & uint64_t(width - 1)) == 0;
+    const uint32_t* const unmapped = chip.faults.find(fault::unmapped);
+    if (unmapped && *unmapped == static_cast<uint32_t>(bar)) return false;
+
+    const uint32_t size = parent ? vf_bar_size : bar_sizes[bar];
+    return offset < size && (offset & static_cast<uint32_t>(width - 1)) == 0;
 }
 
 uint32_t Function::read_dword(int bar, uint32_t offset) {
@@ -164,9 +210,8 @@ void Function::write_dword(int bar, uint32_t offset, uint32_t value) {
     if (offset >= page) return write_register(window_address(offset), value);
 
     control[offset / 4] = value;
-    if (offset == hwrm_doorbell && value == 1) {
+    if (offset == hwrm_doorbell && value == 1)
         chip.firmware.request(number, std::as_bytes(std::span(control)).subspan<hwrm_window, hwrm_window_size>());
-    }
 }
 
 // Window n shows its page at n * 4 KiB; BAR 0 has a register for each.
@@ -186,41 +231,6 @@ void Function::write_register(uint32_t address, uint32_t value) {
     }
 }
 
-class Bridge : public platform::PciFunction {
-public:
-    platform::Location location() const override { return {}; }
-    int config_read(uint32_t offset, int width, uint32_t& value) override { return config.read(offset, width, value); }
-    int config_write(uint32_t offset, int width, uint32_t value) override { return config.write(offset, width, value); }
-    int bar_read(int, uint64_t, int, uint64_t&) override { return -1; }
-    int bar_write(int, uint64_t, int, uint64_t) override { return -1; }
-
-private:
-    ConfigSpace config = host_bridge();
-};
-
 }
-
-void raise_vector(platform::PciFunction& function, uint32_t vector) {
-    if (auto* const ours = dynamic_cast<Function*>(&function)) ours->raise(vector);
-}
-
-void add_functions(Chip& chip, platform::Host& host) {
-    const Model& model = chip.model;
-    for (uint8_t number = 0; number < model.functions; ++number) {
-        auto function = std::make_unique<Function>(chip, number, physical_function(model, number));
-        const Function* parent = function.get();
-        host.functions.push_back(std::move(function));
-
-        for (uint8_t vf = 0; vf < model.vfs; ++vf) {
-            auto child =
-                std::make_unique<Function>(chip, uint8_t(first_vf(model, number) + vf), virtual_function(model));
-            child->parent = parent;
-            child->vf_index = vf;
-            host.functions.push_back(std::move(child));
-        }
-    }
-}
-
-void add_bridge(platform::Host& host) { host.functions.push_back(std::make_unique<Bridge>()); }
 
 }

@@ -18,9 +18,7 @@ template <class T> std::span<const uint8_t> bytes_of(const T& value) {
     return {reinterpret_cast<const uint8_t*>(&value), sizeof value};
 }
 
-uint32_t crc_of(std::span<const uint8_t> data) {
-    return static_cast<uint32_t>(crc32(0, data.data(), static_cast<uInt>(data.size())));
-}
+uint32_t crc_of(std::span<const uint8_t> data) { return static_cast<uint32_t>(crc32_z(0, data.data(), data.size())); }
 
 }
 
@@ -31,13 +29,13 @@ struct Nvram::File {
     Variable variables[512];
 
     static File* map(int handle) {
-        void* mapped = mmap(nullptr, sizeof(File), PROT_READ | PROT_WRITE, MAP_SHARED, handle, 0);
+        void* const mapped = mmap(nullptr, sizeof(File), PROT_READ | PROT_WRITE, MAP_SHARED, handle, 0);
         return mapped == MAP_FAILED ? nullptr : static_cast<File*>(mapped);
     }
 };
 
 Nvram::~Nvram() {
-    if (file != nullptr) munmap(file, sizeof *file);
+    if (file) munmap(file, sizeof *file);
 }
 
 std::string Nvram::open(const std::filesystem::path& path, const Model& model) {
@@ -49,41 +47,20 @@ std::string Nvram::open(const std::filesystem::path& path, const Model& model) {
     if (!code && size == sizeof(File)) {
         const int handle = ::open(path.c_str(), O_RDWR | O_CLOEXEC);
         if (handle >= 0) file = File::map(handle);
-        if (file == nullptr) code.assign(errno, std::generic_category());
+        if (!file) code.assign(errno, std::generic_category());
         if (handle >= 0) close(handle);
     }
     if (code) return path.string() + ": " + code.message();
-    if (file == nullptr || strncmp(file->signature, signature.c_str(), sizeof file->signature) != 0) {
+    if (!file || strncmp(file->signature, signature.c_str(), sizeof file->signature) != 0)
         return path.string() + " is damaged, or no NVRAM of this board. Without the file the board starts as new.";
-    }
     return {};
-}
-
-// The file gets its name when it is complete: another program may start at this moment.
-std::string Nvram::create(const std::filesystem::path& path, const Model& model, std::string_view signature) {
-    const std::string unfinished = path.string() + "." + std::to_string(getpid());
-    const int handle = ::open(unfinished.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
-    if (handle < 0) return path.string() + ": " + std::strerror(errno);
-    int problem = posix_fallocate(handle, 0, sizeof(File));
-    if (problem == 0 && (file = File::map(handle)) == nullptr) problem = errno;
-    close(handle);
-
-    if (problem == 0) {
-        std::ranges::fill(file->flash, 0xFF);
-        std::ranges::copy(signature, file->signature);
-        write_factory_content(*this, model);
-        if (std::rename(unfinished.c_str(), path.c_str()) != 0) problem = errno;
-    }
-    if (problem == 0) return {};
-    unlink(unfinished.c_str());
-    return path.string() + ": " + std::strerror(problem);
 }
 
 std::span<const uint8_t> Nvram::bytes() const { return file->flash; }
 
 hwrm_error Nvram::write(uint64_t offset, std::span<const uint8_t> data) {
     if (offset > nvram_size || data.size() > nvram_size - offset) return HWRM_ERR_INVALID_PARAMS;
-    if (faults.find(fault::readonly) != nullptr) return HWRM_ERR_FAIL;
+    if (faults.find(fault::readonly)) return HWRM_ERR_FAIL;
 
     const uint32_t written = faults.writable_bytes(static_cast<uint32_t>(data.size()));
     std::copy_n(data.begin(), written, file->flash + offset);
@@ -94,7 +71,7 @@ hwrm_error Nvram::erase() { return write(0, std::vector<uint8_t>(nvram_size, 0xF
 
 // An erased directory is an empty one.
 std::span<const nvm_dir_entry_t> Nvram::directory() const {
-    const auto* header = reinterpret_cast<const nvm_dir_header_t*>(file->flash + nvm_dir_offset);
+    const auto* const header = reinterpret_cast<const nvm_dir_header_t*>(file->flash + nvm_dir_offset);
     if (header->magic != nvm_dir_magic || header->entry_length != sizeof(nvm_dir_entry_t)) return {};
     return {reinterpret_cast<const nvm_dir_entry_t*>(header + 1), std::min(header->entries, max_entries)};
 }
@@ -102,6 +79,7 @@ std::span<const nvm_dir_entry_t> Nvram::directory() const {
 const nvm_dir_entry_t* Nvram::item(uint32_t slot) const {
     const auto entries = directory();
     if (slot >= entries.size() || entries[slot].type == NVM_TYPE_UNUSED) return nullptr;
+
     const nvm_dir_entry_t& found = entries[slot];
     const bool sound =
         found.offset <= nvram_size && found.length <= nvram_size - found.offset && found.data_length <= found.length;
@@ -110,8 +88,8 @@ const nvm_dir_entry_t* Nvram::item(uint32_t slot) const {
 
 const nvm_dir_entry_t* Nvram::find_item(uint16_t type, uint16_t ordinal) const {
     for (uint32_t slot = 0; slot < directory().size(); ++slot) {
-        const nvm_dir_entry_t* found = item(slot);
-        if (found != nullptr && found->type == type && found->ordinal == ordinal) return found;
+        const nvm_dir_entry_t* const found = item(slot);
+        if (found && found->type == type && found->ordinal == ordinal) return found;
     }
     return nullptr;
 }
@@ -137,12 +115,13 @@ hwrm_error Nvram::write_item(nvm_dir_entry_t item, std::span<const uint8_t> data
 }
 
 hwrm_error Nvram::modify_item(uint32_t slot, uint64_t offset, std::span<const uint8_t> data) {
-    const nvm_dir_entry_t* old = item(slot);
-    if (old == nullptr || offset > old->length || data.size() > old->length - offset) return HWRM_ERR_INVALID_PARAMS;
+    const nvm_dir_entry_t* const old = item(slot);
+    if (!old || offset > old->length || data.size() > old->length - offset) return HWRM_ERR_INVALID_PARAMS;
 
     nvm_dir_entry_t changed = *old;
-    hwrm_error status = write(changed.offset + offset, data);
+    const hwrm_error status = write(changed.offset + offset, data);
     if (status != HWRM_ERR_SUCCESS) return status;
+
     changed.data_length = std::max(changed.data_length, static_cast<uint32_t>(offset + data.size()));
     changed.checksum = crc_of(bytes().subspan(changed.offset, changed.data_length));
     return write_entry(slot, changed);
@@ -152,21 +131,54 @@ hwrm_error Nvram::erase_item(uint32_t slot) {
     return slot < directory().size() ? write_entry(slot, {}) : HWRM_ERR_INVALID_PARAMS;
 }
 
-uint32_t Nvram::choose_slot(uint16_t type, uint16_t ordinal) const {
-    const auto entries = directory();
-    const nvm_dir_entry_t* old = find_item(type, ordinal);
-    if (old != nullptr) return static_cast<uint32_t>(old - entries.data());
-    return static_cast<uint32_t>(std::ranges::find(entries, NVM_TYPE_UNUSED, &nvm_dir_entry_t::type) - entries.begin());
+const Nvram::Variable* Nvram::find_variable(uint16_t option, uint32_t index) const {
+    const auto found = std::ranges::find_if(
+        file->variables, [&](const Variable& v) { return v.bits != 0 && v.option == option && v.index == index; });
+    return found == std::end(file->variables) ? nullptr : found;
 }
 
-hwrm_error Nvram::write_entry(uint32_t slot, const nvm_dir_entry_t& entry) {
-    const auto count = static_cast<uint32_t>(directory().size());
-    const uint32_t offset = nvm_dir_offset + sizeof(nvm_dir_header_t) + slot * sizeof entry;
-    const hwrm_error status = write(offset, bytes_of(entry));
-    if (status != HWRM_ERR_SUCCESS || slot < count) return status;
+hwrm_error Nvram::set_variable(const Variable& variable) {
+    if (faults.find(fault::readonly)) return HWRM_ERR_FAIL;
 
-    const nvm_dir_header_t header{nvm_dir_magic, sizeof header, slot + 1, sizeof entry, {}};
-    return write(nvm_dir_offset, bytes_of(header));
+    const Variable* const old = find_variable(variable.option, variable.index);
+    Variable* const place =
+        old ? file->variables + (old - file->variables) : std::ranges::find(file->variables, 0, &Variable::bits);
+    if (place == std::end(file->variables)) return HWRM_ERR_RESOURCE_ALLOC_ERROR;
+
+    *place = variable;
+    return HWRM_ERR_SUCCESS;
+}
+
+Nvram::Otp& Nvram::otp() { return file->otp; }
+
+// The file gets its name when it is complete: another program may start at this moment.
+std::string Nvram::create(const std::filesystem::path& path, const Model& model, std::string_view signature) {
+    const std::string unfinished = path.string() + "." + std::to_string(getpid());
+    const int handle = ::open(unfinished.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
+    if (handle < 0) return path.string() + ": " + std::strerror(errno);
+
+    int problem = posix_fallocate(handle, 0, sizeof(File));
+    if (problem == 0) file = File::map(handle);
+    if (problem == 0 && !file) problem = errno;
+    close(handle);
+
+    if (problem == 0) {
+        std::ranges::fill(file->flash, 0xFF);
+        std::ranges::copy(signature, file->signature);
+        write_factory_content(*this, model);
+        if (std::rename(unfinished.c_str(), path.c_str()) != 0) problem = errno;
+    }
+    if (problem == 0) return {};
+
+    unlink(unfinished.c_str());
+    return path.string() + ": " + std::strerror(problem);
+}
+
+uint32_t Nvram::choose_slot(uint16_t type, uint16_t ordinal) const {
+    const auto entries = directory();
+    const nvm_dir_entry_t* const old = find_item(type, ordinal);
+    if (old) return static_cast<uint32_t>(old - entries.data());
+    return static_cast<uint32_t>(std::ranges::find(entries, NVM_TYPE_UNUSED, &nvm_dir_entry_t::type) - entries.begin());
 }
 
 // The first gap between the other items.
@@ -175,10 +187,12 @@ uint32_t Nvram::find_room(uint32_t length, uint32_t slot) const {
     for (bool moved = true; moved;) {
         moved = false;
         for (uint32_t other = 0; other < directory().size(); ++other) {
-            const nvm_dir_entry_t* taken = item(other);
-            if (taken == nullptr || other == slot) continue;
-            const uint64_t end = uint64_t(taken->offset) + taken->length;
+            const nvm_dir_entry_t* const taken = item(other);
+            if (!taken || other == slot) continue;
+
+            const uint64_t end = uint64_t{taken->offset} + taken->length;
             if (start >= end || start + length <= taken->offset) continue;
+
             start = (end + block - 1) / block * block;
             moved = true;
         }
@@ -186,22 +200,14 @@ uint32_t Nvram::find_room(uint32_t length, uint32_t slot) const {
     return start + length <= nvram_size ? static_cast<uint32_t>(start) : 0;
 }
 
-const Nvram::Variable* Nvram::find_variable(uint16_t option, uint32_t index) const {
-    const auto found = std::ranges::find_if(
-        file->variables, [&](const Variable& v) { return v.bits != 0 && v.option == option && v.index == index; });
-    return found == std::end(file->variables) ? nullptr : found;
-}
+hwrm_error Nvram::write_entry(uint32_t slot, const nvm_dir_entry_t& entry) {
+    const auto count = static_cast<uint32_t>(directory().size());
+    const uint64_t offset = nvm_dir_offset + sizeof(nvm_dir_header_t) + slot * sizeof entry;
+    const hwrm_error status = write(offset, bytes_of(entry));
+    if (status != HWRM_ERR_SUCCESS || slot < count) return status;
 
-hwrm_error Nvram::set_variable(const Variable& variable) {
-    if (faults.find(fault::readonly) != nullptr) return HWRM_ERR_FAIL;
-    const Variable* old = find_variable(variable.option, variable.index);
-    Variable* place = old != nullptr ? file->variables + (old - file->variables)
-                                     : std::ranges::find(file->variables, 0, &Variable::bits);
-    if (place == std::end(file->variables)) return HWRM_ERR_RESOURCE_ALLOC_ERROR;
-    *place = variable;
-    return HWRM_ERR_SUCCESS;
+    const nvm_dir_header_t header = {nvm_dir_magic, sizeof header, slot + 1, sizeof entry, {}};
+    return write(nvm_dir_offset, bytes_of(header));
 }
-
-Nvram::Otp& Nvram::otp() { return file->otp; }
 
 }

@@ -7,7 +7,7 @@ namespace adapter {
 
 namespace {
 
-constexpr size_t space = size_t(1) << 32;
+constexpr size_t space = size_t{1} << 32;
 
 constexpr uint32_t flush_request = 0x2058;
 constexpr uint32_t delay_timer = 0x30400A8, time_stamp = 0x30400B0; // in microseconds
@@ -59,10 +59,11 @@ static_assert(std::ranges::all_of(rules, [](const rule& r) {
 }
 
 Registers::Registers(platform::Clock& time) : clock(time), first_rule(page_of(~0u) + 1) {
-    void* mapped = mmap(nullptr, space, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    void* const mapped =
+        mmap(nullptr, space, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     if (mapped == MAP_FAILED) throw std::bad_alloc();
     words = static_cast<uint32_t*>(mapped);
-    for (size_t i = std::size(rules); i > 0; --i) first_rule[page_of(rules[i - 1].address)] = uint8_t(i);
+    for (size_t i = std::size(rules); i > 0; --i) first_rule[page_of(rules[i - 1].address)] = static_cast<uint8_t>(i);
 }
 
 Registers::~Registers() { munmap(words, space); }
@@ -98,7 +99,7 @@ uint32_t Registers::PortMacro::read() {
 void Registers::PortMacro::write(uint32_t word) {
     uint64_t& value = values[selected];
     high = !high;
-    value = high ? word : uint32_t(value) | uint64_t(word) << 32;
+    value = high ? word : static_cast<uint32_t>(value) | uint64_t{word} << 32;
 }
 
 }

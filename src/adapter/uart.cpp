@@ -27,15 +27,22 @@ private:
     std::deque<char> output;
 };
 
+}
+
+std::unique_ptr<platform::SerialPort> debug_uart(Chip& chip) { return std::make_unique<Monitor>(chip); }
+
+namespace {
+
 size_t Monitor::write(std::span<const uint8_t> bytes) {
     if (chip.faults.next_access() != access::works) return bytes.size(); // nobody listens
+
     for (const uint8_t byte : bytes) {
-        output.push_back(char(byte));
+        output.push_back(static_cast<char>(byte));
         if (byte == '\n') {
             run();
             line.clear();
         } else if (byte != '\r') {
-            line.push_back(char(byte));
+            line.push_back(static_cast<char>(byte));
         }
     }
     return bytes.size();
@@ -44,7 +51,7 @@ size_t Monitor::write(std::span<const uint8_t> bytes) {
 size_t Monitor::read(std::span<uint8_t> bytes) {
     const size_t count = std::min(bytes.size(), output.size());
     std::copy_n(output.begin(), count, bytes.begin());
-    output.erase(output.begin(), output.begin() + std::ptrdiff_t(count));
+    output.erase(output.begin(), output.begin() + static_cast<ptrdiff_t>(count));
     return count;
 }
 
@@ -69,7 +76,5 @@ void Monitor::run() {
 }
 
 }
-
-std::unique_ptr<platform::SerialPort> debug_uart(Chip& chip) { return std::make_unique<Monitor>(chip); }
 
 }
