@@ -17,14 +17,15 @@ uint32_t bit_list_set_mask(std::span<const uint8_t> positions);
 
 int tcl_al_bits_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     if (argc < 3) return shell::fail_args(interp, "bits <clear|set> [pos]+");
+
     int set;
     if (Tcl_GetIndexFromObj(interp, argv[1], actions, "option", TCL_EXACT, &set) != TCL_OK) return TCL_ERROR;
 
     std::vector<uint8_t> positions;
-    for (Tcl_Obj* word : std::span(argv + 2, argv + argc)) {
+    for (Tcl_Obj* const word : std::span(argv + 2, argv + argc)) {
         if (add_positions(interp, word, positions) != TCL_OK) return TCL_ERROR;
     }
-    uint32_t mask = bit_list_set_mask(positions);
+    const uint32_t mask = bit_list_set_mask(positions);
     Tcl_SetObjResult(interp, shell::hex(set ? mask : ~mask));
     return TCL_OK;
 }
@@ -38,19 +39,19 @@ int add_positions(Tcl_Interp* interp, Tcl_Obj* word, std::vector<uint8_t>& posit
     if (Tcl_ListObjGetElements(interp, word, &count, &numbers) != TCL_OK) return TCL_ERROR;
     if (count == 0) return shell::fail(interp, "expected a bit position but got \"\"");
 
-    for (Tcl_Obj* number : std::span(numbers, count)) {
+    for (Tcl_Obj* const number : std::span(numbers, static_cast<size_t>(count))) {
         int position;
         if (Tcl_GetIntFromObj(interp, number, &position) != TCL_OK) return TCL_ERROR;
         if (count > 1 && (position < 0 || position > 31)) return shell::fail(interp, " args must be within 0 to 31");
         if (positions.size() == most_positions) return shell::fail(interp, " too many numbers");
-        positions.push_back(position & 31);
+        positions.push_back(static_cast<uint8_t>(position & 31));
     }
     return TCL_OK;
 }
 
 uint32_t bit_list_set_mask(std::span<const uint8_t> positions) {
     uint32_t mask = 0;
-    for (uint8_t position : positions) mask |= 1u << position;
+    for (const uint8_t position : positions) mask |= 1u << position;
     return mask;
 }
 

@@ -26,7 +26,7 @@ void tcl_al_update_cur_dev(Tcl_Interp* interp, uint32_t selection) {
     set(interp, "CHIP_CFG_COMPILE", "NJB_A");
     set(interp, "DEV", vf ? std::to_string(number) + "." + std::to_string(vf) : std::to_string(number));
 
-    const pci_dev_info_t* device = number ? dg_current() : nullptr;
+    const pci_dev_info_t* const device = number ? dg_current() : nullptr;
     if (device) {
         publish_device(interp, *device, number);
     } else {
@@ -56,7 +56,7 @@ void publish_device(Tcl_Interp* interp, const pci_dev_info_t& device, uint32_t n
     set(interp, "CPU", "NONE");
     set(interp, "MAC_ADDR", info.mac);
 
-    set(interp, "TOTAL_DEV", br_devices().size());
+    set(interp, "TOTAL_DEV", static_cast<uint32_t>(br_devices().size()));
     set(interp, "PCI_SPEED", info.pcie_speed);
     set(interp, "BUS_TYPE", info.bus_type);
     set(interp, "VID", info.vendor_id);
@@ -103,13 +103,14 @@ void publish_none(Tcl_Interp* interp) {
                                          {"CHIP_BUILD", "FPGA"}, {"IS_VPD_IMAGE", "0"},       {"HWRM", "0"},
                                          {"TX_RING_ID", "0"},    {"TX_RING_TYPE", "FIX"},     {"TS_DELIM", "\t"}};
     for (const char* entry : unknown) set(interp, entry, "NONE");
-    for (auto [entry, value] : values) set(interp, entry, value);
+    for (const auto& [entry, value] : values) set(interp, entry, value);
 }
 
 const char* chip_cfg(const um_dev_info_t& info) {
     constexpr const char* names[] = {nullptr, "KQ2_A", nullptr, "NJB_A", "KQ_E",  "KQ_A",  "TQ_E",  "TQ_A",  "QJ_E",
                                      "QJ_A",  nullptr, nullptr, "KQ2_E", "KQ2_E", "KQ2_E", "KQ2_E", nullptr, "KQ2_A"};
     if (info.chip_cfg_id < std::size(names) && names[info.chip_cfg_id]) return names[info.chip_cfg_id];
+
     const uint32_t revision = chip::revision(info.chip_id);
     return revision == 0xC || revision == 0xD ? "NJB_E" : "NJ_A";
 }

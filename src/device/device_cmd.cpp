@@ -43,17 +43,20 @@ bool refresh_pending = false;
 
 void set_up_devices(Tcl_Interp* interp);
 int tcl_al_device_select(Tcl_Interp* interp, std::string_view word);
+bool parse_device(std::string_view word, uint32_t& number, uint32_t& vf);
+bool parse_number(std::string_view text, uint32_t& number);
 int tcl_al_device_select_no_pci(Tcl_Interp* interp, std::string_view word);
 
 }
 
 int tcl_al_device_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     if (argc > 3) return shell::fail_args(interp, "device <devNum>");
+
     const bool no_pci = dg_get_no_pci_mode();
     if (refresh_pending && !no_pci) set_up_devices(interp);
     if (argc == 1) return no_pci ? TCL_ERROR : device::list_devices(interp);
 
-    std::string_view word = shell::view(argv[1]);
+    const std::string_view word = shell::view(argv[1]);
     for (const device_option& option : options) {
         if (word == option.name) return no_pci ? TCL_ERROR : option.run(interp, args(argv + 2, argv + argc));
     }
@@ -63,10 +66,18 @@ int tcl_al_device_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const a
 
 namespace {
 
+// What a refresh leaves to the next command: every device's set-up, and its configuration through the firmware.
+void set_up_devices(Tcl_Interp* interp) {
+    dg_setup_dev();
+    dg_reset_fastboot();
+    if (!can_skip_chip_reset(interp)) dg_read_dev_info_all();
+    refresh_pending = false;
+}
+
 int list_ids(Tcl_Interp* interp, args) {
-    Tcl_Obj* ids = Tcl_NewListObj(0, nullptr);
-    for (const pci_dev_info_t* device : br_devices()) {
-        Tcl_Obj* pair[] = {Tcl_NewIntObj(device->pci_info.vendor_id), Tcl_NewIntObj(device->pci_info.device_id)};
+    Tcl_Obj* const ids = Tcl_NewListObj(0, nullptr);
+    for (const pci_dev_info_t* const device : br_devices()) {
+        Tcl_Obj* const pair[] = {Tcl_NewIntObj(device->pci_info.vendor_id), Tcl_NewIntObj(device->pci_info.device_id)};
         Tcl_ListObjAppendElement(interp, ids, Tcl_NewListObj(2, pair));
     }
     Tcl_SetObjResult(interp, ids);
@@ -76,54 +87,48 @@ int list_ids(Tcl_Interp* interp, args) {
 int refresh(Tcl_Interp* interp, args) {
     refresh_pending = true;
     if (!dg_current()) return shell::fail(interp, "No device is selected");
-    int status = dg_refresh_cur_dev();
+
+    const int status = dg_refresh_cur_dev();
     if (status == 0) return TCL_OK;
     return shell::fail(interp, std::string("Failed to refresh the device: ") + diag_status_str(status));
 }
 
-// What a refresh leaves to the next command: every device's set-up, and its configuration through the firmware.
-void set_up_devices(Tcl_Interp* interp) {
-    dg_setup_dev();
-    dg_reset_fastboot();
-    if (!can_skip_chip_reset(interp)) dg_read_dev_info_all();
-    refresh_pending = false;
-}
-
-bool parse_number(std::string_view text, uint32_t& number) {
-    uint64_t value;
-    if (str_to_u64(text, 0, &value) != 0 || value > UINT32_MAX) return false;
-    number = value;
-    return true;
-}
-
-// "2" or "2.1": a device and its virtual function.
-bool parse_device(std::string_view word, uint32_t& number, uint32_t& vf) {
-    size_t dot = word.find('.');
-    vf = 0;
-    return parse_number(word.substr(0, dot), number) && (dot == word.npos || parse_number(word.substr(dot + 1), vf));
-}
-
 int tcl_al_device_select(Tcl_Interp* interp, std::string_view word) {
     const bool dotted = word.find('.') != word.npos, wants_hidden = !dotted && word.ends_with('H');
-    const char* unknown = dotted ? "Invalid device number" : "Invalid device number.";
+    const char* const unknown = dotted ? "Invalid device number" : "Invalid device number.";
     uint32_t number, vf;
     if (wants_hidden && word.size() != 2) return shell::fail(interp, unknown);
-    if (!parse_device(wants_hidden ? word.substr(0, 1) : word, number, vf)) {
+    if (!parse_device(wants_hidden ? word.substr(0, 1) : word, number, vf))
         return shell::fail(interp, dotted ? "Bad format in argument" : unknown);
-    }
 
-    pci_dev_info_t* device = dg_get_dev(number, vf);
+    pci_dev_info_t* const device = dg_get_dev(number, vf);
     if (!device || (wants_hidden && !device->hidden)) return shell::fail(interp, unknown);
+
     dg_select_dev(*device);
     tcl_al_update_cur_dev(interp, number << 16 | vf);
     set_tcl_prompt(interp);
     return TCL_OK;
 }
 
+// "2" or "2.1": a device and its virtual function.
+bool parse_device(std::string_view word, uint32_t& number, uint32_t& vf) {
+    const size_t dot = word.find('.');
+    vf = 0;
+    return parse_number(word.substr(0, dot), number) && (dot == word.npos || parse_number(word.substr(dot + 1), vf));
+}
+
+bool parse_number(std::string_view text, uint32_t& number) {
+    uint64_t value;
+    if (str_to_u64(text, 0, &value) != 0 || value > UINT32_MAX) return false;
+
+    number = static_cast<uint32_t>(value);
+    return true;
+}
+
 // Nothing is known of the devices then: the number only chooses the debug UART's port and the prompt.
 int tcl_al_device_select_no_pci(Tcl_Interp* interp, std::string_view word) {
     const bool dotted = word.find('.') != word.npos;
-    const char* unknown = dotted ? "Invalid device number" : "Invalid device number.";
+    const char* const unknown = dotted ? "Invalid device number" : "Invalid device number.";
     uint32_t number, vf;
     if (!parse_device(word, number, vf)) return shell::fail(interp, dotted ? "Bad format in argument" : unknown);
     if (number < 1 || (dotted && vf < 1)) return shell::fail(interp, unknown);
@@ -133,7 +138,7 @@ int tcl_al_device_select_no_pci(Tcl_Interp* interp, std::string_view word) {
     const std::pair<const char*, std::string_view> values[] = {
         {"DEV", name},     {"PORT_ID", port},    {"DRV_STATE", "NONE"}, {"INTR_TEST_MODE", "NONE"},
         {"PHY_ADDR", "0"}, {"PHY_MODE", "CL47"}, {"CPU", "NONE"},       {"HWRM", "0"}};
-    for (auto [entry, value] : values) shell::set(interp, "::current", entry, value);
+    for (const auto& [entry, value] : values) shell::set(interp, "::current", entry, value);
     set_tcl_prompt(interp);
     return TCL_OK;
 }

@@ -15,8 +15,9 @@ void show_vf(const pci_dev_info_t& vf);
 }
 
 int device::enable_vfs(Tcl_Interp* interp, args words) {
-    pci_dev_info_t* device = get_physical(interp);
+    pci_dev_info_t* const device = get_physical(interp);
     if (!device) return TCL_ERROR;
+
     if (!device->vf_devices.empty()) {
         Tcl_SetObjResult(interp, shell::text("VFs already enabled"));
         return TCL_OK;
@@ -28,31 +29,29 @@ int device::enable_vfs(Tcl_Interp* interp, args words) {
         return shell::fail(interp, "Cannot enable " + std::string(shell::view(words[0])) + " VFs. Max is " +
                                        std::to_string(most));
     }
-    int status = dg_vf_en(count);
+    const int status = dg_vf_en(static_cast<uint16_t>(count));
     return status ? shell::fail(interp, "dg_vf_en() failed. rc = " + std::to_string(status)) : TCL_OK;
 }
 
 int device::disable_vfs(Tcl_Interp* interp, args words) {
-    pci_dev_info_t* device = get_physical(interp);
+    pci_dev_info_t* const device = get_physical(interp);
     if (!device) return TCL_ERROR;
-    if (device->vf_devices.empty()) {
-        return shell::fail(interp, "device_vf_cmd: cannot disable VF: already disabled");
-    }
+
+    if (device->vf_devices.empty()) return shell::fail(interp, "device_vf_cmd: cannot disable VF: already disabled");
     if (words.empty()) {
-        int status = dg_vfs_cleanup(*device, true);
+        const int status = dg_vfs_cleanup(*device, true);
         return status ? shell::fail(interp, "dg_vf_dis() failed. rc = " + std::to_string(status)) : TCL_OK;
     }
 
-    if (shell::view(words[0]) != "flr") {
+    if (shell::view(words[0]) != "flr")
         return shell::fail(interp, "Invalid parameter: " + std::string(shell::view(words[0])));
-    }
-    int status = tcl_al_vf_dis_flr(interp, *device);
+    const int status = tcl_al_vf_dis_flr(interp, *device);
     return status ? shell::fail(interp, "tcl_al_vf_dis_flr() failed. rc = " + std::to_string(status)) : TCL_OK;
 }
 
 int device::list_vfs(Tcl_Interp* interp, args) {
-    Tcl_Obj* names = Tcl_NewListObj(0, nullptr);
-    for (const pci_dev_info_t* device : br_devices()) {
+    Tcl_Obj* const names = Tcl_NewListObj(0, nullptr);
+    for (const pci_dev_info_t* const device : br_devices()) {
         for (const pci_dev_info_t& vf : device->vf_devices) {
             const std::string name = std::to_string(device->idx + 1) + "." + std::to_string(vf.idx + 1);
             Tcl_ListObjAppendElement(interp, names, shell::text(name));
@@ -63,7 +62,7 @@ int device::list_vfs(Tcl_Interp* interp, args) {
 }
 
 int device::show_vfs(Tcl_Interp*, args) {
-    const pci_dev_info_t* device = dg_current();
+    const pci_dev_info_t* const device = dg_current();
     if (!device || (!device->parent_pf_dev && device->vf_devices.empty())) return TCL_ERROR;
 
     msg_printf(no_colour, print_error, "%2s: %-12s %-9s %3s %-6s\n", "C", "Bus", "Base", "IRQ", "     MAC    ");
@@ -76,12 +75,12 @@ namespace {
 
 // The selected device, if virtual functions can hang on it.
 pci_dev_info_t* get_physical(Tcl_Interp* interp) {
-    pci_dev_info_t* device = dg_current();
-    const char* problem = device && device->parent_pf_dev ? "Current device is a VF"
-                          : !device || !device->max_vfs   ? "Current device doesn't support SRIOV capability"
-                                                          : nullptr;
-    if (problem) shell::fail(interp, problem);
-    return problem ? nullptr : device;
+    pci_dev_info_t* const device = dg_current();
+    if (device && !device->parent_pf_dev && device->max_vfs > 0) return device;
+
+    const bool is_vf = device && device->parent_pf_dev;
+    shell::fail(interp, is_vf ? "Current device is a VF" : "Current device doesn't support SRIOV capability");
+    return nullptr;
 }
 
 // A script resets the functions with the help of the adapter's firmware.
@@ -107,13 +106,13 @@ void show_vf(const pci_dev_info_t& vf) {
     dg_get_dev_info(vf, info);
     const platform::Location& at = vf.pci_info.location;
     msg_printf(no_colour, print_error, "%2d: %02X:%02X:%02X:%02X 0x%08X %-3d", vf.idx + 1, at.segment, at.bus,
-               at.device, at.function, uint32_t(info.bar[0]), vf.pci_info.interrupt_line);
+               at.device, at.function, static_cast<uint32_t>(info.bar[0]), vf.pci_info.interrupt_line);
     if (info.fw_version.empty()) {
         msg_printf(no_colour, print_error, "Invalid NVM content\n");
     } else {
         msg_printf(no_colour, print_error, " %17s\n", info.mac.c_str());
     }
-    msg_printf(no_colour, print_error, "%-16s0x%04X\n", " ", uint32_t(info.bar[1]));
+    msg_printf(no_colour, print_error, "%-16s0x%04X\n", " ", static_cast<uint32_t>(info.bar[1]));
 }
 
 }

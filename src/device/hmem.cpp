@@ -18,17 +18,16 @@ dg_hmem_entry_t* used_entry(uint64_t address);
 }
 
 int dg_hmem_alloc_mem(uint32_t size, std::string_view name, hmem_type type, uint64_t* address) {
-    uint64_t allocated = (uint64_t(size) + 7) / 8 * 8 + 8;
-    void* block = allocated <= UINT32_MAX ? host::current().memory.take(allocated) : nullptr;
+    const uint64_t allocated = (uint64_t{size} + 7) / 8 * 8 + 8;
+    void* const block = allocated <= UINT32_MAX ? host::current().memory.take(allocated) : nullptr;
     if (!block) return -2;
 
-    uint32_t* dwords = static_cast<uint32_t*>(block);
-    std::fill_n(dwords, (uint64_t(size) + 3) / 4, fresh_memory);
+    std::fill_n(static_cast<uint32_t*>(block), (uint64_t{size} + 3) / 4, fresh_memory);
     dg_hmem_entry_t& entry = hmem_get_free_entry();
     entry.type = type;
     entry.address = reinterpret_cast<uintptr_t>(block);
     entry.size = size;
-    entry.allocated = allocated;
+    entry.allocated = static_cast<uint32_t>(allocated);
     if (!name.empty()) entry.name = name.substr(0, hmem_name_size);
     *address = entry.address;
     return 0;
@@ -36,6 +35,7 @@ int dg_hmem_alloc_mem(uint32_t size, std::string_view name, hmem_type type, uint
 
 int dg_hmem_map(uint64_t physical, uint32_t size, uint64_t* address) {
     if (device::host_memory(physical, size).empty()) return -1;
+
     dg_hmem_entry_t& entry = hmem_get_free_entry();
     entry.type = hmem_type::mapped;
     entry.address = physical;
@@ -45,39 +45,44 @@ int dg_hmem_map(uint64_t physical, uint32_t size, uint64_t* address) {
 }
 
 int dg_hmem_free(uint64_t address) {
-    dg_hmem_entry_t* entry = used_entry(address);
+    dg_hmem_entry_t* const entry = used_entry(address);
     if (!entry) return -4;
+
     if (entry->type != hmem_type::mapped && !host::current().memory.give(reinterpret_cast<void*>(address))) return -1;
     *entry = {};
     return 0;
 }
 
 int dg_hmem_read(uint64_t address, uint32_t width, uint32_t* value) {
-    std::span<uint8_t> bytes = device::host_memory(address / width * width, width);
+    const std::span<uint8_t> bytes = device::host_memory(address / width * width, width);
     if (bytes.empty()) return -4;
+
     *value = 0;
     std::memcpy(value, bytes.data(), width);
     return 0;
 }
 
 int dg_hmem_write(uint64_t address, uint32_t width, uint32_t value) {
-    std::span<uint8_t> bytes = device::host_memory(address / width * width, width);
+    const std::span<uint8_t> bytes = device::host_memory(address / width * width, width);
     if (bytes.empty()) return -4;
+
     std::memcpy(bytes.data(), &value, width);
     return 0;
 }
 
 int dg_hmem_fill(uint64_t address, uint32_t size, uint32_t value) {
-    std::span<uint8_t> bytes = device::host_memory((address + 3) / 4 * 4, size / 4 * 4);
+    const std::span<uint8_t> bytes = device::host_memory((address + 3) / 4 * 4, size / 4 * 4);
     if (bytes.size() != size / 4 * 4) return -4;
+
     for (size_t i = 0; i < bytes.size(); i += 4) std::memcpy(&bytes[i], &value, 4);
     return 0;
 }
 
 int dg_hmem_fill_increment(uint64_t address, uint32_t size) {
-    std::span<uint8_t> bytes = device::host_memory(address, size);
+    const std::span<uint8_t> bytes = device::host_memory(address, size);
     if (bytes.size() != size) return -4;
-    std::iota(bytes.begin(), bytes.end(), uint8_t(0));
+
+    std::iota(bytes.begin(), bytes.end(), uint8_t{0});
     return 0;
 }
 
@@ -95,8 +100,9 @@ namespace {
 dg_hmem_entry_t& hmem_get_free_entry() {
     auto entry = std::ranges::find(dg_hmem_tbl, hmem_type::free, &dg_hmem_entry_t::type);
     if (entry == dg_hmem_tbl.end()) entry = dg_hmem_tbl.insert(entry, dg_hmem_entry_t{});
+
     char name[hmem_name_size];
-    snprintf(name, sizeof name, "tmp%04x", unsigned(entry - dg_hmem_tbl.begin()));
+    snprintf(name, sizeof name, "tmp%04x", static_cast<uint32_t>(entry - dg_hmem_tbl.begin()));
     entry->name = name;
     return *entry;
 }

@@ -21,9 +21,9 @@ int hmem_fill(Tcl_Interp* interp, args words);
 int hmem_alloc(Tcl_Interp* interp, args words);
 int hmem_palloc(Tcl_Interp* interp, args words);
 int hmem_free(Tcl_Interp* interp, args words);
-int hmem_inuse(Tcl_Interp* interp, args words);
 int hmem_paddr(Tcl_Interp* interp, args words);
 int hmem_map(Tcl_Interp* interp, args words);
+int hmem_inuse(Tcl_Interp* interp, args words);
 int hmem_help(Tcl_Interp* interp, args words);
 int hmem_copy(Tcl_Interp* interp, args words);
 int hmem_compare(Tcl_Interp* interp, args words);
@@ -64,14 +64,16 @@ constexpr char usage[] = "Usage: hmem read [-b|-s] <vaddr>\n"
                          "         hmem show 0 0x60\n"
                          "         hmem fill 0x356000 0x60 increment\n";
 
-uint32_t take_width(args& words);
-int allocate(Tcl_Interp* interp, uint32_t size, args name, hmem_type type);
-int fail_memory(Tcl_Interp* interp, uint64_t address, uint64_t size);
-
 struct two_blocks {
     std::span<uint8_t> destination, source;
 };
+
+uint32_t take_width(args& words);
+int fail_memory(Tcl_Interp* interp, uint64_t address, uint64_t size);
+int allocate(Tcl_Interp* interp, uint32_t size, args name, hmem_type type);
 int parse_blocks(Tcl_Interp* interp, args words, const char* expected, two_blocks& blocks);
+
+uint64_t join(int high, int low) { return uint64_t{static_cast<uint32_t>(high)} << 32 | static_cast<uint32_t>(low); }
 
 }
 
@@ -80,10 +82,10 @@ int tcl_al_hmem_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const arg
         return shell::fail_args(interp,
                                 "option=(read|write|disp|fill|alloc|free|show|palloc|paddr|map|copy|compare) arg...");
     }
+
     int option;
-    if (Tcl_GetIndexFromObjStruct(interp, argv[1], options, sizeof *options, "option", TCL_EXACT, &option) != TCL_OK) {
+    if (Tcl_GetIndexFromObjStruct(interp, argv[1], options, sizeof *options, "option", TCL_EXACT, &option) != TCL_OK)
         return TCL_ERROR;
-    }
     return options[option].run(interp, args(argv + 2, argv + argc));
 }
 
@@ -92,25 +94,25 @@ int hmem_addr_get(Tcl_Interp* interp, Tcl_Obj* word, uint64_t* address) {
     Tcl_Obj** halves;
     if (Tcl_ListObjGetElements(interp, word, &count, &halves) != TCL_OK) return TCL_ERROR;
     if (count > 2) return shell::fail_args(interp, "vaddr: scalar or list of length 2 is expected");
-    if (count == 0 || Tcl_GetIntFromObj(nullptr, halves[0], &low) != TCL_OK) {
+    if (count == 0 || Tcl_GetIntFromObj(nullptr, halves[0], &low) != TCL_OK)
         return shell::fail_args(interp, "vaddr: low 32-bit int value is expected");
-    }
-    if (count == 2 && Tcl_GetIntFromObj(nullptr, halves[1], &high) != TCL_OK) {
+    if (count == 2 && Tcl_GetIntFromObj(nullptr, halves[1], &high) != TCL_OK)
         return shell::fail_args(interp, "vaddr: high 32-bit int value is expected");
-    }
-    *address = uint64_t(uint32_t(high)) << 32 | uint32_t(low);
+    *address = join(high, low);
     return TCL_OK;
 }
 
 namespace {
 
 int hmem_read(Tcl_Interp* interp, args words) {
-    uint32_t width = take_width(words), value;
+    const uint32_t width = take_width(words);
     uint64_t address = 0;
+    uint32_t value;
     if (words.empty()) return shell::fail_args(interp, "read [-b|-s] vaddr");
     if (hmem_addr_get(interp, words[0], &address) != TCL_OK) return TCL_ERROR;
 
-    if (int status = dg_hmem_read(address, width, &value)) {
+    const int status = dg_hmem_read(address, width, &value);
+    if (status != 0) {
         device::print_status("Read operation failed", status);
         return fail_memory(interp, address, width);
     }
@@ -118,29 +120,36 @@ int hmem_read(Tcl_Interp* interp, args words) {
     return TCL_OK;
 }
 
+uint32_t take_width(args& words) {
+    if (words.empty()) return 4;
+
+    const std::string_view option = shell::view(words[0]);
+    const uint32_t width = option == "-b" ? 1 : option == "-s" ? 2 : 4;
+    if (width != 4) words = words.subspan(1);
+    return width;
+}
+
+int fail_memory(Tcl_Interp* interp, uint64_t address, uint64_t size) {
+    char message[80];
+    snprintf(message, sizeof message, "No host buffer holds 0x%llx bytes at 0x%llx", static_cast<long long>(size),
+             static_cast<long long>(address));
+    return shell::fail(interp, message);
+}
+
 int hmem_write(Tcl_Interp* interp, args words) {
-    uint32_t width = take_width(words);
+    const uint32_t width = take_width(words);
     uint64_t address = 0;
     int value;
     if (words.size() < 2) return shell::fail_args(interp, "write [-b|-s] vaddr");
     if (hmem_addr_get(interp, words[0], &address) != TCL_OK) return TCL_ERROR;
-    if (Tcl_GetIntFromObj(nullptr, words[1], &value) != TCL_OK) {
-        return shell::fail_args(interp, "write [-b|-s] vaddr");
-    }
+    if (Tcl_GetIntFromObj(nullptr, words[1], &value) != TCL_OK) return shell::fail_args(interp, "write [-b|-s] vaddr");
 
-    if (int status = dg_hmem_write(address, width, value)) {
+    const int status = dg_hmem_write(address, width, static_cast<uint32_t>(value));
+    if (status != 0) {
         device::print_status("Write operation failed", status);
         return fail_memory(interp, address, width);
     }
     return TCL_OK;
-}
-
-uint32_t take_width(args& words) {
-    if (words.empty()) return 4;
-    std::string_view option = shell::view(words[0]);
-    uint32_t width = option == "-b" ? 1 : option == "-s" ? 2 : 4;
-    if (width != 4) words = words.subspan(1);
-    return width;
 }
 
 int hmem_show(Tcl_Interp* interp, args words) {
@@ -154,11 +163,13 @@ int hmem_show(Tcl_Interp* interp, args words) {
         int size;
         if (hmem_addr_get(interp, words[0], &block.start) != TCL_OK) return TCL_ERROR;
         if (Tcl_GetIntFromObj(interp, words[1], &size) != TCL_OK) return TCL_ERROR;
-        block = {block.start / 4 * 4, device::shown_size(size, device::show_limit(interp))};
+        const uint32_t limit = device::show_limit(interp);
+        block = {block.start / 4 * 4, device::shown_size(static_cast<uint32_t>(size), limit)};
     }
 
-    std::span<uint8_t> bytes = device::host_memory(block.start, block.size);
+    const std::span<uint8_t> bytes = device::host_memory(block.start, block.size);
     if (bytes.size() != block.size) return fail_memory(interp, block.start, block.size);
+
     device::print_block(interp, block.start, {reinterpret_cast<uint32_t*>(bytes.data()), bytes.size() / 4});
     last = block;
     return TCL_OK;
@@ -167,37 +178,39 @@ int hmem_show(Tcl_Interp* interp, args words) {
 int hmem_fill(Tcl_Interp* interp, args words) {
     constexpr char expected[] = "fill vaddr nbytes \"increment\"|value";
     uint64_t address = 0;
-    int size, value = 0;
+    int count, value = 0;
     if (words.size() < 3) return shell::fail_args(interp, expected);
     if (hmem_addr_get(interp, words[0], &address) != TCL_OK) return TCL_ERROR;
-    bool increment = shell::view(words[2]).find("increment") != std::string_view::npos;
-    if (Tcl_GetIntFromObj(nullptr, words[1], &size) != TCL_OK) return shell::fail_args(interp, expected);
+
+    const bool increment = shell::view(words[2]).find("increment") != std::string_view::npos;
+    if (Tcl_GetIntFromObj(nullptr, words[1], &count) != TCL_OK) return shell::fail_args(interp, expected);
     if (!increment && Tcl_GetIntFromObj(nullptr, words[2], &value) != TCL_OK) return shell::fail_args(interp, expected);
 
-    int status = increment ? dg_hmem_fill_increment(address, size) : dg_hmem_fill(address, size, value);
-    return status ? fail_memory(interp, address, uint32_t(size)) : TCL_OK;
+    const auto size = static_cast<uint32_t>(count);
+    const int status =
+        increment ? dg_hmem_fill_increment(address, size) : dg_hmem_fill(address, size, static_cast<uint32_t>(value));
+    return status ? fail_memory(interp, address, size) : TCL_OK;
 }
 
 int hmem_alloc(Tcl_Interp* interp, args words) {
     int size;
     if (words.empty()) return shell::fail_args(interp, "alloc bytecount [description_name]");
     if (Tcl_GetIntFromObj(interp, words[0], &size) != TCL_OK) return TCL_ERROR;
-    return allocate(interp, size, words.subspan(1), hmem_type::virt);
+    return allocate(interp, static_cast<uint32_t>(size), words.subspan(1), hmem_type::virt);
 }
 
 int hmem_palloc(Tcl_Interp* interp, args words) {
     int size;
-    if (words.empty() || Tcl_GetIntFromObj(nullptr, words[0], &size) != TCL_OK) {
+    if (words.empty() || Tcl_GetIntFromObj(nullptr, words[0], &size) != TCL_OK)
         return shell::fail_args(interp, "palloc bytecount [description_name]");
-    }
-    return allocate(interp, size, words.subspan(1), hmem_type::phys);
+    return allocate(interp, static_cast<uint32_t>(size), words.subspan(1), hmem_type::phys);
 }
 
 int allocate(Tcl_Interp* interp, uint32_t size, args name, hmem_type type) {
     uint64_t address = 0;
-    if (int status = dg_hmem_alloc_mem(size, name.empty() ? "" : shell::view(name[0]), type, &address)) {
-        return device::print_status("Memory allocation failed", status);
-    }
+    const int status = dg_hmem_alloc_mem(size, name.empty() ? "" : shell::view(name[0]), type, &address);
+    if (status != 0) return device::print_status("Memory allocation failed", status);
+
     Tcl_SetObjResult(interp, build_u64_hex_list(address));
     return TCL_OK;
 }
@@ -206,7 +219,8 @@ int hmem_free(Tcl_Interp* interp, args words) {
     uint64_t address = 0;
     if (words.size() != 1) return shell::fail_args(interp, "free vaddr");
     if (hmem_addr_get(interp, words[0], &address) != TCL_OK) return TCL_ERROR;
-    int status = dg_hmem_free(address);
+
+    const int status = dg_hmem_free(address);
     return status ? device::print_status("Failed to release the memory", status) : TCL_OK;
 }
 
@@ -215,43 +229,43 @@ int hmem_paddr(Tcl_Interp* interp, args words) {
     if (words.size() != 1) return shell::fail_args(interp, "paddr vaddr");
     if (hmem_addr_get(interp, words[0], &address) != TCL_OK) return TCL_ERROR;
 
-    const dg_hmem_entry_t* entry = dg_hmem_find_entry(address);
-    if (!entry || entry->type != hmem_type::phys) {
-        return device::print_status("The requested entry wasn't found", -4);
-    }
+    const dg_hmem_entry_t* const entry = dg_hmem_find_entry(address);
+    if (!entry || entry->type != hmem_type::phys) return device::print_status("The requested entry wasn't found", -4);
+
     Tcl_SetObjResult(interp, build_u64_hex_list(entry->address));
     return TCL_OK;
 }
 
 int hmem_map(Tcl_Interp* interp, args words) {
     int low, high = 0, size;
-    if (words.size() != 2 && words.size() != 3) {
-        return shell::fail_args(interp, "map lowphysaddr [highphysaddr] size");
-    }
+    if (words.size() != 2 && words.size() != 3) return shell::fail_args(interp, "map lowphysaddr [highphysaddr] size");
     if (Tcl_GetIntFromObj(interp, words.front(), &low) != TCL_OK) return TCL_ERROR;
     if (words.size() == 3 && Tcl_GetIntFromObj(interp, words[1], &high) != TCL_OK) return TCL_ERROR;
     if (Tcl_GetIntFromObj(interp, words.back(), &size) != TCL_OK) return TCL_ERROR;
 
     uint64_t address = 0;
-    if (int status = dg_hmem_map(uint64_t(uint32_t(high)) << 32 | uint32_t(low), size, &address)) {
-        return device::print_status("Failed to map the memory", status);
-    }
+    const int status = dg_hmem_map(join(high, low), static_cast<uint32_t>(size), &address);
+    if (status != 0) return device::print_status("Failed to map the memory", status);
+
     Tcl_SetObjResult(interp, build_u64_hex_list(address));
     return TCL_OK;
 }
 
 int hmem_inuse(Tcl_Interp* interp, args) {
     constexpr const char* type_names[] = {"None", "Virt", "Phys", "Mapped"};
+
     std::string text;
     int count = 0;
     for (const dg_hmem_entry_t& entry : dg_hmem_entries()) {
         if (entry.type == hmem_type::free) continue;
-        count++;
+
+        ++count;
         char line[139];
-        void* address = reinterpret_cast<void*>(entry.address);
-        unsigned long physical = entry.type == hmem_type::virt ? 0 : entry.address;
-        snprintf(line, sizeof line, "(% 6d, %p/0x%lx) %p/0x%lx  % 6d bytes(%s) %s\n", int(entry.allocated), address,
-                 physical, address, physical, int(entry.size), type_names[int(entry.type)], entry.name.c_str());
+        void* const address = reinterpret_cast<void*>(entry.address);
+        const unsigned long physical = entry.type == hmem_type::virt ? 0 : entry.address;
+        snprintf(line, sizeof line, "(% 6d, %p/0x%lx) %p/0x%lx  % 6d bytes(%s) %s\n", static_cast<int>(entry.allocated),
+                 address, physical, address, physical, static_cast<int>(entry.size),
+                 type_names[static_cast<size_t>(entry.type)], entry.name.c_str());
         text += line;
     }
     msg_printf(no_colour, print_inform, "hmem enties num=%d\n", count);
@@ -265,12 +279,10 @@ int hmem_help(Tcl_Interp*, args) {
 }
 
 int hmem_copy(Tcl_Interp* interp, args words) {
+    constexpr char expected[] = "copy <dest_low32addr> [<dest_high32addr>] <src_low32addr> [<src_high32addr>] <size>";
     two_blocks blocks;
-    if (parse_blocks(interp, words,
-                     "copy <dest_low32addr> [<dest_high32addr>] <src_low32addr> [<src_high32addr>] <size>",
-                     blocks) != TCL_OK) {
-        return TCL_ERROR;
-    }
+    if (parse_blocks(interp, words, expected, blocks) != TCL_OK) return TCL_ERROR;
+
     msg_printf(no_colour, print_verbose, "Copy from %p to %p, 0x%zx bytes\n", static_cast<void*>(blocks.source.data()),
                static_cast<void*>(blocks.destination.data()), blocks.source.size());
     if (!blocks.source.empty()) std::memmove(blocks.destination.data(), blocks.source.data(), blocks.source.size());
@@ -278,13 +290,12 @@ int hmem_copy(Tcl_Interp* interp, args words) {
 }
 
 int hmem_compare(Tcl_Interp* interp, args words) {
+    constexpr char expected[] =
+        "compare <dest_low32addr> [<dest_high32addr>] <src_low32addr> [<src_high32addr>] <size>";
     two_blocks blocks;
-    if (parse_blocks(interp, words,
-                     "compare <dest_low32addr> [<dest_high32addr>] <src_low32addr> [<src_high32addr>] <size>",
-                     blocks) != TCL_OK) {
-        return TCL_ERROR;
-    }
-    auto [ours, theirs] = std::ranges::mismatch(blocks.destination, blocks.source);
+    if (parse_blocks(interp, words, expected, blocks) != TCL_OK) return TCL_ERROR;
+
+    const auto [ours, theirs] = std::ranges::mismatch(blocks.destination, blocks.source);
     Tcl_SetObjResult(interp, Tcl_NewIntObj(ours == blocks.destination.end() ? 0 : *ours - *theirs));
     return TCL_OK;
 }
@@ -292,30 +303,24 @@ int hmem_compare(Tcl_Interp* interp, args words) {
 // Both addresses are one word each, or low and high half.
 int parse_blocks(Tcl_Interp* interp, args words, const char* expected, two_blocks& blocks) {
     if (words.size() != 3 && words.size() != 5) return shell::fail_args(interp, expected);
+
     const size_t halves = words.size() / 2;
     int numbers[5];
-    for (size_t i = 0; i < words.size(); i++) {
+    for (size_t i = 0; i < words.size(); ++i) {
         if (Tcl_GetIntFromObj(nullptr, words[i], &numbers[i]) == TCL_OK) continue;
+
         constexpr const char* names[] = {"destination address", "source address", "buffer size"};
         msg_printf(no_colour, print_error, "Bad format in %s: %s\n", names[i / halves], Tcl_GetString(words[i]));
         return TCL_ERROR;
     }
 
-    auto address = [&](size_t i) {
-        return uint64_t(halves == 2 ? uint32_t(numbers[i + 1]) : 0) << 32 | uint32_t(numbers[i]);
-    };
-    uint64_t destination = address(0), source = address(halves), size = uint32_t(numbers[2 * halves]);
+    const auto address = [&](size_t i) { return join(halves == 2 ? numbers[i + 1] : 0, numbers[i]); };
+    const uint64_t destination = address(0), source = address(halves);
+    const auto size = static_cast<uint32_t>(numbers[2 * halves]);
     blocks = {device::host_memory(destination, size), device::host_memory(source, size)};
     if (blocks.destination.size() != size) return fail_memory(interp, destination, size);
     if (blocks.source.size() != size) return fail_memory(interp, source, size);
     return TCL_OK;
-}
-
-int fail_memory(Tcl_Interp* interp, uint64_t address, uint64_t size) {
-    char message[80];
-    snprintf(message, sizeof message, "No host buffer holds 0x%llx bytes at 0x%llx", static_cast<long long>(size),
-             static_cast<long long>(address));
-    return shell::fail(interp, message);
 }
 
 }

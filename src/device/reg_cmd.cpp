@@ -57,10 +57,10 @@ int fail_access(uint32_t address);
 
 int tcl_al_reg_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     if (argc < 2) return shell::fail_args(interp, "reg read|iread|dread|write|iwrite|dwrite|show|ishow <args>");
+
     int option;
-    if (Tcl_GetIndexFromObjStruct(interp, argv[1], options, sizeof *options, "option", TCL_EXACT, &option) != TCL_OK) {
+    if (Tcl_GetIndexFromObjStruct(interp, argv[1], options, sizeof *options, "option", TCL_EXACT, &option) != TCL_OK)
         return TCL_ERROR;
-    }
     return options[option].run(interp, args(argv + 2, argv + argc), options[option]);
 }
 
@@ -80,13 +80,18 @@ int tcl_al_reg_read(Tcl_Interp* interp, args words, const reg_option& option) {
     return TCL_OK;
 }
 
-int tcl_al_reg_write(Tcl_Interp* interp, args words, const reg_option& option) {
-    uint32_t address = 0;
-    int value;
-    if (words.size() < 2) return shell::fail_args(interp, "reg write|iwrite|dwrite <addr> <value>");
-    if (get_register(interp, words[0], &address) != TCL_OK) return TCL_ERROR;
-    if (Tcl_GetIntFromObj(interp, words[1], &value) != TCL_OK) return TCL_ERROR;
-    return option.write(address, value) == 0 ? TCL_OK : fail_access(address);
+int get_register(Tcl_Interp* interp, Tcl_Obj* word, uint32_t* address) {
+    int number;
+    if (Tcl_GetIntFromObj(interp, word, &number) != TCL_OK) return TCL_ERROR;
+    if (number % 4) return shell::fail(interp, "Address value must be a multiple of 4");
+    *address = static_cast<uint32_t>(number);
+    return TCL_OK;
+}
+
+// Said to people only: scripts count on an empty result.
+int fail_access(uint32_t address) {
+    msg_printf(no_colour, print_error, "No access to register 0x%x\n", address);
+    return TCL_ERROR;
 }
 
 int tcl_al_reg_show(Tcl_Interp* interp, args words, const reg_option& option) {
@@ -101,7 +106,7 @@ int tcl_al_reg_show(Tcl_Interp* interp, args words, const reg_option& option) {
 
     std::vector<uint32_t> dwords;
     for (uint64_t done = 0; done < wanted.size; done += chunk_size) {
-        device::block chunk{wanted.start + done, std::min<uint64_t>(wanted.size - done, chunk_size)};
+        const device::block chunk = {wanted.start + done, std::min<uint64_t>(wanted.size - done, chunk_size)};
         if (device::read_block(interp, chunk, option.read, dwords) != TCL_OK) return TCL_ERROR;
         device::print_block(interp, chunk.start, dwords, dead_register);
         os_if_poll_ctrl_c();
@@ -110,18 +115,13 @@ int tcl_al_reg_show(Tcl_Interp* interp, args words, const reg_option& option) {
     return TCL_OK;
 }
 
-int get_register(Tcl_Interp* interp, Tcl_Obj* word, uint32_t* address) {
-    int number;
-    if (Tcl_GetIntFromObj(interp, word, &number) != TCL_OK) return TCL_ERROR;
-    if (number % 4) return shell::fail(interp, "Address value must be a multiple of 4");
-    *address = number;
-    return TCL_OK;
-}
-
-// Said to people only: scripts count on an empty result.
-int fail_access(uint32_t address) {
-    msg_printf(no_colour, print_error, "No access to register 0x%x\n", address);
-    return TCL_ERROR;
+int tcl_al_reg_write(Tcl_Interp* interp, args words, const reg_option& option) {
+    uint32_t address = 0;
+    int value;
+    if (words.size() < 2) return shell::fail_args(interp, "reg write|iwrite|dwrite <addr> <value>");
+    if (get_register(interp, words[0], &address) != TCL_OK) return TCL_ERROR;
+    if (Tcl_GetIntFromObj(interp, words[1], &value) != TCL_OK) return TCL_ERROR;
+    return option.write(address, static_cast<uint32_t>(value)) == 0 ? TCL_OK : fail_access(address);
 }
 
 int read_monitor(uint32_t address, uint32_t* value) {

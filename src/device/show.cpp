@@ -10,8 +10,10 @@ int show_block(Tcl_Interp* interp, std::span<Tcl_Obj* const> words, block& last,
     block wanted;
     std::vector<uint32_t> dwords;
     if (parse_block(interp, words, last, show_limit(interp), wanted) != TCL_OK) return TCL_ERROR;
+
     wanted.start = wanted.start / 4 * 4;
     if (read_block(interp, wanted, read, dwords) != TCL_OK) return TCL_ERROR;
+
     print_block(interp, wanted.start, dwords);
     last = wanted;
     return TCL_OK;
@@ -24,17 +26,18 @@ int parse_block(Tcl_Interp* interp, std::span<Tcl_Obj* const> words, const block
     int start, size = 4;
     if (Tcl_GetIntFromObj(interp, words[0], &start) != TCL_OK) return TCL_ERROR;
     if (words.size() > 1 && Tcl_GetIntFromObj(interp, words[1], &size) != TCL_OK) return TCL_ERROR;
-    wanted = {uint32_t(start), shown_size(size, limit)};
+    wanted = {static_cast<uint32_t>(start), shown_size(static_cast<uint32_t>(size), limit)};
     return TCL_OK;
 }
 
 int read_block(Tcl_Interp* interp, const block& wanted, const dword_reader& read, std::vector<uint32_t>& dwords) {
-    constexpr uint64_t end_of_addresses = uint64_t(1) << 32;
+    constexpr uint64_t end_of_addresses = uint64_t{1} << 32;
     if (wanted.start + wanted.size > end_of_addresses) return shell::fail(interp, "Bad device or address");
 
     dwords.resize(wanted.size / 4);
-    for (size_t i = 0; i < dwords.size(); i++) {
-        if (read(uint32_t(wanted.start + 4 * i), &dwords[i]) != 0) return shell::fail(interp, "Bad device or address");
+    for (size_t i = 0; i < dwords.size(); ++i) {
+        const auto address = static_cast<uint32_t>(wanted.start + 4 * i);
+        if (read(address, &dwords[i]) != 0) return shell::fail(interp, "Bad device or address");
     }
     return TCL_OK;
 }
@@ -57,7 +60,7 @@ uint64_t shown_size(uint32_t size, uint32_t limit) {
         msg_printf(no_colour, print_error, "Bytecount exceeded, only 0x%x bytes will be displayed\n", limit);
         size = limit;
     }
-    return (uint64_t(size) + 3) / 4 * 4;
+    return (uint64_t{size} + 3) / 4 * 4;
 }
 
 bool shows_bytes(Tcl_Interp* interp) { return shell::get(interp, "::sys", "DISP_BYTE").starts_with('1'); }
