@@ -87,7 +87,7 @@ TEST(Arena, GivesTheWholeRoomAgainAndZeroed) {
     }
     ASSERT_EQ(blocks.size(), 16u);
 
-    for (const size_t i : {3, 1, 2}) EXPECT_TRUE(arena.give(blocks[i]));
+    for (const size_t i : {3u, 1u, 2u}) EXPECT_TRUE(arena.give(blocks[i]));
     EXPECT_FALSE(arena.give(blocks[2]));
     EXPECT_FALSE(arena.give(blocks[0] + 1));
 

@@ -148,7 +148,7 @@ uint32_t used_vectors(const lm_device& device) { return std::min(std::ranges::ma
 
 uint32_t data_of(const lm_device& device, uint32_t vector) {
     constexpr uint32_t first = 0x55AA;
-    return (device.pf_num << 12) + (device.vf_num << 8) + first + vector;
+    return (uint32_t{device.pf_num} << 12) + (uint32_t{device.vf_num} << 8) + first + vector;
 }
 
 uint32_t* written_data(const lm_device& device) {

@@ -117,7 +117,7 @@ constexpr const char* vpd_errors[] = {"Requested tag is not found in VPD info!",
 bool is_vpd_text(std::string_view text) { return text != vpd_errors[0] && text != vpd_errors[1]; }
 
 int list_device_xml(Tcl_Interp* interp, const pci_dev_info_t& device) {
-    const int number = device.idx + 1;
+    const int number = static_cast<int>(device.idx) + 1;
     um_dev_info_t info;
     if (!dg_get_dev_info(device, info)) {
         msg_printf(no_colour, print_error, "Invalid device number %d. Check configuration.\n", number);

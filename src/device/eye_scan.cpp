@@ -4,6 +4,7 @@
 #include "shell/print.h"
 #include "shell/tcl.h"
 #include "shell/util.h"
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <cstring>
@@ -71,12 +72,13 @@ double ber_to_q(double ber, double scale);
 }
 
 int pci_eyescan(Tcl_Interp* interp, std::span<Tcl_Obj* const> words) {
-    pci_dev_info_t* selected = dg_current();
-    bool supported = is_chip_tavik(interp) || is_chip_quillet(interp) || is_chip_skarrow2(interp);
+    const pci_dev_info_t* const selected = dg_current();
+    const bool supported = is_chip_tavik(interp) || is_chip_quillet(interp) || is_chip_skarrow2(interp);
     if (!supported || !selected || !selected->device) {
         msg_printf(no_colour, print_error, "This test is not supported on this device\n");
         return TCL_ERROR;
     }
+
     const eye_scan* scan = words.empty() ? &scans[0] : nullptr;
     if (words.size() == 1) {
         for (const eye_scan& known : scans) {
@@ -90,8 +92,8 @@ int pci_eyescan(Tcl_Interp* interp, std::span<Tcl_Obj* const> words) {
 
     bool passed = true;
     std::string failed_lanes;
-    for (int lane = 0; lane < lanes; lane++) {
-        lane_result result = scan->run(*selected->device, lane);
+    for (int lane = 0; lane < lanes; ++lane) {
+        const lane_result result = scan->run(*selected->device, lane);
         if (result == lane_result::no_answer) msg_printf(no_colour, print_error, "Unable to run the test.\n");
         if (result == lane_result::failed) failed_lanes += " " + std::to_string(lane);
         passed &= result == lane_result::passed;
@@ -102,12 +104,12 @@ int pci_eyescan(Tcl_Interp* interp, std::span<Tcl_Obj* const> words) {
 }
 
 std::optional<eye_edges> find_eye_edges(std::span<const double> rates, double unit) {
-    int first = 0, last = rates.size() - 1;
-    while (first < int(rates.size()) && rates[first] != 0) first++;
-    while (last > 0 && rates[last] != 0) last--;
-    if (first == int(rates.size())) return {};
+    const auto first = std::ranges::find(rates, 0.0);
+    if (first == rates.end()) return {};
+    const auto last = std::ranges::find(rates.rbegin(), rates.rend(), 0.0);
 
-    eye_points low = eye_low_side_points(first, rates), high = eye_high_side_points(last, rates);
+    const eye_points low = eye_low_side_points(static_cast<int>(first - rates.begin()), rates);
+    const eye_points high = eye_high_side_points(static_cast<int>(rates.rend() - last) - 1, rates);
     return eye_edges{eye_edge_at_ber(low.near_rate, (low.edge - 1) * unit, low.far_rate, (low.edge - low.step) * unit,
                                      target_ber, tail_scale),
                      eye_edge_at_ber(high.near_rate, (high.edge + 1) * unit, high.far_rate,
@@ -139,16 +141,15 @@ lane_result scan_sw(lm_device& device, int lane) {
                "         :  |----|----|----|----|----|----|----|----|\n"
                "  UI/32  : -20  -15  -10  -5    0    5    10   15   20\n");
 
-    std::array<double, eye_columns> centre_row;
-    for (int column = 0; column < eye_columns; column++) centre_row[column] = error_rate(eye, column, eye_rows / 2);
-    std::array<double, eye_rows> centre_column;
-    for (int row = 0; row < eye_rows; row++) centre_column[row] = error_rate(eye, eye_columns / 2, row);
+    std::vector<double> centre_row, centre_column;
+    for (int column = 0; column < eye_columns; ++column) centre_row.push_back(error_rate(eye, column, eye_rows / 2));
+    for (int row = 0; row < eye_rows; ++row) centre_column.push_back(error_rate(eye, eye_columns / 2, row));
     return eyescan_extrapolate(centre_row, centre_column) ? lane_result::passed : lane_result::failed;
 }
 
 template <typename Answer> bool retrieve(lm_device& device, int lane, size_t size, uint32_t wait, Answer& answer) {
     std::vector<uint8_t> data(size);
-    if (selftest_retrieve_eyescan_data(device, lane, wait, data) != chip::ok) return false;
+    if (selftest_retrieve_eyescan_data(device, static_cast<uint8_t>(lane), wait, data) != chip::ok) return false;
     std::memcpy(&answer, data.data(), sizeof answer);
     return true;
 }
@@ -160,7 +161,7 @@ void print_projection(const eye_projection& eye) {
     print_steps("Vertical Eye Bottom", eye.bottom, "\n\n");
 
     msg_printf(no_colour, print_error, "Rx Settings:\n");
-    for (size_t i = 0; i < std::size(setting_names); i++) {
+    for (size_t i = 0; i < std::size(setting_names); ++i) {
         if (!setting_names[i]) continue;
         msg_printf(no_colour, print_error, "  %-22s : %s%d\n", setting_names[i], i == setting_shd ? "g" : "",
                    eye.settings[i]);
@@ -173,33 +174,33 @@ void print_steps(const char* name, int steps, const char* end) {
 
 void draw_row(const eye_counts& eye, int row) {
     std::string cells;
-    for (int column = 0; column < eye_columns; column++) {
-        uint32_t bits = eye.bits[column][row], errors = eye.errors[column][row];
+    for (int column = 0; column < eye_columns; ++column) {
+        const uint32_t bits = eye.bits[column][row], errors = eye.errors[column][row];
         if (bits && errors) {
             cells += error_digit(bits, errors);
         } else {
             cells += row % 5 ? (column % 5 ? ' ' : ':') : (column % 5 ? '-' : '+');
         }
     }
-    msg_printf(no_colour, print_error, "%6dmV :  %s\n", int(233.0 - 3.7 * row), cells.c_str());
+    msg_printf(no_colour, print_error, "%6dmV :  %s\n", static_cast<int>(233.0 - 3.7 * row), cells.c_str());
 }
 
 // N of an error rate of about 1e-N.
 char error_digit(uint64_t bits, uint64_t errors) {
     char digit = '1';
-    for (errors *= 10; errors < bits && digit < '8'; errors *= 10) digit++;
+    for (errors *= 10; errors < bits && digit < '8'; errors *= 10) ++digit;
     return digit;
 }
 
 double error_rate(const eye_counts& eye, int column, int row) {
-    uint32_t bits = eye.bits[column][row];
-    return bits ? double(eye.errors[column][row]) / bits : 0;
+    const uint32_t bits = eye.bits[column][row];
+    return bits ? 1.0 * eye.errors[column][row] / bits : 0;
 }
 
 // Prints the margins at the target rate. False: the eye is closed.
 bool eyescan_extrapolate(std::span<const double> row, std::span<const double> column) {
     msg_printf(no_colour, print_error, "\nExtrapolating for BER at 1e-12...\n");
-    std::optional<eye_edges> width = find_eye_edges(row, ui_per_column), height = find_eye_edges(column, mv_per_row);
+    const auto width = find_eye_edges(row, ui_per_column), height = find_eye_edges(column, mv_per_row);
     if (!width || !height) {
         msg_printf(no_colour, print_error, "\nExtrapolation Failed.\n");
         return true;
@@ -225,27 +226,29 @@ bool eyescan_extrapolate(std::span<const double> row, std::span<const double> co
 
 constexpr double least_rise = 1e-7; // between the two points
 
+double rate_at(std::span<const double> rates, int position) { return rates[static_cast<size_t>(position)]; }
+
 eye_points eye_low_side_points(int edge, std::span<const double> rates) {
     if (edge < 2) return {3};
-    for (int step = 2; edge - step > 0; step++) {
-        double near_rate = rates[edge - 1], far_rate = rates[edge - step];
+    for (int step = 2; edge - step > 0; ++step) {
+        const double near_rate = rate_at(rates, edge - 1), far_rate = rate_at(rates, edge - step);
         if (far_rate - near_rate >= least_rise) return {edge, step, near_rate, far_rate};
     }
     return {edge};
 }
 
 eye_points eye_high_side_points(int edge, std::span<const double> rates) {
-    int count = rates.size();
+    const int count = static_cast<int>(rates.size());
     if (edge + 2 >= count) return {count - 3};
-    for (int step = 2; edge + step < count; step++) {
-        double near_rate = rates[edge + 1], far_rate = rates[edge + step];
+    for (int step = 2; edge + step < count; ++step) {
+        const double near_rate = rate_at(rates, edge + 1), far_rate = rate_at(rates, edge + step);
         if (far_rate - near_rate >= least_rise) return {edge, step, near_rate, far_rate};
     }
     return {edge};
 }
 
 double eye_edge_at_ber(double ber1, double position1, double ber2, double position2, double target, double scale) {
-    double q1 = ber_to_q(ber1, scale), q2 = ber_to_q(ber2, scale);
+    const double q1 = ber_to_q(ber1, scale), q2 = ber_to_q(ber2, scale);
     if (q1 == q2) return position1; // both rates beyond one half: no slope to follow
     return position1 + (ber_to_q(target, scale) - q1) * (position2 - position1) / (q2 - q1);
 }
@@ -255,19 +258,19 @@ double ber_to_q(double ber, double scale) {
     // The two-sided tail of the normal distribution by tenths of a standard deviation, to four digits.
     static const std::array<double, 101> tail = [] {
         std::array<double, 101> values;
-        for (size_t i = 0; i < values.size(); i++) {
-            double exact = std::erfc(i / (10 * std::sqrt(2.0)));
-            double digits = std::pow(10, 3 - std::floor(std::log10(exact)));
+        for (size_t i = 0; i < values.size(); ++i) {
+            const double exact = std::erfc(static_cast<double>(i) / (10 * std::sqrt(2.0)));
+            const double digits = std::pow(10, 3 - std::floor(std::log10(exact)));
             values[i] = std::round(exact * digits) / digits;
         }
         return values;
     }();
 
-    double share = ber / scale;
+    const double share = ber / scale;
     size_t i = 0;
-    while (i < tail.size() && share <= tail[i]) i++;
+    while (i < tail.size() && share <= tail[i]) ++i;
     if (i == 0 || i == tail.size()) return 0;
-    return 0.1 * (i - 1 + (share - tail[i - 1]) / (tail[i] - tail[i - 1]));
+    return 0.1 * (static_cast<double>(i - 1) + (share - tail[i - 1]) / (tail[i] - tail[i - 1]));
 }
 
 }

@@ -17,9 +17,10 @@ int refuse(std::string_view message);
 }
 
 int tcl_mem_rw_parse(device::args words, mem_op op, uint32_t width, bool secondary_image, fw_mem_service service) {
-    int address;
+    int start;
     if (words.empty()) return refuse("Error: Missing mem address\n");
-    if (Tcl_GetIntFromObj(nullptr, words[0], &address) != TCL_OK) return refuse("Error: Invalid mem address\n");
+    if (Tcl_GetIntFromObj(nullptr, words[0], &start) != TCL_OK) return refuse("Error: Invalid mem address\n");
+    const auto address = static_cast<uint32_t>(start);
 
     Tcl_WideInt length = 4;
     if (words.size() > 1) {

@@ -60,7 +60,7 @@ namespace {
 
 int pci_init(Tcl_Interp* interp, args words) {
     if (!words.empty()) return shell::fail_args(interp, "");
-    pci_dev_info_t* selected = dg_current();
+    pci_dev_info_t* const selected = dg_current();
     int status = restore_pci_cfg();
     if (selected) dg_select_dev(*selected);
 
@@ -84,7 +84,7 @@ int restore_pci_cfg() {
     }
     const uint32_t functions = dg_num_adapter_funcs();
     msg_printf(no_colour, print_inform, "restore_pci_cfg: total_func is %d\n", functions);
-    for (uint32_t i = 0; i < functions; i++) {
+    for (uint32_t i = 0; i < functions; ++i) {
         if (restore_function(*dg_current()) != 0) return -1;
         if (functions > 1 && dg_select_other_func() != 0) {
             msg_printf(no_colour, print_error, "Failed to select another function\n");
@@ -104,7 +104,7 @@ int restore_function(const pci_dev_info_t& saved) {
         return -1;
     }
 
-    for (uint32_t i = 0; i < std::size(record.bar); i++) pcicfg_dut_write(0x10 + 4 * i, 4, record.bar[i]);
+    for (uint32_t i = 0; i < std::size(record.bar); ++i) pcicfg_dut_write(0x10 + 4 * i, 4, record.bar[i]);
     pcicfg_dut_write(0x3C, 4, record.interrupt_line);
     pcicfg_dut_write(0x0C, 4, record.cache_line_size);
 
@@ -166,12 +166,12 @@ int pci_search(Tcl_Interp* interp, args words) {
         return shell::fail_args(interp, "?-did deviceID? ?-vid vendorID? ?-class class?");
     }
     for (size_t i = 0; i < words.size(); i += 2) {
-        std::string_view option = shell::view(words[i]);
-        filter* chosen = std::ranges::find(filters, option, &filter::option);
+        const std::string_view option = shell::view(words[i]);
+        filter* const chosen = std::ranges::find(filters, option, &filter::option);
         if (chosen == std::end(filters)) return shell::fail(interp, "Unknown option: " + std::string(option) + ".");
         int value;
         if (Tcl_GetIntFromObj(interp, words[i + 1], &value) != TCL_OK) return TCL_ERROR;
-        chosen->wanted = value;
+        chosen->wanted = static_cast<uint32_t>(value);
     }
 
     Tcl_Obj* found = Tcl_NewListObj(0, nullptr);
@@ -179,7 +179,7 @@ int pci_search(Tcl_Interp* interp, args words) {
         const pci_dev_rec_t& record = device.pci_info;
         const uint32_t values[] = {record.device_id, record.vendor_id, record.class_code};
         bool matches = true;
-        for (size_t i = 0; i < std::size(filters); i++) {
+        for (size_t i = 0; i < std::size(filters); ++i) {
             matches &= filters[i].wanted == filters[i].any || filters[i].wanted == values[i];
         }
         if (!matches) continue;
@@ -208,22 +208,23 @@ int pci_setdut(Tcl_Interp* interp, args words) {
 
     uint32_t numbers[4] = {};
     const size_t skipped = 4 - words.size();
-    for (size_t i = skipped; i < 4; i++) {
-        int number;
-        if (Tcl_GetIntFromObj(nullptr, words[i - skipped], &number) != TCL_OK) {
+    for (size_t i = skipped; i < 4; ++i) {
+        int value;
+        if (Tcl_GetIntFromObj(nullptr, words[i - skipped], &value) != TCL_OK) {
             msg_printf(no_colour, print_error, "Bad integer format in %s number\n", parts[i].name);
             return TCL_ERROR;
         }
-        if (uint32_t(number) >= parts[i].bound) {
+        numbers[i] = static_cast<uint32_t>(value);
+        if (numbers[i] >= parts[i].bound) {
             msg_printf(no_colour, print_error, "Bad %s number: must be less than 0x%x\n", parts[i].name,
                        parts[i].bound);
             return TCL_ERROR;
         }
-        numbers[i] = number;
     }
 
     dg_unselect_dev();
-    pcicfg_dut_set_bdf({uint16_t(numbers[0]), uint8_t(numbers[1]), uint8_t(numbers[2]), uint8_t(numbers[3])});
+    pcicfg_dut_set_bdf({static_cast<uint16_t>(numbers[0]), static_cast<uint8_t>(numbers[1]),
+                        static_cast<uint8_t>(numbers[2]), static_cast<uint8_t>(numbers[3])});
     tcl_al_update_cur_dev(interp, 0);
     set_tcl_prompt(interp);
     Tcl_SetObjResult(interp, shell::text(dut_text()));
@@ -231,7 +232,7 @@ int pci_setdut(Tcl_Interp* interp, args words) {
 }
 
 std::string dut_text() {
-    platform::Location at = pcicfg_dut_get_bdf();
+    const platform::Location at = pcicfg_dut_get_bdf();
     char text[40];
     snprintf(text, sizeof text, "%d %d %d %d", at.segment, at.bus, at.device, at.function);
     return text;

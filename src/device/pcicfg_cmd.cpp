@@ -29,6 +29,9 @@ constexpr pcicfg_option options[] = {
 
 int get_width(Tcl_Interp* interp, Tcl_Obj* word, const char* expected, int* width);
 
+uint32_t align(int address, int width) { return static_cast<uint32_t>(address & -width); }
+uint32_t all_ones(int width) { return UINT32_MAX >> (32 - 8 * width); }
+
 }
 
 int tcl_al_pcicfg_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
@@ -48,13 +51,13 @@ int tcl_al_pcicfg_read(Tcl_Interp* interp, args words) {
     int address, width = 4;
     if (words.empty()) return shell::fail_args(interp, expected);
     if (Tcl_GetIntFromObj(interp, words[0], &address) != TCL_OK) return TCL_ERROR;
-    bool detail = words.size() == 2 && shell::view(words[1]) == "-detail";
+    const bool detail = words.size() == 2 && shell::view(words[1]) == "-detail";
     if (words.size() == 2 && !detail && get_width(interp, words[1], expected, &width) != TCL_OK) return TCL_ERROR;
 
-    uint32_t value = UINT32_MAX >> (32 - 8 * width);
-    int status = pcicfg_dut_read(uint32_t(address) / width * width, width, &value);
+    uint32_t value = all_ones(width);
+    const int status = pcicfg_dut_read(align(address, width), width, &value);
     if (detail && status == 0) {
-        msg_printf(no_colour, print_error, "%s", regdec_decode_reg(address, value).data());
+        msg_printf(no_colour, print_error, "%s", regdec_decode_reg(static_cast<uint32_t>(address), value).data());
     } else {
         Tcl_SetObjResult(interp, shell::hex(value));
     }
@@ -69,10 +72,11 @@ int tcl_al_pcicfg_write(Tcl_Interp* interp, args words) {
     if (Tcl_GetIntFromObj(interp, words[1], &value) != TCL_OK) return TCL_ERROR;
     if (words.size() > 2 && get_width(interp, words[2], expected, &width) != TCL_OK) return TCL_ERROR;
 
-    value &= UINT32_MAX >> (32 - 8 * width);
-    int status = pcicfg_dut_write(uint32_t(address) / width * width, width, value);
+    const uint32_t written = static_cast<uint32_t>(value) & all_ones(width);
+    const int status = pcicfg_dut_write(align(address, width), width, written);
     if (status == 0) return TCL_OK;
-    const char* name = width == 1 ? "byte" : width == 2 ? "word" : "dword";
+
+    const char* const name = width == 1 ? "byte" : width == 2 ? "word" : "dword";
     return device::print_status(("PCIE config " + std::string(name) + " write cycle failed").c_str(), status);
 }
 

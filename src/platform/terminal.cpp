@@ -124,7 +124,8 @@ std::string Terminal::follow_cursor(std::string_view text) {
     column = std::min(column, width);
 
     std::string shown;
-    for (const unsigned char c : text) {
+    for (const char byte : text) {
+        const auto c = static_cast<unsigned char>(byte);
         if (c == '\b' && column == 0 && width != INT_MAX) {
             shown += "\x1b[A\x1b[" + std::to_string(width - 1) + "C";
             column = width - 1;

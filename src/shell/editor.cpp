@@ -4,6 +4,7 @@
 #include "shell/console.h"
 #include "shell/tcl.h"
 #include <algorithm>
+#include <functional>
 
 bool tcl_io_history_off = false;
 
@@ -41,7 +42,9 @@ int newest_event();
 std::string history_event(int event);
 
 bool inside_character(char c) { return (c & 0xC0) == 0x80; }
-size_t characters(std::string_view text) { return text.size() - std::ranges::count_if(text, inside_character); }
+size_t characters(std::string_view text) {
+    return static_cast<size_t>(std::ranges::count_if(text, std::not_fn(inside_character)));
+}
 
 }
 

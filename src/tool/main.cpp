@@ -8,7 +8,7 @@
 
 int main(int count, char* words[]) {
     const char* const name = std::getenv("TDWX_BOARD");
-    platform::Clock clock(std::time(nullptr) * 1'000'000'000ull);
+    platform::Clock clock(static_cast<uint64_t>(std::time(nullptr)) * 1'000'000'000);
     platform::Arena memory(512 << 20);
     platform::Terminal console(clock);
     platform::Host host{clock, memory, console};
