@@ -76,8 +76,8 @@ int lm_read_dev_info(lm_device& device) {
     const bool real = chip::is_real(device.chip_id);
     chip::fw_version version = {};
     const bool answers = fw_get_hwrm_version(device, version) == chip::ok;
-    const uint32_t firmware =
-        uint32_t{version.fw_maj} << 24 | version.fw_min << 16 | version.fw_bld << 8 | version.fw_rsvd;
+    const uint32_t firmware = uint32_t{version.fw_maj} << 24 | uint32_t{version.fw_min} << 16 |
+                              uint32_t{version.fw_bld} << 8 | version.fw_rsvd;
     if (answers && real) lm_read_manuf_info(device, firmware);
 
     if (!(device.manuf_valid & shared_valid)) set_defaults(device, shared_defaults, device.shared_cfg);

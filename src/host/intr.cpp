@@ -18,7 +18,7 @@ struct routine {
 
 std::vector<routine> routines; // by interrupt line, then in the order in which they were attached
 
-uint8_t fold(uint8_t irq) { return irq > 15 ? irq % 15 : irq; }
+uint8_t fold(uint8_t irq) { return irq > 15 ? static_cast<uint8_t>(irq % 15) : irq; }
 void os_if_isr_dispatch();
 
 }
