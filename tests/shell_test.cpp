@@ -102,6 +102,12 @@ TEST_F(Shell, PagesOneLongOutputOnly) {
     shell::print(lines(60));
     EXPECT_EQ(fake.console.written,
               lines(24) + std::string(more) + "\n" + lines(48).substr(lines(24).size()) + std::string(more) + "\n");
+
+    fake.console.written.clear();
+    type({'q'});
+    shell::print(lines(5000)); // comes to the pager in parts
+    EXPECT_EQ(fake.console.written, lines(24) + std::string(more) + "\n");
+
     fake.console.written.clear();
     for (int i = 0; i < 60; i++) shell::print("x\n");
     EXPECT_EQ(fake.console.written.find(more), std::string::npos);

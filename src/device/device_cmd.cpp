@@ -3,6 +3,7 @@
 #include "device/commands.h"
 #include "device/device.h"
 #include "device/env.h"
+#include "device/show.h"
 #include "device/tcl.h"
 #include "shell/tcl.h"
 #include "shell/util.h"
@@ -52,15 +53,18 @@ int tcl_al_device_select_no_pci(Tcl_Interp* interp, std::string_view word);
 int tcl_al_device_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     if (argc > 3) return shell::fail_args(interp, "device <devNum>");
 
+    constexpr char only_numbers[] = "In no-PCI mode a device can only be chosen by its number";
     const bool no_pci = dg_get_no_pci_mode();
     if (refresh_pending && !no_pci) set_up_devices(interp);
-    if (argc == 1) return no_pci ? TCL_ERROR : device::list_devices(interp);
+    if (argc == 1) return no_pci ? device::refuse(only_numbers) : device::list_devices(interp);
 
     const std::string_view word = shell::view(argv[1]);
     for (const device_option& option : options) {
-        if (word == option.name) return no_pci ? TCL_ERROR : option.run(interp, args(argv + 2, argv + argc));
+        if (word == option.name)
+            return no_pci ? device::refuse(only_numbers) : option.run(interp, args(argv + 2, argv + argc));
     }
-    if (argc == 3 && shell::view(argv[2]) != "-no_display") return TCL_ERROR;
+    if (argc == 3 && shell::view(argv[2]) != "-no_display")
+        return device::refuse("Unknown option: " + std::string(shell::view(argv[2])));
     return no_pci ? tcl_al_device_select_no_pci(interp, word) : tcl_al_device_select(interp, word);
 }
 

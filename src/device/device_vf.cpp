@@ -1,6 +1,7 @@
 // The virtual functions of `device`.
 #include "device/device.h"
 #include "device/device_cmd.h"
+#include "device/show.h"
 #include "device/vf.h"
 #include "shell/print.h"
 #include "shell/tcl.h"
@@ -63,7 +64,8 @@ int device::list_vfs(Tcl_Interp* interp, args) {
 
 int device::show_vfs(Tcl_Interp*, args) {
     const pci_dev_info_t* const device = dg_current();
-    if (!device || (!device->parent_pf_dev && device->vf_devices.empty())) return TCL_ERROR;
+    if (!device || (!device->parent_pf_dev && device->vf_devices.empty()))
+        return device::refuse("The selected device has no virtual functions");
 
     msg_printf(no_colour, print_error, "%2s: %-12s %-9s %3s %-6s\n", "C", "Bus", "Base", "IRQ", "     MAC    ");
     if (device->parent_pf_dev) show_vf(*device);

@@ -5,6 +5,7 @@
 #include "device/show.h"
 #include "host/console.h"
 #include "registers/registers.h"
+#include "shell/console.h"
 #include "shell/print.h"
 #include "shell/tcl.h"
 #include <algorithm>
@@ -88,10 +89,10 @@ int get_register(Tcl_Interp* interp, Tcl_Obj* word, uint32_t* address) {
     return TCL_OK;
 }
 
-// Said to people only: scripts count on an empty result.
 int fail_access(uint32_t address) {
-    msg_printf(no_colour, print_error, "No access to register 0x%x\n", address);
-    return TCL_ERROR;
+    char text[40];
+    snprintf(text, sizeof text, "No access to register 0x%x", address);
+    return device::refuse(text);
 }
 
 int tcl_al_reg_show(Tcl_Interp* interp, args words, const reg_option& option) {
@@ -109,6 +110,7 @@ int tcl_al_reg_show(Tcl_Interp* interp, args words, const reg_option& option) {
         const device::block chunk = {wanted.start + done, std::min<uint64_t>(wanted.size - done, chunk_size)};
         if (device::read_block(interp, chunk, option.read, dwords) != TCL_OK) return TCL_ERROR;
         device::print_block(interp, chunk.start, dwords, dead_register);
+        if (shell::output_was_quit()) return TCL_OK;
         os_if_poll_ctrl_c();
     }
     last = wanted;

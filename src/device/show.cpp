@@ -65,6 +65,11 @@ uint64_t shown_size(uint32_t size, uint32_t limit) {
 
 bool shows_bytes(Tcl_Interp* interp) { return shell::get(interp, "::sys", "DISP_BYTE").starts_with('1'); }
 
+int refuse(const std::string& reason) {
+    msg_printf(no_colour, print_error, "%s\n", reason.c_str());
+    return TCL_ERROR;
+}
+
 int print_status(const char* what, int status) {
     msg_printf(no_colour, print_error, "%s: %s\n", what, diag_status_str(status));
     return TCL_ERROR;

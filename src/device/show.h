@@ -4,6 +4,7 @@
 #include <functional>
 #include <optional>
 #include <span>
+#include <string>
 #include <tcl.h>
 #include <vector>
 
@@ -30,5 +31,6 @@ uint64_t shown_size(uint32_t size, uint32_t limit); // whole dwords; says when i
 bool shows_bytes(Tcl_Interp* interp);               // by ::sys(DISP_BYTE)
 
 int print_status(const char* what, int status); // "WHAT: Failure"; answers TCL_ERROR
+int refuse(const std::string& reason);          // the same; only people read it: scripts count on an empty result
 
 }

@@ -14,6 +14,7 @@ namespace {
 constexpr int page_lines = 24, line_width = 80, channel_buffer = 4096;
 
 int lines_shown = 0;
+bool quit = false; // the reader has seen enough of this output
 
 struct chunk {
     size_t size;
@@ -48,6 +49,10 @@ void shell::open_console() {
     host::set_trace_output(write_trace);
 }
 
+void shell::start_output() { quit = false; }
+
+bool shell::output_was_quit() { return quit; }
+
 void tcl_io_puts(std::string_view text) { host::current().console.write(text); }
 
 void tcl_io_flush() {
@@ -73,12 +78,10 @@ int read_line(ClientData, char* buffer, int size, int*) {
 // The pager stops inside one long output, never between short ones.
 int write_pages(ClientData error, const char* bytes, int size, int* reason) {
     std::string_view text(bytes, static_cast<size_t>(size));
-    while (!text.empty()) {
+    while (!text.empty() && !quit) {
         const chunk next = next_chunk(text);
-        if (page_is_full() && !wants_more()) {
-            lines_shown = 0;
-            return size;
-        }
+        quit = page_is_full() && !wants_more();
+        if (quit) break;
         if (!write_direct(error != nullptr, text.substr(0, next.size))) {
             *reason = EPIPE;
             return -1;
@@ -86,7 +89,7 @@ int write_pages(ClientData error, const char* bytes, int size, int* reason) {
         text.remove_prefix(next.size);
         if (next.is_line && !text.empty()) ++lines_shown;
     }
-    if (size < channel_buffer) lines_shown = 0;
+    if (quit || size < channel_buffer) lines_shown = 0;
     return size;
 }
 

@@ -6,6 +6,10 @@ namespace shell {
 
 void open_console(); // before the first interpreter
 
+// Whoever quits the pager drops the rest of one output, which may come in several parts.
+void start_output();
+bool output_was_quit();
+
 }
 
 void tcl_io_puts(std::string_view text); // straight to the console, past pager and log

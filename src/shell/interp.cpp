@@ -138,6 +138,7 @@ int Tcl_PutsObjCmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const wor
                          Tcl_ObjPrintf("bad argument \"%s\": should be \"nonewline\"", Tcl_GetString(words[3])));
         return TCL_ERROR;
     }
+    shell::start_output();
     return stock_puts.objProc(stock_puts.objClientData, interp, count, words);
 }
 

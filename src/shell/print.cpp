@@ -1,4 +1,5 @@
 #include "shell/print.h"
+#include "shell/console.h"
 #include "shell/display.h"
 #include "shell/tcl.h"
 #include <cstdarg>
@@ -44,6 +45,8 @@ namespace {
 void write(int standard, std::string_view text) {
     Tcl_Channel channel = Tcl_GetStdChannel(standard);
     if (!channel) return;
+
+    shell::start_output();
 
     Tcl_WriteChars(channel, text.data(), static_cast<int>(text.size()));
     Tcl_Flush(channel);
