@@ -100,11 +100,16 @@ TEST(DeviceTable, KeepsWhatItKnewWhenTheAdapterGoes) {
     Bench bench;
     bench.device();
     const um_dev_info_t before = dg_get_info();
-    bench.board->fail("removed=0");
-    EXPECT_EQ(dg_refresh_cur_dev(), -1);
-    const um_dev_info_t after = dg_get_info();
-    EXPECT_EQ(after.irq, before.irq);
-    EXPECT_EQ(after.revision, "B0");
+    int failed = 0;
+    for (int access = 0; access < 50; ++access) { // at any moment of the refresh
+        bench.board->fail("removed=" + std::to_string(access));
+        failed += dg_refresh_cur_dev() != 0;
+        bench.board->repair();
+        const um_dev_info_t after = dg_get_info();
+        EXPECT_EQ(after.irq, before.irq) << access;
+        EXPECT_EQ(after.revision, "B0") << access;
+    }
+    EXPECT_GT(failed, 20);
 }
 
 TEST(RegisterAccess, ReachesTheSameRegisterOnEveryRoad) {

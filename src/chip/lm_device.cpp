@@ -3,6 +3,7 @@
 #include "formats/maker.h"
 #include "host/trace.h"
 #include <algorithm>
+#include <tuple>
 
 namespace {
 
@@ -43,8 +44,12 @@ int lm_get_dev_info(lm_device& device) {
     if (lm_get_pcicfg_info(device) != 0 || lm_get_bars_info(device) != 0 || !answers(device)) return 1;
 
     if (!device.is_vf) chip::admit_function(device, device.pf_num);
+    const std::tuple known(device.chip_id, device.chip_cfg_id, device.driver_flag);
     lm_update_chip_cfg_id(device);
-    if (!answers(device)) return 1; // it went away meanwhile, and what it said is worth nothing
+    if (!answers(device)) { // it went away meanwhile, and what it said is worth nothing
+        std::tie(device.chip_id, device.chip_cfg_id, device.driver_flag) = known;
+        return 1;
+    }
 
     device.perm_mac = lm_get_shmem_info(device);
     if (unusable(device.mac_addr)) device.mac_addr = device.perm_mac;
