@@ -15,7 +15,14 @@ constexpr Model models[] = {
 };
 constexpr std::string_view no_adapter = "none";
 
-void identify(Chip& chip);
+void identify(Chip& chip) {
+    const Model& model = chip.model;
+    chip.registers.write(0x260040, model.release_id);
+    chip.registers.write(0x260048, model.device_id);
+    chip.registers.write(0x26004C, model.revision);
+    chip.registers.write(0x260050, model.metal);
+    chip.registers.write(0x8642C, nvram_size_code);
+}
 
 }
 
@@ -62,19 +69,6 @@ std::string known() {
     std::string text = "Boards: ";
     for (const Model& model : models) text += std::string(model.name) + ", ";
     return text + std::string(no_adapter) + ". Faults, behind the board's name:\n" + known_faults();
-}
-
-namespace {
-
-void identify(Chip& chip) {
-    const Model& model = chip.model;
-    chip.registers.write(0x260040, model.release_id);
-    chip.registers.write(0x260048, model.device_id);
-    chip.registers.write(0x26004C, model.revision);
-    chip.registers.write(0x260050, model.metal);
-    chip.registers.write(0x8642C, nvram_size_code);
-}
-
 }
 
 }

@@ -47,13 +47,26 @@ constexpr row common[] = {
 
 constexpr uint32_t ethernet = 0x020000, bridge = 0x060000;
 
-bool fits(uint32_t offset, int width);
-void set_identity(ConfigSpace& config, uint16_t vendor_id, uint16_t device_id, uint32_t class_code, uint8_t revision);
-void set_bar(ConfigSpace& config, uint32_t offset, uint32_t address, uint32_t size);
-
 uint32_t mask_of(int width) { return width == 4 ? ~0u : (1u << width * 8) - 1; }
 
 uint8_t revision_of(const Model& model) { return static_cast<uint8_t>(model.revision << 4 | model.metal); }
+
+bool fits(uint32_t offset, int width) {
+    return (width == 1 || width == 2 || width == 4) && offset < 4096 && offset % static_cast<uint32_t>(width) == 0;
+}
+
+void set_identity(ConfigSpace& config, uint16_t vendor_id, uint16_t device_id, uint32_t class_code, uint8_t revision) {
+    const uint32_t ids = uint32_t{device_id} << 16 | vendor_id;
+    config.set(0x00, ids);
+    config.set(0x08, class_code << 8 | revision);
+    config.set(0x2C, ids);
+}
+
+void set_bar(ConfigSpace& config, uint32_t offset, uint32_t address, uint32_t size) {
+    constexpr uint32_t prefetchable_64_bit = 0xC;
+    config.set(offset, address | prefetchable_64_bit, ~(size - 1));
+    config.set(offset + 4, 0, ~0u);
+}
 
 }
 
@@ -114,26 +127,5 @@ ConfigSpace host_bridge() {
 }
 
 uint8_t first_vf(const Model& model, uint8_t function) { return static_cast<uint8_t>(16 + function * model.vfs); }
-
-namespace {
-
-bool fits(uint32_t offset, int width) {
-    return (width == 1 || width == 2 || width == 4) && offset < 4096 && offset % static_cast<uint32_t>(width) == 0;
-}
-
-void set_identity(ConfigSpace& config, uint16_t vendor_id, uint16_t device_id, uint32_t class_code, uint8_t revision) {
-    const uint32_t ids = uint32_t{device_id} << 16 | vendor_id;
-    config.set(0x00, ids);
-    config.set(0x08, class_code << 8 | revision);
-    config.set(0x2C, ids);
-}
-
-void set_bar(ConfigSpace& config, uint32_t offset, uint32_t address, uint32_t size) {
-    constexpr uint32_t prefetchable_64_bit = 0xC;
-    config.set(offset, address | prefetchable_64_bit, ~(size - 1));
-    config.set(offset + 4, 0, ~0u);
-}
-
-}
 
 }

@@ -20,7 +20,9 @@ struct Projection {
     uint16_t passed, left, right, top, bottom;
 };
 
-Settings settings_of(uint8_t lane);
+Settings settings_of(uint8_t lane) {
+    return {{lane - 8, 8 - lane}, {40, 41, -40, -41}, {12, -12, 3, -2, 1}, {7, 20 + lane, 1, 2, 5, 0, 1, 3}};
+}
 
 }
 
@@ -51,14 +53,6 @@ std::vector<uint8_t> eye_map(uint8_t lane) {
         }
     }
     return data;
-}
-
-namespace {
-
-Settings settings_of(uint8_t lane) {
-    return {{lane - 8, 8 - lane}, {40, 41, -40, -41}, {12, -12, 3, -2, 1}, {7, 20 + lane, 1, 2, 5, 0, 1, 3}};
-}
-
 }
 
 }

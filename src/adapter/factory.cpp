@@ -19,34 +19,7 @@ constexpr uint32_t function_mac_high = 132, function_mac_low = 136, function_dev
 
 using Block = std::vector<uint8_t>;
 
-Block make_vpd(const Model& model);
-Block make_block(std::initializer_list<std::pair<uint32_t, uint32_t>> words);
-
 void set_word(Block& block, uint32_t offset, uint32_t value) { std::memcpy(&block[offset], &value, sizeof value); }
-
-}
-
-void write_factory_content(Nvram& nvram, const Model& model) {
-    const auto add = [&](nvm_type type, uint16_t ordinal, const Block& data) {
-        nvram.write_item({.type = type, .ordinal = ordinal}, data);
-    };
-    const uint32_t device = uint32_t{model.device_id} << 16 | maker::vendor_id;
-    const uint32_t mac_high = uint32_t{maker::oui[0]} << 8 | maker::oui[1];
-
-    add(NVM_TYPE_VPD, 0, make_vpd(model));
-    add(NVM_TYPE_SCFG, 0, make_block({{shared_ports, model.functions == 1 ? 0x20000u : 0}}));
-    for (uint16_t i = 0; i < model.functions; ++i) {
-        const uint32_t mac_low = uint32_t{maker::oui[2]} << 24 | 0x100000u | i;
-        add(NVM_TYPE_PCFG, i, make_block({{port_ids, device}, {port_speeds, model.port_speeds}, {port_phy, 5}}));
-        add(NVM_TYPE_FCFG, i,
-            make_block(
-                {{function_mac_high, mac_high}, {function_mac_low, mac_low}, {function_device, model.device_id}}));
-    }
-    nvram.set_variable({.option = 13, .bits = 8, .index = 0, .value = {0}}); // the shared words' fields again
-    nvram.set_variable({.option = 14, .bits = 8, .index = 0, .value = {0}});
-}
-
-namespace {
 
 // A revision word, then PCI VPD resources: a name, keywords, a checksum, zeros and an end tag.
 Block make_vpd(const Model& model) {
@@ -82,6 +55,26 @@ Block make_block(std::initializer_list<std::pair<uint32_t, uint32_t>> words) {
     return block;
 }
 
+}
+
+void write_factory_content(Nvram& nvram, const Model& model) {
+    const auto add = [&](nvm_type type, uint16_t ordinal, const Block& data) {
+        nvram.write_item({.type = type, .ordinal = ordinal}, data);
+    };
+    const uint32_t device = uint32_t{model.device_id} << 16 | maker::vendor_id;
+    const uint32_t mac_high = uint32_t{maker::oui[0]} << 8 | maker::oui[1];
+
+    add(NVM_TYPE_VPD, 0, make_vpd(model));
+    add(NVM_TYPE_SCFG, 0, make_block({{shared_ports, model.functions == 1 ? 0x20000u : 0}}));
+    for (uint16_t i = 0; i < model.functions; ++i) {
+        const uint32_t mac_low = uint32_t{maker::oui[2]} << 24 | 0x100000u | i;
+        add(NVM_TYPE_PCFG, i, make_block({{port_ids, device}, {port_speeds, model.port_speeds}, {port_phy, 5}}));
+        add(NVM_TYPE_FCFG, i,
+            make_block(
+                {{function_mac_high, mac_high}, {function_mac_low, mac_low}, {function_device, model.device_id}}));
+    }
+    nvram.set_variable({.option = 13, .bits = 8, .index = 0, .value = {0}}); // the shared words' fields again
+    nvram.set_variable({.option = 14, .bits = 8, .index = 0, .value = {0}});
 }
 
 }

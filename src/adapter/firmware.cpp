@@ -29,67 +29,11 @@ struct Call {
     std::span<uint8_t> host(uint64_t address, uint64_t size) const { return chip.memory.at(address, size); }
 };
 
-hwrm_error answer(Call& call);
-
 using handler = hwrm_error(Call& call);
-handler get_version, reset_function, get_capabilities, get_configuration, configure_function;
-handler take_id, give_id, get_eye, set_otp, get_otp, copy_host_memory, erase_nvram;
-handler get_variable, set_variable, modify_item, get_nvram_size, erase_item, find_item;
-handler get_directory, get_directory_info, read_raw, read_item, write_item, write_raw;
-
-hwrm_error accept(Call&) { return HWRM_ERR_SUCCESS; } // the board has nothing that it would change
 
 struct handler_row {
     uint16_t type;
     handler* answer;
-};
-
-constexpr handler_row handlers[] = {
-    {HWRM_VER_GET, get_version},
-    {HWRM_FUNC_RESET, reset_function},
-    {HWRM_FUNC_QCAPS, get_capabilities},
-    {HWRM_FUNC_QCFG, get_configuration},
-    {HWRM_FUNC_CFG, configure_function},
-    {HWRM_FUNC_DRV_UNRGTR, accept},
-    {HWRM_FUNC_DRV_RGTR, accept},
-    {HWRM_FUNC_BUF_RGTR, accept},
-    {HWRM_PORT_PHY_CFG, accept},
-    {HWRM_PORT_MAC_CFG, accept},
-    {HWRM_PORT_PHY_QCFG, accept},
-    {HWRM_QUEUE_QCFG, accept},
-    {HWRM_VNIC_ALLOC, take_id},
-    {HWRM_VNIC_FREE, give_id},
-    {HWRM_VNIC_CFG, accept},
-    {HWRM_VNIC_TPA_CFG, accept},
-    {HWRM_VNIC_RSS_CFG, accept},
-    {HWRM_RING_ALLOC, take_id},
-    {HWRM_RING_FREE, give_id},
-    {HWRM_RING_GRP_ALLOC, take_id},
-    {HWRM_RING_GRP_FREE, give_id},
-    {HWRM_VNIC_RSS_COS_LB_CTX_ALLOC, take_id},
-    {HWRM_VNIC_RSS_COS_LB_CTX_FREE, give_id},
-    {HWRM_CFA_L2_FILTER_ALLOC, take_id},
-    {HWRM_CFA_L2_FILTER_FREE, give_id},
-    {HWRM_CFA_L2_SET_RX_MASK, accept},
-    {HWRM_FW_RESET, accept},
-    {HWRM_SELFTEST_RETRIEVE_SERDES_DATA, get_eye},
-    {HWRM_MFG_FRU_WRITE_CONTROL, accept},
-    {HWRM_MFG_OTP_CFG, set_otp},
-    {HWRM_MFG_OTP_QCFG, get_otp},
-    {HWRM_MFG_HDMA_TEST, copy_host_memory},
-    {HWRM_DBG_ERASE_NVM, erase_nvram},
-    {HWRM_NVM_GET_VARIABLE, get_variable},
-    {HWRM_NVM_SET_VARIABLE, set_variable},
-    {HWRM_NVM_MODIFY, modify_item},
-    {HWRM_NVM_GET_DEV_INFO, get_nvram_size},
-    {HWRM_NVM_ERASE_DIR_ENTRY, erase_item},
-    {HWRM_NVM_FIND_DIR_ENTRY, find_item},
-    {HWRM_NVM_GET_DIR_ENTRIES, get_directory},
-    {HWRM_NVM_GET_DIR_INFO, get_directory_info},
-    {HWRM_NVM_RAW_DUMP, read_raw},
-    {HWRM_NVM_READ, read_item},
-    {HWRM_NVM_WRITE, write_item},
-    {HWRM_NVM_RAW_WRITE_BLK, write_raw},
 };
 
 // Ids that functions take and give back, and where the request that gives one back has it.
@@ -107,64 +51,11 @@ constexpr id_row ids[] = {
     {HWRM_CFA_L2_FILTER_ALLOC, HWRM_CFA_L2_FILTER_FREE, resource::l2_filter, 16, 8},
 };
 
-uint8_t port_of(const Call& call);
-resource kind_of(const Call& call, const id_row& row, size_t ring_type);
-hwrm_error send(Call& call, uint64_t address, std::span<const uint8_t> data, uint64_t size);
-uint32_t index_of(const hwrm_nvm_variable_input& in);
+hwrm_error accept(Call&) { return HWRM_ERR_SUCCESS; } // the board has nothing that it would change
 
 uint16_t type_of(const Call& call) { return call.in<hwrm_req_hdr_t>().req_type; }
 
 bool is_vf(const Call& call) { return call.function >= call.chip.model.functions; }
-
-}
-
-void Firmware::request(uint8_t function, std::span<const std::byte, hwrm_window_size> window) {
-    Call call = {chip, function, window};
-    const Faults& faults = chip.faults;
-    const auto asked = call.in<hwrm_req_hdr_t>();
-    if (faults.hits_request(fault::silent, asked.req_type)) return;
-
-    const hwrm_error status = answer(call);
-    const uint32_t* const removed = faults.find(fault::removed);
-    const auto target = call.host(asked.resp_addr, call.length);
-    if ((removed && *removed == 0) || target.empty()) return; // no power, or nowhere to answer
-
-    hwrm_resp_hdr_t header = {status, asked.req_type, asked.seq_id, call.length};
-    if (faults.hits_request(fault::sequence, asked.req_type)) ++header.seq_id;
-    if (faults.hits_request(fault::length, asked.req_type))
-        header.resp_len = static_cast<uint16_t>(*faults.find(fault::length));
-    std::memcpy(call.response.data(), &header, sizeof header);
-    call.response[call.length - 1u] = !faults.hits_request(fault::invalid, asked.req_type);
-    std::copy_n(call.response.begin(), call.length, target.begin());
-}
-
-int64_t Firmware::take(resource kind, uint8_t function) {
-    auto& taken = owners[static_cast<size_t>(kind)];
-    for (uint16_t id = 0; id < 1024; ++id) {
-        if (taken.try_emplace(id, function).second) return id;
-    }
-    return -1;
-}
-
-bool Firmware::give(resource kind, uint64_t id) { return owners[static_cast<size_t>(kind)].erase(id) != 0; }
-
-void Firmware::give_all(uint8_t function) {
-    for (auto& taken : owners) {
-        std::erase_if(taken, [&](const auto& entry) { return entry.second == function; });
-    }
-}
-
-namespace {
-
-hwrm_error answer(Call& call) {
-    const uint16_t type = type_of(call);
-    const auto row = std::ranges::find(handlers, type, &handler_row::type);
-    if (row == std::end(handlers)) return HWRM_ERR_CMD_NOT_SUPPORTED;
-
-    const Faults& faults = call.chip.faults;
-    if (faults.hits_request(fault::error, type)) return static_cast<hwrm_error>(*faults.find(fault::error));
-    return row->answer(call);
-}
 
 hwrm_error get_version(Call& call) {
     hwrm_ver_get_output out = {};
@@ -181,6 +72,12 @@ hwrm_error get_version(Call& call) {
 hwrm_error reset_function(Call& call) {
     call.chip.firmware.give_all(call.function);
     return HWRM_ERR_SUCCESS;
+}
+
+uint8_t port_of(const Call& call) {
+    const Model& model = call.chip.model;
+    if (!is_vf(call)) return call.function;
+    return static_cast<uint8_t>((call.function - first_vf(model, 0)) / model.vfs);
 }
 
 hwrm_error get_capabilities(Call& call) {
@@ -204,12 +101,6 @@ hwrm_error get_capabilities(Call& call) {
     return HWRM_ERR_SUCCESS;
 }
 
-uint8_t port_of(const Call& call) {
-    const Model& model = call.chip.model;
-    if (!is_vf(call)) return call.function;
-    return static_cast<uint8_t>((call.function - first_vf(model, 0)) / model.vfs);
-}
-
 hwrm_error get_configuration(Call& call) {
     hwrm_func_qcfg_output out = {};
     out.fid = call.function;
@@ -223,6 +114,14 @@ hwrm_error configure_function(Call& call) {
     const Model& model = call.chip.model;
     const uint32_t vf = call.in<hwrm_func_cfg_input>().fid - uint32_t{first_vf(model, call.function)};
     return !is_vf(call) && vf < model.vfs ? HWRM_ERR_SUCCESS : HWRM_ERR_INVALID_PARAMS;
+}
+
+handler get_version, reset_function, get_capabilities, get_configuration, configure_function;
+
+// Rings are counted by their type, which the request has at this offset.
+resource kind_of(const Call& call, const id_row& row, size_t ring_type) {
+    if (row.kind != resource::completion_ring) return row.kind;
+    return static_cast<resource>(std::min(std::to_integer<int>(call.request[ring_type]), 2));
 }
 
 hwrm_error take_id(Call& call) {
@@ -243,26 +142,11 @@ hwrm_error take_id(Call& call) {
     return HWRM_ERR_SUCCESS;
 }
 
-// Rings are counted by their type, which the request has at this offset.
-resource kind_of(const Call& call, const id_row& row, size_t ring_type) {
-    if (row.kind != resource::completion_ring) return row.kind;
-    return static_cast<resource>(std::min(std::to_integer<int>(call.request[ring_type]), 2));
-}
-
 hwrm_error give_id(Call& call) {
     const id_row& row = *std::ranges::find(ids, type_of(call), &id_row::free);
     uint64_t id = 0;
     std::memcpy(&id, &call.request[row.offset], row.size);
     return call.chip.firmware.give(kind_of(call, row, 16), id) ? HWRM_ERR_SUCCESS : HWRM_ERR_INVALID_PARAMS;
-}
-
-hwrm_error get_eye(Call& call) {
-    const auto in = call.in<hwrm_selftest_retrieve_serdes_data_input>();
-    if (in.options >= call.chip.model.link_width) return HWRM_ERR_INVALID_PARAMS;
-
-    const auto eye = in.flags & hwrm_pcie_serdes_test ? eye_map(in.options) : eye_projection(in.options);
-    const auto rest = std::span(eye).subspan(std::min<size_t>(in.resp_data_offset, eye.size()));
-    return send(call, in.resp_data_addr, rest, in.data_len);
 }
 
 // Data to the host, with zeros behind its end.
@@ -274,6 +158,15 @@ hwrm_error send(Call& call, uint64_t address, std::span<const uint8_t> data, uin
     std::copy_n(data.begin(), copied, target.begin());
     std::ranges::fill(target.subspan(copied), 0);
     return HWRM_ERR_SUCCESS;
+}
+
+hwrm_error get_eye(Call& call) {
+    const auto in = call.in<hwrm_selftest_retrieve_serdes_data_input>();
+    if (in.options >= call.chip.model.link_width) return HWRM_ERR_INVALID_PARAMS;
+
+    const auto eye = in.flags & hwrm_pcie_serdes_test ? eye_map(in.options) : eye_projection(in.options);
+    const auto rest = std::span(eye).subspan(std::min<size_t>(in.resp_data_offset, eye.size()));
+    return send(call, in.resp_data_addr, rest, in.data_len);
 }
 
 // Bits can be burnt, never cleared.
@@ -308,6 +201,14 @@ hwrm_error erase_nvram(Call& call) {
     return call.in<hwrm_dbg_erase_nvm_input>().flags == 1 ? call.chip.nvram.erase() : HWRM_ERR_INVALID_PARAMS;
 }
 
+handler take_id, give_id, get_eye, set_otp, get_otp, copy_host_memory, erase_nvram;
+
+uint32_t index_of(const hwrm_nvm_variable_input& in) {
+    uint32_t index = 0;
+    for (int i = 0; i < std::min<int>(in.dimensions, 4); ++i) index |= (in.index[i] & 0xFFu) << i * 8;
+    return index;
+}
+
 hwrm_error get_variable(Call& call) {
     const auto in = call.in<hwrm_nvm_variable_input>();
     const Nvram::Variable* const variable = call.chip.nvram.find_variable(in.option_num, index_of(in));
@@ -317,12 +218,6 @@ hwrm_error get_variable(Call& call) {
     out.cmd_err = hwrm_nvm_no_such_variable;
     call.out(out);
     return HWRM_ERR_FAIL;
-}
-
-uint32_t index_of(const hwrm_nvm_variable_input& in) {
-    uint32_t index = 0;
-    for (int i = 0; i < std::min<int>(in.dimensions, 4); ++i) index |= (in.index[i] & 0xFFu) << i * 8;
-    return index;
 }
 
 hwrm_error set_variable(Call& call) {
@@ -370,6 +265,8 @@ hwrm_error find_item(Call& call) {
     call.out(out);
     return HWRM_ERR_SUCCESS;
 }
+
+handler get_variable, set_variable, modify_item, get_nvram_size, erase_item, find_item;
 
 hwrm_error get_directory(Call& call) {
     const auto entries = std::as_bytes(call.chip.nvram.directory());
@@ -423,6 +320,102 @@ hwrm_error write_raw(Call& call) {
     return call.chip.nvram.write(in.offset, data);
 }
 
+handler get_directory, get_directory_info, read_raw, read_item, write_item, write_raw;
+
+constexpr handler_row handlers[] = {
+    {HWRM_VER_GET, get_version},
+    {HWRM_FUNC_RESET, reset_function},
+    {HWRM_FUNC_QCAPS, get_capabilities},
+    {HWRM_FUNC_QCFG, get_configuration},
+    {HWRM_FUNC_CFG, configure_function},
+    {HWRM_FUNC_DRV_UNRGTR, accept},
+    {HWRM_FUNC_DRV_RGTR, accept},
+    {HWRM_FUNC_BUF_RGTR, accept},
+    {HWRM_PORT_PHY_CFG, accept},
+    {HWRM_PORT_MAC_CFG, accept},
+    {HWRM_PORT_PHY_QCFG, accept},
+    {HWRM_QUEUE_QCFG, accept},
+    {HWRM_VNIC_ALLOC, take_id},
+    {HWRM_VNIC_FREE, give_id},
+    {HWRM_VNIC_CFG, accept},
+    {HWRM_VNIC_TPA_CFG, accept},
+    {HWRM_VNIC_RSS_CFG, accept},
+    {HWRM_RING_ALLOC, take_id},
+    {HWRM_RING_FREE, give_id},
+    {HWRM_RING_GRP_ALLOC, take_id},
+    {HWRM_RING_GRP_FREE, give_id},
+    {HWRM_VNIC_RSS_COS_LB_CTX_ALLOC, take_id},
+    {HWRM_VNIC_RSS_COS_LB_CTX_FREE, give_id},
+    {HWRM_CFA_L2_FILTER_ALLOC, take_id},
+    {HWRM_CFA_L2_FILTER_FREE, give_id},
+    {HWRM_CFA_L2_SET_RX_MASK, accept},
+    {HWRM_FW_RESET, accept},
+    {HWRM_SELFTEST_RETRIEVE_SERDES_DATA, get_eye},
+    {HWRM_MFG_FRU_WRITE_CONTROL, accept},
+    {HWRM_MFG_OTP_CFG, set_otp},
+    {HWRM_MFG_OTP_QCFG, get_otp},
+    {HWRM_MFG_HDMA_TEST, copy_host_memory},
+    {HWRM_DBG_ERASE_NVM, erase_nvram},
+    {HWRM_NVM_GET_VARIABLE, get_variable},
+    {HWRM_NVM_SET_VARIABLE, set_variable},
+    {HWRM_NVM_MODIFY, modify_item},
+    {HWRM_NVM_GET_DEV_INFO, get_nvram_size},
+    {HWRM_NVM_ERASE_DIR_ENTRY, erase_item},
+    {HWRM_NVM_FIND_DIR_ENTRY, find_item},
+    {HWRM_NVM_GET_DIR_ENTRIES, get_directory},
+    {HWRM_NVM_GET_DIR_INFO, get_directory_info},
+    {HWRM_NVM_RAW_DUMP, read_raw},
+    {HWRM_NVM_READ, read_item},
+    {HWRM_NVM_WRITE, write_item},
+    {HWRM_NVM_RAW_WRITE_BLK, write_raw},
+};
+
+hwrm_error answer(Call& call) {
+    const uint16_t type = type_of(call);
+    const auto row = std::ranges::find(handlers, type, &handler_row::type);
+    if (row == std::end(handlers)) return HWRM_ERR_CMD_NOT_SUPPORTED;
+
+    const Faults& faults = call.chip.faults;
+    if (faults.hits_request(fault::error, type)) return static_cast<hwrm_error>(*faults.find(fault::error));
+    return row->answer(call);
+}
+
+}
+
+void Firmware::request(uint8_t function, std::span<const std::byte, hwrm_window_size> window) {
+    Call call = {chip, function, window};
+    const Faults& faults = chip.faults;
+    const auto asked = call.in<hwrm_req_hdr_t>();
+    if (faults.hits_request(fault::silent, asked.req_type)) return;
+
+    const hwrm_error status = answer(call);
+    const uint32_t* const removed = faults.find(fault::removed);
+    const auto target = call.host(asked.resp_addr, call.length);
+    if ((removed && *removed == 0) || target.empty()) return; // no power, or nowhere to answer
+
+    hwrm_resp_hdr_t header = {status, asked.req_type, asked.seq_id, call.length};
+    if (faults.hits_request(fault::sequence, asked.req_type)) ++header.seq_id;
+    if (faults.hits_request(fault::length, asked.req_type))
+        header.resp_len = static_cast<uint16_t>(*faults.find(fault::length));
+    std::memcpy(call.response.data(), &header, sizeof header);
+    call.response[call.length - 1u] = !faults.hits_request(fault::invalid, asked.req_type);
+    std::copy_n(call.response.begin(), call.length, target.begin());
+}
+
+int64_t Firmware::take(resource kind, uint8_t function) {
+    auto& taken = owners[static_cast<size_t>(kind)];
+    for (uint16_t id = 0; id < 1024; ++id) {
+        if (taken.try_emplace(id, function).second) return id;
+    }
+    return -1;
+}
+
+bool Firmware::give(resource kind, uint64_t id) { return owners[static_cast<size_t>(kind)].erase(id) != 0; }
+
+void Firmware::give_all(uint8_t function) {
+    for (auto& taken : owners) {
+        std::erase_if(taken, [&](const auto& entry) { return entry.second == function; });
+    }
 }
 
 }

@@ -12,6 +12,18 @@ constexpr uint8_t bus = 0x3B;
 constexpr uint32_t page = 0x1000, config_in_registers = 0x400; // the first registers are the function's configuration
 constexpr uint32_t takes_address = 0x400;                      // the mode in which the data is an address
 
+class Bridge : public platform::PciFunction {
+public:
+    platform::Location location() const override { return {}; }
+    int config_read(uint32_t offset, int width, uint32_t& value) override { return config.read(offset, width, value); }
+    int config_write(uint32_t offset, int width, uint32_t value) override { return config.write(offset, width, value); }
+    int bar_read(int, uint64_t, int, uint64_t&) override { return -1; }
+    int bar_write(int, uint64_t, int, uint64_t) override { return -1; }
+
+private:
+    ConfigSpace config = host_bridge();
+};
+
 constexpr platform::Location location_of(uint8_t number) {
     return {0, bus, static_cast<uint8_t>(number / 8), static_cast<uint8_t>(number % 8)};
 }
@@ -47,45 +59,6 @@ private:
     std::array<uint32_t, 48 * 4> msix{};      // for each vector an address of two words, data, and a mask
     uint32_t indirect_address = 0;
 };
-
-class Bridge : public platform::PciFunction {
-public:
-    platform::Location location() const override { return {}; }
-    int config_read(uint32_t offset, int width, uint32_t& value) override { return config.read(offset, width, value); }
-    int config_write(uint32_t offset, int width, uint32_t value) override { return config.write(offset, width, value); }
-    int bar_read(int, uint64_t, int, uint64_t&) override { return -1; }
-    int bar_write(int, uint64_t, int, uint64_t) override { return -1; }
-
-private:
-    ConfigSpace config = host_bridge();
-};
-
-}
-
-void raise_vector(platform::PciFunction& function, uint32_t vector) {
-    if (auto* const ours = dynamic_cast<Function*>(&function)) ours->raise(vector);
-}
-
-void add_functions(Chip& chip, platform::Host& host) {
-    const Model& model = chip.model;
-    for (uint8_t number = 0; number < model.functions; ++number) {
-        auto function = std::make_unique<Function>(chip, number, physical_function(model, number));
-        const Function* const parent = function.get();
-        host.functions.push_back(std::move(function));
-
-        for (uint8_t vf = 0; vf < model.vfs; ++vf) {
-            const auto place = static_cast<uint8_t>(first_vf(model, number) + vf);
-            auto child = std::make_unique<Function>(chip, place, virtual_function(model));
-            child->parent = parent;
-            child->vf_index = vf;
-            host.functions.push_back(std::move(child));
-        }
-    }
-}
-
-void add_bridge(platform::Host& host) { host.functions.push_back(std::make_unique<Bridge>()); }
-
-namespace {
 
 int Function::config_read(uint32_t offset, int width, uint32_t& value) {
     const access answer = next_access();
@@ -232,5 +205,28 @@ void Function::write_register(uint32_t address, uint32_t value) {
 }
 
 }
+
+void raise_vector(platform::PciFunction& function, uint32_t vector) {
+    if (auto* const ours = dynamic_cast<Function*>(&function)) ours->raise(vector);
+}
+
+void add_functions(Chip& chip, platform::Host& host) {
+    const Model& model = chip.model;
+    for (uint8_t number = 0; number < model.functions; ++number) {
+        auto function = std::make_unique<Function>(chip, number, physical_function(model, number));
+        const Function* const parent = function.get();
+        host.functions.push_back(std::move(function));
+
+        for (uint8_t vf = 0; vf < model.vfs; ++vf) {
+            const auto place = static_cast<uint8_t>(first_vf(model, number) + vf);
+            auto child = std::make_unique<Function>(chip, place, virtual_function(model));
+            child->parent = parent;
+            child->vf_index = vf;
+            host.functions.push_back(std::move(child));
+        }
+    }
+}
+
+void add_bridge(platform::Host& host) { host.functions.push_back(std::make_unique<Bridge>()); }
 
 }

@@ -27,12 +27,6 @@ private:
     std::deque<char> output;
 };
 
-}
-
-std::unique_ptr<platform::SerialPort> debug_uart(Chip& chip) { return std::make_unique<Monitor>(chip); }
-
-namespace {
-
 size_t Monitor::write(std::span<const uint8_t> bytes) {
     if (chip.faults.next_access() != access::works) return bytes.size(); // nobody listens
 
@@ -76,5 +70,7 @@ void Monitor::run() {
 }
 
 }
+
+std::unique_ptr<platform::SerialPort> debug_uart(Chip& chip) { return std::make_unique<Monitor>(chip); }
 
 }

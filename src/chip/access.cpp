@@ -7,12 +7,56 @@ namespace {
 // chip's registers at 0x1000.
 constexpr uint32_t window_base = 0x400, low_window_base = 0x3FC, window_view = 0x1000, page = 0xFFF;
 
-int reg_read(lm_device& device, uint32_t address, uint32_t* value);
-int reg_write(lm_device& device, uint32_t address, uint32_t value);
-int lm_set_grc_window(lm_device& device, uint32_t address);
-uint32_t find_grc_offset(platform::PciFunction& io);
-bool is_set_up(const lm_device& device);
-bool usable_bar(const lm_device& device, uint8_t bar, uint32_t offset, uint64_t size);
+// With the lower base the first write moves window 1, to the page of the identification registers, and the second
+// window 2; otherwise window 1 ends at page 0, whose register at 0x40 is 0.
+uint32_t find_grc_offset(platform::PciFunction& io) {
+    uint64_t seen = 0;
+    if (io.bar_write(0, window_base, 4, 0x260000) != 0 || io.bar_write(0, window_base + 4, 4, 0) != 0 ||
+        io.bar_read(0, window_view + 0x40, 4, seen) != 0 || static_cast<uint32_t>(seen) == 0xFFFFFFFF)
+        return 0;
+    return seen != 0 ? low_window_base : window_base;
+}
+
+// The page is written for every access: a chip reset, a restored BAR or a script may have moved the window since.
+int lm_set_grc_window(lm_device& device, uint32_t address) {
+    if (device.grc_base == 0) device.grc_base = find_grc_offset(device.pci_io);
+    if (device.grc_base == 0) return -1;
+    return device.pci_io.bar_write(0, device.grc_base + 4, 4, address & ~page);
+}
+
+int reg_read(lm_device& device, uint32_t address, uint32_t* value) {
+    uint64_t data = 0;
+    if (lm_set_grc_window(device, address) != 0 ||
+        device.pci_io.bar_read(0, window_view | (address & page), 4, data) != 0)
+        return -1;
+
+    *value = static_cast<uint32_t>(data);
+    return 0;
+}
+
+int reg_write(lm_device& device, uint32_t address, uint32_t value) {
+    if (lm_set_grc_window(device, address) != 0) return -1;
+    return device.pci_io.bar_write(0, window_view | (address & page), 4, value);
+}
+
+bool is_set_up(const lm_device& device) {
+    if (device.state >= drv_state::setup) return true;
+
+    const platform::Location at = device.pci_io.location();
+    host::trace(trace_error, &at, "Wrong driver state: must be at least SETUP.\n");
+    return false;
+}
+
+bool usable_bar(const lm_device& device, uint8_t bar, uint32_t offset, uint64_t size) {
+    if (!is_set_up(device)) return false;
+
+    if (bar >= device.bar_size.size() || device.bar_size[bar] == 0) {
+        const platform::Location at = device.pci_io.location();
+        host::trace(trace_error, &at, "invalid bar (%u)\n", bar);
+        return false;
+    }
+    return size <= device.bar_size[bar] && offset <= device.bar_size[bar] - size;
+}
 
 }
 
@@ -51,59 +95,4 @@ int um_bar_write_buffer(lm_device& device, uint8_t bar, uint32_t offset, std::sp
         offset += 4;
     }
     return 0;
-}
-
-namespace {
-
-int reg_read(lm_device& device, uint32_t address, uint32_t* value) {
-    uint64_t data = 0;
-    if (lm_set_grc_window(device, address) != 0 ||
-        device.pci_io.bar_read(0, window_view | (address & page), 4, data) != 0)
-        return -1;
-
-    *value = static_cast<uint32_t>(data);
-    return 0;
-}
-
-int reg_write(lm_device& device, uint32_t address, uint32_t value) {
-    if (lm_set_grc_window(device, address) != 0) return -1;
-    return device.pci_io.bar_write(0, window_view | (address & page), 4, value);
-}
-
-// The page is written for every access: a chip reset, a restored BAR or a script may have moved the window since.
-int lm_set_grc_window(lm_device& device, uint32_t address) {
-    if (device.grc_base == 0) device.grc_base = find_grc_offset(device.pci_io);
-    if (device.grc_base == 0) return -1;
-    return device.pci_io.bar_write(0, device.grc_base + 4, 4, address & ~page);
-}
-
-// With the lower base the first write moves window 1, to the page of the identification registers, and the second
-// window 2; otherwise window 1 ends at page 0, whose register at 0x40 is 0.
-uint32_t find_grc_offset(platform::PciFunction& io) {
-    uint64_t seen = 0;
-    if (io.bar_write(0, window_base, 4, 0x260000) != 0 || io.bar_write(0, window_base + 4, 4, 0) != 0 ||
-        io.bar_read(0, window_view + 0x40, 4, seen) != 0 || static_cast<uint32_t>(seen) == 0xFFFFFFFF)
-        return 0;
-    return seen != 0 ? low_window_base : window_base;
-}
-
-bool is_set_up(const lm_device& device) {
-    if (device.state >= drv_state::setup) return true;
-
-    const platform::Location at = device.pci_io.location();
-    host::trace(trace_error, &at, "Wrong driver state: must be at least SETUP.\n");
-    return false;
-}
-
-bool usable_bar(const lm_device& device, uint8_t bar, uint32_t offset, uint64_t size) {
-    if (!is_set_up(device)) return false;
-
-    if (bar >= device.bar_size.size() || device.bar_size[bar] == 0) {
-        const platform::Location at = device.pci_io.location();
-        host::trace(trace_error, &at, "invalid bar (%u)\n", bar);
-        return false;
-    }
-    return size <= device.bar_size[bar] && offset <= device.bar_size[bar] - size;
-}
-
 }

@@ -10,37 +10,6 @@ struct release {
     uint32_t platform, major, minor; // platform 0: a real chip, 1 an FPGA, 2 an emulation
 };
 
-uint32_t compose_chip_id(lm_device& device, release made);
-void identify_early_platform(lm_device& device, release made);
-void identify_platform(lm_device& device, release made);
-void identify_chip(lm_device& device);
-bool is_of(const lm_device& device, maker::chip chip);
-
-}
-
-void lm_update_chip_cfg_id(lm_device& device) {
-    const uint32_t id = lm_reg_rd(device, GRC_EMULATION_RELEASE_ID);
-    const release made = {id >> 28, id >> 16 & 0xF, id & 0x3FF};
-    device.chip_id = compose_chip_id(device, made);
-
-    switch (chip::revision(device.chip_id)) {
-    case 0xC:
-    case 0xD: identify_early_platform(device, made); break;
-    case 0xE:
-    case 0xF: identify_platform(device, made); break;
-    default:
-        if (made.platform == 0) identify_chip(device);
-    }
-}
-
-bool lm_is_nimbra_a(const lm_device& device) { return is_of(device, maker::chip::nimbra_a); }
-bool lm_is_nimbra_b(const lm_device& device) { return is_of(device, maker::chip::nimbra_b); }
-bool lm_is_skarrow(const lm_device& device) { return is_of(device, maker::chip::skarrow); }
-bool lm_is_tavik(const lm_device& device) { return is_of(device, maker::chip::tavik); }
-bool lm_is_quillet(const lm_device& device) { return is_of(device, maker::chip::quillet); }
-
-namespace {
-
 uint32_t compose_chip_id(lm_device& device, release made) {
     constexpr uint32_t no_metal_id = 0xD730;
 
@@ -114,3 +83,24 @@ bool is_of(const lm_device& device, maker::chip chip) {
 }
 
 }
+
+void lm_update_chip_cfg_id(lm_device& device) {
+    const uint32_t id = lm_reg_rd(device, GRC_EMULATION_RELEASE_ID);
+    const release made = {id >> 28, id >> 16 & 0xF, id & 0x3FF};
+    device.chip_id = compose_chip_id(device, made);
+
+    switch (chip::revision(device.chip_id)) {
+    case 0xC:
+    case 0xD: identify_early_platform(device, made); break;
+    case 0xE:
+    case 0xF: identify_platform(device, made); break;
+    default:
+        if (made.platform == 0) identify_chip(device);
+    }
+}
+
+bool lm_is_nimbra_a(const lm_device& device) { return is_of(device, maker::chip::nimbra_a); }
+bool lm_is_nimbra_b(const lm_device& device) { return is_of(device, maker::chip::nimbra_b); }
+bool lm_is_skarrow(const lm_device& device) { return is_of(device, maker::chip::skarrow); }
+bool lm_is_tavik(const lm_device& device) { return is_of(device, maker::chip::tavik); }
+bool lm_is_quillet(const lm_device& device) { return is_of(device, maker::chip::quillet); }

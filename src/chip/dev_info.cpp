@@ -12,10 +12,37 @@ constexpr const char* pcie_speeds[] = {"(unknown)", "2.5", "5.0", "8.0", "16.0"}
 constexpr uint16_t net_speeds[] = {1, 10, 25, 40, 50, 100, 200}; // by bit
 constexpr uint32_t port_maps[] = {0xFFFFFF10, 0xFFFFFF01, 0xFFFF3210, 0xFFFF2301, 0xFFFF1032, 0xFFFF0123};
 
-std::string version_text(uint32_t version);
-std::string mac_text(const chip::mac_address& mac);
-uint8_t phy_type(const chip::manuf_block& port_cfg);
-uint16_t max_net_speed(const lm_device& device);
+std::string version_text(uint32_t version) {
+    char text[20];
+    const int length =
+        std::snprintf(text, sizeof text, "%u.%u.%u", version >> 24, version >> 16 & 0xFF, version >> 8 & 0xFF);
+    std::string result(text, static_cast<size_t>(length));
+    if ((version & 0xFF) != 0) result += "." + std::to_string(version & 0xFF);
+    return result;
+}
+
+std::string mac_text(const chip::mac_address& mac) {
+    char text[13];
+    std::snprintf(text, sizeof text, "%02X%02X%02X%02X%02X%02X", mac[0], mac[1], mac[2], mac[3], mac[4], mac[5]);
+    return text;
+}
+
+uint8_t phy_type(const chip::manuf_block& port_cfg) {
+    const uint8_t kind = port_cfg[180], medium = port_cfg[176];
+    if (kind == 4 && medium == 1) return 1;
+    return kind == 5 && medium == 0 ? 0 : 2;
+}
+
+uint16_t max_net_speed(const lm_device& device) {
+    constexpr uint8_t port_cfg_read = 2;
+    if (!(device.manuf_valid & port_cfg_read)) return 0;
+
+    const uint32_t speeds = chip::word(device.port_cfg, 160);
+    for (size_t bit = std::size(net_speeds); bit-- > 0;) {
+        if (speeds >> bit & 1) return net_speeds[bit];
+    }
+    return 0;
+}
 
 }
 
@@ -54,40 +81,4 @@ um_dev_info_t um_get_dev_info(const lm_device& device) {
     const uint32_t port_order = chip::word(device.shared_cfg, 132) >> 21 & 0xF;
     if (port_order < std::size(port_maps)) info.port_map = port_maps[port_order];
     return info;
-}
-
-namespace {
-
-std::string version_text(uint32_t version) {
-    char text[20];
-    const int length =
-        std::snprintf(text, sizeof text, "%u.%u.%u", version >> 24, version >> 16 & 0xFF, version >> 8 & 0xFF);
-    std::string result(text, static_cast<size_t>(length));
-    if ((version & 0xFF) != 0) result += "." + std::to_string(version & 0xFF);
-    return result;
-}
-
-std::string mac_text(const chip::mac_address& mac) {
-    char text[13];
-    std::snprintf(text, sizeof text, "%02X%02X%02X%02X%02X%02X", mac[0], mac[1], mac[2], mac[3], mac[4], mac[5]);
-    return text;
-}
-
-uint8_t phy_type(const chip::manuf_block& port_cfg) {
-    const uint8_t kind = port_cfg[180], medium = port_cfg[176];
-    if (kind == 4 && medium == 1) return 1;
-    return kind == 5 && medium == 0 ? 0 : 2;
-}
-
-uint16_t max_net_speed(const lm_device& device) {
-    constexpr uint8_t port_cfg_read = 2;
-    if (!(device.manuf_valid & port_cfg_read)) return 0;
-
-    const uint32_t speeds = chip::word(device.port_cfg, 160);
-    for (size_t bit = std::size(net_speeds); bit-- > 0;) {
-        if (speeds >> bit & 1) return net_speeds[bit];
-    }
-    return 0;
-}
-
 }

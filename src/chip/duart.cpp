@@ -14,12 +14,75 @@ namespace {
 constexpr int illegal = -2;                      // the monitor's '?'
 constexpr char debug_break[] = "DEBUG BREAK!\n"; // marks the place in the source, behind the message
 
-int send(uint32_t port, const char* command, size_t length, const char* writer);
-int read_echo(uint32_t port, size_t length);
-int read_digits(uint32_t port, std::string& digits);
-int next_character(uint32_t port, int attempts);
-uint32_t character_pause(uint32_t port);
-int refuse(uint32_t address);
+int send(uint32_t port, const char* command, size_t length, const char* writer) {
+    const int status = os_if_uart_write(port, {reinterpret_cast<const uint8_t*>(command), length});
+    if (status == 0) return 0;
+
+    msg_printf(no_colour, print_error, "%s returned a bad status: %d\n", writer, status);
+    host::trace(trace_error, nullptr, debug_break);
+    return 1;
+}
+
+uint32_t character_pause(uint32_t port) { return 40'000'000 / std::max(os_if_uart_get_baud(port), 1u); }
+
+// -1: none came in as many attempts.
+int next_character(uint32_t port, int attempts) {
+    for (int attempt = 0; attempt < attempts; ++attempt) {
+        uint8_t character = 0;
+        size_t count = 0;
+        if (os_if_uart_read(port, {&character, 1}, count) != 0) return -1;
+        if (count == 1) return character;
+        os_if_udelay(character_pause(port));
+    }
+    return -1;
+}
+
+int read_echo(uint32_t port, size_t length) {
+    std::string echo;
+    while (echo.size() < length) {
+        const int character = next_character(port, 10);
+        if (character < 0) {
+            msg_printf(no_colour, print_error,
+                       "Failed to read echoed characters from UART: Expected outlen=%zu, outlen=%zu\n", length,
+                       echo.size());
+            msg_printf(no_colour, print_error, "Echoed string is [%s]\n", echo.c_str());
+            host::trace(trace_error, nullptr, debug_break);
+            return 1;
+        }
+        echo += static_cast<char>(character);
+    }
+    msg_printf(no_colour, print_inform, "Echo is [%s]\n", echo.c_str());
+    return 0;
+}
+
+int read_digits(uint32_t port, std::string& digits) {
+    constexpr size_t most = 31;
+    while (digits.size() < most) {
+        const int character = next_character(port, 5);
+        if (character < 0) {
+            msg_printf(no_colour, print_error, "Failed to read one character from UART: status=%d, outlen=%d\n",
+                       character, 0);
+            return 1;
+        }
+        if (character == '?') return illegal;
+        if (character == '>' && !digits.empty()) return 0;
+        if (character == '>' || character == '\r' || character == '\n') continue;
+
+        if (!std::isxdigit(character)) {
+            msg_printf(no_colour, print_error, "Illegal character read '%c'[%d]\n", character, character);
+            return 1;
+        }
+        digits += static_cast<char>(character);
+    }
+    msg_printf(no_colour, print_error, "Output is too long!\n");
+    host::trace(trace_error, nullptr, debug_break);
+    return 1;
+}
+
+int refuse(uint32_t address) {
+    msg_printf(no_colour, print_error, "Illegal address: 0x%x\n", address);
+    return 1;
+}
 
 }
 
@@ -73,78 +136,4 @@ int dg_os_duart_write_raw(uint32_t port, uint32_t address, uint32_t value) {
         msg_printf(no_colour, print_inform, "echo is shorter (%zu) than expected (%zu)\n", count, length);
         count = 0;
     }
-}
-
-namespace {
-
-int send(uint32_t port, const char* command, size_t length, const char* writer) {
-    const int status = os_if_uart_write(port, {reinterpret_cast<const uint8_t*>(command), length});
-    if (status == 0) return 0;
-
-    msg_printf(no_colour, print_error, "%s returned a bad status: %d\n", writer, status);
-    host::trace(trace_error, nullptr, debug_break);
-    return 1;
-}
-
-int read_echo(uint32_t port, size_t length) {
-    std::string echo;
-    while (echo.size() < length) {
-        const int character = next_character(port, 10);
-        if (character < 0) {
-            msg_printf(no_colour, print_error,
-                       "Failed to read echoed characters from UART: Expected outlen=%zu, outlen=%zu\n", length,
-                       echo.size());
-            msg_printf(no_colour, print_error, "Echoed string is [%s]\n", echo.c_str());
-            host::trace(trace_error, nullptr, debug_break);
-            return 1;
-        }
-        echo += static_cast<char>(character);
-    }
-    msg_printf(no_colour, print_inform, "Echo is [%s]\n", echo.c_str());
-    return 0;
-}
-
-int read_digits(uint32_t port, std::string& digits) {
-    constexpr size_t most = 31;
-    while (digits.size() < most) {
-        const int character = next_character(port, 5);
-        if (character < 0) {
-            msg_printf(no_colour, print_error, "Failed to read one character from UART: status=%d, outlen=%d\n",
-                       character, 0);
-            return 1;
-        }
-        if (character == '?') return illegal;
-        if (character == '>' && !digits.empty()) return 0;
-        if (character == '>' || character == '\r' || character == '\n') continue;
-
-        if (!std::isxdigit(character)) {
-            msg_printf(no_colour, print_error, "Illegal character read '%c'[%d]\n", character, character);
-            return 1;
-        }
-        digits += static_cast<char>(character);
-    }
-    msg_printf(no_colour, print_error, "Output is too long!\n");
-    host::trace(trace_error, nullptr, debug_break);
-    return 1;
-}
-
-// -1: none came in as many attempts.
-int next_character(uint32_t port, int attempts) {
-    for (int attempt = 0; attempt < attempts; ++attempt) {
-        uint8_t character = 0;
-        size_t count = 0;
-        if (os_if_uart_read(port, {&character, 1}, count) != 0) return -1;
-        if (count == 1) return character;
-        os_if_udelay(character_pause(port));
-    }
-    return -1;
-}
-
-uint32_t character_pause(uint32_t port) { return 40'000'000 / std::max(os_if_uart_get_baud(port), 1u); }
-
-int refuse(uint32_t address) {
-    msg_printf(no_colour, print_error, "Illegal address: 0x%x\n", address);
-    return 1;
-}
-
 }

@@ -14,12 +14,64 @@ constexpr uint16_t empty_entry = 0x4110, unanswered = 0xFFFE, response_entry = 0
 
 uint32_t hwrm_mode = 0;
 
-bool has_response_buffer(chip::hwrm_channel& channel);
-int write_hwrm_req(lm_device& device, std::span<const uint8_t> request);
-bool wait_hwrm_resp(const lm_device& device, chip::patience wait);
-hwrm_resp_hdr_t header_of(const chip::hwrm_channel& channel);
-bool is_complete(const chip::hwrm_channel& channel);
-uint16_t* hwrm_store_history(lm_device& device, uint16_t marker);
+// Zeroed, so that nothing of an earlier response can pass for the next one.
+bool has_response_buffer(chip::hwrm_channel& channel) {
+    if (channel.response) {
+        std::ranges::fill(channel.response->bytes(), 0);
+        return true;
+    }
+    auto block = std::make_unique<chip::dma_block>(response_size);
+    if (block->bytes().empty()) return false;
+
+    channel.response = std::move(block);
+    return true;
+}
+
+// Fills the whole window, so that no part of an earlier, longer request stays in it.
+int write_hwrm_req(lm_device& device, std::span<const uint8_t> request) {
+    std::array<uint32_t, hwrm_window_size / 4> window = {};
+    std::memcpy(window.data(), request.data(), std::min(request.size(), sizeof window));
+
+    uint32_t offset = hwrm_window;
+    for (const uint32_t dword : window) {
+        if (device.pci_io.bar_write(0, offset, 4, dword) != 0) return -1;
+        offset += 4;
+    }
+    return device.pci_io.bar_write(0, hwrm_doorbell, 4, 1);
+}
+
+hwrm_resp_hdr_t header_of(const chip::hwrm_channel& channel) {
+    hwrm_resp_hdr_t header;
+    std::memcpy(&header, channel.response->bytes().data(), sizeof header);
+    return header;
+}
+
+// The firmware writes the last byte last.
+bool is_complete(const chip::hwrm_channel& channel) {
+    const size_t length = header_of(channel).resp_len;
+    return length > sizeof(hwrm_resp_hdr_t) && length <= response_size && channel.response->bytes()[length - 1] == 1;
+}
+
+bool wait_hwrm_resp(const lm_device& device, chip::patience wait) {
+    const uint32_t us = chip::is_real(device.chip_id) ? wait.us : wait.us * 10;
+    for (uint32_t poll = 0; poll < wait.polls; ++poll) {
+        os_if_udelay(us);
+        const uint16_t length = header_of(device.hwrm).resp_len;
+        if (is_complete(device.hwrm) || (length != 0 && (length <= sizeof(hwrm_resp_hdr_t) || length > response_size)))
+            return true;
+    }
+    return false;
+}
+
+uint16_t* hwrm_store_history(lm_device& device, uint16_t marker) {
+    if (hwrm_mode == 2) return nullptr;
+
+    chip::hwrm_channel& channel = device.hwrm;
+    hwrm_hist_entry_t& entry = channel.hist[channel.hist_idx];
+    channel.hist_idx = (channel.hist_idx + 1) % static_cast<uint32_t>(channel.hist.size());
+    entry = {lm_reg_rd(device, firmware_time), marker};
+    return &entry.marker;
+}
 
 }
 
@@ -83,67 +135,4 @@ int hwrm_dump_history(const lm_device& device, int count) {
         msg_printf(no_colour, print_error, "HWRM %s %u/%u: TS:0x%x \n", kind, k, size, entry.timestamp);
     }
     return 0;
-}
-
-namespace {
-
-// Zeroed, so that nothing of an earlier response can pass for the next one.
-bool has_response_buffer(chip::hwrm_channel& channel) {
-    if (channel.response) {
-        std::ranges::fill(channel.response->bytes(), 0);
-        return true;
-    }
-    auto block = std::make_unique<chip::dma_block>(response_size);
-    if (block->bytes().empty()) return false;
-
-    channel.response = std::move(block);
-    return true;
-}
-
-// Fills the whole window, so that no part of an earlier, longer request stays in it.
-int write_hwrm_req(lm_device& device, std::span<const uint8_t> request) {
-    std::array<uint32_t, hwrm_window_size / 4> window = {};
-    std::memcpy(window.data(), request.data(), std::min(request.size(), sizeof window));
-
-    uint32_t offset = hwrm_window;
-    for (const uint32_t dword : window) {
-        if (device.pci_io.bar_write(0, offset, 4, dword) != 0) return -1;
-        offset += 4;
-    }
-    return device.pci_io.bar_write(0, hwrm_doorbell, 4, 1);
-}
-
-bool wait_hwrm_resp(const lm_device& device, chip::patience wait) {
-    const uint32_t us = chip::is_real(device.chip_id) ? wait.us : wait.us * 10;
-    for (uint32_t poll = 0; poll < wait.polls; ++poll) {
-        os_if_udelay(us);
-        const uint16_t length = header_of(device.hwrm).resp_len;
-        if (is_complete(device.hwrm) || (length != 0 && (length <= sizeof(hwrm_resp_hdr_t) || length > response_size)))
-            return true;
-    }
-    return false;
-}
-
-hwrm_resp_hdr_t header_of(const chip::hwrm_channel& channel) {
-    hwrm_resp_hdr_t header;
-    std::memcpy(&header, channel.response->bytes().data(), sizeof header);
-    return header;
-}
-
-// The firmware writes the last byte last.
-bool is_complete(const chip::hwrm_channel& channel) {
-    const size_t length = header_of(channel).resp_len;
-    return length > sizeof(hwrm_resp_hdr_t) && length <= response_size && channel.response->bytes()[length - 1] == 1;
-}
-
-uint16_t* hwrm_store_history(lm_device& device, uint16_t marker) {
-    if (hwrm_mode == 2) return nullptr;
-
-    chip::hwrm_channel& channel = device.hwrm;
-    hwrm_hist_entry_t& entry = channel.hist[channel.hist_idx];
-    channel.hist_idx = (channel.hist_idx + 1) % static_cast<uint32_t>(channel.hist.size());
-    entry = {lm_reg_rd(device, firmware_time), marker};
-    return &entry.marker;
-}
-
 }

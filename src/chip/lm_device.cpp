@@ -9,14 +9,74 @@ namespace {
 
 constexpr uint32_t pf_bar_size = 0x10000, vf_bar_size = 0x4000;
 
-int lm_get_pcicfg_info(lm_device& device);
-int switch_on(lm_device& device);
-int lm_get_bars_info(lm_device& device);
-int lm_get_bar_offset_direct(lm_device& device, uint32_t bar, uint64_t& address);
-chip::mac_address lm_get_shmem_info(const lm_device& device);
-int read_pci(lm_device& device, uint32_t offset, uint32_t& value);
-bool answers(lm_device& device);
-bool unusable(const chip::mac_address& mac);
+int read_pci(lm_device& device, uint32_t offset, uint32_t& value) {
+    if (device.pci_io.config_read(offset, 4, value) == 0) return 0;
+
+    const platform::Location at = device.pci_io.location();
+    host::trace(trace_error, &at, "os_if_read_configuration_dword failed\n");
+    return 1;
+}
+
+// The scan did it for physical functions.
+int switch_on(lm_device& device) {
+    constexpr uint32_t command = 0x04, memory_and_master = 6;
+    uint32_t value = 0;
+    if (read_pci(device, command, value) != 0) return 1;
+    return device.pci_io.config_write(command, 4, (value & 0xFFFF) | memory_and_master) == 0 ? 0 : 1;
+}
+
+int lm_get_pcicfg_info(lm_device& device) {
+    uint32_t interrupt = 0, revision = 0;
+    if (read_pci(device, 0x3C, interrupt) != 0 || read_pci(device, 0x08, revision) != 0) return 1;
+    if ((revision & 0xFF) == 0xFF) return 1;
+
+    device.irq = static_cast<uint8_t>(interrupt);
+    if (device.is_vf) return switch_on(device);
+
+    uint32_t ids = 0, subsystem = 0, link = 0;
+    if (read_pci(device, 0x00, ids) != 0 || read_pci(device, 0x2C, subsystem) != 0 || read_pci(device, 0xBC, link) != 0)
+        return 1;
+    device.vendor_id = static_cast<uint16_t>(ids);
+    device.device_id = static_cast<uint16_t>(ids >> 16);
+    device.subsys_vendor_id = static_cast<uint16_t>(subsystem);
+    device.subsys_id = static_cast<uint16_t>(subsystem >> 16);
+    device.pcie_lane_speed = link >> 16 & 0xF;
+    device.pcie_lane_width = link >> 20 & 0x3F;
+    return 0;
+}
+
+int lm_get_bar_offset_direct(lm_device& device, uint32_t bar, uint64_t& address) {
+    uint32_t low = 0, high = 0;
+    if (read_pci(device, 0x10 + 8 * bar, low) != 0 || read_pci(device, 0x14 + 8 * bar, high) != 0) return 1;
+
+    address = uint64_t{high} << 32 | (low & ~0xFu);
+    return 0;
+}
+
+int lm_get_bars_info(lm_device& device) {
+    for (uint32_t bar = 0; bar < device.bar_addr.size(); ++bar) {
+        if (!device.is_vf && lm_get_bar_offset_direct(device, bar, device.bar_addr[bar]) != 0) return 1;
+
+        const uint32_t size = device.is_vf ? vf_bar_size : pf_bar_size;
+        device.bar_size[bar] = device.bar_addr[bar] != 0 ? size : 0;
+    }
+    if (device.bar_addr[0] != 0) return 0;
+
+    const platform::Location at = device.pci_io.location();
+    host::trace(trace_error, &at, "Debug Break Message: BAR 0 must be present\n");
+    return 1;
+}
+
+// The address of a board that has none in its NVRAM yet.
+chip::mac_address lm_get_shmem_info(const lm_device& device) {
+    const uint8_t ordinal = device.func_num & 0xF;
+    const uint8_t kind = device.is_vf ? 0xFF : 0, parent = device.is_vf ? device.pf_num : 0;
+    return {maker::oui[0], maker::oui[1], maker::oui[2], kind, parent, ordinal};
+}
+
+bool answers(lm_device& device) { return lm_reg_rd(device, GRC_EMULATION_RELEASE_ID) != 0xFFFFFFFF; }
+
+bool unusable(const chip::mac_address& mac) { return (mac[0] & 1) != 0 || mac == chip::mac_address{}; }
 
 }
 
@@ -60,77 +120,4 @@ void chip::admit_function(lm_device& device, uint32_t function) {
     constexpr uint32_t endpoint_control = 0x4D8, admit = 0x20000000;
     lm_reg_wr(device, pcie_ep_fid, function);
     lm_reg_wr(device, endpoint_control, admit);
-}
-
-namespace {
-
-int lm_get_pcicfg_info(lm_device& device) {
-    uint32_t interrupt = 0, revision = 0;
-    if (read_pci(device, 0x3C, interrupt) != 0 || read_pci(device, 0x08, revision) != 0) return 1;
-    if ((revision & 0xFF) == 0xFF) return 1;
-
-    device.irq = static_cast<uint8_t>(interrupt);
-    if (device.is_vf) return switch_on(device);
-
-    uint32_t ids = 0, subsystem = 0, link = 0;
-    if (read_pci(device, 0x00, ids) != 0 || read_pci(device, 0x2C, subsystem) != 0 || read_pci(device, 0xBC, link) != 0)
-        return 1;
-    device.vendor_id = static_cast<uint16_t>(ids);
-    device.device_id = static_cast<uint16_t>(ids >> 16);
-    device.subsys_vendor_id = static_cast<uint16_t>(subsystem);
-    device.subsys_id = static_cast<uint16_t>(subsystem >> 16);
-    device.pcie_lane_speed = link >> 16 & 0xF;
-    device.pcie_lane_width = link >> 20 & 0x3F;
-    return 0;
-}
-
-// The scan did it for physical functions.
-int switch_on(lm_device& device) {
-    constexpr uint32_t command = 0x04, memory_and_master = 6;
-    uint32_t value = 0;
-    if (read_pci(device, command, value) != 0) return 1;
-    return device.pci_io.config_write(command, 4, (value & 0xFFFF) | memory_and_master) == 0 ? 0 : 1;
-}
-
-int lm_get_bars_info(lm_device& device) {
-    for (uint32_t bar = 0; bar < device.bar_addr.size(); ++bar) {
-        if (!device.is_vf && lm_get_bar_offset_direct(device, bar, device.bar_addr[bar]) != 0) return 1;
-
-        const uint32_t size = device.is_vf ? vf_bar_size : pf_bar_size;
-        device.bar_size[bar] = device.bar_addr[bar] != 0 ? size : 0;
-    }
-    if (device.bar_addr[0] != 0) return 0;
-
-    const platform::Location at = device.pci_io.location();
-    host::trace(trace_error, &at, "Debug Break Message: BAR 0 must be present\n");
-    return 1;
-}
-
-int lm_get_bar_offset_direct(lm_device& device, uint32_t bar, uint64_t& address) {
-    uint32_t low = 0, high = 0;
-    if (read_pci(device, 0x10 + 8 * bar, low) != 0 || read_pci(device, 0x14 + 8 * bar, high) != 0) return 1;
-
-    address = uint64_t{high} << 32 | (low & ~0xFu);
-    return 0;
-}
-
-// The address of a board that has none in its NVRAM yet.
-chip::mac_address lm_get_shmem_info(const lm_device& device) {
-    const uint8_t ordinal = device.func_num & 0xF;
-    const uint8_t kind = device.is_vf ? 0xFF : 0, parent = device.is_vf ? device.pf_num : 0;
-    return {maker::oui[0], maker::oui[1], maker::oui[2], kind, parent, ordinal};
-}
-
-int read_pci(lm_device& device, uint32_t offset, uint32_t& value) {
-    if (device.pci_io.config_read(offset, 4, value) == 0) return 0;
-
-    const platform::Location at = device.pci_io.location();
-    host::trace(trace_error, &at, "os_if_read_configuration_dword failed\n");
-    return 1;
-}
-
-bool answers(lm_device& device) { return lm_reg_rd(device, GRC_EMULATION_RELEASE_ID) != 0xFFFFFFFF; }
-
-bool unusable(const chip::mac_address& mac) { return (mac[0] & 1) != 0 || mac == chip::mac_address{}; }
-
 }

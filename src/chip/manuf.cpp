@@ -61,53 +61,6 @@ struct directory {
     int shared = -1, port = -1, func = -1; // places of the items; -1: there is none
 };
 
-void lm_read_manuf_info(lm_device& device, uint32_t firmware);
-bool read_directory(lm_device& device, uint32_t firmware, directory& found);
-void read_item(lm_device& device, int index, valid_bit bit, chip::manuf_block& block);
-void read_tavik_options(lm_device& device);
-void set_defaults(const lm_device& device, std::span<const default_word> words, chip::manuf_block& block);
-void set_word(chip::manuf_block& block, size_t offset, uint32_t value);
-bool read_mac(lm_device& device);
-void lm_get_perm_mac(lm_device& device);
-
-}
-
-int lm_read_dev_info(lm_device& device) {
-    const bool real = chip::is_real(device.chip_id);
-    chip::fw_version version = {};
-    const bool answers = fw_get_hwrm_version(device, version) == chip::ok;
-    const uint32_t firmware = uint32_t{version.fw_maj} << 24 | uint32_t{version.fw_min} << 16 |
-                              uint32_t{version.fw_bld} << 8 | version.fw_rsvd;
-    if (answers && real) lm_read_manuf_info(device, firmware);
-
-    if (!(device.manuf_valid & shared_valid)) set_defaults(device, shared_defaults, device.shared_cfg);
-    if (!(device.manuf_valid & port_valid)) set_defaults(device, port_defaults, device.port_cfg);
-    if (!(device.manuf_valid & func_valid)) set_defaults(device, func_defaults, device.func_cfg);
-
-    if (real && !(answers && read_mac(device))) lm_get_perm_mac(device);
-    return answers ? 0 : 1;
-}
-
-uint32_t chip::word(const manuf_block& block, size_t offset) {
-    uint32_t value;
-    std::memcpy(&value, &block[offset], sizeof value);
-    return value;
-}
-
-namespace {
-
-void lm_read_manuf_info(lm_device& device, uint32_t firmware) {
-    device.manuf_valid = 0;
-    directory found;
-    if (!read_directory(device, firmware, found)) return;
-
-    read_item(device, found.shared, shared_valid, device.shared_cfg);
-    read_item(device, found.port, port_valid, device.port_cfg);
-    read_item(device, found.func, func_valid, device.func_cfg);
-    if (found.shared < 0 && lm_is_tavik(device)) read_tavik_options(device);
-    lm_get_perm_mac(device);
-}
-
 bool read_directory(lm_device& device, uint32_t firmware, directory& found) {
     constexpr uint32_t most_entries = 256, shortest = 24, longest = 64;
     constexpr uint32_t last_short_firmware = 0x00011600; // 0.1.22.0 leaves a word of each entry out of the length
@@ -142,6 +95,21 @@ void read_item(lm_device& device, int index, valid_bit bit, chip::manuf_block& b
     device.manuf_valid |= bit;
 }
 
+void set_word(chip::manuf_block& block, size_t offset, uint32_t value) {
+    std::memcpy(&block[offset], &value, sizeof value);
+}
+
+void set_defaults(const lm_device& device, std::span<const default_word> words, chip::manuf_block& block) {
+    int64_t default_word::*column = (device.func_num & 0xF) == 1 ? &default_word::nimbra_second : &default_word::nimbra;
+    if (device.chip_cfg_id == 4 || device.chip_cfg_id == 5) column = &default_word::skarrow;
+    if (device.chip_cfg_id == 6 || device.chip_cfg_id == 7)
+        column = device.pf_num == 0 ? &default_word::tavik : &default_word::tavik_others;
+
+    for (const default_word& word : words) {
+        if (word.*column != keep) set_word(block, word.offset, static_cast<uint32_t>(word.*column));
+    }
+}
+
 // These chips may keep the board word in two variables.
 void read_tavik_options(lm_device& device) {
     constexpr uint16_t port_order_option = 14, swap_option = 13;
@@ -159,19 +127,24 @@ void read_tavik_options(lm_device& device) {
     if (has_swap) device.manuf_valid |= shared_valid;
 }
 
-void set_defaults(const lm_device& device, std::span<const default_word> words, chip::manuf_block& block) {
-    int64_t default_word::*column = (device.func_num & 0xF) == 1 ? &default_word::nimbra_second : &default_word::nimbra;
-    if (device.chip_cfg_id == 4 || device.chip_cfg_id == 5) column = &default_word::skarrow;
-    if (device.chip_cfg_id == 6 || device.chip_cfg_id == 7)
-        column = device.pf_num == 0 ? &default_word::tavik : &default_word::tavik_others;
+void lm_get_perm_mac(lm_device& device) {
+    const chip::manuf_block& block = device.func_cfg;
+    if (!(device.manuf_valid & func_valid) || chip::word(block, 132) == 0 || chip::word(block, 136) == 0) return;
 
-    for (const default_word& word : words) {
-        if (word.*column != keep) set_word(block, word.offset, static_cast<uint32_t>(word.*column));
-    }
+    device.perm_mac = {block[133], block[132], block[139], block[138], block[137], block[136]};
+    device.mac_addr = device.perm_mac;
 }
 
-void set_word(chip::manuf_block& block, size_t offset, uint32_t value) {
-    std::memcpy(&block[offset], &value, sizeof value);
+void lm_read_manuf_info(lm_device& device, uint32_t firmware) {
+    device.manuf_valid = 0;
+    directory found;
+    if (!read_directory(device, firmware, found)) return;
+
+    read_item(device, found.shared, shared_valid, device.shared_cfg);
+    read_item(device, found.port, port_valid, device.port_cfg);
+    read_item(device, found.func, func_valid, device.func_cfg);
+    if (found.shared < 0 && lm_is_tavik(device)) read_tavik_options(device);
+    lm_get_perm_mac(device);
 }
 
 bool read_mac(lm_device& device) {
@@ -184,12 +157,26 @@ bool read_mac(lm_device& device) {
     return true;
 }
 
-void lm_get_perm_mac(lm_device& device) {
-    const chip::manuf_block& block = device.func_cfg;
-    if (!(device.manuf_valid & func_valid) || chip::word(block, 132) == 0 || chip::word(block, 136) == 0) return;
-
-    device.perm_mac = {block[133], block[132], block[139], block[138], block[137], block[136]};
-    device.mac_addr = device.perm_mac;
 }
 
+int lm_read_dev_info(lm_device& device) {
+    const bool real = chip::is_real(device.chip_id);
+    chip::fw_version version = {};
+    const bool answers = fw_get_hwrm_version(device, version) == chip::ok;
+    const uint32_t firmware = uint32_t{version.fw_maj} << 24 | uint32_t{version.fw_min} << 16 |
+                              uint32_t{version.fw_bld} << 8 | version.fw_rsvd;
+    if (answers && real) lm_read_manuf_info(device, firmware);
+
+    if (!(device.manuf_valid & shared_valid)) set_defaults(device, shared_defaults, device.shared_cfg);
+    if (!(device.manuf_valid & port_valid)) set_defaults(device, port_defaults, device.port_cfg);
+    if (!(device.manuf_valid & func_valid)) set_defaults(device, func_defaults, device.func_cfg);
+
+    if (real && !(answers && read_mac(device))) lm_get_perm_mac(device);
+    return answers ? 0 : 1;
+}
+
+uint32_t chip::word(const manuf_block& block, size_t offset) {
+    uint32_t value;
+    std::memcpy(&value, &block[offset], sizeof value);
+    return value;
 }

@@ -39,18 +39,85 @@ constexpr report reports[] = {
     {HWRM_SELFTEST_RETRIEVE_SERDES_DATA, nullptr, ":HWRM_SELFTEST_RETRIEVE_SERDES_DATA HWRM timeout", nullptr},
 };
 
+chip::status without_memory() {
+    msg_printf(no_colour, print_error, "DMA Memory allocation failed: Not enough resources\n");
+    return chip::no_memory;
+}
+
+void tell(const report& say, chip::status result, const chip::hwrm_channel& channel, chip::patience wait) {
+    const hwrm_resp_hdr_t& got = channel.answer;
+    switch (result) {
+    case chip::no_memory: without_memory(); return;
+    case chip::bar_write:
+        if (say.name) msg_printf(no_colour, print_error, "%s: BAR write failure\n", say.name);
+        return;
+    case chip::no_answer:
+        if (say.timeout) msg_printf(no_colour, print_error, "%s (%u/%u)\n", say.timeout, wait.polls, wait.polls);
+        return;
+    default: break;
+    }
+    if (result == chip::refused && say.name)
+        msg_printf(no_colour, print_error, "%s: HWRM failure err:0x%x seq: actual=%x expected=%x\n", say.name,
+                   got.error_code, got.seq_id, (channel.seq - 1) & 0xFFFF);
+    if (say.trace)
+        msg_printf(no_colour, print_inform, "%s: Resp Valid: 1 Errorcode: %d ID: %d\n", say.trace, got.error_code,
+                   got.seq_id);
+}
+
 chip::status send(lm_device& device, uint16_t type, std::span<uint8_t> request, std::span<uint8_t> response = {},
-                  chip::patience wait = two_seconds);
+                  chip::patience wait = two_seconds) {
+    const chip::status result = chip::ask(device, type, request, response, wait);
+    tell(*std::ranges::find(reports, type, &report::type), result, device.hwrm, wait);
+    return result;
+}
+
+// The firmware puts the data where ADDRESS, a field of the request, says.
 chip::status read_data(lm_device& device, uint16_t type, std::span<uint8_t> request, uint64_t& address,
-                       std::span<uint8_t> data, std::span<uint8_t> response = {}, chip::patience wait = two_seconds);
+                       std::span<uint8_t> data, std::span<uint8_t> response = {}, chip::patience wait = two_seconds) {
+    chip::dma_block block(std::max<size_t>(data.size(), 1), 4096);
+    if (block.bytes().empty()) return without_memory();
+
+    address = block.address();
+    const chip::status result = send(device, type, request, response, wait);
+    if (result == chip::ok) std::copy_n(block.bytes().begin(), data.size(), data.begin());
+    if (result == chip::no_answer) block.leave();
+    return result;
+}
+
 chip::status write_data(lm_device& device, uint16_t type, std::span<uint8_t> request, uint64_t& address,
-                        std::span<const uint8_t> data, chip::patience wait = two_seconds);
-chip::status without_memory();
-void tell(const report& say, chip::status result, const chip::hwrm_channel& channel, chip::patience wait);
-chip::patience time_to_write(size_t bytes);
-void tell_long_wait(const char* kind, size_t bytes, chip::patience wait);
-uint32_t checksum(std::span<const uint8_t> data);
-void set_index(hwrm_nvm_variable_input& request, uint32_t index);
+                        std::span<const uint8_t> data, chip::patience wait = two_seconds) {
+    chip::dma_block block(std::max<size_t>(data.size(), 1), 4096);
+    if (block.bytes().empty()) return without_memory();
+
+    address = block.address();
+    std::ranges::copy(data, block.bytes().begin());
+    const chip::status result = send(device, type, request, {}, wait);
+    if (result == chip::no_answer) block.leave();
+    return result;
+}
+
+// The flash takes its time: 50 seconds, and as many more for each MiB.
+chip::patience time_to_write(size_t bytes) { return {50 * (1 + static_cast<uint32_t>(bytes >> 20)), 1'000'000}; }
+
+void tell_long_wait(const char* kind, size_t bytes, chip::patience wait) {
+    if (wait.polls > 50)
+        msg_printf(no_colour, print_error, "Write %zu bytes (%s); wait up to %u seconds\n", bytes, kind, wait.polls);
+}
+
+uint32_t checksum(std::span<const uint8_t> data) {
+    uint32_t sum = 0;
+    for (; data.size() >= 4; data = data.subspan(4)) {
+        uint32_t dword;
+        std::memcpy(&dword, data.data(), 4);
+        sum += dword;
+    }
+    return sum;
+}
+
+// One byte of the index a dimension.
+void set_index(hwrm_nvm_variable_input& request, uint32_t index) {
+    for (; index != 0; index >>= 8) request.index[request.dimensions++] = index & 0xFF;
+}
 
 }
 
@@ -298,88 +365,4 @@ chip::status selftest_retrieve_eyescan_data(lm_device& device, uint8_t lane, uin
         msg_printf(no_colour, print_error, ":HWRM_SELFTEST_RETRIEVE_SERDES_DATA failed, error: 0x%x\n",
                    device.hwrm.answer.error_code);
     return result;
-}
-
-namespace {
-
-chip::status send(lm_device& device, uint16_t type, std::span<uint8_t> request, std::span<uint8_t> response,
-                  chip::patience wait) {
-    const chip::status result = chip::ask(device, type, request, response, wait);
-    tell(*std::ranges::find(reports, type, &report::type), result, device.hwrm, wait);
-    return result;
-}
-
-// The firmware puts the data where ADDRESS, a field of the request, says.
-chip::status read_data(lm_device& device, uint16_t type, std::span<uint8_t> request, uint64_t& address,
-                       std::span<uint8_t> data, std::span<uint8_t> response, chip::patience wait) {
-    chip::dma_block block(std::max<size_t>(data.size(), 1), 4096);
-    if (block.bytes().empty()) return without_memory();
-
-    address = block.address();
-    const chip::status result = send(device, type, request, response, wait);
-    if (result == chip::ok) std::copy_n(block.bytes().begin(), data.size(), data.begin());
-    if (result == chip::no_answer) block.leave();
-    return result;
-}
-
-chip::status write_data(lm_device& device, uint16_t type, std::span<uint8_t> request, uint64_t& address,
-                        std::span<const uint8_t> data, chip::patience wait) {
-    chip::dma_block block(std::max<size_t>(data.size(), 1), 4096);
-    if (block.bytes().empty()) return without_memory();
-
-    address = block.address();
-    std::ranges::copy(data, block.bytes().begin());
-    const chip::status result = send(device, type, request, {}, wait);
-    if (result == chip::no_answer) block.leave();
-    return result;
-}
-
-chip::status without_memory() {
-    msg_printf(no_colour, print_error, "DMA Memory allocation failed: Not enough resources\n");
-    return chip::no_memory;
-}
-
-void tell(const report& say, chip::status result, const chip::hwrm_channel& channel, chip::patience wait) {
-    const hwrm_resp_hdr_t& got = channel.answer;
-    switch (result) {
-    case chip::no_memory: without_memory(); return;
-    case chip::bar_write:
-        if (say.name) msg_printf(no_colour, print_error, "%s: BAR write failure\n", say.name);
-        return;
-    case chip::no_answer:
-        if (say.timeout) msg_printf(no_colour, print_error, "%s (%u/%u)\n", say.timeout, wait.polls, wait.polls);
-        return;
-    default: break;
-    }
-    if (result == chip::refused && say.name)
-        msg_printf(no_colour, print_error, "%s: HWRM failure err:0x%x seq: actual=%x expected=%x\n", say.name,
-                   got.error_code, got.seq_id, (channel.seq - 1) & 0xFFFF);
-    if (say.trace)
-        msg_printf(no_colour, print_inform, "%s: Resp Valid: 1 Errorcode: %d ID: %d\n", say.trace, got.error_code,
-                   got.seq_id);
-}
-
-// The flash takes its time: 50 seconds, and as many more for each MiB.
-chip::patience time_to_write(size_t bytes) { return {50 * (1 + static_cast<uint32_t>(bytes >> 20)), 1'000'000}; }
-
-void tell_long_wait(const char* kind, size_t bytes, chip::patience wait) {
-    if (wait.polls > 50)
-        msg_printf(no_colour, print_error, "Write %zu bytes (%s); wait up to %u seconds\n", bytes, kind, wait.polls);
-}
-
-uint32_t checksum(std::span<const uint8_t> data) {
-    uint32_t sum = 0;
-    for (; data.size() >= 4; data = data.subspan(4)) {
-        uint32_t dword;
-        std::memcpy(&dword, data.data(), 4);
-        sum += dword;
-    }
-    return sum;
-}
-
-// One byte of the index a dimension.
-void set_index(hwrm_nvm_variable_input& request, uint32_t index) {
-    for (; index != 0; index >>= 8) request.index[request.dimensions++] = index & 0xFF;
-}
-
 }

@@ -13,8 +13,22 @@ constexpr uint32_t window_mode = 0x78, window_data = 0x80, latch_address = 0x400
 
 platform::Location pcicfg_dut_bdf;
 
-lm_device* current_device();
-int open_window(uint32_t address);
+lm_device* current_device() {
+    const pci_dev_info_t* const current = dg_current();
+    return current ? current->device.get() : nullptr;
+}
+
+// Only of our adapters: others, such as the host's bridge, keep registers of their own at these offsets.
+int open_window(uint32_t address) {
+    constexpr uint32_t of_virtual_function = 0xFFFF;
+    uint32_t vendor = 0;
+    if (pcicfg_dut_read(0, 2, &vendor) != 0) return -1;
+    if (vendor != maker::vendor_id && vendor != of_virtual_function) return -1;
+
+    if (pcicfg_dut_write(window_mode, 4, latch_address) != 0 || pcicfg_dut_write(window_data, 4, address) != 0)
+        return -1;
+    return pcicfg_dut_write(window_mode, 4, pass_data);
+}
 
 }
 
@@ -107,25 +121,4 @@ uint8_t pcicfg_dut_find_cap(uint8_t id) {
         position = offset + 1;
     }
     return 0;
-}
-
-namespace {
-
-lm_device* current_device() {
-    const pci_dev_info_t* const current = dg_current();
-    return current ? current->device.get() : nullptr;
-}
-
-// Only of our adapters: others, such as the host's bridge, keep registers of their own at these offsets.
-int open_window(uint32_t address) {
-    constexpr uint32_t of_virtual_function = 0xFFFF;
-    uint32_t vendor = 0;
-    if (pcicfg_dut_read(0, 2, &vendor) != 0) return -1;
-    if (vendor != maker::vendor_id && vendor != of_virtual_function) return -1;
-
-    if (pcicfg_dut_write(window_mode, 4, latch_address) != 0 || pcicfg_dut_write(window_data, 4, address) != 0)
-        return -1;
-    return pcicfg_dut_write(window_mode, 4, pass_data);
-}
-
 }

@@ -4,9 +4,24 @@
 
 namespace {
 
-const pci_dev_info_t* physical(const pci_dev_info_t* device);
-pci_dev_info_t* neighbour(const pci_dev_info_t& function, ptrdiff_t distance);
-void tell(const char* what, const pci_dev_info_t& device);
+const pci_dev_info_t* physical(const pci_dev_info_t* device) {
+    return device && device->parent_pf_dev ? device->parent_pf_dev : device;
+}
+
+// Null unless it is a function of the same adapter.
+pci_dev_info_t* neighbour(const pci_dev_info_t& function, ptrdiff_t distance) {
+    const std::span<pci_dev_info_t> functions = dg_pci_devices();
+    const ptrdiff_t place = &function - functions.data() + distance;
+    if (place < 0 || place >= std::ssize(functions)) return nullptr;
+
+    pci_dev_info_t& other = functions[static_cast<size_t>(place)];
+    return dg_is_same_adapter(function, other) ? &other : nullptr;
+}
+
+void tell(const char* what, const pci_dev_info_t& device) {
+    const platform::Location& at = device.pci_info.location;
+    msg_printf(no_colour, print_inform, "%s bus %d dev %d func %d\n", what, at.bus, at.device, at.function);
+}
 
 }
 
@@ -65,27 +80,4 @@ int dg_select_other_asic() {
     tell("dg_select_other_asic: other board", other);
     dg_select_dev(other);
     return 0;
-}
-
-namespace {
-
-const pci_dev_info_t* physical(const pci_dev_info_t* device) {
-    return device && device->parent_pf_dev ? device->parent_pf_dev : device;
-}
-
-// Null unless it is a function of the same adapter.
-pci_dev_info_t* neighbour(const pci_dev_info_t& function, ptrdiff_t distance) {
-    const std::span<pci_dev_info_t> functions = dg_pci_devices();
-    const ptrdiff_t place = &function - functions.data() + distance;
-    if (place < 0 || place >= std::ssize(functions)) return nullptr;
-
-    pci_dev_info_t& other = functions[static_cast<size_t>(place)];
-    return dg_is_same_adapter(function, other) ? &other : nullptr;
-}
-
-void tell(const char* what, const pci_dev_info_t& device) {
-    const platform::Location& at = device.pci_info.location;
-    msg_printf(no_colour, print_inform, "%s bus %d dev %d func %d\n", what, at.bus, at.device, at.function);
-}
-
 }

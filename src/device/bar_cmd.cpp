@@ -12,38 +12,14 @@ namespace {
 
 using device::args;
 
-int read_bar(Tcl_Interp* interp, uint8_t bar, args words);
-int write_bar(Tcl_Interp* interp, uint8_t bar, args words);
-int show_bar(Tcl_Interp* interp, uint8_t bar, args words);
-int fill_bar(Tcl_Interp* interp, uint8_t bar, args words);
-
 struct bar_option {
     const char* name;
     int (*run)(Tcl_Interp* interp, uint8_t bar, args words);
 };
-constexpr bar_option options[] = {
-    {"read", read_bar}, {"write", write_bar}, {"show", show_bar}, {"buffer", fill_bar}, {nullptr, nullptr}};
 
 constexpr size_t most_values = 100;
 
 constexpr bool is_width(int nbytes) { return nbytes == 1 || nbytes == 2 || nbytes == 4 || nbytes == 8; }
-
-}
-
-int tcl_al_bar_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
-    constexpr char expected[] = "bar <bar index: 0,1 or 2> read|write|show <args>";
-    if (dg_get_no_pci_mode()) return shell::fail(interp, "No BAR access in no-PCI mode");
-    if (argc < 3) return shell::fail_args(interp, expected);
-
-    int bar, option;
-    if (Tcl_GetIntFromObj(interp, argv[1], &bar) != TCL_OK) return TCL_ERROR;
-    if (bar < 0 || bar > 2) return shell::fail_args(interp, expected);
-    if (Tcl_GetIndexFromObjStruct(interp, argv[2], options, sizeof *options, "option", TCL_EXACT, &option) != TCL_OK)
-        return TCL_ERROR;
-    return options[option].run(interp, static_cast<uint8_t>(bar), args(argv + 3, argv + argc));
-}
-
-namespace {
 
 int read_bar(Tcl_Interp* interp, uint8_t bar, args words) {
     int offset, nbytes;
@@ -123,4 +99,20 @@ int fill_bar(Tcl_Interp* interp, uint8_t bar, args words) {
     return status ? device::print_status("Bar copy buffer operation failed", status) : TCL_OK;
 }
 
+constexpr bar_option options[] = {
+    {"read", read_bar}, {"write", write_bar}, {"show", show_bar}, {"buffer", fill_bar}, {nullptr, nullptr}};
+
+}
+
+int tcl_al_bar_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    constexpr char expected[] = "bar <bar index: 0,1 or 2> read|write|show <args>";
+    if (dg_get_no_pci_mode()) return shell::fail(interp, "No BAR access in no-PCI mode");
+    if (argc < 3) return shell::fail_args(interp, expected);
+
+    int bar, option;
+    if (Tcl_GetIntFromObj(interp, argv[1], &bar) != TCL_OK) return TCL_ERROR;
+    if (bar < 0 || bar > 2) return shell::fail_args(interp, expected);
+    if (Tcl_GetIndexFromObjStruct(interp, argv[2], options, sizeof *options, "option", TCL_EXACT, &option) != TCL_OK)
+        return TCL_ERROR;
+    return options[option].run(interp, static_cast<uint8_t>(bar), args(argv + 3, argv + argc));
 }

@@ -10,28 +10,6 @@ namespace {
 constexpr size_t most_positions = 31;
 constexpr const char* actions[] = {"clear", "set", nullptr};
 
-int add_positions(Tcl_Interp* interp, Tcl_Obj* word, std::vector<uint8_t>& positions);
-uint32_t bit_list_set_mask(std::span<const uint8_t> positions);
-
-}
-
-int tcl_al_bits_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
-    if (argc < 3) return shell::fail_args(interp, "bits <clear|set> [pos]+");
-
-    int set;
-    if (Tcl_GetIndexFromObj(interp, argv[1], actions, "option", TCL_EXACT, &set) != TCL_OK) return TCL_ERROR;
-
-    std::vector<uint8_t> positions;
-    for (Tcl_Obj* const word : std::span(argv + 2, argv + argc)) {
-        if (add_positions(interp, word, positions) != TCL_OK) return TCL_ERROR;
-    }
-    const uint32_t mask = bit_list_set_mask(positions);
-    Tcl_SetObjResult(interp, shell::hex(set ? mask : ~mask));
-    return TCL_OK;
-}
-
-namespace {
-
 // WORD is one number, of which the low five bits count, or a list of positions, which are checked.
 int add_positions(Tcl_Interp* interp, Tcl_Obj* word, std::vector<uint8_t>& positions) {
     int count;
@@ -55,4 +33,19 @@ uint32_t bit_list_set_mask(std::span<const uint8_t> positions) {
     return mask;
 }
 
+}
+
+int tcl_al_bits_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    if (argc < 3) return shell::fail_args(interp, "bits <clear|set> [pos]+");
+
+    int set;
+    if (Tcl_GetIndexFromObj(interp, argv[1], actions, "option", TCL_EXACT, &set) != TCL_OK) return TCL_ERROR;
+
+    std::vector<uint8_t> positions;
+    for (Tcl_Obj* const word : std::span(argv + 2, argv + argc)) {
+        if (add_positions(interp, word, positions) != TCL_OK) return TCL_ERROR;
+    }
+    const uint32_t mask = bit_list_set_mask(positions);
+    Tcl_SetObjResult(interp, shell::hex(set ? mask : ~mask));
+    return TCL_OK;
 }

@@ -10,31 +10,26 @@ namespace {
 
 constexpr const char* array = "::current";
 
-void publish_device(Tcl_Interp* interp, const pci_dev_info_t& device, uint32_t number);
-void publish_none(Tcl_Interp* interp);
-const char* chip_cfg(const um_dev_info_t& info);
-std::string net_speed(const um_dev_info_t& info);
-
 void set(Tcl_Interp* interp, const char* entry, std::string_view value) { shell::set(interp, array, entry, value); }
 
 void set(Tcl_Interp* interp, const char* entry, uint32_t number) { set(interp, entry, std::to_string(number)); }
 
+const char* chip_cfg(const um_dev_info_t& info) {
+    constexpr const char* names[] = {nullptr, "KQ2_A", nullptr, "NJB_A", "KQ_E",  "KQ_A",  "TQ_E",  "TQ_A",  "QJ_E",
+                                     "QJ_A",  nullptr, nullptr, "KQ2_E", "KQ2_E", "KQ2_E", "KQ2_E", nullptr, "KQ2_A"};
+    if (info.chip_cfg_id < std::size(names) && names[info.chip_cfg_id]) return names[info.chip_cfg_id];
+
+    const uint32_t revision = chip::revision(info.chip_id);
+    return revision == 0xC || revision == 0xD ? "NJB_E" : "NJ_A";
 }
 
-void tcl_al_update_cur_dev(Tcl_Interp* interp, uint32_t selection) {
-    const uint32_t number = selection >> 16, vf = selection & 0xFFFF;
-    set(interp, "CHIP_CFG_COMPILE", "NJB_A");
-    set(interp, "DEV", vf ? std::to_string(number) + "." + std::to_string(vf) : std::to_string(number));
-
-    const pci_dev_info_t* const device = number ? dg_current() : nullptr;
-    if (device) {
-        publish_device(interp, *device, number);
-    } else {
-        publish_none(interp);
-    }
+std::string net_speed(const um_dev_info_t& info) {
+    constexpr uint32_t tavik_platform = 6;
+    constexpr uint16_t known[] = {1, 10, 25, 40, 50, 100};
+    if (chip::is_fpga(info.chip_id) || info.chip_cfg_id == tavik_platform) return "100M";
+    if (std::ranges::find(known, info.max_net_speed) == std::end(known)) return "UNKNOWN";
+    return std::to_string(info.max_net_speed) + "G";
 }
-
-namespace {
 
 void publish_device(Tcl_Interp* interp, const pci_dev_info_t& device, uint32_t number) {
     const um_dev_info_t info = dg_get_info();
@@ -106,21 +101,17 @@ void publish_none(Tcl_Interp* interp) {
     for (const auto& [entry, value] : values) set(interp, entry, value);
 }
 
-const char* chip_cfg(const um_dev_info_t& info) {
-    constexpr const char* names[] = {nullptr, "KQ2_A", nullptr, "NJB_A", "KQ_E",  "KQ_A",  "TQ_E",  "TQ_A",  "QJ_E",
-                                     "QJ_A",  nullptr, nullptr, "KQ2_E", "KQ2_E", "KQ2_E", "KQ2_E", nullptr, "KQ2_A"};
-    if (info.chip_cfg_id < std::size(names) && names[info.chip_cfg_id]) return names[info.chip_cfg_id];
-
-    const uint32_t revision = chip::revision(info.chip_id);
-    return revision == 0xC || revision == 0xD ? "NJB_E" : "NJ_A";
 }
 
-std::string net_speed(const um_dev_info_t& info) {
-    constexpr uint32_t tavik_platform = 6;
-    constexpr uint16_t known[] = {1, 10, 25, 40, 50, 100};
-    if (chip::is_fpga(info.chip_id) || info.chip_cfg_id == tavik_platform) return "100M";
-    if (std::ranges::find(known, info.max_net_speed) == std::end(known)) return "UNKNOWN";
-    return std::to_string(info.max_net_speed) + "G";
-}
+void tcl_al_update_cur_dev(Tcl_Interp* interp, uint32_t selection) {
+    const uint32_t number = selection >> 16, vf = selection & 0xFFFF;
+    set(interp, "CHIP_CFG_COMPILE", "NJB_A");
+    set(interp, "DEV", vf ? std::to_string(number) + "." + std::to_string(vf) : std::to_string(number));
 
+    const pci_dev_info_t* const device = number ? dg_current() : nullptr;
+    if (device) {
+        publish_device(interp, *device, number);
+    } else {
+        publish_none(interp);
+    }
 }

@@ -14,8 +14,22 @@ std::vector<pci_dev_info_t*> devices;
 pci_dev_info_t* current = nullptr;
 bool scanned = false, no_pci_mode = false;
 
-void read_extras(pci_dev_info_t& function);
-bool is_wanted(const pci_dev_info_t& function, uint32_t segment, uint32_t bus);
+void read_extras(pci_dev_info_t& function) {
+    if (function.pci_info.vendor_id != maker::vendor_id) return;
+
+    platform::PciFunction& io = *function.pci_info.io;
+    io.config_read(0xB4, 4, function.saved_b4);
+    const int cap = os_if_pci_find_sriov_cap(io);
+    uint32_t total_vfs = 0;
+    if (cap > 0 && io.config_read(static_cast<uint32_t>(cap) + 14, 2, total_vfs) == 0)
+        function.max_vfs = static_cast<uint16_t>(total_vfs);
+}
+
+bool is_wanted(const pci_dev_info_t& function, uint32_t segment, uint32_t bus) {
+    const platform::Location& at = function.pci_info.location;
+    return function.pci_info.vendor_id == maker::vendor_id && (bus == any || at.bus == bus) &&
+           (segment == any || at.segment == segment);
+}
 
 }
 
@@ -142,24 +156,3 @@ void dg_reset_fastboot() {
 
 bool dg_get_no_pci_mode() { return no_pci_mode; }
 void dg_set_no_pci_mode() { no_pci_mode = true; }
-
-namespace {
-
-void read_extras(pci_dev_info_t& function) {
-    if (function.pci_info.vendor_id != maker::vendor_id) return;
-
-    platform::PciFunction& io = *function.pci_info.io;
-    io.config_read(0xB4, 4, function.saved_b4);
-    const int cap = os_if_pci_find_sriov_cap(io);
-    uint32_t total_vfs = 0;
-    if (cap > 0 && io.config_read(static_cast<uint32_t>(cap) + 14, 2, total_vfs) == 0)
-        function.max_vfs = static_cast<uint16_t>(total_vfs);
-}
-
-bool is_wanted(const pci_dev_info_t& function, uint32_t segment, uint32_t bus) {
-    const platform::Location& at = function.pci_info.location;
-    return function.pci_info.vendor_id == maker::vendor_id && (bus == any || at.bus == bus) &&
-           (segment == any || at.segment == segment);
-}
-
-}

@@ -25,50 +25,12 @@ namespace {
 
 using device::args;
 
-int list_ids(Tcl_Interp* interp, args words);
-int refresh(Tcl_Interp* interp, args words);
-
 struct device_option {
     std::string_view name;
     int (*run)(Tcl_Interp* interp, args words);
 };
-constexpr device_option options[] = {{"-l", list_ids},
-                                     {"-a", device::list_all_devices},
-                                     {"vf_en", device::enable_vfs},
-                                     {"vf_list", device::list_vfs},
-                                     {"refresh", refresh},
-                                     {"vf_dis", device::disable_vfs},
-                                     {"vf_show", device::show_vfs}};
 
 bool refresh_pending = false;
-
-void set_up_devices(Tcl_Interp* interp);
-int tcl_al_device_select(Tcl_Interp* interp, std::string_view word);
-bool parse_device(std::string_view word, uint32_t& number, uint32_t& vf);
-bool parse_number(std::string_view text, uint32_t& number);
-int tcl_al_device_select_no_pci(Tcl_Interp* interp, std::string_view word);
-
-}
-
-int tcl_al_device_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
-    if (argc > 3) return shell::fail_args(interp, "device <devNum>");
-
-    constexpr char only_numbers[] = "In no-PCI mode a device can only be chosen by its number";
-    const bool no_pci = dg_get_no_pci_mode();
-    if (refresh_pending && !no_pci) set_up_devices(interp);
-    if (argc == 1) return no_pci ? device::refuse(only_numbers) : device::list_devices(interp);
-
-    const std::string_view word = shell::view(argv[1]);
-    for (const device_option& option : options) {
-        if (word == option.name)
-            return no_pci ? device::refuse(only_numbers) : option.run(interp, args(argv + 2, argv + argc));
-    }
-    if (argc == 3 && shell::view(argv[2]) != "-no_display")
-        return device::refuse("Unknown option: " + std::string(shell::view(argv[2])));
-    return no_pci ? tcl_al_device_select_no_pci(interp, word) : tcl_al_device_select(interp, word);
-}
-
-namespace {
 
 // What a refresh leaves to the next command: every device's set-up, and its configuration through the firmware.
 void set_up_devices(Tcl_Interp* interp) {
@@ -97,6 +59,21 @@ int refresh(Tcl_Interp* interp, args) {
     return shell::fail(interp, std::string("Failed to refresh the device: ") + diag_status_str(status));
 }
 
+bool parse_number(std::string_view text, uint32_t& number) {
+    uint64_t value;
+    if (str_to_u64(text, 0, &value) != 0 || value > UINT32_MAX) return false;
+
+    number = static_cast<uint32_t>(value);
+    return true;
+}
+
+// "2" or "2.1": a device and its virtual function.
+bool parse_device(std::string_view word, uint32_t& number, uint32_t& vf) {
+    const size_t dot = word.find('.');
+    vf = 0;
+    return parse_number(word.substr(0, dot), number) && (dot == word.npos || parse_number(word.substr(dot + 1), vf));
+}
+
 int tcl_al_device_select(Tcl_Interp* interp, std::string_view word) {
     const bool dotted = word.find('.') != word.npos, wants_hidden = !dotted && word.ends_with('H');
     const char* const unknown = dotted ? "Invalid device number" : "Invalid device number.";
@@ -112,21 +89,6 @@ int tcl_al_device_select(Tcl_Interp* interp, std::string_view word) {
     tcl_al_update_cur_dev(interp, number << 16 | vf);
     set_tcl_prompt(interp);
     return TCL_OK;
-}
-
-// "2" or "2.1": a device and its virtual function.
-bool parse_device(std::string_view word, uint32_t& number, uint32_t& vf) {
-    const size_t dot = word.find('.');
-    vf = 0;
-    return parse_number(word.substr(0, dot), number) && (dot == word.npos || parse_number(word.substr(dot + 1), vf));
-}
-
-bool parse_number(std::string_view text, uint32_t& number) {
-    uint64_t value;
-    if (str_to_u64(text, 0, &value) != 0 || value > UINT32_MAX) return false;
-
-    number = static_cast<uint32_t>(value);
-    return true;
 }
 
 // Nothing is known of the devices then: the number only chooses the debug UART's port and the prompt.
@@ -147,4 +109,30 @@ int tcl_al_device_select_no_pci(Tcl_Interp* interp, std::string_view word) {
     return TCL_OK;
 }
 
+constexpr device_option options[] = {{"-l", list_ids},
+                                     {"-a", device::list_all_devices},
+                                     {"vf_en", device::enable_vfs},
+                                     {"vf_list", device::list_vfs},
+                                     {"refresh", refresh},
+                                     {"vf_dis", device::disable_vfs},
+                                     {"vf_show", device::show_vfs}};
+
+}
+
+int tcl_al_device_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    if (argc > 3) return shell::fail_args(interp, "device <devNum>");
+
+    constexpr char only_numbers[] = "In no-PCI mode a device can only be chosen by its number";
+    const bool no_pci = dg_get_no_pci_mode();
+    if (refresh_pending && !no_pci) set_up_devices(interp);
+    if (argc == 1) return no_pci ? device::refuse(only_numbers) : device::list_devices(interp);
+
+    const std::string_view word = shell::view(argv[1]);
+    for (const device_option& option : options) {
+        if (word == option.name)
+            return no_pci ? device::refuse(only_numbers) : option.run(interp, args(argv + 2, argv + argc));
+    }
+    if (argc == 3 && shell::view(argv[2]) != "-no_display")
+        return device::refuse("Unknown option: " + std::string(shell::view(argv[2])));
+    return no_pci ? tcl_al_device_select_no_pci(interp, word) : tcl_al_device_select(interp, word);
 }

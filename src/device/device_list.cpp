@@ -14,42 +14,29 @@ namespace {
 
 constexpr uint8_t hidden_colour = 3;
 
-void disp_devices();
-void disp_dev_line(const pci_dev_info_t& device);
-std::string shown_version(const pci_dev_info_t& device, const um_dev_info_t& info);
-int list_xml(Tcl_Interp* interp);
-int list_device_xml(Tcl_Interp* interp, const pci_dev_info_t& device);
-std::string family_version(Tcl_Interp* interp);
-
-}
-
-int device::list_devices(Tcl_Interp* interp) {
-    if (reprog_mode) return list_xml(interp);
-    disp_devices();
-    for (const pci_dev_info_t* device : br_devices()) {
-        if (!device->hidden) disp_dev_line(*device);
-    }
-
-    const std::string build = shell::get(interp, "::current", "CHIP_CFG_COMPILE");
-    if (!br_devices().empty() && shell::get(interp, "::current", "CHIP_CFG") != build) {
-        msg_printf(no_colour, print_error, "Warning: One or more devices are not for this build (%s) of the tool.\n",
-                   build.c_str());
-    }
-    return TCL_OK;
-}
-
-int device::list_all_devices(Tcl_Interp*, args) {
-    disp_devices();
-    for (const pci_dev_info_t* device : br_devices()) disp_dev_line(*device);
-    if (dg_current() && dg_current()->hidden) dg_os_set_color(hidden_colour); // the prompt's
-    return TCL_OK;
-}
-
-namespace {
+constexpr const char* vpd_errors[] = {"Requested tag is not found in VPD info!", " Get HWRM version failed."};
 
 void disp_devices() {
     msg_printf(no_colour, print_error, "%s: %5s:%-5s %-9s %-5s %5s %-6s %3s %s %-8s %s\n", "C ", "Brd", "Rv", "Bus",
                "PCI", "Spd", "Base", "IRQ", "     MAC    ", "FmwVer", "Config.");
+}
+
+// The adapter's first function asks the firmware; the others of the adapter show the same.
+std::string shown_version(const pci_dev_info_t& device, const um_dev_info_t& info) {
+    static chip::fw_version last{};
+    static platform::Location asked{};
+
+    if (!chip::is_real(device.device->chip_id)) return info.fw_version;
+    const platform::Location& at = device.pci_info.location;
+    if (at.device == 0 && at.function == 0) {
+        asked = at;
+        if (device.hidden || fw_get_hwrm_version(*device.device, last) != chip::ok) last = {};
+    }
+    if (at.segment != asked.segment || at.bus != asked.bus) return info.fw_version;
+
+    char version[20];
+    snprintf(version, sizeof version, "%d.%d.%d.%d", last.fw_maj, last.fw_min, last.fw_bld, last.fw_rsvd);
+    return std::string_view(version).starts_with("0.0.0") ? info.fw_version : version;
 }
 
 void disp_dev_line(const pci_dev_info_t& device) {
@@ -83,38 +70,24 @@ void disp_dev_line(const pci_dev_info_t& device) {
     }
 }
 
-// The adapter's first function asks the firmware; the others of the adapter show the same.
-std::string shown_version(const pci_dev_info_t& device, const um_dev_info_t& info) {
-    static chip::fw_version last{};
-    static platform::Location asked{};
-
-    if (!chip::is_real(device.device->chip_id)) return info.fw_version;
-    const platform::Location& at = device.pci_info.location;
-    if (at.device == 0 && at.function == 0) {
-        asked = at;
-        if (device.hidden || fw_get_hwrm_version(*device.device, last) != chip::ok) last = {};
-    }
-    if (at.segment != asked.segment || at.bus != asked.bus) return info.fw_version;
-
-    char version[20];
-    snprintf(version, sizeof version, "%d.%d.%d.%d", last.fw_maj, last.fw_min, last.fw_bld, last.fw_rsvd);
-    return std::string_view(version).starts_with("0.0.0") ? info.fw_version : version;
-}
-
-int list_xml(Tcl_Interp* interp) {
-    msg_printf(no_colour, print_error, "<device_list>\n");
-    for (const pci_dev_info_t* device : br_devices()) {
-        int code = list_device_xml(interp, *device);
-        if (code != TCL_OK) return code;
-    }
-    msg_printf(no_colour, print_error, "</device_list>\n");
-    Tcl_ResetResult(interp);
-    return TCL_OK;
-}
-
-constexpr const char* vpd_errors[] = {"Requested tag is not found in VPD info!", " Get HWRM version failed."};
-
 bool is_vpd_text(std::string_view text) { return text != vpd_errors[0] && text != vpd_errors[1]; }
+
+// Some customers keep it in another field; the manufacturer's id tells.
+std::string family_version(Tcl_Interp* interp) {
+    constexpr size_t longest = 15;
+    char oem[5];
+    snprintf(oem, sizeof oem, "%04x", maker::oem_vendor_id);
+    if (shell::run(interp, {"vpd", "read", "MN"}) != TCL_OK) return {};
+    std::string_view id = Tcl_GetStringResult(interp);
+    if (!is_vpd_text(id)) return {};
+    bool other_field = id.starts_with(oem) || id.starts_with("01");
+    if (shell::run(interp, {"vpd", "read", other_field ? "VA" : "V0"}) != TCL_OK) return {};
+
+    std::string_view version = Tcl_GetStringResult(interp);
+    if (!is_vpd_text(version)) return {};
+    if (version.starts_with("FFV")) version.remove_prefix(3);
+    return std::string(version.substr(0, longest));
+}
 
 int list_device_xml(Tcl_Interp* interp, const pci_dev_info_t& device) {
     const int number = static_cast<int>(device.idx) + 1;
@@ -151,21 +124,37 @@ int list_device_xml(Tcl_Interp* interp, const pci_dev_info_t& device) {
     return TCL_OK;
 }
 
-// Some customers keep it in another field; the manufacturer's id tells.
-std::string family_version(Tcl_Interp* interp) {
-    constexpr size_t longest = 15;
-    char oem[5];
-    snprintf(oem, sizeof oem, "%04x", maker::oem_vendor_id);
-    if (shell::run(interp, {"vpd", "read", "MN"}) != TCL_OK) return {};
-    std::string_view id = Tcl_GetStringResult(interp);
-    if (!is_vpd_text(id)) return {};
-    bool other_field = id.starts_with(oem) || id.starts_with("01");
-    if (shell::run(interp, {"vpd", "read", other_field ? "VA" : "V0"}) != TCL_OK) return {};
-
-    std::string_view version = Tcl_GetStringResult(interp);
-    if (!is_vpd_text(version)) return {};
-    if (version.starts_with("FFV")) version.remove_prefix(3);
-    return std::string(version.substr(0, longest));
+int list_xml(Tcl_Interp* interp) {
+    msg_printf(no_colour, print_error, "<device_list>\n");
+    for (const pci_dev_info_t* device : br_devices()) {
+        int code = list_device_xml(interp, *device);
+        if (code != TCL_OK) return code;
+    }
+    msg_printf(no_colour, print_error, "</device_list>\n");
+    Tcl_ResetResult(interp);
+    return TCL_OK;
 }
 
+}
+
+int device::list_devices(Tcl_Interp* interp) {
+    if (reprog_mode) return list_xml(interp);
+    disp_devices();
+    for (const pci_dev_info_t* device : br_devices()) {
+        if (!device->hidden) disp_dev_line(*device);
+    }
+
+    const std::string build = shell::get(interp, "::current", "CHIP_CFG_COMPILE");
+    if (!br_devices().empty() && shell::get(interp, "::current", "CHIP_CFG") != build) {
+        msg_printf(no_colour, print_error, "Warning: One or more devices are not for this build (%s) of the tool.\n",
+                   build.c_str());
+    }
+    return TCL_OK;
+}
+
+int device::list_all_devices(Tcl_Interp*, args) {
+    disp_devices();
+    for (const pci_dev_info_t* device : br_devices()) disp_dev_line(*device);
+    if (dg_current() && dg_current()->hidden) dg_os_set_color(hidden_colour); // the prompt's
+    return TCL_OK;
 }

@@ -9,8 +9,19 @@ namespace {
 
 device::driver_calls driver = {};
 
-void set_up(pci_dev_info_t& device);
-void poll(pci_dev_info_t& device);
+void set_up(pci_dev_info_t& device) {
+    const int status = um_setup_drv(*device.device);
+    msg_printf(no_colour, print_verbose, "Moving to SETUP: %d: %s\n", status, diag_status_str(status));
+    msg_printf(no_colour, print_inform, " dg_dev_get_info res %x \n", static_cast<uint32_t>(status));
+    if (status == 0) return;
+
+    msg_printf(no_colour, print_error, "Device %u is not configured\n", device.idx + 1);
+    device.hidden = true;
+}
+
+void poll(pci_dev_info_t& device) {
+    if (device.device) driver.drv_poll(*device.device);
+}
 
 }
 
@@ -87,22 +98,4 @@ void dg_drv_poll_all() {
         poll(*device);
         for (pci_dev_info_t& vf : device->vf_devices) poll(vf);
     }
-}
-
-namespace {
-
-void set_up(pci_dev_info_t& device) {
-    const int status = um_setup_drv(*device.device);
-    msg_printf(no_colour, print_verbose, "Moving to SETUP: %d: %s\n", status, diag_status_str(status));
-    msg_printf(no_colour, print_inform, " dg_dev_get_info res %x \n", static_cast<uint32_t>(status));
-    if (status == 0) return;
-
-    msg_printf(no_colour, print_error, "Device %u is not configured\n", device.idx + 1);
-    device.hidden = true;
-}
-
-void poll(pci_dev_info_t& device) {
-    if (device.device) driver.drv_poll(*device.device);
-}
-
 }

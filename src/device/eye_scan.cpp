@@ -21,15 +21,11 @@ constexpr double ui_per_column = 1.0 / 32, mv_per_row = 3.52;
 
 enum class lane_result { passed, failed, no_answer };
 
-lane_result scan_hw(lm_device& device, int lane);
-lane_result scan_sw(lm_device& device, int lane);
-
 struct eye_scan {
     std::string_view word;
     const char* title;
     lane_result (*run)(lm_device& device, int lane);
 };
-constexpr eye_scan scans[] = {{"hw", "PCI Eyescan", scan_hw}, {"sw", "PCI SW Eyescan", scan_sw}};
 
 // The firmware's answers, as they come.
 struct eye_projection {
@@ -51,23 +47,168 @@ constexpr const char* setting_names[] = {
 // clang-format on
 constexpr int setting_shd = 20;
 
-template <typename Answer> bool retrieve(lm_device& device, int lane, size_t size, uint32_t wait, Answer& answer);
-void print_projection(const eye_projection& eye);
-void print_steps(const char* name, int steps, const char* end);
-void draw_row(const eye_counts& eye, int row);
-char error_digit(uint64_t bits, uint64_t errors);
-double error_rate(const eye_counts& eye, int column, int row);
-bool eyescan_extrapolate(std::span<const double> row, std::span<const double> column);
-
 // Two points outside the opening, from which its edge at the target rate is drawn on.
 struct eye_points {
     int edge, step = 2;
     double near_rate = 1e-8, far_rate = 1e-5;
 };
-eye_points eye_low_side_points(int edge, std::span<const double> rates);
-eye_points eye_high_side_points(int edge, std::span<const double> rates);
-double eye_edge_at_ber(double ber1, double position1, double ber2, double position2, double target, double scale);
-double ber_to_q(double ber, double scale);
+
+constexpr double least_rise = 1e-7; // between the two points
+
+template <typename Answer> bool retrieve(lm_device& device, int lane, size_t size, uint32_t wait, Answer& answer) {
+    std::vector<uint8_t> data(size);
+    if (selftest_retrieve_eyescan_data(device, static_cast<uint8_t>(lane), wait, data) != chip::ok) return false;
+    std::memcpy(&answer, data.data(), sizeof answer);
+    return true;
+}
+
+void print_steps(const char* name, int steps, const char* end) {
+    msg_printf(no_colour, print_error, "  %-22s : %d (%d mV)%s", name, steps, steps * 352 / 100, end);
+}
+
+void print_projection(const eye_projection& eye) {
+    msg_printf(no_colour, print_error, "  Horizontal Eye Left    : %d/32 UI\n", eye.left);
+    msg_printf(no_colour, print_error, "  Horizontal Eye Right   : %d/32 UI\n", eye.right);
+    print_steps("Vertical Eye Top", eye.top, "\n");
+    print_steps("Vertical Eye Bottom", eye.bottom, "\n\n");
+
+    msg_printf(no_colour, print_error, "Rx Settings:\n");
+    for (size_t i = 0; i < std::size(setting_names); ++i) {
+        if (!setting_names[i]) continue;
+        msg_printf(no_colour, print_error, "  %-22s : %s%d\n", setting_names[i], i == setting_shd ? "g" : "",
+                   eye.settings[i]);
+    }
+}
+
+lane_result scan_hw(lm_device& device, int lane) {
+    eye_projection eye;
+    if (!retrieve(device, lane, projection_size, 0, eye)) return lane_result::no_answer;
+
+    msg_printf(no_colour, print_error, "\nPCI Eyescan %s on lane %d:\n", eye.pass ? "Passed" : "Failed", lane);
+    print_projection(eye);
+    return eye.pass ? lane_result::passed : lane_result::failed;
+}
+
+// N of an error rate of about 1e-N.
+char error_digit(uint64_t bits, uint64_t errors) {
+    char digit = '1';
+    for (errors *= 10; errors < bits && digit < '8'; errors *= 10) ++digit;
+    return digit;
+}
+
+void draw_row(const eye_counts& eye, int row) {
+    std::string cells;
+    for (int column = 0; column < eye_columns; ++column) {
+        const uint32_t bits = eye.bits[column][row], errors = eye.errors[column][row];
+        if (bits && errors) {
+            cells += error_digit(bits, errors);
+        } else {
+            cells += row % 5 ? (column % 5 ? ' ' : ':') : (column % 5 ? '-' : '+');
+        }
+    }
+    msg_printf(no_colour, print_error, "%6dmV :  %s\n", static_cast<int>(233.0 - 3.7 * row), cells.c_str());
+}
+
+double error_rate(const eye_counts& eye, int column, int row) {
+    const uint32_t bits = eye.bits[column][row];
+    return bits ? 1.0 * eye.errors[column][row] / bits : 0;
+}
+
+// Prints the margins at the target rate. False: the eye is closed.
+bool eyescan_extrapolate(std::span<const double> row, std::span<const double> column) {
+    msg_printf(no_colour, print_error, "\nExtrapolating for BER at 1e-12...\n");
+    const auto width = find_eye_edges(row, ui_per_column), height = find_eye_edges(column, mv_per_row);
+    if (!width || !height) {
+        msg_printf(no_colour, print_error, "\nExtrapolation Failed.\n");
+        return true;
+    }
+
+    const std::string line = std::string(81, '=') + "\n";
+    msg_printf(no_colour, print_error, "%sExtrapolation for BER at 1e-12 is completed\n\n<Test Result>:", line.c_str());
+    bool open = false;
+    if (width->low > width->high) {
+        msg_printf(no_colour, print_error, " Eye Width margin is not greater than 0%%, test FAILED\n");
+    } else if (height->low > height->high) {
+        msg_printf(no_colour, print_error, " Eye Height margin is not greater than 0%%, test FAILED\n");
+    } else {
+        open = true;
+        msg_printf(no_colour, print_error,
+                   " Both Eye Width and Height margins are greater than 0%%, test PASSED\n<Margins>:\n"
+                   "Eye Width margin at le-12 is %0.3f UI\nEye Height margin at le-12 is %0.2f mV\n",
+                   width->high - width->low, height->high - height->low);
+    }
+    msg_printf(no_colour, print_error, "%s", line.c_str());
+    return open;
+}
+
+lane_result scan_sw(lm_device& device, int lane) {
+    eye_counts eye;
+    if (!retrieve(device, lane, counts_size, 1, eye)) return lane_result::no_answer;
+
+    msg_printf(no_colour, print_error, "\nPCI SW Eyescam on lane %d\n", lane);
+    msg_printf(no_colour, print_error,
+               "\n Each character N represents approximate error rate 1e-N at that location\n"
+               "  UI/32  : -20  -15  -10  -5    0    5    10   15   20\n"
+               "         :  |----|----|----|----|----|----|----|----|\n");
+    for (int row = 0; row < eye_rows; row += 3) draw_row(eye, row);
+    msg_printf(no_colour, print_error,
+               "         :  |----|----|----|----|----|----|----|----|\n"
+               "  UI/32  : -20  -15  -10  -5    0    5    10   15   20\n");
+
+    std::vector<double> centre_row, centre_column;
+    for (int column = 0; column < eye_columns; ++column) centre_row.push_back(error_rate(eye, column, eye_rows / 2));
+    for (int row = 0; row < eye_rows; ++row) centre_column.push_back(error_rate(eye, eye_columns / 2, row));
+    return eyescan_extrapolate(centre_row, centre_column) ? lane_result::passed : lane_result::failed;
+}
+
+double rate_at(std::span<const double> rates, int position) { return rates[static_cast<size_t>(position)]; }
+
+eye_points eye_low_side_points(int edge, std::span<const double> rates) {
+    if (edge < 2) return {3};
+    for (int step = 2; edge - step > 0; ++step) {
+        const double near_rate = rate_at(rates, edge - 1), far_rate = rate_at(rates, edge - step);
+        if (far_rate - near_rate >= least_rise) return {edge, step, near_rate, far_rate};
+    }
+    return {edge};
+}
+
+eye_points eye_high_side_points(int edge, std::span<const double> rates) {
+    const int count = static_cast<int>(rates.size());
+    if (edge + 2 >= count) return {count - 3};
+    for (int step = 2; edge + step < count; ++step) {
+        const double near_rate = rate_at(rates, edge + 1), far_rate = rate_at(rates, edge + step);
+        if (far_rate - near_rate >= least_rise) return {edge, step, near_rate, far_rate};
+    }
+    return {edge};
+}
+
+// Standard deviations from the centre at which an error rate is reached.
+double ber_to_q(double ber, double scale) {
+    // The two-sided tail of the normal distribution by tenths of a standard deviation, to four digits.
+    static const std::array<double, 101> tail = [] {
+        std::array<double, 101> values;
+        for (size_t i = 0; i < values.size(); ++i) {
+            const double exact = std::erfc(static_cast<double>(i) / (10 * std::sqrt(2.0)));
+            const double digits = std::pow(10, 3 - std::floor(std::log10(exact)));
+            values[i] = std::round(exact * digits) / digits;
+        }
+        return values;
+    }();
+
+    const double share = ber / scale;
+    size_t i = 0;
+    while (i < tail.size() && share <= tail[i]) ++i;
+    if (i == 0 || i == tail.size()) return 0;
+    return 0.1 * (static_cast<double>(i - 1) + (share - tail[i - 1]) / (tail[i] - tail[i - 1]));
+}
+
+double eye_edge_at_ber(double ber1, double position1, double ber2, double position2, double target, double scale) {
+    const double q1 = ber_to_q(ber1, scale), q2 = ber_to_q(ber2, scale);
+    if (q1 == q2) return position1; // both rates beyond one half: no slope to follow
+    return position1 + (ber_to_q(target, scale) - q1) * (position2 - position1) / (q2 - q1);
+}
+
+constexpr eye_scan scans[] = {{"hw", "PCI Eyescan", scan_hw}, {"sw", "PCI SW Eyescan", scan_sw}};
 
 }
 
@@ -114,163 +255,4 @@ std::optional<eye_edges> find_eye_edges(std::span<const double> rates, double un
                                      target_ber, tail_scale),
                      eye_edge_at_ber(high.near_rate, (high.edge + 1) * unit, high.far_rate,
                                      (high.edge + high.step) * unit, target_ber, tail_scale)};
-}
-
-namespace {
-
-lane_result scan_hw(lm_device& device, int lane) {
-    eye_projection eye;
-    if (!retrieve(device, lane, projection_size, 0, eye)) return lane_result::no_answer;
-
-    msg_printf(no_colour, print_error, "\nPCI Eyescan %s on lane %d:\n", eye.pass ? "Passed" : "Failed", lane);
-    print_projection(eye);
-    return eye.pass ? lane_result::passed : lane_result::failed;
-}
-
-lane_result scan_sw(lm_device& device, int lane) {
-    eye_counts eye;
-    if (!retrieve(device, lane, counts_size, 1, eye)) return lane_result::no_answer;
-
-    msg_printf(no_colour, print_error, "\nPCI SW Eyescam on lane %d\n", lane);
-    msg_printf(no_colour, print_error,
-               "\n Each character N represents approximate error rate 1e-N at that location\n"
-               "  UI/32  : -20  -15  -10  -5    0    5    10   15   20\n"
-               "         :  |----|----|----|----|----|----|----|----|\n");
-    for (int row = 0; row < eye_rows; row += 3) draw_row(eye, row);
-    msg_printf(no_colour, print_error,
-               "         :  |----|----|----|----|----|----|----|----|\n"
-               "  UI/32  : -20  -15  -10  -5    0    5    10   15   20\n");
-
-    std::vector<double> centre_row, centre_column;
-    for (int column = 0; column < eye_columns; ++column) centre_row.push_back(error_rate(eye, column, eye_rows / 2));
-    for (int row = 0; row < eye_rows; ++row) centre_column.push_back(error_rate(eye, eye_columns / 2, row));
-    return eyescan_extrapolate(centre_row, centre_column) ? lane_result::passed : lane_result::failed;
-}
-
-template <typename Answer> bool retrieve(lm_device& device, int lane, size_t size, uint32_t wait, Answer& answer) {
-    std::vector<uint8_t> data(size);
-    if (selftest_retrieve_eyescan_data(device, static_cast<uint8_t>(lane), wait, data) != chip::ok) return false;
-    std::memcpy(&answer, data.data(), sizeof answer);
-    return true;
-}
-
-void print_projection(const eye_projection& eye) {
-    msg_printf(no_colour, print_error, "  Horizontal Eye Left    : %d/32 UI\n", eye.left);
-    msg_printf(no_colour, print_error, "  Horizontal Eye Right   : %d/32 UI\n", eye.right);
-    print_steps("Vertical Eye Top", eye.top, "\n");
-    print_steps("Vertical Eye Bottom", eye.bottom, "\n\n");
-
-    msg_printf(no_colour, print_error, "Rx Settings:\n");
-    for (size_t i = 0; i < std::size(setting_names); ++i) {
-        if (!setting_names[i]) continue;
-        msg_printf(no_colour, print_error, "  %-22s : %s%d\n", setting_names[i], i == setting_shd ? "g" : "",
-                   eye.settings[i]);
-    }
-}
-
-void print_steps(const char* name, int steps, const char* end) {
-    msg_printf(no_colour, print_error, "  %-22s : %d (%d mV)%s", name, steps, steps * 352 / 100, end);
-}
-
-void draw_row(const eye_counts& eye, int row) {
-    std::string cells;
-    for (int column = 0; column < eye_columns; ++column) {
-        const uint32_t bits = eye.bits[column][row], errors = eye.errors[column][row];
-        if (bits && errors) {
-            cells += error_digit(bits, errors);
-        } else {
-            cells += row % 5 ? (column % 5 ? ' ' : ':') : (column % 5 ? '-' : '+');
-        }
-    }
-    msg_printf(no_colour, print_error, "%6dmV :  %s\n", static_cast<int>(233.0 - 3.7 * row), cells.c_str());
-}
-
-// N of an error rate of about 1e-N.
-char error_digit(uint64_t bits, uint64_t errors) {
-    char digit = '1';
-    for (errors *= 10; errors < bits && digit < '8'; errors *= 10) ++digit;
-    return digit;
-}
-
-double error_rate(const eye_counts& eye, int column, int row) {
-    const uint32_t bits = eye.bits[column][row];
-    return bits ? 1.0 * eye.errors[column][row] / bits : 0;
-}
-
-// Prints the margins at the target rate. False: the eye is closed.
-bool eyescan_extrapolate(std::span<const double> row, std::span<const double> column) {
-    msg_printf(no_colour, print_error, "\nExtrapolating for BER at 1e-12...\n");
-    const auto width = find_eye_edges(row, ui_per_column), height = find_eye_edges(column, mv_per_row);
-    if (!width || !height) {
-        msg_printf(no_colour, print_error, "\nExtrapolation Failed.\n");
-        return true;
-    }
-
-    const std::string line = std::string(81, '=') + "\n";
-    msg_printf(no_colour, print_error, "%sExtrapolation for BER at 1e-12 is completed\n\n<Test Result>:", line.c_str());
-    bool open = false;
-    if (width->low > width->high) {
-        msg_printf(no_colour, print_error, " Eye Width margin is not greater than 0%%, test FAILED\n");
-    } else if (height->low > height->high) {
-        msg_printf(no_colour, print_error, " Eye Height margin is not greater than 0%%, test FAILED\n");
-    } else {
-        open = true;
-        msg_printf(no_colour, print_error,
-                   " Both Eye Width and Height margins are greater than 0%%, test PASSED\n<Margins>:\n"
-                   "Eye Width margin at le-12 is %0.3f UI\nEye Height margin at le-12 is %0.2f mV\n",
-                   width->high - width->low, height->high - height->low);
-    }
-    msg_printf(no_colour, print_error, "%s", line.c_str());
-    return open;
-}
-
-constexpr double least_rise = 1e-7; // between the two points
-
-double rate_at(std::span<const double> rates, int position) { return rates[static_cast<size_t>(position)]; }
-
-eye_points eye_low_side_points(int edge, std::span<const double> rates) {
-    if (edge < 2) return {3};
-    for (int step = 2; edge - step > 0; ++step) {
-        const double near_rate = rate_at(rates, edge - 1), far_rate = rate_at(rates, edge - step);
-        if (far_rate - near_rate >= least_rise) return {edge, step, near_rate, far_rate};
-    }
-    return {edge};
-}
-
-eye_points eye_high_side_points(int edge, std::span<const double> rates) {
-    const int count = static_cast<int>(rates.size());
-    if (edge + 2 >= count) return {count - 3};
-    for (int step = 2; edge + step < count; ++step) {
-        const double near_rate = rate_at(rates, edge + 1), far_rate = rate_at(rates, edge + step);
-        if (far_rate - near_rate >= least_rise) return {edge, step, near_rate, far_rate};
-    }
-    return {edge};
-}
-
-double eye_edge_at_ber(double ber1, double position1, double ber2, double position2, double target, double scale) {
-    const double q1 = ber_to_q(ber1, scale), q2 = ber_to_q(ber2, scale);
-    if (q1 == q2) return position1; // both rates beyond one half: no slope to follow
-    return position1 + (ber_to_q(target, scale) - q1) * (position2 - position1) / (q2 - q1);
-}
-
-// Standard deviations from the centre at which an error rate is reached.
-double ber_to_q(double ber, double scale) {
-    // The two-sided tail of the normal distribution by tenths of a standard deviation, to four digits.
-    static const std::array<double, 101> tail = [] {
-        std::array<double, 101> values;
-        for (size_t i = 0; i < values.size(); ++i) {
-            const double exact = std::erfc(static_cast<double>(i) / (10 * std::sqrt(2.0)));
-            const double digits = std::pow(10, 3 - std::floor(std::log10(exact)));
-            values[i] = std::round(exact * digits) / digits;
-        }
-        return values;
-    }();
-
-    const double share = ber / scale;
-    size_t i = 0;
-    while (i < tail.size() && share <= tail[i]) ++i;
-    if (i == 0 || i == tail.size()) return 0;
-    return 0.1 * (static_cast<double>(i - 1) + (share - tail[i - 1]) / (tail[i] - tail[i - 1]));
-}
-
 }

@@ -12,8 +12,23 @@ std::vector<dg_hmem_entry_t> dg_hmem_tbl;
 
 constexpr uint32_t fresh_memory = 0xDEADBEEF;
 
-dg_hmem_entry_t& hmem_get_free_entry();
-dg_hmem_entry_t* used_entry(uint64_t address);
+// Comes with the name that it has unless the user gives one.
+dg_hmem_entry_t& hmem_get_free_entry() {
+    auto entry = std::ranges::find(dg_hmem_tbl, hmem_type::free, &dg_hmem_entry_t::type);
+    if (entry == dg_hmem_tbl.end()) entry = dg_hmem_tbl.insert(entry, dg_hmem_entry_t{});
+
+    char name[hmem_name_size];
+    snprintf(name, sizeof name, "tmp%04x", static_cast<uint32_t>(entry - dg_hmem_tbl.begin()));
+    entry->name = name;
+    return *entry;
+}
+
+dg_hmem_entry_t* used_entry(uint64_t address) {
+    for (dg_hmem_entry_t& entry : dg_hmem_tbl) {
+        if (entry.type != hmem_type::free && entry.address == address) return &entry;
+    }
+    return nullptr;
+}
 
 }
 
@@ -92,26 +107,4 @@ std::span<const dg_hmem_entry_t> dg_hmem_entries() { return dg_hmem_tbl; }
 
 std::span<uint8_t> device::host_memory(uint64_t address, uint64_t size) {
     return host::current().memory.at(address, size);
-}
-
-namespace {
-
-// Comes with the name that it has unless the user gives one.
-dg_hmem_entry_t& hmem_get_free_entry() {
-    auto entry = std::ranges::find(dg_hmem_tbl, hmem_type::free, &dg_hmem_entry_t::type);
-    if (entry == dg_hmem_tbl.end()) entry = dg_hmem_tbl.insert(entry, dg_hmem_entry_t{});
-
-    char name[hmem_name_size];
-    snprintf(name, sizeof name, "tmp%04x", static_cast<uint32_t>(entry - dg_hmem_tbl.begin()));
-    entry->name = name;
-    return *entry;
-}
-
-dg_hmem_entry_t* used_entry(uint64_t address) {
-    for (dg_hmem_entry_t& entry : dg_hmem_tbl) {
-        if (entry.type != hmem_type::free && entry.address == address) return &entry;
-    }
-    return nullptr;
-}
-
 }

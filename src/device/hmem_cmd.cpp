@@ -14,28 +14,10 @@ namespace {
 
 using device::args;
 
-int hmem_read(Tcl_Interp* interp, args words);
-int hmem_write(Tcl_Interp* interp, args words);
-int hmem_show(Tcl_Interp* interp, args words);
-int hmem_fill(Tcl_Interp* interp, args words);
-int hmem_alloc(Tcl_Interp* interp, args words);
-int hmem_palloc(Tcl_Interp* interp, args words);
-int hmem_free(Tcl_Interp* interp, args words);
-int hmem_paddr(Tcl_Interp* interp, args words);
-int hmem_map(Tcl_Interp* interp, args words);
-int hmem_inuse(Tcl_Interp* interp, args words);
-int hmem_help(Tcl_Interp* interp, args words);
-int hmem_copy(Tcl_Interp* interp, args words);
-int hmem_compare(Tcl_Interp* interp, args words);
-
 struct hmem_option {
     const char* name;
     int (*run)(Tcl_Interp* interp, args words);
 };
-constexpr hmem_option options[] = {
-    {"read", hmem_read}, {"write", hmem_write}, {"disp", hmem_show},   {"fill", hmem_fill},       {"alloc", hmem_alloc},
-    {"free", hmem_free}, {"show", hmem_show},   {"inuse", hmem_inuse}, {"palloc", hmem_palloc},   {"paddr", hmem_paddr},
-    {"map", hmem_map},   {"help", hmem_help},   {"copy", hmem_copy},   {"compare", hmem_compare}, {nullptr, nullptr}};
 
 constexpr char usage[] = "Usage: hmem read [-b|-s] <vaddr>\n"
                          "       # Read byte (-b), word (-s) or dword (default) by dereferencing host virtual memory\n"
@@ -68,57 +50,7 @@ struct two_blocks {
     std::span<uint8_t> destination, source;
 };
 
-uint32_t take_width(args& words);
-int fail_memory(Tcl_Interp* interp, uint64_t address, uint64_t size);
-int allocate(Tcl_Interp* interp, uint32_t size, args name, hmem_type type);
-int parse_blocks(Tcl_Interp* interp, args words, const char* expected, two_blocks& blocks);
-
 uint64_t join(int high, int low) { return uint64_t{static_cast<uint32_t>(high)} << 32 | static_cast<uint32_t>(low); }
-
-}
-
-int tcl_al_hmem_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
-    if (argc < 2) {
-        return shell::fail_args(interp,
-                                "option=(read|write|disp|fill|alloc|free|show|palloc|paddr|map|copy|compare) arg...");
-    }
-
-    int option;
-    if (Tcl_GetIndexFromObjStruct(interp, argv[1], options, sizeof *options, "option", TCL_EXACT, &option) != TCL_OK)
-        return TCL_ERROR;
-    return options[option].run(interp, args(argv + 2, argv + argc));
-}
-
-int hmem_addr_get(Tcl_Interp* interp, Tcl_Obj* word, uint64_t* address) {
-    int count, low, high = 0;
-    Tcl_Obj** halves;
-    if (Tcl_ListObjGetElements(interp, word, &count, &halves) != TCL_OK) return TCL_ERROR;
-    if (count > 2) return shell::fail_args(interp, "vaddr: scalar or list of length 2 is expected");
-    if (count == 0 || Tcl_GetIntFromObj(nullptr, halves[0], &low) != TCL_OK)
-        return shell::fail_args(interp, "vaddr: low 32-bit int value is expected");
-    if (count == 2 && Tcl_GetIntFromObj(nullptr, halves[1], &high) != TCL_OK)
-        return shell::fail_args(interp, "vaddr: high 32-bit int value is expected");
-    *address = join(high, low);
-    return TCL_OK;
-}
-
-namespace {
-
-int hmem_read(Tcl_Interp* interp, args words) {
-    const uint32_t width = take_width(words);
-    uint64_t address = 0;
-    uint32_t value;
-    if (words.empty()) return shell::fail_args(interp, "read [-b|-s] vaddr");
-    if (hmem_addr_get(interp, words[0], &address) != TCL_OK) return TCL_ERROR;
-
-    const int status = dg_hmem_read(address, width, &value);
-    if (status != 0) {
-        device::print_status("Read operation failed", status);
-        return fail_memory(interp, address, width);
-    }
-    Tcl_SetObjResult(interp, shell::hex(value));
-    return TCL_OK;
-}
 
 uint32_t take_width(args& words) {
     if (words.empty()) return 4;
@@ -134,6 +66,22 @@ int fail_memory(Tcl_Interp* interp, uint64_t address, uint64_t size) {
     snprintf(message, sizeof message, "No host buffer holds 0x%llx bytes at 0x%llx", static_cast<long long>(size),
              static_cast<long long>(address));
     return shell::fail(interp, message);
+}
+
+int hmem_read(Tcl_Interp* interp, args words) {
+    const uint32_t width = take_width(words);
+    uint64_t address = 0;
+    uint32_t value;
+    if (words.empty()) return shell::fail_args(interp, "read [-b|-s] vaddr");
+    if (hmem_addr_get(interp, words[0], &address) != TCL_OK) return TCL_ERROR;
+
+    const int status = dg_hmem_read(address, width, &value);
+    if (status != 0) {
+        device::print_status("Read operation failed", status);
+        return fail_memory(interp, address, width);
+    }
+    Tcl_SetObjResult(interp, shell::hex(value));
+    return TCL_OK;
 }
 
 int hmem_write(Tcl_Interp* interp, args words) {
@@ -192,6 +140,15 @@ int hmem_fill(Tcl_Interp* interp, args words) {
     return status ? fail_memory(interp, address, size) : TCL_OK;
 }
 
+int allocate(Tcl_Interp* interp, uint32_t size, args name, hmem_type type) {
+    uint64_t address = 0;
+    const int status = dg_hmem_alloc_mem(size, name.empty() ? "" : shell::view(name[0]), type, &address);
+    if (status != 0) return device::print_status("Memory allocation failed", status);
+
+    Tcl_SetObjResult(interp, build_u64_hex_list(address));
+    return TCL_OK;
+}
+
 int hmem_alloc(Tcl_Interp* interp, args words) {
     int size;
     if (words.empty()) return shell::fail_args(interp, "alloc bytecount [description_name]");
@@ -204,15 +161,6 @@ int hmem_palloc(Tcl_Interp* interp, args words) {
     if (words.empty() || Tcl_GetIntFromObj(nullptr, words[0], &size) != TCL_OK)
         return shell::fail_args(interp, "palloc bytecount [description_name]");
     return allocate(interp, static_cast<uint32_t>(size), words.subspan(1), hmem_type::phys);
-}
-
-int allocate(Tcl_Interp* interp, uint32_t size, args name, hmem_type type) {
-    uint64_t address = 0;
-    const int status = dg_hmem_alloc_mem(size, name.empty() ? "" : shell::view(name[0]), type, &address);
-    if (status != 0) return device::print_status("Memory allocation failed", status);
-
-    Tcl_SetObjResult(interp, build_u64_hex_list(address));
-    return TCL_OK;
 }
 
 int hmem_free(Tcl_Interp* interp, args words) {
@@ -278,28 +226,6 @@ int hmem_help(Tcl_Interp*, args) {
     return TCL_OK;
 }
 
-int hmem_copy(Tcl_Interp* interp, args words) {
-    constexpr char expected[] = "copy <dest_low32addr> [<dest_high32addr>] <src_low32addr> [<src_high32addr>] <size>";
-    two_blocks blocks;
-    if (parse_blocks(interp, words, expected, blocks) != TCL_OK) return TCL_ERROR;
-
-    msg_printf(no_colour, print_verbose, "Copy from %p to %p, 0x%zx bytes\n", static_cast<void*>(blocks.source.data()),
-               static_cast<void*>(blocks.destination.data()), blocks.source.size());
-    if (!blocks.source.empty()) std::memmove(blocks.destination.data(), blocks.source.data(), blocks.source.size());
-    return TCL_OK;
-}
-
-int hmem_compare(Tcl_Interp* interp, args words) {
-    constexpr char expected[] =
-        "compare <dest_low32addr> [<dest_high32addr>] <src_low32addr> [<src_high32addr>] <size>";
-    two_blocks blocks;
-    if (parse_blocks(interp, words, expected, blocks) != TCL_OK) return TCL_ERROR;
-
-    const auto [ours, theirs] = std::ranges::mismatch(blocks.destination, blocks.source);
-    Tcl_SetObjResult(interp, Tcl_NewIntObj(ours == blocks.destination.end() ? 0 : *ours - *theirs));
-    return TCL_OK;
-}
-
 // Both addresses are one word each, or low and high half.
 int parse_blocks(Tcl_Interp* interp, args words, const char* expected, two_blocks& blocks) {
     if (words.size() != 3 && words.size() != 5) return shell::fail_args(interp, expected);
@@ -323,4 +249,56 @@ int parse_blocks(Tcl_Interp* interp, args words, const char* expected, two_block
     return TCL_OK;
 }
 
+int hmem_copy(Tcl_Interp* interp, args words) {
+    constexpr char expected[] = "copy <dest_low32addr> [<dest_high32addr>] <src_low32addr> [<src_high32addr>] <size>";
+    two_blocks blocks;
+    if (parse_blocks(interp, words, expected, blocks) != TCL_OK) return TCL_ERROR;
+
+    msg_printf(no_colour, print_verbose, "Copy from %p to %p, 0x%zx bytes\n", static_cast<void*>(blocks.source.data()),
+               static_cast<void*>(blocks.destination.data()), blocks.source.size());
+    if (!blocks.source.empty()) std::memmove(blocks.destination.data(), blocks.source.data(), blocks.source.size());
+    return TCL_OK;
+}
+
+int hmem_compare(Tcl_Interp* interp, args words) {
+    constexpr char expected[] =
+        "compare <dest_low32addr> [<dest_high32addr>] <src_low32addr> [<src_high32addr>] <size>";
+    two_blocks blocks;
+    if (parse_blocks(interp, words, expected, blocks) != TCL_OK) return TCL_ERROR;
+
+    const auto [ours, theirs] = std::ranges::mismatch(blocks.destination, blocks.source);
+    Tcl_SetObjResult(interp, Tcl_NewIntObj(ours == blocks.destination.end() ? 0 : *ours - *theirs));
+    return TCL_OK;
+}
+
+constexpr hmem_option options[] = {
+    {"read", hmem_read}, {"write", hmem_write}, {"disp", hmem_show},   {"fill", hmem_fill},       {"alloc", hmem_alloc},
+    {"free", hmem_free}, {"show", hmem_show},   {"inuse", hmem_inuse}, {"palloc", hmem_palloc},   {"paddr", hmem_paddr},
+    {"map", hmem_map},   {"help", hmem_help},   {"copy", hmem_copy},   {"compare", hmem_compare}, {nullptr, nullptr}};
+
+}
+
+int tcl_al_hmem_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    if (argc < 2) {
+        return shell::fail_args(interp,
+                                "option=(read|write|disp|fill|alloc|free|show|palloc|paddr|map|copy|compare) arg...");
+    }
+
+    int option;
+    if (Tcl_GetIndexFromObjStruct(interp, argv[1], options, sizeof *options, "option", TCL_EXACT, &option) != TCL_OK)
+        return TCL_ERROR;
+    return options[option].run(interp, args(argv + 2, argv + argc));
+}
+
+int hmem_addr_get(Tcl_Interp* interp, Tcl_Obj* word, uint64_t* address) {
+    int count, low, high = 0;
+    Tcl_Obj** halves;
+    if (Tcl_ListObjGetElements(interp, word, &count, &halves) != TCL_OK) return TCL_ERROR;
+    if (count > 2) return shell::fail_args(interp, "vaddr: scalar or list of length 2 is expected");
+    if (count == 0 || Tcl_GetIntFromObj(nullptr, halves[0], &low) != TCL_OK)
+        return shell::fail_args(interp, "vaddr: low 32-bit int value is expected");
+    if (count == 2 && Tcl_GetIntFromObj(nullptr, halves[1], &high) != TCL_OK)
+        return shell::fail_args(interp, "vaddr: high 32-bit int value is expected");
+    *address = join(high, low);
+    return TCL_OK;
 }

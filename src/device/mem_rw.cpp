@@ -10,9 +10,34 @@
 
 namespace {
 
-int read_items(device::args words, uint32_t width, std::span<uint8_t> data);
-void show_items(uint32_t address, uint32_t width, std::span<const uint8_t> data);
-int refuse(std::string_view message);
+int refuse(std::string_view message) {
+    shell::print(message);
+    return 1;
+}
+
+int read_items(device::args words, uint32_t width, std::span<uint8_t> data) {
+    const size_t count = data.size() / width;
+    for (size_t i = 0; i < count; ++i) {
+        if (i == words.size()) return refuse("Error: Missing " + std::to_string(count - i) + " data\n");
+
+        uint64_t item = 0;
+        if (obj_to_u64(words[i], &item) != 0) return refuse("Error: Invalid mem data\n");
+        std::memcpy(&data[i * width], &item, width); // its low bytes: chip and host are both little-endian
+    }
+    return 0;
+}
+
+void show_items(uint32_t address, uint32_t width, std::span<const uint8_t> data) {
+    constexpr uint32_t dead_memory = 0xDEADDEAD;
+    const void* const items = data.data();
+    const size_t count = data.size() / width;
+    switch (width) {
+    case 1: return shell::print(disp_8bit_array(data, address));
+    case 2: return shell::print(disp_16bit_array({static_cast<const uint16_t*>(items), count}, address, dead_memory));
+    case 4: return shell::print(disp_32bit_array({static_cast<const uint32_t*>(items), count}, address, dead_memory));
+    case 8: return shell::print(disp_64bit_array({static_cast<const uint64_t*>(items), count}, address, dead_memory));
+    }
+}
 
 }
 
@@ -47,37 +72,4 @@ int tcl_mem_rw_parse(device::args words, mem_op op, uint32_t width, bool seconda
     if (service(op, address, static_cast<uint32_t>(length), width, data, secondary_image) != 0) return 1;
     if (op == mem_op::read) show_items(address, width, data);
     return 0;
-}
-
-namespace {
-
-int read_items(device::args words, uint32_t width, std::span<uint8_t> data) {
-    const size_t count = data.size() / width;
-    for (size_t i = 0; i < count; ++i) {
-        if (i == words.size()) return refuse("Error: Missing " + std::to_string(count - i) + " data\n");
-
-        uint64_t item = 0;
-        if (obj_to_u64(words[i], &item) != 0) return refuse("Error: Invalid mem data\n");
-        std::memcpy(&data[i * width], &item, width); // its low bytes: chip and host are both little-endian
-    }
-    return 0;
-}
-
-void show_items(uint32_t address, uint32_t width, std::span<const uint8_t> data) {
-    constexpr uint32_t dead_memory = 0xDEADDEAD;
-    const void* const items = data.data();
-    const size_t count = data.size() / width;
-    switch (width) {
-    case 1: return shell::print(disp_8bit_array(data, address));
-    case 2: return shell::print(disp_16bit_array({static_cast<const uint16_t*>(items), count}, address, dead_memory));
-    case 4: return shell::print(disp_32bit_array({static_cast<const uint32_t*>(items), count}, address, dead_memory));
-    case 8: return shell::print(disp_64bit_array({static_cast<const uint64_t*>(items), count}, address, dead_memory));
-    }
-}
-
-int refuse(std::string_view message) {
-    shell::print(message);
-    return 1;
-}
-
 }

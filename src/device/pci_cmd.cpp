@@ -28,71 +28,10 @@ namespace {
 
 using device::args;
 
-int pci_init(Tcl_Interp* interp, args words);
-int pci_scan(Tcl_Interp* interp, args words);
-int pci_search(Tcl_Interp* interp, args words);
-int pci_setdut(Tcl_Interp* interp, args words);
-
 struct pci_option {
     const char* name;
     int (*run)(Tcl_Interp* interp, args words);
 };
-constexpr pci_option options[] = {{"init", pci_init},       {"scan", pci_scan},     {"search", pci_search},
-                                  {"eyescan", pci_eyescan}, {"setdut", pci_setdut}, {nullptr, nullptr}};
-
-int restore_pci_cfg();
-int restore_function(const pci_dev_info_t& saved);
-void pci_dev_disp(std::span<const pci_dev_rec_t> records);
-std::string dut_text();
-
-}
-
-int tcl_al_pci_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
-    if (argc < 2) return shell::fail_args(interp, "pci init|scan|search|eyescan");
-    int option;
-    if (Tcl_GetIndexFromObjStruct(interp, argv[1], options, sizeof *options, "option", TCL_EXACT, &option) != TCL_OK) {
-        return TCL_ERROR;
-    }
-    return options[option].run(interp, args(argv + 2, argv + argc));
-}
-
-namespace {
-
-int pci_init(Tcl_Interp* interp, args words) {
-    if (!words.empty()) return shell::fail_args(interp, "");
-    pci_dev_info_t* const selected = dg_current();
-    int status = restore_pci_cfg();
-    if (selected) dg_select_dev(*selected);
-
-    if (selected && asic_count == 2) {
-        if (dg_select_other_asic() == 0) {
-            status |= restore_pci_cfg();
-        } else {
-            msg_printf(no_colour, print_error, "Failed to select other asic\n");
-            status = -1;
-        }
-        dg_select_dev(*selected);
-    }
-    return status == 0 ? TCL_OK : TCL_ERROR;
-}
-
-// Every function of the selected adapter; the last one stays selected.
-int restore_pci_cfg() {
-    if (!dg_current()) {
-        msg_printf(no_colour, print_error, "restore_pci_cfg: QDIAG_CUR_DEV_IS_VALID is not valid!!\n");
-        return -1;
-    }
-    const uint32_t functions = dg_num_adapter_funcs();
-    msg_printf(no_colour, print_inform, "restore_pci_cfg: total_func is %d\n", functions);
-    for (uint32_t i = 0; i < functions; ++i) {
-        if (restore_function(*dg_current()) != 0) return -1;
-        if (functions > 1 && dg_select_other_func() != 0) {
-            msg_printf(no_colour, print_error, "Failed to select another function\n");
-            return -1;
-        }
-    }
-    return 0;
-}
 
 int restore_function(const pci_dev_info_t& saved) {
     constexpr uint32_t memory_space = 0x2, bus_master = 0x4, serr_enable = 0x100;
@@ -127,18 +66,40 @@ int restore_function(const pci_dev_info_t& saved) {
     return 0;
 }
 
-int pci_scan(Tcl_Interp* interp, args words) {
-    if (!words.empty() && shell::view(words[0]) != "vf") {
-        return shell::fail(interp, "Unknown option of \"pci scan\"");
+// Every function of the selected adapter; the last one stays selected.
+int restore_pci_cfg() {
+    if (!dg_current()) {
+        msg_printf(no_colour, print_error, "restore_pci_cfg: QDIAG_CUR_DEV_IS_VALID is not valid!!\n");
+        return -1;
     }
-    std::vector<pci_dev_rec_t> records;
-    for (const pci_dev_info_t& device : dg_pci_devices()) {
-        records.push_back(device.pci_info);
-        if (words.empty()) continue;
-        for (const pci_dev_info_t& vf : device.vf_devices) records.push_back(vf.pci_info);
+    const uint32_t functions = dg_num_adapter_funcs();
+    msg_printf(no_colour, print_inform, "restore_pci_cfg: total_func is %d\n", functions);
+    for (uint32_t i = 0; i < functions; ++i) {
+        if (restore_function(*dg_current()) != 0) return -1;
+        if (functions > 1 && dg_select_other_func() != 0) {
+            msg_printf(no_colour, print_error, "Failed to select another function\n");
+            return -1;
+        }
     }
-    pci_dev_disp(records);
-    return TCL_OK;
+    return 0;
+}
+
+int pci_init(Tcl_Interp* interp, args words) {
+    if (!words.empty()) return shell::fail_args(interp, "");
+    pci_dev_info_t* const selected = dg_current();
+    int status = restore_pci_cfg();
+    if (selected) dg_select_dev(*selected);
+
+    if (selected && asic_count == 2) {
+        if (dg_select_other_asic() == 0) {
+            status |= restore_pci_cfg();
+        } else {
+            msg_printf(no_colour, print_error, "Failed to select other asic\n");
+            status = -1;
+        }
+        dg_select_dev(*selected);
+    }
+    return status == 0 ? TCL_OK : TCL_ERROR;
 }
 
 void pci_dev_disp(std::span<const pci_dev_rec_t> records) {
@@ -154,6 +115,20 @@ void pci_dev_disp(std::span<const pci_dev_rec_t> records) {
         text += line;
     }
     msg_printf(no_colour, print_error, "%s", text.c_str());
+}
+
+int pci_scan(Tcl_Interp* interp, args words) {
+    if (!words.empty() && shell::view(words[0]) != "vf") {
+        return shell::fail(interp, "Unknown option of \"pci scan\"");
+    }
+    std::vector<pci_dev_rec_t> records;
+    for (const pci_dev_info_t& device : dg_pci_devices()) {
+        records.push_back(device.pci_info);
+        if (words.empty()) continue;
+        for (const pci_dev_info_t& vf : device.vf_devices) records.push_back(vf.pci_info);
+    }
+    pci_dev_disp(records);
+    return TCL_OK;
 }
 
 int pci_search(Tcl_Interp* interp, args words) {
@@ -190,6 +165,13 @@ int pci_search(Tcl_Interp* interp, args words) {
     }
     Tcl_SetObjResult(interp, found);
     return TCL_OK;
+}
+
+std::string dut_text() {
+    const platform::Location at = pcicfg_dut_get_bdf();
+    char text[40];
+    snprintf(text, sizeof text, "%d %d %d %d", at.segment, at.bus, at.device, at.function);
+    return text;
 }
 
 int pci_setdut(Tcl_Interp* interp, args words) {
@@ -231,11 +213,16 @@ int pci_setdut(Tcl_Interp* interp, args words) {
     return TCL_OK;
 }
 
-std::string dut_text() {
-    const platform::Location at = pcicfg_dut_get_bdf();
-    char text[40];
-    snprintf(text, sizeof text, "%d %d %d %d", at.segment, at.bus, at.device, at.function);
-    return text;
+constexpr pci_option options[] = {{"init", pci_init},       {"scan", pci_scan},     {"search", pci_search},
+                                  {"eyescan", pci_eyescan}, {"setdut", pci_setdut}, {nullptr, nullptr}};
+
 }
 
+int tcl_al_pci_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    if (argc < 2) return shell::fail_args(interp, "pci init|scan|search|eyescan");
+    int option;
+    if (Tcl_GetIndexFromObjStruct(interp, argv[1], options, sizeof *options, "option", TCL_EXACT, &option) != TCL_OK) {
+        return TCL_ERROR;
+    }
+    return options[option].run(interp, args(argv + 2, argv + argc));
 }

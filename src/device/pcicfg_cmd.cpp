@@ -16,34 +16,19 @@ namespace {
 
 using device::args;
 
-int tcl_al_pcicfg_read(Tcl_Interp* interp, args words);
-int tcl_al_pcicfg_write(Tcl_Interp* interp, args words);
-int tcl_al_pcicfg_show(Tcl_Interp* interp, args words);
-
 struct pcicfg_option {
     const char* name;
     int (*run)(Tcl_Interp* interp, args words);
 };
-constexpr pcicfg_option options[] = {
-    {"read", tcl_al_pcicfg_read}, {"write", tcl_al_pcicfg_write}, {"show", tcl_al_pcicfg_show}, {nullptr, nullptr}};
-
-int get_width(Tcl_Interp* interp, Tcl_Obj* word, const char* expected, int* width);
 
 uint32_t align(int address, int width) { return static_cast<uint32_t>(address & -width); }
+
 uint32_t all_ones(int width) { return UINT32_MAX >> (32 - 8 * width); }
 
+int get_width(Tcl_Interp* interp, Tcl_Obj* word, const char* expected, int* width) {
+    if (Tcl_GetIntFromObj(interp, word, width) != TCL_OK) return TCL_ERROR;
+    return *width == 1 || *width == 2 || *width == 4 ? TCL_OK : shell::fail_args(interp, expected);
 }
-
-int tcl_al_pcicfg_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
-    if (argc < 2) return shell::fail_args(interp, "pcicfg read|write|show <args>");
-    int option;
-    if (Tcl_GetIndexFromObjStruct(interp, argv[1], options, sizeof *options, "option", TCL_EXACT, &option) != TCL_OK) {
-        return TCL_ERROR;
-    }
-    return options[option].run(interp, args(argv + 2, argv + argc));
-}
-
-namespace {
 
 // A function that doesn't answer reads as all ones, as it does on the bus.
 int tcl_al_pcicfg_read(Tcl_Interp* interp, args words) {
@@ -87,9 +72,16 @@ int tcl_al_pcicfg_show(Tcl_Interp* interp, args words) {
                               [](uint32_t address, uint32_t* value) { return pcicfg_dut_read(address, 4, value); });
 }
 
-int get_width(Tcl_Interp* interp, Tcl_Obj* word, const char* expected, int* width) {
-    if (Tcl_GetIntFromObj(interp, word, width) != TCL_OK) return TCL_ERROR;
-    return *width == 1 || *width == 2 || *width == 4 ? TCL_OK : shell::fail_args(interp, expected);
+constexpr pcicfg_option options[] = {
+    {"read", tcl_al_pcicfg_read}, {"write", tcl_al_pcicfg_write}, {"show", tcl_al_pcicfg_show}, {nullptr, nullptr}};
+
 }
 
+int tcl_al_pcicfg_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    if (argc < 2) return shell::fail_args(interp, "pcicfg read|write|show <args>");
+    int option;
+    if (Tcl_GetIndexFromObjStruct(interp, argv[1], options, sizeof *options, "option", TCL_EXACT, &option) != TCL_OK) {
+        return TCL_ERROR;
+    }
+    return options[option].run(interp, args(argv + 2, argv + argc));
 }

@@ -29,57 +29,8 @@ struct reg_option {
     int (*write)(uint32_t address, uint32_t value);
 };
 
-int tcl_al_reg_read(Tcl_Interp* interp, args words, const reg_option& option);
-int tcl_al_reg_show(Tcl_Interp* interp, args words, const reg_option& option);
-int tcl_al_reg_write(Tcl_Interp* interp, args words, const reg_option& option);
-int read_monitor(uint32_t address, uint32_t* value);
-int write_monitor(uint32_t address, uint32_t value);
-
-constexpr reg_option options[] = {{"read", tcl_al_reg_read, dg_reg_read, nullptr},
-                                  {"iread", tcl_al_reg_read, dg_reg_read_indirect, nullptr},
-                                  {"dread", tcl_al_reg_read, dg_reg_read_direct, nullptr},
-                                  {"show", tcl_al_reg_show, dg_reg_read, nullptr},
-                                  {"ishow", tcl_al_reg_show, dg_reg_read_indirect, nullptr},
-                                  {"write", tcl_al_reg_write, nullptr, dg_reg_write},
-                                  {"iwrite", tcl_al_reg_write, nullptr, dg_reg_write_indirect},
-                                  {"dwrite", tcl_al_reg_write, nullptr, dg_reg_write_direct},
-                                  {"cread", tcl_al_reg_read, read_monitor, nullptr},
-                                  {"cwrite", tcl_al_reg_write, nullptr, write_monitor},
-                                  {"cshow", tcl_al_reg_show, read_monitor, nullptr},
-                                  {nullptr, nullptr, nullptr, nullptr}};
-
 constexpr uint32_t chunk_size = 4096; // read and shown at once
 constexpr uint32_t dead_register = 0xDEADDEAD;
-
-int get_register(Tcl_Interp* interp, Tcl_Obj* word, uint32_t* address);
-int fail_access(uint32_t address);
-
-}
-
-int tcl_al_reg_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
-    if (argc < 2) return shell::fail_args(interp, "reg read|iread|dread|write|iwrite|dwrite|show|ishow <args>");
-
-    int option;
-    if (Tcl_GetIndexFromObjStruct(interp, argv[1], options, sizeof *options, "option", TCL_EXACT, &option) != TCL_OK)
-        return TCL_ERROR;
-    return options[option].run(interp, args(argv + 2, argv + argc), options[option]);
-}
-
-namespace {
-
-int tcl_al_reg_read(Tcl_Interp* interp, args words, const reg_option& option) {
-    uint32_t address = 0, value = 0;
-    if (words.empty()) return shell::fail_args(interp, "reg read|iread|dread <addr>");
-    if (get_register(interp, words[0], &address) != TCL_OK) return TCL_ERROR;
-    if (option.read(address, &value) != 0) return fail_access(address);
-
-    if (option.read == dg_reg_read && words.size() == 2 && shell::view(words[1]) == "-detail") {
-        msg_printf(no_colour, print_error, "%s", regdec_decode_reg(address, value).data());
-    } else {
-        Tcl_SetObjResult(interp, shell::hex(value));
-    }
-    return TCL_OK;
-}
 
 int get_register(Tcl_Interp* interp, Tcl_Obj* word, uint32_t* address) {
     int number;
@@ -93,6 +44,20 @@ int fail_access(uint32_t address) {
     char text[40];
     snprintf(text, sizeof text, "No access to register 0x%x", address);
     return device::refuse(text);
+}
+
+int tcl_al_reg_read(Tcl_Interp* interp, args words, const reg_option& option) {
+    uint32_t address = 0, value = 0;
+    if (words.empty()) return shell::fail_args(interp, "reg read|iread|dread <addr>");
+    if (get_register(interp, words[0], &address) != TCL_OK) return TCL_ERROR;
+    if (option.read(address, &value) != 0) return fail_access(address);
+
+    if (option.read == dg_reg_read && words.size() == 2 && shell::view(words[1]) == "-detail") {
+        msg_printf(no_colour, print_error, "%s", regdec_decode_reg(address, value).data());
+    } else {
+        Tcl_SetObjResult(interp, shell::hex(value));
+    }
+    return TCL_OK;
 }
 
 int tcl_al_reg_show(Tcl_Interp* interp, args words, const reg_option& option) {
@@ -134,4 +99,26 @@ int write_monitor(uint32_t address, uint32_t value) {
     return dg_get_no_pci_mode() ? dg_reg_write_raw(address, value) : -1;
 }
 
+constexpr reg_option options[] = {{"read", tcl_al_reg_read, dg_reg_read, nullptr},
+                                  {"iread", tcl_al_reg_read, dg_reg_read_indirect, nullptr},
+                                  {"dread", tcl_al_reg_read, dg_reg_read_direct, nullptr},
+                                  {"show", tcl_al_reg_show, dg_reg_read, nullptr},
+                                  {"ishow", tcl_al_reg_show, dg_reg_read_indirect, nullptr},
+                                  {"write", tcl_al_reg_write, nullptr, dg_reg_write},
+                                  {"iwrite", tcl_al_reg_write, nullptr, dg_reg_write_indirect},
+                                  {"dwrite", tcl_al_reg_write, nullptr, dg_reg_write_direct},
+                                  {"cread", tcl_al_reg_read, read_monitor, nullptr},
+                                  {"cwrite", tcl_al_reg_write, nullptr, write_monitor},
+                                  {"cshow", tcl_al_reg_show, read_monitor, nullptr},
+                                  {nullptr, nullptr, nullptr, nullptr}};
+
+}
+
+int tcl_al_reg_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    if (argc < 2) return shell::fail_args(interp, "reg read|iread|dread|write|iwrite|dwrite|show|ishow <args>");
+
+    int option;
+    if (Tcl_GetIndexFromObjStruct(interp, argv[1], options, sizeof *options, "option", TCL_EXACT, &option) != TCL_OK)
+        return TCL_ERROR;
+    return options[option].run(interp, args(argv + 2, argv + argc), options[option]);
 }

@@ -8,8 +8,18 @@
 
 namespace {
 
-bool parse(std::string_view text, uint32_t* number);
-bool is_hidden(std::string_view device);
+bool parse(std::string_view text, uint32_t* number) {
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), *number);
+    return error == std::errc() && end == text.data() + text.size();
+}
+
+// DEVICE is a number, or one with the number of a virtual function.
+bool is_hidden(std::string_view device) {
+    uint32_t number = 0;
+    std::from_chars(device.data(), device.data() + device.size(), number);
+    const pci_dev_info_t* const selected = dg_get_dev(number);
+    return selected && selected->hidden;
+}
 
 }
 
@@ -64,21 +74,4 @@ void get_sel_bus(Tcl_Interp* interp, uint32_t* segment, uint32_t* bus) {
     };
     *segment = element(0);
     *bus = element(1);
-}
-
-namespace {
-
-bool parse(std::string_view text, uint32_t* number) {
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), *number);
-    return error == std::errc() && end == text.data() + text.size();
-}
-
-// DEVICE is a number, or one with the number of a virtual function.
-bool is_hidden(std::string_view device) {
-    uint32_t number = 0;
-    std::from_chars(device.data(), device.data() + device.size(), number);
-    const pci_dev_info_t* const selected = dg_get_dev(number);
-    return selected && selected->hidden;
-}
-
 }

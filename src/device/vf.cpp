@@ -15,44 +15,6 @@ struct sriov {
     std::array<uint64_t, 3> bar{}, bar_size{}; // of the first function; the others follow
 };
 
-int um_vf_enable(lm_device& pf, uint32_t cap, uint16_t count);
-int um_vf_disable(lm_device& pf);
-int um_get_vfs_pci_info(platform::PciFunction& io, uint32_t cap, sriov& layout);
-int read_bar(platform::PciFunction& io, uint32_t offset, uint64_t& address, uint64_t& size);
-int set_up(pci_dev_info_t& pf, const sriov& layout);
-int set_up_vf(pci_dev_info_t& vf, const pci_dev_info_t& pf, const sriov& layout);
-
-}
-
-int dg_vf_en(uint16_t count) {
-    pci_dev_info_t* const pf = dg_current();
-    if (!pf || !pf->device || pf->parent_pf_dev || !pf->vf_devices.empty()) return -1;
-    if (count > pf->max_vfs) return -4;
-    if (count == 0) return 0;
-
-    const int cap = os_if_pci_find_sriov_cap(pf->device->pci_io);
-    if (cap <= 0) return -1;
-
-    sriov layout;
-    int status = um_vf_enable(*pf->device, static_cast<uint32_t>(cap), count);
-    if (status == 0) status = um_get_vfs_pci_info(pf->device->pci_io, static_cast<uint32_t>(cap), layout);
-    if (status == 0 && layout.count != count) status = -1;
-    if (status == 0) status = set_up(*pf, layout);
-    if (status != 0) dg_vfs_cleanup(*pf, true);
-    return status;
-}
-
-int dg_vfs_cleanup(pci_dev_info_t& pf, bool disable_iov) {
-    const pci_dev_info_t* const current = dg_current();
-    if (current && current->parent_pf_dev == &pf) dg_unselect_dev();
-
-    for (pci_dev_info_t& vf : pf.vf_devices) device::unload(vf);
-    pf.vf_devices.clear();
-    return disable_iov ? um_vf_disable(*pf.device) : 0;
-}
-
-namespace {
-
 int um_vf_enable(lm_device& pf, uint32_t cap, uint16_t count) {
     uint32_t selected = 0, answer = 0;
     if (um_grc_read(pf, chip::pcie_ep_fid, &selected) != 0) return -1;
@@ -75,19 +37,6 @@ int um_vf_disable(lm_device& pf) {
     return pf.pci_io.config_write(offset, 4, 0) == 0 ? pf.pci_io.config_read(offset, 4, answer) : -1;
 }
 
-int um_get_vfs_pci_info(platform::PciFunction& io, uint32_t cap, sriov& layout) {
-    if (io.config_read(cap + vf_count, 2, layout.count) != 0 ||
-        io.config_read(cap + first_offset, 2, layout.first_offset) != 0 ||
-        io.config_read(cap + stride, 2, layout.stride) != 0 ||
-        io.config_read(cap + vf_device_id, 2, layout.device_id) != 0)
-        return -1;
-
-    for (uint32_t bar = 0; bar < layout.bar.size(); ++bar) {
-        if (read_bar(io, cap + vf_bars + 8 * bar, layout.bar[bar], layout.bar_size[bar]) != 0) return -1;
-    }
-    return 0;
-}
-
 // A BAR answers all ones with the mask of its size.
 int read_bar(platform::PciFunction& io, uint32_t offset, uint64_t& address, uint64_t& size) {
     constexpr uint32_t ones = 0xFFFFFFFF, type_bits = 0xF;
@@ -107,18 +56,15 @@ int read_bar(platform::PciFunction& io, uint32_t offset, uint64_t& address, uint
     return 0;
 }
 
-int set_up(pci_dev_info_t& pf, const sriov& layout) {
-    pf.vf_devices = std::vector<pci_dev_info_t>(layout.count);
-    for (uint32_t i = 0; i < layout.count; ++i) {
-        pci_dev_info_t& vf = pf.vf_devices[i];
-        vf.idx = i;
-        vf.parent_pf_dev = &pf;
-        if (set_up_vf(vf, pf, layout) == 0) continue;
-
-        const platform::Location& at = vf.pci_info.location;
-        msg_printf(no_colour, print_error, "Failed to initialize the driver for device at %d:%d:%d:%d\n", at.segment,
-                   at.bus, at.device, at.function);
+int um_get_vfs_pci_info(platform::PciFunction& io, uint32_t cap, sriov& layout) {
+    if (io.config_read(cap + vf_count, 2, layout.count) != 0 ||
+        io.config_read(cap + first_offset, 2, layout.first_offset) != 0 ||
+        io.config_read(cap + stride, 2, layout.stride) != 0 ||
+        io.config_read(cap + vf_device_id, 2, layout.device_id) != 0)
         return -1;
+
+    for (uint32_t bar = 0; bar < layout.bar.size(); ++bar) {
+        if (read_bar(io, cap + vf_bars + 8 * bar, layout.bar[bar], layout.bar_size[bar]) != 0) return -1;
     }
     return 0;
 }
@@ -155,4 +101,47 @@ int set_up_vf(pci_dev_info_t& vf, const pci_dev_info_t& pf, const sriov& layout)
     return um_setup_drv(device);
 }
 
+int set_up(pci_dev_info_t& pf, const sriov& layout) {
+    pf.vf_devices = std::vector<pci_dev_info_t>(layout.count);
+    for (uint32_t i = 0; i < layout.count; ++i) {
+        pci_dev_info_t& vf = pf.vf_devices[i];
+        vf.idx = i;
+        vf.parent_pf_dev = &pf;
+        if (set_up_vf(vf, pf, layout) == 0) continue;
+
+        const platform::Location& at = vf.pci_info.location;
+        msg_printf(no_colour, print_error, "Failed to initialize the driver for device at %d:%d:%d:%d\n", at.segment,
+                   at.bus, at.device, at.function);
+        return -1;
+    }
+    return 0;
+}
+
+}
+
+int dg_vf_en(uint16_t count) {
+    pci_dev_info_t* const pf = dg_current();
+    if (!pf || !pf->device || pf->parent_pf_dev || !pf->vf_devices.empty()) return -1;
+    if (count > pf->max_vfs) return -4;
+    if (count == 0) return 0;
+
+    const int cap = os_if_pci_find_sriov_cap(pf->device->pci_io);
+    if (cap <= 0) return -1;
+
+    sriov layout;
+    int status = um_vf_enable(*pf->device, static_cast<uint32_t>(cap), count);
+    if (status == 0) status = um_get_vfs_pci_info(pf->device->pci_io, static_cast<uint32_t>(cap), layout);
+    if (status == 0 && layout.count != count) status = -1;
+    if (status == 0) status = set_up(*pf, layout);
+    if (status != 0) dg_vfs_cleanup(*pf, true);
+    return status;
+}
+
+int dg_vfs_cleanup(pci_dev_info_t& pf, bool disable_iov) {
+    const pci_dev_info_t* const current = dg_current();
+    if (current && current->parent_pf_dev == &pf) dg_unselect_dev();
+
+    for (pci_dev_info_t& vf : pf.vf_devices) device::unload(vf);
+    pf.vf_devices.clear();
+    return disable_iov ? um_vf_disable(*pf.device) : 0;
 }

@@ -13,7 +13,12 @@ constexpr std::string_view maker_driver = "Corvaine";
 void (*ctrl_c_handler)() = nullptr;
 bool ending = false; // the handler itself may wait and read keys
 
-void end_by_ctrl_c();
+void end_by_ctrl_c() {
+    if (std::exchange(ending, true)) return;
+
+    if (ctrl_c_handler) ctrl_c_handler();
+    std::exit(1);
+}
 
 }
 
@@ -46,15 +51,4 @@ int os_if_unload_drv() {
         status = -1;
     }
     return status;
-}
-
-namespace {
-
-void end_by_ctrl_c() {
-    if (std::exchange(ending, true)) return;
-
-    if (ctrl_c_handler) ctrl_c_handler();
-    std::exit(1);
-}
-
 }

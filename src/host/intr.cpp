@@ -19,7 +19,13 @@ struct routine {
 std::vector<routine> routines; // by interrupt line, then in the order in which they were attached
 
 uint8_t fold(uint8_t irq) { return irq > 15 ? static_cast<uint8_t>(irq % 15) : irq; }
-void os_if_isr_dispatch();
+
+void os_if_isr_dispatch() {
+    for (size_t i = 0; i < routines.size(); ++i) { // by index: a routine may detach itself
+        const routine due = routines[i];
+        due.handler(due.context);
+    }
+}
 
 }
 
@@ -53,15 +59,4 @@ int os_if_detach_isr(uint8_t irq, isr_handler handler, void* context) {
 void os_if_isr_cleanup() {
     routines.clear();
     host::current().clock.every(0, {});
-}
-
-namespace {
-
-void os_if_isr_dispatch() {
-    for (size_t i = 0; i < routines.size(); ++i) { // by index: a routine may detach itself
-        const routine due = routines[i];
-        due.handler(due.context);
-    }
-}
-
 }

@@ -11,7 +11,17 @@ constexpr uint64_t longest_step_ns = 1'000'000'000; // Ctrl-C gets through even 
 void (*poll_hook)() = nullptr;
 bool polling = false;
 
-void wait(uint64_t ns);
+void wait(uint64_t ns) {
+    os_if_poll_ctrl_c();
+
+    while (ns > 0) {
+        const uint64_t step = std::min(ns, poll_hook ? polled_step_ns : longest_step_ns);
+        host::current().clock.wait(step);
+        host::poll();
+        os_if_poll_ctrl_c();
+        ns -= step;
+    }
+}
 
 }
 
@@ -37,22 +47,6 @@ bool poll() {
     poll_hook();
     polling = false;
     return true;
-}
-
-}
-
-namespace {
-
-void wait(uint64_t ns) {
-    os_if_poll_ctrl_c();
-
-    while (ns > 0) {
-        const uint64_t step = std::min(ns, poll_hook ? polled_step_ns : longest_step_ns);
-        host::current().clock.wait(step);
-        host::poll();
-        os_if_poll_ctrl_c();
-        ns -= step;
-    }
 }
 
 }

@@ -17,12 +17,71 @@ os_if_ring_t ring;
 void (*output)(std::string_view text) = nullptr;
 
 bool passes(uint32_t code) { return (code & trace_mask) != 0 && (code & 0xFF) <= trace_level; }
-void print(uint32_t code, const char* format, va_list& arguments);
-void store(std::string_view text);
 
-std::string formatted(const char* format, va_list& arguments);
-std::string padded(char conversion, size_t width, char pad, va_list& arguments);
-std::string hex(uint32_t value);
+std::string hex(uint32_t value) {
+    char digits[8];
+    return {digits, std::to_chars(digits, std::end(digits), value, 16).ptr};
+}
+
+std::string padded(char conversion, size_t width, char pad, va_list& arguments) {
+    std::string sign, value;
+    switch (conversion) {
+    case 'd': {
+        const int64_t number = va_arg(arguments, int);
+        if (number < 0) sign = "-"; // the fill comes after it
+        value = std::to_string(std::abs(number));
+        break;
+    }
+    case 'u': value = std::to_string(va_arg(arguments, unsigned)); break;
+    case 'x':
+    case 'X': value = hex(va_arg(arguments, unsigned)); break;
+    case 'p': value = hex(static_cast<uint32_t>(reinterpret_cast<uintptr_t>(va_arg(arguments, void*)))); break;
+    case 's': {
+        const char* const text = va_arg(arguments, const char*);
+        value = text ? text : "(null)";
+        break;
+    }
+    case '%': return "%";
+    default: return "";
+    }
+
+    const size_t length = sign.size() + value.size();
+    return sign + std::string(width > length ? width - length : 0, pad) + value;
+}
+
+std::string formatted(const char* format, va_list& arguments) {
+    std::string text;
+    while (*format) {
+        if (*format != '%') {
+            text += *format++;
+            continue;
+        }
+
+        const char pad = *++format == '0' ? '0' : ' ';
+        size_t width = 0;
+        while (std::isdigit(static_cast<unsigned char>(*format)))
+            width = width * 10 + static_cast<size_t>(*format++ - '0');
+        if (*format) text += padded(*format++, width, pad, arguments);
+    }
+    return text;
+}
+
+// A full ring drops the rest.
+void store(std::string_view text) {
+    for (auto room = ring.room(); !text.empty() && !room.empty(); room = ring.room()) {
+        const size_t count = text.copy(reinterpret_cast<char*>(room.data()), room.size());
+        ring.put(count);
+        text.remove_prefix(count);
+    }
+}
+
+void print(uint32_t code, const char* format, va_list& arguments) {
+    if (!passes(code)) return;
+
+    const std::string text = formatted(format, arguments);
+    if ((code & 0xFF) != 0 && text.size() <= longest_message) store(text);
+    os_if_trace_flush_ring();
+}
 
 }
 
@@ -69,74 +128,5 @@ void trace(trace_point point, const platform::Location* device, const char* form
 }
 
 void set_trace_output(void (*write)(std::string_view text)) { output = write; }
-
-}
-
-namespace {
-
-void print(uint32_t code, const char* format, va_list& arguments) {
-    if (!passes(code)) return;
-
-    const std::string text = formatted(format, arguments);
-    if ((code & 0xFF) != 0 && text.size() <= longest_message) store(text);
-    os_if_trace_flush_ring();
-}
-
-// A full ring drops the rest.
-void store(std::string_view text) {
-    for (auto room = ring.room(); !text.empty() && !room.empty(); room = ring.room()) {
-        const size_t count = text.copy(reinterpret_cast<char*>(room.data()), room.size());
-        ring.put(count);
-        text.remove_prefix(count);
-    }
-}
-
-std::string formatted(const char* format, va_list& arguments) {
-    std::string text;
-    while (*format) {
-        if (*format != '%') {
-            text += *format++;
-            continue;
-        }
-
-        const char pad = *++format == '0' ? '0' : ' ';
-        size_t width = 0;
-        while (std::isdigit(static_cast<unsigned char>(*format)))
-            width = width * 10 + static_cast<size_t>(*format++ - '0');
-        if (*format) text += padded(*format++, width, pad, arguments);
-    }
-    return text;
-}
-
-std::string padded(char conversion, size_t width, char pad, va_list& arguments) {
-    std::string sign, value;
-    switch (conversion) {
-    case 'd': {
-        const int64_t number = va_arg(arguments, int);
-        if (number < 0) sign = "-"; // the fill comes after it
-        value = std::to_string(std::abs(number));
-        break;
-    }
-    case 'u': value = std::to_string(va_arg(arguments, unsigned)); break;
-    case 'x':
-    case 'X': value = hex(va_arg(arguments, unsigned)); break;
-    case 'p': value = hex(static_cast<uint32_t>(reinterpret_cast<uintptr_t>(va_arg(arguments, void*)))); break;
-    case 's': {
-        const char* const text = va_arg(arguments, const char*);
-        value = text ? text : "(null)";
-        break;
-    }
-    case '%': return "%";
-    default: return "";
-    }
-
-    const size_t length = sign.size() + value.size();
-    return sign + std::string(width > length ? width - length : 0, pad) + value;
-}
-
-std::string hex(uint32_t value) {
-    char digits[8];
-    return {digits, std::to_chars(digits, std::end(digits), value, 16).ptr};
-}
 
 }

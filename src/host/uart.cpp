@@ -12,8 +12,15 @@ struct os_if_uart_port_t {
 
 os_if_uart_port_t pss[COM_PORT_MAX + 1];
 
-os_if_uart_port_t* open_port(uint32_t port);
-void receive(os_if_uart_port_t& port);
+os_if_uart_port_t* open_port(uint32_t port) { return port <= COM_PORT_MAX && pss[port].line ? &pss[port] : nullptr; }
+
+void receive(os_if_uart_port_t& port) {
+    for (auto room = port.received.room(); !room.empty(); room = port.received.room()) {
+        const size_t come = port.line->read(room);
+        if (come == 0) return;
+        port.received.put(std::min(come, room.size()));
+    }
+}
 
 }
 
@@ -85,18 +92,4 @@ void os_if_uart_flush_rb(uint32_t port, uint32_t count) {
         if (taken == 0) ++empty_reads;
         count -= static_cast<uint32_t>(taken);
     }
-}
-
-namespace {
-
-os_if_uart_port_t* open_port(uint32_t port) { return port <= COM_PORT_MAX && pss[port].line ? &pss[port] : nullptr; }
-
-void receive(os_if_uart_port_t& port) {
-    for (auto room = port.received.room(); !room.empty(); room = port.received.room()) {
-        const size_t come = port.line->read(room);
-        if (come == 0) return;
-        port.received.put(std::min(come, room.size()));
-    }
-}
-
 }

@@ -13,10 +13,33 @@ namespace {
 constexpr uint64_t first_base = 0x20000000, base_step = 0x01000000, address_limit = 0x80000000;
 constexpr uint64_t least_align = 64;
 
-uint8_t* reserve(size_t bytes);
-void clear(uint8_t* block, size_t size);
-
 uint64_t align_up(uint64_t address, uint64_t align) { return (address + align - 1) & ~(align - 1); }
+
+uint8_t* reserve(size_t bytes) {
+    constexpr int flags = MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED_NOREPLACE;
+
+    for (uint64_t address = first_base; bytes <= address_limit - address; address += base_step) {
+        void* const wanted = reinterpret_cast<void*>(address);
+        void* const memory = mmap(wanted, bytes, PROT_READ | PROT_WRITE, flags, -1, 0);
+        if (memory == wanted) return static_cast<uint8_t*>(memory);
+        if (memory != MAP_FAILED) munmap(memory, bytes); // an old kernel takes the address as a wish
+    }
+    return nullptr;
+}
+
+// Whole pages go back to the system, which gives them again zeroed: a large block costs nothing until touched.
+void clear(uint8_t* block, size_t size) {
+    static const uint64_t page = static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
+    const auto start = reinterpret_cast<uintptr_t>(block);
+    const uint64_t head = align_up(start, page) - start, tail = (start + size) % page;
+
+    if (size < 16 * page || madvise(block + head, size - head - tail, MADV_DONTNEED) != 0) {
+        std::memset(block, 0, size);
+        return;
+    }
+    std::memset(block, 0, head);
+    std::memset(block + size - tail, 0, tail);
+}
 
 }
 
@@ -70,36 +93,6 @@ std::span<uint8_t> Arena::at(uint64_t address, uint64_t size) const {
     const uint64_t offset = address - block->first;
     if (offset > block->second || size > block->second - offset) return {};
     return {reinterpret_cast<uint8_t*>(address), size};
-}
-
-namespace {
-
-uint8_t* reserve(size_t bytes) {
-    constexpr int flags = MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED_NOREPLACE;
-
-    for (uint64_t address = first_base; bytes <= address_limit - address; address += base_step) {
-        void* const wanted = reinterpret_cast<void*>(address);
-        void* const memory = mmap(wanted, bytes, PROT_READ | PROT_WRITE, flags, -1, 0);
-        if (memory == wanted) return static_cast<uint8_t*>(memory);
-        if (memory != MAP_FAILED) munmap(memory, bytes); // an old kernel takes the address as a wish
-    }
-    return nullptr;
-}
-
-// Whole pages go back to the system, which gives them again zeroed: a large block costs nothing until touched.
-void clear(uint8_t* block, size_t size) {
-    static const uint64_t page = static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
-    const auto start = reinterpret_cast<uintptr_t>(block);
-    const uint64_t head = align_up(start, page) - start, tail = (start + size) % page;
-
-    if (size < 16 * page || madvise(block + head, size - head - tail, MADV_DONTNEED) != 0) {
-        std::memset(block, 0, size);
-        return;
-    }
-    std::memset(block, 0, head);
-    std::memset(block + size - tail, 0, tail);
-}
-
 }
 
 }

@@ -26,12 +26,79 @@ struct {
     volatile std::sig_atomic_t mode_changed = 0, look_changed = 0;
 } before;
 
-void watch_signals();
-void take_keys();
-void give_keys_back();
-void give_back();
-bool write_all(int descriptor, std::string_view text);
-int find_key(std::string_view sequence);
+void give_keys_back() {
+    if (!before.mode_changed) return;
+    tcsetattr(before.input, TCSANOW, &before.mode);
+    before.mode_changed = 0;
+}
+
+bool write_all(int descriptor, std::string_view text) {
+    while (!text.empty()) {
+        const ssize_t written = write(descriptor, text.data(), text.size());
+        if (written >= 0) {
+            text.remove_prefix(static_cast<size_t>(written));
+        } else if (errno == EAGAIN) {
+            pollfd wanted = {descriptor, POLLOUT, 0};
+            poll(&wanted, 1, -1);
+        } else if (errno != EINTR) {
+            return false;
+        }
+    }
+    return true;
+}
+
+void give_back() {
+    constexpr std::string_view usual_look = "\x1b[0m\x1b[?25h";
+
+    const int error = errno;
+    give_keys_back();
+    if (before.look_changed) write_all(before.output, usual_look);
+    before.look_changed = 0;
+    errno = error;
+}
+
+// Signals that end or stop the process give the terminal back first. Handlers of others, as for Ctrl-C, stay.
+void watch_signals() {
+    struct sigaction action = {}, present = {};
+    action.sa_flags = static_cast<int>(SA_RESETHAND); // the second time it ends or stops us as usual
+    action.sa_handler = [](int signal) {
+        give_back();
+        raise(signal);
+    };
+    for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGTSTP}) {
+        if (sigaction(signal, nullptr, &present) == 0 && present.sa_handler == SIG_DFL)
+            sigaction(signal, &action, nullptr);
+    }
+}
+
+// Each key at once and without echo. Ctrl-C stays a signal, so none is lost while the keys of a line are read.
+void take_keys() {
+    if (before.mode_changed || tcgetattr(before.input, &before.mode) != 0) return;
+
+    watch_signals(); // being stopped has taken a handler away
+    termios mode = before.mode;
+    mode.c_lflag &= ~static_cast<tcflag_t>(ICANON | ECHO);
+    mode.c_cc[VMIN] = 1;
+    mode.c_cc[VTIME] = 0;
+    before.mode_changed = 1;
+    tcsetattr(before.input, TCSANOW, &mode); // keeps what was typed ahead
+}
+
+int find_key(std::string_view sequence) {
+    static constexpr struct {
+        std::string_view sequence;
+        int key;
+    } keys[] = {
+        {"[A", key_up},   {"OA", key_up},   {"[B", key_down}, {"OB", key_down}, {"[C", key_right},   {"OC", key_right},
+        {"[D", key_left}, {"OD", key_left}, {"[H", key_home}, {"OH", key_home}, {"[1~", key_home},   {"[7~", key_home},
+        {"[F", key_end},  {"OF", key_end},  {"[4~", key_end}, {"[8~", key_end}, {"[3~", key_delete}, {"OP", key_f1},
+        {"[11~", key_f1}, {"[[A", key_f1},  {"OR", key_f3},   {"[13~", key_f3}, {"[[C", key_f3},
+    };
+    for (const auto& known : keys) {
+        if (known.sequence == sequence) return known.key;
+    }
+    return 0;
+}
 
 }
 
@@ -207,84 +274,6 @@ int Terminal::escape_sequence() {
         sequence += static_cast<char>(byte);
     } while ((byte >= ' ' && byte < '@') || sequence == "[[");
     return find_key(sequence);
-}
-
-namespace {
-
-// Signals that end or stop the process give the terminal back first. Handlers of others, as for Ctrl-C, stay.
-void watch_signals() {
-    struct sigaction action = {}, present = {};
-    action.sa_flags = static_cast<int>(SA_RESETHAND); // the second time it ends or stops us as usual
-    action.sa_handler = [](int signal) {
-        give_back();
-        raise(signal);
-    };
-    for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGTSTP}) {
-        if (sigaction(signal, nullptr, &present) == 0 && present.sa_handler == SIG_DFL)
-            sigaction(signal, &action, nullptr);
-    }
-}
-
-// Each key at once and without echo. Ctrl-C stays a signal, so none is lost while the keys of a line are read.
-void take_keys() {
-    if (before.mode_changed || tcgetattr(before.input, &before.mode) != 0) return;
-
-    watch_signals(); // being stopped has taken a handler away
-    termios mode = before.mode;
-    mode.c_lflag &= ~static_cast<tcflag_t>(ICANON | ECHO);
-    mode.c_cc[VMIN] = 1;
-    mode.c_cc[VTIME] = 0;
-    before.mode_changed = 1;
-    tcsetattr(before.input, TCSANOW, &mode); // keeps what was typed ahead
-}
-
-void give_keys_back() {
-    if (!before.mode_changed) return;
-    tcsetattr(before.input, TCSANOW, &before.mode);
-    before.mode_changed = 0;
-}
-
-void give_back() {
-    constexpr std::string_view usual_look = "\x1b[0m\x1b[?25h";
-
-    const int error = errno;
-    give_keys_back();
-    if (before.look_changed) write_all(before.output, usual_look);
-    before.look_changed = 0;
-    errno = error;
-}
-
-bool write_all(int descriptor, std::string_view text) {
-    while (!text.empty()) {
-        const ssize_t written = write(descriptor, text.data(), text.size());
-        if (written >= 0) {
-            text.remove_prefix(static_cast<size_t>(written));
-        } else if (errno == EAGAIN) {
-            pollfd wanted = {descriptor, POLLOUT, 0};
-            poll(&wanted, 1, -1);
-        } else if (errno != EINTR) {
-            return false;
-        }
-    }
-    return true;
-}
-
-int find_key(std::string_view sequence) {
-    static constexpr struct {
-        std::string_view sequence;
-        int key;
-    } keys[] = {
-        {"[A", key_up},   {"OA", key_up},   {"[B", key_down}, {"OB", key_down}, {"[C", key_right},   {"OC", key_right},
-        {"[D", key_left}, {"OD", key_left}, {"[H", key_home}, {"OH", key_home}, {"[1~", key_home},   {"[7~", key_home},
-        {"[F", key_end},  {"OF", key_end},  {"[4~", key_end}, {"[8~", key_end}, {"[3~", key_delete}, {"OP", key_f1},
-        {"[11~", key_f1}, {"[[A", key_f1},  {"OR", key_f3},   {"[13~", key_f3}, {"[[C", key_f3},
-    };
-    for (const auto& known : keys) {
-        if (known.sequence == sequence) return known.key;
-    }
-    return 0;
-}
-
 }
 
 }

@@ -27,52 +27,6 @@ private:
 
 text_buffer regdec_text_buf;
 
-const regdec_window_t& find_window(uint32_t address);
-uint32_t fold_instance(const regdec_window_t& window, uint32_t address);
-void decode_memory(const regdec_window_t& window, uint32_t address, uint32_t value);
-void regdec_decode_block(const regdec_block_t& block, uint32_t address, uint32_t value);
-const regdec_reg_t* find_row(const regdec_block_t& block, uint32_t address);
-const regdec_reg_t* last_up_to(uint32_t address, std::span<const regdec_reg_t> sorted);
-void add_register(const regdec_block_t& block, const regdec_reg_t& row, uint32_t value);
-void add_element(const regdec_block_t& block, const regdec_reg_t& row, uint32_t address, uint32_t value);
-void add_fields(const regdec_block_t& block, const regdec_reg_t& row, uint32_t value);
-void add_field(const regdec_block_t& block, const regdec_field_t& field, uint32_t value);
-text_buffer& add_name(const regdec_block_t& block, const regdec_reg_t& row);
-text_buffer& add_value(uint32_t address, uint32_t value);
-void add_unknown(uint32_t name, uint32_t address, uint32_t value);
-
-}
-
-std::string_view regdec_decode_reg(uint32_t address, uint32_t value) {
-    regdec_text_buf.clear();
-    const regdec_window_t& window = find_window(address);
-
-    switch (window.kind) {
-    case window_kind::window: regdec_decode_block(blocks[window.block], fold_instance(window, address), value); break;
-    case window_kind::memory: decode_memory(window, address, value); break;
-    case window_kind::undefined:
-        regdec_text_buf.add("(Undefined ").add(pooled(window.name)).add(" GRC");
-        add_value(address, value).add(")");
-        break;
-    }
-    return regdec_text_buf.close();
-}
-
-std::string_view regdec_xlmac(uint32_t index, uint32_t first, uint32_t second) {
-    regdec_text_buf.clear();
-    const regdec_block_t& block = blocks[xlmac_block];
-
-    if (const regdec_reg_t* const row = find_row(block, index)) {
-        add_name(block, *row).add(": ");
-        add_value(index, second).add(" ").add_hex(first, 8).add("(ACCESS:RW  DataWidth:64)\n").add(pooled(row->text));
-    } else {
-        add_unknown(block.name, index, first);
-    }
-    return regdec_text_buf.close();
-}
-
-namespace {
-
 const regdec_window_t& find_window(uint32_t address) {
     const auto starts_after = [](uint32_t wanted, const regdec_window_t& window) { return wanted < window.start; };
     return std::upper_bound(windows, windows + window_count, address, starts_after)[-1]; // the first starts at 0
@@ -87,6 +41,15 @@ uint32_t fold_instance(const regdec_window_t& window, uint32_t address) {
     return address - instance * window.instance_size;
 }
 
+text_buffer& add_value(uint32_t address, uint32_t value) {
+    return regdec_text_buf.add_hex(address, 5).add("=").add_hex(value, 8);
+}
+
+void add_unknown(uint32_t name, uint32_t address, uint32_t value) {
+    regdec_text_buf.add("\n(Unknown ").add(pooled(name)).add(" GRC: 0x");
+    add_value(address, value).add(")\n");
+}
+
 void decode_memory(const regdec_window_t& window, uint32_t address, uint32_t value) {
     if (window.end && address >= window.end) {
         add_unknown(window.name, address, value);
@@ -97,15 +60,9 @@ void decode_memory(const regdec_window_t& window, uint32_t address, uint32_t val
     add_value(address, value).add("\n\n");
 }
 
-void regdec_decode_block(const regdec_block_t& block, uint32_t address, uint32_t value) {
-    const regdec_reg_t* const row = find_row(block, address);
-    if (!row) {
-        add_unknown(block.name, address, value);
-    } else if (row->elements) {
-        add_element(block, *row, address, value);
-    } else {
-        add_register(block, *row, value);
-    }
+const regdec_reg_t* last_up_to(uint32_t address, std::span<const regdec_reg_t> sorted) {
+    const auto after = std::ranges::upper_bound(sorted, address, {}, &regdec_reg_t::address);
+    return after == sorted.begin() ? nullptr : &after[-1];
 }
 
 // The register at the address, else the array around it.
@@ -118,26 +75,19 @@ const regdec_reg_t* find_row(const regdec_block_t& block, uint32_t address) {
     return row && (address - row->address) / 4 < row->elements ? row : nullptr;
 }
 
-const regdec_reg_t* last_up_to(uint32_t address, std::span<const regdec_reg_t> sorted) {
-    const auto after = std::ranges::upper_bound(sorted, address, {}, &regdec_reg_t::address);
-    return after == sorted.begin() ? nullptr : &after[-1];
+text_buffer& add_name(const regdec_block_t& block, const regdec_reg_t& row) {
+    return regdec_text_buf.add("\n").add(pooled(block.prefix)).add("_").add(pooled(row.name));
 }
 
-void add_register(const regdec_block_t& block, const regdec_reg_t& row, uint32_t value) {
-    add_name(block, row).add(": ");
-    add_value(row.address, value).add("(ACCESS:").add(pooled(row.access));
-    regdec_text_buf.add("  DataWidth:").add_decimal(row.width).add(")");
+void add_field(const regdec_block_t& block, const regdec_field_t& field, uint32_t value) {
+    const size_t start = regdec_text_buf.size();
+    regdec_text_buf.add(pooled(field.text)).add("\n      ").add(pooled(field.name));
+    regdec_text_buf.add(" (").add_decimal(field.high).add(":").add_decimal(field.low).add(") :");
+    if (!block.config_space) regdec_text_buf.fill_to(start + 40);
 
-    if (!block.config_space) regdec_text_buf.add("\n");
-    regdec_text_buf.add(pooled(row.text));
-    if (row.multi_field) add_fields(block, row, value);
-    if (block.config_space) regdec_text_buf.add("\n");
-}
-
-void add_element(const regdec_block_t& block, const regdec_reg_t& row, uint32_t address, uint32_t value) {
-    add_name(block, row).add("[0x").add_hex((address - row.address) / 4).add("]: ");
-    add_value(address, value).add("\n").add(pooled(row.text));
-    if (row.multi_field) add_fields(block, row, value);
+    const uint32_t bits = (value >> field.low) & (0xffffffff >> (31 - field.high + field.low));
+    const int64_t number = block.unsigned_fields ? int64_t{bits} : static_cast<int32_t>(bits);
+    regdec_text_buf.add(" 0x").add_hex(bits).add(" (").add_decimal(number).add(" decimal)");
 }
 
 void add_fields(const regdec_block_t& block, const regdec_reg_t& row, uint32_t value) {
@@ -152,28 +102,32 @@ void add_fields(const regdec_block_t& block, const regdec_reg_t& row, uint32_t v
     if (!block.config_space) regdec_text_buf.add("\n");
 }
 
-void add_field(const regdec_block_t& block, const regdec_field_t& field, uint32_t value) {
-    const size_t start = regdec_text_buf.size();
-    regdec_text_buf.add(pooled(field.text)).add("\n      ").add(pooled(field.name));
-    regdec_text_buf.add(" (").add_decimal(field.high).add(":").add_decimal(field.low).add(") :");
-    if (!block.config_space) regdec_text_buf.fill_to(start + 40);
-
-    const uint32_t bits = (value >> field.low) & (0xffffffff >> (31 - field.high + field.low));
-    const int64_t number = block.unsigned_fields ? int64_t{bits} : static_cast<int32_t>(bits);
-    regdec_text_buf.add(" 0x").add_hex(bits).add(" (").add_decimal(number).add(" decimal)");
+void add_element(const regdec_block_t& block, const regdec_reg_t& row, uint32_t address, uint32_t value) {
+    add_name(block, row).add("[0x").add_hex((address - row.address) / 4).add("]: ");
+    add_value(address, value).add("\n").add(pooled(row.text));
+    if (row.multi_field) add_fields(block, row, value);
 }
 
-text_buffer& add_name(const regdec_block_t& block, const regdec_reg_t& row) {
-    return regdec_text_buf.add("\n").add(pooled(block.prefix)).add("_").add(pooled(row.name));
+void add_register(const regdec_block_t& block, const regdec_reg_t& row, uint32_t value) {
+    add_name(block, row).add(": ");
+    add_value(row.address, value).add("(ACCESS:").add(pooled(row.access));
+    regdec_text_buf.add("  DataWidth:").add_decimal(row.width).add(")");
+
+    if (!block.config_space) regdec_text_buf.add("\n");
+    regdec_text_buf.add(pooled(row.text));
+    if (row.multi_field) add_fields(block, row, value);
+    if (block.config_space) regdec_text_buf.add("\n");
 }
 
-text_buffer& add_value(uint32_t address, uint32_t value) {
-    return regdec_text_buf.add_hex(address, 5).add("=").add_hex(value, 8);
-}
-
-void add_unknown(uint32_t name, uint32_t address, uint32_t value) {
-    regdec_text_buf.add("\n(Unknown ").add(pooled(name)).add(" GRC: 0x");
-    add_value(address, value).add(")\n");
+void regdec_decode_block(const regdec_block_t& block, uint32_t address, uint32_t value) {
+    const regdec_reg_t* const row = find_row(block, address);
+    if (!row) {
+        add_unknown(block.name, address, value);
+    } else if (row->elements) {
+        add_element(block, *row, address, value);
+    } else {
+        add_register(block, *row, value);
+    }
 }
 
 text_buffer& text_buffer::add(std::string_view text) {
@@ -203,4 +157,32 @@ std::string_view text_buffer::close() {
     return {chars_, size_};
 }
 
+}
+
+std::string_view regdec_decode_reg(uint32_t address, uint32_t value) {
+    regdec_text_buf.clear();
+    const regdec_window_t& window = find_window(address);
+
+    switch (window.kind) {
+    case window_kind::window: regdec_decode_block(blocks[window.block], fold_instance(window, address), value); break;
+    case window_kind::memory: decode_memory(window, address, value); break;
+    case window_kind::undefined:
+        regdec_text_buf.add("(Undefined ").add(pooled(window.name)).add(" GRC");
+        add_value(address, value).add(")");
+        break;
+    }
+    return regdec_text_buf.close();
+}
+
+std::string_view regdec_xlmac(uint32_t index, uint32_t first, uint32_t second) {
+    regdec_text_buf.clear();
+    const regdec_block_t& block = blocks[xlmac_block];
+
+    if (const regdec_reg_t* const row = find_row(block, index)) {
+        add_name(block, *row).add(": ");
+        add_value(index, second).add(" ").add_hex(first, 8).add("(ACCESS:RW  DataWidth:64)\n").add(pooled(row->text));
+    } else {
+        add_unknown(block.name, index, first);
+    }
+    return regdec_text_buf.close();
 }

@@ -21,76 +21,10 @@ struct chunk {
     bool is_line; // else it holds bytes that a page can't be counted by
 };
 
-void open_channel(int standard, const char* name, int mode, const char* buffering);
-int read_line(ClientData, char* buffer, int size, int* reason);
-int write_pages(ClientData error, const char* bytes, int size, int* reason);
-chunk next_chunk(std::string_view text);
-bool page_is_full();
-bool wants_more();
-bool write_direct(bool error, std::string_view text);
-void write_trace(std::string_view text);
-
-const Tcl_ChannelType fileChannelType = {
-    .typeName = "file",
-    .version = TCL_CHANNEL_VERSION_5,
-    .closeProc = [](ClientData, Tcl_Interp*) { return 0; },
-    .inputProc = read_line,
-    .outputProc = write_pages,
-    .watchProc = [](ClientData, int) {},
-    .getHandleProc = [](ClientData, int, ClientData*) { return TCL_ERROR; },
-};
-
-}
-
-void shell::open_console() {
-    open_channel(TCL_STDIN, "file0", TCL_READABLE, "line");
-    open_channel(TCL_STDOUT, "file1", TCL_WRITABLE, "line");
-    open_channel(TCL_STDERR, "file2", TCL_WRITABLE, "none");
-    host::set_trace_output(write_trace);
-}
-
-void shell::start_output() { quit = false; }
-
-bool shell::output_was_quit() { return quit; }
-
-void tcl_io_puts(std::string_view text) { host::current().console.write(text); }
-
-void tcl_io_flush() {
-    if (Tcl_Channel out = Tcl_GetStdChannel(TCL_STDOUT)) Tcl_Flush(out);
-}
-
-namespace {
-
-void open_channel(int standard, const char* name, int mode, const char* buffering) {
-    const intptr_t error = standard == TCL_STDERR;
-    Tcl_Channel channel = Tcl_CreateChannel(&fileChannelType, name, reinterpret_cast<ClientData>(error), mode);
-    Tcl_SetChannelOption(nullptr, channel, "-translation", standard == TCL_STDIN ? "auto" : "lf");
-    Tcl_SetChannelOption(nullptr, channel, "-buffering", buffering);
-    Tcl_SetStdChannel(channel, standard);
-}
-
 int read_line(ClientData, char* buffer, int size, int*) {
     const size_t count = tcl_io_read({buffer, static_cast<size_t>(size)});
     tcl_io_log_write({buffer, count});
     return static_cast<int>(count);
-}
-
-// The pager stops inside one long output, never between short ones.
-int write_pages(ClientData error, const char* bytes, int size, int* reason) {
-    std::string_view text(bytes, static_cast<size_t>(size));
-    while (!text.empty() && !quit) {
-        const chunk next = next_chunk(text);
-        quit = page_is_full() && !wants_more();
-        if (quit) break;
-        if (!write_direct(error != nullptr, text.substr(0, next.size))) {
-            *reason = EPIPE;
-            return -1;
-        }
-        text.remove_prefix(next.size);
-        if (next.is_line && !text.empty()) ++lines_shown;
-    }
-    if (quit || size < channel_buffer) lines_shown = 0;
-    return size;
 }
 
 chunk next_chunk(std::string_view text) {
@@ -123,9 +57,62 @@ bool write_direct(bool error, std::string_view text) {
     return false;
 }
 
+// The pager stops inside one long output, never between short ones.
+int write_pages(ClientData error, const char* bytes, int size, int* reason) {
+    std::string_view text(bytes, static_cast<size_t>(size));
+    while (!text.empty() && !quit) {
+        const chunk next = next_chunk(text);
+        quit = page_is_full() && !wants_more();
+        if (quit) break;
+        if (!write_direct(error != nullptr, text.substr(0, next.size))) {
+            *reason = EPIPE;
+            return -1;
+        }
+        text.remove_prefix(next.size);
+        if (next.is_line && !text.empty()) ++lines_shown;
+    }
+    if (quit || size < channel_buffer) lines_shown = 0;
+    return size;
+}
+
+const Tcl_ChannelType fileChannelType = {
+    .typeName = "file",
+    .version = TCL_CHANNEL_VERSION_5,
+    .closeProc = [](ClientData, Tcl_Interp*) { return 0; },
+    .inputProc = read_line,
+    .outputProc = write_pages,
+    .watchProc = [](ClientData, int) {},
+    .getHandleProc = [](ClientData, int, ClientData*) { return TCL_ERROR; },
+};
+
+void open_channel(int standard, const char* name, int mode, const char* buffering) {
+    const intptr_t error = standard == TCL_STDERR;
+    Tcl_Channel channel = Tcl_CreateChannel(&fileChannelType, name, reinterpret_cast<ClientData>(error), mode);
+    Tcl_SetChannelOption(nullptr, channel, "-translation", standard == TCL_STDIN ? "auto" : "lf");
+    Tcl_SetChannelOption(nullptr, channel, "-buffering", buffering);
+    Tcl_SetStdChannel(channel, standard);
+}
+
 void write_trace(std::string_view text) {
     tcl_io_puts(text);
     shell::log_trace(text);
 }
 
+}
+
+void shell::open_console() {
+    open_channel(TCL_STDIN, "file0", TCL_READABLE, "line");
+    open_channel(TCL_STDOUT, "file1", TCL_WRITABLE, "line");
+    open_channel(TCL_STDERR, "file2", TCL_WRITABLE, "none");
+    host::set_trace_output(write_trace);
+}
+
+void shell::start_output() { quit = false; }
+
+bool shell::output_was_quit() { return quit; }
+
+void tcl_io_puts(std::string_view text) { host::current().console.write(text); }
+
+void tcl_io_flush() {
+    if (Tcl_Channel out = Tcl_GetStdChannel(TCL_STDOUT)) Tcl_Flush(out);
 }

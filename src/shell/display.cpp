@@ -24,9 +24,54 @@ constexpr layout qwords_layout = {4, 1, "........ ........ ", ".......:*** 0x"};
 // Adds value number I to the text; true when it is the one that collapses.
 using add_value = std::function<bool(std::string& text, size_t i)>;
 
+void add_hex(std::string& text, uint64_t value, int digits) {
+    for (int shift = 4 * (digits - 1); shift >= 0; shift -= 4) text += "0123456789abcdef"[value >> shift & 0xF];
+}
+
 std::string dump(const layout& layout, size_t count, uint32_t address, std::optional<uint32_t> collapse,
-                 const add_value& add);
-void add_hex(std::string& text, uint64_t value, int digits);
+                 const add_value& add) {
+    if (count == 0) return "\n";
+
+    const uint32_t line_size = layout.per_line * layout.step;
+    const bool wide = address >> 28 != 0; // its upper digits stand once, on a line of their own
+    std::string text;
+    if (wide) {
+        add_hex(text, address & 0xFF000000, 8);
+        text += ":\n";
+    }
+
+    bool in_run = false;
+    for (size_t i = 0; i < count;) {
+        const uint32_t start = address + static_cast<uint32_t>(i) * layout.step;
+        const uint32_t missing = start % line_size / layout.step; // only before the first line's values
+        const size_t end = std::min(count, i + layout.per_line - missing);
+
+        std::string values;
+        bool collapses = true;
+        for (; i < end; ++i) {
+            if (!values.empty()) values += ' ';
+            collapses &= add(values, i);
+        }
+
+        if (!collapses) {
+            if (wide) {
+                text += '+';
+                add_hex(text, start & 0xFFFFFE, 6);
+            } else {
+                add_hex(text, (start & 0x0FFFFFFF) / line_size * line_size, 7);
+            }
+            text += ':';
+            for (uint32_t filler = 0; filler < missing; ++filler) text += layout.missing;
+            text += values + '\n';
+        } else if (!in_run) {
+            text += layout.run;
+            add_hex(text, *collapse, 8);
+            text += "... ***\n";
+        }
+        in_run = collapses;
+    }
+    return text;
+}
 
 }
 
@@ -98,57 +143,4 @@ void dg_os_set_color(uint8_t colour) {
 
 void dg_os_reset_color() {
     if (std::exchange(shown_colour, default_colour) != default_colour) host::current().console.colour(-1);
-}
-
-namespace {
-
-std::string dump(const layout& layout, size_t count, uint32_t address, std::optional<uint32_t> collapse,
-                 const add_value& add) {
-    if (count == 0) return "\n";
-
-    const uint32_t line_size = layout.per_line * layout.step;
-    const bool wide = address >> 28 != 0; // its upper digits stand once, on a line of their own
-    std::string text;
-    if (wide) {
-        add_hex(text, address & 0xFF000000, 8);
-        text += ":\n";
-    }
-
-    bool in_run = false;
-    for (size_t i = 0; i < count;) {
-        const uint32_t start = address + static_cast<uint32_t>(i) * layout.step;
-        const uint32_t missing = start % line_size / layout.step; // only before the first line's values
-        const size_t end = std::min(count, i + layout.per_line - missing);
-
-        std::string values;
-        bool collapses = true;
-        for (; i < end; ++i) {
-            if (!values.empty()) values += ' ';
-            collapses &= add(values, i);
-        }
-
-        if (!collapses) {
-            if (wide) {
-                text += '+';
-                add_hex(text, start & 0xFFFFFE, 6);
-            } else {
-                add_hex(text, (start & 0x0FFFFFFF) / line_size * line_size, 7);
-            }
-            text += ':';
-            for (uint32_t filler = 0; filler < missing; ++filler) text += layout.missing;
-            text += values + '\n';
-        } else if (!in_run) {
-            text += layout.run;
-            add_hex(text, *collapse, 8);
-            text += "... ***\n";
-        }
-        in_run = collapses;
-    }
-    return text;
-}
-
-void add_hex(std::string& text, uint64_t value, int digits) {
-    for (int shift = 4 * (digits - 1); shift >= 0; shift -= 4) text += "0123456789abcdef"[value >> shift & 0xF];
-}
-
 }

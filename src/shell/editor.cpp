@@ -33,40 +33,11 @@ private:
     static void show(std::string part);
 };
 
-size_t read_plain(std::span<char> buffer);
-bool edit(line& line, int key);
-bool type_character(line& line, int key);
-void copy_character(line& line);
-
-int newest_event();
-std::string history_event(int event);
-
 bool inside_character(char c) { return (c & 0xC0) == 0x80; }
+
 size_t characters(std::string_view text) {
     return static_cast<size_t>(std::ranges::count_if(text, std::not_fn(inside_character)));
 }
-
-}
-
-size_t tcl_io_read(std::span<char> buffer) {
-    if (!host::current().console.keyboard()) return read_plain(buffer);
-
-    line line;
-    while (line.text.size() < buffer.size() && !edit(line, os_if_console_getkey())) {}
-    return line.text.copy(buffer.data(), buffer.size());
-}
-
-std::string tcl_io_history_recall(bool newer, int& position) {
-    const int newest = newest_event();
-    if (position == -1 || (newer && position >= newest)) {
-        position = newest;
-    } else {
-        position = newer ? position + 1 : std::max(position - 1, 1);
-    }
-    return history_event(position);
-}
-
-namespace {
 
 size_t read_plain(std::span<char> buffer) {
     size_t count = 0;
@@ -77,6 +48,41 @@ size_t read_plain(std::span<char> buffer) {
         if (key == '\n') break;
     }
     return count;
+}
+
+std::string history_event(int event) {
+    Tcl_Interp* const interp = shell::interpreter();
+    Tcl_InterpState state = Tcl_SaveInterpState(interp, TCL_OK);
+    const bool found = shell::run(interp, {"history", "event", std::to_string(event)}) == TCL_OK;
+    const std::string text = found ? Tcl_GetStringResult(interp) : "";
+    Tcl_RestoreInterpState(interp, state);
+    return text;
+}
+
+// F1 copies the next character of an earlier command.
+void copy_character(line& line) {
+    if (recalled == 0) return;
+
+    const std::string entry = history_event(std::max(recalled, 0));
+    const char* next = entry.c_str();
+    for (size_t i = characters(line.text); i > 0 && *next; --i) next = Tcl_UtfNext(next);
+    if (*next) line.insert(std::string(next, Tcl_UtfNext(next)));
+}
+
+bool edit(line& line, int key); // and type_character call each other
+
+// The bytes of one character come as a key each. Of a broken one, from a terminal without UTF-8, nothing stays.
+bool type_character(line& line, int key) {
+    if (inside_character(static_cast<char>(key))) return false;
+
+    std::string typed(1, static_cast<char>(key));
+    for (int lead = key; (lead & 0xC0) == 0xC0; lead <<= 1) {
+        const int next = os_if_console_getkey();
+        if (!inside_character(static_cast<char>(next))) return edit(line, next);
+        typed += static_cast<char>(next);
+    }
+    line.insert(typed);
+    return false;
 }
 
 // Answers true when the key ends the line.
@@ -118,30 +124,6 @@ bool edit(line& line, int key) {
     case key_f1: copy_character(line); return false;
     default: return key >= ' ' && type_character(line, key);
     }
-}
-
-// The bytes of one character come as a key each. Of a broken one, from a terminal without UTF-8, nothing stays.
-bool type_character(line& line, int key) {
-    if (inside_character(static_cast<char>(key))) return false;
-
-    std::string typed(1, static_cast<char>(key));
-    for (int lead = key; (lead & 0xC0) == 0xC0; lead <<= 1) {
-        const int next = os_if_console_getkey();
-        if (!inside_character(static_cast<char>(next))) return edit(line, next);
-        typed += static_cast<char>(next);
-    }
-    line.insert(typed);
-    return false;
-}
-
-// F1 copies the next character of an earlier command.
-void copy_character(line& line) {
-    if (recalled == 0) return;
-
-    const std::string entry = history_event(std::max(recalled, 0));
-    const char* next = entry.c_str();
-    for (size_t i = characters(line.text); i > 0 && *next; --i) next = Tcl_UtfNext(next);
-    if (*next) line.insert(std::string(next, Tcl_UtfNext(next)));
 }
 
 void line::insert(const std::string& more) {
@@ -216,13 +198,22 @@ int newest_event() {
     return next - 1;
 }
 
-std::string history_event(int event) {
-    Tcl_Interp* const interp = shell::interpreter();
-    Tcl_InterpState state = Tcl_SaveInterpState(interp, TCL_OK);
-    const bool found = shell::run(interp, {"history", "event", std::to_string(event)}) == TCL_OK;
-    const std::string text = found ? Tcl_GetStringResult(interp) : "";
-    Tcl_RestoreInterpState(interp, state);
-    return text;
 }
 
+size_t tcl_io_read(std::span<char> buffer) {
+    if (!host::current().console.keyboard()) return read_plain(buffer);
+
+    line line;
+    while (line.text.size() < buffer.size() && !edit(line, os_if_console_getkey())) {}
+    return line.text.copy(buffer.data(), buffer.size());
+}
+
+std::string tcl_io_history_recall(bool newer, int& position) {
+    const int newest = newest_event();
+    if (position == -1 || (newer && position >= newest)) {
+        position = newest;
+    } else {
+        position = newer ? position + 1 : std::max(position - 1, 1);
+    }
+    return history_event(position);
 }

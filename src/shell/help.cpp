@@ -17,42 +17,6 @@ struct entry {
 
 std::vector<entry> entries;
 
-std::string list_commands();
-int unknown_command(Tcl_Interp* interp, Tcl_Obj* word);
-bool tcl_al_help_lookup(const std::string& command);
-const entry* find(std::string_view command);
-
-}
-
-int tcl_al_help_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
-    if (count < 2) {
-        Tcl_SetObjResult(interp, shell::text(list_commands()));
-        return TCL_OK;
-    }
-    const entry* const found = find(shell::view(words[1]));
-    if (!found) return unknown_command(interp, words[1]);
-
-    Tcl_SetObjResult(interp, shell::text(found->text + "\n"));
-    return TCL_OK;
-}
-
-int tcl_al_add_help_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
-    if (count < 3) return shell::fail_args(interp, "add_help <command_name> <help string>");
-    const std::string command(shell::view(words[1])), text(shell::view(words[2]));
-    if (tcl_al_help_lookup(command)) return TCL_OK;
-
-    entries.push_back({command, text});
-    msg_printf(no_colour, print_inform, "## tcl_al_add_help_cmd on %s help_len %zu\n", command.c_str(),
-               text.size() + 1);
-    return TCL_OK;
-}
-
-void tcl_al_add_usage_info(std::string_view command, std::string_view text) {
-    if (!find(command)) entries.push_back({std::string(command), std::string(text)});
-}
-
-namespace {
-
 // The first line of each text.
 std::string list_commands() {
     std::string text;
@@ -95,4 +59,31 @@ const entry* find(std::string_view command) {
     return found == entries.end() ? nullptr : &*found;
 }
 
+}
+
+int tcl_al_help_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
+    if (count < 2) {
+        Tcl_SetObjResult(interp, shell::text(list_commands()));
+        return TCL_OK;
+    }
+    const entry* const found = find(shell::view(words[1]));
+    if (!found) return unknown_command(interp, words[1]);
+
+    Tcl_SetObjResult(interp, shell::text(found->text + "\n"));
+    return TCL_OK;
+}
+
+int tcl_al_add_help_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
+    if (count < 3) return shell::fail_args(interp, "add_help <command_name> <help string>");
+    const std::string command(shell::view(words[1])), text(shell::view(words[2]));
+    if (tcl_al_help_lookup(command)) return TCL_OK;
+
+    entries.push_back({command, text});
+    msg_printf(no_colour, print_inform, "## tcl_al_add_help_cmd on %s help_len %zu\n", command.c_str(),
+               text.size() + 1);
+    return TCL_OK;
+}
+
+void tcl_al_add_usage_info(std::string_view command, std::string_view text) {
+    if (!find(command)) entries.push_back({std::string(command), std::string(text)});
 }

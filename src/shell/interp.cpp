@@ -19,18 +19,96 @@ bool names_shown = false;
 
 Tcl_CmdInfo stock_puts, stock_open;
 
-void read_time(Tcl_Time* time, ClientData);
-void wait_time(Tcl_Time* time, ClientData);
-int handle_ctrl_c(ClientData, Tcl_Interp*, int code);
 void mark_ctrl_c() { Tcl_AsyncMark(ctrl_c); }
 
-int Tcl_PutsObjCmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]);
-int print_level(Tcl_Obj* word);
-int open_file(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]);
-int Tcl_ExecObjCmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]);
-int host_name(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]);
+void read_time(Tcl_Time* time, ClientData) {
+    const uint64_t now = host::current().clock.now();
+    time->sec = static_cast<long>(now / 1'000'000'000);
+    time->usec = static_cast<long>(now / 1000 % 1'000'000);
+}
 
-int poll_before_command(ClientData, Tcl_Interp*, int, const char*, Tcl_Command, int, Tcl_Obj* const[]);
+// `after` and `vwait` hand their waits over: the host's clock moves, and nothing is left to wait for.
+void wait_time(Tcl_Time* time, ClientData) {
+    os_if_mdelay(static_cast<uint32_t>(time->sec * 1000 + time->usec / 1000));
+    os_if_udelay(static_cast<uint32_t>(time->usec % 1000));
+    *time = {};
+}
+
+int handle_ctrl_c(ClientData, Tcl_Interp*, int code) {
+    os_if_poll_ctrl_c();
+    return code;
+}
+
+int print_level(Tcl_Obj* word) {
+    constexpr std::string_view names[] = {"FATAL", "WARNING", "INFORM", "VERBOSE"};
+    for (int i = 0; i < 4; ++i) {
+        if (shell::view(word) == names[i]) return i + 1;
+    }
+    return 0;
+}
+
+// puts ?-printlevel level? ?-nonewline? ?channelId? string
+int Tcl_PutsObjCmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
+    const bool has_level = count > 1 && shell::view(words[1]) == "-printlevel";
+    const int skipped = has_level ? 2 : 0;
+    if (count < skipped + 2 || count > skipped + 4) {
+        Tcl_WrongNumArgs(interp, 1, words, "?-printlevel level? ?-nonewline? ?channelId? string");
+        return TCL_ERROR;
+    }
+    if (has_level) {
+        const int level = print_level(words[2]);
+        if (level == 0) {
+            shell::complain("-printlevel needs to be FATAL, WARNING, INFORM or VERBOSE\n");
+            return TCL_ERROR;
+        }
+        if (level > static_cast<int>(msg_get_print_level() & 0xff)) return TCL_OK;
+    }
+
+    count -= skipped;
+    words += skipped;
+    if (count == 4 && shell::view(words[1]) != "-nonewline" && shell::view(words[3]) != "nonewline") {
+        Tcl_SetObjResult(interp,
+                         Tcl_ObjPrintf("bad argument \"%s\": should be \"nonewline\"", Tcl_GetString(words[3])));
+        return TCL_ERROR;
+    }
+    shell::start_output();
+    return stock_puts.objProc(stock_puts.objClientData, interp, count, words);
+}
+
+int open_file(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
+    if (count > 1 && shell::view(words[1]).starts_with('|')) {
+        return shell::fail(interp, "command pipelines not supported on this OS");
+    }
+    return stock_open.objProc(stock_open.objClientData, interp, count, words);
+}
+
+// The host has one way to start a program: a command line without options.
+int Tcl_ExecObjCmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
+    std::string line;
+    for (int i = 1; i < count; ++i) {
+        const std::string_view word = shell::view(words[i]);
+        if (word.starts_with('>')) return shell::fail(interp, "Try use \"exec <cmd>\" instead");
+        if (!word.starts_with('-')) line.append(word).append(" ");
+    }
+    if (line.size() >= 256) return shell::fail(interp, "exec: command line is longer than 255 characters");
+
+    tcl_io_flush();
+    const int status = std::system(line.c_str());
+    if (status == 0) return TCL_OK;
+    if (WIFSIGNALED(status) && WTERMSIG(status) == SIGINT) platform::interrupt(); // it was meant for us as well
+    Tcl_AddErrorInfo(interp, "exec command error");
+    return TCL_ERROR;
+}
+
+int host_name(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
+    Tcl_SetObjResult(interp, shell::text("DOS-machine"));
+    return TCL_OK;
+}
+
+int poll_before_command(ClientData, Tcl_Interp*, int, const char*, Tcl_Command, int, Tcl_Obj* const[]) {
+    host::poll();
+    return TCL_OK;
+}
 
 }
 
@@ -92,97 +170,4 @@ std::string shell::error_text(Tcl_Interp* interp) {
         if (text.starts_with(start + " \"") && reason != text.npos) text.erase(start.size(), reason + 1 - start.size());
     }
     return text;
-}
-
-namespace {
-
-void read_time(Tcl_Time* time, ClientData) {
-    const uint64_t now = host::current().clock.now();
-    time->sec = static_cast<long>(now / 1'000'000'000);
-    time->usec = static_cast<long>(now / 1000 % 1'000'000);
-}
-
-// `after` and `vwait` hand their waits over: the host's clock moves, and nothing is left to wait for.
-void wait_time(Tcl_Time* time, ClientData) {
-    os_if_mdelay(static_cast<uint32_t>(time->sec * 1000 + time->usec / 1000));
-    os_if_udelay(static_cast<uint32_t>(time->usec % 1000));
-    *time = {};
-}
-
-int handle_ctrl_c(ClientData, Tcl_Interp*, int code) {
-    os_if_poll_ctrl_c();
-    return code;
-}
-
-// puts ?-printlevel level? ?-nonewline? ?channelId? string
-int Tcl_PutsObjCmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
-    const bool has_level = count > 1 && shell::view(words[1]) == "-printlevel";
-    const int skipped = has_level ? 2 : 0;
-    if (count < skipped + 2 || count > skipped + 4) {
-        Tcl_WrongNumArgs(interp, 1, words, "?-printlevel level? ?-nonewline? ?channelId? string");
-        return TCL_ERROR;
-    }
-    if (has_level) {
-        const int level = print_level(words[2]);
-        if (level == 0) {
-            shell::complain("-printlevel needs to be FATAL, WARNING, INFORM or VERBOSE\n");
-            return TCL_ERROR;
-        }
-        if (level > static_cast<int>(msg_get_print_level() & 0xff)) return TCL_OK;
-    }
-
-    count -= skipped;
-    words += skipped;
-    if (count == 4 && shell::view(words[1]) != "-nonewline" && shell::view(words[3]) != "nonewline") {
-        Tcl_SetObjResult(interp,
-                         Tcl_ObjPrintf("bad argument \"%s\": should be \"nonewline\"", Tcl_GetString(words[3])));
-        return TCL_ERROR;
-    }
-    shell::start_output();
-    return stock_puts.objProc(stock_puts.objClientData, interp, count, words);
-}
-
-int print_level(Tcl_Obj* word) {
-    constexpr std::string_view names[] = {"FATAL", "WARNING", "INFORM", "VERBOSE"};
-    for (int i = 0; i < 4; ++i) {
-        if (shell::view(word) == names[i]) return i + 1;
-    }
-    return 0;
-}
-
-int open_file(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
-    if (count > 1 && shell::view(words[1]).starts_with('|')) {
-        return shell::fail(interp, "command pipelines not supported on this OS");
-    }
-    return stock_open.objProc(stock_open.objClientData, interp, count, words);
-}
-
-// The host has one way to start a program: a command line without options.
-int Tcl_ExecObjCmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
-    std::string line;
-    for (int i = 1; i < count; ++i) {
-        const std::string_view word = shell::view(words[i]);
-        if (word.starts_with('>')) return shell::fail(interp, "Try use \"exec <cmd>\" instead");
-        if (!word.starts_with('-')) line.append(word).append(" ");
-    }
-    if (line.size() >= 256) return shell::fail(interp, "exec: command line is longer than 255 characters");
-
-    tcl_io_flush();
-    const int status = std::system(line.c_str());
-    if (status == 0) return TCL_OK;
-    if (WIFSIGNALED(status) && WTERMSIG(status) == SIGINT) platform::interrupt(); // it was meant for us as well
-    Tcl_AddErrorInfo(interp, "exec command error");
-    return TCL_ERROR;
-}
-
-int host_name(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
-    Tcl_SetObjResult(interp, shell::text("DOS-machine"));
-    return TCL_OK;
-}
-
-int poll_before_command(ClientData, Tcl_Interp*, int, const char*, Tcl_Command, int, Tcl_Obj* const[]) {
-    host::poll();
-    return TCL_OK;
-}
-
 }

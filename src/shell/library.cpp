@@ -13,47 +13,36 @@ struct reader {
     size_t at = 0;
 };
 
-int owns_path(Tcl_Obj* path, ClientData*);
-int stat_path(Tcl_Obj* path, Tcl_StatBuf* status);
-int access_path(Tcl_Obj* path, int mode);
-Tcl_Channel open_path(Tcl_Interp* interp, Tcl_Obj* path, int mode, int);
-int match_folder(Tcl_Interp*, Tcl_Obj* result, Tcl_Obj* path, const char* pattern, Tcl_GlobTypeData* types);
+// The name inside the library of PATH: "" for the folder itself; null data when it lies elsewhere.
+std::string_view inside(Tcl_Obj* path) {
+    Tcl_Obj* const normal = Tcl_FSGetNormalizedPath(nullptr, path);
+    if (!normal) return {};
 
-const Tcl_Filesystem library_system = {
-    .typeName = "embedded",
-    .structureLength = sizeof(Tcl_Filesystem),
-    .version = TCL_FILESYSTEM_VERSION_1,
-    .pathInFilesystemProc = owns_path,
-    .statProc = stat_path,
-    .accessProc = access_path,
-    .openFileChannelProc = open_path,
-    .matchInDirectoryProc = match_folder,
-};
-
-int close_reader(ClientData data, Tcl_Interp*);
-int read_text(ClientData data, char* out, int size, int*);
-
-const Tcl_ChannelType reader_type = {
-    .typeName = "embedded",
-    .version = TCL_CHANNEL_VERSION_5,
-    .closeProc = close_reader,
-    .inputProc = read_text,
-    .watchProc = [](ClientData, int) {},
-    .getHandleProc = [](ClientData, int, ClientData*) { return TCL_ERROR; },
-};
-
-std::string_view inside(Tcl_Obj* path);
-const shell::embedded* find_file(std::string_view name);
-bool is_folder(std::string_view name);
-std::span<const shell::embedded> files_from(std::string_view name);
-
+    std::string_view name = shell::view(normal);
+    if (!name.starts_with(shell::library_folder)) return {};
+    name.remove_prefix(shell::library_folder.size());
+    if (name.empty()) return name;
+    return name[0] == '/' ? name.substr(1) : std::string_view{};
 }
 
-void shell::mount_library() { Tcl_FSRegister(nullptr, &library_system); }
-
-namespace {
-
 int owns_path(Tcl_Obj* path, ClientData*) { return inside(path).data() ? TCL_OK : -1; }
+
+std::span<const shell::embedded> files_from(std::string_view name) {
+    return {std::ranges::lower_bound(shell::library_files, name, {}, &shell::embedded::name),
+            shell::library_files.end()};
+}
+
+const shell::embedded* find_file(std::string_view name) {
+    const auto files = files_from(name);
+    return !files.empty() && files[0].name == name ? &files[0] : nullptr;
+}
+
+bool is_folder(std::string_view name) {
+    if (name.empty()) return true;
+    const std::string prefix = std::string(name) + "/";
+    const auto files = files_from(prefix);
+    return !files.empty() && files[0].name.starts_with(prefix);
+}
 
 int stat_path(Tcl_Obj* path, Tcl_StatBuf* status) {
     const std::string_view name = inside(path);
@@ -77,6 +66,27 @@ int access_path(Tcl_Obj* path, int mode) {
     return -1;
 }
 
+int close_reader(ClientData data, Tcl_Interp*) {
+    delete static_cast<reader*>(data);
+    return 0;
+}
+
+int read_text(ClientData data, char* out, int size, int*) {
+    reader& file = *static_cast<reader*>(data);
+    const size_t count = file.text.copy(out, static_cast<size_t>(size), file.at);
+    file.at += count;
+    return static_cast<int>(count);
+}
+
+const Tcl_ChannelType reader_type = {
+    .typeName = "embedded",
+    .version = TCL_CHANNEL_VERSION_5,
+    .closeProc = close_reader,
+    .inputProc = read_text,
+    .watchProc = [](ClientData, int) {},
+    .getHandleProc = [](ClientData, int, ClientData*) { return TCL_ERROR; },
+};
+
 Tcl_Channel open_path(Tcl_Interp* interp, Tcl_Obj* path, int mode, int) {
     const shell::embedded* const file = find_file(inside(path));
     if (!file || mode & 3) {
@@ -91,18 +101,6 @@ Tcl_Channel open_path(Tcl_Interp* interp, Tcl_Obj* path, int mode, int) {
     static int count = 0;
     const std::string name = "embedded" + std::to_string(count++);
     return Tcl_CreateChannel(&reader_type, name.c_str(), new reader{file->text}, TCL_READABLE);
-}
-
-int close_reader(ClientData data, Tcl_Interp*) {
-    delete static_cast<reader*>(data);
-    return 0;
-}
-
-int read_text(ClientData data, char* out, int size, int*) {
-    reader& file = *static_cast<reader*>(data);
-    const size_t count = file.text.copy(out, static_cast<size_t>(size), file.at);
-    file.at += count;
-    return static_cast<int>(count);
 }
 
 // What lies directly in a folder and matches PATTERN; without a pattern, the path itself.
@@ -131,33 +129,17 @@ int match_folder(Tcl_Interp*, Tcl_Obj* result, Tcl_Obj* path, const char* patter
     return TCL_OK;
 }
 
-// The name inside the library of PATH: "" for the folder itself; null data when it lies elsewhere.
-std::string_view inside(Tcl_Obj* path) {
-    Tcl_Obj* const normal = Tcl_FSGetNormalizedPath(nullptr, path);
-    if (!normal) return {};
-
-    std::string_view name = shell::view(normal);
-    if (!name.starts_with(shell::library_folder)) return {};
-    name.remove_prefix(shell::library_folder.size());
-    if (name.empty()) return name;
-    return name[0] == '/' ? name.substr(1) : std::string_view{};
-}
-
-const shell::embedded* find_file(std::string_view name) {
-    const auto files = files_from(name);
-    return !files.empty() && files[0].name == name ? &files[0] : nullptr;
-}
-
-bool is_folder(std::string_view name) {
-    if (name.empty()) return true;
-    const std::string prefix = std::string(name) + "/";
-    const auto files = files_from(prefix);
-    return !files.empty() && files[0].name.starts_with(prefix);
-}
-
-std::span<const shell::embedded> files_from(std::string_view name) {
-    return {std::ranges::lower_bound(shell::library_files, name, {}, &shell::embedded::name),
-            shell::library_files.end()};
-}
+const Tcl_Filesystem library_system = {
+    .typeName = "embedded",
+    .structureLength = sizeof(Tcl_Filesystem),
+    .version = TCL_FILESYSTEM_VERSION_1,
+    .pathInFilesystemProc = owns_path,
+    .statProc = stat_path,
+    .accessProc = access_path,
+    .openFileChannelProc = open_path,
+    .matchInDirectoryProc = match_folder,
+};
 
 }
+
+void shell::mount_library() { Tcl_FSRegister(nullptr, &library_system); }

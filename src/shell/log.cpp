@@ -20,53 +20,7 @@ struct {
     bool traces = false, no_pause = false;
 } log_state;
 
-int open_log(Tcl_Interp* interp, int count, Tcl_Obj* const words[], bool traces);
-int close_log(Tcl_Interp* interp, int count);
 time_t now() { return static_cast<time_t>(host::current().clock.now() / 1'000'000'000); }
-
-}
-
-int tcl_al_log_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
-    static const char* const options[] = {"open", "close", "open_debug", nullptr};
-    enum { open, close, open_debug };
-    int option;
-    if (count < 2) return shell::fail_args(interp, "option= open|open_debug|close|logerr|nologerr");
-    if (Tcl_GetIndexFromObj(interp, words[1], options, "option", TCL_EXACT, &option) != TCL_OK) return TCL_ERROR;
-    if (option == close) return close_log(interp, count);
-    return open_log(interp, count, words, option == open_debug);
-}
-
-void tcl_al_log_cleanup() {
-    if (log_state.file) std::fclose(log_state.file);
-    log_state = {};
-}
-
-void tcl_io_log_write(std::string_view text) {
-    if (!log_state.file) return;
-
-    std::string copy;
-    for (const char c : text) {
-        if (c == '\b') {
-            if (!copy.empty()) copy.pop_back();
-        } else if (c != '\r') {
-            copy += c;
-        }
-    }
-    std::fwrite(copy.data(), 1, copy.size(), log_state.file);
-    if (std::fflush(log_state.file) == 0) return;
-
-    const std::string message = "can't write " + log_state.name + ": " + std::strerror(errno) + "; log closed\n";
-    tcl_al_log_cleanup();
-    host::current().console.write_error(message);
-}
-
-bool shell::log_forbids_pause() { return log_state.no_pause; }
-
-void shell::log_trace(std::string_view text) {
-    if (log_state.traces) tcl_io_log_write(text);
-}
-
-namespace {
 
 int open_log(Tcl_Interp* interp, int count, Tcl_Obj* const words[], bool traces) {
     if (count < 3) {
@@ -112,4 +66,44 @@ int close_log(Tcl_Interp* interp, int count) {
     return TCL_OK;
 }
 
+}
+
+int tcl_al_log_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
+    static const char* const options[] = {"open", "close", "open_debug", nullptr};
+    enum { open, close, open_debug };
+    int option;
+    if (count < 2) return shell::fail_args(interp, "option= open|open_debug|close|logerr|nologerr");
+    if (Tcl_GetIndexFromObj(interp, words[1], options, "option", TCL_EXACT, &option) != TCL_OK) return TCL_ERROR;
+    if (option == close) return close_log(interp, count);
+    return open_log(interp, count, words, option == open_debug);
+}
+
+void tcl_al_log_cleanup() {
+    if (log_state.file) std::fclose(log_state.file);
+    log_state = {};
+}
+
+void tcl_io_log_write(std::string_view text) {
+    if (!log_state.file) return;
+
+    std::string copy;
+    for (const char c : text) {
+        if (c == '\b') {
+            if (!copy.empty()) copy.pop_back();
+        } else if (c != '\r') {
+            copy += c;
+        }
+    }
+    std::fwrite(copy.data(), 1, copy.size(), log_state.file);
+    if (std::fflush(log_state.file) == 0) return;
+
+    const std::string message = "can't write " + log_state.name + ": " + std::strerror(errno) + "; log closed\n";
+    tcl_al_log_cleanup();
+    host::current().console.write_error(message);
+}
+
+bool shell::log_forbids_pause() { return log_state.no_pause; }
+
+void shell::log_trace(std::string_view text) {
+    if (log_state.traces) tcl_io_log_write(text);
 }

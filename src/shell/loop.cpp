@@ -7,51 +7,10 @@ namespace {
 
 constexpr int longest_line = 1024;
 
-void prompt(Tcl_Interp* interp, bool partial);
-int read_line(std::string& text);
-void show_result(Tcl_Interp* interp, int code);
-bool is_interactive(Tcl_Interp* interp);
-
+bool is_interactive(Tcl_Interp* interp) {
+    const char* const value = Tcl_GetVar(interp, "tcl_interactive", TCL_GLOBAL_ONLY);
+    return value && std::string_view(value) == "1";
 }
-
-void shell::interactive_loop(Tcl_Interp* interp) {
-    std::string command, line;
-    bool partial = false;
-    for (;;) {
-        tcl_io_history_off = false;
-        prompt(interp, partial);
-        const int length = read_line(line);
-        if (length < 0) break;
-        if (length > longest_line) {
-            print("Command is too long! please truncate into two commands.\n");
-            command.clear();
-            continue;
-        }
-
-        command += line + "\n";
-        partial = !Tcl_CommandComplete(command.c_str());
-        if (partial) continue;
-
-        Tcl_Obj* const complete = text(command);
-        command.clear();
-        Tcl_IncrRefCount(complete);
-        show_result(interp, record_and_eval(interp, complete));
-        Tcl_DecrRefCount(complete);
-    }
-    if (!command.empty()) complain("end of input inside a command: " + command);
-}
-
-int shell::record_and_eval(Tcl_Interp* interp, Tcl_Obj* command) {
-    static std::string last;
-    const std::string_view text = view(command);
-    if (text.size() > 1 && text != last) {
-        run(interp, {"history", "add", text});
-        last = text;
-    }
-    return Tcl_EvalObjEx(interp, command, TCL_EVAL_GLOBAL);
-}
-
-namespace {
 
 void prompt(Tcl_Interp* interp, bool partial) {
     if (!is_interactive(interp)) return;
@@ -91,9 +50,41 @@ void show_result(Tcl_Interp* interp, int code) {
     }
 }
 
-bool is_interactive(Tcl_Interp* interp) {
-    const char* const value = Tcl_GetVar(interp, "tcl_interactive", TCL_GLOBAL_ONLY);
-    return value && std::string_view(value) == "1";
 }
 
+void shell::interactive_loop(Tcl_Interp* interp) {
+    std::string command, line;
+    bool partial = false;
+    for (;;) {
+        tcl_io_history_off = false;
+        prompt(interp, partial);
+        const int length = read_line(line);
+        if (length < 0) break;
+        if (length > longest_line) {
+            print("Command is too long! please truncate into two commands.\n");
+            command.clear();
+            continue;
+        }
+
+        command += line + "\n";
+        partial = !Tcl_CommandComplete(command.c_str());
+        if (partial) continue;
+
+        Tcl_Obj* const complete = text(command);
+        command.clear();
+        Tcl_IncrRefCount(complete);
+        show_result(interp, record_and_eval(interp, complete));
+        Tcl_DecrRefCount(complete);
+    }
+    if (!command.empty()) complain("end of input inside a command: " + command);
+}
+
+int shell::record_and_eval(Tcl_Interp* interp, Tcl_Obj* command) {
+    static std::string last;
+    const std::string_view text = view(command);
+    if (text.size() > 1 && text != last) {
+        run(interp, {"history", "add", text});
+        last = text;
+    }
+    return Tcl_EvalObjEx(interp, command, TCL_EVAL_GLOBAL);
 }

@@ -9,7 +9,16 @@ namespace {
 
 uint32_t level_word = 0xFFFFFF00 | print_error;
 
-void write(int standard, std::string_view text);
+// A script may have closed the channel.
+void write(int standard, std::string_view text) {
+    Tcl_Channel channel = Tcl_GetStdChannel(standard);
+    if (!channel) return;
+
+    shell::start_output();
+
+    Tcl_WriteChars(channel, text.data(), static_cast<int>(text.size()));
+    Tcl_Flush(channel);
+}
 
 }
 
@@ -38,18 +47,3 @@ uint32_t msg_get_print_level() { return level_word; }
 void shell::print(std::string_view text) { write(TCL_STDOUT, text); }
 
 void shell::complain(std::string_view text) { write(TCL_STDERR, text); }
-
-namespace {
-
-// A script may have closed the channel.
-void write(int standard, std::string_view text) {
-    Tcl_Channel channel = Tcl_GetStdChannel(standard);
-    if (!channel) return;
-
-    shell::start_output();
-
-    Tcl_WriteChars(channel, text.data(), static_cast<int>(text.size()));
-    Tcl_Flush(channel);
-}
-
-}

@@ -4,7 +4,19 @@
 
 namespace {
 
-int end_of_return(Tcl_Interp* interp);
+// A `return` in a script ends the script, not its caller.
+int end_of_return(Tcl_Interp* interp) {
+    Tcl_Obj* const options = Tcl_GetReturnOptions(interp, TCL_RETURN);
+    Tcl_Obj* const key = shell::text("-level");
+    Tcl_IncrRefCount(key);
+    Tcl_Obj* value = nullptr;
+    int level = 1;
+    Tcl_DictObjGet(nullptr, options, key, &value);
+    if (value) Tcl_GetIntFromObj(nullptr, value, &level);
+    Tcl_DictObjPut(nullptr, options, key, Tcl_NewIntObj(level - 1));
+    Tcl_DecrRefCount(key);
+    return Tcl_SetReturnOptions(interp, options);
+}
 
 }
 
@@ -34,22 +46,4 @@ void tcl_al_load_scripts(Tcl_Interp* interp, std::span<const shell::embedded> sc
         shell::complain(shell::error_text(interp) + "\n    (file \"" + std::string(script.name) + "\" line " +
                         std::to_string(Tcl_GetErrorLine(interp)) + ")\n");
     }
-}
-
-namespace {
-
-// A `return` in a script ends the script, not its caller.
-int end_of_return(Tcl_Interp* interp) {
-    Tcl_Obj* const options = Tcl_GetReturnOptions(interp, TCL_RETURN);
-    Tcl_Obj* const key = shell::text("-level");
-    Tcl_IncrRefCount(key);
-    Tcl_Obj* value = nullptr;
-    int level = 1;
-    Tcl_DictObjGet(nullptr, options, key, &value);
-    if (value) Tcl_GetIntFromObj(nullptr, value, &level);
-    Tcl_DictObjPut(nullptr, options, key, Tcl_NewIntObj(level - 1));
-    Tcl_DecrRefCount(key);
-    return Tcl_SetReturnOptions(interp, options);
-}
-
 }

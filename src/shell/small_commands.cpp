@@ -25,11 +25,65 @@ constexpr char register_version[] = "4.5.38\n", hwrm_version[] = "1.10.2.65";
 
 using args = std::span<Tcl_Obj* const>;
 
-std::string all_versions(Tcl_Interp* interp);
-std::string chosen_versions(Tcl_Interp* interp, args options);
-std::string chip_version(Tcl_Interp* interp);
-int delay_ticks(Tcl_Interp* interp, uint32_t ms);
-bool read_register(Tcl_Interp* interp, std::string_view address, uint32_t& value);
+// By way of the command, so that it works over every road to the chip.
+bool read_register(Tcl_Interp* interp, std::string_view address, uint32_t& value) {
+    Tcl_WideInt number;
+    if (shell::run(interp, {"reg", "read", address}) != TCL_OK) return false;
+    if (Tcl_GetWideIntFromObj(interp, Tcl_GetObjResult(interp), &number) != TCL_OK) return false;
+    value = static_cast<uint32_t>(number);
+    return true;
+}
+
+std::string chip_version(Tcl_Interp* interp) {
+    constexpr uint32_t no_chip = 0xDEADDEAD;
+
+    const bool selected = shell::get(interp, "::current", "DEV") != "0";
+    if (!selected && shell::get(interp, "::sys", "NO_PCI") == "0") return "";
+
+    uint32_t release, compile;
+    const bool known =
+        read_register(interp, "0x260040", release) && release != no_chip && read_register(interp, "0x260044", compile);
+    Tcl_ResetResult(interp);
+    if (!known) return "";
+    return std::to_string(release >> 16 & 0xf) + "." + std::to_string(release & 0xff) + "." +
+           std::to_string(compile >> 8 & 0x7f);
+}
+
+std::string all_versions(Tcl_Interp* interp) {
+    const std::string chip = chip_version(interp);
+    return std::string("tdwxmt version  : ") + tool_version +
+           (chip.empty() ? "\nHardware Information: None\n"
+                         : "\nHardware Information \n  VERSION       :\t" + chip + "\n") +
+           "  REG HDR VER   :\t" + register_version + "  HWRM VER      :\t" + hwrm_version;
+}
+
+std::string chosen_versions(Tcl_Interp* interp, args options) {
+    const auto asked = [&](std::string_view option) {
+        return std::ranges::find(options, option, shell::view) != options.end();
+    };
+    std::string text;
+    if (asked("-s")) text += tool_version;
+    if (asked("-c")) {
+        const std::string chip = chip_version(interp);
+        text += chip.empty() ? "Unknown" : chip;
+    }
+    if (asked("-h")) text += register_version;
+    if (asked("-w")) text += hwrm_version;
+    return text;
+}
+
+int delay_ticks(Tcl_Interp* interp, uint32_t ms) {
+    Tcl_Obj* const timer = Tcl_GetVar2Ex(interp, "::RODOD", "delay_tmr1", TCL_GLOBAL_ONLY | TCL_LEAVE_ERR_MSG);
+    if (!timer) return TCL_ERROR;
+
+    const std::string address(shell::view(timer));
+    uint32_t first, second;
+    if (!read_register(interp, address, first)) return TCL_ERROR;
+    dg_delay_ms_yield(ms);
+    if (!read_register(interp, address, second)) return TCL_ERROR;
+    Tcl_SetObjResult(interp, Tcl_NewWideIntObj(static_cast<int32_t>(second - first)));
+    return TCL_OK;
+}
 
 }
 
@@ -94,68 +148,4 @@ int tcl_al_set_tcl_error_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj*
     }
     shell::show_variable_names(on == 1);
     return TCL_OK;
-}
-
-namespace {
-
-std::string all_versions(Tcl_Interp* interp) {
-    const std::string chip = chip_version(interp);
-    return std::string("tdwxmt version  : ") + tool_version +
-           (chip.empty() ? "\nHardware Information: None\n"
-                         : "\nHardware Information \n  VERSION       :\t" + chip + "\n") +
-           "  REG HDR VER   :\t" + register_version + "  HWRM VER      :\t" + hwrm_version;
-}
-
-std::string chosen_versions(Tcl_Interp* interp, args options) {
-    const auto asked = [&](std::string_view option) {
-        return std::ranges::find(options, option, shell::view) != options.end();
-    };
-    std::string text;
-    if (asked("-s")) text += tool_version;
-    if (asked("-c")) {
-        const std::string chip = chip_version(interp);
-        text += chip.empty() ? "Unknown" : chip;
-    }
-    if (asked("-h")) text += register_version;
-    if (asked("-w")) text += hwrm_version;
-    return text;
-}
-
-std::string chip_version(Tcl_Interp* interp) {
-    constexpr uint32_t no_chip = 0xDEADDEAD;
-
-    const bool selected = shell::get(interp, "::current", "DEV") != "0";
-    if (!selected && shell::get(interp, "::sys", "NO_PCI") == "0") return "";
-
-    uint32_t release, compile;
-    const bool known =
-        read_register(interp, "0x260040", release) && release != no_chip && read_register(interp, "0x260044", compile);
-    Tcl_ResetResult(interp);
-    if (!known) return "";
-    return std::to_string(release >> 16 & 0xf) + "." + std::to_string(release & 0xff) + "." +
-           std::to_string(compile >> 8 & 0x7f);
-}
-
-int delay_ticks(Tcl_Interp* interp, uint32_t ms) {
-    Tcl_Obj* const timer = Tcl_GetVar2Ex(interp, "::RODOD", "delay_tmr1", TCL_GLOBAL_ONLY | TCL_LEAVE_ERR_MSG);
-    if (!timer) return TCL_ERROR;
-
-    const std::string address(shell::view(timer));
-    uint32_t first, second;
-    if (!read_register(interp, address, first)) return TCL_ERROR;
-    dg_delay_ms_yield(ms);
-    if (!read_register(interp, address, second)) return TCL_ERROR;
-    Tcl_SetObjResult(interp, Tcl_NewWideIntObj(static_cast<int32_t>(second - first)));
-    return TCL_OK;
-}
-
-// By way of the command, so that it works over every road to the chip.
-bool read_register(Tcl_Interp* interp, std::string_view address, uint32_t& value) {
-    Tcl_WideInt number;
-    if (shell::run(interp, {"reg", "read", address}) != TCL_OK) return false;
-    if (Tcl_GetWideIntFromObj(interp, Tcl_GetObjResult(interp), &number) != TCL_OK) return false;
-    value = static_cast<uint32_t>(number);
-    return true;
-}
-
 }

@@ -6,9 +6,24 @@
 
 namespace {
 
-bool current_begins(Tcl_Interp* interp, const char* entry, std::string_view prefix);
-int integer(Tcl_Interp* interp, const char* array, const char* entry, int unknown = 0);
-int decimal(std::string_view text);
+bool current_begins(Tcl_Interp* interp, const char* entry, std::string_view prefix) {
+    return shell::get(interp, "::current", entry).starts_with(prefix);
+}
+
+// UNKNOWN for what is unset or no integer.
+int integer(Tcl_Interp* interp, const char* array, const char* entry, int unknown = 0) {
+    int value = unknown;
+    Tcl_Obj* const object = Tcl_GetVar2Ex(interp, array, entry, TCL_GLOBAL_ONLY);
+    return object && Tcl_GetIntFromObj(nullptr, object, &value) == TCL_OK ? value : unknown;
+}
+
+// -1 unless the whole text is a number.
+int decimal(std::string_view text) {
+    const char* const end = text.data() + text.size();
+    int number;
+    const auto [last, error] = std::from_chars(text.data(), end, number);
+    return error == std::errc() && last == end && text[0] != '-' ? number : -1;
+}
 
 }
 
@@ -89,27 +104,4 @@ uint64_t scale_by_1000(uint64_t value, const char*& unit) {
 
 bool ranges_overlap(uint64_t start1, uint64_t length1, uint64_t start2, uint64_t length2) {
     return start1 < start2 ? start2 - start1 < length1 && length2 > 0 : start1 - start2 < length2 && length1 > 0;
-}
-
-namespace {
-
-bool current_begins(Tcl_Interp* interp, const char* entry, std::string_view prefix) {
-    return shell::get(interp, "::current", entry).starts_with(prefix);
-}
-
-// UNKNOWN for what is unset or no integer.
-int integer(Tcl_Interp* interp, const char* array, const char* entry, int unknown) {
-    int value = unknown;
-    Tcl_Obj* const object = Tcl_GetVar2Ex(interp, array, entry, TCL_GLOBAL_ONLY);
-    return object && Tcl_GetIntFromObj(nullptr, object, &value) == TCL_OK ? value : unknown;
-}
-
-// -1 unless the whole text is a number.
-int decimal(std::string_view text) {
-    const char* const end = text.data() + text.size();
-    int number;
-    const auto [last, error] = std::from_chars(text.data(), end, number);
-    return error == std::errc() && last == end && text[0] != '-' ? number : -1;
-}
-
 }

@@ -20,7 +20,9 @@ std::list<dg_yield_rec_t> yield_records; // newest first
 uint64_t last_yield = 0;
 bool yielding = false;
 
-void drop_deregistered();
+void drop_deregistered() {
+    yield_records.remove_if([](const dg_yield_rec_t& record) { return !record.callback; });
+}
 
 }
 
@@ -77,12 +79,4 @@ void dg_delay_ms_yield(uint32_t ms) {
 void dg_delay_us_yield(uint32_t us) {
     os_if_udelay(us);
     dg_yield();
-}
-
-namespace {
-
-void drop_deregistered() {
-    yield_records.remove_if([](const dg_yield_rec_t& record) { return !record.callback; });
-}
-
 }

@@ -27,7 +27,12 @@ constexpr shell::command commands[] = {
     {"set_tcl_error", tcl_al_set_tcl_error_cmd},
 };
 
-int run_command(ClientData data, Tcl_Interp* interp, int count, Tcl_Obj* const words[]);
+int run_command(ClientData data, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
+    constexpr uint64_t command_time = 100'000; // ns on the host's clock
+
+    host::current().clock.wait(command_time);
+    return static_cast<const shell::command*>(data)->handler(nullptr, interp, count, words);
+}
 
 }
 
@@ -41,15 +46,4 @@ void tcl_al_register_cmds(Tcl_Interp* interp) {
 
 void tcl_al_delete_cmds(Tcl_Interp* interp) {
     for (const shell::command& command : commands) Tcl_DeleteCommand(interp, command.name);
-}
-
-namespace {
-
-int run_command(ClientData data, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
-    constexpr uint64_t command_time = 100'000; // ns on the host's clock
-
-    host::current().clock.wait(command_time);
-    return static_cast<const shell::command*>(data)->handler(nullptr, interp, count, words);
-}
-
 }

@@ -17,47 +17,11 @@
 
 namespace {
 
-void tcl_al_show_banner();
-void tcl_al_ctrl_c_handler();
-void tcl_al_cleanup(ClientData data);
-int init_devices(Tcl_Interp* interp);
-void exit_process(ClientData status);
-void tcl_al_default_vars(Tcl_Interp* interp);
-void tcl_al_check_bar();
-bool check_bars(const pci_dev_info_t& device);
-void select_first_device(Tcl_Interp* interp);
-
-}
-
-int tcl_al_diag_init(Tcl_Interp* interp) {
-    os_if_unload_drv();
-    tcl_al_show_banner();
-    os_if_attach_ctrl_c_handler(tcl_al_ctrl_c_handler);
-    if (init_devices(interp) != TCL_OK) return TCL_ERROR;
-
-    regmap_init_pcie_array(interp);
-    regmap_init_blk_arrays(interp);
-    Tcl_CreateExitHandler(tcl_al_cleanup, interp);
-    Tcl_SetExitProc(exit_process);
-    tcl_al_default_vars(interp);
-    if (!dg_get_no_pci_mode()) tcl_al_check_bar();
-    if (shell::get(interp, "::sys", "DO_DEF_SEL") == "1") select_first_device(interp);
-    shell::set(interp, "::sys", "OS_DRV", "0"); // no operating system drives the adapters here
-    return TCL_OK;
-}
-
-namespace {
-
 void tcl_al_show_banner() {
     msg_printf(no_colour, print_error,
                "UEFI tdwxmt_x64 (lite) -- Corvaine Manufacturing tool, version %s\n"
                "For use on the production line and at the bench. \"help\" lists the commands.\n",
                tool_version);
-}
-
-void tcl_al_ctrl_c_handler() {
-    tcl_io_puts("\n"); // off the line that was being typed
-    tcl_al_cleanup(shell::interpreter());
 }
 
 // The end of every road out: exit, end of input, Ctrl-C.
@@ -71,6 +35,11 @@ void tcl_al_cleanup(ClientData data) {
     tcl_al_log_cleanup();
     os_if_trace_flush_ring();
     os_if_isr_cleanup();
+}
+
+void tcl_al_ctrl_c_handler() {
+    tcl_io_puts("\n"); // off the line that was being typed
+    tcl_al_cleanup(shell::interpreter());
 }
 
 int init_devices(Tcl_Interp* interp) {
@@ -118,14 +87,6 @@ void tcl_al_default_vars(Tcl_Interp* interp) {
     set_tcl_prompt(interp);
 }
 
-void tcl_al_check_bar() {
-    for (pci_dev_info_t* const device : br_devices()) {
-        dg_select_dev(*device);
-        if (!check_bars(*device)) break;
-    }
-    dg_unselect_dev();
-}
-
 // Registers lie behind the low half of a BAR; one above 4 GiB can't be reached.
 bool check_bars(const pci_dev_info_t& device) {
     constexpr char stars[] = "****************************************************************************";
@@ -147,6 +108,14 @@ bool check_bars(const pci_dev_info_t& device) {
     return true;
 }
 
+void tcl_al_check_bar() {
+    for (pci_dev_info_t* const device : br_devices()) {
+        dg_select_dev(*device);
+        if (!check_bars(*device)) break;
+    }
+    dg_unselect_dev();
+}
+
 void select_first_device(Tcl_Interp* interp) {
     dg_setup_dev();
     if (br_devices().empty()) return;
@@ -156,4 +125,21 @@ void select_first_device(Tcl_Interp* interp) {
     set_tcl_prompt(interp);
 }
 
+}
+
+int tcl_al_diag_init(Tcl_Interp* interp) {
+    os_if_unload_drv();
+    tcl_al_show_banner();
+    os_if_attach_ctrl_c_handler(tcl_al_ctrl_c_handler);
+    if (init_devices(interp) != TCL_OK) return TCL_ERROR;
+
+    regmap_init_pcie_array(interp);
+    regmap_init_blk_arrays(interp);
+    Tcl_CreateExitHandler(tcl_al_cleanup, interp);
+    Tcl_SetExitProc(exit_process);
+    tcl_al_default_vars(interp);
+    if (!dg_get_no_pci_mode()) tcl_al_check_bar();
+    if (shell::get(interp, "::sys", "DO_DEF_SEL") == "1") select_first_device(interp);
+    shell::set(interp, "::sys", "OS_DRV", "0"); // no operating system drives the adapters here
+    return TCL_OK;
 }

@@ -5,7 +5,13 @@ namespace {
 
 constexpr size_t longest_value = 79;
 
-void set_bus(Tcl_Interp* interp, std::string_view text);
+// "BUS" or "SEGMENT:BUS".
+void set_bus(Tcl_Interp* interp, std::string_view text) {
+    const size_t colon = text.find(':');
+    Tcl_Obj* const filters[] = {shell::text(colon == text.npos ? "0" : text.substr(0, colon)),
+                                shell::text(colon == text.npos ? text : text.substr(colon + 1))};
+    Tcl_SetVar2Ex(interp, "::sys", "SEL_BUS", Tcl_NewListObj(2, filters), TCL_GLOBAL_ONLY);
+}
 
 }
 
@@ -34,16 +40,4 @@ void tcl_main_parse_args(Tcl_Interp* interp, std::span<char* const> words) {
     size_t length = std::min(arguments.size(), longest_value);
     while (length < arguments.size() && (arguments[length] & 0xC0) == 0x80) --length; // never half a character
     shell::set(interp, "::sys", "ARGS", std::string_view(arguments).substr(0, length));
-}
-
-namespace {
-
-// "BUS" or "SEGMENT:BUS".
-void set_bus(Tcl_Interp* interp, std::string_view text) {
-    const size_t colon = text.find(':');
-    Tcl_Obj* const filters[] = {shell::text(colon == text.npos ? "0" : text.substr(0, colon)),
-                                shell::text(colon == text.npos ? text : text.substr(colon + 1))};
-    Tcl_SetVar2Ex(interp, "::sys", "SEL_BUS", Tcl_NewListObj(2, filters), TCL_GLOBAL_ONLY);
-}
-
 }

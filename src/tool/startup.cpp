@@ -18,13 +18,87 @@ namespace {
 
 constexpr int failed = 1;
 
-void set_words(Tcl_Interp* interp, std::span<char* const> words);
-Tcl_Obj* from_outside(const char* word);
-void set_folders(Tcl_Interp* interp);
-int init_application(Tcl_Interp* interp);
-int run_batch(Tcl_Interp* interp, std::span<char* const> words);
-int reprogram(Tcl_Interp* interp, std::span<char* const> words);
-bool list_devices(Tcl_Interp* interp);
+Tcl_Obj* from_outside(const char* word) {
+    Tcl_DString converted;
+    Tcl_ExternalToUtfDString(nullptr, word, -1, &converted);
+    Tcl_Obj* const object = Tcl_NewStringObj(Tcl_DStringValue(&converted), Tcl_DStringLength(&converted));
+    Tcl_DStringFree(&converted);
+    return object;
+}
+
+void set_words(Tcl_Interp* interp, std::span<char* const> words) {
+    const auto set = [&](const char* name, Tcl_Obj* value) {
+        Tcl_SetVar2Ex(interp, name, nullptr, value, TCL_GLOBAL_ONLY);
+    };
+    Tcl_Obj* const list = Tcl_NewListObj(0, nullptr);
+    for (const char* const word : words.subspan(1)) Tcl_ListObjAppendElement(nullptr, list, from_outside(word));
+    set("argv", list);
+    set("argc", Tcl_NewIntObj(static_cast<int>(words.size()) - 1));
+    set("argv0", from_outside(words[0]));
+    set("tcl_interactive", Tcl_NewIntObj(host::current().console.keyboard()));
+}
+
+// Where the tool looks for firmware and scripts: beside the folder that it was started in.
+void set_folders(Tcl_Interp* interp) {
+    std::error_code error;
+    std::string folder = std::filesystem::current_path(error).string();
+    if (error) return;
+
+    if (folder.ends_with('/') || folder.ends_with('\\')) folder += ".";
+    shell::set(interp, "::sys", "CVN60021_DIR", folder);
+    shell::set(interp, "::sys", "DIAG_ROOT", folder);
+    shell::set(interp, "::sys", "FW_ROOT", folder + "/fw");
+    shell::set(interp, "::env", "TCL_LIBRARY", folder + "/library");
+    Tcl_Obj* const packages = shell::text(folder + "/tcllib");
+    Tcl_SetVar2Ex(interp, "::env", "TCLLIBPATH", Tcl_NewListObj(1, &packages), TCL_GLOBAL_ONLY);
+}
+
+int init_application(Tcl_Interp* interp) {
+    if (shell::init_interpreter(interp) != TCL_OK || tcl_al_diag_init(interp) != TCL_OK) return TCL_ERROR;
+    tcl_al_register_cmds(interp);
+    shell::print("\n\n\n");
+    Tcl_SetVar(interp, "tcl_rcFileName", "./tclsh.rc", TCL_GLOBAL_ONLY);
+    return TCL_OK;
+}
+
+// The firmware re-programming front end: the whole command line goes to a script.
+int reprogram(Tcl_Interp* interp, std::span<char* const> words) {
+    shell::set(interp, "::sys", "NO_CHIP_RESET", "0");
+    Tcl_Obj* const command = Tcl_NewListObj(0, nullptr);
+    Tcl_IncrRefCount(command);
+    Tcl_ListObjAppendElement(nullptr, command, shell::text("tdwxbwr"));
+    std::string line = "tdwxbwr ";
+    for (const char* const word : words.subspan(1)) {
+        Tcl_ListObjAppendElement(nullptr, command, shell::text(word));
+        line.append(word).append(" ");
+    }
+    msg_printf(no_colour, print_error, "cmd: %s\n", line.c_str());
+
+    int status = failed;
+    const int code = Tcl_EvalObjEx(interp, command, TCL_EVAL_GLOBAL);
+    Tcl_DecrRefCount(command);
+    if (code != TCL_OK || Tcl_GetIntFromObj(interp, Tcl_GetObjResult(interp), &status) != TCL_OK) {
+        msg_printf(no_colour, print_error, "%s\n", shell::error_text(interp).c_str());
+    }
+    return status;
+}
+
+// Answers the exit code of the production line's batch.
+int run_batch(Tcl_Interp* interp, std::span<char* const> words) {
+    if (reprog_mode) return reprogram(interp, words);
+    if (dg_get_no_pci_mode()) return 0;
+    msg_printf(no_colour, print_error,
+               "The production run isn't there yet. Start with -no_pci, or use the bench shell.\n");
+    return failed;
+}
+
+bool list_devices(Tcl_Interp* interp) {
+    if (dg_get_no_pci_mode() || shell::get(interp, "::current", "TOTAL_DEV") == "NONE") return true;
+    Tcl_ResetResult(interp);
+    if (shell::run(interp, {"device"}) == TCL_OK) return true;
+    msg_printf(no_colour, print_error, "%s\n", shell::error_text(interp).c_str());
+    return false;
+}
 
 }
 
@@ -51,90 +125,4 @@ void tool::run(platform::Host& host, program which, std::span<char* const> words
     shell::interactive_loop(interp);
     Tcl_Exit(code);
     std::abort(); // not reached: the interpreter's header doesn't say so
-}
-
-namespace {
-
-void set_words(Tcl_Interp* interp, std::span<char* const> words) {
-    const auto set = [&](const char* name, Tcl_Obj* value) {
-        Tcl_SetVar2Ex(interp, name, nullptr, value, TCL_GLOBAL_ONLY);
-    };
-    Tcl_Obj* const list = Tcl_NewListObj(0, nullptr);
-    for (const char* const word : words.subspan(1)) Tcl_ListObjAppendElement(nullptr, list, from_outside(word));
-    set("argv", list);
-    set("argc", Tcl_NewIntObj(static_cast<int>(words.size()) - 1));
-    set("argv0", from_outside(words[0]));
-    set("tcl_interactive", Tcl_NewIntObj(host::current().console.keyboard()));
-}
-
-Tcl_Obj* from_outside(const char* word) {
-    Tcl_DString converted;
-    Tcl_ExternalToUtfDString(nullptr, word, -1, &converted);
-    Tcl_Obj* const object = Tcl_NewStringObj(Tcl_DStringValue(&converted), Tcl_DStringLength(&converted));
-    Tcl_DStringFree(&converted);
-    return object;
-}
-
-// Where the tool looks for firmware and scripts: beside the folder that it was started in.
-void set_folders(Tcl_Interp* interp) {
-    std::error_code error;
-    std::string folder = std::filesystem::current_path(error).string();
-    if (error) return;
-
-    if (folder.ends_with('/') || folder.ends_with('\\')) folder += ".";
-    shell::set(interp, "::sys", "CVN60021_DIR", folder);
-    shell::set(interp, "::sys", "DIAG_ROOT", folder);
-    shell::set(interp, "::sys", "FW_ROOT", folder + "/fw");
-    shell::set(interp, "::env", "TCL_LIBRARY", folder + "/library");
-    Tcl_Obj* const packages = shell::text(folder + "/tcllib");
-    Tcl_SetVar2Ex(interp, "::env", "TCLLIBPATH", Tcl_NewListObj(1, &packages), TCL_GLOBAL_ONLY);
-}
-
-int init_application(Tcl_Interp* interp) {
-    if (shell::init_interpreter(interp) != TCL_OK || tcl_al_diag_init(interp) != TCL_OK) return TCL_ERROR;
-    tcl_al_register_cmds(interp);
-    shell::print("\n\n\n");
-    Tcl_SetVar(interp, "tcl_rcFileName", "./tclsh.rc", TCL_GLOBAL_ONLY);
-    return TCL_OK;
-}
-
-// Answers the exit code of the production line's batch.
-int run_batch(Tcl_Interp* interp, std::span<char* const> words) {
-    if (reprog_mode) return reprogram(interp, words);
-    if (dg_get_no_pci_mode()) return 0;
-    msg_printf(no_colour, print_error,
-               "The production run isn't there yet. Start with -no_pci, or use the bench shell.\n");
-    return failed;
-}
-
-// The firmware re-programming front end: the whole command line goes to a script.
-int reprogram(Tcl_Interp* interp, std::span<char* const> words) {
-    shell::set(interp, "::sys", "NO_CHIP_RESET", "0");
-    Tcl_Obj* const command = Tcl_NewListObj(0, nullptr);
-    Tcl_IncrRefCount(command);
-    Tcl_ListObjAppendElement(nullptr, command, shell::text("tdwxbwr"));
-    std::string line = "tdwxbwr ";
-    for (const char* const word : words.subspan(1)) {
-        Tcl_ListObjAppendElement(nullptr, command, shell::text(word));
-        line.append(word).append(" ");
-    }
-    msg_printf(no_colour, print_error, "cmd: %s\n", line.c_str());
-
-    int status = failed;
-    const int code = Tcl_EvalObjEx(interp, command, TCL_EVAL_GLOBAL);
-    Tcl_DecrRefCount(command);
-    if (code != TCL_OK || Tcl_GetIntFromObj(interp, Tcl_GetObjResult(interp), &status) != TCL_OK) {
-        msg_printf(no_colour, print_error, "%s\n", shell::error_text(interp).c_str());
-    }
-    return status;
-}
-
-bool list_devices(Tcl_Interp* interp) {
-    if (dg_get_no_pci_mode() || shell::get(interp, "::current", "TOTAL_DEV") == "NONE") return true;
-    Tcl_ResetResult(interp);
-    if (shell::run(interp, {"device"}) == TCL_OK) return true;
-    msg_printf(no_colour, print_error, "%s\n", shell::error_text(interp).c_str());
-    return false;
-}
-
 }
