@@ -13,10 +13,16 @@ proc may_use {room used} {
     return [expr {$level($used) < $level($room)}]
 }
 
+proc files_below {folder} {
+    set found [glob -nocomplain -directory $folder *.h *.cpp]
+    foreach inner [glob -nocomplain -type d -directory $folder *] { lappend found {*}[files_below $inner] }
+    return $found
+}
+
 set source [file join [file dirname [info script]] .. src]
 set wrong 0
-foreach path [glob -directory $source */*.h */*.cpp] {
-    set room [file tail [file dirname $path]]
+foreach path [files_below $source] {
+    set room [lindex [file split $path] [llength [file split $source]]]
     if {[string match */tool/main.cpp $path]} continue ;# the one file that plugs the adapter in
     set file [open $path]
     foreach {- used} [regexp -all -inline -line {^#include "(\w+)/} [read $file]] {

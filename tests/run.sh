@@ -5,7 +5,7 @@
 set -e
 board=$(sed -n 's/^# board: //p' "$2")
 words=$(sed -n 's/^# words: //p' "$2")
-support=$(dirname "$2")/support.tcl
+support=$(dirname "$0")/support.tcl
 folder=$(mktemp -d)
 trap 'rm -rf "$folder"' EXIT
 cd "$folder"

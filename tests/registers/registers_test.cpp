@@ -122,7 +122,7 @@ TEST(registers, cut_a_text_that_is_too_long) {
 // The tables have a decoder of their own, in Tcl: both must agree, whatever the register.
 TEST(registers, print_as_the_tables_say) {
     interpreter interp = make_interpreter();
-    std::filesystem::path tables = std::filesystem::path(__FILE__).parent_path() / "../registers/decode.tcl";
+    std::filesystem::path tables = "registers/decode.tcl";
     ASSERT_EQ(Tcl_EvalFile(interp.get(), tables.c_str()), TCL_OK) << Tcl_GetStringResult(interp.get());
 
     std::string addresses = evaluate(interp, R"(

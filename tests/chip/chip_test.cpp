@@ -273,6 +273,25 @@ struct Monitor : platform::SerialPort {
     }
 };
 
+// A function of the board with signals at its interrupt status, where the simulated one has none.
+struct Signalling : platform::PciFunction {
+    platform::PciFunction& real;
+    uint64_t status_at, signals;
+
+    Signalling(platform::PciFunction& io, uint64_t at, uint64_t bits) : real(io), status_at(at), signals(bits) {}
+    platform::Location location() const override { return real.location(); }
+    int config_read(uint32_t at, int width, uint32_t& value) override { return real.config_read(at, width, value); }
+    int config_write(uint32_t at, int width, uint32_t value) override { return real.config_write(at, width, value); }
+    int bar_read(int bar, uint64_t at, int width, uint64_t& value) override {
+        if (at != status_at) return real.bar_read(bar, at, width, value);
+        value = signals;
+        return 0;
+    }
+    int bar_write(int bar, uint64_t at, int width, uint64_t value) override {
+        return real.bar_write(bar, at, width, value);
+    }
+};
+
 }
 
 TEST(DebugUart, ReadsWhatTheMonitorMeans) {
@@ -349,29 +368,6 @@ TEST(Interrupts, ReachTheDriverWhileTheyAreOn) {
 
     EXPECT_EQ(um_detach_timer(device), 0);
     EXPECT_EQ(um_detach_timer(device), -1);
-}
-
-namespace {
-
-// A function of the board with signals at its interrupt status, where the simulated one has none.
-struct Signalling : platform::PciFunction {
-    platform::PciFunction& real;
-    uint64_t status_at, signals;
-
-    Signalling(platform::PciFunction& io, uint64_t at, uint64_t bits) : real(io), status_at(at), signals(bits) {}
-    platform::Location location() const override { return real.location(); }
-    int config_read(uint32_t at, int width, uint32_t& value) override { return real.config_read(at, width, value); }
-    int config_write(uint32_t at, int width, uint32_t value) override { return real.config_write(at, width, value); }
-    int bar_read(int bar, uint64_t at, int width, uint64_t& value) override {
-        if (at != status_at) return real.bar_read(bar, at, width, value);
-        value = signals;
-        return 0;
-    }
-    int bar_write(int bar, uint64_t at, int width, uint64_t value) override {
-        return real.bar_write(bar, at, width, value);
-    }
-};
-
 }
 
 TEST(Interrupts, APlaceholderCountsSignalsAndCopiesTheirRegisters) {
