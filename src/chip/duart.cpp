@@ -18,7 +18,7 @@ int send(uint32_t port, const char* command, size_t length, const char* writer) 
     const int status = os_if_uart_write(port, {reinterpret_cast<const uint8_t*>(command), length});
     if (status == 0) return 0;
 
-    msg_printf(no_colour, print_error, "%s returned a bad status: %d\n", writer, status);
+    say("%s returned a bad status: %d\n", writer, status);
     host::trace(trace_error, nullptr, debug_break);
     return 1;
 }
@@ -42,10 +42,8 @@ int read_echo(uint32_t port, size_t length) {
     while (echo.size() < length) {
         const int character = next_character(port, 10);
         if (character < 0) {
-            msg_printf(no_colour, print_error,
-                       "Failed to read echoed characters from UART: Expected outlen=%zu, outlen=%zu\n", length,
-                       echo.size());
-            msg_printf(no_colour, print_error, "Echoed string is [%s]\n", echo.c_str());
+            say("Failed to read echoed characters from UART: Expected outlen=%zu, outlen=%zu\n", length, echo.size());
+            say("Echoed string is [%s]\n", echo.c_str());
             host::trace(trace_error, nullptr, debug_break);
             return 1;
         }
@@ -60,8 +58,7 @@ int read_digits(uint32_t port, std::string& digits) {
     while (digits.size() < most) {
         const int character = next_character(port, 5);
         if (character < 0) {
-            msg_printf(no_colour, print_error, "Failed to read one character from UART: status=%d, outlen=%d\n",
-                       character, 0);
+            say("Failed to read one character from UART: status=%d, outlen=%d\n", character, 0);
             return 1;
         }
         if (character == '?') return illegal;
@@ -69,18 +66,18 @@ int read_digits(uint32_t port, std::string& digits) {
         if (character == '>' || character == '\r' || character == '\n') continue;
 
         if (!std::isxdigit(character)) {
-            msg_printf(no_colour, print_error, "Illegal character read '%c'[%d]\n", character, character);
+            say("Illegal character read '%c'[%d]\n", character, character);
             return 1;
         }
         digits += static_cast<char>(character);
     }
-    msg_printf(no_colour, print_error, "Output is too long!\n");
+    say("Output is too long!\n");
     host::trace(trace_error, nullptr, debug_break);
     return 1;
 }
 
 int refuse(uint32_t address) {
-    msg_printf(no_colour, print_error, "Illegal address: 0x%x\n", address);
+    say("Illegal address: 0x%x\n", address);
     return 1;
 }
 
@@ -106,7 +103,7 @@ int dg_os_duart_read_raw(uint32_t port, uint32_t address, uint32_t* value) {
         msg_printf(no_colour, print_inform, "Register content is %x\n", *value);
         return 0;
     }
-    msg_printf(no_colour, print_error, "Failed to parse a hex value for the string [%s]\n", digits.c_str());
+    say("Failed to parse a hex value for the string [%s]\n", digits.c_str());
     return 1;
 }
 
@@ -122,8 +119,7 @@ int dg_os_duart_write_raw(uint32_t port, uint32_t address, uint32_t value) {
     for (;;) {
         const int character = next_character(port, 10);
         if (character < 0) {
-            msg_printf(no_colour, print_error, "Failed to read echoed characters from UART: status=%d, outlen=%zu\n",
-                       character, count);
+            say("Failed to read echoed characters from UART: status=%d, outlen=%zu\n", character, count);
             host::trace(trace_error, nullptr, debug_break);
             return 1;
         }

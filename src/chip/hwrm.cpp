@@ -132,7 +132,7 @@ int hwrm_dump_history(const lm_device& device, int count) {
         if (entry.marker == empty_entry) continue;
 
         const char* const kind = entry.marker == response_entry ? "resp" : "req";
-        msg_printf(no_colour, print_error, "HWRM %s %u/%u: TS:0x%x \n", kind, k, size, entry.timestamp);
+        say("HWRM %s %u/%u: TS:0x%x \n", kind, k, size, entry.timestamp);
     }
     return 0;
 }

@@ -40,27 +40,27 @@ constexpr report reports[] = {
 };
 
 chip::status without_memory() {
-    msg_printf(no_colour, print_error, "DMA Memory allocation failed: Not enough resources\n");
+    say("DMA Memory allocation failed: Not enough resources\n");
     return chip::no_memory;
 }
 
-void tell(const report& say, chip::status result, const chip::hwrm_channel& channel, chip::patience wait) {
+void tell(const report& texts, chip::status result, const chip::hwrm_channel& channel, chip::patience wait) {
     const hwrm_resp_hdr_t& got = channel.answer;
     switch (result) {
     case chip::no_memory: without_memory(); return;
     case chip::bar_write:
-        if (say.name) msg_printf(no_colour, print_error, "%s: BAR write failure\n", say.name);
+        if (texts.name) say("%s: BAR write failure\n", texts.name);
         return;
     case chip::no_answer:
-        if (say.timeout) msg_printf(no_colour, print_error, "%s (%u/%u)\n", say.timeout, wait.polls, wait.polls);
+        if (texts.timeout) say("%s (%u/%u)\n", texts.timeout, wait.polls, wait.polls);
         return;
     default: break;
     }
-    if (result == chip::refused && say.name)
-        msg_printf(no_colour, print_error, "%s: HWRM failure err:0x%x seq: actual=%x expected=%x\n", say.name,
-                   got.error_code, got.seq_id, (channel.seq - 1) & 0xFFFF);
-    if (say.trace)
-        msg_printf(no_colour, print_inform, "%s: Resp Valid: 1 Errorcode: %d ID: %d\n", say.trace, got.error_code,
+    if (result == chip::refused && texts.name)
+        say("%s: HWRM failure err:0x%x seq: actual=%x expected=%x\n", texts.name, got.error_code, got.seq_id,
+            (channel.seq - 1) & 0xFFFF);
+    if (texts.trace)
+        msg_printf(no_colour, print_inform, "%s: Resp Valid: 1 Errorcode: %d ID: %d\n", texts.trace, got.error_code,
                    got.seq_id);
 }
 
@@ -100,8 +100,7 @@ chip::status write_data(lm_device& device, uint16_t type, std::span<uint8_t> req
 chip::patience time_to_write(size_t bytes) { return {50 * (1 + static_cast<uint32_t>(bytes >> 20)), 1'000'000}; }
 
 void tell_long_wait(const char* kind, size_t bytes, chip::patience wait) {
-    if (wait.polls > 50)
-        msg_printf(no_colour, print_error, "Write %zu bytes (%s); wait up to %u seconds\n", bytes, kind, wait.polls);
+    if (wait.polls > 50) say("Write %zu bytes (%s); wait up to %u seconds\n", bytes, kind, wait.polls);
 }
 
 uint32_t checksum(std::span<const uint8_t> data) {
@@ -205,7 +204,7 @@ chip::status fw_raw_write(lm_device& device, uint32_t address, std::span<const u
     msg_printf(no_colour, print_inform, "fw_raw_write: seqid=%d; hi/lo=%p; len=%zu\n", device.hwrm.seq,
                static_cast<const void*>(data.data()), data.size());
     if (data.size() > most) {
-        msg_printf(no_colour, print_error, "fw_raw_write: len too big (0x%zx > 0x%zx)\n", data.size(), most);
+        say("fw_raw_write: len too big (0x%zx > 0x%zx)\n", data.size(), most);
         return chip::no_memory;
     }
 
@@ -250,16 +249,15 @@ chip::status nvm_erase_cmd(lm_device& device) {
     hwrm_dbg_erase_nvm_input request = {};
     request.flags = everything;
     const chip::status result = send(device, HWRM_DBG_ERASE_NVM, chip::bytes_of(request), {}, {200, 500'000});
-    if (result == chip::bar_write) msg_printf(no_colour, print_error, "HWRM_DBG_ERASE_NVM write failed\n");
+    if (result == chip::bar_write) say("HWRM_DBG_ERASE_NVM write failed\n");
     if (result != chip::refused) return result;
     if (device.hwrm.answer.error_code == HWRM_ERR_RESOURCE_ACCESS_DENIED) return chip::access_denied;
 
     if (device.hwrm.answer.error_code == HWRM_ERR_CMD_NOT_SUPPORTED) {
-        msg_printf(no_colour, print_error, "HWRM_DBG_ERASE_NVM command not supported: 0x%x\n",
-                   device.hwrm.answer.error_code);
+        say("HWRM_DBG_ERASE_NVM command not supported: 0x%x\n", device.hwrm.answer.error_code);
         return chip::not_supported;
     }
-    msg_printf(no_colour, print_error, "HWRM_DBG_ERASE_NVM error: 0x%x \n", device.hwrm.answer.error_code);
+    say("HWRM_DBG_ERASE_NVM error: 0x%x \n", device.hwrm.answer.error_code);
     return chip::refused;
 }
 
@@ -280,8 +278,7 @@ chip::status nvm_getvar(lm_device& device, uint16_t option, uint16_t bits, uint3
     const bool denied = error == HWRM_ERR_RESOURCE_ACCESS_DENIED;
     if (!denied && error != 0 && got.cmd_err == hwrm_nvm_no_such_variable) return chip::no_variable;
 
-    msg_printf(no_colour, print_error, "Failed to read nvm option %d, Err: %x, Cmd_Err: %x\n", option, error,
-               got.cmd_err);
+    say("Failed to read nvm option %d, Err: %x, Cmd_Err: %x\n", option, error, got.cmd_err);
     return denied ? chip::access_denied : chip::refused;
 }
 
@@ -299,7 +296,7 @@ chip::status nvm_setvar(lm_device& device, uint16_t option, uint16_t bits, uint1
         write_data(device, HWRM_NVM_SET_VARIABLE, chip::bytes_of(request), request.data_addr, data.first(size));
     if (result != chip::refused) return result;
 
-    msg_printf(no_colour, print_error, "Failed to set nvm option %d, Err: %x\n", option, device.hwrm.answer.error_code);
+    say("Failed to set nvm option %d, Err: %x\n", option, device.hwrm.answer.error_code);
     return device.hwrm.answer.error_code == HWRM_ERR_RESOURCE_ACCESS_DENIED ? chip::access_denied : chip::refused;
 }
 
@@ -318,7 +315,7 @@ chip::status set_otp_values(lm_device& device, uint16_t crid, uint16_t srt_rev_i
     request.crid_cfg_value = crid;
     request.srt_rev_id_cfg_value = srt_rev_id;
     request.crt_rev_id_cfg_value = crt_rev_id;
-    msg_printf(no_colour, print_error, "\nIssuing HWRM_MFG_OTP_CFG %x, %x, %x\n", crid, srt_rev_id, crt_rev_id);
+    say("\nIssuing HWRM_MFG_OTP_CFG %x, %x, %x\n", crid, srt_rev_id, crt_rev_id);
     return send(device, HWRM_MFG_OTP_CFG, chip::bytes_of(request));
 }
 
@@ -348,8 +345,7 @@ chip::status run_hdma_test(lm_device& device, const chip::hdma_test& test, std::
         from.leave();
         to.leave();
     }
-    if (result == chip::ok || result == chip::refused)
-        msg_printf(no_colour, print_error, "HWRM error code: %x\n", device.hwrm.answer.error_code);
+    if (result == chip::ok || result == chip::refused) say("HWRM error code: %x\n", device.hwrm.answer.error_code);
     if (result == chip::ok) std::ranges::copy(to.bytes(), destination.begin());
     return result;
 }
@@ -362,7 +358,6 @@ chip::status selftest_retrieve_eyescan_data(lm_device& device, uint8_t lane, uin
     const chip::status result = read_data(device, HWRM_SELFTEST_RETRIEVE_SERDES_DATA, chip::bytes_of(request),
                                           request.resp_data_addr, data, {}, {200 + 2000 * wait, 10000});
     if (result == chip::refused)
-        msg_printf(no_colour, print_error, ":HWRM_SELFTEST_RETRIEVE_SERDES_DATA failed, error: 0x%x\n",
-                   device.hwrm.answer.error_code);
+        say(":HWRM_SELFTEST_RETRIEVE_SERDES_DATA failed, error: 0x%x\n", device.hwrm.answer.error_code);
     return result;
 }

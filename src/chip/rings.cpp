@@ -63,7 +63,7 @@ int lm_hwrm_set_tx_ring_type(std::string_view type, uint32_t fixed_ring) {
     constexpr std::string_view names[] = {"FIX", "RR", "PKT"};
     const auto found = std::ranges::find(names, type);
     if (found == std::end(names)) {
-        msg_printf(no_colour, print_error, "lm_hwrm_set_tx_ring_type: Type error Only can be (FIX,RR,PKT)\n");
+        say("lm_hwrm_set_tx_ring_type: Type error Only can be (FIX,RR,PKT)\n");
         return 1;
     }
     tx_type = static_cast<tx_ring_type>(found - names);

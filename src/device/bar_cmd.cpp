@@ -27,7 +27,7 @@ int read_bar(Tcl_Interp* interp, uint8_t bar, args words) {
     if (Tcl_GetIntFromObj(interp, words[0], &offset) != TCL_OK) return TCL_ERROR;
     if (Tcl_GetIntFromObj(interp, words[1], &nbytes) != TCL_OK) return TCL_ERROR;
     if (!is_width(nbytes)) {
-        msg_printf(no_colour, print_error, "Bad format in nbytes, should be 1, 2 ,4 or 8\n");
+        say("Bad format in nbytes, should be 1, 2 ,4 or 8\n");
         return TCL_ERROR;
     }
 
@@ -49,7 +49,7 @@ int write_bar(Tcl_Interp* interp, uint8_t bar, args words) {
     if (Tcl_GetIntFromObj(interp, words[1], &low) != TCL_OK) return TCL_ERROR;
     if (Tcl_GetIntFromObj(interp, words[2], &nbytes) != TCL_OK) return TCL_ERROR;
     if (!is_width(nbytes)) {
-        msg_printf(no_colour, print_error, "Bad format in nbytes, should be 1, 2, 4 or 8\n");
+        say("Bad format in nbytes, should be 1, 2, 4 or 8\n");
         return TCL_ERROR;
     }
     if (nbytes == 8) {

@@ -3,8 +3,8 @@
 #include "device/commands.h"
 #include "device/device.h"
 #include "device/env.h"
+#include "device/selection.h"
 #include "device/show.h"
-#include "device/tcl.h"
 #include "shell/tcl.h"
 #include "shell/util.h"
 #include <string>

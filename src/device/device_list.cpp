@@ -17,8 +17,8 @@ constexpr uint8_t hidden_colour = 3;
 constexpr const char* vpd_errors[] = {"Requested tag is not found in VPD info!", " Get HWRM version failed."};
 
 void disp_devices() {
-    msg_printf(no_colour, print_error, "%s: %5s:%-5s %-9s %-5s %5s %-6s %3s %s %-8s %s\n", "C ", "Brd", "Rv", "Bus",
-               "PCI", "Spd", "Base", "IRQ", "     MAC    ", "FmwVer", "Config.");
+    say("%s: %5s:%-5s %-9s %-5s %5s %-6s %3s %s %-8s %s\n", "C ", "Brd", "Rv", "Bus", "PCI", "Spd", "Base", "IRQ",
+        "     MAC    ", "FmwVer", "Config.");
 }
 
 // The adapter's first function asks the firmware; the others of the adapter show the same.
@@ -42,7 +42,7 @@ std::string shown_version(const pci_dev_info_t& device, const um_dev_info_t& inf
 void disp_dev_line(const pci_dev_info_t& device) {
     um_dev_info_t info;
     if (!dg_get_dev_info(device, info)) {
-        msg_printf(no_colour, print_error, "Invalid device number %d. Check configuration.\n", device.idx);
+        say("Invalid device number %d. Check configuration.\n", device.idx);
         return;
     }
     const platform::Location& at = device.pci_info.location;
@@ -93,44 +93,41 @@ int list_device_xml(Tcl_Interp* interp, const pci_dev_info_t& device) {
     const int number = static_cast<int>(device.idx) + 1;
     um_dev_info_t info;
     if (!dg_get_dev_info(device, info)) {
-        msg_printf(no_colour, print_error, "Invalid device number %d. Check configuration.\n", number);
+        say("Invalid device number %d. Check configuration.\n", number);
         return TCL_ERROR;
     }
 
     const pci_dev_rec_t& record = device.pci_info;
     const platform::Location& at = record.location;
-    msg_printf(no_colour, print_error, "<dev%d>\n", number);
-    if (at.function == 0) msg_printf(no_colour, print_error, "\t<handle>%d</handle>\n", number);
-    msg_printf(no_colour, print_error, "\t<dbdf>%02x:%02x:%02x:%02x</dbdf>\n", at.segment, at.bus, at.device,
-               at.function);
-    msg_printf(no_colour, print_error,
-               "\t<vid>%04x</vid>\n\t<did>%04x</did>\n\t<ssvid>%04x</ssvid>\n\t<ssdid>%04x</ssdid>\n", record.vendor_id,
-               record.device_id, record.subsystem_vendor_id, record.subsystem_id);
+    say("<dev%d>\n", number);
+    if (at.function == 0) say("\t<handle>%d</handle>\n", number);
+    say("\t<dbdf>%02x:%02x:%02x:%02x</dbdf>\n", at.segment, at.bus, at.device, at.function);
+    say("\t<vid>%04x</vid>\n\t<did>%04x</did>\n\t<ssvid>%04x</ssvid>\n\t<ssdid>%04x</ssdid>\n", record.vendor_id,
+        record.device_id, record.subsystem_vendor_id, record.subsystem_id);
 
     int code = shell::run(interp, {"device", std::to_string(number)});
     if (code == TCL_OK) code = shell::run(interp, {"nvm", "cfg", "1="});
     if (code != TCL_OK) return code;
-    msg_printf(no_colour, print_error, "\t<mac>%17s</mac>\n", Tcl_GetStringResult(interp));
+    say("\t<mac>%17s</mac>\n", Tcl_GetStringResult(interp));
 
     const std::string family = family_version(interp);
-    if (!family.empty())
-        msg_printf(no_colour, print_error, "\t<family_version>%-8s</family_version>\n", family.c_str());
+    if (!family.empty()) say("\t<family_version>%-8s</family_version>\n", family.c_str());
 
     code = shell::run(interp, {"vpd", "read", "SN"});
     if (code != TCL_OK) return code;
     const char* serial = Tcl_GetStringResult(interp);
-    msg_printf(no_colour, print_error, "\t<serial_number>%s</serial_number>\n</dev%d>\n",
-               is_vpd_text(serial) ? serial : "Serial Number not found/corrupted", number);
+    say("\t<serial_number>%s</serial_number>\n</dev%d>\n",
+        is_vpd_text(serial) ? serial : "Serial Number not found/corrupted", number);
     return TCL_OK;
 }
 
 int list_xml(Tcl_Interp* interp) {
-    msg_printf(no_colour, print_error, "<device_list>\n");
+    say("<device_list>\n");
     for (const pci_dev_info_t* device : br_devices()) {
         int code = list_device_xml(interp, *device);
         if (code != TCL_OK) return code;
     }
-    msg_printf(no_colour, print_error, "</device_list>\n");
+    say("</device_list>\n");
     Tcl_ResetResult(interp);
     return TCL_OK;
 }
@@ -146,8 +143,7 @@ int device::list_devices(Tcl_Interp* interp) {
 
     const std::string build = shell::get(interp, "::current", "CHIP_CFG_COMPILE");
     if (!br_devices().empty() && shell::get(interp, "::current", "CHIP_CFG") != build) {
-        msg_printf(no_colour, print_error, "Warning: One or more devices are not for this build (%s) of the tool.\n",
-                   build.c_str());
+        say("Warning: One or more devices are not for this build (%s) of the tool.\n", build.c_str());
     }
     return TCL_OK;
 }

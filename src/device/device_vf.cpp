@@ -24,14 +24,14 @@ int tcl_al_vf_dis_flr(Tcl_Interp* interp, pci_dev_info_t& device) {
     int code = shell::run(interp, {"source", "mcpFlr.tcl"});
     if (code == TCL_OK) code = shell::run(interp, {"mcp_flr_prep"});
     if (code != TCL_OK) {
-        msg_printf(no_colour, print_error, "MCP script execution(mcp_flr_prep) returned an error: %d\n", code);
+        say("MCP script execution(mcp_flr_prep) returned an error: %d\n", code);
         return code;
     }
 
     const std::string number = std::to_string(device.idx + 1);
     code = shell::run(interp, {"mcp_flr", number});
     if (code != TCL_OK) {
-        msg_printf(no_colour, print_error, "MCP script execution (mcp_flr %s) returned an error\n", number.c_str());
+        say("MCP script execution (mcp_flr %s) returned an error\n", number.c_str());
         return code;
     }
     return dg_vfs_cleanup(device, false) ? 1 : 0;
@@ -41,14 +41,14 @@ void show_vf(const pci_dev_info_t& vf) {
     um_dev_info_t info;
     dg_get_dev_info(vf, info);
     const platform::Location& at = vf.pci_info.location;
-    msg_printf(no_colour, print_error, "%2d: %02X:%02X:%02X:%02X 0x%08X %-3d", vf.idx + 1, at.segment, at.bus,
-               at.device, at.function, static_cast<uint32_t>(info.bar[0]), vf.pci_info.interrupt_line);
+    say("%2d: %02X:%02X:%02X:%02X 0x%08X %-3d", vf.idx + 1, at.segment, at.bus, at.device, at.function,
+        static_cast<uint32_t>(info.bar[0]), vf.pci_info.interrupt_line);
     if (info.fw_version.empty()) {
-        msg_printf(no_colour, print_error, "Invalid NVM content\n");
+        say("Invalid NVM content\n");
     } else {
-        msg_printf(no_colour, print_error, " %17s\n", info.mac.c_str());
+        say(" %17s\n", info.mac.c_str());
     }
-    msg_printf(no_colour, print_error, "%-16s0x%04X\n", " ", static_cast<uint32_t>(info.bar[1]));
+    say("%-16s0x%04X\n", " ", static_cast<uint32_t>(info.bar[1]));
 }
 
 }
@@ -105,7 +105,7 @@ int device::show_vfs(Tcl_Interp*, args) {
     if (!device || (!device->parent_pf_dev && device->vf_devices.empty()))
         return device::refuse("The selected device has no virtual functions");
 
-    msg_printf(no_colour, print_error, "%2s: %-12s %-9s %3s %-6s\n", "C", "Bus", "Base", "IRQ", "     MAC    ");
+    say("%2s: %-12s %-9s %3s %-6s\n", "C", "Bus", "Base", "IRQ", "     MAC    ");
     if (device->parent_pf_dev) show_vf(*device);
     for (const pci_dev_info_t& vf : device->vf_devices) show_vf(vf);
     return TCL_OK;

@@ -15,7 +15,7 @@ void set_up(pci_dev_info_t& device) {
     msg_printf(no_colour, print_inform, " dg_dev_get_info res %x \n", static_cast<uint32_t>(status));
     if (status == 0) return;
 
-    msg_printf(no_colour, print_error, "Device %u is not configured\n", device.idx + 1);
+    say("Device %u is not configured\n", device.idx + 1);
     device.hidden = true;
 }
 
@@ -60,8 +60,7 @@ int reset_devices_on_exit(Tcl_Interp* interp) {
 
         const bool first = br_devices()[number - 1]->pci_info.location.function == 0;
         const char* const what = first ? "all" : "mac";
-        if (shell::run(interp, {"reset", what}) != TCL_OK)
-            msg_printf(no_colour, print_error, "reset %s failed on device #%zu\n", what, number);
+        if (shell::run(interp, {"reset", what}) != TCL_OK) say("reset %s failed on device #%zu\n", what, number);
     }
     return 0;
 }

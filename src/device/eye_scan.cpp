@@ -63,20 +63,19 @@ template <typename Answer> bool retrieve(lm_device& device, int lane, size_t siz
 }
 
 void print_steps(const char* name, int steps, const char* end) {
-    msg_printf(no_colour, print_error, "  %-22s : %d (%d mV)%s", name, steps, steps * 352 / 100, end);
+    say("  %-22s : %d (%d mV)%s", name, steps, steps * 352 / 100, end);
 }
 
 void print_projection(const eye_projection& eye) {
-    msg_printf(no_colour, print_error, "  Horizontal Eye Left    : %d/32 UI\n", eye.left);
-    msg_printf(no_colour, print_error, "  Horizontal Eye Right   : %d/32 UI\n", eye.right);
+    say("  Horizontal Eye Left    : %d/32 UI\n", eye.left);
+    say("  Horizontal Eye Right   : %d/32 UI\n", eye.right);
     print_steps("Vertical Eye Top", eye.top, "\n");
     print_steps("Vertical Eye Bottom", eye.bottom, "\n\n");
 
-    msg_printf(no_colour, print_error, "Rx Settings:\n");
+    say("Rx Settings:\n");
     for (size_t i = 0; i < std::size(setting_names); ++i) {
         if (!setting_names[i]) continue;
-        msg_printf(no_colour, print_error, "  %-22s : %s%d\n", setting_names[i], i == setting_shd ? "g" : "",
-                   eye.settings[i]);
+        say("  %-22s : %s%d\n", setting_names[i], i == setting_shd ? "g" : "", eye.settings[i]);
     }
 }
 
@@ -84,7 +83,7 @@ lane_result scan_hw(lm_device& device, int lane) {
     eye_projection eye;
     if (!retrieve(device, lane, projection_size, 0, eye)) return lane_result::no_answer;
 
-    msg_printf(no_colour, print_error, "\nPCI Eyescan %s on lane %d:\n", eye.pass ? "Passed" : "Failed", lane);
+    say("\nPCI Eyescan %s on lane %d:\n", eye.pass ? "Passed" : "Failed", lane);
     print_projection(eye);
     return eye.pass ? lane_result::passed : lane_result::failed;
 }
@@ -106,7 +105,7 @@ void draw_row(const eye_counts& eye, int row) {
             cells += row % 5 ? (column % 5 ? ' ' : ':') : (column % 5 ? '-' : '+');
         }
     }
-    msg_printf(no_colour, print_error, "%6dmV :  %s\n", static_cast<int>(233.0 - 3.7 * row), cells.c_str());
+    say("%6dmV :  %s\n", static_cast<int>(233.0 - 3.7 * row), cells.c_str());
 }
 
 double error_rate(const eye_counts& eye, int column, int row) {
@@ -116,28 +115,27 @@ double error_rate(const eye_counts& eye, int column, int row) {
 
 // Prints the margins at the target rate. False: the eye is closed.
 bool eyescan_extrapolate(std::span<const double> row, std::span<const double> column) {
-    msg_printf(no_colour, print_error, "\nExtrapolating for BER at 1e-12...\n");
+    say("\nExtrapolating for BER at 1e-12...\n");
     const auto width = find_eye_edges(row, ui_per_column), height = find_eye_edges(column, mv_per_row);
     if (!width || !height) {
-        msg_printf(no_colour, print_error, "\nExtrapolation Failed.\n");
+        say("\nExtrapolation Failed.\n");
         return true;
     }
 
     const std::string line = std::string(81, '=') + "\n";
-    msg_printf(no_colour, print_error, "%sExtrapolation for BER at 1e-12 is completed\n\n<Test Result>:", line.c_str());
+    say("%sExtrapolation for BER at 1e-12 is completed\n\n<Test Result>:", line.c_str());
     bool open = false;
     if (width->low > width->high) {
-        msg_printf(no_colour, print_error, " Eye Width margin is not greater than 0%%, test FAILED\n");
+        say(" Eye Width margin is not greater than 0%%, test FAILED\n");
     } else if (height->low > height->high) {
-        msg_printf(no_colour, print_error, " Eye Height margin is not greater than 0%%, test FAILED\n");
+        say(" Eye Height margin is not greater than 0%%, test FAILED\n");
     } else {
         open = true;
-        msg_printf(no_colour, print_error,
-                   " Both Eye Width and Height margins are greater than 0%%, test PASSED\n<Margins>:\n"
-                   "Eye Width margin at le-12 is %0.3f UI\nEye Height margin at le-12 is %0.2f mV\n",
-                   width->high - width->low, height->high - height->low);
+        say(" Both Eye Width and Height margins are greater than 0%%, test PASSED\n<Margins>:\n"
+            "Eye Width margin at le-12 is %0.3f UI\nEye Height margin at le-12 is %0.2f mV\n",
+            width->high - width->low, height->high - height->low);
     }
-    msg_printf(no_colour, print_error, "%s", line.c_str());
+    say("%s", line.c_str());
     return open;
 }
 
@@ -145,15 +143,13 @@ lane_result scan_sw(lm_device& device, int lane) {
     eye_counts eye;
     if (!retrieve(device, lane, counts_size, 1, eye)) return lane_result::no_answer;
 
-    msg_printf(no_colour, print_error, "\nPCI SW Eyescam on lane %d\n", lane);
-    msg_printf(no_colour, print_error,
-               "\n Each character N represents approximate error rate 1e-N at that location\n"
-               "  UI/32  : -20  -15  -10  -5    0    5    10   15   20\n"
-               "         :  |----|----|----|----|----|----|----|----|\n");
+    say("\nPCI SW Eyescam on lane %d\n", lane);
+    say("\n Each character N represents approximate error rate 1e-N at that location\n"
+        "  UI/32  : -20  -15  -10  -5    0    5    10   15   20\n"
+        "         :  |----|----|----|----|----|----|----|----|\n");
     for (int row = 0; row < eye_rows; row += 3) draw_row(eye, row);
-    msg_printf(no_colour, print_error,
-               "         :  |----|----|----|----|----|----|----|----|\n"
-               "  UI/32  : -20  -15  -10  -5    0    5    10   15   20\n");
+    say("         :  |----|----|----|----|----|----|----|----|\n"
+        "  UI/32  : -20  -15  -10  -5    0    5    10   15   20\n");
 
     std::vector<double> centre_row, centre_column;
     for (int column = 0; column < eye_columns; ++column) centre_row.push_back(error_rate(eye, column, eye_rows / 2));
@@ -216,7 +212,7 @@ int pci_eyescan(Tcl_Interp* interp, std::span<Tcl_Obj* const> words) {
     const pci_dev_info_t* const selected = dg_current();
     const bool supported = is_chip_tavik(interp) || is_chip_quillet(interp) || is_chip_skarrow2(interp);
     if (!supported || !selected || !selected->device) {
-        msg_printf(no_colour, print_error, "This test is not supported on this device\n");
+        say("This test is not supported on this device\n");
         return TCL_ERROR;
     }
 
@@ -227,7 +223,7 @@ int pci_eyescan(Tcl_Interp* interp, std::span<Tcl_Obj* const> words) {
         }
     }
     if (!scan) {
-        msg_printf(no_colour, print_error, "Usage: pci eyescan <sw/hw>\n");
+        say("Usage: pci eyescan <sw/hw>\n");
         return words.size() > 1 ? TCL_ERROR : TCL_OK;
     }
 
@@ -235,11 +231,11 @@ int pci_eyescan(Tcl_Interp* interp, std::span<Tcl_Obj* const> words) {
     std::string failed_lanes;
     for (int lane = 0; lane < lanes; ++lane) {
         const lane_result result = scan->run(*selected->device, lane);
-        if (result == lane_result::no_answer) msg_printf(no_colour, print_error, "Unable to run the test.\n");
+        if (result == lane_result::no_answer) say("Unable to run the test.\n");
         if (result == lane_result::failed) failed_lanes += " " + std::to_string(lane);
         passed &= result == lane_result::passed;
     }
-    if (!passed) msg_printf(no_colour, print_error, "\n%s failed%s\n", scan->title, failed_lanes.c_str());
+    if (!passed) say("\n%s failed%s\n", scan->title, failed_lanes.c_str());
     Tcl_SetObjResult(interp, Tcl_NewIntObj(!passed));
     return TCL_OK;
 }

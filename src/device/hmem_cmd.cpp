@@ -222,7 +222,7 @@ int hmem_inuse(Tcl_Interp* interp, args) {
 }
 
 int hmem_help(Tcl_Interp*, args) {
-    msg_printf(no_colour, print_error, "%s", usage);
+    say("%s", usage);
     return TCL_OK;
 }
 
@@ -236,7 +236,7 @@ int parse_blocks(Tcl_Interp* interp, args words, const char* expected, two_block
         if (Tcl_GetIntFromObj(nullptr, words[i], &numbers[i]) == TCL_OK) continue;
 
         constexpr const char* names[] = {"destination address", "source address", "buffer size"};
-        msg_printf(no_colour, print_error, "Bad format in %s: %s\n", names[i / halves], Tcl_GetString(words[i]));
+        say("Bad format in %s: %s\n", names[i / halves], Tcl_GetString(words[i]));
         return TCL_ERROR;
     }
 

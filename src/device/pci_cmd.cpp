@@ -3,7 +3,7 @@
 #include "device/adapter.h"
 #include "device/commands.h"
 #include "device/eye_scan.h"
-#include "device/tcl.h"
+#include "device/selection.h"
 #include "shell/print.h"
 #include "shell/tcl.h"
 #include <algorithm>
@@ -39,7 +39,7 @@ int restore_function(const pci_dev_info_t& saved) {
 
     uint32_t ids = UINT32_MAX, command = 0, power = 0;
     if (pcicfg_dut_read(0x00, 4, &ids) != 0 || (ids & 0xFFFF) == 0xFFFF || ids >> 16 == 0xFFFF) {
-        msg_printf(no_colour, print_error, "Cannot detect UUT for device\n");
+        say("Cannot detect UUT for device\n");
         return -1;
     }
 
@@ -52,11 +52,11 @@ int restore_function(const pci_dev_info_t& saved) {
     command = 0;
     pcicfg_dut_read(0x04, 4, &command);
     if (!(command & memory_space)) {
-        msg_printf(no_colour, print_error, "** Error: Cannot enable Memory Space in PCI config.\n");
+        say("** Error: Cannot enable Memory Space in PCI config.\n");
         return -1;
     }
     if (!(command & bus_master)) {
-        msg_printf(no_colour, print_error, "** Error: Cannot enable Bus Master in PCI config.\n");
+        say("** Error: Cannot enable Bus Master in PCI config.\n");
         return -1;
     }
 
@@ -69,7 +69,7 @@ int restore_function(const pci_dev_info_t& saved) {
 // Every function of the selected adapter; the last one stays selected.
 int restore_pci_cfg() {
     if (!dg_current()) {
-        msg_printf(no_colour, print_error, "restore_pci_cfg: QDIAG_CUR_DEV_IS_VALID is not valid!!\n");
+        say("restore_pci_cfg: QDIAG_CUR_DEV_IS_VALID is not valid!!\n");
         return -1;
     }
     const uint32_t functions = dg_num_adapter_funcs();
@@ -77,7 +77,7 @@ int restore_pci_cfg() {
     for (uint32_t i = 0; i < functions; ++i) {
         if (restore_function(*dg_current()) != 0) return -1;
         if (functions > 1 && dg_select_other_func() != 0) {
-            msg_printf(no_colour, print_error, "Failed to select another function\n");
+            say("Failed to select another function\n");
             return -1;
         }
     }
@@ -94,7 +94,7 @@ int pci_init(Tcl_Interp* interp, args words) {
         if (dg_select_other_asic() == 0) {
             status |= restore_pci_cfg();
         } else {
-            msg_printf(no_colour, print_error, "Failed to select other asic\n");
+            say("Failed to select other asic\n");
             status = -1;
         }
         dg_select_dev(*selected);
@@ -114,7 +114,7 @@ void pci_dev_disp(std::span<const pci_dev_rec_t> records) {
                  kind >> 8 & 0xFF, kind & 0xFF, record.bar[1], record.bar[0], record.interrupt_line);
         text += line;
     }
-    msg_printf(no_colour, print_error, "%s", text.c_str());
+    say("%s", text.c_str());
 }
 
 int pci_scan(Tcl_Interp* interp, args words) {
@@ -193,13 +193,12 @@ int pci_setdut(Tcl_Interp* interp, args words) {
     for (size_t i = skipped; i < 4; ++i) {
         int value;
         if (Tcl_GetIntFromObj(nullptr, words[i - skipped], &value) != TCL_OK) {
-            msg_printf(no_colour, print_error, "Bad integer format in %s number\n", parts[i].name);
+            say("Bad integer format in %s number\n", parts[i].name);
             return TCL_ERROR;
         }
         numbers[i] = static_cast<uint32_t>(value);
         if (numbers[i] >= parts[i].bound) {
-            msg_printf(no_colour, print_error, "Bad %s number: must be less than 0x%x\n", parts[i].name,
-                       parts[i].bound);
+            say("Bad %s number: must be less than 0x%x\n", parts[i].name, parts[i].bound);
             return TCL_ERROR;
         }
     }

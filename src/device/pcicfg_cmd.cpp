@@ -42,7 +42,7 @@ int tcl_al_pcicfg_read(Tcl_Interp* interp, args words) {
     uint32_t value = all_ones(width);
     const int status = pcicfg_dut_read(align(address, width), width, &value);
     if (detail && status == 0) {
-        msg_printf(no_colour, print_error, "%s", regdec_decode_reg(static_cast<uint32_t>(address), value).data());
+        say("%s", regdec_decode_reg(static_cast<uint32_t>(address), value).data());
     } else {
         Tcl_SetObjResult(interp, shell::hex(value));
     }

@@ -53,7 +53,7 @@ int tcl_al_reg_read(Tcl_Interp* interp, args words, const reg_option& option) {
     if (option.read(address, &value) != 0) return fail_access(address);
 
     if (option.read == dg_reg_read && words.size() == 2 && shell::view(words[1]) == "-detail") {
-        msg_printf(no_colour, print_error, "%s", regdec_decode_reg(address, value).data());
+        say("%s", regdec_decode_reg(address, value).data());
     } else {
         Tcl_SetObjResult(interp, shell::hex(value));
     }

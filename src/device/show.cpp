@@ -57,7 +57,7 @@ uint32_t show_limit(Tcl_Interp* interp) { return shows_bytes(interp) ? 3264 : 65
 
 uint64_t shown_size(uint32_t size, uint32_t limit) {
     if (size > limit) {
-        msg_printf(no_colour, print_error, "Bytecount exceeded, only 0x%x bytes will be displayed\n", limit);
+        say("Bytecount exceeded, only 0x%x bytes will be displayed\n", limit);
         size = limit;
     }
     return (uint64_t{size} + 3) / 4 * 4;
@@ -66,12 +66,12 @@ uint64_t shown_size(uint32_t size, uint32_t limit) {
 bool shows_bytes(Tcl_Interp* interp) { return shell::get(interp, "::sys", "DISP_BYTE").starts_with('1'); }
 
 int refuse(const std::string& reason) {
-    msg_printf(no_colour, print_error, "%s\n", reason.c_str());
+    say("%s\n", reason.c_str());
     return TCL_ERROR;
 }
 
 int print_status(const char* what, int status) {
-    msg_printf(no_colour, print_error, "%s: %s\n", what, diag_status_str(status));
+    say("%s: %s\n", what, diag_status_str(status));
     return TCL_ERROR;
 }
 

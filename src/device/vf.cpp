@@ -110,8 +110,7 @@ int set_up(pci_dev_info_t& pf, const sriov& layout) {
         if (set_up_vf(vf, pf, layout) == 0) continue;
 
         const platform::Location& at = vf.pci_info.location;
-        msg_printf(no_colour, print_error, "Failed to initialize the driver for device at %d:%d:%d:%d\n", at.segment,
-                   at.bus, at.device, at.function);
+        say("Failed to initialize the driver for device at %d:%d:%d:%d\n", at.segment, at.bus, at.device, at.function);
         return -1;
     }
     return 0;

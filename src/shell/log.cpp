@@ -28,14 +28,14 @@ int open_log(Tcl_Interp* interp, int count, Tcl_Obj* const words[], bool traces)
         return TCL_ERROR;
     }
     if (log_state.file) {
-        msg_printf(no_colour, print_error, "A log file %s has been opened, close first\n", log_state.name.c_str());
+        say("A log file %s has been opened, close first\n", log_state.name.c_str());
         return TCL_ERROR;
     }
 
     const char* const name = Tcl_GetString(words[2]);
     FILE* const file = std::fopen(name, "a");
     if (!file) {
-        msg_printf(no_colour, print_error, "can't open %s\n", name);
+        say("can't open %s\n", name);
         return TCL_ERROR;
     }
     log_state = {file, name, now(), traces, false};
@@ -46,7 +46,7 @@ int open_log(Tcl_Interp* interp, int count, Tcl_Obj* const words[], bool traces)
         if (strcasecmp(word, "-nopause") == 0) {
             log_state.no_pause = true;
         } else {
-            msg_printf(no_colour, print_error, "Illegal option %s\n", word);
+            say("Illegal option %s\n", word);
         }
     }
     return TCL_OK;

@@ -2,8 +2,8 @@
 #include "shell/console.h"
 #include "shell/display.h"
 #include "shell/tcl.h"
+#include <algorithm>
 #include <cstdarg>
-#include <vector>
 
 namespace {
 
@@ -20,24 +20,53 @@ void write(int standard, std::string_view text) {
     Tcl_Flush(channel);
 }
 
+std::string format_list(const char* format, va_list arguments) {
+    char line[256]; // nearly every text fits, and is formatted once
+    va_list again;
+    va_copy(again, arguments);
+    const auto length = static_cast<size_t>(std::max(std::vsnprintf(line, sizeof line, format, arguments), 0));
+    std::string text(line, std::min(length, sizeof line - 1));
+    if (text.size() < length) {
+        text.resize(length);
+        std::vsnprintf(text.data(), length + 1, format, again);
+    }
+    va_end(again);
+    return text;
+}
+
+int print_message(uint32_t colour, uint32_t level, const char* format, va_list arguments) {
+    if ((level & 0xff) > (level_word & 0xff)) return 0;
+
+    const std::string text = format_list(format, arguments);
+    if (colour != no_colour) dg_os_set_color(static_cast<uint8_t>(colour));
+    shell::print(text);
+    dg_os_reset_color();
+    return static_cast<int>(text.size());
+}
+
 }
 
 int msg_printf(uint32_t colour, uint32_t level, const char* format, ...) {
-    if ((level & 0xff) > (level_word & 0xff)) return 0;
-
-    va_list arguments, again;
+    va_list arguments;
     va_start(arguments, format);
-    va_copy(again, arguments);
-    const int length = std::vsnprintf(nullptr, 0, format, arguments);
-    std::vector<char> text(static_cast<size_t>(length) + 1);
-    std::vsnprintf(text.data(), text.size(), format, again);
-    va_end(again);
+    const int length = print_message(colour, level, format, arguments);
     va_end(arguments);
-
-    if (colour != no_colour) dg_os_set_color(static_cast<uint8_t>(colour));
-    shell::print({text.data(), static_cast<size_t>(length)});
-    dg_os_reset_color();
     return length;
+}
+
+void say(const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    print_message(no_colour, print_error, format, arguments);
+    va_end(arguments);
+}
+
+std::string format(const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    std::string text = format_list(format, arguments);
+    va_end(arguments);
+    return text;
 }
 
 void msg_set_print_level(uint32_t level) { level_word = 0xFFFFFF00 | (level & 0xff); }

@@ -1,6 +1,7 @@
 // Messages of the commands, for people: filtered by level, written as data.
 #pragma once
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 // Levels of a message.
@@ -11,6 +12,12 @@ inline constexpr uint32_t no_colour = 0xFFFFFFFF;
 
 // Answers the number of characters printed, 0 when the level is filtered out.
 int msg_printf(uint32_t colour, uint32_t level, const char* format, ...) __attribute__((format(printf, 3, 4)));
+
+// The usual message: no colour, shown at every level.
+void say(const char* format, ...) __attribute__((format(printf, 1, 2)));
+
+// The text that printf would print, of any length.
+std::string format(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
 void msg_set_print_level(uint32_t level); // 1 to 4; at the start 1
 uint32_t msg_get_print_level();

@@ -29,7 +29,7 @@ void drop_deregistered() {
 int dg_yield_register(yield_callback callback, void* context, const char* name, uint32_t value,
                       dg_yield_rec_t** handle) {
     if (!callback) {
-        msg_printf(no_colour, print_error, "yield_register failed\n");
+        say("yield_register failed\n");
         return -4;
     }
 
@@ -37,7 +37,7 @@ int dg_yield_register(yield_callback callback, void* context, const char* name, 
         return record.callback == callback && record.context == context;
     };
     if (std::ranges::any_of(yield_records, same)) {
-        msg_printf(no_colour, print_error, "Yield registration failed: callback function already exists\n");
+        say("Yield registration failed: callback function already exists\n");
         return -1;
     }
 

@@ -2,7 +2,7 @@
 #include "device/access.h"
 #include "device/commands.h"
 #include "device/env.h"
-#include "device/tcl.h"
+#include "device/selection.h"
 #include "host/console.h"
 #include "host/intr.h"
 #include "host/trace.h"
@@ -18,10 +18,9 @@
 namespace {
 
 void tcl_al_show_banner() {
-    msg_printf(no_colour, print_error,
-               "UEFI tdwxmt_x64 (lite) -- Corvaine Manufacturing tool, version %s\n"
-               "For use on the production line and at the bench. \"help\" lists the commands.\n",
-               tool_version);
+    say("UEFI tdwxmt_x64 (lite) -- Corvaine Manufacturing tool, version %s\n"
+        "For use on the production line and at the bench. \"help\" lists the commands.\n",
+        tool_version);
 }
 
 // The end of every road out: exit, end of input, Ctrl-C.
@@ -30,7 +29,7 @@ void tcl_al_cleanup(ClientData data) {
     shell::set_background_poll(nullptr);
     if (!dg_get_no_pci_mode()) shell::run(interp, {"mcp", "run"});
     tcl_al_delete_cmds(interp);
-    if (dg_cleanup() != 0) msg_printf(no_colour, print_error, "dg_cleanup failed\n");
+    if (dg_cleanup() != 0) say("dg_cleanup failed\n");
     dg_os_reset_color();
     tcl_al_log_cleanup();
     os_if_trace_flush_ring();
@@ -47,13 +46,12 @@ int init_devices(Tcl_Interp* interp) {
     get_sel_bus(interp, &segment, &bus);
     const int status = dg_env_init(!dg_get_no_pci_mode(), segment, bus);
     if (status == -2) {
-        msg_printf(no_colour, print_error, "dg_env_init failed (no sesources): %s\n", diag_status_str(status));
+        say("dg_env_init failed (no sesources): %s\n", diag_status_str(status));
         return TCL_ERROR;
     }
     if (status != 0) {
-        msg_printf(no_colour, print_error,
-                   "dg_env_init failed (pci enumeration and/or Corvaine devices initialization failed): %s\n",
-                   diag_status_str(status));
+        say("dg_env_init failed (pci enumeration and/or Corvaine devices initialization failed): %s\n",
+            diag_status_str(status));
     }
     return TCL_OK;
 }
@@ -94,15 +92,12 @@ bool check_bars(const pci_dev_info_t& device) {
     for (uint32_t bar = 0; bar < 3; ++bar) {
         uint32_t high;
         if (pcicfg_dut_read(0x14 + 8 * bar, 4, &high) != 0) {
-            msg_printf(no_colour, print_error, "Failed to read BAR%u for selected device: %u\n", bar + 1,
-                       device.idx + 1);
+            say("Failed to read BAR%u for selected device: %u\n", bar + 1, device.idx + 1);
             return false;
         }
         if (high == 0) continue;
 
-        msg_printf(no_colour, print_error,
-                   "\n%s\n*** Warning: Registers not accessible due to upper 32-bit BAR being non-zero\n%s\n", stars,
-                   stars);
+        say("\n%s\n*** Warning: Registers not accessible due to upper 32-bit BAR being non-zero\n%s\n", stars, stars);
         return false;
     }
     return true;

@@ -72,13 +72,13 @@ int reprogram(Tcl_Interp* interp, std::span<char* const> words) {
         Tcl_ListObjAppendElement(nullptr, command, shell::text(word));
         line.append(word).append(" ");
     }
-    msg_printf(no_colour, print_error, "cmd: %s\n", line.c_str());
+    say("cmd: %s\n", line.c_str());
 
     int status = failed;
     const int code = Tcl_EvalObjEx(interp, command, TCL_EVAL_GLOBAL);
     Tcl_DecrRefCount(command);
     if (code != TCL_OK || Tcl_GetIntFromObj(interp, Tcl_GetObjResult(interp), &status) != TCL_OK) {
-        msg_printf(no_colour, print_error, "%s\n", shell::error_text(interp).c_str());
+        say("%s\n", shell::error_text(interp).c_str());
     }
     return status;
 }
@@ -87,8 +87,7 @@ int reprogram(Tcl_Interp* interp, std::span<char* const> words) {
 int run_batch(Tcl_Interp* interp, std::span<char* const> words) {
     if (reprog_mode) return reprogram(interp, words);
     if (dg_get_no_pci_mode()) return 0;
-    msg_printf(no_colour, print_error,
-               "The production run isn't there yet. Start with -no_pci, or use the bench shell.\n");
+    say("The production run isn't there yet. Start with -no_pci, or use the bench shell.\n");
     return failed;
 }
 
@@ -96,7 +95,7 @@ bool list_devices(Tcl_Interp* interp) {
     if (dg_get_no_pci_mode() || shell::get(interp, "::current", "TOTAL_DEV") == "NONE") return true;
     Tcl_ResetResult(interp);
     if (shell::run(interp, {"device"}) == TCL_OK) return true;
-    msg_printf(no_colour, print_error, "%s\n", shell::error_text(interp).c_str());
+    say("%s\n", shell::error_text(interp).c_str());
     return false;
 }
 
@@ -110,8 +109,7 @@ void tool::run(platform::Host& host, program which, std::span<char* const> words
     set_folders(interp);
     tcl_main_parse_args(interp, words);
     if (init_application(interp) != TCL_OK) {
-        msg_printf(no_colour, print_error, "application-specific initialization failed: %s\n",
-                   shell::error_text(interp).c_str());
+        say("application-specific initialization failed: %s\n", shell::error_text(interp).c_str());
     }
     reprog_mode = !std::ifstream("start.tcl").is_open();
     tcl_al_load_scripts(interp, shell::scripts_files, registers::set_field_constants);

@@ -2,7 +2,7 @@
 #include "chip/chip_id.h"
 #include "device/access.h"
 #include "device/adapter.h"
-#include "device/tcl.h"
+#include "device/selection.h"
 #include "device/vf.h"
 #include "formats/maker.h"
 #include "shell/tcl.h"

@@ -1,4 +1,4 @@
-#include "device/tcl.h"
+#include "device/selection.h"
 #include "device/device.h"
 #include "shell/display.h"
 #include "shell/print.h"
@@ -59,7 +59,7 @@ int split_dev_arg(std::string_view text, uint32_t* device, uint32_t* function) {
         parse(text.substr(0, dot), device) && (dot == std::string_view::npos || parse(text.substr(dot + 1), function));
     if (readable && (*device != 0 || *function != 0)) return 0;
 
-    msg_printf(no_colour, print_error, "Bad format in device argument\n");
+    say("Bad format in device argument\n");
     return 1;
 }
 

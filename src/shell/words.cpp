@@ -1,0 +1,42 @@
+#include "shell/words.h"
+#include "shell/print.h"
+
+namespace shell {
+
+int dispatch(Tcl_Interp* interp, args words, const option* table, const char* expected) {
+    if (words.empty()) return fail_args(interp, expected);
+    const option* const chosen = find_row(interp, words[0], table);
+    if (!chosen) return TCL_ERROR;
+
+    const args rest = words.subspan(1);
+    const bool too_many = chosen->most != many && rest.size() > chosen->most;
+    if (rest.size() < chosen->least || too_many) return fail_args(interp, chosen->expected);
+    return chosen->run(interp, rest);
+}
+
+bool number(Tcl_Interp* interp, Tcl_Obj* word, uint32_t& value) {
+    int integer;
+    if (Tcl_GetIntFromObj(interp, word, &integer) != TCL_OK) return false;
+    value = static_cast<uint32_t>(integer);
+    return true;
+}
+
+bool number(Tcl_Interp* interp, Tcl_Obj* word, uint32_t& value, uint32_t least, uint32_t most) {
+    Tcl_WideInt integer;
+    if (Tcl_GetWideIntFromObj(interp, word, &integer) != TCL_OK) return false;
+    if (integer < least || integer > most) {
+        if (interp) fail(interp, format("expected %u to %u but got \"%s\"", least, most, Tcl_GetString(word)));
+        return false;
+    }
+    value = static_cast<uint32_t>(integer);
+    return true;
+}
+
+int answer(Tcl_Interp* interp, Tcl_Obj* result) {
+    Tcl_SetObjResult(interp, result);
+    return TCL_OK;
+}
+
+int answer(Tcl_Interp* interp, std::string_view result) { return answer(interp, text(result)); }
+
+}
