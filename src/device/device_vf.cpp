@@ -5,6 +5,7 @@
 #include "device/vf.h"
 #include "shell/print.h"
 #include "shell/tcl.h"
+#include "shell/util.h"
 #include <string>
 
 namespace {
@@ -54,6 +55,7 @@ void show_vf(const pci_dev_info_t& vf) {
 }
 
 int device::enable_vfs(Tcl_Interp* interp, args words) {
+    if (!cmd_has_full_access(interp)) return TCL_ERROR;
     pci_dev_info_t* const device = get_physical(interp);
     if (!device) return TCL_ERROR;
 
@@ -73,6 +75,7 @@ int device::enable_vfs(Tcl_Interp* interp, args words) {
 }
 
 int device::disable_vfs(Tcl_Interp* interp, args words) {
+    if (!cmd_has_full_access(interp)) return TCL_ERROR;
     pci_dev_info_t* const device = get_physical(interp);
     if (!device) return TCL_ERROR;
 
@@ -89,6 +92,7 @@ int device::disable_vfs(Tcl_Interp* interp, args words) {
 }
 
 int device::list_vfs(Tcl_Interp* interp, args) {
+    if (!cmd_has_full_access(interp)) return TCL_ERROR;
     Tcl_Obj* const names = Tcl_NewListObj(0, nullptr);
     for (const pci_dev_info_t* const device : br_devices()) {
         for (const pci_dev_info_t& vf : device->vf_devices) {

@@ -6,6 +6,7 @@
 #include "device/selection.h"
 #include "shell/print.h"
 #include "shell/tcl.h"
+#include "shell/util.h"
 #include <algorithm>
 #include <iterator>
 #include <string>
@@ -85,6 +86,7 @@ int restore_pci_cfg() {
 }
 
 int pci_init(Tcl_Interp* interp, args words) {
+    if (!cmd_has_full_access(interp)) return TCL_ERROR;
     if (!words.empty()) return shell::fail_args(interp, "");
     pci_dev_info_t* const selected = dg_current();
     int status = restore_pci_cfg();
@@ -175,6 +177,7 @@ std::string dut_text() {
 }
 
 int pci_setdut(Tcl_Interp* interp, args words) {
+    if (!cmd_has_full_access(interp)) return TCL_ERROR;
     struct part {
         const char* name;
         uint32_t bound;

@@ -3,6 +3,7 @@
 #include "shell/display.h"
 #include "shell/print.h"
 #include "shell/tcl.h"
+#include "shell/util.h"
 #include <charconv>
 #include <string>
 
@@ -19,6 +20,24 @@ bool is_hidden(std::string_view device) {
     std::from_chars(device.data(), device.data() + device.size(), number);
     const pci_dev_info_t* const selected = dg_get_dev(number);
     return selected && selected->hidden;
+}
+
+// A filter that can't be read lets no adapter through: a batch would program the wrong board otherwise.
+uint32_t read_filter(Tcl_Obj* filters, int index, const char* what) {
+    constexpr uint32_t any = 0xFFFFFFFF, none = 0x10000; // beyond every segment and bus
+    Tcl_Obj* word = nullptr;
+    if (!filters || Tcl_ListObjIndex(nullptr, filters, index, &word) != TCL_OK || !word) return any;
+
+    const std::string_view text = shell::view(word);
+    if (text == "-1") return any;
+    const bool looks_octal = text.size() > 1 && text[0] == '0' && text[1] != 'x';
+    uint64_t value = 0;
+    if (!text.empty() && !looks_octal && str_to_u64(text, 0, &value) == 0)
+        return value < none ? static_cast<uint32_t>(value) : none;
+
+    msg_printf(no_colour, print_error, "-bus: \"%s\" is no %s number (such as 59 or 0x3B); no adapter is taken\n",
+               Tcl_GetString(word), what);
+    return none;
 }
 
 }
@@ -65,13 +84,6 @@ int split_dev_arg(std::string_view text, uint32_t* device, uint32_t* function) {
 
 void get_sel_bus(Tcl_Interp* interp, uint32_t* segment, uint32_t* bus) {
     Tcl_Obj* const selected = Tcl_GetVar2Ex(interp, "::sys", "SEL_BUS", TCL_GLOBAL_ONLY);
-    const auto element = [&](int index) {
-        Tcl_Obj* word = nullptr;
-        int value = -1;
-        if (selected && Tcl_ListObjIndex(nullptr, selected, index, &word) == TCL_OK && word)
-            Tcl_GetIntFromObj(nullptr, word, &value);
-        return static_cast<uint32_t>(value);
-    };
-    *segment = element(0);
-    *bus = element(1);
+    *segment = read_filter(selected, 0, "segment");
+    *bus = read_filter(selected, 1, "bus");
 }

@@ -1,4 +1,5 @@
 #include "shell/util.h"
+#include "shell/print.h"
 #include "shell/tcl.h"
 #include <cctype>
 #include <charconv>
@@ -37,6 +38,13 @@ bool is_chip_tavik(Tcl_Interp* interp) { return current_begins(interp, "CHIP_CFG
 bool is_chip_quillet(Tcl_Interp* interp) { return current_begins(interp, "CHIP_CFG", "QJ_"); }
 bool is_chip_fpga(Tcl_Interp* interp) { return current_begins(interp, "CHIP_BUILD", "FPGA"); }
 bool is_chip_rev_b(Tcl_Interp* interp) { return current_begins(interp, "CHIP_REV", "B"); }
+
+bool cmd_has_full_access(Tcl_Interp* interp) {
+    const bool full = shell::get(interp, "::sys", "OS_DRV") != "1";
+    msg_printf(no_colour, print_inform, "Has full access? %d\n", full);
+    if (!full) shell::fail(interp, "Error: Device used by OS driver. Command disabled.");
+    return full;
+}
 
 bool is_first_port_func(Tcl_Interp* interp) {
     return integer(interp, "::current", "FUNC", -1) == 0 && integer(interp, "::current", "PORT_ID", -1) == 0;

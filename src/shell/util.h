@@ -17,6 +17,9 @@ bool is_chip_quillet(Tcl_Interp* interp);
 bool is_chip_fpga(Tcl_Interp* interp);
 bool is_chip_rev_b(Tcl_Interp* interp);
 
+// Whether the tool may change devices: no driver of an operating system owns one. If not, the result says so.
+bool cmd_has_full_access(Tcl_Interp* interp);
+
 bool is_first_port_func(Tcl_Interp* interp);
 int get_port_max(Tcl_Interp* interp);
 bool can_skip_chip_reset(Tcl_Interp* interp); // by ::sys

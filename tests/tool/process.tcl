@@ -37,6 +37,18 @@ test options_without_values {} -body {
         [run tdwxmt {puts [string length $sys(ARGS)]} -no_pci -arg {*}[lrepeat 4000 [string repeat x 100]]]
 } -result {{0 {/0 3}} {0 79}}
 
+foreach {bus adapters complaint} {59 2 0  0x3B 2 0  0:59 2 0  58 NONE 0  4294967295 NONE 0
+                                  3B NONE 1  08 NONE 1  073 NONE 1  x:59 NONE 1  0: NONE 1} {
+    test only_adapters_on_bus_$bus {} -body {
+        set text [lindex [run tdwxsh {puts $current(TOTAL_DEV)} -bus $bus] 1]
+        list [lindex [split $text \n] end] [regexp {^-bus: ".*" is no \w+ number} $text]
+    } -result [list $adapters $complaint]
+}
+
+test commands_that_change_devices_ask_for_full_access {} -body {
+    run tdwxsh "output inform\ndevice vf_list\noutput fatal\nset sys(OS_DRV) 1\npci init"
+} -match glob -result "0 {*Has full access? 1\nError: Device used by OS driver. Command disabled.}"
+
 test folders_are_those_of_the_start {} -body {
     run tdwxmt {puts [list $sys(DIAG_ROOT) $sys(FW_ROOT) $env(TCLLIBPATH)]} -no_pci
 } -result [list 0 [list $folder $folder/fw $folder/tcllib]]
