@@ -76,6 +76,14 @@ chip::mac_address lm_get_shmem_info(const lm_device& device) {
 
 bool answers(lm_device& device) { return lm_reg_rd(device, GRC_EMULATION_RELEASE_ID) != 0xFFFFFFFF; }
 
+bool read_identity(lm_device& device) {
+    if (lm_get_pcicfg_info(device) != 0 || lm_get_bars_info(device) != 0 || !answers(device)) return false;
+
+    if (!device.is_vf) chip::admit_function(device, device.pf_num);
+    lm_update_chip_cfg_id(device);
+    return answers(device); // if it went away meanwhile, what it said is worth nothing
+}
+
 bool unusable(const chip::mac_address& mac) { return (mac[0] & 1) != 0 || mac == chip::mac_address{}; }
 
 }
@@ -101,13 +109,12 @@ int um_setup_drv(lm_device& device) {
 }
 
 int lm_get_dev_info(lm_device& device) {
-    if (lm_get_pcicfg_info(device) != 0 || lm_get_bars_info(device) != 0 || !answers(device)) return 1;
-
-    if (!device.is_vf) chip::admit_function(device, device.pf_num);
-    const std::tuple known(device.chip_id, device.chip_cfg_id, device.driver_flag);
-    lm_update_chip_cfg_id(device);
-    if (!answers(device)) { // it went away meanwhile, and what it said is worth nothing
-        std::tie(device.chip_id, device.chip_cfg_id, device.driver_flag) = known;
+    auto identity = std::tie(device.vendor_id, device.device_id, device.subsys_id, device.subsys_vendor_id, device.irq,
+                             device.pcie_lane_width, device.pcie_lane_speed, device.bar_addr, device.bar_size,
+                             device.grc_base, device.chip_id, device.chip_cfg_id, device.driver_flag);
+    const auto known = std::apply([](auto... values) { return std::tuple(values...); }, identity);
+    if (!read_identity(device)) {
+        identity = known;
         return 1;
     }
 

@@ -107,6 +107,8 @@ TEST(DeviceTable, KeepsWhatItKnewWhenTheAdapterGoes) {
         bench.board->repair();
         const um_dev_info_t after = dg_get_info();
         EXPECT_EQ(after.irq, before.irq) << access;
+        EXPECT_EQ(after.device_id, before.device_id) << access;
+        EXPECT_EQ(after.bar, before.bar) << access;
         EXPECT_EQ(after.revision, "B0") << access;
     }
     EXPECT_GT(failed, 20);
