@@ -26,6 +26,8 @@ struct {
     volatile std::sig_atomic_t mode_changed = 0, look_changed = 0;
 } before;
 
+volatile std::sig_atomic_t continued = 0, resized = 0; // since the open line was drawn
+
 void give_keys_back() {
     if (!before.mode_changed) return;
     tcsetattr(before.input, TCSANOW, &before.mode);
@@ -71,6 +73,19 @@ void watch_signals() {
     }
 }
 
+void watch_screen() {
+    struct sigaction action = {};
+    action.sa_flags = SA_RESTART;
+    action.sa_handler = [](int signal) { (signal == SIGCONT ? continued : resized) = 1; };
+    for (const int signal : {SIGCONT, SIGWINCH}) sigaction(signal, &action, nullptr);
+}
+
+int screen_width(int output) {
+    winsize screen = {};
+    ioctl(output, TIOCGWINSZ, &screen);
+    return screen.ws_col > 1 ? screen.ws_col : INT_MAX;
+}
+
 // Each key at once and without echo. Ctrl-C stays a signal, so none is lost while the keys of a line are read.
 void take_keys() {
     if (before.mode_changed || tcgetattr(before.input, &before.mode) != 0) return;
@@ -111,6 +126,7 @@ Terminal::Terminal(Clock& time, int in, int out, int err)
     before.output = output;
     std::signal(SIGPIPE, SIG_IGN); // a write tells
     if (is_keyboard || has_cursor) watch_signals();
+    if (is_keyboard && has_cursor) watch_screen();
 
     static const bool at_exit = std::atexit(give_back) == 0;
     static_cast<void>(at_exit);
@@ -159,11 +175,13 @@ void Terminal::colour(int attribute) {
 
 void Terminal::clear() {
     control("\x1b[H\x1b[2J");
+    line = {};
     column = 0;
 }
 
 void Terminal::move_cursor(int row, int to) {
     control("\x1b[" + std::to_string(row + 1) + ";" + std::to_string(to + 1) + "H");
+    line = {};
     column = to;
 }
 
@@ -185,14 +203,13 @@ void Terminal::control(std::string_view sequence) {
 
 // A terminal's backspace stops at the left edge. Ours goes on in the row above, for a line longer than a row.
 std::string Terminal::follow_cursor(std::string_view text) {
-    winsize screen = {};
-    ioctl(output, TIOCGWINSZ, &screen);
-    const int width = screen.ws_col > 1 ? screen.ws_col : INT_MAX;
+    width = screen_width(output);
     column = std::min(column, width);
 
     std::string shown;
     for (const char byte : text) {
         const auto c = static_cast<unsigned char>(byte);
+        if (!in_sequence) line.add(byte);
         if (c == '\b' && column == 0 && width != INT_MAX) {
             shown += "\x1b[A\x1b[" + std::to_string(width - 1) + "C";
             column = width - 1;
@@ -217,6 +234,18 @@ std::string Terminal::follow_cursor(std::string_view text) {
     return shown;
 }
 
+// After a stop the cursor stands in a new row. After a resize it stands in the line, whose rows some terminals wrap
+// anew and others don't: going up by the wider screen's count never wipes out what came before.
+void Terminal::redraw_line() {
+    const size_t rows = continued ? 0 : line.cursor() / static_cast<size_t>(std::max(width, screen_width(output)));
+    continued = 0;
+    resized = 0;
+    const std::string text = line.text();
+    if (text.empty()) return;
+
+    write((rows > 0 ? "\x1b[" + std::to_string(rows) + "A" : "") + "\r\x1b[J" + text);
+}
+
 // True when a byte or the end of the input is there.
 bool Terminal::fill(int real_ms) {
     if (taken < typed.size() || ended) return true;
@@ -233,14 +262,14 @@ bool Terminal::fill(int real_ms) {
     return true;
 }
 
-// Ctrl-C and a stop are let in only while we wait: one that comes just before isn't slept through.
+// Ctrl-C, a stop and a resize are let in only while we wait: one that comes just before isn't slept through.
 bool Terminal::input_ready(int real_ms) {
     sigset_t wake, usual;
     sigemptyset(&wake);
-    sigaddset(&wake, SIGINT);
-    sigaddset(&wake, SIGTSTP);
+    for (const int signal : {SIGINT, SIGTSTP, SIGCONT, SIGWINCH}) sigaddset(&wake, signal);
     sigprocmask(SIG_BLOCK, &wake, &usual);
     if (is_keyboard) take_keys();
+    if (real_ms != 0 && (continued || resized)) redraw_line();
 
     const auto start = std::chrono::steady_clock::now();
     pollfd wanted = {input, POLLIN, 0};

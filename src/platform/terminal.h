@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/open_line.h"
 #include "platform/platform.h"
 #include <string>
 
@@ -32,6 +33,7 @@ private:
     int escape_sequence();
     void control(std::string_view sequence);
     std::string follow_cursor(std::string_view text);
+    void redraw_line();
 
     Clock& clock;
     int input, output, errors;
@@ -41,6 +43,8 @@ private:
     bool ended = false;
     int column = 0;           // of the cursor; the screen's width: behind the last character of a full row
     bool in_sequence = false; // of an escape in the text
+    int width = 0;            // of the screen, when it was last written to
+    OpenLine line;
 };
 
 }

@@ -259,6 +259,26 @@ TEST_F(TerminalTest, BackspaceGoesOverTheEdge) {
     EXPECT_TRUE(shows("first\r\n\x1b[1m123456789a\b\x1b[Cab\b\x1b[A\x1b[9C"));
 }
 
+TEST_F(TerminalTest, DrawsTheOpenLineAgainAfterAStopOrAResize) {
+    winsize screen = {24, 4, 0, 0};
+    ioctl(line, TIOCSWINSZ, &screen);
+    Terminal terminal(clock, line, line, line);
+    terminal.write("old\n% a\u00e9xc\b\bb");
+    EXPECT_TRUE(shows("old\r\n% a\u00e9xc\b\bb"));
+
+    raise(SIGCONT);
+    terminal.key_waiting(1);
+    terminal.write("|\b");
+    EXPECT_TRUE(shows("\r\x1b[J% a\u00e9bc\b|\b"));
+
+    screen.ws_col = 3;
+    ioctl(line, TIOCSWINSZ, &screen);
+    raise(SIGWINCH);
+    terminal.key_waiting(1);
+    terminal.write("the end of the test");
+    EXPECT_TRUE(shows("\x1b[1A\r\x1b[J% a\u00e9b|\b"));
+}
+
 // The process sits at its own terminal, reads a key in colour, and is ended there by a signal or by Ctrl-C.
 TEST(Terminal, EndsCleanly) {
     const struct {
