@@ -69,25 +69,34 @@ void copy_character(line& line) {
     if (*next) line.insert(std::string(next, Tcl_UtfNext(next)));
 }
 
-bool edit(line& line, int key); // and type_character call each other
+// A key, and the bytes of its character, which come as a key each.
+struct stroke {
+    int key;
+    std::string character;
+};
 
-// The bytes of one character come as a key each. Of a broken one, from a terminal without UTF-8, nothing stays.
-bool type_character(line& line, int key) {
-    if (inside_character(static_cast<char>(key))) return false;
+// Of a broken character, from a terminal without UTF-8, nothing stays.
+stroke read_stroke() {
+    stroke typed = {};
+    for (int lead = 0; typed.character.empty() || (lead & 0xC0) == 0xC0;) {
+        const int key = os_if_console_getkey();
+        const char byte = static_cast<char>(key);
+        if (key < 0x80) return key == '\t' ? stroke{' ', " "} : stroke{key, {byte}}; // a pasted tab parts words
 
-    std::string typed(1, static_cast<char>(key));
-    for (int lead = key; (lead & 0xC0) == 0xC0; lead <<= 1) {
-        const int next = os_if_console_getkey();
-        if (!inside_character(static_cast<char>(next))) return edit(line, next);
-        typed += static_cast<char>(next);
+        if (!inside_character(byte)) {
+            typed = {key, {byte}};
+            lead = key;
+        } else if (!typed.character.empty()) {
+            typed.character += byte;
+            lead <<= 1;
+        }
     }
-    line.insert(typed);
-    return false;
+    return typed;
 }
 
 // Answers true when the key ends the line.
-bool edit(line& line, int key) {
-    switch (key) {
+bool edit(line& line, const stroke& typed) {
+    switch (typed.key) {
     case '\r':
     case '\n':
         line.end();
@@ -115,14 +124,16 @@ bool edit(line& line, int key) {
     case key_up:
     case key_down:
         if (tcl_io_history_off) return true;
-        line.replace(tcl_io_history_recall(key == key_down, recalled));
+        line.replace(tcl_io_history_recall(typed.key == key_down, recalled));
         return false;
     case key_f3:
         recalled = -1;
         line.replace(tcl_io_history_recall(false, recalled));
         return false;
     case key_f1: copy_character(line); return false;
-    default: return key >= ' ' && type_character(line, key);
+    default:
+        if (typed.key >= ' ') line.insert(typed.character);
+        return false;
     }
 }
 
@@ -204,7 +215,7 @@ size_t tcl_io_read(std::span<char> buffer) {
     if (!host::current().console.keyboard()) return read_plain(buffer);
 
     line line;
-    while (line.text.size() < buffer.size() && !edit(line, os_if_console_getkey())) {}
+    while (line.text.size() < buffer.size() && !edit(line, read_stroke())) {}
     return line.text.copy(buffer.data(), buffer.size());
 }
 

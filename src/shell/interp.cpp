@@ -6,6 +6,7 @@
 #include "shell/console.h"
 #include "shell/library.h"
 #include "shell/print.h"
+#include <algorithm>
 #include <csignal>
 #include <cstdlib>
 #include <sys/wait.h>
@@ -75,6 +76,11 @@ int Tcl_PutsObjCmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const wor
     return stock_puts.objProc(stock_puts.objClientData, interp, count, words);
 }
 
+int chan_puts(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
+    shell::start_output();
+    return stock_puts.objProc(stock_puts.objClientData, interp, count, words);
+}
+
 int open_file(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
     if (count > 1 && shell::view(words[1]).starts_with('|')) {
         return shell::fail(interp, "command pipelines not supported on this OS");
@@ -110,6 +116,14 @@ int poll_before_command(ClientData, Tcl_Interp*, int, const char*, Tcl_Command, 
     return TCL_OK;
 }
 
+// By the error's code: a script's own "can't read ..." may well be about a file.
+bool failed_on_variable(Tcl_Interp* interp) {
+    constexpr std::string_view codes[] = {"TCL LOOKUP VARNAME", "TCL LOOKUP ELEMENT", "TCL READ VARNAME",
+                                          "TCL WRITE VARNAME",  "TCL UNSET VARNAME",  "TCL UPVAR"};
+    const char* const code = Tcl_GetVar(interp, "errorCode", TCL_GLOBAL_ONLY);
+    return code && std::ranges::any_of(codes, [&](auto start) { return std::string_view(code).starts_with(start); });
+}
+
 }
 
 Tcl_Interp* shell::interpreter() { return the_interpreter; }
@@ -142,6 +156,7 @@ int shell::init_interpreter(Tcl_Interp* interp) {
     Tcl_GetCommandInfo(interp, "puts", &stock_puts);
     Tcl_GetCommandInfo(interp, "open", &stock_open);
     Tcl_CreateObjCommand(interp, "puts", Tcl_PutsObjCmd, nullptr, nullptr);
+    Tcl_CreateObjCommand(interp, "::tcl::chan::puts", chan_puts, nullptr, nullptr);
     Tcl_CreateObjCommand(interp, "open", open_file, nullptr, nullptr);
     Tcl_CreateObjCommand(interp, "exec", Tcl_ExecObjCmd, nullptr, nullptr);
     Tcl_CreateObjCommand(interp, "::tcl::info::hostname", host_name, nullptr, nullptr);
@@ -162,7 +177,7 @@ void shell::show_variable_names(bool on) { names_shown = on; }
 
 std::string shell::error_text(Tcl_Interp* interp) {
     std::string text = Tcl_GetStringResult(interp);
-    if (names_shown) return text;
+    if (names_shown || !failed_on_variable(interp)) return text;
 
     for (const std::string_view operation : {"read", "set", "unset", "access", "trace", "define"}) {
         const std::string start = "can't " + std::string(operation);

@@ -50,31 +50,34 @@ void show_result(Tcl_Interp* interp, int code) {
     }
 }
 
+void evaluate(Tcl_Interp* interp, std::string_view text) {
+    Tcl_Obj* const command = shell::text(text);
+    Tcl_IncrRefCount(command);
+    show_result(interp, shell::record_and_eval(interp, command));
+    Tcl_DecrRefCount(command);
+}
+
 }
 
 void shell::interactive_loop(Tcl_Interp* interp) {
     std::string command, line;
-    bool partial = false;
+    bool refused = false; // the command is still read to its end: the rest of a block must not run by itself
     for (;;) {
         tcl_io_history_off = false;
-        prompt(interp, partial);
+        prompt(interp, !command.empty());
         const int length = read_line(line);
         if (length < 0) break;
         if (length > longest_line) {
             print("Command is too long! please truncate into two commands.\n");
-            command.clear();
-            continue;
+            refused = true;
         }
 
         command += line + "\n";
-        partial = !Tcl_CommandComplete(command.c_str());
-        if (partial) continue;
+        if (!Tcl_CommandComplete(command.c_str())) continue;
 
-        Tcl_Obj* const complete = text(command);
+        if (!refused) evaluate(interp, command);
         command.clear();
-        Tcl_IncrRefCount(complete);
-        show_result(interp, record_and_eval(interp, complete));
-        Tcl_DecrRefCount(complete);
+        refused = false;
     }
     if (!command.empty()) complain("end of input inside a command: " + command);
 }

@@ -45,6 +45,7 @@ TEST_F(Shell, EditsInsideTheLine) {
     } cases[] = {
         {{'a', 'b', key_left, 'c', '\r'}, "acb\n"},
         {{'a', 'b', 'c', key_home, key_delete, '\r'}, "bc\n"},
+        {{'1', '\t', '5', '\r'}, "1 5\n"},
         {{'a', 0, 'b', '\r'}, "ab\n"},
         {{'a', 'b', key_home, key_right, key_backspace, key_end, 'c', '\r'}, "bc\n"},
         {{key_left, key_delete, key_backspace, 'x', key_escape, 'y', '\r'}, "y\n"},
@@ -116,6 +117,36 @@ TEST_F(Shell, PagesOneLongOutputOnly) {
     fake.console.is_screen = false;
     shell::print(lines(60));
     EXPECT_EQ(fake.console.written, lines(60));
+}
+
+TEST_F(Shell, QuittingThePagerEndsThatOutputOnly) {
+    type({'q'});
+    shell::print(lines(60));
+    fake.console.written.clear();
+    Tcl_Eval(interp, "chan puts next");
+    EXPECT_EQ(fake.console.written, "next\n");
+}
+
+TEST_F(Shell, DropsTheWholeCommandOfALongLine) {
+    const std::string typed = "if 0 {\n#" + std::string(1024, 'x') + "\nputs guarded\n}\nputs next\n";
+    fake.console.is_keyboard = false;
+    fake.console.keys.assign(typed.begin(), typed.end());
+    shell::interactive_loop(interp);
+    EXPECT_EQ(fake.console.written, "Command is too long! please truncate into two commands.\nnext\n");
+}
+
+TEST_F(Shell, HidesTheNamesOfVariablesOnly) {
+    const char* const cases[][2] = {
+        {"set missing", "can't read: no such variable"},
+        {"error {can't read \"fw.bin\": bad checksum}", "can't read \"fw.bin\": bad checksum"},
+        {"array set table {}; set table(x)", "can't read: no such element in array"},
+        {"set table 1", "can't set: variable is array"},
+        {"unset table(x)", "can't unset: no such element in array"},
+    };
+    for (const auto [script, text] : cases) {
+        EXPECT_EQ(Tcl_Eval(interp, script), TCL_ERROR);
+        EXPECT_EQ(shell::error_text(interp), text);
+    }
 }
 
 TEST_F(Shell, PrintsMessagesOfTheLevelAsData) {
