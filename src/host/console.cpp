@@ -11,6 +11,7 @@ namespace {
 constexpr std::string_view maker_driver = "Corvaine";
 
 void (*ctrl_c_handler)() = nullptr;
+int holds = 0;
 bool ending = false; // the handler itself may wait and read keys
 
 void end_by_ctrl_c() {
@@ -37,7 +38,7 @@ bool os_if_console_kbhit() { return host::current().console.key_waiting(0); }
 void os_if_attach_ctrl_c_handler(void (*handler)()) { ctrl_c_handler = handler; }
 
 void os_if_poll_ctrl_c() {
-    if (platform::interrupted() && !host::in_critical()) end_by_ctrl_c();
+    if (platform::interrupted() && holds == 0 && !host::in_critical()) end_by_ctrl_c();
 }
 
 int os_if_unload_drv() {
@@ -51,4 +52,11 @@ int os_if_unload_drv() {
         status = -1;
     }
     return status;
+}
+
+host::hold_ctrl_c::hold_ctrl_c() { ++holds; }
+
+host::hold_ctrl_c::~hold_ctrl_c() {
+    --holds;
+    os_if_poll_ctrl_c();
 }

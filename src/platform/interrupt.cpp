@@ -1,5 +1,7 @@
 #include "platform/interrupt.h"
+#include <cerrno>
 #include <csignal>
+#include <fcntl.h>
 
 namespace platform {
 
@@ -8,13 +10,28 @@ namespace {
 volatile std::sig_atomic_t pressed = 0;
 void (*mark_interrupt)() = nullptr;
 
+// The interpreter begins an interrupted read or write anew, so a silent FIFO would hold it for ever. What this
+// process opened itself is marked close-on-exec; the rest is shared with the caller and stays as it is.
+void stop_waiting_for_files() {
+    constexpr int usual_limit = 1024;
+
+    const int error = errno;
+    for (int file = 0; file < usual_limit; ++file) {
+        if (fcntl(file, F_GETFD) == FD_CLOEXEC) fcntl(file, F_SETFL, fcntl(file, F_GETFL) | O_NONBLOCK);
+    }
+    errno = error;
+}
+
 }
 
 void catch_interrupt(void (*mark)()) {
     mark_interrupt = mark;
 
     struct sigaction action = {};
-    action.sa_handler = [](int) { interrupt(); };
+    action.sa_handler = [](int) {
+        interrupt();
+        stop_waiting_for_files();
+    };
     sigaction(SIGINT, &action, nullptr); // without SA_RESTART: a read that waits for a key must end
 }
 

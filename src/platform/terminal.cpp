@@ -8,10 +8,12 @@
 #include <climits>
 #include <csignal>
 #include <cstdlib>
+#include <cstring>
 #include <poll.h>
 #include <sys/ioctl.h>
 #include <termios.h>
 #include <unistd.h>
+#include <utility>
 
 namespace platform {
 
@@ -34,14 +36,21 @@ void give_keys_back() {
     before.mode_changed = 0;
 }
 
+bool has_room(int descriptor, int real_ms) {
+    pollfd wanted = {descriptor, POLLOUT, 0};
+    return poll(&wanted, 1, real_ms) > 0;
+}
+
+// After Ctrl-C nobody waits for a reader: what finds no room is dropped.
 bool write_all(int descriptor, std::string_view text) {
     while (!text.empty()) {
-        const ssize_t written = write(descriptor, text.data(), text.size());
+        if (interrupted() && !has_room(descriptor, 0)) return false;
+
+        const ssize_t written = write(descriptor, text.data(), std::min<size_t>(text.size(), PIPE_BUF));
         if (written >= 0) {
             text.remove_prefix(static_cast<size_t>(written));
         } else if (errno == EAGAIN) {
-            pollfd wanted = {descriptor, POLLOUT, 0};
-            poll(&wanted, 1, -1);
+            has_room(descriptor, -1);
         } else if (errno != EINTR) {
             return false;
         }
@@ -135,7 +144,12 @@ Terminal::Terminal(Clock& time, int in, int out, int err)
 Terminal::~Terminal() { give_back(); }
 
 bool Terminal::write(std::string_view text) {
-    return has_cursor ? write_all(output, follow_cursor(text)) : write_all(output, text);
+    if (has_cursor ? write_all(output, follow_cursor(text)) : write_all(output, text)) return true;
+
+    const bool wanted = errno == EPIPE || interrupted(); // a reader that has seen enough is no news
+    if (!wanted && !std::exchange(loss_told, true))
+        write_error("can't write the output: " + std::string(std::strerror(errno)) + "\n");
+    return false;
 }
 
 bool Terminal::write_error(std::string_view text) { return write_all(errors, text); }

@@ -41,6 +41,7 @@ private:
     std::string typed; // read from the input, not yet asked for
     size_t taken = 0;
     bool ended = false;
+    bool loss_told = false;   // that the output can't be written
     int column = 0;           // of the cursor; the screen's width: behind the last character of a full row
     bool in_sequence = false; // of an escape in the text
     int width = 0;            // of the screen, when it was last written to

@@ -163,6 +163,22 @@ int shell::init_interpreter(Tcl_Interp* interp) {
     return TCL_OK;
 }
 
+void shell::close_files(Tcl_Interp* interp) {
+    if (Tcl_GetChannelNames(interp) != TCL_OK) return;
+
+    Tcl_Obj* const list = Tcl_GetObjResult(interp);
+    Tcl_IncrRefCount(list);
+    int count = 0;
+    Tcl_Obj** names = nullptr;
+    Tcl_ListObjGetElements(nullptr, list, &count, &names);
+    for (int i = 0; i < count; ++i) {
+        if (view(names[i]).starts_with("std")) continue; // we may be inside a call of the console
+        Tcl_Channel file = Tcl_GetChannel(interp, Tcl_GetString(names[i]), nullptr);
+        if (file) Tcl_UnregisterChannel(interp, file);
+    }
+    Tcl_DecrRefCount(list);
+}
+
 void shell::set_background_poll(void (*poll)()) {
     if (poll_trace) Tcl_DeleteTrace(the_interpreter, poll_trace);
     poll_trace = nullptr;

@@ -6,6 +6,7 @@ namespace shell {
 
 Tcl_Interp* create_interpreter(const char* program);
 int init_interpreter(Tcl_Interp* interp); // its library, then our changes to its commands
+void close_files(Tcl_Interp* interp);     // those that scripts have open, for an end that passes the interpreter by
 
 // Runs POLL before every command that the interpreter invokes and in every wait; null: costs nothing again.
 void set_background_poll(void (*poll)());

@@ -33,13 +33,14 @@ int open_log(Tcl_Interp* interp, int count, Tcl_Obj* const words[], bool traces)
     }
 
     const char* const name = Tcl_GetString(words[2]);
-    FILE* const file = std::fopen(name, "a");
+    FILE* const file = std::fopen(name, "ae");
     if (!file) {
         say("can't open %s\n", name);
         return TCL_ERROR;
     }
     log_state = {file, name, now(), traces, false};
     tcl_io_log_write(std::string("\nLog open time: ") + std::ctime(&log_state.opened) + "\n");
+    if (!log_state.file) return TCL_ERROR; // it took not even this, and has said why
 
     for (int i = 3; i < count; ++i) {
         const char* const word = Tcl_GetString(words[i]);

@@ -39,6 +39,7 @@ void tcl_al_cleanup(ClientData data) {
 void tcl_al_ctrl_c_handler() {
     tcl_io_puts("\n"); // off the line that was being typed
     tcl_al_cleanup(shell::interpreter());
+    shell::close_files(shell::interpreter());
 }
 
 int init_devices(Tcl_Interp* interp) {
@@ -58,6 +59,8 @@ int init_devices(Tcl_Interp* interp) {
 
 void exit_process(ClientData status) {
     reset_devices_on_exit(shell::interpreter());
+    tcl_io_flush();
+    os_if_poll_ctrl_c(); // output that was lost at the last moment is no success either
     Tcl_SetExitProc(nullptr);
     Tcl_Exit(static_cast<int>(reinterpret_cast<intptr_t>(status)));
 }

@@ -42,6 +42,19 @@ TEST_F(CtrlC, EndsOnceAtASafePoint) {
              std::fputs("held ", stderr);
          },
          "^held handler $"},
+        {"the end of the outermost hold, in which the timer runs",
+         [] {
+             const host::hold_ctrl_c item;
+             {
+                 const host::hold_ctrl_c part;
+                 platform::interrupt();
+             }
+             os_if_attach_isr(
+                 1, [](void*) { std::fputs("tick ", stderr); }, nullptr);
+             os_if_udelay(100);
+             std::fputs("held ", stderr);
+         },
+         "^tick held handler "},
         {"a wait with a busy timer",
          [] {
              os_if_attach_isr(

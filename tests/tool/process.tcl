@@ -79,9 +79,43 @@ test an_unfinished_command_is_reported {} -body {
     run tdwxmt "puts \"open\nputs next" -no_pci
 } -result [list 0 "end of input inside a command: puts \"open\nputs next"]
 
-test a_full_disk_under_the_log_is_reported_once {} -body {
-    run tdwxmt "log open /dev/full\nputs a\nputs b" -no_pci
-} -result [list 0 "can't write /dev/full: No space left on device; log closed\na\nb"]
+test a_log_on_a_full_disk_is_refused {} -body {
+    run tdwxmt "puts \[catch {log open /dev/full}\]\nputs b" -no_pci
+} -result [list 0 "can't write /dev/full: No space left on device; log closed\n1\nb"]
+
+test output_to_a_full_disk_ends_the_tool_with_a_word {} -body {
+    exec sh -c "echo 'puts a; puts b' | $programs/tdwxsh 2>&1 >/dev/full; echo \$?"
+} -result "can't write the output: No space left on device\n1"
+
+# Ctrl-C comes when the tool sleeps in SCRIPT. Answers the exit code and what reached a file that was still open.
+proc interrupted_in {script} {
+    file delete started kept
+    set pipe [open "|$::programs/tdwxsh 2>@1" r+]
+    puts $pipe "set f \[open kept w\]; puts -nonewline \$f data; close \[open started w\]; $script"
+    flush $pipe
+    set reaches {{pid state} {
+        for {set n 0} {$n < 1000} {incr n} {
+            if {[file exists started] && [lindex [exec cat /proc/$pid/stat] 2] eq $state} { return 1 }
+            after 10
+        }
+        return 0
+    }}
+    apply $reaches [pid $pipe] S
+    exec kill -INT [pid $pipe]
+    if {![apply $reaches [pid $pipe] Z]} { exec kill -KILL [pid $pipe] }
+    catch { close $pipe } - options
+    return [list [lindex [dict get $options -errorcode] 2] [exec cat kept]]
+}
+
+exec mkfifo fifo
+foreach {name script} {
+    blocked_output {while 1 {puts x}}
+    a_silent_fifo  {gets [open fifo r+]}
+    a_full_fifo    {set f [open fifo r+]; while 1 {puts $f x}}
+    a_lonely_fifo  {open fifo}
+} {
+    test ctrl_c_gets_through_$name {} -body { interrupted_in $script } -result {1 data}
+}
 
 test ctrl_c_ends_a_loop_with_the_devices_given_back {} -body {
     set pipe [open "|$programs/tdwxsh 2>@1" r+]
