@@ -1,5 +1,5 @@
 #include "chip/lm_device.h"
-#include "host/trace.h"
+#include "host/time.h"
 
 namespace {
 
@@ -42,8 +42,7 @@ int reg_write(lm_device& device, uint32_t address, uint32_t value) {
 bool is_set_up(const lm_device& device) {
     if (device.state >= drv_state::setup) return true;
 
-    const platform::Location at = device.pci_io.location();
-    host::trace(trace_error, &at, "Wrong driver state: must be at least SETUP.\n");
+    chip::trace(device, trace_error, "Wrong driver state: must be at least SETUP.\n");
     return false;
 }
 
@@ -51,8 +50,7 @@ bool usable_bar(const lm_device& device, uint8_t bar, uint32_t offset, uint64_t 
     if (!is_set_up(device)) return false;
 
     if (bar >= device.bar_size.size() || device.bar_size[bar] == 0) {
-        const platform::Location at = device.pci_io.location();
-        host::trace(trace_error, &at, "invalid bar (%u)\n", bar);
+        chip::trace(device, trace_error, "invalid bar (%u)\n", bar);
         return false;
     }
     return size <= device.bar_size[bar] && offset <= device.bar_size[bar] - size;
@@ -74,6 +72,21 @@ uint32_t lm_reg_rd(lm_device& device, uint32_t address) {
 }
 
 void lm_reg_wr(lm_device& device, uint32_t address, uint32_t value) { reg_write(device, address, value); }
+
+void chip::modify(lm_device& device, uint32_t address, uint32_t mask, uint32_t value) {
+    uint32_t before = 0;
+    if (reg_read(device, address, &before) == 0) reg_write(device, address, (before & ~mask) | (value & mask));
+}
+
+bool chip::poll(lm_device& device, uint32_t address, uint32_t mask, uint32_t wanted, patience wait) {
+    for (uint32_t waits = 0;; ++waits) {
+        uint32_t value = 0;
+        if (reg_read(device, address, &value) != 0) return false;
+        if ((value & mask) == wanted) return true;
+        if (waits == wait.polls) return false;
+        os_if_udelay(wait.us);
+    }
+}
 
 int um_bar_read(lm_device& device, uint8_t bar, uint32_t offset, uint32_t nbytes, uint64_t* value) {
     if (nbytes != 1 && nbytes != 2 && nbytes != 4 && nbytes != 8) return -1;

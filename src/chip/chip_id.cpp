@@ -1,6 +1,5 @@
 #include "chip/chip_id.h"
 #include "formats/maker.h"
-#include "host/trace.h"
 
 namespace {
 
@@ -24,8 +23,7 @@ uint32_t compose_chip_id(lm_device& device, release made) {
     case 1: return id | (early ? 0xD000 : 0xF000);
     case 2: return id | (early ? 0xC000 : 0xE000);
     default: {
-        const platform::Location at = device.pci_io.location();
-        host::trace(trace_error, &at, "Universal emulation platform, not handled.\n");
+        chip::trace(device, trace_error, "Universal emulation platform, not handled.\n");
         return id;
     }
     }
@@ -37,8 +35,7 @@ void identify_early_platform(lm_device& device, release made) {
         if (made.minor == 4) device.driver_flag |= chip::nimbra_rev1;
         if (made.minor == 7) device.driver_flag |= chip::p45 | chip::skarrow_rev1;
     }
-    const platform::Location at = device.pci_io.location();
-    host::trace(trace_error, &at, "#lm_update_chip_cfg_id/%d: driver_flag=0x%x\n", __LINE__, device.driver_flag);
+    chip::trace(device, trace_error, "#lm_update_chip_cfg_id/%d: driver_flag=0x%x\n", __LINE__, device.driver_flag);
 }
 
 void identify_platform(lm_device& device, release made) {

@@ -8,17 +8,14 @@ constexpr uint32_t gpio_enable = 0x4010024, gpio_is_input = 0x3040040, gpio_leve
 constexpr uint32_t gpio_drive_high = 0x3040048, gpio_drive_low = 0x304004C;
 constexpr uint32_t pins = 32;
 
-void set_bit(lm_device& device, uint32_t address, uint32_t bit) {
-    lm_reg_wr(device, address, lm_reg_rd(device, address) | bit);
-}
-
 }
 
 int lm_hw_gpio_read(lm_device& device, uint32_t pin, uint32_t& level) {
     if (pin >= pins) return 1;
 
-    set_bit(device, gpio_enable, 1u << pin);
-    set_bit(device, gpio_is_input, 1u << pin);
+    const uint32_t bit = 1u << pin;
+    chip::modify(device, gpio_enable, bit, bit);
+    chip::modify(device, gpio_is_input, bit, bit);
     level = lm_reg_rd(device, gpio_level) >> pin & 1;
     return 0;
 }
@@ -27,8 +24,8 @@ int lm_hw_gpio_write(lm_device& device, uint32_t pin, uint32_t level) {
     if (pin >= pins) return 1;
 
     const uint32_t bit = 1u << pin;
-    if (!lm_is_tavik(device)) set_bit(device, gpio_enable, bit);
-    lm_reg_wr(device, gpio_is_input, lm_reg_rd(device, gpio_is_input) & ~bit);
+    if (!lm_is_tavik(device)) chip::modify(device, gpio_enable, bit, bit);
+    chip::modify(device, gpio_is_input, bit, 0);
     lm_reg_wr(device, level != 0 ? gpio_drive_high : gpio_drive_low, bit);
     return 0;
 }

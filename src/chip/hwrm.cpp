@@ -90,7 +90,8 @@ chip::status chip::ask(lm_device& device, uint16_t type, std::span<uint8_t> requ
     std::ranges::fill(response, 0);
     if (!has_response_buffer(channel)) return no_memory;
 
-    const hwrm_req_hdr_t header = {type, 0xFFFF, channel.seq++, 0xFFFF, channel.response->address()};
+    const uint16_t cmpl_ring = type == HWRM_NVM_GET_VARIABLE || type == HWRM_NVM_SET_VARIABLE ? 0 : 0xFFFF;
+    const hwrm_req_hdr_t header = {type, cmpl_ring, channel.seq++, 0xFFFF, channel.response->address()};
     std::memcpy(request.data(), &header, sizeof header);
     uint16_t* const history = hwrm_store_history(device, unanswered);
     if (write_hwrm_req(device, request) != 0) return bar_write;
@@ -110,7 +111,7 @@ chip::status chip::ask(lm_device& device, uint16_t type, std::span<uint8_t> requ
     const size_t length = std::min<size_t>(got.resp_len - 1, response.size());
     std::copy_n(channel.response->bytes().begin(), length, response.begin());
     const bool ours = got.req_type == type && got.seq_id == header.seq_id;
-    return ours && got.error_code == 0 ? ok : refused;
+    return ours && got.error_code == 0 && got.resp_len >= response.size() ? ok : refused;
 }
 
 uint32_t hwrm_get_mode() { return hwrm_mode; }

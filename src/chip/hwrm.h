@@ -21,7 +21,7 @@ enum status : int {
     no_memory = 1,
     bar_write = 16,
     no_answer = 17,
-    refused = 18, // an error code, or a response to something else
+    refused = 18, // an error code, a response to something else, or one that is too short
     access_denied = 19,
     not_supported = 20,
     no_variable = 21,
@@ -51,15 +51,20 @@ struct hwrm_channel {
     std::array<hwrm_hist_entry_t, 50> hist;
 };
 
-// How long a response is waited for, in virtual time; pre-silicon platforms get ten times as long.
+// How long something is waited for, in virtual time.
 struct patience {
     uint32_t polls = 50000, us = 100;
 };
 
 // REQUEST is a structure of formats/hwrm.h, whose header is filled in here. RESPONSE gets what the firmware answered,
-// also when it refused, and zeros behind that.
+// also when it refused; an answer shorter than RESPONSE is a refusal. Pre-silicon platforms get ten times the wait.
 status ask(lm_device& device, uint16_t type, std::span<uint8_t> request, std::span<uint8_t> response = {},
            patience wait = {});
+
+// The shortest response that holds FIELD: an older firmware may end before the fields that nobody reads.
+template <class Response, class Field> std::span<uint8_t> up_to(Response& response, Field& field) {
+    return {reinterpret_cast<uint8_t*>(&response), reinterpret_cast<uint8_t*>(&field) + sizeof field + 1};
+}
 
 template <class Structure> std::span<uint8_t> bytes_of(Structure& structure) {
     return {reinterpret_cast<uint8_t*>(&structure), sizeof structure};

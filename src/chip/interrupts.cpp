@@ -1,7 +1,6 @@
 #include "chip/interrupts.h"
 #include "chip/lm_device.h"
 #include "host/intr.h"
-#include "host/trace.h"
 #include <algorithm>
 #include <utility>
 
@@ -112,8 +111,7 @@ void um_attach_timer(lm_device& device) {
 
 int um_detach_timer(lm_device& device) {
     if (!device.intr.timer_attached) {
-        const platform::Location at = device.pci_io.location();
-        host::trace(trace_error, &at, "Timer interrupt detach failed\n");
+        chip::trace(device, trace_error, "Timer interrupt detach failed\n");
         return -1;
     }
     device.intr.timer_attached = false;
@@ -133,8 +131,7 @@ int um_detach_dummy_intr(lm_device& device) {
     const std::optional<uint8_t> line = std::exchange(device.intr.dummy_line, {});
     if (line) return os_if_detach_isr(*line, um_dummy_isr_handler, &device);
 
-    const platform::Location at = device.pci_io.location();
-    host::trace(trace_error, &at, "Trying to disconnect the dummy ISR handle while it's not connected!\n");
+    chip::trace(device, trace_error, "Trying to disconnect the dummy ISR handle while it's not connected!\n");
     return -1;
 }
 

@@ -1,7 +1,6 @@
 #include "chip/lm_device.h"
 #include "chip/chip_id.h"
 #include "formats/maker.h"
-#include "host/trace.h"
 #include <algorithm>
 #include <tuple>
 
@@ -12,8 +11,7 @@ constexpr uint32_t pf_bar_size = 0x10000, vf_bar_size = 0x4000;
 int read_pci(lm_device& device, uint32_t offset, uint32_t& value) {
     if (device.pci_io.config_read(offset, 4, value) == 0) return 0;
 
-    const platform::Location at = device.pci_io.location();
-    host::trace(trace_error, &at, "os_if_read_configuration_dword failed\n");
+    chip::trace(device, trace_error, "os_if_read_configuration_dword failed\n");
     return 1;
 }
 
@@ -62,8 +60,7 @@ int lm_get_bars_info(lm_device& device) {
     }
     if (device.bar_addr[0] != 0) return 0;
 
-    const platform::Location at = device.pci_io.location();
-    host::trace(trace_error, &at, "Debug Break Message: BAR 0 must be present\n");
+    chip::trace(device, trace_error, "Debug Break Message: BAR 0 must be present\n");
     return 1;
 }
 
@@ -98,8 +95,7 @@ lm_device::~lm_device() { chip::release_interrupts(*this); }
 
 int um_setup_drv(lm_device& device) {
     if (device.state != drv_state::found) {
-        const platform::Location at = device.pci_io.location();
-        host::trace(trace_error, &at, "Illegal driver state transaction\n");
+        chip::trace(device, trace_error, "Illegal driver state transaction\n");
         return -1;
     }
     if (lm_get_dev_info(device) != 0) return -1;
@@ -127,4 +123,12 @@ void chip::admit_function(lm_device& device, uint32_t function) {
     constexpr uint32_t endpoint_control = 0x4D8, admit = 0x20000000;
     lm_reg_wr(device, pcie_ep_fid, function);
     lm_reg_wr(device, endpoint_control, admit);
+}
+
+void chip::trace(const lm_device& device, host::trace_point code, const char* format, ...) {
+    const platform::Location at = device.pci_io.location();
+    va_list arguments;
+    va_start(arguments, format);
+    host::vtrace(code, &at, format, arguments);
+    va_end(arguments);
 }

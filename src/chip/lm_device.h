@@ -2,7 +2,7 @@
 #pragma once
 #include "chip/hwrm.h"
 #include "chip/interrupts.h"
-#include "platform/platform.h"
+#include "host/trace.h"
 
 enum class drv_state : uint32_t {
     unloaded,
@@ -23,6 +23,15 @@ using mac_address = std::array<uint8_t, 6>;
 using manuf_block = std::array<uint8_t, 800>; // an item of the manufacturing configuration
 
 }
+
+// clang-format off
+namespace port { struct state; }
+namespace classify { struct state; }
+namespace traffic { struct state; }
+namespace driver { struct state; }
+namespace nvram { struct state; }
+namespace debug { struct state; }
+// clang-format on
 
 struct lm_device {
     explicit lm_device(platform::PciFunction& io);
@@ -63,6 +72,14 @@ struct lm_device {
 
     chip::hwrm_channel hwrm;
     chip::interrupts intr;
+
+    // What the upper rooms keep of the function, each behind a state_of of its own. They go before all of the above.
+    std::shared_ptr<port::state> port;
+    std::shared_ptr<classify::state> classify;
+    std::shared_ptr<traffic::state> traffic;
+    std::shared_ptr<driver::state> driver;
+    std::shared_ptr<nvram::state> nvram;
+    std::shared_ptr<debug::state> debug;
 };
 
 // FOUND to SETUP: reads the function's identity, BARs and chip. 0, or -1 when it doesn't answer.
@@ -84,5 +101,20 @@ namespace chip {
 
 inline constexpr uint32_t pcie_ep_fid = 0x2000; // the function that the PCIe block's registers show
 void admit_function(lm_device& device, uint32_t function);
+
+// The bits of MASK become those of VALUE. Nothing is written to a function that doesn't answer the read.
+void modify(lm_device& device, uint32_t address, uint32_t mask, uint32_t value);
+// Looks, and after each wait again, until the bits of MASK are WANTED. False: they never were, or nobody answers.
+[[nodiscard]] bool poll(lm_device& device, uint32_t address, uint32_t mask, uint32_t wanted, patience wait);
+
+// A line of the trace that names the function.
+void trace(const lm_device& device, host::trace_point code, const char* format, ...)
+    __attribute__((format(printf, 3, 4)));
+
+// What a slot of lm_device holds, made at its first use.
+template <class State> State& made(std::shared_ptr<State>& slot) {
+    if (!slot) slot = std::make_shared<State>();
+    return *slot;
+}
 
 }

@@ -151,7 +151,8 @@ bool read_mac(lm_device& device) {
     hwrm_func_qcaps_input request = {};
     request.fid = 0xFFFF; // the function itself
     hwrm_func_qcaps_output got;
-    if (chip::ask(device, HWRM_FUNC_QCAPS, chip::bytes_of(request), chip::bytes_of(got)) != chip::ok) return false;
+    if (chip::ask(device, HWRM_FUNC_QCAPS, chip::bytes_of(request), chip::up_to(got, got.mac_address)) != chip::ok)
+        return false;
 
     std::ranges::copy(got.mac_address, device.mac_addr.begin());
     return true;

@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr chip::patience two_seconds = {200, 10000};
-
 // What a request says when it fails; null: nothing.
 struct report {
     uint16_t type;
@@ -64,38 +62,6 @@ void tell(const report& texts, chip::status result, const chip::hwrm_channel& ch
                    got.seq_id);
 }
 
-chip::status send(lm_device& device, uint16_t type, std::span<uint8_t> request, std::span<uint8_t> response = {},
-                  chip::patience wait = two_seconds) {
-    const chip::status result = chip::ask(device, type, request, response, wait);
-    tell(*std::ranges::find(reports, type, &report::type), result, device.hwrm, wait);
-    return result;
-}
-
-// The firmware puts the data where ADDRESS, a field of the request, says.
-chip::status read_data(lm_device& device, uint16_t type, std::span<uint8_t> request, uint64_t& address,
-                       std::span<uint8_t> data, std::span<uint8_t> response = {}, chip::patience wait = two_seconds) {
-    chip::dma_block block(std::max<size_t>(data.size(), 1), 4096);
-    if (block.bytes().empty()) return without_memory();
-
-    address = block.address();
-    const chip::status result = send(device, type, request, response, wait);
-    if (result == chip::ok) std::copy_n(block.bytes().begin(), data.size(), data.begin());
-    if (result == chip::no_answer) block.leave();
-    return result;
-}
-
-chip::status write_data(lm_device& device, uint16_t type, std::span<uint8_t> request, uint64_t& address,
-                        std::span<const uint8_t> data, chip::patience wait = two_seconds) {
-    chip::dma_block block(std::max<size_t>(data.size(), 1), 4096);
-    if (block.bytes().empty()) return without_memory();
-
-    address = block.address();
-    std::ranges::copy(data, block.bytes().begin());
-    const chip::status result = send(device, type, request, {}, wait);
-    if (result == chip::no_answer) block.leave();
-    return result;
-}
-
 // The flash takes its time: 50 seconds, and as many more for each MiB.
 chip::patience time_to_write(size_t bytes) { return {50 * (1 + static_cast<uint32_t>(bytes >> 20)), 1'000'000}; }
 
@@ -120,13 +86,46 @@ void set_index(hwrm_nvm_variable_input& request, uint32_t index) {
 
 }
 
+chip::status chip::send(lm_device& device, uint16_t type, std::span<uint8_t> request, std::span<uint8_t> response,
+                        patience wait) {
+    const status result = ask(device, type, request, response, wait);
+    const auto row = std::ranges::find(reports, type, &report::type);
+    tell(row != std::end(reports) ? *row : report{type, nullptr, "HWRM timeout", nullptr}, result, device.hwrm, wait);
+    return result;
+}
+
+chip::status chip::read_data(lm_device& device, uint16_t type, std::span<uint8_t> request, uint64_t& address,
+                             std::span<uint8_t> data, std::span<uint8_t> response, patience wait) {
+    dma_block block(std::max<size_t>(data.size(), 1), 4096);
+    if (block.bytes().empty()) return without_memory();
+
+    address = block.address();
+    const status result = send(device, type, request, response, wait);
+    if (result == ok) std::copy_n(block.bytes().begin(), data.size(), data.begin());
+    if (result == no_answer) block.leave();
+    return result;
+}
+
+chip::status chip::write_data(lm_device& device, uint16_t type, std::span<uint8_t> request, uint64_t& address,
+                              std::span<const uint8_t> data, patience wait) {
+    dma_block block(std::max<size_t>(data.size(), 1), 4096);
+    if (block.bytes().empty()) return without_memory();
+
+    address = block.address();
+    std::ranges::copy(data, block.bytes().begin());
+    const status result = send(device, type, request, {}, wait);
+    if (result == no_answer) block.leave();
+    return result;
+}
+
 chip::status fw_get_hwrm_version(lm_device& device, chip::fw_version& version) {
     hwrm_ver_get_input request = {};
     request.hwrm_intf_maj = 1;
     request.hwrm_intf_min = 10;
     request.hwrm_intf_upd = 2;
     hwrm_ver_get_output got;
-    const chip::status result = send(device, HWRM_VER_GET, chip::bytes_of(request), chip::bytes_of(got));
+    const chip::status result =
+        chip::send(device, HWRM_VER_GET, chip::bytes_of(request), chip::up_to(got, got.fw_rsvd));
     if (result == chip::ok)
         version = {got.intf_maj, got.intf_min, got.intf_upd, got.fw_maj, got.fw_min, got.fw_bld, got.fw_rsvd};
     return result;
@@ -137,14 +136,15 @@ chip::status fw_warmboot_reset(lm_device& device) {
     hwrm_fw_reset_input request = {};
     request.embedded_proc_type = boot_processor;
     request.selfrst_status = reset_with_pcie;
-    return send(device, HWRM_FW_RESET, chip::bytes_of(request));
+    return chip::send(device, HWRM_FW_RESET, chip::bytes_of(request));
 }
 
 chip::status nvm_find_dir_entry(lm_device& device, uint32_t enables, uint16_t dir_idx, uint16_t dir_type,
                                 uint16_t dir_ordinal, uint16_t dir_ext, uint8_t opt_ordinal, chip::nvm_found& found) {
     hwrm_nvm_find_dir_entry_input request = {{}, enables, dir_idx, dir_type, dir_ordinal, dir_ext, opt_ordinal, {}};
     hwrm_nvm_find_dir_entry_output got;
-    const chip::status result = send(device, HWRM_NVM_FIND_DIR_ENTRY, chip::bytes_of(request), chip::bytes_of(got));
+    const chip::status result =
+        chip::send(device, HWRM_NVM_FIND_DIR_ENTRY, chip::bytes_of(request), chip::up_to(got, got.dir_idx));
     if (result == chip::ok) found = {got.dir_idx, got.dir_data_length, got.dir_item_length};
     return result;
 }
@@ -152,7 +152,8 @@ chip::status nvm_find_dir_entry(lm_device& device, uint32_t enables, uint16_t di
 chip::status nvm_get_dir_header(lm_device& device, uint32_t& entries, uint32_t& entry_length) {
     hwrm_req_hdr_t request = {};
     hwrm_nvm_get_dir_info_output got;
-    const chip::status result = send(device, HWRM_NVM_GET_DIR_INFO, chip::bytes_of(request), chip::bytes_of(got));
+    const chip::status result =
+        chip::send(device, HWRM_NVM_GET_DIR_INFO, chip::bytes_of(request), chip::up_to(got, got.entry_length));
     if (result != chip::ok) return result;
 
     entries = got.entries;
@@ -162,13 +163,13 @@ chip::status nvm_get_dir_header(lm_device& device, uint32_t& entries, uint32_t& 
 
 chip::status nvm_get_dir_entries(lm_device& device, std::span<uint8_t> entries) {
     hwrm_nvm_get_dir_entries_input request = {};
-    return read_data(device, HWRM_NVM_GET_DIR_ENTRIES, chip::bytes_of(request), request.host_dest_addr, entries);
+    return chip::read_data(device, HWRM_NVM_GET_DIR_ENTRIES, chip::bytes_of(request), request.host_dest_addr, entries);
 }
 
 chip::status nvm_dir_erase(lm_device& device, uint16_t dir_idx) {
     hwrm_nvm_erase_dir_entry_input request = {};
     request.dir_idx = dir_idx;
-    return send(device, HWRM_NVM_ERASE_DIR_ENTRY, chip::bytes_of(request));
+    return chip::send(device, HWRM_NVM_ERASE_DIR_ENTRY, chip::bytes_of(request));
 }
 
 chip::status fw_dump(lm_device& device, uint16_t dir_idx, uint32_t offset, std::span<uint8_t> data) {
@@ -176,14 +177,14 @@ chip::status fw_dump(lm_device& device, uint16_t dir_idx, uint32_t offset, std::
     request.dir_idx = dir_idx;
     request.offset = offset;
     request.len = static_cast<uint32_t>(data.size());
-    return read_data(device, HWRM_NVM_READ, chip::bytes_of(request), request.host_dest_addr, data);
+    return chip::read_data(device, HWRM_NVM_READ, chip::bytes_of(request), request.host_dest_addr, data);
 }
 
 chip::status fw_raw_dump(lm_device& device, uint32_t offset, std::span<uint8_t> data) {
     hwrm_nvm_raw_input request = {};
     request.offset = offset;
     request.len = static_cast<uint32_t>(data.size());
-    return read_data(device, HWRM_NVM_RAW_DUMP, chip::bytes_of(request), request.host_addr, data);
+    return chip::read_data(device, HWRM_NVM_RAW_DUMP, chip::bytes_of(request), request.host_addr, data);
 }
 
 chip::status fw_nvm_modify(lm_device& device, uint16_t dir_idx, uint32_t offset, std::span<const uint8_t> data) {
@@ -196,7 +197,7 @@ chip::status fw_nvm_modify(lm_device& device, uint16_t dir_idx, uint32_t offset,
     request.len = static_cast<uint32_t>(data.size());
     const chip::patience wait = time_to_write(data.size());
     tell_long_wait("modify", data.size(), wait);
-    return write_data(device, HWRM_NVM_MODIFY, chip::bytes_of(request), request.host_src_addr, data, wait);
+    return chip::write_data(device, HWRM_NVM_MODIFY, chip::bytes_of(request), request.host_src_addr, data, wait);
 }
 
 chip::status fw_raw_write(lm_device& device, uint32_t address, std::span<const uint8_t> data) {
@@ -211,8 +212,8 @@ chip::status fw_raw_write(lm_device& device, uint32_t address, std::span<const u
     hwrm_nvm_raw_input request = {};
     request.offset = address;
     request.len = static_cast<uint32_t>(data.size());
-    return write_data(device, HWRM_NVM_RAW_WRITE_BLK, chip::bytes_of(request), request.host_addr, data,
-                      time_to_write(data.size()));
+    return chip::write_data(device, HWRM_NVM_RAW_WRITE_BLK, chip::bytes_of(request), request.host_addr, data,
+                            time_to_write(data.size()));
 }
 
 chip::status fw_raw_pg(lm_device& device, const chip::nvm_item& item, std::span<const uint8_t> data) {
@@ -233,13 +234,14 @@ chip::status fw_raw_pg(lm_device& device, const chip::nvm_item& item, std::span<
     chip::patience wait = time_to_write(data.size());
     if (chip::is_fpga(device.chip_id)) wait.polls *= 20;
     tell_long_wait("pg", data.size(), wait);
-    return write_data(device, HWRM_NVM_WRITE, chip::bytes_of(request), request.host_src_addr, data, wait);
+    return chip::write_data(device, HWRM_NVM_WRITE, chip::bytes_of(request), request.host_src_addr, data, wait);
 }
 
 uint32_t nvm_get_nvm_size(lm_device& device) {
     hwrm_req_hdr_t request = {};
     hwrm_nvm_get_dev_info_output got;
-    return send(device, HWRM_NVM_GET_DEV_INFO, chip::bytes_of(request), chip::bytes_of(got)) == chip::ok
+    return chip::send(device, HWRM_NVM_GET_DEV_INFO, chip::bytes_of(request), chip::up_to(got, got.nvram_size)) ==
+                   chip::ok
                ? got.nvram_size
                : 0;
 }
@@ -248,7 +250,7 @@ chip::status nvm_erase_cmd(lm_device& device) {
     constexpr uint32_t everything = 1;
     hwrm_dbg_erase_nvm_input request = {};
     request.flags = everything;
-    const chip::status result = send(device, HWRM_DBG_ERASE_NVM, chip::bytes_of(request), {}, {200, 500'000});
+    const chip::status result = chip::send(device, HWRM_DBG_ERASE_NVM, chip::bytes_of(request), {}, {200, 500'000});
     if (result == chip::bar_write) say("HWRM_DBG_ERASE_NVM write failed\n");
     if (result != chip::refused) return result;
     if (device.hwrm.answer.error_code == HWRM_ERR_RESOURCE_ACCESS_DENIED) return chip::access_denied;
@@ -270,8 +272,8 @@ chip::status nvm_getvar(lm_device& device, uint16_t option, uint16_t bits, uint3
     request.option_num = option;
     set_index(request, index);
     hwrm_nvm_get_variable_output got;
-    const chip::status result = read_data(device, HWRM_NVM_GET_VARIABLE, chip::bytes_of(request), request.data_addr,
-                                          data.first(size), chip::bytes_of(got));
+    const chip::status result = chip::read_data(device, HWRM_NVM_GET_VARIABLE, chip::bytes_of(request),
+                                                request.data_addr, data.first(size), chip::bytes_of(got));
     if (result != chip::refused) return result;
 
     const uint16_t error = got.hdr.error_code;
@@ -293,7 +295,7 @@ chip::status nvm_setvar(lm_device& device, uint16_t option, uint16_t bits, uint1
     request.flags = factory_default ? hwrm_nvm_factory_default : 0;
     set_index(request, index);
     const chip::status result =
-        write_data(device, HWRM_NVM_SET_VARIABLE, chip::bytes_of(request), request.data_addr, data.first(size));
+        chip::write_data(device, HWRM_NVM_SET_VARIABLE, chip::bytes_of(request), request.data_addr, data.first(size));
     if (result != chip::refused) return result;
 
     say("Failed to set nvm option %d, Err: %x\n", option, device.hwrm.answer.error_code);
@@ -304,7 +306,8 @@ chip::status get_otp_values(lm_device& device, chip::otp_values& values) {
     hwrm_mfg_otp_qcfg_input request = {};
     request.enables = 0x0F;
     hwrm_mfg_otp_qcfg_output got;
-    const chip::status result = send(device, HWRM_MFG_OTP_QCFG, chip::bytes_of(request), chip::bytes_of(got));
+    const chip::status result =
+        chip::send(device, HWRM_MFG_OTP_QCFG, chip::bytes_of(request), chip::up_to(got, got.sbi_rev_id));
     if (result == chip::ok) values = {got.enc_device_type, got.crid, got.sbi_rev_id, got.srt_rev_id, got.crt_rev_id};
     return result;
 }
@@ -316,18 +319,22 @@ chip::status set_otp_values(lm_device& device, uint16_t crid, uint16_t srt_rev_i
     request.srt_rev_id_cfg_value = srt_rev_id;
     request.crt_rev_id_cfg_value = crt_rev_id;
     say("\nIssuing HWRM_MFG_OTP_CFG %x, %x, %x\n", crid, srt_rev_id, crt_rev_id);
-    return send(device, HWRM_MFG_OTP_CFG, chip::bytes_of(request));
+    return chip::send(device, HWRM_MFG_OTP_CFG, chip::bytes_of(request));
 }
 
 chip::status set_fru_write_access(lm_device& device, uint32_t lock) {
     hwrm_mfg_fru_write_control_input request = {};
     request.fru_lock = lock;
-    return send(device, HWRM_MFG_FRU_WRITE_CONTROL, chip::bytes_of(request));
+    return chip::send(device, HWRM_MFG_FRU_WRITE_CONTROL, chip::bytes_of(request));
 }
 
 chip::status run_hdma_test(lm_device& device, const chip::hdma_test& test, std::span<const uint8_t> source,
                            std::span<uint8_t> destination) {
     const size_t length = destination.size();
+    if (length > UINT16_MAX || source.size() < length) { // the request has 16 bits for it
+        msg_printf(no_colour, print_error, "run_hdma_test: invalid length 0x%zx\n", length);
+        return chip::refused;
+    }
     chip::dma_block from(source.size()), to(length);
     if (from.bytes().empty() || to.bytes().empty()) return without_memory();
     std::ranges::copy(source, from.bytes().begin());
@@ -340,7 +347,7 @@ chip::status run_hdma_test(lm_device& device, const chip::hdma_test& test, std::
     request.repeat_count = test.repeat_count;
     request.subtype = test.subtype;
     request.data_len = static_cast<uint16_t>(length);
-    const chip::status result = send(device, HWRM_MFG_HDMA_TEST, chip::bytes_of(request));
+    const chip::status result = chip::send(device, HWRM_MFG_HDMA_TEST, chip::bytes_of(request));
     if (result == chip::no_answer) {
         from.leave();
         to.leave();
@@ -355,8 +362,8 @@ chip::status selftest_retrieve_eyescan_data(lm_device& device, uint8_t lane, uin
     request.data_len = static_cast<uint16_t>(data.size());
     request.flags = wait > 0 ? hwrm_pcie_serdes_test : hwrm_eye_projection;
     request.options = lane;
-    const chip::status result = read_data(device, HWRM_SELFTEST_RETRIEVE_SERDES_DATA, chip::bytes_of(request),
-                                          request.resp_data_addr, data, {}, {200 + 2000 * wait, 10000});
+    const chip::status result = chip::read_data(device, HWRM_SELFTEST_RETRIEVE_SERDES_DATA, chip::bytes_of(request),
+                                                request.resp_data_addr, data, {}, {200 + 2000 * wait, 10000});
     if (result == chip::refused)
         say(":HWRM_SELFTEST_RETRIEVE_SERDES_DATA failed, error: 0x%x\n", device.hwrm.answer.error_code);
     return result;

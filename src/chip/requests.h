@@ -4,6 +4,17 @@
 
 namespace chip {
 
+inline constexpr patience two_seconds = {200, 10000};
+
+// As ask, with a message when there is no memory or no answer.
+status send(lm_device& device, uint16_t type, std::span<uint8_t> request, std::span<uint8_t> response = {},
+            patience wait = two_seconds);
+// The same with DATA, which goes through memory that ADDRESS, a field of the request, is made to name.
+status read_data(lm_device& device, uint16_t type, std::span<uint8_t> request, uint64_t& address,
+                 std::span<uint8_t> data, std::span<uint8_t> response = {}, patience wait = two_seconds);
+status write_data(lm_device& device, uint16_t type, std::span<uint8_t> request, uint64_t& address,
+                  std::span<const uint8_t> data, patience wait = two_seconds);
+
 struct fw_version {
     uint8_t intf_maj, intf_min, intf_upd; // of the request interface
     uint8_t fw_maj, fw_min, fw_bld, fw_rsvd;

@@ -7,7 +7,7 @@
 
 namespace {
 
-device::driver_calls driver = {};
+device::driver_calls upper = {};
 
 void set_up(pci_dev_info_t& device) {
     const int status = um_setup_drv(*device.device);
@@ -19,8 +19,13 @@ void set_up(pci_dev_info_t& device) {
     device.hidden = true;
 }
 
+bool dg_dev_drv_is_loaded(const lm_device& device) {
+    msg_printf(no_colour, print_inform, "Drv. state is %d\n", static_cast<int>(device.state));
+    return device.state != drv_state::found;
+}
+
 void poll(pci_dev_info_t& device) {
-    if (device.device) driver.drv_poll(*device.device);
+    if (device.device) upper.drv_poll(*device.device);
 }
 
 }
@@ -34,7 +39,7 @@ int dg_env_init(bool scan, uint32_t segment, uint32_t bus) {
 
 void dg_setup_dev() {
     for (pci_dev_info_t* const device : br_devices()) {
-        if (!device->hidden && device->device->state == drv_state::found) set_up(*device);
+        if (!device->hidden && !dg_dev_drv_is_loaded(*device->device)) set_up(*device);
     }
 }
 
@@ -53,7 +58,7 @@ int reset_devices_on_exit(Tcl_Interp* interp) {
     if (dg_get_no_pci_mode()) return 0;
 
     for (size_t number = br_devices().size(); number > 0; --number) {
-        if (br_devices()[number - 1]->device->state == drv_state::found) continue; // nobody used it
+        if (!dg_dev_drv_is_loaded(*br_devices()[number - 1]->device)) continue; // nobody used it
         const std::string word = std::to_string(number);
         if (shell::run(interp, {"device", word}) != TCL_OK) continue;
         if (shell::get(interp, "::current", "CHIP_BUILD") != "ASIC") continue;
@@ -81,16 +86,16 @@ const char* diag_status_str(int status) {
     return status <= 0 && status > -static_cast<int>(std::size(texts)) ? texts[-status] : "Failure";
 }
 
-void device::set_driver(const driver_calls& calls) { driver = calls; }
+void device::set_driver(const driver_calls& calls) { upper = calls; }
 
 int device::unload(pci_dev_info_t& device) {
-    const int status = device.device && driver.fini_drv ? driver.fini_drv(*device.device) : 0;
+    const int status = device.device && upper.fini_drv ? upper.fini_drv(*device.device) : 0;
     device.device.reset();
     return status == 0 ? 0 : -1;
 }
 
 void dg_drv_poll_all() {
-    if (dg_get_no_pci_mode() || !dg_current() || !driver.drv_poll) return;
+    if (dg_get_no_pci_mode() || !dg_current() || !upper.drv_poll) return;
 
     const host::critical_section no_interrupts; // each device is serviced here, not by its timer as well
     for (pci_dev_info_t* const device : br_devices()) {

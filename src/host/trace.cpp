@@ -3,7 +3,6 @@
 #include "host/ring.h"
 #include <cctype>
 #include <charconv>
-#include <cstdarg>
 #include <cstdlib>
 #include <cstring>
 #include <string>
@@ -108,6 +107,13 @@ void os_if_trace_flush_ring() {
 namespace host {
 
 void trace(trace_point point, const platform::Location* device, const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    vtrace(point, device, format, arguments);
+    va_end(arguments);
+}
+
+void vtrace(trace_point point, const platform::Location* device, const char* format, va_list& arguments) {
     if (!passes(point.code)) return;
 
     const char* const path = point.at.file_name();
@@ -120,11 +126,7 @@ void trace(trace_point point, const platform::Location* device, const char* form
     } else {
         os_if_trace_printf(point.code, "NULL: ");
     }
-
-    va_list arguments;
-    va_start(arguments, format);
     print(point.code, format, arguments);
-    va_end(arguments);
 }
 
 void set_trace_output(void (*write)(std::string_view text)) { output = write; }

@@ -1,6 +1,7 @@
 // The trace of the lower rooms: a line that passes level and mask goes through a ring to the console.
 #pragma once
 #include "platform/platform.h"
+#include <cstdarg>
 #include <cstdint>
 #include <source_location>
 
@@ -23,6 +24,7 @@ struct trace_point {
 // One line: where in the source, which function (null: none), the message.
 void trace(trace_point point, const platform::Location* device, const char* format, ...)
     __attribute__((format(printf, 3, 4)));
+void vtrace(trace_point point, const platform::Location* device, const char* format, va_list& arguments);
 void set_trace_output(void (*write)(std::string_view text)); // the console, unless the shell takes it
 
 }

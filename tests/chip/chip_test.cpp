@@ -58,6 +58,23 @@ TEST(Registers, AreFoundWhereverTheWindowStands) {
     }
 }
 
+TEST(Registers, AreChangedInPartAndWaitedFor) {
+    constexpr uint32_t address = 0x108300;
+    Bench bench;
+    lm_device& device = bench.device();
+    lm_reg_wr(device, address, 0x1234);
+    chip::modify(device, address, 0x0FF0, 0xFAB0);
+    EXPECT_EQ(lm_reg_rd(device, address), 0x1AB4u);
+
+    const uint64_t start = bench.clock.now();
+    EXPECT_TRUE(chip::poll(device, address, 0xF0, 0xB0, {7, 1000}));
+    EXPECT_FALSE(chip::poll(device, address, 0xF0, 0xA0, {7, 1000}));
+    EXPECT_EQ((bench.clock.now() - start) / 1'000'000, 7u);
+
+    bench.board->fail("dead=0"); // no answer isn't a bit that is set
+    EXPECT_FALSE(chip::poll(device, address, 1, 1, {7, 1000}));
+}
+
 TEST(Bars, RefuseWhatLiesOutside) {
     Bench bench;
     lm_device& device = bench.device();
@@ -103,6 +120,51 @@ TEST(Firmware, FailuresAreToldAndLeaveTheChannelUsable) {
         EXPECT_EQ(chip::ask(device, HWRM_FUNC_QCAPS, chip::bytes_of(request), chip::bytes_of(got)), chip::ok);
         EXPECT_EQ(got.mac_address[0], 0x02);
     }
+}
+
+TEST(Firmware, AResponseMustHoldTheFieldsThatAreUsed) {
+    Bench bench;
+    lm_device& device = bench.device();
+    ASSERT_EQ(lm_read_dev_info(device), 0);
+    const chip::mac_address mac = device.mac_addr;
+    bench.board->fail("length=9");
+    bench.board->fail("request=0x15");
+    EXPECT_EQ(lm_read_dev_info(device), 0);
+    EXPECT_EQ(device.mac_addr, mac);
+
+    bench.board->repair();
+    bench.board->fail("length=9"); // the byte before the valid one is 1, the major version
+    chip::fw_version version = {};
+    EXPECT_EQ(fw_get_hwrm_version(device, version), chip::refused);
+}
+
+TEST(Firmware, TellsOfAnyRequestThatIsNotAnswered) {
+    Bench bench;
+    lm_device& device = bench.device();
+    bench.board->fail("silent");
+    hwrm_req_hdr_t request = {};
+    EXPECT_EQ(chip::send(device, 0x1234, chip::bytes_of(request)), chip::no_answer);
+    EXPECT_EQ(bench.console.written, "HWRM timeout (200/200)\n");
+}
+
+TEST(Firmware, VariablesAreAskedForWithCompletionRingZero) {
+    Bench bench;
+    lm_device& device = bench.device();
+    uint8_t value = 1;
+    ASSERT_EQ(nvm_setvar(device, 14, 8, 0, false, {&value, 1}), chip::ok);
+    uint64_t first = 0;
+    device.pci_io.bar_read(0, hwrm_window, 4, first);
+    EXPECT_EQ(first, 0x0000FFF2u);
+}
+
+TEST(Firmware, ADmaTestIsNeverCutShort) {
+    Bench bench;
+    lm_device& device = bench.device();
+    const std::vector<uint8_t> source(0x10004, 7);
+    std::vector<uint8_t> copy(source.size());
+    EXPECT_EQ(run_hdma_test(device, {}, source, copy), chip::refused);
+    EXPECT_EQ(run_hdma_test(device, {}, source, std::span(copy).first(0xFFFF)), chip::ok);
+    EXPECT_EQ(copy[0xFFFE], 7);
 }
 
 TEST(Firmware, KeepsMemoryThatALateAnswerMayReach) {
