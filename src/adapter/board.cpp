@@ -1,4 +1,5 @@
 #include "adapter/board.h"
+#include "adapter/blocks.h"
 #include "adapter/chip.h"
 #include <algorithm>
 #include <sstream>
@@ -15,15 +16,6 @@ constexpr Model models[] = {
 };
 constexpr std::string_view no_adapter = "none";
 
-void identify(Chip& chip) {
-    const Model& model = chip.model;
-    chip.registers.write(0x260040, model.release_id);
-    chip.registers.write(0x260048, model.device_id);
-    chip.registers.write(0x26004C, model.revision);
-    chip.registers.write(0x260050, model.metal);
-    chip.registers.write(0x8642C, nvram_size_code);
-}
-
 }
 
 Board::Board(platform::Clock& clock, platform::Arena& memory, std::string_view words,
@@ -39,8 +31,10 @@ Board::Board(platform::Clock& clock, platform::Arena& memory, std::string_view w
         return;
     }
     chip = std::make_unique<Chip>(*model, clock, memory);
-    identify(*chip);
     problem = chip->nvram.open(folder / (name + ".nvram"), *model);
+    if (!problem.empty()) return;
+
+    for (const auto add : blocks) add(*chip);
     for (std::string fault; problem.empty() && input >> fault;) {
         if (!fail(fault)) problem = "There is no fault \"" + fault + "\".\n" + known();
     }

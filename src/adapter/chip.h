@@ -1,10 +1,12 @@
-// What the functions of one board share.
+// What the functions and the blocks of one board share.
 #pragma once
+#include "adapter/bus.h"
 #include "adapter/faults.h"
 #include "adapter/firmware.h"
+#include "adapter/function.h"
 #include "adapter/nvram.h"
-#include "adapter/registers.h"
 #include "platform/platform.h"
+#include <typeindex>
 
 namespace adapter {
 
@@ -19,22 +21,47 @@ struct Model {
     uint32_t port_speeds; // a bit each for 1, 10, 25, 40, 50, 100 and 200 Gbit/s
 };
 
-struct Chip {
-    Chip(const Model& row, platform::Clock& clock, platform::Arena& arena)
-        : model(row), memory(arena), registers(clock) {}
+// What the blocks tell each other of a port.
+struct Port {
+    enum class Loopback { none, mac, phy, external };
 
-    uint32_t read_register(uint32_t address) {
-        const uint32_t* const stuck = faults.stuck_register(address);
-        return stuck ? *stuck : registers.read(address);
+    bool link = false;
+    Loopback loopback = Loopback::none;
+};
+
+struct Chip {
+    Chip(const Model& row, platform::Clock& time, platform::Arena& arena) : model(row), clock(time), memory(arena) {}
+
+    // A block's state, made at its first use (from the chip, if it takes one) and kept as long as the chip lives.
+    template <class State> State& own() {
+        std::shared_ptr<void>& state = states[typeid(State)];
+        if (state) return *static_cast<State*>(state.get());
+
+        if constexpr (std::is_default_constructible_v<State>) {
+            state = std::make_shared<State>();
+        } else {
+            state = std::make_shared<State>(*this);
+        }
+        return *static_cast<State*>(state.get());
     }
-    void write_register(uint32_t address, uint32_t value) { registers.write(address, value); }
+
+    // Writes the vector's data to its address, unless MSI-X is off or the vector masked.
+    void raise(uint8_t function, uint32_t vector);
 
     const Model& model;
+    platform::Clock& clock;
     platform::Arena& memory;
     Faults faults;
-    Registers registers;
+    Bus registers{faults}; // as the host sees the chip
+    Bus processor{faults}; // as the debug UART and the firmware's debug requests do
     Nvram nvram{faults};
     Firmware firmware{*this};
+    std::map<uint32_t, Function> functions;                                          // by number: device * 8 + function
+    std::function<void(uint8_t function, uint32_t offset, uint32_t value)> doorbell; // a dword written to BAR 1
+    std::array<Port, 4> ports;
+
+private:
+    std::map<std::type_index, std::shared_ptr<void>> states;
 };
 
 void add_functions(Chip& chip, platform::Host& host); // physical and virtual ones

@@ -1,8 +1,11 @@
 // The adapter's firmware, as far as its request channel shows it.
 #pragma once
 #include "formats/hwrm.h"
+#include <array>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
+#include <functional>
 #include <map>
 #include <span>
 
@@ -12,9 +15,39 @@ struct Chip;
 
 enum class resource { completion_ring, transmit_ring, receive_ring, ring_group, vnic, rss_context, l2_filter, count };
 
+// One request and its response. The channel adds the response's header and valid byte.
+struct Call {
+    Chip& chip;
+    uint8_t function;
+    std::span<const std::byte, hwrm_window_size> request;
+    std::array<uint8_t, 256> response{};
+    uint16_t length = 16;
+
+    template <class T> T in() const {
+        static_assert(sizeof(T) <= hwrm_window_size);
+        T fields;
+        std::memcpy(&fields, request.data(), sizeof fields);
+        return fields;
+    }
+    template <class T> void out(const T& fields) {
+        static_assert(sizeof fields <= sizeof response);
+        std::memcpy(response.data(), &fields, sizeof fields);
+        length = sizeof fields;
+    }
+    uint16_t type() const { return in<hwrm_req_hdr_t>().req_type; }
+    bool from_vf() const;
+    uint8_t port() const;
+
+    std::span<uint8_t> host(uint64_t address, uint64_t size) const;                        // empty outside a live block
+    hwrm_error send(uint64_t address, std::span<const uint8_t> data, uint64_t size) const; // with zeros behind the data
+};
+
 class Firmware {
 public:
     explicit Firmware(Chip& board) : chip(board) {}
+
+    using handler = std::function<hwrm_error(Call& call)>;
+    void on(uint16_t type, handler answer); // a second handler for a type stops the start
 
     // The request of a function, as it lies in its window; the response goes to the host's memory.
     void request(uint8_t function, std::span<const std::byte, hwrm_window_size> window);
@@ -24,7 +57,10 @@ public:
     void give_all(uint8_t function);
 
 private:
+    hwrm_error answer(Call& call);
+
     Chip& chip;
+    std::map<uint16_t, handler> handlers;
     std::map<uint64_t, uint8_t> owners[static_cast<size_t>(resource::count)]; // the function that has an id
 };
 

@@ -7,8 +7,6 @@ namespace adapter {
 
 namespace {
 
-constexpr uint32_t registers_start = 0xB1000000;
-
 // A text monitor: "r ADDRESS" and "w ADDRESS VALUE" in hexadecimal, an echo of each character, and a prompt.
 class Monitor : public platform::SerialPort {
 public:
@@ -58,14 +56,14 @@ void Monitor::run() {
     const bool writes = line[0] == 'w';
     if (writes && at.ec == std::errc()) at = std::from_chars(std::min(at.ptr + 1, end), end, value, 16);
     const bool understood = (writes || line[0] == 'r') && at.ec == std::errc() && at.ptr == end;
-    if (!understood || address < registers_start || address % 4 != 0) return say("?");
+    if (!understood || !chip.processor.is_claimed(address) || address % 4 != 0) return say("?");
 
     if (writes) {
-        chip.write_register(address - registers_start, value);
+        chip.processor.write(address, value);
         return say(">");
     }
     char digits[12];
-    const auto last = std::to_chars(digits, std::end(digits), chip.read_register(address - registers_start), 16);
+    const auto last = std::to_chars(digits, std::end(digits), chip.processor.read(address), 16);
     say("\r\n" + std::string(digits, last.ptr) + "\r\n>");
 }
 

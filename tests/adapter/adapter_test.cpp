@@ -203,6 +203,14 @@ TEST(Adapter, RegistersByAllRoads) {
     EXPECT_EQ(say("wb2234568\r\n"), "wb2234568\r\n?");
     EXPECT_EQ(bench.read(0x1234568), 0x1A2Bu);
 
+    // The first registers are the configuration of the selected function, whoever asks.
+    bench.write(0x2000, 1);
+    EXPECT_EQ(bench.read(0x3C), 0x20Bu);
+    EXPECT_EQ(say("rb100003c\r\n"), "rb100003c\r\n\r\n20b\r\n>");
+    say("wb100000c 40\r\n");
+    EXPECT_EQ(bench.config(bench.function(0, 1), 0xC), 0x40u);
+    EXPECT_EQ(bench.config(f, 0xC), 0u);
+
     // A flush of the target interface shows where it is waited for.
     EXPECT_EQ(bench.read(0x260030) & 2, 0u);
     bench.write(0x2058, 1);

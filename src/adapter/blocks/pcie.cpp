@@ -1,12 +1,13 @@
-#include "adapter/eye.h"
+// The PCIe block: the configuration of a selected function, and what the lanes' receivers measure of their eye.
+#include "adapter/chip.h"
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 
 namespace adapter {
 
 namespace {
 
+constexpr uint32_t function_select = 0x2000, config_bytes = 0x400; // the first registers show that function
 constexpr int columns = 41, rows = 127;
 constexpr size_t map_header = 96, map_size = 42040, projection_size = 106;
 
@@ -22,8 +23,6 @@ struct Projection {
 
 Settings settings_of(uint8_t lane) {
     return {{lane - 8, 8 - lane}, {40, 41, -40, -41}, {12, -12, 3, -2, 1}, {7, 20 + lane, 1, 2, 5, 0, 1, 3}};
-}
-
 }
 
 std::vector<uint8_t> eye_projection(uint8_t lane) {
@@ -53,6 +52,39 @@ std::vector<uint8_t> eye_map(uint8_t lane) {
         }
     }
     return data;
+}
+
+hwrm_error get_eye(Call& call) {
+    const auto in = call.in<hwrm_selftest_retrieve_serdes_data_input>();
+    if (in.options >= call.chip.model.link_width) return HWRM_ERR_INVALID_PARAMS;
+
+    const auto eye = in.flags & hwrm_pcie_serdes_test ? eye_map(in.options) : eye_projection(in.options);
+    const auto rest = std::span(eye).subspan(std::min<size_t>(in.resp_data_offset, eye.size()));
+    return call.send(in.resp_data_addr, rest, in.data_len);
+}
+
+// Null: the board has no such function.
+Function* selected_function(Chip& chip) {
+    constexpr uint32_t is_virtual = 0x10000;
+    const uint32_t select = chip.registers.stored(function_select);
+    const uint32_t number = select & is_virtual ? first_vf(chip.model, 0) + (select >> 8 & 0xFF) : select & 0xFF;
+    const auto found = chip.functions.find(number);
+    return found == chip.functions.end() ? nullptr : &found->second;
+}
+
+}
+
+void add_pcie(Chip& chip) {
+    chip.registers.claim(
+        0, config_bytes,
+        [&chip](uint32_t address) {
+            const Function* const function = selected_function(chip);
+            return function ? function->config.words[address / 4] : 0;
+        },
+        [&chip](uint32_t address, uint32_t value) {
+            if (Function* const function = selected_function(chip)) function->config.write(address & ~3u, 4, value);
+        });
+    chip.firmware.on(HWRM_SELFTEST_RETRIEVE_SERDES_DATA, get_eye);
 }
 
 }

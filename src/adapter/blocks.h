@@ -1,0 +1,31 @@
+// The blocks of the chip. Each is a file in blocks/ with its state, its registers and its firmware requests; they
+// don't include each other.
+#pragma once
+
+namespace adapter {
+
+struct Chip;
+
+void add_identity(Chip& chip);
+void add_manufacturing(Chip& chip);
+void add_nvram(Chip& chip);
+void add_pcie(Chip& chip);
+void add_port_macro(Chip& chip);
+void add_processor(Chip& chip);
+void add_resources(Chip& chip);
+void add_rules(Chip& chip);
+
+// clang-format off
+inline constexpr void (*blocks[])(Chip&) = {
+    add_identity,
+    add_manufacturing,
+    add_nvram,
+    add_pcie,
+    add_port_macro,
+    add_processor,
+    add_resources,
+    add_rules,
+};
+// clang-format on
+
+}

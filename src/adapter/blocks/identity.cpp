@@ -1,0 +1,74 @@
+// What the chip and its functions tell of themselves.
+#include "adapter/chip.h"
+#include "formats/maker.h"
+#include <algorithm>
+
+namespace adapter {
+
+namespace {
+
+constexpr uint32_t release_id = 0x260040, chip_number = 0x260048, chip_revision = 0x26004C, chip_metal = 0x260050;
+
+hwrm_error get_version(Call& call) {
+    hwrm_ver_get_output out = {};
+    out.intf_maj = out.fw_maj = 1;
+    out.intf_min = 10;
+    out.intf_upd = 2;
+    out.hwrm_intf_major = 1;
+    out.hwrm_intf_minor = 10;
+    out.hwrm_intf_build = 2;
+    call.out(out);
+    return HWRM_ERR_SUCCESS;
+}
+
+hwrm_error get_capabilities(Call& call) {
+    const Model& model = call.chip.model;
+    hwrm_func_qcaps_output out = {};
+    out.fid = call.function;
+    out.port_id = call.port();
+    std::ranges::copy(maker::oui, out.mac_address);
+    out.mac_address[5] = call.function;
+    const nvm_dir_entry_t* const config = call.chip.nvram.find_item(NVM_TYPE_FCFG, call.function);
+    if (config && config->data_length == nvm_cfg_size) {
+        constexpr uint32_t order[] = {133, 132, 139, 138, 137, 136};
+        const auto block = call.chip.nvram.data(*config);
+        std::ranges::transform(order, out.mac_address, [&](uint32_t at) { return block[at]; });
+    }
+    out.max_rsscos_ctx = out.max_l2_ctxs = out.max_vnics = 64;
+    out.max_cmpl_rings = out.max_tx_rings = out.max_rx_rings = out.max_stat_ctx = 256;
+    out.first_vf_id = call.from_vf() ? 0xFFFF : first_vf(model, call.function);
+    out.max_vfs = call.from_vf() ? 0 : model.vfs;
+    call.out(out);
+    return HWRM_ERR_SUCCESS;
+}
+
+hwrm_error get_configuration(Call& call) {
+    hwrm_func_qcfg_output out = {};
+    out.fid = call.function;
+    out.port_id = call.port();
+    call.out(out);
+    return HWRM_ERR_SUCCESS;
+}
+
+// Virtual functions get their queues from their physical one.
+hwrm_error configure_function(Call& call) {
+    const Model& model = call.chip.model;
+    const uint32_t vf = call.in<hwrm_func_cfg_input>().fid - uint32_t{first_vf(model, call.function)};
+    return !call.from_vf() && vf < model.vfs ? HWRM_ERR_SUCCESS : HWRM_ERR_INVALID_PARAMS;
+}
+
+}
+
+void add_identity(Chip& chip) {
+    chip.registers.stored(release_id) = chip.model.release_id;
+    chip.registers.stored(chip_number) = chip.model.device_id;
+    chip.registers.stored(chip_revision) = chip.model.revision;
+    chip.registers.stored(chip_metal) = chip.model.metal;
+
+    chip.firmware.on(HWRM_VER_GET, get_version);
+    chip.firmware.on(HWRM_FUNC_QCAPS, get_capabilities);
+    chip.firmware.on(HWRM_FUNC_QCFG, get_configuration);
+    chip.firmware.on(HWRM_FUNC_CFG, configure_function);
+}
+
+}

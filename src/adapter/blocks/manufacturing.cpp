@@ -1,0 +1,44 @@
+// The requests of the production line: one-time values and the test of the host's DMA.
+#include "adapter/chip.h"
+
+namespace adapter {
+
+namespace {
+
+// Bits can be burnt, never cleared.
+hwrm_error set_otp(Call& call) {
+    const auto in = call.in<hwrm_mfg_otp_cfg_input>();
+    Nvram::Otp& otp = call.chip.nvram.otp();
+    if (in.enables & 1) otp.crid |= in.crid_cfg_value;
+    if (in.enables & 2) otp.srt_rev_id |= in.srt_rev_id_cfg_value;
+    if (in.enables & 4) otp.crt_rev_id |= in.crt_rev_id_cfg_value;
+    return HWRM_ERR_SUCCESS;
+}
+
+hwrm_error get_otp(Call& call) {
+    const Nvram::Otp& otp = call.chip.nvram.otp();
+    hwrm_mfg_otp_qcfg_output out = {};
+    out.enc_device_type = call.chip.model.device_id;
+    out.crid = otp.crid;
+    out.srt_rev_id = otp.srt_rev_id;
+    out.crt_rev_id = otp.crt_rev_id;
+    call.out(out);
+    return HWRM_ERR_SUCCESS;
+}
+
+hwrm_error copy_host_memory(Call& call) {
+    const auto in = call.in<hwrm_mfg_hdma_test_input>();
+    const auto source = call.host(in.host_src_data_addr, in.data_len);
+    if (source.size() != in.data_len) return HWRM_ERR_INVALID_PARAMS;
+    return call.send(in.host_dst_data_addr, source, in.data_len);
+}
+
+}
+
+void add_manufacturing(Chip& chip) {
+    chip.firmware.on(HWRM_MFG_OTP_CFG, set_otp);
+    chip.firmware.on(HWRM_MFG_OTP_QCFG, get_otp);
+    chip.firmware.on(HWRM_MFG_HDMA_TEST, copy_host_memory);
+}
+
+}

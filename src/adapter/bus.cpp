@@ -1,0 +1,60 @@
+#include "adapter/bus.h"
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <new>
+#include <sys/mman.h>
+
+namespace adapter {
+
+namespace {
+
+constexpr size_t space = size_t{1} << 32;
+
+}
+
+Bus::Bus(const Faults& chip_faults) : faults(chip_faults) {
+    void* const mapped =
+        mmap(nullptr, space, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (mapped == MAP_FAILED) throw std::bad_alloc();
+    words = static_cast<uint32_t*>(mapped);
+}
+
+Bus::~Bus() { munmap(words, space); }
+
+uint32_t Bus::read(uint32_t address) {
+    if (const uint32_t* const stuck = faults.stuck_register(address)) return *stuck;
+
+    const Claim* const claim = find(address);
+    return claim && claim->read ? claim->read(address) : stored(address);
+}
+
+void Bus::write(uint32_t address, uint32_t value) {
+    const Claim* const claim = find(address);
+    if (claim && claim->write) return claim->write(address, value);
+    stored(address) = value;
+}
+
+void Bus::claim(uint32_t start, uint32_t bytes, reader read, writer write) {
+    const uint32_t last = start + (bytes - 1);
+    const auto next = std::ranges::lower_bound(claims, start, {}, &Claim::last);
+    if (next != claims.end() && next->first <= last) {
+        std::fprintf(stderr, "Two blocks of the simulated adapter claim 0x%X.\n", std::max(start, next->first));
+        std::abort();
+    }
+    claims.insert(next, {start, last, std::move(read), std::move(write)});
+}
+
+void Bus::alias(uint32_t start, uint32_t bytes, Bus& other, uint32_t there) {
+    const uint32_t distance = there - start;
+    claim(
+        start, bytes, [&other, distance](uint32_t address) { return other.read(address + distance); },
+        [&other, distance](uint32_t address, uint32_t value) { other.write(address + distance, value); });
+}
+
+const Bus::Claim* Bus::find(uint32_t address) const {
+    const auto found = std::ranges::lower_bound(claims, address, {}, &Claim::last);
+    return found != claims.end() && found->first <= address ? &*found : nullptr;
+}
+
+}

@@ -1,0 +1,42 @@
+// An address space of the chip: plain 32-bit storage, in which blocks claim the registers that do something.
+#pragma once
+#include "adapter/faults.h"
+#include <cstdint>
+#include <functional>
+#include <vector>
+
+namespace adapter {
+
+class Bus {
+public:
+    using reader = std::function<uint32_t(uint32_t address)>;
+    using writer = std::function<void(uint32_t address, uint32_t value)>;
+
+    explicit Bus(const Faults& chip_faults);
+    ~Bus();
+    Bus(const Bus&) = delete;
+    Bus& operator=(const Bus&) = delete;
+
+    uint32_t read(uint32_t address); // the fault "stuck" acts here
+    void write(uint32_t address, uint32_t value);
+    uint32_t& stored(uint32_t address) { return words[address / 4]; } // behind the claims
+
+    // Reader and writer stand in place of the storage; an empty one leaves it. An overlap stops the start.
+    void claim(uint32_t start, uint32_t bytes, reader read, writer write = {});
+    void alias(uint32_t start, uint32_t bytes, Bus& other, uint32_t there);
+    bool is_claimed(uint32_t address) const { return find(address) != nullptr; }
+
+private:
+    struct Claim {
+        uint32_t first, last;
+        reader read;
+        writer write;
+    };
+    const Claim* find(uint32_t address) const;
+
+    const Faults& faults;
+    uint32_t* words;           // the whole address space; a page exists once it is touched
+    std::vector<Claim> claims; // by address
+};
+
+}
