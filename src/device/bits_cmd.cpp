@@ -1,8 +1,6 @@
 // bits: the mask of a list of bit positions.
 #include "device/commands.h"
-#include "shell/tcl.h"
-#include <iterator>
-#include <span>
+#include "shell/words.h"
 #include <vector>
 
 namespace {
@@ -18,9 +16,9 @@ int add_positions(Tcl_Interp* interp, Tcl_Obj* word, std::vector<uint8_t>& posit
     if (count == 0) return shell::fail(interp, "expected a bit position but got \"\"");
 
     for (Tcl_Obj* const number : std::span(numbers, static_cast<size_t>(count))) {
-        int position;
-        if (Tcl_GetIntFromObj(interp, number, &position) != TCL_OK) return TCL_ERROR;
-        if (count > 1 && (position < 0 || position > 31)) return shell::fail(interp, " args must be within 0 to 31");
+        uint32_t position;
+        if (!shell::number(interp, number, position)) return TCL_ERROR;
+        if (count > 1 && position > 31) return shell::fail(interp, " args must be within 0 to 31");
         if (positions.size() == most_positions) return shell::fail(interp, " too many numbers");
         positions.push_back(static_cast<uint8_t>(position & 31));
     }
@@ -46,6 +44,5 @@ int tcl_al_bits_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const arg
         if (add_positions(interp, word, positions) != TCL_OK) return TCL_ERROR;
     }
     const uint32_t mask = bit_list_set_mask(positions);
-    Tcl_SetObjResult(interp, shell::hex(set ? mask : ~mask));
-    return TCL_OK;
+    return shell::answer(interp, shell::hex(set ? mask : ~mask));
 }

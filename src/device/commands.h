@@ -1,7 +1,6 @@
 // The commands that look at and choose adapters.
 #pragma once
 #include <cstdint>
-#include <span>
 #include <tcl.h>
 
 Tcl_ObjCmdProc tcl_al_device_cmd, tcl_al_pci_cmd, tcl_al_pcicfg_cmd, tcl_al_reg_cmd;
@@ -15,7 +14,3 @@ void tcl_al_update_cur_dev(Tcl_Interp* interp, uint32_t selection);
 
 extern bool reprog_mode;    // a front end drives the tool: `device` lists in XML
 extern uint32_t asic_count; // adapter chips that are handled together: 1 or 2
-
-namespace device {
-using args = std::span<Tcl_Obj* const>; // a command's words behind its option
-}

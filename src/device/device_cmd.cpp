@@ -5,8 +5,9 @@
 #include "device/env.h"
 #include "device/selection.h"
 #include "device/show.h"
-#include "shell/tcl.h"
 #include "shell/util.h"
+#include "shell/words.h"
+#include <algorithm>
 #include <string>
 
 bool reprog_mode = false;
@@ -23,12 +24,9 @@ const char tcl_al_device_usage[] =
 
 namespace {
 
-using device::args;
+using shell::args;
 
-struct device_option {
-    std::string_view name;
-    int (*run)(Tcl_Interp* interp, args words);
-};
+constexpr uint32_t no_such_number = UINT32_MAX;
 
 bool refresh_pending = false;
 
@@ -46,8 +44,7 @@ int list_ids(Tcl_Interp* interp, args) {
         Tcl_Obj* const pair[] = {Tcl_NewIntObj(device->pci_info.vendor_id), Tcl_NewIntObj(device->pci_info.device_id)};
         Tcl_ListObjAppendElement(interp, ids, Tcl_NewListObj(2, pair));
     }
-    Tcl_SetObjResult(interp, ids);
-    return TCL_OK;
+    return shell::answer(interp, ids);
 }
 
 int refresh(Tcl_Interp* interp, args) {
@@ -59,11 +56,12 @@ int refresh(Tcl_Interp* interp, args) {
     return shell::fail(interp, std::string("Failed to refresh the device: ") + diag_status_str(status));
 }
 
+// A negative number is well formed, and names no device.
 bool parse_number(std::string_view text, uint32_t& number) {
     uint64_t value;
-    if (str_to_u64(text, 0, &value) != 0 || value > UINT32_MAX) return false;
+    if (str_to_u64(text, 0, &value) != 0) return false;
 
-    number = static_cast<uint32_t>(value);
+    number = static_cast<uint32_t>(std::min<uint64_t>(value, no_such_number));
     return true;
 }
 
@@ -97,7 +95,7 @@ int tcl_al_device_select_no_pci(Tcl_Interp* interp, std::string_view word) {
     const char* const unknown = dotted ? "Invalid device number" : "Invalid device number.";
     uint32_t number, vf;
     if (!parse_device(word, number, vf)) return shell::fail(interp, dotted ? "Bad format in argument" : unknown);
-    if (number < 1 || (dotted && vf < 1)) return shell::fail(interp, unknown);
+    if (number < 1 || (dotted && vf < 1) || std::max(number, vf) == no_such_number) return shell::fail(interp, unknown);
 
     const std::string port = std::to_string(number - 1);
     const std::string name = std::to_string(number) + (vf ? "." + std::to_string(vf) : "");
@@ -109,7 +107,7 @@ int tcl_al_device_select_no_pci(Tcl_Interp* interp, std::string_view word) {
     return TCL_OK;
 }
 
-constexpr device_option options[] = {{"-l", list_ids},
+constexpr shell::option options[] = {{"-l", list_ids},
                                      {"-a", device::list_all_devices},
                                      {"vf_en", device::enable_vfs},
                                      {"vf_list", device::list_vfs},
@@ -128,7 +126,7 @@ int tcl_al_device_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const a
     if (argc == 1) return no_pci ? device::refuse(only_numbers) : device::list_devices(interp);
 
     const std::string_view word = shell::view(argv[1]);
-    for (const device_option& option : options) {
+    for (const shell::option& option : options) {
         if (word == option.name)
             return no_pci ? device::refuse(only_numbers) : option.run(interp, args(argv + 2, argv + argc));
     }

@@ -34,9 +34,8 @@ std::string shown_version(const pci_dev_info_t& device, const um_dev_info_t& inf
     }
     if (at.segment != asked.segment || at.bus != asked.bus) return info.fw_version;
 
-    char version[20];
-    snprintf(version, sizeof version, "%d.%d.%d.%d", last.fw_maj, last.fw_min, last.fw_bld, last.fw_rsvd);
-    return std::string_view(version).starts_with("0.0.0") ? info.fw_version : version;
+    const std::string version = format("%d.%d.%d.%d", last.fw_maj, last.fw_min, last.fw_bld, last.fw_rsvd);
+    return version.starts_with("0.0.0") ? info.fw_version : version;
 }
 
 void disp_dev_line(const pci_dev_info_t& device) {
@@ -47,17 +46,16 @@ void disp_dev_line(const pci_dev_info_t& device) {
     }
     const platform::Location& at = device.pci_info.location;
     const uint32_t colour = device.hidden ? hidden_colour : no_colour;
-    char line[200];
-    snprintf(line, sizeof line, "%1d%s:%6s:%-2s %02X:%02X:%02X:%02X %-7s %4s 0x%04X %-3d", device.idx + 1,
-             device.hidden ? "H" : " ", info.part_name.c_str(), info.revision.c_str(), at.segment, at.bus, at.device,
-             at.function, info.bus_type.c_str(), info.pcie_speed.c_str(), unsigned(info.bar[0] >> 16 & 0xFFFF),
-             info.irq);
+    const std::string line =
+        format("%1d%s:%6s:%-2s %02X:%02X:%02X:%02X %-7s %4s 0x%04X %-3d", device.idx + 1, device.hidden ? "H" : " ",
+               info.part_name.c_str(), info.revision.c_str(), at.segment, at.bus, at.device, at.function,
+               info.bus_type.c_str(), info.pcie_speed.c_str(), unsigned(info.bar[0] >> 16 & 0xFFFF), info.irq);
 
     if (info.fw_version.empty()) {
-        msg_printf(colour, print_error, "%sInvalid NVM content\n", line);
+        msg_printf(colour, print_error, "%sInvalid NVM content\n", line.c_str());
     } else {
         const char protocol[] = {'M', info.m_letter, ',', 0};
-        msg_printf(colour, print_error, "%s %12s %-8s %s%s%s%s\n", line, info.mac.c_str(),
+        msg_printf(colour, print_error, "%s %12s %-8s %s%s%s%s\n", line.c_str(), info.mac.c_str(),
                    shown_version(device, info).c_str(), info.flag_w ? "W," : "", info.flag_m ? protocol : "",
                    info.flag_mf ? "MF," : "", info.link_speed.c_str());
     }
@@ -75,8 +73,7 @@ bool is_vpd_text(std::string_view text) { return text != vpd_errors[0] && text !
 // Some customers keep it in another field; the manufacturer's id tells.
 std::string family_version(Tcl_Interp* interp) {
     constexpr size_t longest = 15;
-    char oem[5];
-    snprintf(oem, sizeof oem, "%04x", maker::oem_vendor_id);
+    const std::string oem = format("%04x", maker::oem_vendor_id);
     if (shell::run(interp, {"vpd", "read", "MN"}) != TCL_OK) return {};
     std::string_view id = Tcl_GetStringResult(interp);
     if (!is_vpd_text(id)) return {};
@@ -148,7 +145,7 @@ int device::list_devices(Tcl_Interp* interp) {
     return TCL_OK;
 }
 
-int device::list_all_devices(Tcl_Interp*, args) {
+int device::list_all_devices(Tcl_Interp*, shell::args) {
     disp_devices();
     for (const pci_dev_info_t* device : br_devices()) disp_dev_line(*device);
     if (dg_current() && dg_current()->hidden) dg_os_set_color(hidden_colour); // the prompt's

@@ -4,7 +4,6 @@
 #include "device/show.h"
 #include "device/vf.h"
 #include "shell/print.h"
-#include "shell/tcl.h"
 #include "shell/util.h"
 #include <string>
 
@@ -54,27 +53,22 @@ void show_vf(const pci_dev_info_t& vf) {
 
 }
 
-int device::enable_vfs(Tcl_Interp* interp, args words) {
+int device::enable_vfs(Tcl_Interp* interp, shell::args words) {
     if (!cmd_has_full_access(interp)) return TCL_ERROR;
     pci_dev_info_t* const device = get_physical(interp);
     if (!device) return TCL_ERROR;
 
-    if (!device->vf_devices.empty()) {
-        Tcl_SetObjResult(interp, shell::text("VFs already enabled"));
-        return TCL_OK;
-    }
+    if (!device->vf_devices.empty()) return shell::answer(interp, "VFs already enabled");
 
-    const int most = device->max_vfs;
-    int count = most;
-    if (!words.empty() && (Tcl_GetIntFromObj(nullptr, words[0], &count) != TCL_OK || count < 0 || count > most)) {
-        return shell::fail(interp, "Cannot enable " + std::string(shell::view(words[0])) + " VFs. Max is " +
-                                       std::to_string(most));
-    }
+    const uint32_t most = device->max_vfs;
+    uint32_t count = most;
+    if (!words.empty() && !shell::number(nullptr, words[0], count, 0, most))
+        return shell::fail(interp, format("Cannot enable %s VFs. Max is %u", Tcl_GetString(words[0]), most));
     const int status = dg_vf_en(static_cast<uint16_t>(count));
-    return status ? shell::fail(interp, "dg_vf_en() failed. rc = " + std::to_string(status)) : TCL_OK;
+    return status ? shell::fail(interp, format("dg_vf_en() failed. rc = %d", status)) : TCL_OK;
 }
 
-int device::disable_vfs(Tcl_Interp* interp, args words) {
+int device::disable_vfs(Tcl_Interp* interp, shell::args words) {
     if (!cmd_has_full_access(interp)) return TCL_ERROR;
     pci_dev_info_t* const device = get_physical(interp);
     if (!device) return TCL_ERROR;
@@ -82,16 +76,16 @@ int device::disable_vfs(Tcl_Interp* interp, args words) {
     if (device->vf_devices.empty()) return shell::fail(interp, "device_vf_cmd: cannot disable VF: already disabled");
     if (words.empty()) {
         const int status = dg_vfs_cleanup(*device, true);
-        return status ? shell::fail(interp, "dg_vf_dis() failed. rc = " + std::to_string(status)) : TCL_OK;
+        return status ? shell::fail(interp, format("dg_vf_dis() failed. rc = %d", status)) : TCL_OK;
     }
 
     if (shell::view(words[0]) != "flr")
         return shell::fail(interp, "Invalid parameter: " + std::string(shell::view(words[0])));
     const int status = tcl_al_vf_dis_flr(interp, *device);
-    return status ? shell::fail(interp, "tcl_al_vf_dis_flr() failed. rc = " + std::to_string(status)) : TCL_OK;
+    return status ? shell::fail(interp, format("tcl_al_vf_dis_flr() failed. rc = %d", status)) : TCL_OK;
 }
 
-int device::list_vfs(Tcl_Interp* interp, args) {
+int device::list_vfs(Tcl_Interp* interp, shell::args) {
     if (!cmd_has_full_access(interp)) return TCL_ERROR;
     Tcl_Obj* const names = Tcl_NewListObj(0, nullptr);
     for (const pci_dev_info_t* const device : br_devices()) {
@@ -100,11 +94,10 @@ int device::list_vfs(Tcl_Interp* interp, args) {
             Tcl_ListObjAppendElement(interp, names, shell::text(name));
         }
     }
-    Tcl_SetObjResult(interp, names);
-    return TCL_OK;
+    return shell::answer(interp, names);
 }
 
-int device::show_vfs(Tcl_Interp*, args) {
+int device::show_vfs(Tcl_Interp*, shell::args) {
     const pci_dev_info_t* const device = dg_current();
     if (!device || (!device->parent_pf_dev && device->vf_devices.empty()))
         return device::refuse("The selected device has no virtual functions");

@@ -208,7 +208,7 @@ constexpr eye_scan scans[] = {{"hw", "PCI Eyescan", scan_hw}, {"sw", "PCI SW Eye
 
 }
 
-int pci_eyescan(Tcl_Interp* interp, std::span<Tcl_Obj* const> words) {
+int pci_eyescan(Tcl_Interp* interp, shell::args words) {
     const pci_dev_info_t* const selected = dg_current();
     const bool supported = is_chip_tavik(interp) || is_chip_quillet(interp) || is_chip_skarrow2(interp);
     if (!supported || !selected || !selected->device) {

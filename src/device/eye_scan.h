@@ -1,10 +1,10 @@
 // The eye of the PCIe receivers, from the bit errors that the firmware counted around its centre.
 #pragma once
+#include "shell/words.h"
 #include <optional>
 #include <span>
-#include <tcl.h>
 
-int pci_eyescan(Tcl_Interp* interp, std::span<Tcl_Obj* const> words); // [hw|sw]
+int pci_eyescan(Tcl_Interp* interp, shell::args words); // [hw|sw]
 
 struct eye_edges {
     double low, high;

@@ -4,20 +4,16 @@
 #include "device/hmem.h"
 #include "device/show.h"
 #include "shell/print.h"
-#include "shell/tcl.h"
 #include "shell/util.h"
+#include "shell/words.h"
 #include <algorithm>
+#include <cinttypes>
 #include <cstring>
 #include <optional>
 
 namespace {
 
-using device::args;
-
-struct hmem_option {
-    const char* name;
-    int (*run)(Tcl_Interp* interp, args words);
-};
+using shell::args;
 
 constexpr char usage[] = "Usage: hmem read [-b|-s] <vaddr>\n"
                          "       # Read byte (-b), word (-s) or dword (default) by dereferencing host virtual memory\n"
@@ -50,7 +46,7 @@ struct two_blocks {
     std::span<uint8_t> destination, source;
 };
 
-uint64_t join(int high, int low) { return uint64_t{static_cast<uint32_t>(high)} << 32 | static_cast<uint32_t>(low); }
+uint64_t join(uint32_t high, uint32_t low) { return uint64_t{high} << 32 | low; }
 
 uint32_t take_width(args& words) {
     if (words.empty()) return 4;
@@ -62,10 +58,7 @@ uint32_t take_width(args& words) {
 }
 
 int fail_memory(Tcl_Interp* interp, uint64_t address, uint64_t size) {
-    char message[80];
-    snprintf(message, sizeof message, "No host buffer holds 0x%llx bytes at 0x%llx", static_cast<long long>(size),
-             static_cast<long long>(address));
-    return shell::fail(interp, message);
+    return shell::fail(interp, format("No host buffer holds 0x%" PRIx64 " bytes at 0x%" PRIx64, size, address));
 }
 
 int hmem_read(Tcl_Interp* interp, args words) {
@@ -80,19 +73,18 @@ int hmem_read(Tcl_Interp* interp, args words) {
         device::print_status("Read operation failed", status);
         return fail_memory(interp, address, width);
     }
-    Tcl_SetObjResult(interp, shell::hex(value));
-    return TCL_OK;
+    return shell::answer(interp, shell::hex(value));
 }
 
 int hmem_write(Tcl_Interp* interp, args words) {
     const uint32_t width = take_width(words);
     uint64_t address = 0;
-    int value;
+    uint32_t value;
     if (words.size() < 2) return shell::fail_args(interp, "write [-b|-s] vaddr");
     if (hmem_addr_get(interp, words[0], &address) != TCL_OK) return TCL_ERROR;
-    if (Tcl_GetIntFromObj(nullptr, words[1], &value) != TCL_OK) return shell::fail_args(interp, "write [-b|-s] vaddr");
+    if (!shell::number(nullptr, words[1], value)) return shell::fail_args(interp, "write [-b|-s] vaddr");
 
-    const int status = dg_hmem_write(address, width, static_cast<uint32_t>(value));
+    const int status = dg_hmem_write(address, width, value);
     if (status != 0) {
         device::print_status("Write operation failed", status);
         return fail_memory(interp, address, width);
@@ -100,19 +92,19 @@ int hmem_write(Tcl_Interp* interp, args words) {
     return TCL_OK;
 }
 
-int hmem_show(Tcl_Interp* interp, args words) {
+int show_memory(Tcl_Interp* interp, args words, const char* expected) {
     static std::optional<device::block> last;
 
-    if (words.size() != 2 && !(words.empty() && last)) return shell::fail_args(interp, "show vaddr count");
+    if (words.size() != 2 && !(words.empty() && last)) return shell::fail_args(interp, expected);
     device::block block;
     if (words.empty()) {
         block = device::next_block(*last);
     } else {
-        int size;
+        uint32_t size;
         if (hmem_addr_get(interp, words[0], &block.start) != TCL_OK) return TCL_ERROR;
-        if (Tcl_GetIntFromObj(interp, words[1], &size) != TCL_OK) return TCL_ERROR;
+        if (!shell::number(interp, words[1], size)) return TCL_ERROR;
         const uint32_t limit = device::show_limit(interp);
-        block = {block.start / 4 * 4, device::shown_size(static_cast<uint32_t>(size), limit)};
+        block = {block.start / 4 * 4, device::shown_size(size, limit)};
     }
 
     const std::span<uint8_t> bytes = device::host_memory(block.start, block.size);
@@ -123,20 +115,21 @@ int hmem_show(Tcl_Interp* interp, args words) {
     return TCL_OK;
 }
 
+int hmem_show(Tcl_Interp* interp, args words) { return show_memory(interp, words, "show vaddr count"); }
+int hmem_disp(Tcl_Interp* interp, args words) { return show_memory(interp, words, "disp vaddr count"); }
+
 int hmem_fill(Tcl_Interp* interp, args words) {
     constexpr char expected[] = "fill vaddr nbytes \"increment\"|value";
     uint64_t address = 0;
-    int count, value = 0;
+    uint32_t size, value = 0;
     if (words.size() < 3) return shell::fail_args(interp, expected);
     if (hmem_addr_get(interp, words[0], &address) != TCL_OK) return TCL_ERROR;
 
     const bool increment = shell::view(words[2]).find("increment") != std::string_view::npos;
-    if (Tcl_GetIntFromObj(nullptr, words[1], &count) != TCL_OK) return shell::fail_args(interp, expected);
-    if (!increment && Tcl_GetIntFromObj(nullptr, words[2], &value) != TCL_OK) return shell::fail_args(interp, expected);
+    if (!shell::number(nullptr, words[1], size)) return shell::fail_args(interp, expected);
+    if (!increment && !shell::number(nullptr, words[2], value)) return shell::fail_args(interp, expected);
 
-    const auto size = static_cast<uint32_t>(count);
-    const int status =
-        increment ? dg_hmem_fill_increment(address, size) : dg_hmem_fill(address, size, static_cast<uint32_t>(value));
+    const int status = increment ? dg_hmem_fill_increment(address, size) : dg_hmem_fill(address, size, value);
     return status ? fail_memory(interp, address, size) : TCL_OK;
 }
 
@@ -145,27 +138,24 @@ int allocate(Tcl_Interp* interp, uint32_t size, args name, hmem_type type) {
     const int status = dg_hmem_alloc_mem(size, name.empty() ? "" : shell::view(name[0]), type, &address);
     if (status != 0) return device::print_status("Memory allocation failed", status);
 
-    Tcl_SetObjResult(interp, build_u64_hex_list(address));
-    return TCL_OK;
+    return shell::answer(interp, build_u64_hex_list(address));
 }
 
 int hmem_alloc(Tcl_Interp* interp, args words) {
-    int size;
-    if (words.empty()) return shell::fail_args(interp, "alloc bytecount [description_name]");
-    if (Tcl_GetIntFromObj(interp, words[0], &size) != TCL_OK) return TCL_ERROR;
-    return allocate(interp, static_cast<uint32_t>(size), words.subspan(1), hmem_type::virt);
+    uint32_t size;
+    if (!shell::number(interp, words[0], size)) return TCL_ERROR;
+    return allocate(interp, size, words.subspan(1), hmem_type::virt);
 }
 
 int hmem_palloc(Tcl_Interp* interp, args words) {
-    int size;
-    if (words.empty() || Tcl_GetIntFromObj(nullptr, words[0], &size) != TCL_OK)
+    uint32_t size;
+    if (words.empty() || !shell::number(nullptr, words[0], size))
         return shell::fail_args(interp, "palloc bytecount [description_name]");
-    return allocate(interp, static_cast<uint32_t>(size), words.subspan(1), hmem_type::phys);
+    return allocate(interp, size, words.subspan(1), hmem_type::phys);
 }
 
 int hmem_free(Tcl_Interp* interp, args words) {
     uint64_t address = 0;
-    if (words.size() != 1) return shell::fail_args(interp, "free vaddr");
     if (hmem_addr_get(interp, words[0], &address) != TCL_OK) return TCL_ERROR;
 
     const int status = dg_hmem_free(address);
@@ -174,29 +164,25 @@ int hmem_free(Tcl_Interp* interp, args words) {
 
 int hmem_paddr(Tcl_Interp* interp, args words) {
     uint64_t address = 0;
-    if (words.size() != 1) return shell::fail_args(interp, "paddr vaddr");
     if (hmem_addr_get(interp, words[0], &address) != TCL_OK) return TCL_ERROR;
 
     const dg_hmem_entry_t* const entry = dg_hmem_find_entry(address);
     if (!entry || entry->type != hmem_type::phys) return device::print_status("The requested entry wasn't found", -4);
 
-    Tcl_SetObjResult(interp, build_u64_hex_list(entry->address));
-    return TCL_OK;
+    return shell::answer(interp, build_u64_hex_list(entry->address));
 }
 
 int hmem_map(Tcl_Interp* interp, args words) {
-    int low, high = 0, size;
-    if (words.size() != 2 && words.size() != 3) return shell::fail_args(interp, "map lowphysaddr [highphysaddr] size");
-    if (Tcl_GetIntFromObj(interp, words.front(), &low) != TCL_OK) return TCL_ERROR;
-    if (words.size() == 3 && Tcl_GetIntFromObj(interp, words[1], &high) != TCL_OK) return TCL_ERROR;
-    if (Tcl_GetIntFromObj(interp, words.back(), &size) != TCL_OK) return TCL_ERROR;
+    uint32_t low, high = 0, size;
+    if (!shell::number(interp, words.front(), low)) return TCL_ERROR;
+    if (words.size() == 3 && !shell::number(interp, words[1], high)) return TCL_ERROR;
+    if (!shell::number(interp, words.back(), size)) return TCL_ERROR;
 
     uint64_t address = 0;
-    const int status = dg_hmem_map(join(high, low), static_cast<uint32_t>(size), &address);
+    const int status = dg_hmem_map(join(high, low), size, &address);
     if (status != 0) return device::print_status("Failed to map the memory", status);
 
-    Tcl_SetObjResult(interp, build_u64_hex_list(address));
-    return TCL_OK;
+    return shell::answer(interp, build_u64_hex_list(address));
 }
 
 int hmem_inuse(Tcl_Interp* interp, args) {
@@ -208,17 +194,14 @@ int hmem_inuse(Tcl_Interp* interp, args) {
         if (entry.type == hmem_type::free) continue;
 
         ++count;
-        char line[139];
         void* const address = reinterpret_cast<void*>(entry.address);
         const unsigned long physical = entry.type == hmem_type::virt ? 0 : entry.address;
-        snprintf(line, sizeof line, "(% 6d, %p/0x%lx) %p/0x%lx  % 6d bytes(%s) %s\n", static_cast<int>(entry.allocated),
-                 address, physical, address, physical, static_cast<int>(entry.size),
-                 type_names[static_cast<size_t>(entry.type)], entry.name.c_str());
-        text += line;
+        text += format("(% 6d, %p/0x%lx) %p/0x%lx  % 6d bytes(%s) %s\n", static_cast<int>(entry.allocated), address,
+                       physical, address, physical, static_cast<int>(entry.size),
+                       type_names[static_cast<size_t>(entry.type)], entry.name.c_str());
     }
     msg_printf(no_colour, print_inform, "hmem enties num=%d\n", count);
-    Tcl_SetObjResult(interp, shell::text(text));
-    return TCL_OK;
+    return shell::answer(interp, text);
 }
 
 int hmem_help(Tcl_Interp*, args) {
@@ -231,9 +214,9 @@ int parse_blocks(Tcl_Interp* interp, args words, const char* expected, two_block
     if (words.size() != 3 && words.size() != 5) return shell::fail_args(interp, expected);
 
     const size_t halves = words.size() / 2;
-    int numbers[5];
+    uint32_t numbers[5];
     for (size_t i = 0; i < words.size(); ++i) {
-        if (Tcl_GetIntFromObj(nullptr, words[i], &numbers[i]) == TCL_OK) continue;
+        if (shell::number(nullptr, words[i], numbers[i])) continue;
 
         constexpr const char* names[] = {"destination address", "source address", "buffer size"};
         say("Bad format in %s: %s\n", names[i / halves], Tcl_GetString(words[i]));
@@ -242,7 +225,7 @@ int parse_blocks(Tcl_Interp* interp, args words, const char* expected, two_block
 
     const auto address = [&](size_t i) { return join(halves == 2 ? numbers[i + 1] : 0, numbers[i]); };
     const uint64_t destination = address(0), source = address(halves);
-    const auto size = static_cast<uint32_t>(numbers[2 * halves]);
+    const uint32_t size = numbers[2 * halves];
     blocks = {device::host_memory(destination, size), device::host_memory(source, size)};
     if (blocks.destination.size() != size) return fail_memory(interp, destination, size);
     if (blocks.source.size() != size) return fail_memory(interp, source, size);
@@ -267,37 +250,41 @@ int hmem_compare(Tcl_Interp* interp, args words) {
     if (parse_blocks(interp, words, expected, blocks) != TCL_OK) return TCL_ERROR;
 
     const auto [ours, theirs] = std::ranges::mismatch(blocks.destination, blocks.source);
-    Tcl_SetObjResult(interp, Tcl_NewIntObj(ours == blocks.destination.end() ? 0 : *ours - *theirs));
-    return TCL_OK;
+    return shell::answer(interp, Tcl_NewIntObj(ours == blocks.destination.end() ? 0 : *ours - *theirs));
 }
 
-constexpr hmem_option options[] = {
-    {"read", hmem_read}, {"write", hmem_write}, {"disp", hmem_show},   {"fill", hmem_fill},       {"alloc", hmem_alloc},
-    {"free", hmem_free}, {"show", hmem_show},   {"inuse", hmem_inuse}, {"palloc", hmem_palloc},   {"paddr", hmem_paddr},
-    {"map", hmem_map},   {"help", hmem_help},   {"copy", hmem_copy},   {"compare", hmem_compare}, {nullptr, nullptr}};
+constexpr shell::option options[] = {{"read", hmem_read},
+                                     {"write", hmem_write},
+                                     {"disp", hmem_disp},
+                                     {"fill", hmem_fill},
+                                     {"alloc", hmem_alloc, 1, shell::many, "alloc bytecount [description_name]"},
+                                     {"free", hmem_free, 1, 1, "free vaddr"},
+                                     {"show", hmem_show},
+                                     {"inuse", hmem_inuse},
+                                     {"palloc", hmem_palloc},
+                                     {"paddr", hmem_paddr, 1, 1, "paddr vaddr"},
+                                     {"map", hmem_map, 2, 3, "map lowphysaddr [highphysaddr] size"},
+                                     {"help", hmem_help},
+                                     {"copy", hmem_copy},
+                                     {"compare", hmem_compare},
+                                     {}};
 
 }
 
 int tcl_al_hmem_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
-    if (argc < 2) {
-        return shell::fail_args(interp,
-                                "option=(read|write|disp|fill|alloc|free|show|palloc|paddr|map|copy|compare) arg...");
-    }
-
-    int option;
-    if (Tcl_GetIndexFromObjStruct(interp, argv[1], options, sizeof *options, "option", TCL_EXACT, &option) != TCL_OK)
-        return TCL_ERROR;
-    return options[option].run(interp, args(argv + 2, argv + argc));
+    return shell::dispatch(interp, shell::arguments(argc, argv), options,
+                           "option=(read|write|disp|fill|alloc|free|show|palloc|paddr|map|copy|compare) arg...");
 }
 
 int hmem_addr_get(Tcl_Interp* interp, Tcl_Obj* word, uint64_t* address) {
-    int count, low, high = 0;
+    int count;
+    uint32_t low, high = 0;
     Tcl_Obj** halves;
     if (Tcl_ListObjGetElements(interp, word, &count, &halves) != TCL_OK) return TCL_ERROR;
     if (count > 2) return shell::fail_args(interp, "vaddr: scalar or list of length 2 is expected");
-    if (count == 0 || Tcl_GetIntFromObj(nullptr, halves[0], &low) != TCL_OK)
+    if (count == 0 || !shell::number(nullptr, halves[0], low))
         return shell::fail_args(interp, "vaddr: low 32-bit int value is expected");
-    if (count == 2 && Tcl_GetIntFromObj(nullptr, halves[1], &high) != TCL_OK)
+    if (count == 2 && !shell::number(nullptr, halves[1], high))
         return shell::fail_args(interp, "vaddr: high 32-bit int value is expected");
     *address = join(high, low);
     return TCL_OK;

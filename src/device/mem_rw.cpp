@@ -2,7 +2,6 @@
 #include "shell/display.h"
 #include "shell/print.h"
 #include "shell/util.h"
-#include <cstdio>
 #include <cstring>
 #include <memory>
 #include <new>
@@ -15,7 +14,7 @@ int refuse(std::string_view message) {
     return 1;
 }
 
-int read_items(device::args words, uint32_t width, std::span<uint8_t> data) {
+int read_items(shell::args words, uint32_t width, std::span<uint8_t> data) {
     const size_t count = data.size() / width;
     for (size_t i = 0; i < count; ++i) {
         if (i == words.size()) return refuse("Error: Missing " + std::to_string(count - i) + " data\n");
@@ -41,21 +40,19 @@ void show_items(uint32_t address, uint32_t width, std::span<const uint8_t> data)
 
 }
 
-int tcl_mem_rw_parse(device::args words, mem_op op, uint32_t width, bool secondary_image, fw_mem_service service) {
-    int start;
+int tcl_mem_rw_parse(shell::args words, mem_op op, uint32_t width, bool secondary_image, fw_mem_service service) {
+    uint32_t address;
     if (words.empty()) return refuse("Error: Missing mem address\n");
-    if (Tcl_GetIntFromObj(nullptr, words[0], &start) != TCL_OK) return refuse("Error: Invalid mem address\n");
-    const auto address = static_cast<uint32_t>(start);
+    if (!shell::number(nullptr, words[0], address)) return refuse("Error: Invalid mem address\n");
 
-    Tcl_WideInt length = 4;
+    uint32_t length = 4;
     if (words.size() > 1) {
-        const bool is_number = Tcl_GetWideIntFromObj(nullptr, words[1], &length) == TCL_OK;
-        if (!is_number || length < 1 || length > INT32_MAX) return refuse("Error: Invalid len\n");
+        if (!shell::number(nullptr, words[1], length, 1, INT32_MAX)) return refuse("Error: Invalid len\n");
     } else if (op != mem_op::read) {
         return refuse("Error: Missing len argument\n");
     }
 
-    const size_t size = op == mem_op::fill ? width : static_cast<size_t>(length) / width * width;
+    const size_t size = op == mem_op::fill ? width : length / width * width;
     const std::unique_ptr<uint8_t[]> buffer(size > 0 ? new (std::nothrow) uint8_t[size]() : nullptr);
     if (!buffer) return refuse("Error: Cannot alloc mem data\n");
     const std::span data(buffer.get(), size);
@@ -64,12 +61,10 @@ int tcl_mem_rw_parse(device::args words, mem_op op, uint32_t width, bool seconda
     // Whatever else the service checks: DATA has no room for a part of an item.
     if (length % width != 0) {
         constexpr const char* names[] = {"read", "write", "fill"};
-        char message[80];
-        std::snprintf(message, sizeof message, "Error: mem %s len %u not divisible by width (%u byte)\n",
-                      names[static_cast<uint32_t>(op)], static_cast<uint32_t>(length), width);
-        return refuse(message);
+        say("Error: mem %s len %u not divisible by width (%u byte)\n", names[static_cast<uint32_t>(op)], length, width);
+        return 1;
     }
-    if (service(op, address, static_cast<uint32_t>(length), width, data, secondary_image) != 0) return 1;
+    if (service(op, address, length, width, data, secondary_image) != 0) return 1;
     if (op == mem_op::read) show_items(address, width, data);
     return 0;
 }

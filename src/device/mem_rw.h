@@ -1,6 +1,6 @@
 // The words behind "mem read", "mem write" and "mem fill": what to do with the firmware's memory.
 #pragma once
-#include "device/commands.h"
+#include "shell/words.h"
 
 enum class mem_op : uint32_t { read, write, fill };
 
@@ -9,4 +9,4 @@ using fw_mem_service = int (*)(mem_op op, uint32_t address, uint32_t length, uin
                                bool secondary_image);
 
 // WORDS: address, length, data. An item is WIDTH bytes: 1, 2, 4 or 8. 0, or 1 after a message.
-int tcl_mem_rw_parse(device::args words, mem_op op, uint32_t width, bool secondary_image, fw_mem_service service);
+int tcl_mem_rw_parse(shell::args words, mem_op op, uint32_t width, bool secondary_image, fw_mem_service service);

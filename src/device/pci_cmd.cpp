@@ -5,8 +5,8 @@
 #include "device/eye_scan.h"
 #include "device/selection.h"
 #include "shell/print.h"
-#include "shell/tcl.h"
 #include "shell/util.h"
+#include "shell/words.h"
 #include <algorithm>
 #include <iterator>
 #include <string>
@@ -27,12 +27,7 @@ const char tcl_al_pci_usage[] = "Search for PCI devices and their information\n\
 
 namespace {
 
-using device::args;
-
-struct pci_option {
-    const char* name;
-    int (*run)(Tcl_Interp* interp, args words);
-};
+using shell::args;
 
 int restore_function(const pci_dev_info_t& saved) {
     constexpr uint32_t memory_space = 0x2, bus_master = 0x4, serr_enable = 0x100;
@@ -110,11 +105,9 @@ void pci_dev_disp(std::span<const pci_dev_rec_t> records) {
     for (const pci_dev_rec_t& record : records) {
         const platform::Location& at = record.location;
         const uint32_t kind = record.class_code;
-        char line[100];
-        snprintf(line, sizeof line, "%4d%4d%4d%4d       %04X      %04X     %02X:%02X:%02X   %08X:%08X  %d\n",
-                 at.segment, at.bus, at.device, at.function, record.vendor_id, record.device_id, kind >> 16 & 0xFF,
-                 kind >> 8 & 0xFF, kind & 0xFF, record.bar[1], record.bar[0], record.interrupt_line);
-        text += line;
+        text += format("%4d%4d%4d%4d       %04X      %04X     %02X:%02X:%02X   %08X:%08X  %d\n", at.segment, at.bus,
+                       at.device, at.function, record.vendor_id, record.device_id, kind >> 16 & 0xFF, kind >> 8 & 0xFF,
+                       kind & 0xFF, record.bar[1], record.bar[0], record.interrupt_line);
     }
     say("%s", text.c_str());
 }
@@ -146,9 +139,7 @@ int pci_search(Tcl_Interp* interp, args words) {
         const std::string_view option = shell::view(words[i]);
         filter* const chosen = std::ranges::find(filters, option, &filter::option);
         if (chosen == std::end(filters)) return shell::fail(interp, "Unknown option: " + std::string(option) + ".");
-        int value;
-        if (Tcl_GetIntFromObj(interp, words[i + 1], &value) != TCL_OK) return TCL_ERROR;
-        chosen->wanted = static_cast<uint32_t>(value);
+        if (!shell::number(interp, words[i + 1], chosen->wanted)) return TCL_ERROR;
     }
 
     Tcl_Obj* found = Tcl_NewListObj(0, nullptr);
@@ -165,15 +156,12 @@ int pci_search(Tcl_Interp* interp, args words) {
                             Tcl_NewIntObj(at.function)};
         Tcl_ListObjAppendElement(interp, found, Tcl_NewListObj(std::size(place), place));
     }
-    Tcl_SetObjResult(interp, found);
-    return TCL_OK;
+    return shell::answer(interp, found);
 }
 
 std::string dut_text() {
     const platform::Location at = pcicfg_dut_get_bdf();
-    char text[40];
-    snprintf(text, sizeof text, "%d %d %d %d", at.segment, at.bus, at.device, at.function);
-    return text;
+    return format("%d %d %d %d", at.segment, at.bus, at.device, at.function);
 }
 
 int pci_setdut(Tcl_Interp* interp, args words) {
@@ -183,10 +171,7 @@ int pci_setdut(Tcl_Interp* interp, args words) {
         uint32_t bound;
     };
     constexpr part parts[] = {{"domain", 0x10000}, {"bus", 256}, {"device", 32}, {"function", 8}};
-    if (words.empty()) {
-        Tcl_SetObjResult(interp, shell::text(dut_text()));
-        return TCL_OK;
-    }
+    if (words.empty()) return shell::answer(interp, dut_text());
     if (words.size() != 3 && words.size() != 4) {
         return shell::fail_args(interp, "pci setdut [<domain>] <bus> <device> <function>");
     }
@@ -194,12 +179,10 @@ int pci_setdut(Tcl_Interp* interp, args words) {
     uint32_t numbers[4] = {};
     const size_t skipped = 4 - words.size();
     for (size_t i = skipped; i < 4; ++i) {
-        int value;
-        if (Tcl_GetIntFromObj(nullptr, words[i - skipped], &value) != TCL_OK) {
+        if (!shell::number(nullptr, words[i - skipped], numbers[i])) {
             say("Bad integer format in %s number\n", parts[i].name);
             return TCL_ERROR;
         }
-        numbers[i] = static_cast<uint32_t>(value);
         if (numbers[i] >= parts[i].bound) {
             say("Bad %s number: must be less than 0x%x\n", parts[i].name, parts[i].bound);
             return TCL_ERROR;
@@ -211,20 +194,14 @@ int pci_setdut(Tcl_Interp* interp, args words) {
                         static_cast<uint8_t>(numbers[2]), static_cast<uint8_t>(numbers[3])});
     tcl_al_update_cur_dev(interp, 0);
     set_tcl_prompt(interp);
-    Tcl_SetObjResult(interp, shell::text(dut_text()));
-    return TCL_OK;
+    return shell::answer(interp, dut_text());
 }
 
-constexpr pci_option options[] = {{"init", pci_init},       {"scan", pci_scan},     {"search", pci_search},
-                                  {"eyescan", pci_eyescan}, {"setdut", pci_setdut}, {nullptr, nullptr}};
+constexpr shell::option options[] = {{"init", pci_init},       {"scan", pci_scan},     {"search", pci_search},
+                                     {"eyescan", pci_eyescan}, {"setdut", pci_setdut}, {}};
 
 }
 
 int tcl_al_pci_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
-    if (argc < 2) return shell::fail_args(interp, "pci init|scan|search|eyescan");
-    int option;
-    if (Tcl_GetIndexFromObjStruct(interp, argv[1], options, sizeof *options, "option", TCL_EXACT, &option) != TCL_OK) {
-        return TCL_ERROR;
-    }
-    return options[option].run(interp, args(argv + 2, argv + argc));
+    return shell::dispatch(interp, shell::arguments(argc, argv), options, "pci init|scan|search|eyescan");
 }

@@ -7,9 +7,8 @@
 #include "registers/registers.h"
 #include "shell/console.h"
 #include "shell/print.h"
-#include "shell/tcl.h"
+#include "shell/words.h"
 #include <algorithm>
-#include <string>
 
 const char tcl_al_reg_usage[] = "Read, show or write a 32-bit value to a register\n\n"
                                 "Read a block of registers\n\n"
@@ -19,7 +18,7 @@ const char tcl_al_reg_usage[] = "Read, show or write a 32-bit value to a registe
 
 namespace {
 
-using device::args;
+using shell::args;
 
 // The roads to a register differ; what the subcommands do with it doesn't.
 struct reg_option {
@@ -32,24 +31,18 @@ struct reg_option {
 constexpr uint32_t chunk_size = 4096; // read and shown at once
 constexpr uint32_t dead_register = 0xDEADDEAD;
 
-int get_register(Tcl_Interp* interp, Tcl_Obj* word, uint32_t* address) {
-    int number;
-    if (Tcl_GetIntFromObj(interp, word, &number) != TCL_OK) return TCL_ERROR;
-    if (number % 4) return shell::fail(interp, "Address value must be a multiple of 4");
-    *address = static_cast<uint32_t>(number);
-    return TCL_OK;
+bool get_register(Tcl_Interp* interp, Tcl_Obj* word, uint32_t& address) {
+    if (!shell::number(interp, word, address)) return false;
+    if (address % 4) shell::fail(interp, "Address value must be a multiple of 4");
+    return address % 4 == 0;
 }
 
-int fail_access(uint32_t address) {
-    char text[40];
-    snprintf(text, sizeof text, "No access to register 0x%x", address);
-    return device::refuse(text);
-}
+int fail_access(uint32_t address) { return device::refuse(format("No access to register 0x%x", address)); }
 
 int tcl_al_reg_read(Tcl_Interp* interp, args words, const reg_option& option) {
-    uint32_t address = 0, value = 0;
+    uint32_t address, value = 0;
     if (words.empty()) return shell::fail_args(interp, "reg read|iread|dread <addr>");
-    if (get_register(interp, words[0], &address) != TCL_OK) return TCL_ERROR;
+    if (!get_register(interp, words[0], address)) return TCL_ERROR;
     if (option.read(address, &value) != 0) return fail_access(address);
 
     if (option.read == dg_reg_read && words.size() == 2 && shell::view(words[1]) == "-detail") {
@@ -83,12 +76,11 @@ int tcl_al_reg_show(Tcl_Interp* interp, args words, const reg_option& option) {
 }
 
 int tcl_al_reg_write(Tcl_Interp* interp, args words, const reg_option& option) {
-    uint32_t address = 0;
-    int value;
+    uint32_t address, value;
     if (words.size() < 2) return shell::fail_args(interp, "reg write|iwrite|dwrite <addr> <value>");
-    if (get_register(interp, words[0], &address) != TCL_OK) return TCL_ERROR;
-    if (Tcl_GetIntFromObj(interp, words[1], &value) != TCL_OK) return TCL_ERROR;
-    return option.write(address, static_cast<uint32_t>(value)) == 0 ? TCL_OK : fail_access(address);
+    if (!get_register(interp, words[0], address)) return TCL_ERROR;
+    if (!shell::number(interp, words[1], value)) return TCL_ERROR;
+    return option.write(address, value) == 0 ? TCL_OK : fail_access(address);
 }
 
 int read_monitor(uint32_t address, uint32_t* value) {
@@ -110,15 +102,13 @@ constexpr reg_option options[] = {{"read", tcl_al_reg_read, dg_reg_read, nullptr
                                   {"cread", tcl_al_reg_read, read_monitor, nullptr},
                                   {"cwrite", tcl_al_reg_write, nullptr, write_monitor},
                                   {"cshow", tcl_al_reg_show, read_monitor, nullptr},
-                                  {nullptr, nullptr, nullptr, nullptr}};
+                                  {}};
 
 }
 
 int tcl_al_reg_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     if (argc < 2) return shell::fail_args(interp, "reg read|iread|dread|write|iwrite|dwrite|show|ishow <args>");
 
-    int option;
-    if (Tcl_GetIndexFromObjStruct(interp, argv[1], options, sizeof *options, "option", TCL_EXACT, &option) != TCL_OK)
-        return TCL_ERROR;
-    return options[option].run(interp, args(argv + 2, argv + argc), options[option]);
+    const reg_option* const option = shell::find_row(interp, argv[1], options);
+    return option ? option->run(interp, args(argv + 2, argv + argc), *option) : TCL_ERROR;
 }

@@ -2,11 +2,10 @@
 #include "device/env.h"
 #include "shell/display.h"
 #include "shell/print.h"
-#include "shell/tcl.h"
 
 namespace device {
 
-int show_block(Tcl_Interp* interp, std::span<Tcl_Obj* const> words, block& last, const dword_reader& read) {
+int show_block(Tcl_Interp* interp, shell::args words, block& last, const dword_reader& read) {
     block wanted;
     std::vector<uint32_t> dwords;
     if (parse_block(interp, words, last, show_limit(interp), wanted) != TCL_OK) return TCL_ERROR;
@@ -19,14 +18,14 @@ int show_block(Tcl_Interp* interp, std::span<Tcl_Obj* const> words, block& last,
     return TCL_OK;
 }
 
-int parse_block(Tcl_Interp* interp, std::span<Tcl_Obj* const> words, const block& last, uint32_t limit, block& wanted) {
+int parse_block(Tcl_Interp* interp, shell::args words, const block& last, uint32_t limit, block& wanted) {
     wanted = next_block(last);
     if (words.empty()) return TCL_OK;
 
-    int start, size = 4;
-    if (Tcl_GetIntFromObj(interp, words[0], &start) != TCL_OK) return TCL_ERROR;
-    if (words.size() > 1 && Tcl_GetIntFromObj(interp, words[1], &size) != TCL_OK) return TCL_ERROR;
-    wanted = {static_cast<uint32_t>(start), shown_size(static_cast<uint32_t>(size), limit)};
+    uint32_t start, size = 4;
+    if (!shell::number(interp, words[0], start)) return TCL_ERROR;
+    if (words.size() > 1 && !shell::number(interp, words[1], size)) return TCL_ERROR;
+    wanted = {start, shown_size(size, limit)};
     return TCL_OK;
 }
 

@@ -1,11 +1,10 @@
 // What the "show" subcommands share: which block is meant, and how it prints.
 #pragma once
-#include <cstdint>
+#include "shell/words.h"
 #include <functional>
 #include <optional>
 #include <span>
 #include <string>
-#include <tcl.h>
 #include <vector>
 
 namespace device {
@@ -17,10 +16,10 @@ struct block {
 using dword_reader = std::function<int(uint32_t address, uint32_t* value)>;
 
 // Shows the block that WORDS name as [start [size]], without any the one that follows LAST, and makes it LAST.
-int show_block(Tcl_Interp* interp, std::span<Tcl_Obj* const> words, block& last, const dword_reader& read);
+int show_block(Tcl_Interp* interp, shell::args words, block& last, const dword_reader& read);
 
 // The steps of it. Without a LIMIT the size is as asked.
-int parse_block(Tcl_Interp* interp, std::span<Tcl_Obj* const> words, const block& last, uint32_t limit, block& wanted);
+int parse_block(Tcl_Interp* interp, shell::args words, const block& last, uint32_t limit, block& wanted);
 int read_block(Tcl_Interp* interp, const block& wanted, const dword_reader& read, std::vector<uint32_t>& dwords);
 void print_block(Tcl_Interp* interp, uint64_t start, std::span<const uint32_t> dwords,
                  std::optional<uint32_t> collapse = {});

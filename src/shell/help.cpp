@@ -1,5 +1,6 @@
 #include "shell/help.h"
 #include "shell/print.h"
+#include "shell/words.h"
 #include <algorithm>
 #include <vector>
 
@@ -62,15 +63,11 @@ const entry* find(std::string_view command) {
 }
 
 int tcl_al_help_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
-    if (count < 2) {
-        Tcl_SetObjResult(interp, shell::text(list_commands()));
-        return TCL_OK;
-    }
+    if (count < 2) return shell::answer(interp, list_commands());
     const entry* const found = find(shell::view(words[1]));
     if (!found) return unknown_command(interp, words[1]);
 
-    Tcl_SetObjResult(interp, shell::text(found->text + "\n"));
-    return TCL_OK;
+    return shell::answer(interp, found->text + "\n");
 }
 
 int tcl_al_add_help_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {

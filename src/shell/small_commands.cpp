@@ -1,11 +1,9 @@
 #include "shell/small_commands.h"
 #include "shell/interp.h"
 #include "shell/print.h"
+#include "shell/words.h"
 #include "shell/yield.h"
 #include <algorithm>
-#include <cstdio>
-#include <limits>
-#include <span>
 
 const char tcl_al_version_usage[] = "Get the tdwxmt version number\n\n"
                                     "Usage: version [-sc]\n"
@@ -23,15 +21,12 @@ namespace {
 
 constexpr char register_version[] = "4.5.38\n", hwrm_version[] = "1.10.2.65";
 
-using args = std::span<Tcl_Obj* const>;
+using shell::args;
 
 // By way of the command, so that it works over every road to the chip.
 bool read_register(Tcl_Interp* interp, std::string_view address, uint32_t& value) {
-    Tcl_WideInt number;
-    if (shell::run(interp, {"reg", "read", address}) != TCL_OK) return false;
-    if (Tcl_GetWideIntFromObj(interp, Tcl_GetObjResult(interp), &number) != TCL_OK) return false;
-    value = static_cast<uint32_t>(number);
-    return true;
+    return shell::run(interp, {"reg", "read", address}) == TCL_OK &&
+           shell::number(interp, Tcl_GetObjResult(interp), value);
 }
 
 std::string chip_version(Tcl_Interp* interp) {
@@ -45,8 +40,7 @@ std::string chip_version(Tcl_Interp* interp) {
         read_register(interp, "0x260040", release) && release != no_chip && read_register(interp, "0x260044", compile);
     Tcl_ResetResult(interp);
     if (!known) return "";
-    return std::to_string(release >> 16 & 0xf) + "." + std::to_string(release & 0xff) + "." +
-           std::to_string(compile >> 8 & 0x7f);
+    return format("%u.%u.%u", release >> 16 & 0xf, release & 0xff, compile >> 8 & 0x7f);
 }
 
 std::string all_versions(Tcl_Interp* interp) {
@@ -81,8 +75,7 @@ int delay_ticks(Tcl_Interp* interp, uint32_t ms) {
     if (!read_register(interp, address, first)) return TCL_ERROR;
     dg_delay_ms_yield(ms);
     if (!read_register(interp, address, second)) return TCL_ERROR;
-    Tcl_SetObjResult(interp, Tcl_NewWideIntObj(static_cast<int32_t>(second - first)));
-    return TCL_OK;
+    return shell::answer(interp, Tcl_NewWideIntObj(static_cast<int32_t>(second - first)));
 }
 
 }
@@ -95,30 +88,24 @@ int tcl_al_hex_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const wor
     Tcl_WideInt value;
     if (Tcl_GetWideIntFromObj(interp, words[1], &value) != TCL_OK) return TCL_ERROR;
 
-    char text[16];
-    std::snprintf(text, sizeof text, "0x%08x", static_cast<uint32_t>(value));
-    Tcl_SetObjResult(interp, shell::text(text));
-    return TCL_OK;
+    return shell::answer(interp, format("0x%08x", static_cast<uint32_t>(value)));
 }
 
 int tcl_al_version_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
-    const std::string text = count > 1 ? chosen_versions(interp, args(words + 1, words + count)) : all_versions(interp);
-    Tcl_SetObjResult(interp, shell::text(text));
-    return TCL_OK;
+    const std::string text = count > 1 ? chosen_versions(interp, shell::arguments(count, words)) : all_versions(interp);
+    return shell::answer(interp, text);
 }
 
 int tcl_al_delay_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
     static const char* const units[] = {"ms", "us", "ticks", nullptr};
     enum { ms, us, ticks };
     int unit;
-    Tcl_WideInt value;
+    uint32_t time;
     if (count != 3 || Tcl_GetIndexFromObj(nullptr, words[1], units, "option", TCL_EXACT, &unit) != TCL_OK ||
-        Tcl_GetWideIntFromObj(nullptr, words[2], &value) != TCL_OK || value < 0 ||
-        value > std::numeric_limits<uint32_t>::max()) {
+        !shell::number(nullptr, words[2], time, 0, UINT32_MAX)) {
         return shell::fail_args(interp, "delay ms|us <count>");
     }
 
-    const auto time = static_cast<uint32_t>(value);
     if (unit == ticks) return delay_ticks(interp, time);
     if (unit == ms) {
         dg_delay_ms_yield(time);
@@ -136,13 +123,12 @@ int tcl_al_output_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const 
         if (Tcl_GetIndexFromObj(interp, words[1], levels, "option", TCL_EXACT, &level) != TCL_OK) return TCL_ERROR;
         msg_set_print_level(print_error + static_cast<uint32_t>(level));
     }
-    Tcl_SetObjResult(interp, shell::text(levels[level]));
-    return TCL_OK;
+    return shell::answer(interp, levels[level]);
 }
 
 int tcl_al_set_tcl_error_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
-    int on;
-    if (count != 2 || Tcl_GetIntFromObj(nullptr, words[1], &on) != TCL_OK || on < 0 || on > 1) {
+    uint32_t on;
+    if (count != 2 || !shell::number(nullptr, words[1], on, 0, 1)) {
         Tcl_ResetResult(interp);
         return TCL_ERROR;
     }

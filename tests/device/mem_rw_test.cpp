@@ -61,7 +61,7 @@ TEST(FirmwareMemory, TakesWholeItemsOrNothing) {
         Tcl_Obj** words = nullptr;
         ASSERT_EQ(Tcl_ListObjGetElements(nullptr, list, &count, &words), TCL_OK);
         bench.console.written.clear();
-        EXPECT_EQ(tcl_mem_rw_parse(device::args(words, words + count), c.op, c.width, true, access), c.status);
+        EXPECT_EQ(tcl_mem_rw_parse(shell::args(words, words + count), c.op, c.width, true, access), c.status);
         EXPECT_EQ(bench.console.written, c.printed);
         Tcl_DecrRefCount(list);
     }
