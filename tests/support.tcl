@@ -22,6 +22,11 @@ proc printed {script} {
     return $capture::text
 }
 
+# A random number below LIMIT, for the files *noise.test. `./test` gives the same each time; `./test fuzz` runs them
+# again and again with other seeds.
+expr {srand([info exists env(TDWX_SEED)] ? $env(TDWX_SEED) : 1)}
+proc noise {{limit 0x100000000}} { expr {(int(rand() * 0x10000) << 16 | int(rand() * 0x10000)) % $limit} }
+
 # Runs a test file and ends the process with its verdict.
 proc run_test {path} {
     if {[catch { uplevel #0 [list source $path] }]} { puts $::errorInfo; exit 1 }

@@ -41,9 +41,7 @@ int write_hwrm_req(lm_device& device, std::span<const uint8_t> request) {
 }
 
 hwrm_resp_hdr_t header_of(const chip::hwrm_channel& channel) {
-    hwrm_resp_hdr_t header;
-    std::memcpy(&header, channel.response->bytes().data(), sizeof header);
-    return header;
+    return formats::get<hwrm_resp_hdr_t>(channel.response->bytes());
 }
 
 // The firmware writes the last byte last.
@@ -92,7 +90,7 @@ chip::status chip::ask(lm_device& device, uint16_t type, std::span<uint8_t> requ
 
     const uint16_t cmpl_ring = type == HWRM_NVM_GET_VARIABLE || type == HWRM_NVM_SET_VARIABLE ? 0 : 0xFFFF;
     const hwrm_req_hdr_t header = {type, cmpl_ring, channel.seq++, 0xFFFF, channel.response->address()};
-    std::memcpy(request.data(), &header, sizeof header);
+    formats::put(request, 0, header);
     uint16_t* const history = hwrm_store_history(device, unanswered);
     if (write_hwrm_req(device, request) != 0) return bar_write;
     if (!wait_hwrm_resp(device, wait)) {

@@ -1,5 +1,6 @@
 // The channel to a function's firmware: a request goes through a window of BAR 0, the response comes by DMA.
 #pragma once
+#include "formats/bytes.h"
 #include "formats/hwrm.h"
 #include <array>
 #include <cstddef>
@@ -66,9 +67,7 @@ template <class Response, class Field> std::span<uint8_t> up_to(Response& respon
     return {reinterpret_cast<uint8_t*>(&response), reinterpret_cast<uint8_t*>(&field) + sizeof field + 1};
 }
 
-template <class Structure> std::span<uint8_t> bytes_of(Structure& structure) {
-    return {reinterpret_cast<uint8_t*>(&structure), sizeof structure};
-}
+using formats::bytes_of;
 
 }
 

@@ -3,7 +3,6 @@
 #include "chip/requests.h"
 #include "formats/maker.h"
 #include <algorithm>
-#include <cstring>
 #include <vector>
 
 namespace {
@@ -76,9 +75,8 @@ bool read_directory(lm_device& device, uint32_t firmware, directory& found) {
     device.vpd_present = false;
     const uint32_t own_ordinal = device.func_num & 0xF;
     for (uint32_t i = 0; i < entries; ++i) {
-        uint16_t type, ordinal;
-        std::memcpy(&type, &bytes[size_t{i} * length], sizeof type);
-        std::memcpy(&ordinal, &bytes[size_t{i} * length + 2], sizeof ordinal);
+        formats::reader entry(formats::slice(bytes, i * length, length));
+        const uint16_t type = entry.get<uint16_t>(), ordinal = entry.get<uint16_t>();
         if (type == vpd_item) device.vpd_present = true;
         if (type == shared_item) found.shared = static_cast<int>(i);
         if (type == port_item && ordinal == own_ordinal) found.port = static_cast<int>(i);
@@ -95,10 +93,6 @@ void read_item(lm_device& device, int index, valid_bit bit, chip::manuf_block& b
     device.manuf_valid |= bit;
 }
 
-void set_word(chip::manuf_block& block, size_t offset, uint32_t value) {
-    std::memcpy(&block[offset], &value, sizeof value);
-}
-
 void set_defaults(const lm_device& device, std::span<const default_word> words, chip::manuf_block& block) {
     int64_t default_word::*column = (device.func_num & 0xF) == 1 ? &default_word::nimbra_second : &default_word::nimbra;
     if (device.chip_cfg_id == 4 || device.chip_cfg_id == 5) column = &default_word::skarrow;
@@ -106,7 +100,7 @@ void set_defaults(const lm_device& device, std::span<const default_word> words, 
         column = device.pf_num == 0 ? &default_word::tavik : &default_word::tavik_others;
 
     for (const default_word& word : words) {
-        if (word.*column != keep) set_word(block, word.offset, static_cast<uint32_t>(word.*column));
+        if (word.*column != keep) formats::put<uint32_t>(block, word.offset, static_cast<uint32_t>(word.*column));
     }
 }
 
@@ -123,7 +117,7 @@ void read_tavik_options(lm_device& device) {
     const bool has_swap = nvm_getvar(device, swap_option, 8, 0, {&swap, 1}) == chip::ok;
     if (has_swap) board = (board & ~swap_bit) | uint32_t{swap} << 17;
 
-    set_word(device.shared_cfg, 132, board);
+    formats::put<uint32_t>(device.shared_cfg, 132, board);
     if (has_swap) device.manuf_valid |= shared_valid;
 }
 
@@ -176,8 +170,4 @@ int lm_read_dev_info(lm_device& device) {
     return answers ? 0 : 1;
 }
 
-uint32_t chip::word(const manuf_block& block, size_t offset) {
-    uint32_t value;
-    std::memcpy(&value, &block[offset], sizeof value);
-    return value;
-}
+uint32_t chip::word(const manuf_block& block, size_t offset) { return formats::get<uint32_t>(block, offset); }

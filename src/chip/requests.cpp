@@ -2,7 +2,6 @@
 #include "chip/chip_id.h"
 #include "shell/print.h"
 #include <algorithm>
-#include <cstring>
 
 namespace {
 
@@ -71,11 +70,7 @@ void tell_long_wait(const char* kind, size_t bytes, chip::patience wait) {
 
 uint32_t checksum(std::span<const uint8_t> data) {
     uint32_t sum = 0;
-    for (; data.size() >= 4; data = data.subspan(4)) {
-        uint32_t dword;
-        std::memcpy(&dword, data.data(), 4);
-        sum += dword;
-    }
+    for (formats::reader in(data); in.left() >= 4;) sum += in.get<uint32_t>();
     return sum;
 }
 

@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <cstring>
 #include <string>
 #include <vector>
 
@@ -58,7 +57,7 @@ constexpr double least_rise = 1e-7; // between the two points
 template <typename Answer> bool retrieve(lm_device& device, int lane, size_t size, uint32_t wait, Answer& answer) {
     std::vector<uint8_t> data(size);
     if (selftest_retrieve_eyescan_data(device, static_cast<uint8_t>(lane), wait, data) != chip::ok) return false;
-    std::memcpy(&answer, data.data(), sizeof answer);
+    answer = formats::get<Answer>(data);
     return true;
 }
 
