@@ -10,6 +10,4 @@ folder=$(mktemp -d)
 trap 'rm -rf "$folder"' EXIT
 cd "$folder"
 grep -q '^# no start.tcl' "$2" || touch start.tcl
-program=$1/tdwxsh
-[ -z "$words" ] || program=$1/tdwxmt
-printf 'source {%s}\nrun_test {%s}\n' "$support" "$2" | TDWX_BOARD=$board "$program" $words
+printf 'source {%s}\nrun_test {%s}\n' "$support" "$2" | TDWX_BOARD=$board "$1/board_shell" $words

@@ -2,6 +2,33 @@
 set argv {} ;# the tool's words, not those of tcltest
 package require tcltest
 namespace import tcltest::test tcltest::customMatch
+load {} Board ;# the command `board`: see shell_main.cpp
+
+# What SCRIPT fails with; "ok" when it doesn't.
+proc refusal {script} { expr {[catch { uplevel 1 $script } message] ? $message : "ok"} }
+
+# Runs SCRIPT on a board with these faults, and repairs it.
+proc broken {faults script} {
+    board fail {*}$faults
+    try { uplevel 1 $script } finally { board repair }
+}
+
+# How many requests SCRIPT sends to the firmware.
+proc requests_of {script} {
+    set before [board requests]
+    uplevel 1 $script
+    expr {[board requests] - $before}
+}
+
+proc read_file {path} {
+    set file [open $path rb]
+    try { read $file } finally { close $file }
+}
+
+proc write_file {path bytes} {
+    set file [open $path wb]
+    try { puts -nonewline $file $bytes } finally { close $file }
+}
 
 # What SCRIPT shows on the console, its result left aside.
 namespace eval capture {

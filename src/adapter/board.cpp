@@ -59,6 +59,10 @@ void Board::repair() {
     if (chip) chip->faults.clear();
 }
 
+uint64_t Board::requests() const { return chip ? chip->faults.requests() : 0; }
+
+size_t Board::ids_taken() const { return chip ? chip->firmware.ids_taken() : 0; }
+
 std::string known() {
     std::string text = "Boards: ";
     for (const Model& model : models) text += std::string(model.name) + ", ";

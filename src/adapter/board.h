@@ -21,6 +21,8 @@ public:
 
     bool fail(std::string_view fault); // a fault as in the words above; false: there is no such fault
     void repair();                     // no fault any more
+    uint64_t requests() const;         // that have come to the firmware
+    size_t ids_taken() const;          // rings, filters and the like that functions hold
 
 private:
     std::unique_ptr<struct Chip> chip;

@@ -1,4 +1,5 @@
 #include "adapter/faults.h"
+#include "platform/interrupt.h"
 #include <algorithm>
 #include <cstdlib>
 
@@ -7,35 +8,30 @@ namespace adapter {
 namespace {
 
 struct row {
-    std::string_view name, numbers, text;
-    fault kind;
+    const Fault* kind;
+    std::string_view word, text;
 };
 
-constexpr row rows[] = {
-    {"removed", "=N", "the adapter answers all ones, from access N on", fault::removed},
-    {"dead", "=N", "the adapter doesn't answer at all, from access N on", fault::dead},
-    {"unmapped", "=BAR", "the BAR has no address", fault::unmapped},
-    {"silent", "", "the firmware doesn't answer", fault::silent},
-    {"error", "=CODE", "the firmware refuses with this code", fault::error},
-    {"sequence", "", "the firmware answers with a wrong sequence number", fault::sequence},
-    {"invalid", "", "the firmware leaves the valid byte 0", fault::invalid},
-    {"length", "=N", "the firmware gives N as the length of its answer", fault::length},
-    {"request", "=TYPE", "the firmware's faults hit only requests of this type", fault::request},
-    {"stuck", "=ADDRESS:VALUE", "the register always reads this value", fault::stuck},
-    {"readonly", "", "the NVRAM can't be written", fault::readonly},
-    {"power", "=N", "the power goes after N bytes written to the NVRAM", fault::power},
-};
+std::vector<row>& rows() {
+    static std::vector<row> defined;
+    return defined;
+}
+
+std::string_view name_in(std::string_view word) { return word.substr(0, word.find('=')); }
+
+auto numbers_in(std::string_view word) { return std::ranges::count(word, '=') + std::ranges::count(word, ':'); }
 
 }
 
+Fault::Fault(std::string_view word, std::string_view text) { rows().push_back({this, word, text}); }
+
 bool Faults::add(std::string_view word) {
-    const std::string text(word);
-    const size_t equals = std::min(text.find('='), text.size());
-    const auto found = std::ranges::find(rows, std::string_view(text).substr(0, equals), &row::name);
-    if (found == std::end(rows) || (equals == text.size()) != found->numbers.empty()) return false;
+    const auto found = std::ranges::find(rows(), name_in(word), [](const row& r) { return name_in(r.word); });
+    if (found == rows().end() || numbers_in(word) != numbers_in(found->word)) return false;
 
     entry added = {found->kind, {}};
-    const char* at = text.c_str() + equals;
+    const std::string numbers(word.substr(name_in(word).size()));
+    const char* at = numbers.c_str();
     for (uint32_t& number : added.numbers) {
         if (*at == '\0') break;
         char* end = nullptr;
@@ -43,40 +39,63 @@ bool Faults::add(std::string_view word) {
         if (end == at + 1 || (*end != '\0' && *end != ':')) return false;
         at = end;
     }
-    if (*at != '\0' || (found->kind == fault::stuck) != (text.find(':') != text.npos)) return false;
-    active.push_back(added);
+    if (*at != '\0') return false;
+
+    if (added.kind == &fault::after) {
+        waiting.insert(waiting.begin(), added);
+        waiting.insert(waiting.end(), active.begin(), active.end());
+        active.clear();
+    } else {
+        (waiting.empty() ? active : waiting).push_back(added);
+    }
     return true;
 }
 
-bool Faults::hits_request(fault kind, uint16_t type) const {
+void Faults::clear() {
+    active.clear();
+    waiting.clear();
+}
+
+void Faults::next_request(uint16_t type) {
+    ++requests_seen;
+    if (!waiting.empty()) {
+        const auto only = std::ranges::find(waiting, &fault::request, &entry::kind);
+        const bool counts = only == waiting.end() || only->numbers[0] == type;
+        uint32_t& spared = waiting.front().numbers[0];
+        if (counts && spared-- == 0) active.swap(waiting);
+    }
+    if (hits_request(fault::interrupt, type)) platform::interrupt();
+}
+
+bool Faults::hits_request(const Fault& kind, uint16_t type) const {
     const uint32_t* const only = find(fault::request);
     return find(kind) && (!only || *only == type);
 }
 
 access Faults::next_access() {
     for (entry& e : active) {
-        if (e.kind != fault::removed && e.kind != fault::dead) continue;
-        if (e.numbers[0] == 0) return e.kind == fault::removed ? access::all_ones : access::fails;
+        if (e.kind != &fault::removed && e.kind != &fault::dead) continue;
+        if (e.numbers[0] == 0) return e.kind == &fault::removed ? access::all_ones : access::fails;
         --e.numbers[0];
     }
     return access::works;
 }
 
 uint32_t Faults::writable_bytes(uint32_t size) {
-    const auto power = std::ranges::find(active, fault::power, &entry::kind);
+    const auto power = std::ranges::find(active, &fault::power, &entry::kind);
     if (power == active.end()) return size;
 
     const uint32_t written = std::min(size, power->numbers[0]);
     power->numbers[0] -= written;
-    if (written < size) active.push_back({fault::removed, {}});
+    if (written < size) active.push_back({&fault::removed, {}});
     return written;
 }
 
 std::string known_faults() {
     std::string text;
-    for (const row& r : rows) {
-        std::string line = "  " + std::string(r.name) + std::string(r.numbers);
-        line.resize(24, ' ');
+    for (const row& r : rows()) {
+        std::string line = "  " + std::string(r.word) + " ";
+        line.resize(std::max<size_t>(line.size(), 24), ' ');
         text += line + std::string(r.text) + "\n";
     }
     return text;

@@ -44,6 +44,7 @@ void Firmware::request(uint8_t function, std::span<const std::byte, hwrm_window_
     Call call = {chip, function, window};
     const Faults& faults = chip.faults;
     const auto asked = call.in<hwrm_req_hdr_t>();
+    chip.faults.next_request(asked.req_type);
     if (faults.hits_request(fault::silent, asked.req_type)) return;
 
     const hwrm_error status = answer(call);
@@ -69,6 +70,12 @@ int64_t Firmware::take(resource kind, uint8_t function) {
 }
 
 bool Firmware::give(resource kind, uint64_t id) { return owners[static_cast<size_t>(kind)].erase(id) != 0; }
+
+size_t Firmware::ids_taken() const {
+    size_t count = 0;
+    for (const auto& taken : owners) count += taken.size();
+    return count;
+}
 
 void Firmware::give_all(uint8_t function) {
     for (auto& taken : owners) {

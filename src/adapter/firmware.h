@@ -55,6 +55,7 @@ public:
     int64_t take(resource kind, uint8_t function); // the lowest free id; -1: none
     bool give(resource kind, uint64_t id);
     void give_all(uint8_t function);
+    size_t ids_taken() const;
 
 private:
     hwrm_error answer(Call& call);

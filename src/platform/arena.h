@@ -17,6 +17,7 @@ public:
     void* take(size_t size, size_t align = 64);                   // zeroed; null when there is none
     bool give(const void* block);                                 // false: no such block
     std::span<uint8_t> at(uint64_t address, uint64_t size) const; // empty unless one block holds it all
+    size_t blocks_taken() const { return blocks.size(); }
 
 private:
     uint8_t* base = nullptr;

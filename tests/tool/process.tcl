@@ -130,6 +130,10 @@ test ctrl_c_ends_the_tool_with_the_program_that_it_runs {} -body {
     run tdwxmt "catch {exec {kill -INT \$\$}}\nputs alive" -no_pci
 } -result {1 {}}
 
+test ctrl_c_during_a_request_ends_the_tool_before_its_next_command {} -body {
+    lindex [run board_shell "load {} Board; board fail interrupt\ncatch {device refresh}\nexit 0"] 0
+} -result 1
+
 test a_reader_that_leaves_ends_the_program {} -body {
     exec sh -c "(echo 'while 1 {puts x}' | $programs/tdwxsh 2>&1; echo \$? > code) | head -n 20 > /dev/null"
     exec cat code

@@ -1,0 +1,57 @@
+// The tool as the command tests run it: the bench shell, or with words the production tool. `load {} Board` gives it
+// one more command, which reaches behind the adapter:
+//   board fail WORD...   switches faults on, as the words of TDWX_BOARD do
+//   board repair         switches all off
+//   board requests       how many have come to the firmware
+//   board held           "memory BLOCKS ids COUNT": what the tool has taken of the host and of the firmware
+#include "adapter/simulation.h"
+#include "shell/tcl.h"
+#include "tool/tool.h"
+
+namespace {
+
+adapter::Simulation* simulation = nullptr;
+
+int switch_on(Tcl_Interp* interp, std::span<Tcl_Obj* const> faults) {
+    for (Tcl_Obj* const fault : faults) {
+        const std::string word(shell::view(fault));
+        if (!simulation->board.fail(word)) return shell::fail(interp, "There is no fault \"" + word + "\".");
+    }
+    return TCL_OK;
+}
+
+std::string held() {
+    return "memory " + std::to_string(simulation->memory.blocks_taken()) + " ids " +
+           std::to_string(simulation->board.ids_taken());
+}
+
+int board_command(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
+    const std::string_view option = count > 1 ? shell::view(words[1]) : "";
+    if (option == "fail" && count > 2) return switch_on(interp, {words + 2, words + count});
+
+    if (option == "repair" && count == 2) {
+        simulation->board.repair();
+    } else if (option == "requests" && count == 2) {
+        Tcl_SetObjResult(interp, shell::text(std::to_string(simulation->board.requests())));
+    } else if (option == "held" && count == 2) {
+        Tcl_SetObjResult(interp, shell::text(held()));
+    } else {
+        return shell::fail_args(interp, "board fail word ... | repair | requests | held");
+    }
+    return TCL_OK;
+}
+
+int add_board_command(Tcl_Interp* interp) {
+    Tcl_CreateObjCommand(interp, "board", board_command, nullptr, nullptr);
+    return TCL_OK;
+}
+
+}
+
+int main(int count, char* words[]) {
+    adapter::Simulation simulated;
+    simulation = &simulated;
+    Tcl_StaticPackage(nullptr, "Board", add_board_command, nullptr);
+    const auto program = count > 1 ? tool::program::production : tool::program::bench;
+    tool::run(simulated.host, program, {words, static_cast<size_t>(count)});
+}
