@@ -10,6 +10,7 @@ namespace chip {
 
 // Properties in driver_flag. p4, p35 and p45 are generations of the receive and classification blocks.
 enum driver_flags : uint32_t {
+    tpa_enabled = 0x4,
     p4 = 0x20,
     real_silicon = 0x40,
     p35 = 0x80,

@@ -13,7 +13,9 @@ constexpr uint32_t msix_control = 0xA0, msix_enable = 1u << 31;
 constexpr uint32_t most_vectors = 48, entry_size = 16, entry_data = 8, entry_control = 12, masked = 1;
 
 // One for each completion ring; the transmit, receive and aggregation rings of one index share theirs.
-uint32_t used_vectors(const lm_device& device) { return std::min(std::ranges::max(device.cag_ring_cnt), most_vectors); }
+uint32_t used_vectors(const lm_device& device) {
+    return std::min(std::ranges::max(device.settings.cag_ring_cnt), most_vectors);
+}
 
 uint32_t data_of(const lm_device& device, uint32_t vector) {
     constexpr uint32_t first = 0x55AA;

@@ -20,7 +20,7 @@ int func_cfg_vfs(lm_device& pf) {
         hwrm_func_cfg_input request = {};
         request.fid = static_cast<uint16_t>(pf.first_vf_id + i);
         request.enables = mtu_to_stat_ctxs;
-        request.admin_mtu = request.mru = pf.mtu;
+        request.admin_mtu = request.mru = static_cast<uint16_t>(pf.settings.mtu[0]);
         request.num_rsscos_ctxs = request.num_cmpl_rings = request.num_tx_rings = request.num_rx_rings = 1;
         request.num_l2_ctxs = request.num_vnics = request.num_stat_ctxs = request.num_hw_ring_grps = 1;
         request.num_mcast_filters = 1;

@@ -81,6 +81,11 @@ bool read_identity(lm_device& device) {
     return answers(device); // if it went away meanwhile, what it said is worth nothing
 }
 
+uint8_t count_ports(const lm_device& device) {
+    const uint8_t last_with_four = device.is_vf ? 5 : 7;
+    return device.chip_cfg_id >= 4 && device.chip_cfg_id <= last_with_four ? 4 : 2;
+}
+
 bool unusable(const chip::mac_address& mac) { return (mac[0] & 1) != 0 || mac == chip::mac_address{}; }
 
 }
@@ -114,6 +119,11 @@ int lm_get_dev_info(lm_device& device) {
         return 1;
     }
 
+    device.num_ports = count_ports(device);
+    if (device.state <= drv_state::setup) { // a loaded driver lives by what it has
+        device.port_num = static_cast<uint8_t>(device.pf_num % device.num_ports);
+        chip::default_settings(device);
+    }
     device.perm_mac = lm_get_shmem_info(device);
     if (unusable(device.mac_addr)) device.mac_addr = device.perm_mac;
     return 0;

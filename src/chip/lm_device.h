@@ -2,6 +2,9 @@
 #pragma once
 #include "chip/hwrm.h"
 #include "chip/interrupts.h"
+#include "chip/link.h"
+#include "chip/settings.h"
+#include "chip/statistics.h"
 #include "host/trace.h"
 
 enum class drv_state : uint32_t {
@@ -58,8 +61,8 @@ struct lm_device {
     uint32_t chip_id = 0;  // device id << 16 | revision << 12 | metal << 4
     uint8_t chip_cfg_id = 0;
     uint32_t driver_flag = 0;
-    uint32_t tx_ring_cnt = 1; // transmit rings in use
-    uint16_t mtu = 9728;      // of the first client
+    uint8_t num_ports = 0, port_num = 0, svif = 0; // of the chip; the function's port and source interface
+    uint16_t vnic_id = 0;
 
     chip::mac_address perm_mac{}, mac_addr{};
     uint32_t fw_version = 0, link_cfg = 0;
@@ -68,7 +71,9 @@ struct lm_device {
     uint8_t manuf_valid = 0; // bit 0 shared, 1 port, 2 function: read from the NVRAM
     chip::manuf_block shared_cfg{}, port_cfg{}, func_cfg{};
 
-    std::array<uint32_t, 3> cag_ring_cnt{1, 1, 1}; // completion rings of the transmit, receive and aggregation rings
+    chip::settings settings;
+    chip::reported_link link;
+    chip::statistics stats;
 
     chip::hwrm_channel hwrm;
     chip::interrupts intr;

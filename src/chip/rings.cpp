@@ -76,6 +76,6 @@ uint32_t lm_hwrm_get_tx_ring_id(const lm_device& device) {
     if (tx_type == tx_ring_type::fixed) return tx_fixed_ring;
     if (tx_type == tx_ring_type::by_packet) return by_packet;
 
-    if (tx_next_ring >= device.tx_ring_cnt) tx_next_ring = 0; // devices have different numbers of rings
+    if (tx_next_ring >= device.settings.tx_ring_cnt) tx_next_ring = 0; // devices have different numbers of rings
     return tx_next_ring++;
 }

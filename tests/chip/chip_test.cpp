@@ -399,7 +399,7 @@ TEST(Interrupts, ReachTheDriverWhileTheyAreOn) {
     Bench bench;
     bench.device();
     lm_device& device = *br_devices()[1]->device; // the second function: its data differs from the first one's
-    device.cag_ring_cnt = {1, 3, 1};
+    device.settings.cag_ring_cnt = {1, 3, 1};
     device.intr.service = [](lm_device&) { ++served; };
     const auto served_after = [&](uint32_t vector) {
         served = 0;

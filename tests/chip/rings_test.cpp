@@ -49,7 +49,7 @@ TEST(RingIds, AreSharedByTypesOfOnePool) {
 TEST(TransmitRing, FollowsThePolicy) {
     Bench bench;
     lm_device& device = bench.device();
-    device.tx_ring_cnt = 3;
+    device.settings.tx_ring_cnt = 3;
     const auto next_four = [&] {
         std::vector<uint32_t> rings(4);
         for (uint32_t& ring : rings) ring = lm_hwrm_get_tx_ring_id(device);

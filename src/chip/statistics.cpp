@@ -1,0 +1,6 @@
+#include "chip/statistics.h"
+#include "chip/lm_device.h"
+
+void lm_stats_zero_mirror(lm_device& device) { device.stats.mirror_stats = {}; }
+
+void lm_set_stats_enable(lm_device& device, bool on) { device.stats.collecting = on; }
