@@ -1,5 +1,6 @@
 # Writes files into a C++ source, so that the program carries them.
 #   tclsh embed.tcl library OUTPUT FOLDER    every file under FOLDER, by name
+#   tclsh embed.tcl microcode OUTPUT FOLDER  likewise
 #   tclsh embed.tcl scripts OUTPUT ORDER     the files that ORDER names, in its order; a name without
 #                                            a file stands for data that the program sets itself
 
@@ -24,7 +25,7 @@ proc bytes {path} {
 }
 
 proc files {folder} {
-    set found [glob -nocomplain -directory $folder -types f *.tcl *.tm *.msg *.enc tclIndex]
+    set found [glob -nocomplain -directory $folder -types f *.tcl *.tm *.msg *.enc *.bin tclIndex]
     foreach inner [glob -nocomplain -directory $folder -types d *] { lappend found {*}[files $inner] }
     return $found
 }
@@ -33,7 +34,7 @@ proc row {name text} { return "    {[literal $name], {[literal $text], [string l
 
 lassign $argv kind output from
 set rows {}
-if {$kind eq "library"} {
+if {[file isdirectory $from]} {
     set names [lmap path [files $from] { string range $path [string length $from]+1 end }]
     foreach name [lsort $names] { append rows [row $name [bytes $from/$name]] }
 } else {

@@ -1,4 +1,4 @@
-// Files that the program carries inside itself; the build writes them from scripts/ and from the
+// Files that the program carries inside itself; the build writes them from scripts/, microcode/ and from the
 // interpreter's library folder.
 #pragma once
 #include <span>
@@ -12,5 +12,6 @@ struct embedded {
 
 extern const std::span<const embedded> library_files; // sorted by name
 extern const std::span<const embedded> scripts_files; // in load order
+extern const std::span<const embedded> microcode_files;
 
 }

@@ -1,0 +1,34 @@
+# Writes the stand-in images into this folder: tclsh generate.tcl
+# An image is a header of four little-endian words (version, length, CRC, 0) and its bytes. Ours are filler with two
+# last bytes that make the CRC come out, as the simulated microcontroller computes it.
+
+# CRC-16, polynomial 0x1021, highest bit first, from all ones.
+proc crc16 {bytes} {
+    set crc 0xFFFF
+    binary scan $bytes cu* values
+    foreach value $values {
+        set crc [expr {$crc ^ $value << 8}]
+        for {set bit 0} {$bit < 8} {incr bit} { set crc [expr {$crc << 1 ^ ($crc & 0x8000 ? 0x11021 : 0)}] }
+    }
+    return $crc
+}
+
+# The two bytes after which the CRC of BYTES is WANTED: the register, run backwards.
+proc closing {bytes wanted} {
+    for {set bit 0} {$bit < 16} {incr bit} { set wanted [expr {($wanted ^ ($wanted & 1 ? 0x11021 : 0)) >> 1}] }
+    return [binary format S [expr {$wanted ^ [crc16 $bytes]}]]
+}
+
+# INFO is what the microcode says of itself, at 0x100.
+proc image {name version length crc {info {}}} {
+    set bytes {}
+    for {set line 0} {[string length $bytes] < $length} {incr line} { append bytes "$name stand-in, line $line\n" }
+    set bytes [string range $bytes 0 0xFF]$info[string range $bytes 0x100+[string length $info] $length-3]
+
+    set file [open [file dirname [info script]]/$name.bin wb]
+    puts -nonewline $file [binary format iiii $version $length $crc 0]$bytes[closing $bytes $crc]
+    close $file
+}
+
+image qscf     0xD10B 0x7FFC 0x2299
+image kavrel16 0xD103 0x8FEC 0xF411 [binary format a4issc@112 Inf2 0xD10300 0x4C0 0 4]

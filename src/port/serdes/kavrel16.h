@@ -1,0 +1,50 @@
+// What only the kavrel16 PMD, that of the Qscf16 core, has: a fractional PLL, checked tap sets, a microcode that
+// describes itself.
+#pragma once
+#include "port/serdes/pmd.h"
+
+constexpr uint32_t kavrel16_qsc_version = 0xA10719;
+
+// A reference clock's code is divisor << 20 | megahertz. A divider is fraction << 12 | integer, in units of 2^-20.
+constexpr uint32_t KAVREL16_REFCLK_125 = 0x10007D, KAVREL16_REFCLK_156P25 = 0x400271;
+
+enum class kavrel16_pll_option { none, refclk_doubled, refclk_halved, refclk_quartered, unchecked };
+
+struct kavrel16_pll_t {
+    uint32_t refclk = 0, divider = 0, vco_khz = 0; // any two of them
+    kavrel16_pll_option option = kavrel16_pll_option::none;
+    uint32_t refclk_hz = 0;
+};
+
+int kavrel16_qsc_INTERNAL_resolve_pll_parameters(kavrel16_pll_t& pll); // completes and checks the set
+void kavrel16_qsc_INTERNAL_configure_pll(const serdes::lanes& on, kavrel16_pll_t pll);
+void kavrel16_qsc_configure_pll(const serdes::lanes& on, uint32_t refclk, uint32_t divider);
+uint32_t kavrel16_qsc_INTERNAL_read_pll_div(const serdes::lanes& on);
+
+void kavrel16_qsc_set_core_config_from_pcs(const serdes::lanes& on, uint32_t flag);
+void kavrel16_qsc_map_lanes(const serdes::lanes& on, std::span<const uint8_t> tx, std::span<const uint8_t> rx);
+
+// What the microcode says of itself. The first start reads it; all later ones, of any core, must run that version.
+struct kavrel16_qsc_info_t {
+    uint32_t version = 0;
+    uint8_t lane_count = 0;
+    uint32_t bytes_per_lane = 0;
+};
+std::optional<kavrel16_qsc_info_t>& kavrel16_qsc_INTERNAL_info_block();
+void kavrel16_qsc_init_kavrel16_qsc_info(const serdes::lanes& on);
+void kavrel16_qsc_INTERNAL_match_ucode_from_info(const serdes::lanes& on);
+
+struct kavrel16_txfir_t {
+    int8_t pre, main, post1, post2, post3;
+};
+int kavrel16_qsc_validate_txfir_cfg(const kavrel16_txfir_t& taps);
+void kavrel16_qsc_apply_txfir_cfg(const serdes::lanes& on, const kavrel16_txfir_t& taps);
+
+void kavrel16_pmd_osr_override_set(const serdes::lanes& on, bool enable, uint32_t mode);
+uint32_t kavrel16_pmd_osr_override_get(const serdes::lanes& on);
+void kavrel16_pmd_ctrl_d110_set(const serdes::lanes& on);
+void kavrel16_pmd_tx_option_set(const serdes::lanes& on, uint8_t value);
+
+// Two status bits each.
+constexpr serdes::bits kavrel16_pmd_lock_status = serdes::pmd(0xD166, 1, 0);
+constexpr serdes::bits kavrel16_pmd_sigdet_status = serdes::pmd(0xD0E8, 1, 0);

@@ -1,0 +1,93 @@
+// The microcontroller in a PMD, which adapts the receivers: its commands, its variables and its microcode.
+#pragma once
+#include "port/serdes/pmd.h"
+
+namespace serdes {
+
+struct microcode {
+    uint16_t version, crc;
+    std::span<const uint8_t> bytes;
+};
+const microcode& qscf_microcode();
+const microcode& kavrel16_microcode();
+
+struct micro_family {
+    const microcode& (*image)();
+    uint32_t program_bytes;
+    uint8_t rams_to_clear;                   // before a load
+    std::span<const step> last_reset_values; // of the window's registers, after those that all families have
+    bits command = pmd(0xD03D), data = pmd(0xD03E);
+    pmd_error not_ready;
+
+    uint16_t core_variables = 0x400, core_bytes;
+    uint16_t lane_variables, lane_bytes = 0x130;
+    uint16_t eye_variable = 17, stop_variable = 21;
+    uint16_t core_word_bits, lane_word_bits; // those that may be written
+    uint32_t lowest_vco_mhz;
+    uint32_t eye_millivolts; // at full scale
+    uint32_t stop_ms;
+    bool can_force_stop, held_lane_is_stopped;
+};
+
+enum : uint8_t { uc_cmd_control = 1, uc_cmd_crc = 20 };
+
+void uc_ready_wait(const pmd_family& family, const lanes& on, uint32_t timeout_ms);
+// Sends when the last command is done. To see this one through, wait again.
+void uc_cmd_send(const pmd_family& family, const lanes& on, uint8_t command, uint8_t supplement,
+                 std::optional<uint16_t> data = {});
+
+enum class uc_size : uint8_t { byte, word };
+
+uint16_t uc_ram_read(const lanes& on, uc_size size, uint16_t address);
+void uc_ram_write(const lanes& on, uc_size size, uint16_t address, uint16_t value);
+// COUNT bytes of a ring, from OFFSET on. Program RAM starts at 0, data RAM at 0x20000000.
+std::vector<uint8_t> uc_ring_read(const lanes& on, uint32_t ring, uint16_t ring_bytes, uint16_t offset, uint16_t count);
+
+uint16_t uc_core_var_read(const pmd_family& family, const lanes& on, uc_size size, uint16_t offset);
+uint16_t uc_lane_var_read(const pmd_family& family, const lanes& on, uc_size size, uint16_t offset);
+void uc_core_var_write(const pmd_family& family, const lanes& on, uc_size size, uint16_t offset, uint16_t value);
+void uc_lane_var_write(const pmd_family& family, const lanes& on, uc_size size, uint16_t offset, uint16_t value);
+
+// The two configuration words. They are written only while the core's, or the lane's, datapath is held.
+struct uc_core_config {
+    uint32_t core_cfg_from_pcs = 0, vco_code = 0, cfg_bit9 = 0, cfg_bit10 = 0;
+    uint32_t vco_mhz = 0; // if not 0, a write takes the code from it
+    uint32_t word = 0;    // as read
+};
+
+struct uc_lane_config {
+    uint32_t an_from_pcs = 0, an_enabled = 0;
+    uint32_t equaliser = 0, option3 = 0, second_equaliser = 0;
+    uint32_t media = 0; // 0 backplane, 1 copper cable, 2 optical
+    uint32_t option6 = 0, option7 = 0, option8 = 0;
+    uint32_t forced_speed = 0;
+    uint32_t option10 = 0;
+    uint32_t word = 0; // as read
+};
+
+uc_core_config uc_core_config_get(const pmd_family& family, const lanes& on);
+void uc_core_config_set(const pmd_family& family, const lanes& on, const uc_core_config& config);
+uc_lane_config uc_lane_config_get(const pmd_family& family, const lanes& on);
+void uc_lane_config_set(const pmd_family& family, const lanes& on, const uc_lane_config& config);
+void core_held_check(const pmd_family& family, const lanes& on);
+
+void uc_lane_stop_set(const pmd_family& family, const lanes& on, bool stop);
+uint8_t lane_stopped_get(const pmd_family& family, const lanes& on);
+void lane_stopped_check(const pmd_family& family, const lanes& on);
+std::array<uint32_t, 4> eye_margin_get(const pmd_family& family, const lanes& on); // left, right, upper, lower
+
+void uc_reset_set(const pmd_family& family, const lanes& on, bool hold); // holding also resets the RAM window
+void uc_active_wait(const pmd_family& family, const lanes& on);
+
+void ucode_load(const pmd_family& family, const lanes& on, std::span<const uint8_t> image);
+void ucode_load_verify(const pmd_family& family, const lanes& on, std::span<const uint8_t> image);
+void ucode_crc_start(const pmd_family& family, const lanes& on, const microcode& image);
+void ucode_crc_finish(const pmd_family& family, const lanes& on, const microcode& image, uint32_t timeout_ms);
+void ucode_crc_verify(const pmd_family& family, const lanes& on, const microcode& image); // both at once
+
+// Around a loader that fills the program RAM by other means.
+void uc_ram_clear(const lanes& on);
+void ext_ucode_load_begin(const lanes& on, bool wait);
+void ext_ucode_load_end(const lanes& on);
+
+}
