@@ -23,6 +23,9 @@ public:
     void repair();                     // no fault any more
     uint64_t requests() const;         // that have come to the firmware
     size_t ids_taken() const;          // rings, filters and the like that functions hold
+    struct Chip& inside() {
+        return *chip;
+    } // for tests that stand in for a block
 
 private:
     std::unique_ptr<struct Chip> chip;

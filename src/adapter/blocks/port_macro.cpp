@@ -1,45 +1,125 @@
-// The port macro: a file of 64-bit registers behind a command register and two data registers.
+// The ways into the port macro: its command block, and the MII controller.
+#include "adapter/port_macro.h"
 #include "adapter/chip.h"
 
 namespace adapter {
 
 namespace {
 
-constexpr uint32_t arbiter = 0x250000, status = 0x250008, command = 0x25000C, data_in = 0x250010, data_out = 0x250014;
-constexpr uint32_t granted = 0x20000, busy = 1;
+constexpr uint32_t arbiter = 0x250000, command = 0x250004, status = 0x250008;
+constexpr uint32_t address_word = 0x25000C, data_in = 0x250010, data_out = 0x250014;
+constexpr uint32_t request = 2, withdraw = 0x200, granted = 0x20000, done = 2;
+constexpr uint32_t mdio_command = 0x1001, memory_command = 1;
+constexpr uint32_t reset_register = 1 << 25 | 0x214 << 8, reset_all = 24;
 
-// A value passes as two words: low, then high.
-struct PortMacro {
-    std::map<uint32_t, uint64_t> values;
-    uint32_t selected = 0;
-    bool high = false;
+constexpr uint32_t mii_command = 0x4010220, mii_control = 0x4010228;
+constexpr uint32_t mii_start = 1 << 29, mii_clause45 = 8, phy_bus = 7;
+
+// A command has no direction: that is told by the data register that is used. It works without the grant too,
+// which only keeps the chip's masters apart.
+class CommandBlock {
+public:
+    explicit CommandBlock(Chip& chip) : bus(chip.registers), macro(chip.own<PortMacro>()) {}
 
     void select(uint32_t word) {
-        selected = word;
-        high = false;
+        address = word;
+        written = taken = 0;
+        const uint32_t what = bus.stored(command);
+        const bool of_core = what == mdio_command && address >> 26 <= 1;
+        target = of_core ? core : what & memory_command ? memory : registers;
     }
-    uint32_t read() {
-        const uint64_t value = values[selected];
-        high = !high;
-        return static_cast<uint32_t>(high ? value : value >> 32);
-    }
+
     void write(uint32_t word) {
-        uint64_t& value = values[selected];
-        high = !high;
-        value = high ? word : static_cast<uint32_t>(value) | uint64_t{word} << 32;
+        const uint32_t place = written++;
+        switch (target) {
+        case registers: return write_register(place % 2, word);
+        case core: return write_request(place % 4, word);
+        case memory: memories[{address, place}] = word;
+        }
     }
+
+    uint32_t read() {
+        const uint32_t place = taken++;
+        if (target == core) return place % 4 == 1 ? reply : 0;
+        if (target == memory) return memories[{address, place}];
+        return static_cast<uint32_t>(macro.registers[address] >> 32 * (place % 2));
+    }
+
+private:
+    // The value counts once both halves are there.
+    void write_register(uint32_t half, uint32_t word) {
+        words[half] = word;
+        if (half == 0) return;
+
+        macro.registers[address] = uint64_t{words[1]} << 32 | words[0];
+        if (address == reset_register && words[0] == reset_all) macro.core.reset();
+    }
+
+    void write_request(uint32_t place, uint32_t word) {
+        words[place] = word;
+        if (place < 3) return;
+
+        const auto bits = [&](int low, uint32_t mask) { return static_cast<uint8_t>(words[0] >> low & mask); };
+        const PortMacro::CoreAddress at = {bits(19, 31), bits(27, 31), bits(24, 3), bits(16, 7),
+                                           static_cast<uint16_t>(words[0])};
+        if (words[2] & 1) return macro.core.write(at, static_cast<uint16_t>(words[1] >> 16));
+        reply = macro.core.read(at);
+    }
+
+    Bus& bus;
+    PortMacro& macro;
+    enum { registers, core, memory } target = registers;
+    uint32_t address = 0, written = 0, taken = 0, words[4] = {}, reply = 0;
+    std::map<std::pair<uint32_t, uint32_t>, uint32_t> memories; // by address word and dword
+};
+
+class MiiController {
+public:
+    explicit MiiController(Chip& chip) : bus(chip.registers), macro(chip.own<PortMacro>()) {}
+
+    // Answers what the register then holds: a cycle is over at once.
+    uint32_t run(uint32_t cycle) {
+        enum { set_address, write, read };
+        if (!(cycle & mii_start)) return cycle;
+
+        const uint32_t operation = cycle >> 26 & 3, control = bus.stored(mii_control);
+        const uint8_t address = cycle >> 21 & 31, part = cycle >> 16 & 31;
+        const bool clause45 = control & mii_clause45;
+        const auto phy = control >> 12 == phy_bus ? macro.phys.find(address) : macro.phys.end();
+        auto data = static_cast<uint16_t>(cycle);
+
+        uint16_t& chosen = chosen_register[address][part];
+        const uint8_t device = clause45 ? part : PortMacro::clause22;
+        const uint16_t reg = clause45 ? chosen : part;
+        if (operation == set_address && clause45) chosen = data;
+        if (operation == write && phy != macro.phys.end()) phy->second.write(device, reg, data);
+        if (operation == read) data = phy != macro.phys.end() ? phy->second.read(device, reg) : 0xFFFF;
+        return (cycle & ~mii_start & 0xFFFF0000) | data;
+    }
+
+private:
+    Bus& bus;
+    PortMacro& macro;
+    uint16_t chosen_register[32][32] = {}; // by PHY and device
 };
 
 }
 
 void add_port_macro(Chip& chip) {
     Bus& bus = chip.registers;
-    PortMacro& macro = chip.own<PortMacro>();
-    bus.claim(arbiter, 4, [&bus](uint32_t address) { return bus.stored(address) | granted; });
-    bus.claim(status, 4, [&bus](uint32_t address) { return bus.stored(address) & ~busy; });
-    bus.claim(command, 4, {}, [&](uint32_t address, uint32_t value) { macro.select(bus.stored(address) = value); });
-    bus.claim(data_in, 4, {}, [&](uint32_t address, uint32_t value) { macro.write(bus.stored(address) = value); });
-    bus.claim(data_out, 4, [&macro](uint32_t) { return macro.read(); });
+    CommandBlock& block = chip.own<CommandBlock>();
+    MiiController& mii = chip.own<MiiController>();
+
+    bus.claim(arbiter, 4, {}, [&bus](uint32_t address, uint32_t value) {
+        if (value & request) bus.stored(address) = granted;
+        if (value & withdraw) bus.stored(address) = 0;
+    });
+    bus.claim(status, 4, [](uint32_t) { return done; });
+    bus.claim(address_word, 4, {},
+              [&](uint32_t address, uint32_t value) { block.select(bus.stored(address) = value); });
+    bus.claim(data_in, 4, {}, [&](uint32_t address, uint32_t value) { block.write(bus.stored(address) = value); });
+    bus.claim(data_out, 4, [&block](uint32_t) { return block.read(); });
+    bus.claim(mii_command, 4, {}, [&](uint32_t address, uint32_t value) { bus.stored(address) = mii.run(value); });
 }
 
 }

@@ -1,0 +1,124 @@
+#include "port/phy.h"
+#include "chip/requests.h"
+#include "port/state.h"
+#include <algorithm>
+
+namespace {
+
+using namespace chip;
+
+constexpr int unsupported_speed = 6;
+
+struct speed {
+    uint8_t code;
+    uint32_t mbps;
+};
+constexpr speed speeds[] = {{speed_autoneg, 0},  {speed_10m, 10},    {speed_100m, 100},    {speed_1g, 1000},
+                            {speed_2500m, 2500}, {speed_10g, 10000}, {speed_20g, 20000},   {speed_25g, 25000},
+                            {speed_40g, 40000},  {speed_50g, 50000}, {speed_100g, 100000}, {speed_200g, 200000}};
+constexpr uint32_t fastest_request = 50000; // the link parameters have 16 bits for a speed
+
+constexpr uint32_t full(speed_code code) { return uint32_t{code} << 8; }
+constexpr uint32_t half(speed_code code) { return full(code) | half_duplex; }
+
+// By bits 16-19 of the link configuration; the rest are automatic too.
+constexpr uint32_t configured_media[16] = {full(speed_autoneg), full(speed_10m), half(speed_10m),   half(speed_100m),
+                                           full(speed_100m),    full(speed_1g),  full(speed_2500m), full(speed_10g),
+                                           full(speed_20g),     full(speed_25g), full(speed_40g),   full(speed_50g)};
+
+constexpr uint8_t speed_in(uint32_t medium) { return static_cast<uint8_t>(medium >> 8); }
+
+uint16_t flow_control_for(uint32_t request) {
+    constexpr uint32_t receive = 1, transmit = 2, automatic = 0x80000000;
+    if (request & automatic) return port::flow_auto;
+    return (request & receive ? port::flow_rx : 0) | (request & transmit ? port::flow_tx : 0);
+}
+
+// The link isn't read here: a query does that.
+void lm_link_report(lm_device& device) {
+    mm_indicate_link(device, link_up, full(speed_10g) | (device.link.link_speed & 0xFF));
+}
+
+int fill_window(lm_device& device, port::firmware_window& window, uint32_t start) {
+    constexpr uint32_t window_size = 4096;
+    std::vector<uint8_t> bytes(std::min(window_size, window.item_length - start));
+    if (fw_dump(device, window.dir_idx, start, bytes) != ok) return -1;
+
+    window.start = start;
+    window.bytes = std::move(bytes);
+    return 0;
+}
+
+}
+
+void port::report_link(lm_device& device, bool up, uint32_t mbps) {
+    if (!up) return mm_indicate_link(device, link_down, device.link.link_speed);
+
+    const speed* const found = std::ranges::find(speeds, mbps, &speed::mbps);
+    const uint32_t code = found != std::end(speeds) ? found->code : uint8_t{speed_autoneg};
+    mm_indicate_link(device, link_up, code << 8 | device.settings.req_medium);
+}
+
+int lm_init_phy(lm_device& device) {
+    constexpr uint8_t looped_medium = 9, its_loopback_mode = 6;
+    const settings& wanted = device.settings;
+    vlink_params_t& params = port::state_of(device).link_params;
+    params.device = &device;
+    params.mac_addr = device.mac_addr;
+    if (const int status = lm_set_phy_link_params(device, wanted.medium_word(), wanted.req_flow_ctrl, 0)) return status;
+
+    params.loopback_mode = wanted.req_medium == looped_medium ? its_loopback_mode : 0;
+    lm_link_report(device);
+    return 0;
+}
+
+int lm_set_phy_link_params(lm_device& device, uint32_t medium, uint32_t flow_control, uint8_t phy_num) {
+    port::state& state = port::state_of(device);
+    vlink_params_t& params = state.link_params;
+    if (speed_in(medium) == speed_hardware_default || state.speed_from_config)
+        medium = configured_media[device.link_cfg >> 16 & 0xF];
+    params.req_duplex[phy_num] = medium & half_duplex ? port::duplex_half : port::duplex_full;
+
+    const speed* const found = std::ranges::find(speeds, speed_in(medium), &speed::code);
+    if (found == std::end(speeds) || found->code > speed_100g) return unsupported_speed;
+    params.req_line_speed[phy_num] = static_cast<uint16_t>(std::min(found->mbps, fastest_request));
+
+    const bool negotiated = found->code == speed_autoneg && state.flow_follows_autoneg;
+    uint16_t& flow = params.req_flow_ctrl[phy_num];
+    flow = negotiated ? uint16_t{port::flow_auto} : flow_control_for(flow_control);
+    if (flow_control == 0) flow = port::flow_none;
+    return 0;
+}
+
+bool um_phy_get_link_state(lm_device& device, uint32_t& medium) {
+    medium = device.link.link_speed;
+    return device.link.link_state == link_up;
+}
+
+int lm_phy_ext_fw_open(lm_device& device, uint32_t& length) {
+    constexpr uint16_t external_phy_item = 27;
+    port::firmware_window& window = port::state_of(device).phy_firmware;
+    window = {};
+
+    nvm_found item;
+    if (nvm_find_dir_entry(device, 0, 0, external_phy_item, 0, 0, 0, item) != ok) return -1;
+    port::firmware_window opened = {item.dir_idx, item.data_length};
+    if (fill_window(device, opened, 0) != 0) return -1;
+
+    window = std::move(opened);
+    length = window.item_length;
+    return 0;
+}
+
+int lm_phy_ext_fw_read_dword(lm_device& device, uint32_t offset, uint32_t& dword) {
+    port::firmware_window& window = port::state_of(device).phy_firmware;
+    if (offset >= window.item_length) return -1;
+
+    const uint32_t size = std::min(4u, window.item_length - offset);
+    const bool at_hand = offset >= window.start && offset + size <= window.start + window.bytes.size();
+    if (!at_hand && fill_window(device, window, offset) != 0) return -1;
+
+    dword = 0;
+    std::copy_n(&window.bytes[offset - window.start], size, formats::bytes_of(dword).begin());
+    return 0;
+}

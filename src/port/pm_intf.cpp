@@ -1,0 +1,197 @@
+#include "port/pm_intf.h"
+#include <algorithm>
+#include <optional>
+
+namespace {
+
+using namespace port;
+
+constexpr uint32_t request = 2, granted = 1 << 17, release = 0x200; // in pm_control
+constexpr uint32_t done = 2;                                        // in pm_status
+constexpr uint32_t mdio_command = 0x1001, mdio_ext_address = 0x4000000;
+constexpr chip::patience block_wait = {50000, 1}, mii_wait = {10000, 1};
+
+constexpr size_t most_dwords = 64;
+constexpr pm_register memory_access = global_register(0x15); // 1 while a memory is read or written
+
+constexpr uint32_t mii_command = 0x4010220, mii_control = 0x4010228;
+constexpr uint32_t mii_running = 1 << 29, mii_address = 0, mii_write = 1 << 26, mii_read = 2 << 26;
+constexpr uint32_t clause22 = 7 << 12, clause45 = clause22 | 8; // on the bus of the external PHYs
+
+struct transaction {
+    uint32_t command, address;
+    std::span<const uint32_t> out;
+    std::span<uint32_t> in;
+};
+
+// A request that stayed would be granted later, and never given back.
+bool PM_wait(lm_device& device) {
+    lm_reg_wr(device, pm_control, request);
+    if (chip::poll(device, pm_control, granted, granted, block_wait)) return true;
+
+    lm_reg_wr(device, pm_control, release);
+    return false;
+}
+
+bool pm_intf_complete(lm_device& device) {
+    const bool finished = chip::poll(device, pm_status, done, done, block_wait);
+    lm_reg_wr(device, pm_control, release);
+    if (!finished) chip::trace(device, trace_error, "Port macro transaction timed out\n");
+    return finished;
+}
+
+// On a block that is granted.
+int carry_out(lm_device& device, const transaction& step) {
+    lm_reg_wr(device, pm_command, step.command);
+    lm_reg_wr(device, pm_address, step.address);
+    for (const uint32_t dword : step.out) lm_reg_wr(device, pm_write_data, dword);
+
+    uint32_t read[most_dwords];
+    std::generate_n(read, step.in.size(), [&] { return lm_reg_rd(device, pm_read_data); });
+    if (!pm_intf_complete(device)) return -1;
+
+    std::copy_n(read, step.in.size(), step.in.begin());
+    return 0;
+}
+
+int transact(lm_device& device, const transaction& step) {
+    if (PM_wait(device)) return carry_out(device, step);
+
+    chip::trace(device, trace_error, "PM_wait failed\n");
+    return -1;
+}
+
+// The two types of port macro keep the value in different halves of the reply.
+struct mdio_kind {
+    uint32_t write_address, reply_shift;
+};
+constexpr mdio_kind plain_mdio = {0, 0}, ext_mdio = {mdio_ext_address, 16};
+
+uint32_t mdio_target(uint32_t phy, uint32_t address) { return (phy & 31) << 19 | address; }
+
+int mdio_read(void* device, mdio_kind kind, uint32_t phy, uint32_t address, uint32_t& value) {
+    const uint32_t words[4] = {mdio_target(phy, address)};
+    uint32_t reply[4];
+    if (transact(*static_cast<lm_device*>(device), {mdio_command, 0, words, reply}) != 0) return -1;
+
+    value = reply[1] >> kind.reply_shift & 0xFFFF;
+    return 0;
+}
+
+int mdio_write(void* device, mdio_kind kind, uint32_t phy, uint32_t address, uint32_t value) {
+    if (const uint32_t mask = value >> 16) {
+        uint32_t current;
+        if (mdio_read(device, kind, phy, address, current) != 0) return -1;
+        value = (value & mask) | (current & ~mask);
+    }
+    const uint32_t words[4] = {mdio_target(phy, address), value << 16, 1};
+    return transact(*static_cast<lm_device*>(device), {mdio_command, kind.write_address, words});
+}
+
+constexpr uint32_t memory_command(uint8_t bytes) { return uint32_t{bytes} << 8 | 1; }
+constexpr size_t dwords_in(uint8_t bytes) { return (bytes + 3u) / 4; }
+
+int transact_memory(lm_device& device, const transaction& step) {
+    const int status = pm_intf_mac_reg_write(device, memory_access, 1) == 0 ? transact(device, step) : -1;
+    return pm_intf_mac_reg_write(device, memory_access, 0) != 0 ? -1 : status;
+}
+
+struct memory {
+    uint32_t block;
+    uint8_t entry_bytes;
+};
+constexpr memory memories[] = {{0, 8},  {2, 16}, {3, 12}, {4, 8},   {5, 12},  {6, 12},
+                               {7, 12}, {8, 12}, {9, 12}, {10, 12}, {11, 36}, {12, 12}};
+
+std::optional<uint16_t> pm_intf_miim_access(lm_device& device, uint32_t clause, uint32_t command) {
+    lm_reg_wr(device, mii_control, clause);
+    lm_reg_wr(device, mii_command, mii_running | command);
+    if (chip::poll(device, mii_command, mii_running, 0, mii_wait))
+        return static_cast<uint16_t>(lm_reg_rd(device, mii_command));
+
+    chip::trace(device, trace_error, "MII cycle timed out\n");
+    return {};
+}
+
+// PART is the register of clause 22, the device of clause 45.
+constexpr uint32_t mii_target(uint8_t phy, uint16_t part) { return (phy & 31u) << 21 | (part & 31u) << 16; }
+
+std::optional<uint16_t> clause45_access(lm_device& device, uint32_t target, uint16_t reg, uint32_t command) {
+    if (!pm_intf_miim_access(device, clause45, mii_address | target | reg)) return {};
+    return pm_intf_miim_access(device, clause45, target | command);
+}
+
+}
+
+int pm_intf_mac_reg_read(lm_device& device, pm_register reg, uint64_t& value) {
+    uint32_t halves[2];
+    if (!PM_wait(device) || carry_out(device, {pm_register_command, reg.address(), {}, halves}) != 0) return -1;
+
+    value = uint64_t{halves[1]} << 32 | halves[0];
+    return 0;
+}
+
+int pm_intf_mac_reg_write(lm_device& device, pm_register reg, uint64_t value) {
+    const uint32_t halves[] = {static_cast<uint32_t>(value), static_cast<uint32_t>(value >> 32)};
+    return transact(device, {pm_register_command, reg.address(), halves});
+}
+
+int pm_intf_sbus_read(lm_device& device, uint32_t address, uint32_t* dwords, uint8_t bytes) {
+    return transact_memory(device, {memory_command(bytes), address, {}, {dwords, dwords_in(bytes)}});
+}
+
+int pm_intf_sbus_write(lm_device& device, uint32_t address, const uint32_t* dwords, uint8_t bytes) {
+    return transact_memory(device, {memory_command(bytes), address, {dwords, dwords_in(bytes)}});
+}
+
+int pm_intf_bus_read(void* device, uint32_t phy, uint32_t address, uint32_t& value) {
+    return mdio_read(device, plain_mdio, phy, address, value);
+}
+
+int pm_intf_bus_write(void* device, uint32_t phy, uint32_t address, uint32_t value) {
+    return mdio_write(device, plain_mdio, phy, address, value);
+}
+
+int pm_intf_bus_read_ext(void* device, uint32_t phy, uint32_t address, uint32_t& value) {
+    return mdio_read(device, ext_mdio, phy, address, value);
+}
+
+int pm_intf_bus_write_ext(void* device, uint32_t phy, uint32_t address, uint32_t value) {
+    return mdio_write(device, ext_mdio, phy, address, value);
+}
+
+int pm_intf_bus_mem_read(void* device, uint32_t index, uint32_t address, uint32_t* dwords) {
+    if (index >= std::size(memories)) return -1;
+    const auto [block, bytes] = memories[index];
+    return pm_intf_sbus_read(*static_cast<lm_device*>(device), block << 26 | address, dwords, bytes);
+}
+
+int pm_intf_bus_mem_write(void* device, uint32_t index, uint32_t address, const uint32_t* dwords) {
+    if (index >= std::size(memories)) return -1;
+    const auto [block, bytes] = memories[index];
+    return pm_intf_sbus_write(*static_cast<lm_device*>(device), block << 26 | address, dwords, bytes);
+}
+
+uint16_t pm_intf_miim_c22_read(lm_device& device, uint8_t phy, uint16_t reg) {
+    return pm_intf_miim_access(device, clause22, mii_read | mii_target(phy, reg)).value_or(no_phy);
+}
+
+uint16_t pm_intf_miim_c45_read(lm_device& device, uint8_t phy, uint8_t mmd, uint16_t reg) {
+    return clause45_access(device, mii_target(phy, mmd), reg, mii_read).value_or(no_phy);
+}
+
+int pm_intf_miim_c22_write(lm_device& device, uint8_t phy, uint16_t reg, uint16_t value) {
+    return pm_intf_miim_access(device, clause22, mii_write | mii_target(phy, reg) | value) ? 0 : -1;
+}
+
+int pm_intf_miim_c45_write(lm_device& device, uint8_t phy, uint8_t mmd, uint16_t reg, uint16_t value) {
+    return clause45_access(device, mii_target(phy, mmd), reg, mii_write | value) ? 0 : -1;
+}
+
+int pm_intf_miim_c45_write_ports(lm_device& device, uint8_t first_phy, uint8_t mmd, uint16_t reg, uint16_t value,
+                                 uint8_t count) {
+    for (uint8_t i = 0; i < count; ++i) {
+        if (pm_intf_miim_c45_write(device, static_cast<uint8_t>(first_phy + i), mmd, reg, value) != 0) return -1;
+    }
+    return 0;
+}

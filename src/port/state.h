@@ -1,0 +1,16 @@
+// What the port code keeps of a function.
+#pragma once
+#include "port/phy.h"
+
+namespace port {
+
+struct state {
+    vlink_params_t link_params;
+    bool speed_from_config = false;    // the board's link configuration counts, whatever is asked for
+    bool flow_follows_autoneg = false; // with an automatic speed the flow control is negotiated too
+    firmware_window phy_firmware;
+};
+
+inline state& state_of(lm_device& device) { return chip::made(device.port); }
+
+}
