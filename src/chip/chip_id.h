@@ -22,6 +22,17 @@ enum driver_flags : uint32_t {
     skarrow2 = 0x8000
 };
 
+struct identity {
+    uint32_t id = 0; // as chip_id, chip_cfg_id and driver_flag of a device
+    uint8_t cfg_id = 0;
+    uint32_t flags = 0;
+    uint32_t platform = 0; // 0: a real chip, 1 an FPGA, 2 an emulation
+};
+
+// By whatever road READ takes to the registers. What they don't tell stays as it is in FOUND.
+using register_reader = std::function<uint32_t(uint32_t address)>;
+identity identify(const register_reader& read, identity found = {});
+
 // How the chip is made: bits 12-15 of the chip id are 0xC to 0xF on platforms that stand in for it.
 constexpr uint32_t revision(uint32_t chip_id) { return chip_id >> 12 & 0xF; }
 constexpr bool is_emulation(uint32_t chip_id) { return revision(chip_id) == 0xC || revision(chip_id) == 0xE; }

@@ -1,4 +1,5 @@
 #include "tool/commands.h"
+#include "debug/commands.h"
 #include "device/commands.h"
 #include "host/host.h"
 #include "shell/help.h"
@@ -12,6 +13,7 @@ constexpr shell::command commands[] = {
     {"add_help", tcl_al_add_help_cmd},
     {"bar", tcl_al_bar_cmd},
     {"bits", tcl_al_bits_cmd},
+    {"cdbg", tcl_al_cdbg_cmd, tcl_al_cdbg_usage},
     {"delay", tcl_al_delay_cmd, tcl_al_delay_usage},
     {"device", tcl_al_device_cmd, tcl_al_device_usage},
     {"help", tcl_al_help_cmd, tcl_al_help_usage},

@@ -1,0 +1,108 @@
+// The sections of `cdbg`. Each prints one block of the chip or one object of the firmware. One that can't go on throws
+// debug::failure, as a failed read does; what it has printed stays.
+#pragma once
+#include "debug/access.h"
+#include "shell/words.h"
+#include <array>
+
+inline Tcl_Interp* cdbg_interp = nullptr;
+inline bool cdbg_in_vaux = false; // auxiliary power only: the blocks of the data path are off and mustn't be read
+
+namespace debug {
+
+// What the command line asks of a section.
+struct section_flags {
+    uint32_t processors = 0; // a bit each
+    bool verbose = false;
+    bool ncsi = false; // the short form for the NC-SI section
+
+    bool has(view processor) const { return processors & bit(processor); }
+};
+
+enum class engine { te, re, rxp }; // transmit, receive, and the receive port before it
+
+inline constexpr int every = -1; // for an entry's or a port's number
+
+void show_all(section_flags flags);
+void show_out_of_band(section_flags flags); // all but the classification
+
+}
+
+// Whether `cdbg reg` may reach COUNT registers there; says why not.
+bool cdbg_check_reg_addr(debug::view from, uint32_t address, uint32_t count);
+
+// Options that read their own words.
+int cdbg_temp(Tcl_Interp* interp, shell::args words, debug::section_flags flags);
+int cdbg_decode(Tcl_Interp* interp, shell::args words, debug::section_flags flags);
+int cdbg_mgmtmac(Tcl_Interp* interp, shell::args words, debug::section_flags flags);
+int cdbg_reg(Tcl_Interp* interp, shell::args words, debug::section_flags flags);
+
+// The firmware's objects.
+void cdbg_nulist(debug::section_flags flags);
+void cdbg_mgmtmac_shmem(int id);
+void cdbg_temp_show(debug::section_flags flags);
+void cdbg_dflag(uint32_t value);
+void cdbg_show_nvm_dir(debug::section_flags flags);
+void cdbg_show_otp(uint32_t first, uint32_t count);
+
+// The processors and their logs.
+void cdbg_show_status(debug::section_flags flags);
+void cdbg_show_shmem(debug::section_flags flags);
+void cdbg_show_comm_channel(debug::section_flags flags);
+void cdbg_show_crash_core(debug::section_flags flags);
+void cdbg_show_dlog(debug::section_flags flags);
+void cdbg_show_events(debug::section_flags flags);
+void cdbg_show_hwrmlog(debug::section_flags flags);
+void disp_ncsi_persistent_data(std::span<const uint32_t> data);
+
+// Chip control.
+void cdbg_show_ipc_comm(debug::section_flags flags);
+void cdbg_show_mutex(debug::section_flags flags);
+void cdbg_show_ipc(debug::section_flags flags);
+void cdbg_show_ipc_led(debug::section_flags flags);
+void cdbg_show_cpmu(debug::section_flags flags);
+void cdbg_show_gpio(debug::section_flags flags);
+void cdbg_show_grc_ints(debug::section_flags flags);
+void cdbg_show_ecc(debug::section_flags flags);
+void cdbg_show_i2c(debug::view owner, uint32_t controller, debug::section_flags flags);
+void cdbg_show_smbus(uint32_t controller, debug::section_flags flags);
+void cdbg_show_rmu(debug::section_flags flags);
+void cdbg_show_udma(debug::section_flags flags);
+void cdbg_show_host_dma(debug::section_flags flags);
+void hwdiag_run();
+
+// The host's side.
+void cdbg_pfs(debug::section_flags flags);
+void cdbg_pfmac(std::optional<std::array<uint8_t, 6>> base);
+void cdbg_show_exprom(debug::section_flags flags);
+void cdbg_show_addr_protect(debug::section_flags flags);
+void cdbg_show_pci_vdm(debug::section_flags flags);
+void cdbg_show_urd(debug::section_flags flags);
+
+// The data path.
+void cdbg_show_graph_parser(debug::engine block, debug::section_flags flags);
+void cdbg_show_mgmt_filter(debug::engine block, debug::section_flags flags);
+void cdbg_show_mtu(debug::section_flags flags);
+void cdbg_show_wol(debug::section_flags flags);
+void cdbg_show_bmtbm(debug::section_flags flags);
+void cdbg_show_bmrbm(debug::section_flags flags);
+void cdbg_show_tdi(debug::section_flags flags);
+void cdbg_show_te_mbr_ring(debug::section_flags flags);
+void cdbg_show_tx_multiport(debug::section_flags flags);
+void cdbg_show_rx_multiport(debug::section_flags flags);
+void cdbg_show_tx_port(debug::section_flags flags, int port);
+void cdbg_show_port_macro(debug::section_flags flags);
+void cdbg_show_ctx_stats(uint32_t context, bool clear);
+void cdbg_show_port_stats(uint32_t port, bool clear);
+
+// Classification.
+void cdbg_show_cfa_state(debug::engine block, debug::section_flags flags);
+void cdbg_show_cfa_debug(debug::engine block, debug::section_flags flags);
+void cdbg_show_cfa_actions(debug::engine block, debug::section_flags flags);
+void cdbg_cfa_clear_hit(debug::engine block, debug::section_flags flags);
+void cdbg_show_cfa_encap(debug::engine block, debug::section_flags flags);
+void cdbg_show_cfa_lookup(debug::engine block, debug::section_flags flags);
+void cdbg_show_cfa_profiler(debug::engine block, debug::section_flags flags, int entry);
+void cdbg_show_cfa_sp_tcam(debug::engine block, debug::section_flags flags);
+void cdbg_show_cfa_src_knockout(debug::engine block, debug::section_flags flags);
+void cdbg_show_cfa_veb_tcam(debug::section_flags flags, int entry);

@@ -1,0 +1,59 @@
+#include "debug/target.h"
+#include "chip/chip_id.h"
+#include "device/access.h"
+#include "device/device.h"
+#include "formats/bits.h"
+#include "shell/tcl.h"
+
+namespace {
+
+uint32_t generation_of(uint32_t cfg_id) {
+    constexpr uint8_t generations[] = {30, 59, 40, 40, 45, 45, 56, 56, 56, 56, 56, 56,
+                                       59, 59, 59, 59, 0,  59, 56, 56, 56, 56, 56};
+    return cfg_id < std::size(generations) ? generations[cfg_id] : 0;
+}
+
+uint32_t read_over_uart(uint32_t address) {
+    uint32_t value = 0;
+    if (dg_reg_read(address, &value) != 0) throw debug::failure{"The chip doesn't answer on its debug UART"};
+    return value;
+}
+
+chip::identity identity() {
+    if (dg_get_no_pci_mode()) return chip::identify(read_over_uart);
+
+    const pci_dev_info_t* const current = dg_current();
+    if (!current || !current->device) throw debug::failure{"No device is selected"};
+    return {current->device->chip_id, current->device->chip_cfg_id};
+}
+
+// A device that has stopped answering is still the chip that it was: the command will tell what it couldn't do.
+uint32_t read_or_zero(uint32_t address) {
+    uint32_t value = 0;
+    return dg_reg_read(address, &value) == 0 && value != UINT32_MAX ? value : 0;
+}
+
+void identify_chip() {
+    const chip::identity found = identity();
+    cur_chip_cfg_id = found.cfg_id;
+    cur_chip_gen = generation_of(found.cfg_id);
+    cur_chip_devid = found.id >> 16;
+    cur_chip_rev = chip::revision(found.id);
+    cur_chip_metal = formats::get(found.id, {4, 8});
+
+    const uint32_t release = read_or_zero(GRC_EMULATION_RELEASE_ID), compile = read_or_zero(GRC_COMPILE_ID);
+    cur_emul_platform = release >> 28;
+    cur_maj_rev_id = formats::get(release, {16, 4});
+    cur_min_rev_id = formats::get(release, {0, 10});
+    cur_sub_rev_id = formats::get(compile, {8, 7});
+    cur_cmp_owner = formats::get(compile, {0, 7});
+}
+
+}
+
+int debug::on_chip(Tcl_Interp* interp, const std::function<int()>& body) {
+    try {
+        identify_chip();
+        return body();
+    } catch (const failure& failed) { return shell::fail(interp, failed.reason); }
+}

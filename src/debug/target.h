@@ -1,0 +1,32 @@
+// The chip that a debug command looks into, and how such a command fails.
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <tcl.h>
+
+// Set at the start of every debug command: of the selected device, or of the chip behind the debug UART.
+inline uint32_t cur_chip_cfg_id, cur_chip_gen, cur_chip_rev, cur_chip_metal, cur_chip_devid;
+inline uint32_t cur_emul_platform, cur_maj_rev_id, cur_min_rev_id, cur_sub_rev_id, cur_cmp_owner;
+
+// The chips with the Dazorez processors.
+constexpr bool chip_is_primate_family(uint32_t cfg_id) { return cfg_id <= 22 && (0x7EFFC2 >> cfg_id & 1); }
+inline bool chip_is_primate_family() { return chip_is_primate_family(cur_chip_cfg_id); }
+
+namespace debug {
+
+// These hold without PCI too, where ::current knows no chip.
+inline bool is_nimbra() { return cur_chip_cfg_id == 0 || cur_chip_cfg_id == 2 || cur_chip_cfg_id == 3; }
+inline bool is_skarrow() { return cur_chip_cfg_id == 4 || cur_chip_cfg_id == 5; }
+inline bool is_tavik() { return cur_chip_cfg_id == 6 || cur_chip_cfg_id == 7; }
+inline bool in_tavik_group() { return cur_chip_cfg_id >= 6 && cur_chip_cfg_id <= 8; } // by their classification
+
+// Thrown to end a listing at once, so that nothing is shown of what wasn't read. It never leaves this room.
+struct failure {
+    std::string reason; // becomes the command's result
+};
+
+// The frame of every debug command: finds out the chip, runs BODY, and turns a failure into TCL_ERROR.
+int on_chip(Tcl_Interp* interp, const std::function<int()>& body);
+
+}

@@ -1,0 +1,88 @@
+#include "debug/text.h"
+#include "host/console.h"
+#include "host/host.h"
+#include "shell/console.h"
+#include "shell/print.h"
+#include "shell/tcl.h"
+#include "shell/util.h"
+#include <cmath>
+#include <cstring>
+
+namespace {
+
+std::string repeated(const char* fill, int count) {
+    std::string text;
+    for (int i = 0; i < count; ++i) text += fill;
+    return text;
+}
+
+// How many whole UNITs REST holds; it keeps what is left.
+uint32_t take(uint32_t& rest, uint32_t unit) {
+    const uint32_t count = rest / unit;
+    rest %= unit;
+    return count;
+}
+
+}
+
+void cdbg_print_title(const char* fill, const char* title) {
+    const int length = static_cast<int>(std::strlen(title)), left = 38 - length / 2;
+    say("%s[ %s ]%s\n", repeated(fill, left).c_str(), title, repeated(fill, left - length % 2).c_str());
+}
+
+std::string cdbg_fmt_rate(uint64_t previous, uint64_t current, uint32_t ms) {
+    const double rate = ms ? std::floor(static_cast<double>(current - previous) / ms * 1000 + 0.5) : 0;
+    const char* unit = "";
+    const uint64_t scaled = scale_by_1000(rate < 0x1p64 ? static_cast<uint64_t>(rate) : UINT64_MAX, unit);
+    return std::to_string(scaled) + unit + "/s";
+}
+
+std::string cdbg_fmt_duration(uint32_t ms) {
+    return ms < 1000 ? format("%ums", ms) : format("%u.%03us", ms / 1000, ms % 1000);
+}
+
+std::string cdbg_fmt_usec(uint32_t us) {
+    if (us < 1000) return format("%uus", us);
+    if (us < 1'000'000) return format("%u.%03ums", us / 1000, us % 1000);
+    return format("%u.%06us", us / 1'000'000, us % 1'000'000);
+}
+
+std::string cdbg_fmt_uptime(uint32_t seconds) {
+    if (seconds == UINT32_MAX) return "-1";
+
+    std::string text;
+    if (const uint32_t years = take(seconds, 365 * 86'400)) text += format("%uY", years);
+    if (const uint32_t days = take(seconds, 86'400)) text += format("%3uD", days);
+    if (const uint32_t hours = take(seconds, 3600)) text += format("%2uH", hours);
+    const uint32_t minutes = take(seconds, 60);
+    return text + (minutes ? format("%2uM", minutes) : "   ") + format("%2uS", seconds);
+}
+
+std::string rodod_fmt_uptime(uint32_t now, uint32_t then) {
+    uint32_t tenths = now - then;
+    const uint32_t weeks = take(tenths, 6'048'000), days = take(tenths, 864'000);
+    const uint32_t hours = take(tenths, 36'000), minutes = take(tenths, 600);
+
+    std::string text;
+    if (weeks) text += format("%02u week%s", weeks, weeks > 1 ? "s " : " ");
+    if (days || !text.empty()) text += format("%u day%s", days, days > 1 ? "s " : " ");
+    if (hours || !text.empty()) text += format("%2u hr ", hours);
+    if (minutes || !text.empty()) text += format("%2u min ", minutes);
+    return text + format("%u.%u sec ago\n", tenths / 10, tenths % 10);
+}
+
+void debug::pause(const char* prompt) {
+    const platform::Console& console = host::current().console;
+    if (!console.keyboard() || !console.screen()) return; // the next key would be a piece of the piped commands
+    if (shell::get(shell::interpreter(), "::sys", "BATCH").starts_with("1")) return;
+
+    shell::print(prompt);
+    tcl_io_flush();
+    os_if_console_getkey();
+    shell::print("\n");
+}
+
+int debug::refuse(const std::string& reason) {
+    shell::print(reason);
+    return TCL_ERROR;
+}

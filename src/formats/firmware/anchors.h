@@ -1,0 +1,87 @@
+// What the firmware keeps in its memory for those who debug it, beside the structures that are shown as they are:
+// anchors, memory map, traces and the history of requests.
+#pragma once
+#include <cstdint>
+#include <optional>
+
+namespace firmware {
+
+inline constexpr uint32_t scratchpad = 0x00100000;
+inline constexpr uint32_t rodod_anchor = scratchpad + 0x1FC, srt_anchor = 0; // each holds the address of a header
+inline constexpr uint32_t thermal_signature = 0x54454D50;
+
+// Registers of the management processor, as the host reaches them.
+inline constexpr uint32_t control_register = 0x03040000, control_reset = 1 << 0, control_halt = 1 << 1;
+inline constexpr uint32_t time_register = 0x030400B0; // tenths of a second; the firmware stamps its records with it
+
+struct mem_info {
+    static constexpr uint32_t valid = 0x4D656D49;
+    uint32_t signature, regions;
+    uint16_t count, unused;
+};
+
+struct mem_region {
+    static constexpr uint32_t readable = 1, writable = 2, cacheable = 4;
+    uint32_t unused, start, size, flags;
+
+    constexpr bool holds(uint32_t address, uint32_t length) const {
+        return address >= start && length <= size && address - start <= size - length;
+    }
+};
+
+// The head of a ring of text, or of register accesses; CURSOR is the address of what the firmware writes next.
+struct trace_head {
+    static constexpr uint32_t valid = 0xABCD1234;
+    uint32_t magic, cursor;
+};
+inline constexpr uint32_t no_debug_mode = 0xDEADDEAD; // in the place of a ring's address
+
+struct register_access {
+    static constexpr uint32_t ring_size = 0x600, writes = 1u << 31; // the records begin at the size of one
+    uint32_t number, address, value;                                // no address: no record
+};
+
+struct ape_trace_anchor {
+    static constexpr uint32_t address = 0x6112453C, valid = 0x41504554;
+    uint32_t signature, start, size; // START as the APE sees it
+};
+
+struct uart_control {
+    static constexpr uint32_t valid = 0x55415254;
+    static constexpr uint32_t crt = 1, srt = 2, chosen = 4, flush = 8;
+    uint32_t signature, flags, unused[2];
+};
+
+struct hwrm_history {
+    static constexpr uint32_t valid = 0x12345678, type_filter_dwords = 25, vf_filter_dwords = 4;
+    uint32_t magic;
+    uint8_t count, current; // the entry that is written next
+    uint16_t unused;
+    uint32_t entries, pf_mask, channel; // these functions are logged, and this channel unless it is 0
+    uint32_t type_filter, vf_filter;    // addresses of bitmaps: what has its bit set is left out
+};
+
+struct hwrm_history_entry {
+    static constexpr uint16_t response = 0xBEEF;
+    uint32_t time;               // 0: empty
+    uint16_t length_and_channel; // bits 0-6, where 0 stands for 128, and 7-15
+    uint16_t code;
+    uint8_t message[128];
+};
+
+// The requests at both ends of the range share the type filter; 0x0220 and 0xFF10 even share a bit.
+constexpr std::optional<uint32_t> filter_bit(uint32_t type) {
+    if (type <= 0x0220) return type;
+    if (type >= 0xFF10 && type <= 0xFFFF) return type - 0xFCF0;
+    return {};
+}
+
+// What is filtered unless somebody says otherwise: statistics, debug and NVRAM requests, which come in floods.
+struct type_range {
+    uint16_t first, last;
+};
+inline constexpr type_range default_filter[] = {{0x0018, 0x0018}, {0x0023, 0x0023}, {0x00B4, 0x00B4}, {0x0024, 0x0024},
+                                                {0x00B2, 0x00B2}, {0x0106, 0x0106}, {0x0037, 0x0037}, {0x00BD, 0x00BD},
+                                                {0x0204, 0x0204}, {0xFF10, 0xFF2B}, {0xFFEC, 0xFFFF}};
+
+}
