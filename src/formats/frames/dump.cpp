@@ -1,0 +1,282 @@
+#include "formats/frames/dump.h"
+#include "formats/crc.h"
+#include "formats/frames/decode.h"
+#include <cstdio>
+
+namespace formats {
+
+namespace {
+
+constexpr uint16_t vxlan_port = 4789, nge_port = 43130, roce_port = 4791;
+constexpr uint16_t gre_checksum = 0x8000, gre_key = 0x2000, gre_sequence = 0x1000;
+constexpr int most_layers = 16; // a frame may be nothing but tunnels
+
+// What is still to be told: a frame, or a packet of one of the IP versions.
+struct layer {
+    uint16_t type = 0; // ether::bridged, ipv4 or ipv6; 0: nothing
+    bytes data;
+};
+
+// An IP packet whose own headers have been told.
+struct carrier {
+    bytes packet;
+    uint8_t protocol;
+    size_t headers, length; // the length that it claims
+    bool is_ipv6;
+
+    bytes rest() const { return within(packet, headers); }
+    bytes segment() const { return within(within(packet, 0, length), headers); }
+};
+
+void add_verdict(field_list& out, const char* name, uint32_t stored, uint32_t computed) {
+    if (stored == computed) return out.add(name, "0x%04x  [CORRECT]", stored);
+    out.add(name, "0x%04x  [INCORRECT] vs. calc 0x%04x", stored, computed);
+}
+
+void add_options(field_list& out, const char* name, const char* lead, bytes options) {
+    for (size_t i = 0; i < options.size(); ++i) out.add(numbered(name, i), "%s0x%02x ", lead, options[i]);
+}
+
+void add_class(field_list& out, const char* name, unsigned value) {
+    out.add(name, "0x%02x DSCP:0x%x ECN:%x", value, value >> 2, value & 3);
+}
+
+void l2_dump_mark_outer(field_list& out, std::string_view first) {
+    const auto start = std::ranges::find(out.entries, first, &field_list::entry::name);
+    for (auto entry = start; entry != out.entries.end(); ++entry) entry->name.insert(0, "t_");
+}
+
+layer enter_tunnel(field_list& out, const char* name, layer inner) {
+    l2_dump_mark_outer(out, inner.type == ether::bridged ? "macHdr" : "ipVer");
+    out.add("TUNNEL", "%s", name);
+    return inner;
+}
+
+void dump_roce(field_list& out, bytes packet, size_t bth, bool behind_udp) {
+    if (packet.size() < bth + header::bth + header::crc) return;
+
+    const size_t end = packet.size() - header::crc;
+    add_verdict(out, "roceICRC", get<uint32_t>(packet, end), invariant_crc(packet.first(end), bth, behind_udp));
+}
+
+void dump_fcoe(field_list& out, bytes packet) {
+    constexpr size_t fcoe_header = 14, trailer = 8;
+    if (packet.size() < fcoe_header + trailer) return;
+
+    const size_t end = packet.size() - trailer;
+    add_verdict(out, "fcoeCRC", get<uint32_t>(packet, end), crc32(packet.first(end).subspan(fcoe_header)));
+}
+
+void dump_tcp(field_list& out, const carrier& ip) {
+    const bytes tcp = ip.rest();
+    if (tcp.size() < header::tcp) return;
+
+    const unsigned word = be16(tcp, 12);
+    out.add("tcpSP", "0x%04x", be16(tcp, 0));
+    out.add("tcpDP", "0x%04x", be16(tcp, 2));
+    out.add("tcpSeqNum", "0x%08x", be32(tcp, 4));
+    out.add("tcpAckNum", "0x%08x", be32(tcp, 8));
+    out.add("tcpHdrLen", "0x0%1x", word >> 12);
+    out.add("tcpRsvField", "0x%02x", word >> 6 & 0x3F);
+    out.add("tcpCodeBits", "0x%02x", word & 0x3F);
+    out.add("tcpWinSize", "%d", be16(tcp, 14));
+    add_verdict(out, "tcpChksum", be16(tcp, 16), transport_checksum(ip.packet, ip.protocol, ip.segment()));
+    out.add("tcpUrgPtr", "0x%04x", be16(tcp, 18));
+    add_options(out, "tcpOptPad", "Options and Padding: ", within(within(tcp, 0, (word >> 12) * 4), header::tcp));
+}
+
+layer dump_udp(field_list& out, const carrier& ip) {
+    const bytes udp = ip.rest();
+    if (udp.size() < header::udp) return {};
+
+    const uint16_t port = be16(udp, 2);
+    out.add("tcpSP", "0x%04x", be16(udp, 0));
+    out.add("tcpDP", "0x%04x", port);
+    out.add("udpMsgLen", "%d", be16(udp, 4));
+    add_verdict(out, "udpChksum", be16(udp, 6), transport_checksum(ip.packet, ip.protocol, ip.segment()));
+
+    if (port == vxlan_port || port == nge_port)
+        return enter_tunnel(out, port == vxlan_port ? "VXLAN" : "NGE", {ether::bridged, within(udp, header::udp + 8)});
+    if (port == roce_port) {
+        dump_roce(out, within(ip.packet, 0, ip.length), ip.headers + header::udp, true);
+        out.add("TUNNEL", "RRoCE");
+    }
+    return {};
+}
+
+layer dump_gre(field_list& out, const carrier& ip) {
+    const bytes gre = ip.rest();
+    const uint16_t flags = be16(gre, 0), type = be16(gre, 2);
+    if (type == ether::bridged) {
+        const bool keyed = ip.is_ipv6 ? flags == gre_key : (flags & gre_key) != 0;
+        const size_t length = (keyed ? 8u : 4u) + (flags & (gre_sequence | gre_checksum) ? 4u : 0u);
+        return enter_tunnel(out, keyed ? "NVGRE" : "L2GRE", {type, within(gre, length)});
+    }
+    if (type != ether::ipv4 && type != ether::ipv6) return {};
+
+    const bool longer = ip.is_ipv6 ? flags != 0 : (flags & (gre_checksum | gre_key | gre_sequence)) != 0;
+    return enter_tunnel(out, "GRE", {type, within(gre, longer ? 8 : 4)});
+}
+
+layer dump_carried(field_list& out, const carrier& ip) {
+    switch (ip.protocol) {
+    case protocol::tcp: dump_tcp(out, ip); return {};
+    case protocol::udp: return dump_udp(out, ip);
+    case protocol::gre: return dump_gre(out, ip);
+    case protocol::ipv4: return enter_tunnel(out, "IPV4", {ether::ipv4, ip.rest()});
+    case protocol::ipv6: return enter_tunnel(out, "IPV6", {ether::ipv6, ip.rest()});
+    default: out.add("l4Protocol", "UNKNOWN"); return {};
+    }
+}
+
+layer l2_dump_ipv4(field_list& out, bytes packet) {
+    if (packet.size() < header::ipv4) return {};
+
+    const size_t headers = std::max<size_t>((packet[0] & 0xFu) * 4, header::ipv4);
+    const bytes own = within(packet, 0, headers);
+    out.add("ipVer", "0x0%1x", own[0] >> 4);
+    out.add("ipHdrLen", "0x0%1x", own[0] & 0xF);
+    add_class(out, "ipType", own[1]);
+    out.add("ipPduLen", "%d", be16(own, 2));
+    out.add("ipFragID", "%d", be16(own, 4));
+    out.add("ipFragFlags", "0x0%1x", own[6] >> 5);
+    out.add("ipFragOffset", "%d", be16(own, 6) & 0x1FFF);
+    out.add("ipProtocol", "%d", own[9]);
+    out.add("ipTTL", "%d", own[8]);
+    add_verdict(out, "ipHdrChksum", be16(own, 10), l2_inet_checksum(own, 10));
+    out.add("ipSA", "%s", ipv4_text(be32(own, 12)).c_str());
+    out.add("ipDA", "%s", ipv4_text(be32(own, 16)).c_str());
+    add_options(out, "ipOptPad", "", own.subspan(header::ipv4));
+    return dump_carried(out, {packet, own[9], headers, be16(own, 2), false});
+}
+
+// 0: none that we step over.
+size_t extension_length(uint8_t kind, uint8_t length_byte) {
+    switch (kind) {
+    case protocol::hop_by_hop:
+    case protocol::fragment:
+    case protocol::security: return 8;
+    case protocol::routing:
+    case protocol::authentication: return 24;
+    case protocol::destination: return length_byte <= 1 || length_byte == 5 ? 8 * (length_byte + 1u) : 0;
+    default: return 0;
+    }
+}
+
+layer l2_dump_ipv6(field_list& out, bytes packet) {
+    constexpr int most_extensions = 8;
+    if (packet.size() < header::ipv6) return {};
+
+    out.add("ipVer", "0x0%1x", packet[0] >> 4);
+    add_class(out, "ipv6Priority", be16(packet, 0) >> 4 & 0xFF);
+    out.add("ipv6FlowLabel", "0x%02x%04x", packet[1] & 0xF, be16(packet, 2));
+    out.add("ipv6NextHeader", "0x%02x", packet[6]);
+    out.add("ipHopLimit", "%d", packet[7]);
+    out.add("ipv6SA", "%s", ipv6_text(packet.subspan(8)).c_str());
+    out.add("ipv6DA", "%s", ipv6_text(packet.subspan(24)).c_str());
+
+    carrier ip = {packet, packet[6], header::ipv6, header::ipv6 + be16(packet, 4), true};
+    for (int i = 0; i < most_extensions; ++i) {
+        const bytes extension = slice(packet, ip.headers, extension_length(ip.protocol, byte_at(ip.rest(), 1)));
+        if (extension.empty()) break;
+        ip.protocol = extension[0];
+        ip.headers += extension.size();
+    }
+    return dump_carried(out, ip);
+}
+
+void l2_dump_arp(field_list& out, bytes arp) {
+    constexpr const char* operations[] = {"UNKNOWN", "ARP Request", "ARP Response", "RARP Request", "RARP Response"};
+    if (arp.size() < header::arp) return;
+
+    const uint16_t hardware = be16(arp, 0), type = be16(arp, 2), operation = be16(arp, 6);
+    out.add("arpHwType", "0x%04x [%s]", hardware, hardware == 1 ? "ETHERNET" : "UNKNOWN");
+    out.add("arpProtType", "0x%04x [%s]", type, type == ether::ipv4 ? "IP" : "UNKNOWN");
+    out.add("arpHwAddrLen", "%d\n", arp[4]);
+    out.add("arpProtAddrLen", "%d\n", arp[5]);
+    out.add("arpOp", "%d [%s]", operation, operations[operation < std::size(operations) ? operation : 0]);
+    if (hardware != 1 || type != ether::ipv4) return;
+
+    out.add("arpSenderMacAddr", "%s", mac_text(arp.subspan(8), "%02x", '-').c_str());
+    out.add("arpSenderIpAddr", "%s", ipv4_text(be32(arp, 14)).c_str());
+    out.add("arpTargetMacAddr", "%s", mac_text(arp.subspan(18), "%02x", '-').c_str());
+    out.add("arpTargetIpAddr", "%s", ipv4_text(be32(arp, 24)).c_str());
+}
+
+void dump_control(field_list& out, bytes body) {
+    constexpr uint16_t pause = 1, priority_pause = 0x0101;
+
+    const uint16_t opcode = be16(body, 0);
+    if (opcode == pause) return out.add("macOpcode", "0x%04x [PAUSE: Time = %d]", opcode, be16(body, 2));
+    if (opcode != priority_pause) return out.add("macOpcode", "0x%04x [UNKNOWN]", opcode);
+
+    std::string times;
+    for (size_t priority = 0; priority < 8; ++priority) times += " " + std::to_string(be16(body, 4 + 2 * priority));
+    out.add("macOpcode", "0x%04x [PFC PAUSE 0x%x=%s]", opcode, be16(body, 2), times.c_str());
+}
+
+const char* type_name(uint16_t type) {
+    switch (type) {
+    case ether::ipv4:
+    case ether::ipv6: return "IP";
+    case ether::arp: return "ARP";
+    case ether::rarp: return "RARP";
+    case ether::qcn: return "QCN";
+    case ether::control: return "802.3 CONTROL";
+    case ether::mpls:
+    case ether::mpls_multicast: return "MPLS";
+    case ether::fcoe: return "FCoE";
+    case ether::roce: return "RoCE";
+    default: return "UNKNOWN";
+    }
+}
+
+void l2_dump_mac_header(field_list& out, bytes frame, uint16_t type) {
+    out.add("macDA", "%s", mac_text(frame, "%02X", '-').c_str());
+    out.add("macSA", "%s", mac_text(frame.subspan(6), "%02X", '-').c_str());
+    out.add("l3Type", "0x%04x  [%s]", type, type_name(type));
+}
+
+layer dump_ethernet(field_list& out, bytes frame) {
+    const auto [kind, type] = l2_parse_l2_header(frame);
+    if (frame.size() < kind->length) return {};
+
+    out.add("macHdr", "%s", kind->title);
+    if (kind->framed == l2_kind::framing::other && type == 0) return {};
+    l2_dump_mac_header(out, frame, type);
+    if (kind->tags > 0) out.add("vlanTag", "0x%04x", be16(frame, 14));
+
+    const bytes rest = frame.subspan(kind->length);
+    switch (type) {
+    case ether::ipv4:
+    case ether::ipv6: return {type, rest};
+    case ether::arp:
+    case ether::rarp: l2_dump_arp(out, rest); break;
+    case ether::control: dump_control(out, rest); break;
+    case ether::fcoe: dump_fcoe(out, rest); break;
+    case ether::roce: dump_roce(out, rest, header::ipv6, false); break;
+    }
+    return {};
+}
+
+}
+
+field_list l2_dump_frame(bytes frame) {
+    field_list out;
+    layer next = {ether::bridged, frame};
+    for (int i = 0; i < most_layers && next.type != 0; ++i) {
+        const auto dump = next.type == ether::ipv4   ? l2_dump_ipv4
+                          : next.type == ether::ipv6 ? l2_dump_ipv6
+                                                     : dump_ethernet;
+        next = dump(out, next.data);
+    }
+    return out;
+}
+
+std::string numbered(const char* name, size_t number) {
+    char digits[24];
+    std::snprintf(digits, sizeof digits, "%03zu", number);
+    return std::string(name) + digits;
+}
+
+}

@@ -1,0 +1,48 @@
+// Numbers and checksums of the network's protocols.
+#pragma once
+#include "formats/bytes.h"
+
+namespace formats {
+
+namespace ether {
+inline constexpr uint16_t longest = 1500; // up to here the field holds a length
+inline constexpr uint16_t ipv4 = 0x0800, arp = 0x0806, wake_on_lan = 0x0842, qcn = 0x22E9, bridged = 0x6558,
+                          rarp = 0x8035, vlan = 0x8100, ipv6 = 0x86DD, control = 0x8808, mpls = 0x8847,
+                          mpls_multicast = 0x8848, jumbo_llc = 0x8870, service_vlan = 0x88A8, ptp = 0x88F7,
+                          fcoe = 0x8906, roce = 0x8915, vntag = 0x8926;
+}
+
+namespace protocol {
+inline constexpr uint8_t hop_by_hop = 0, icmp = 1, ipv4 = 4, tcp = 6, udp = 17, bth = 27, ipv6 = 41, routing = 43,
+                         fragment = 44, itr = 45, resource = 46, gre = 47, security = 50, authentication = 51,
+                         icmpv6 = 58, none = 59, destination = 60;
+}
+
+// Sizes of headers, without their options.
+namespace header {
+inline constexpr uint32_t macs = 12, ethernet = 14, tag = 4, snap = 8, arp = 28, ipv4 = 20, ipv6 = 40, tcp = 20,
+                          udp = 8, icmp = 8, bth = 12, crc = 4;
+}
+
+// In network order; zero unless all of it lies inside.
+inline uint8_t byte_at(bytes data, uint64_t offset) { return offset < data.size() ? data[offset] : 0; }
+inline uint16_t be16(bytes data, uint64_t offset) { return swapped(get<uint16_t>(data, offset)); }
+inline uint32_t be32(bytes data, uint64_t offset) { return swapped(get<uint32_t>(data, offset)); }
+
+// What there is of SIZE bytes from OFFSET on.
+inline bytes within(bytes data, uint64_t offset, uint64_t size = UINT64_MAX) {
+    return offset < data.size() ? data.subspan(offset, std::min<uint64_t>(size, data.size() - offset)) : bytes{};
+}
+
+// The ones' complement sum of the addresses in an IPv4 or IPv6 header and the protocol: where offload starts from.
+uint16_t pseudo_header_sum(bytes ip_header, uint8_t protocol);
+
+// The checksum that belongs into the field at FIELD, whatever that holds now.
+uint16_t l2_inet_checksum(bytes data, size_t field, uint32_t pseudo_header = 0);
+uint16_t transport_checksum(bytes ip_header, uint8_t protocol, bytes segment); // TCP, UDP, ICMP of both versions
+size_t checksum_field(uint8_t protocol);                                       // its place in the segment
+
+// RoCE's invariant CRC of a packet, from its IP header up to the CRC; BTH is the transport header's offset.
+uint32_t invariant_crc(bytes packet, size_t bth, bool behind_udp);
+
+}
