@@ -9,6 +9,14 @@ inline constexpr uint8_t oui[3] = {0x02, 0x7D, 0x5A}; // the first half of every
 inline constexpr uint16_t vf_device_id = 0x166F;
 inline constexpr uint16_t oem_vendor_id = 0x7D5B; // the customer whose boards keep their family version elsewhere
 
+// Customers whose packages carry the product name and the family version of the board's VPD.
+struct customer {
+    uint16_t id;                 // the subsystem vendor of their boards
+    const char* version_keyword; // of the VPD
+    uint16_t va_subsystem = 0;   // but this board of theirs keeps it in VA
+};
+inline constexpr customer customers[] = {{oem_vendor_id, "VA"}, {0x7D5C, "V0", 0x0A01}, {0x7D5D, "V0"}};
+
 enum class chip { nimbra_a, nimbra_b, skarrow, tavik, quillet };
 
 struct part {

@@ -2,8 +2,6 @@
 #include "shell/console.h"
 #include "shell/display.h"
 #include "shell/tcl.h"
-#include <algorithm>
-#include <cstdarg>
 
 namespace {
 
@@ -18,20 +16,6 @@ void write(int standard, std::string_view text) {
 
     Tcl_WriteChars(channel, text.data(), static_cast<int>(text.size()));
     Tcl_Flush(channel);
-}
-
-std::string format_list(const char* format, va_list arguments) {
-    char line[256]; // nearly every text fits, and is formatted once
-    va_list again;
-    va_copy(again, arguments);
-    const auto length = static_cast<size_t>(std::max(std::vsnprintf(line, sizeof line, format, arguments), 0));
-    std::string text(line, std::min(length, sizeof line - 1));
-    if (text.size() < length) {
-        text.resize(length);
-        std::vsnprintf(text.data(), length + 1, format, again);
-    }
-    va_end(again);
-    return text;
 }
 
 int print_message(uint32_t colour, uint32_t level, const char* format, va_list arguments) {
@@ -59,14 +43,6 @@ void say(const char* format, ...) {
     va_start(arguments, format);
     print_message(no_colour, print_error, format, arguments);
     va_end(arguments);
-}
-
-std::string format(const char* format, ...) {
-    va_list arguments;
-    va_start(arguments, format);
-    std::string text = format_list(format, arguments);
-    va_end(arguments);
-    return text;
 }
 
 void msg_set_print_level(uint32_t level) { level_word = 0xFFFFFF00 | (level & 0xff); }

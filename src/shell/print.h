@@ -1,8 +1,6 @@
 // Messages of the commands, for people: filtered by level, written as data.
 #pragma once
-#include <cstdint>
-#include <string>
-#include <string_view>
+#include "formats/text.h"
 
 // Levels of a message.
 enum : uint32_t { print_error = 1, print_warning = 2, print_inform = 3, print_verbose = 4 };
@@ -15,9 +13,6 @@ int msg_printf(uint32_t colour, uint32_t level, const char* format, ...) __attri
 
 // The usual message: no colour, shown at every level.
 void say(const char* format, ...) __attribute__((format(printf, 1, 2)));
-
-// The text that printf would print, of any length.
-std::string format(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
 void msg_set_print_level(uint32_t level); // 1 to 4; at the start 1
 uint32_t msg_get_print_level();

@@ -1,0 +1,24 @@
+// Text that parsers take apart, and what they have to tell about it.
+#pragma once
+#include <cstdarg>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// The text that printf would print, of any length.
+std::string format(const char* format, ...) __attribute__((format(printf, 1, 2)));
+std::string format_list(const char* format, va_list arguments) __attribute__((format(printf, 1, 0)));
+
+namespace formats {
+
+std::vector<std::string_view> split(std::string_view text, char separator); // a last empty piece is left out
+std::string_view trimmed(std::string_view text);                            // without blanks, tabs and line ends
+std::string_view up_to_nul(std::string_view text);
+std::string upper_case(std::string_view text);
+
+bool hex_number(std::string_view text, uint32_t& value);   // all of TEXT, with or without "0x"
+bool hex_bytes(std::string_view text, std::string& bytes); // "01 ff"
+std::string hex_text(std::string_view bytes, const char* separator = "");
+
+}
