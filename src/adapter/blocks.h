@@ -14,6 +14,7 @@ void add_port_macro(Chip& chip);
 void add_processor(Chip& chip);
 void add_resources(Chip& chip);
 void add_rules(Chip& chip);
+void add_variables(Chip& chip);
 
 // clang-format off
 inline constexpr void (*blocks[])(Chip&) = {
@@ -25,6 +26,7 @@ inline constexpr void (*blocks[])(Chip&) = {
     add_processor,
     add_resources,
     add_rules,
+    add_variables,
 };
 // clang-format on
 

@@ -1,10 +1,13 @@
 // The lists of `device`: a table for people, XML for a front end.
 #include "chip/chip_id.h"
 #include "chip/requests.h"
+#include "device/access.h"
 #include "device/commands.h"
 #include "device/device.h"
 #include "device/device_cmd.h"
+#include "device/vpd.h"
 #include "formats/maker.h"
+#include "formats/vpd.h"
 #include "shell/display.h"
 #include "shell/print.h"
 #include "shell/tcl.h"
@@ -16,17 +19,32 @@ constexpr uint8_t hidden_colour = 3;
 
 constexpr const char* vpd_errors[] = {"Requested tag is not found in VPD info!", " Get HWRM version failed."};
 
-void disp_devices() {
-    say("%s: %5s:%-5s %-9s %-5s %5s %-6s %3s %s %-8s %s\n", "C ", "Brd", "Rv", "Bus", "PCI", "Spd", "Base", "IRQ",
-        "     MAC    ", "FmwVer", "Config.");
+bool is_version(const std::string& text) { return !text.empty() && !text.starts_with("0.0.0"); }
+
+std::string family_version_of(const pci_dev_info_t& device) {
+    const platform::Location before = pcicfg_dut_get_bdf();
+    pcicfg_dut_set_bdf(device.pci_info.location);
+    const std::string version = dg_read_vpd_family_version();
+    pcicfg_dut_set_bdf(before);
+    return version;
 }
 
-// The adapter's first function asks the firmware; the others of the adapter show the same.
+void disp_devices() {
+    const bool family = dg_current() && is_version(family_version_of(*dg_current()));
+    say("%s: %5s:%-5s %-9s %-5s %5s %-6s %3s %s %-8s %s\n", "C ", "Brd", "Rv", "Bus", "PCI", "Spd", "Base", "IRQ",
+        "     MAC    ", family ? "FamVer" : "FmwVer", "Config.");
+}
+
+// The family's version, if the VPD has one. Else the adapter's first function asks the firmware, and the others show
+// the same.
 std::string shown_version(const pci_dev_info_t& device, const um_dev_info_t& info) {
     static chip::fw_version last{};
     static platform::Location asked{};
 
     if (!chip::is_real(device.device->chip_id)) return info.fw_version;
+    if (const std::string family = family_version_of(device); !family.empty())
+        return is_version(family) ? family : info.fw_version;
+
     const platform::Location& at = device.pci_info.location;
     if (at.device == 0 && at.function == 0) {
         asked = at;
@@ -35,7 +53,7 @@ std::string shown_version(const pci_dev_info_t& device, const um_dev_info_t& inf
     if (at.segment != asked.segment || at.bus != asked.bus) return info.fw_version;
 
     const std::string version = format("%d.%d.%d.%d", last.fw_maj, last.fw_min, last.fw_bld, last.fw_rsvd);
-    return version.starts_with("0.0.0") ? info.fw_version : version;
+    return is_version(version) ? version : info.fw_version;
 }
 
 void disp_dev_line(const pci_dev_info_t& device) {
@@ -82,8 +100,7 @@ std::string family_version(Tcl_Interp* interp) {
 
     std::string_view version = Tcl_GetStringResult(interp);
     if (!is_vpd_text(version)) return {};
-    if (version.starts_with("FFV")) version.remove_prefix(3);
-    return std::string(version.substr(0, longest));
+    return std::string(formats::without_version_prefix(version).substr(0, longest));
 }
 
 int list_device_xml(Tcl_Interp* interp, const pci_dev_info_t& device) {

@@ -43,7 +43,8 @@ void remove_property(std::span<uint8_t> stream, bytes value) {
 
 // A tab or a line feed in it would shift the log's columns.
 std::string log_column(std::string text, size_t longest) {
-    std::replace_if(text.begin(), text.end(), [](char c) { return c == '\t' || c == '\n'; }, ' ');
+    std::replace_if(
+        text.begin(), text.end(), [](char c) { return c == '\t' || c == '\n'; }, ' ');
     return (text.empty() ? "N/A" : text.substr(0, longest)) + '\t';
 }
 
@@ -172,10 +173,7 @@ std::string formats::property_text(bytes stream, pkg_property type) {
 }
 
 pkg_action formats::dump_directive(uint16_t type) {
-    constexpr uint16_t configuration[] = {NVM_TYPE_SCFG,         NVM_TYPE_PCFG, NVM_TYPE_FCFG,
-                                          NVM_TYPE_OOB_MGMT_CFG, NVM_TYPE_HCRM, NVM_TYPE_SEC_CFG};
-    return std::count(std::begin(configuration), std::end(configuration), type) ? pkg_action::create
-                                                                                : pkg_action::install;
+    return is_configuration(type) ? pkg_action::create : pkg_action::install;
 }
 
 std::vector<uint8_t> formats::build_package(bytes stream, std::span<const package_item> items) {

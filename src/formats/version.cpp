@@ -5,10 +5,8 @@ using namespace formats;
 
 namespace {
 
-constexpr uint16_t rom_signature = 0xAA55;
-constexpr uint32_t pci_data_signature = 0x52494350; // "PCIR"
 constexpr size_t rom_record_size = 8, longest_version = 128;
-enum code_type : uint8_t { pxe = 0, fcode = 1, efi = 3 };
+constexpr uint8_t rom_fcode = 1;
 
 pkg_status as_text(pkg_version_t& version, std::string_view text) {
     text = up_to_nul(text);
@@ -67,6 +65,18 @@ pkg_status setup_menu_version(bytes image, int kind, pkg_version_t& version) {
                      : as_text(version, std::string(text_at(image, 8, longest_version)) + ".0");
 }
 
+// Up to the last image, or the first that is none.
+std::vector<rom_pci_data_t> option_rom_images(bytes rom) {
+    std::vector<rom_pci_data_t> images;
+    for (size_t start = 0;; start += size_t{images.back().blocks} * rom_block) {
+        const auto header = get<rom_header_t>(rom, start);
+        const auto image = get<rom_pci_data_t>(rom, start + header.pci_data);
+        if (header.signature != rom_signature || image.signature != rom_pci_data_signature) return images;
+        images.push_back(image);
+        if (image.indicator & rom_last_image || image.blocks == 0) return images;
+    }
+}
+
 std::string dotted_big_endian(bytes numbers) {
     reader in(numbers);
     const uint16_t major = in.be16(), minor = in.be16(), build = in.be16();
@@ -78,8 +88,8 @@ std::string rom_trailer_text(bytes rom, const image_trailer_t& trailer, int kind
     if (kind == 0) return dotted_big_endian(numbers);
 
     const std::string text = "PXE:" + dotted_big_endian(numbers) + ",EFI:" + dotted_big_endian(numbers.subspan(8));
-    for (const pci_data_structure& image : option_rom_images(rom)) {
-        if (image.code_type == fcode)
+    for (const rom_pci_data_t& image : option_rom_images(rom)) {
+        if (image.code_type == rom_fcode)
             return text + format(",FCODE:%d.%d", image.code_revision >> 8, image.code_revision & 0xFF);
     }
     return text;
@@ -88,7 +98,7 @@ std::string rom_trailer_text(bytes rom, const image_trailer_t& trailer, int kind
 // The code revision holds the major number in its bits 12-15, with bit 7 as the fifth.
 pkg_status rom_records(bytes rom, pkg_version_t& version) {
     version = {pkg_version_format::rom_records, {}};
-    for (const pci_data_structure& image : option_rom_images(rom)) {
+    for (const rom_pci_data_t& image : option_rom_images(rom)) {
         const unsigned revision = image.code_revision;
         const uint8_t record[rom_record_size] = {
             image.code_type, static_cast<uint8_t>(revision >> 12 | (revision >> 3 & 0x10)),
@@ -115,10 +125,11 @@ pkg_status option_rom_version(bytes rom, int kind, pkg_version_t& version) {
 pkg_status trailer_version(bytes image, int kind, pkg_version_t& version) {
     if (kind != 0) return pkg_no_such_kind;
     image_trailer_block_t block;
-    if (get_image_trailer(image, block) != pkg_ok || block.trailer.version_length == 0) return pkg_no_version;
+    const image_trailer_t& trailer = block.trailer;
+    if (get_image_trailer(image, block) != pkg_ok || trailer.version_length == 0) return pkg_no_version;
 
-    const bytes found = block.trailer.version_bytes();
-    version = {block.trailer.version_format, {found.begin(), found.end()}};
+    const bytes found = bytes(trailer.version).first(std::min<size_t>(trailer.version_length, sizeof trailer.version));
+    version = {pkg_version_format{trailer.version_format}, {found.begin(), found.end()}};
     return pkg_ok;
 }
 
@@ -126,9 +137,7 @@ using version_reader = pkg_status (*)(bytes image, int kind, pkg_version_t& vers
 
 // Of the images that have the kinds 0 and 1; null: this is none of them.
 version_reader two_kinds_reader(uint16_t type, uint16_t flags) {
-    const bool firmware = type == NVM_TYPE_CFWP || type == NVM_TYPE_CFW || type == NVM_TYPE_MWDATA ||
-                          type == NVM_TYPE_CHDMPFW || (type >= NVM_TYPE_AFW && type <= NVM_TYPE_CFW2);
-    if (firmware) return firmware_version;
+    if (is_processor_image(type) || type == NVM_TYPE_MWDATA || type == NVM_TYPE_CHDMPFW) return firmware_version;
     if (type == NVM_TYPE_QBA) return option_rom_version;
     if (flags & nvm_attr_trailer) return nullptr;
     if (type == NVM_TYPE_IBOOT) return iscsi_version;
@@ -141,12 +150,17 @@ std::string numbers_text(bytes numbers) {
     return text;
 }
 
+std::string code_type_name(uint8_t type) {
+    if (type == rom_legacy_code) return "PXE";
+    if (type == rom_fcode) return "FCODE";
+    return type == rom_efi_code ? "EFI" : std::to_string(type);
+}
+
 std::string rom_records_text(bytes records) {
     std::string text;
     for (reader in(records); in.left() >= rom_record_size;) {
         const bytes record = in.take(rom_record_size);
-        const uint8_t type = record[0];
-        const std::string name = type == pxe ? "PXE" : type == fcode ? "FCODE" : type == efi ? "EFI" : format("%u", type);
+        const std::string name = code_type_name(record[0]);
         text += format("%s%s:%u.%u.%u.0", text.empty() ? "" : ", ", name.c_str(), record[1], record[2], record[3]);
     }
     return text;
@@ -208,17 +222,4 @@ bool pkg_text_column(size_t column, bytes text, std::string& found) {
         any = true;
     }
     return any;
-}
-
-std::vector<pci_data_structure> formats::option_rom_images(bytes rom) {
-    constexpr uint8_t last_image = 0x80;
-    std::vector<pci_data_structure> images;
-    for (size_t start = 0; get<uint16_t>(rom, start) == rom_signature;) {
-        const auto image = get<pci_data_structure>(rom, start + get<uint16_t>(rom, start + 24));
-        if (image.signature != pci_data_signature) break;
-        images.push_back(image);
-        if (image.indicator & last_image || image.image_length == 0) break;
-        start += size_t{image.image_length} * 512;
-    }
-    return images;
 }

@@ -68,7 +68,8 @@ std::string add_field(vpd_table_t& table, std::string name, std::string_view typ
 
     const bool binary = upper_case(type) == "BINARY";
     if (!binary && upper_case(type) != "TEXT")
-        return error("field type " + std::string(type) + " is incorrect") + error("field type should be Text or Binary");
+        return error("field type " + std::string(type) + " is incorrect") +
+               error("field type should be Text or Binary");
     if (data.size() > vpd_longest_value)
         return error(format("field data string length is longer than %zu", vpd_longest_value));
     if (data.empty()) return error("field data is empty");

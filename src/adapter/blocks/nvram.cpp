@@ -12,34 +12,6 @@ hwrm_error erase_nvram(Call& call) {
     return call.in<hwrm_dbg_erase_nvm_input>().flags == 1 ? call.chip.nvram.erase() : HWRM_ERR_INVALID_PARAMS;
 }
 
-uint32_t index_of(const hwrm_nvm_variable_input& in) {
-    uint32_t index = 0;
-    for (int i = 0; i < std::min<int>(in.dimensions, 4); ++i) index |= (in.index[i] & 0xFFu) << i * 8;
-    return index;
-}
-
-hwrm_error get_variable(Call& call) {
-    const auto in = call.in<hwrm_nvm_variable_input>();
-    const Nvram::Variable* const variable = call.chip.nvram.find_variable(in.option_num, index_of(in));
-    if (variable) return call.send(in.data_addr, variable->value, (in.data_len + 7u) / 8);
-
-    hwrm_nvm_get_variable_output out = {};
-    out.cmd_err = hwrm_nvm_no_such_variable;
-    call.out(out);
-    return HWRM_ERR_FAIL;
-}
-
-hwrm_error set_variable(Call& call) {
-    const auto in = call.in<hwrm_nvm_variable_input>();
-    const size_t size = (in.data_len + 7u) / 8;
-    const auto data = call.host(in.data_addr, size);
-    if (size == 0 || size > sizeof(Nvram::Variable::value) || data.size() != size) return HWRM_ERR_INVALID_PARAMS;
-
-    Nvram::Variable variable = {in.option_num, in.data_len, index_of(in), {}};
-    std::ranges::copy(data, variable.value);
-    return call.chip.nvram.set_variable(variable);
-}
-
 hwrm_error modify_item(Call& call) {
     const auto in = call.in<hwrm_nvm_modify_input>();
     const auto data = call.host(in.host_src_addr, in.len);
@@ -133,8 +105,6 @@ void add_nvram(Chip& chip) {
     chip.registers.stored(flash_size_register) = nvram_size_code;
 
     chip.firmware.on(HWRM_DBG_ERASE_NVM, erase_nvram);
-    chip.firmware.on(HWRM_NVM_GET_VARIABLE, get_variable);
-    chip.firmware.on(HWRM_NVM_SET_VARIABLE, set_variable);
     chip.firmware.on(HWRM_NVM_MODIFY, modify_item);
     chip.firmware.on(HWRM_NVM_GET_DEV_INFO, get_nvram_size);
     chip.firmware.on(HWRM_NVM_ERASE_DIR_ENTRY, erase_item);
