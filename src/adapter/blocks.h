@@ -6,6 +6,7 @@ namespace adapter {
 
 struct Chip;
 
+void add_flash(Chip& chip);
 void add_identity(Chip& chip);
 void add_manufacturing(Chip& chip);
 void add_nvram(Chip& chip);
@@ -18,6 +19,7 @@ void add_variables(Chip& chip);
 
 // clang-format off
 inline constexpr void (*blocks[])(Chip&) = {
+    add_flash,
     add_identity,
     add_manufacturing,
     add_nvram,

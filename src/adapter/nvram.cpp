@@ -1,5 +1,6 @@
 #include "adapter/nvram.h"
 #include "adapter/chip.h"
+#include "adapter/factory_images.h"
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -12,7 +13,8 @@ namespace adapter {
 
 namespace {
 
-constexpr uint32_t block = 4096, first_item = 0x4000, max_entries = 50;
+constexpr uint32_t block = 4096, first_item = 0x4000, max_entries = nvm_dir_most_entries;
+constexpr nvm_master_block_t master = {nvm_master_magic, sizeof master, block, nvm_dir_offset, block, 0, nvram_size};
 
 template <class T> std::span<const uint8_t> bytes_of(const T& value) {
     return {reinterpret_cast<const uint8_t*>(&value), sizeof value};
@@ -69,9 +71,10 @@ hwrm_error Nvram::write(uint64_t offset, std::span<const uint8_t> data) {
 
 hwrm_error Nvram::erase() { return write(0, std::vector<uint8_t>(nvram_size, 0xFF)); }
 
-// An erased directory is an empty one.
+// An erased directory is an empty one, and so is one that no master block leads to.
 std::span<const nvm_dir_entry_t> Nvram::directory() const {
     const auto* const header = reinterpret_cast<const nvm_dir_header_t*>(file->flash + nvm_dir_offset);
+    if (!has_master_block()) return {};
     if (header->magic != nvm_dir_magic || header->entry_length != sizeof(nvm_dir_entry_t)) return {};
     return {reinterpret_cast<const nvm_dir_entry_t*>(header + 1), std::min(header->entries, max_entries)};
 }
@@ -166,6 +169,7 @@ std::string Nvram::create(const std::filesystem::path& path, const Model& model,
         std::ranges::fill(file->flash, 0xFF);
         std::ranges::copy(signature, file->signature);
         write_factory_content(*this, model);
+        for (const Image& image : factory_images(model)) write_item(image.entry, image.data);
         if (std::rename(unfinished.c_str(), path.c_str()) != 0) problem = errno;
     }
     if (problem == 0) return {};
@@ -207,7 +211,13 @@ hwrm_error Nvram::write_entry(uint32_t slot, const nvm_dir_entry_t& entry) {
     if (status != HWRM_ERR_SUCCESS || slot < count) return status;
 
     const nvm_dir_header_t header = {nvm_dir_magic, sizeof header, slot + 1, sizeof entry, {}};
-    return write(nvm_dir_offset, bytes_of(header));
+    if (const hwrm_error error = write(nvm_dir_offset, bytes_of(header))) return error;
+    return has_master_block() ? HWRM_ERR_SUCCESS : write(0, formats::bytes_of(master));
+}
+
+bool Nvram::has_master_block() const {
+    const auto found = formats::get<nvm_master_block_t>(bytes());
+    return found.magic == nvm_master_magic && found.dir_offset == nvm_dir_offset;
 }
 
 }

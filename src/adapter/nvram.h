@@ -51,6 +51,7 @@ private:
     struct File;
 
     std::string create(const std::filesystem::path& path, const Model& model, std::string_view signature);
+    bool has_master_block() const;
     uint32_t choose_slot(uint16_t type, uint16_t ordinal) const;
     hwrm_error write_entry(uint32_t slot, const nvm_dir_entry_t& entry);
     uint32_t find_room(uint32_t length, uint32_t slot) const; // for the item of this slot; 0: none

@@ -232,13 +232,13 @@ chip::status fw_raw_pg(lm_device& device, const chip::nvm_item& item, std::span<
     return chip::write_data(device, HWRM_NVM_WRITE, chip::bytes_of(request), request.host_src_addr, data, wait);
 }
 
-uint32_t nvm_get_nvm_size(lm_device& device) {
+chip::status nvm_get_nvm_size(lm_device& device, uint32_t& size) {
     hwrm_req_hdr_t request = {};
     hwrm_nvm_get_dev_info_output got;
-    return chip::send(device, HWRM_NVM_GET_DEV_INFO, chip::bytes_of(request), chip::up_to(got, got.nvram_size)) ==
-                   chip::ok
-               ? got.nvram_size
-               : 0;
+    const chip::status result =
+        chip::send(device, HWRM_NVM_GET_DEV_INFO, chip::bytes_of(request), chip::up_to(got, got.nvram_size));
+    if (result == chip::ok) size = got.nvram_size;
+    return result;
 }
 
 chip::status nvm_erase_cmd(lm_device& device) {

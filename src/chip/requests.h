@@ -51,7 +51,7 @@ chip::status fw_dump(lm_device& device, uint16_t dir_idx, uint32_t offset, std::
 chip::status fw_raw_dump(lm_device& device, uint32_t offset, std::span<uint8_t> data);
 chip::status fw_nvm_modify(lm_device& device, uint16_t dir_idx, uint32_t offset, std::span<const uint8_t> data);
 chip::status fw_raw_write(lm_device& device, uint32_t address, std::span<const uint8_t> data);
-uint32_t nvm_get_nvm_size(lm_device& device);  // 0: unknown
+chip::status nvm_get_nvm_size(lm_device& device, uint32_t& size);
 chip::status nvm_erase_cmd(lm_device& device); // everything
 
 chip::status fw_raw_pg(lm_device& device, const chip::nvm_item& item, std::span<const uint8_t> data);

@@ -2,6 +2,7 @@
 #include "debug/commands.h"
 #include "device/commands.h"
 #include "host/host.h"
+#include "nvram/subcommands.h"
 #include "shell/help.h"
 #include "shell/log.h"
 #include "shell/small_commands.h"
@@ -21,6 +22,7 @@ constexpr shell::command commands[] = {
     {"hex32", tcl_al_hex_cmd},
     {"hmem", tcl_al_hmem_cmd},
     {"log", tcl_al_log_cmd, tcl_al_log_usage},
+    {"nvm", tcl_al_nvm_cmd, tcl_al_nvm_usage},
     {"pci", tcl_al_pci_cmd, tcl_al_pci_usage},
     {"pcicfg", tcl_al_pcicfg_cmd, tcl_al_pcicfg_usage},
     {"reg", tcl_al_reg_cmd, tcl_al_reg_usage},

@@ -232,7 +232,7 @@ TEST(Adapter, NvramSurvivesTheProgram) {
     Bench bench("", true);
     EXPECT_EQ(bench.read_item(4, 9001), std::string(9000, 'x') + '\0');
     EXPECT_EQ(bench.read_item(3, 5), "patch");
-    EXPECT_EQ(bench.read_item(9, 5), "none");
+    EXPECT_EQ(bench.read_item(56, 5), "none");
 
     // A file that was cut is left as it is.
     const auto file = folder.path / "nimbra.nvram";

@@ -191,7 +191,7 @@ TEST(Firmware, RemembersTheLastFiftyMessages) {
     EXPECT_EQ(hwrm_dump_history(device, 0), 0);
     EXPECT_EQ(bench.console.written, "");
 
-    for (int i = 0; i < 26; ++i) nvm_get_nvm_size(device);
+    for (uint32_t i = 0, size; i < 26; ++i) nvm_get_nvm_size(device, size);
     EXPECT_EQ(hwrm_dump_history(device, 3), 0);
     const std::string& text = bench.console.written;
     EXPECT_EQ(text.find("HWRM resp 49/50: TS:0x"), 0u) << text;

@@ -6,8 +6,6 @@ namespace adapter {
 
 namespace {
 
-constexpr uint32_t flash_size_register = 0x8642C;
-
 hwrm_error erase_nvram(Call& call) {
     return call.in<hwrm_dbg_erase_nvm_input>().flags == 1 ? call.chip.nvram.erase() : HWRM_ERR_INVALID_PARAMS;
 }
@@ -102,8 +100,6 @@ hwrm_error write_raw(Call& call) {
 }
 
 void add_nvram(Chip& chip) {
-    chip.registers.stored(flash_size_register) = nvram_size_code;
-
     chip.firmware.on(HWRM_DBG_ERASE_NVM, erase_nvram);
     chip.firmware.on(HWRM_NVM_MODIFY, modify_item);
     chip.firmware.on(HWRM_NVM_GET_DEV_INFO, get_nvram_size);

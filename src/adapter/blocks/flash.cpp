@@ -1,0 +1,106 @@
+// The two roads to the NVRAM that need no firmware: the NVM controller among the chip's registers, and the serial
+// flash's controller and window in the processor's address space.
+#include "adapter/chip.h"
+
+namespace adapter {
+
+namespace {
+
+constexpr uint32_t nvm_command = 0x86400, nvm_write_data = 0x86408, nvm_address = 0x8640C, nvm_read_data = 0x86410;
+constexpr uint32_t nvm_arbitration = 0x86420, nvm_enable = 0x86424, nvm_size = 0x8642C;
+constexpr uint32_t done = 0x8, doit = 0x10, writes = 0x20, first = 0x80, last = 0x100;
+constexpr uint32_t request_lock = 0x2, release_lock = 0x20, granted = 0x200;
+
+constexpr uint32_t spi_data = 0xB0011800, spi_control = 0xB0011804, spi_registers_end = 0xB0011818, window = 0xC0000000;
+constexpr uint32_t start_transfer = 0x800, program_mode = 1 << 27;
+constexpr uint32_t part_id = 0xEF4016, page = 256, sector = 4096;
+static_assert(nvram_size == 1 << (part_id & 0xFF));
+
+enum opcode : uint8_t {
+    write_disable = 0x04,
+    read_status = 0x05,
+    write_enable = 0x06,
+    sector_erase = 0x20,
+    read_id = 0x9F
+};
+
+uint32_t word_at(const Chip& chip, uint32_t offset) { return formats::get<uint32_t>(chip.nvram.bytes(), offset); }
+
+// A command is done at once, or never: without the lock, without its enable bit, or outside a burst.
+struct NvmController {
+    Chip& chip;
+    bool in_burst = false;
+
+    void arbitrate(uint32_t value) {
+        if (value & request_lock) chip.registers.stored(nvm_arbitration) = granted;
+        if (value & release_lock) chip.registers.stored(nvm_arbitration) = 0;
+    }
+
+    bool move_word(uint32_t command) {
+        Bus& bus = chip.registers;
+        const uint32_t offset = bus.stored(nvm_address) % nvram_size, enable = command & writes ? 3 : 1;
+        if (!bus.stored(nvm_arbitration) || (bus.stored(nvm_enable) & enable) != enable) return false;
+        if (!(command & first) && (!in_burst || (command & writes && offset % page == 0))) return false;
+
+        in_burst = !(command & last);
+        if (command & writes) {
+            const uint32_t word = formats::swapped(bus.stored(nvm_write_data));
+            return chip.nvram.write(offset, formats::bytes_of(word)) == HWRM_ERR_SUCCESS;
+        }
+        bus.stored(nvm_read_data) = formats::swapped(word_at(chip, offset));
+        return true;
+    }
+
+    void run(uint32_t command) {
+        const bool moved = command & doit && move_word(command);
+        chip.registers.stored(nvm_command) = (command & ~(done | doit)) | (moved ? done : 0);
+    }
+};
+
+struct SerialFlash {
+    Chip& chip;
+    bool write_enabled = false;
+
+    void control(uint32_t value) {
+        chip.processor.stored(spi_control) = value & ~start_transfer;
+        const uint32_t length = value >> 19 & 7; // in bytes, the opcode's too
+        if (!(value & start_transfer) || length < 1 || length > 4) return;
+
+        uint32_t& data = chip.processor.stored(spi_data);
+        switch (data >> (length - 1) * 8 & 0xFF) {
+        case read_id: data = part_id; break;
+        case read_status: data = write_enabled ? 2 : 0; break;
+        case write_enable: write_enabled = true; break;
+        case write_disable: write_enabled = false; break;
+        case sector_erase:
+            if (write_enabled)
+                chip.nvram.write(data % nvram_size / sector * sector, std::vector<uint8_t>(sector, 0xFF));
+            write_enabled = false;
+        }
+    }
+
+    // Programming only clears bits.
+    void program(uint32_t offset, uint32_t value) {
+        const uint32_t word = word_at(chip, offset) & value;
+        if (chip.processor.stored(spi_control) & program_mode) chip.nvram.write(offset, formats::bytes_of(word));
+    }
+};
+
+}
+
+void add_flash(Chip& chip) {
+    NvmController& controller = chip.own<NvmController>();
+    chip.registers.stored(nvm_size) = nvram_size_code;
+    chip.registers.claim(nvm_command, 4, {}, [&](uint32_t, uint32_t value) { controller.run(value); });
+    chip.registers.claim(nvm_arbitration, 4, {}, [&](uint32_t, uint32_t value) { controller.arbitrate(value); });
+
+    SerialFlash& flash = chip.own<SerialFlash>();
+    chip.processor.claim(spi_data, 4, {});
+    chip.processor.claim(spi_control, 4, {}, [&](uint32_t, uint32_t value) { flash.control(value); });
+    chip.processor.claim(spi_control + 4, spi_registers_end - (spi_control + 4), {});
+    chip.processor.claim(
+        window, nvram_size, [&](uint32_t address) { return word_at(chip, address - window); },
+        [&](uint32_t address, uint32_t value) { flash.program(address - window, value); });
+}
+
+}

@@ -1,0 +1,240 @@
+#include "nvram/flash.h"
+#include "formats/crc.h"
+#include "formats/nvram.h"
+#include "host/console.h"
+#include "host/time.h"
+#include "nvram/monitor.h"
+#include "shell/print.h"
+
+using nvram::monitor;
+
+namespace {
+
+constexpr uint32_t data_register = 0xB0011800, control = 0xB0011804, opcodes = 0xB0011808, modes = 0xB001180C;
+constexpr uint32_t status_register = 0xB0011814, window = 0xC0000000;
+constexpr uint32_t select_part = 0x1, start_transfer = 0x800, dual_output_read = 1 << 25, program_mode = 1 << 27;
+constexpr uint32_t busy = 1;
+
+constexpr uint32_t sector = 4096;
+constexpr int controller_busy = 4, part_busy = 5;
+
+// All known parts agree on what this driver uses: it erases by sectors, programs over one line and reads over two.
+enum opcode : uint32_t {
+    page_program = 0x02,
+    write_disable = 0x04,
+    read_status = 0x05,
+    write_enable = 0x06,
+    sector_erase = 0x20,
+    dual_read = 0x3B,
+    read_id = 0x9F,
+};
+constexpr uint32_t dual_read_dummy_cycles = 7;
+
+struct uart_flash_part_t {
+    uint32_t id; // the maker above the device
+    uint32_t kib;
+};
+
+constexpr uart_flash_part_t parts[] = {
+    {0xC22016, 4096}, {0xC22015, 2048}, {0xC22014, 1024}, {0xC22013, 512},  {0xC22012, 256},  {0xC22011, 128},
+    {0x20BA17, 8192}, {0x20BA16, 4096}, {0xEF6017, 8192}, {0xEF4017, 8192}, {0xEF6016, 4096}, {0xEF4016, 4096},
+    {0xEF4015, 2048}, {0xEF4013, 512},  {0xEF4014, 1024}, {0xEF3013, 512},  {0xEF5014, 1024},
+};
+
+struct {
+    uint32_t size = 0;
+    nvm_master_block_t master{};
+    nvm_dir_header_t directory{};
+} flash;
+
+// An opcode with BITS of data; answers what the part sent meanwhile.
+uint32_t transfer(monitor& line, opcode code, uint32_t bits = 0, uint32_t data = 0) {
+    const uint32_t length = (bits / 8 + 1) << 19;
+    line.write(data_register, code << bits | data);
+    const uint32_t saved = line.read(control);
+    line.write(control, length | select_part);
+    line.write(control, length | start_transfer);
+    const uint32_t response = code == read_status || code == read_id ? line.read(data_register) : 0;
+    line.write(control, saved);
+    return response & ((1u << bits) - 1);
+}
+
+// Longer than any of the parts takes to erase a sector.
+template <class Status> bool becomes_idle(monitor& line, Status status) {
+    constexpr int patience_ms = 5000;
+    for (int ms = 0; ms < patience_ms; ++ms) {
+        if (!(status() & busy)) return line.ok();
+        os_if_mdelay(1);
+    }
+    return false;
+}
+
+int uart_flash_wait_ready(monitor& line) {
+    return becomes_idle(line, [&] { return transfer(line, read_status, 8); }) ? 0 : part_busy;
+}
+
+int uart_flash_erase(monitor& line, uint32_t offset) {
+    if (const int status = uart_flash_wait_ready(line)) return status;
+    transfer(line, write_enable);
+    transfer(line, sector_erase, 24, offset);
+    if (!becomes_idle(line, [&] { return line.read(status_register); })) return controller_busy;
+    if (const int status = uart_flash_wait_ready(line)) return status;
+    transfer(line, write_disable);
+    return 0;
+}
+
+// Whether it worked is told by reading back: a protected part takes everything and changes nothing.
+int uart_flash_program_page(uint32_t offset, formats::bytes page) {
+    monitor line;
+    if (uart_flash_erase(line, offset) != 0) say("UART_NVRAM WARNNING!! erase failed addr %x\n", offset);
+
+    int status = 0;
+    line.modify(control, program_mode, program_mode);
+    for (uint32_t at = 0; status == 0 && at < page.size(); at += 4) {
+        line.write(window + offset + at, formats::get<uint32_t>(page, at));
+        status = uart_flash_wait_ready(line);
+    }
+    line.modify(control, program_mode, 0);
+    if (status != 0) return status;
+
+    std::vector<uint8_t> written(page.size());
+    if (uart_flash_read(offset, written) != 0 || !std::ranges::equal(written, page)) return -1;
+    say(".");
+    return 0;
+}
+
+int write_in_sector(uint32_t offset, formats::bytes data) {
+    const uint32_t start = offset / sector * sector;
+    std::vector<uint8_t> page(sector);
+    if (data.size() < sector && uart_flash_read(start, page) != 0) return -1;
+
+    std::ranges::copy(data, &page[offset - start]);
+    return uart_flash_program_page(start, page);
+}
+
+int uart_flash_configure(monitor& line) {
+    constexpr uint32_t control_modes = 0x0B800000, further_modes = 0xC0000000, kept_opcodes = 0xFF00;
+
+    if (const int status = uart_flash_wait_ready(line)) return status;
+    transfer(line, write_disable);
+    line.modify(control, control_modes, dual_output_read);
+    line.modify(opcodes, ~kept_opcodes, dual_read << 24 | page_program << 16 | dual_read_dummy_cycles);
+    line.modify(modes, further_modes, 0);
+    return line.ok() ? 0 : 1;
+}
+
+const uart_flash_part_t* identify(monitor& line) {
+    constexpr int attempts = 15;
+    for (int attempt = 0; attempt < attempts && line.ok(); ++attempt) {
+        const auto found = std::ranges::find(parts, transfer(line, read_id, 24), &uart_flash_part_t::id);
+        if (found != std::end(parts)) return found;
+    }
+    return nullptr;
+}
+
+bool is_inside(uint64_t offset, uint64_t size) { return offset + size <= flash.size; }
+
+uint32_t place_of(size_t slot) {
+    const nvm_dir_header_t& header = flash.directory;
+    return static_cast<uint32_t>(flash.master.dir_offset + header.header_length + slot * header.entry_length);
+}
+
+int read_directory(formats::directory& entries) {
+    uint32_t count = 0, entry_length = 0;
+    if (uart_flash_dir_info(count, entry_length) != 0) return -1;
+
+    std::vector<uint8_t> records(formats::directory_size(count, entry_length));
+    if (uart_flash_dir_list(records) != 0) return -1;
+    entries = formats::parse_directory(records, entry_length);
+    return 0;
+}
+
+int uart_flash_dir_reset() {
+    const nvm_dir_header_t empty = {nvm_dir_magic, sizeof empty, 0, sizeof(nvm_dir_entry_t), {}};
+    return uart_flash_write(flash.master.dir_offset, formats::bytes_of(empty));
+}
+
+}
+
+int uart_flash_init() {
+    monitor line;
+    flash = {};
+    const uart_flash_part_t* const part = identify(line);
+    if (!part || uart_flash_configure(line) != 0) return 1;
+
+    flash.size = part->kib * 1024;
+    return uart_flash_read(0, formats::bytes_of(flash.master)) == 0 ? 0 : 1;
+}
+
+uint32_t uart_flash_size() { return flash.size; }
+
+int uart_flash_read(uint32_t offset, std::span<uint8_t> data) {
+    if (!is_inside(offset, data.size())) return -1;
+
+    monitor line;
+    uint32_t word = 0;
+    for (uint32_t i = 0; i < data.size() && line.ok(); ++i) {
+        const uint32_t at = offset + i;
+        if (i == 0 || at % 4 == 0) word = line.read(window + at / 4 * 4);
+        data[i] = static_cast<uint8_t>(word >> at % 4 * 8);
+    }
+    return line.ok() ? 0 : -1;
+}
+
+int uart_flash_write(uint32_t offset, formats::bytes data) {
+    if (!is_inside(offset, data.size())) return -1;
+
+    const host::hold_ctrl_c whole_write;
+    const size_t end = offset + data.size();
+    for (formats::reader rest(data); rest.left() > 0;) {
+        const auto at = static_cast<uint32_t>(end - rest.left());
+        const int status = write_in_sector(at, rest.take(std::min<size_t>(rest.left(), sector - at % sector)));
+        if (status == 0) continue;
+
+        say("\nThe sector at 0x%08x may be damaged, and NVRAM 0x%08x to 0x%08zx is not programmed.\n",
+            at / sector * sector, at, end);
+        return status;
+    }
+    say("\n");
+    return 0;
+}
+
+int uart_flash_dir_info(uint32_t& count, uint32_t& entry_length) {
+    nvm_dir_header_t& header = flash.directory = {};
+    const bool formatted = flash.master.magic == nvm_master_magic;
+    if (flash.size == 0 || (formatted && uart_flash_read(flash.master.dir_offset, formats::bytes_of(header)) != 0))
+        return -1;
+
+    if (header.magic != nvm_dir_magic) header = {.entry_length = sizeof(nvm_dir_entry_t)};
+    count = header.entries;
+    entry_length = header.entry_length;
+    return 0;
+}
+
+int uart_flash_dir_list(std::span<uint8_t> records) {
+    return records.empty() ? 0 : uart_flash_read(place_of(0), records);
+}
+
+int uart_flash_dir_delete(uint32_t slot) {
+    formats::directory entries;
+    if (read_directory(entries) != 0) return -1;
+    if (slot >= entries.size()) return 1;
+
+    nvm_dir_entry_t& deleted = entries[slot];
+    deleted.type = deleted.ordinal = 0;
+    if (std::ranges::none_of(entries, &nvm_dir_entry_t::type)) return uart_flash_dir_reset();
+    return uart_flash_write(place_of(slot), formats::bytes_of(deleted));
+}
+
+int uart_flash_write_item(uint16_t type, uint16_t ordinal, formats::bytes data) {
+    formats::directory entries;
+    if (read_directory(entries) != 0) return -1;
+    const nvm_dir_entry_t* const old = formats::find_entry(entries, type, ordinal);
+    if (!old || data.size() > old->length) return 1;
+
+    nvm_dir_entry_t entry = *old;
+    entry.data_length = static_cast<uint32_t>(data.size());
+    entry.checksum = formats::crc32(data);
+    if (const int status = uart_flash_write(entry.offset, data)) return status;
+    return uart_flash_write(place_of(static_cast<size_t>(old - entries.data())), formats::bytes_of(entry));
+}

@@ -1,0 +1,233 @@
+#include "nvram/manager.h"
+#include "chip/requests.h"
+#include "device/access.h"
+#include "device/device.h"
+#include "formats/crc.h"
+#include "host/console.h"
+#include "nvram/duart_nvram.h"
+#include "nvram/items.h"
+#include "shell/print.h"
+#include "shell/tcl.h"
+#include "shell/util.h"
+
+namespace {
+
+using image_bytes = std::vector<uint8_t>;
+
+// Each of the two paths has a region A and a region B, which end with their CRC.
+struct region {
+    uint32_t offset, length;
+};
+constexpr region regions_a[] = {{256, 848}, {2024, 848}}, regions_b[] = {{1104, 240}, {2872, 240}};
+
+// Bytes of the legacy options: where each path keeps them, and how far a port's lie from the other's.
+struct option_range {
+    uint32_t first, last, on_path[2], port_distance;
+};
+constexpr option_range option_ranges[] = {
+    {20, 59, {260, 2028}, 0},
+    {60, 459, {300, 2068}, 400},
+    {460, 463, {1104, 2872}, 0},
+    {464, 579, {1108, 2876}, 116},
+};
+
+// The other options lie in images of the legacy directory, which no board of this family has.
+const char* why_no_offset(uint32_t byte) {
+    if (byte < 20 || byte >= 6068) return "CFG_SHARED image does not exist in NVM ! \n";
+    if (byte < 732) return "VPD options offset is not available.\n";
+    if (byte < 796) return "NIC_PRTION image does not exist in NVM !\n";
+    return byte < 948 ? "NIV image does not exist in NVM ! \n" : "NIV_PROFILE image does not exist in NVM ! \n";
+}
+
+void swap_words(std::span<uint8_t> data) {
+    for (size_t at = 0; at + 4 <= data.size(); at += 4) std::ranges::reverse(data.subspan(at, 4));
+}
+
+void modify_register(uint32_t address, uint32_t cleared, uint32_t set) {
+    uint32_t value = 0;
+    if (dg_reg_read(address, &value) == 0) dg_reg_write(address, (value & ~cleared) | set);
+}
+
+// A controller that is strapped to find the flash by itself must be told the part's commands before a write.
+void configure_auto_mode() {
+    constexpr uint32_t commands = 0x86418, configuration = 0x8642C, straps = 0x86430;
+    constexpr uint32_t auto_mode = 0x8, second_vendor = 0x8;
+
+    uint32_t strap = 0, vendor = 0;
+    if (dg_reg_read(straps, &strap) != 0 || dg_reg_read(configuration, &vendor) != 0) return;
+    strap &= 0xF;
+    vendor &= second_vendor;
+    msg_printf(no_colour, print_inform, "flash_strap is 0x%x flash_vendor is 0x%x\n", strap, vendor);
+    if (!(strap & auto_mode)) return;
+
+    msg_printf(no_colour, print_inform, "Detected Auto mode in %s flash\n", vendor ? "ATMEL" : "ST");
+    if (!vendor) return modify_register(commands, 0xBF00, 0x4000);
+    if (!is_chip_rev_b(shell::interpreter())) return modify_register(commands, 0xA8BF00, 0x574000);
+
+    msg_printf(no_colour, print_inform, "The device is of revision B\n");
+    modify_register(configuration, 1 << 10, 0);
+    modify_register(commands, 0x28BF00, 0xD74000);
+}
+
+int read_bytes(uint32_t offset, std::span<uint8_t> data) {
+    lm_device* const device = nvram::selected();
+    if (!dg_get_no_pci_mode() && !device) return -1;
+    if ((dg_get_no_pci_mode() ? dg_dev_duart_nvm_read(offset, data) : um_nvram_read(*device, offset, data)) == 0)
+        return 0;
+
+    say("common_nvm_read_nvram failed\n");
+    return -1;
+}
+
+int write_bytes(uint32_t offset, formats::bytes data) {
+    if (dg_get_no_pci_mode()) return dg_dev_duart_nvm_write(offset, data) == 0 ? 0 : -1;
+
+    lm_device* const device = nvram::selected();
+    if (!device) return -1;
+    configure_auto_mode();
+    return um_nvram_write(*device, offset, data);
+}
+
+int keep_identity(image_bytes&, uint32_t) { return 0; }
+
+// In the NVRAM's byte order, with its padding.
+image_bytes working_copy(formats::bytes image, uint32_t options) {
+    const size_t spare = options & nvm_spare_bytes ? 4 : 0, unit = 4 + spare;
+    image_bytes copy(image.begin(), image.end());
+    copy.resize((image.size() + spare + unit - 1) / unit * unit);
+    if (!(options & nvm_swap)) swap_words(copy);
+    return copy;
+}
+
+// False: the image holds none of them.
+bool seal_regions_in(image_bytes& image) {
+    bool any = false;
+    for (const region& r : regions_a) {
+        if (r.offset + r.length > image.size()) continue;
+        formats::seal(std::span(image).subspan(r.offset, r.length));
+        any = true;
+    }
+    return any;
+}
+
+int seal_in_nvram(std::span<const region> regions) {
+    for (const region& r : regions) {
+        uint32_t computed = 0, stored = 0;
+        if (common_nvm_check_crc(r.offset, r.length, computed, stored) != 0) return -1;
+        if (common_nvm_write_nvram(r.offset + r.length - 4, {&computed, 1}) != 0) return -1;
+    }
+    return 0;
+}
+
+int write_with_progress(uint32_t offset, formats::bytes image) {
+    constexpr uint32_t chunk = 1024;
+    if (image.size() <= chunk) return write_bytes(offset, image);
+
+    for (uint32_t at = 0; at < image.size(); at += chunk) {
+        const formats::bytes piece = image.subspan(at, std::min<size_t>(chunk, image.size() - at));
+        if (write_bytes(offset + at, piece) != 0) return -1;
+        if (piece.size() == chunk)
+            say("Programmed %02zu percent (out of %zu bytes)\r", size_t{at} * 100 / image.size(), image.size());
+    }
+    say("Programmed 100 percent (out of %zu bytes)\n", image.size());
+    return 0;
+}
+
+uint32_t current_number(const char* entry) {
+    uint64_t value = 0;
+    str_to_u64(shell::get(shell::interpreter(), "::current", entry), 0, &value);
+    return static_cast<uint32_t>(value);
+}
+
+}
+
+int common_nvm_read_nvram(uint32_t offset, std::span<uint32_t> words) {
+    image_bytes data(words.size_bytes());
+    if (read_bytes(offset, data) != 0) return -1;
+
+    formats::reader in(data);
+    for (uint32_t& word : words) word = in.be32();
+    return 0;
+}
+
+int common_nvm_write_nvram(uint32_t offset, std::span<const uint32_t> words) {
+    image_bytes data;
+    for (const uint32_t word : words) formats::put(data, formats::swapped(word));
+    return write_bytes(offset, data);
+}
+
+int common_nvm_check_crc(uint32_t offset, uint32_t length, uint32_t& computed, uint32_t& stored) {
+    if (length == 0 || length % 4 != 0) return -1;
+    std::vector<uint32_t> words(length / 4);
+    if (common_nvm_read_nvram(offset, words) != 0) return -1;
+
+    stored = words.back();
+    words.pop_back();
+    computed = ~formats::swapped(formats::crc32_register(~0u, words));
+    return 0;
+}
+
+int common_nvm_nvm_write(formats::bytes image, uint32_t offset, uint32_t options, uint32_t* written) {
+    if (written) *written = 0;
+    image_bytes data = working_copy(image, options);
+    bool seal_a = false, seal_b = false;
+    if (offset == 0) {
+        if (keep_identity(data, options) != 0) return -1;
+        seal_b = options & nvm_seal_regions;
+        seal_a = !seal_regions_in(data) && (seal_b || !(options & nvm_leave_region_a));
+    }
+    if (options & nvm_append_crc) formats::put(data, formats::crc32(data));
+
+    const host::hold_ctrl_c whole_image;
+    if (write_with_progress(offset, data) != 0) return -1;
+    if ((seal_a && seal_in_nvram(regions_a) != 0) || (seal_b && seal_in_nvram(regions_b) != 0)) return -1;
+    if (written) *written = static_cast<uint32_t>(data.size());
+    return 0;
+}
+
+int common_nvm_nvm_get_dir_info(uint32_t index, nvm_legacy_entry_t& entry) {
+    constexpr uint32_t directory = 20, entries = 16;
+    constexpr int invalid_index = -6;
+    constexpr uint32_t length_bits = 0x007FFFFC, type_bits = 0xF0800003, area_bits = 0x0F000000;
+    if (index >= entries) return invalid_index;
+
+    uint32_t words[3];
+    if (common_nvm_read_nvram(directory + index * uint32_t{sizeof words}, words) != 0) return -1;
+    entry = {words[0], words[2], words[1] & length_bits, words[1] & type_bits, words[1] & area_bits};
+    return 0;
+}
+
+int common_nvm_get_offset(uint32_t bit_offset, uint32_t& offset) {
+    const uint32_t byte = bit_offset / 8, path = dg_get_port_num();
+    offset = 0;
+    for (const option_range& range : option_ranges) {
+        if (byte < range.first || byte > range.last) continue;
+        if (range.port_distance == 0)
+            say("Please note that is you change this value in NVM, you must change the other path location in NVM as "
+                "well !\n");
+        offset = range.on_path[path] + range.port_distance * path + byte - range.first;
+        return 0;
+    }
+    say("%s", why_no_offset(byte));
+    return -1;
+}
+
+uint32_t dg_get_func_num() {
+    if (current_number("IS_SPECIAL_NVM_MODE") != 0) return current_number("SPECIAL_NVM_MODE_FUNC_NUM");
+    const lm_device* const device = nvram::selected();
+    return device ? device->pci_io.location().function : 0;
+}
+
+uint32_t dg_get_port_num() { return dg_get_func_num() & 1; }
+
+int um_nvram_read(lm_device& device, uint32_t offset, std::span<uint8_t> data) {
+    const int status = fw_raw_dump(device, offset, data);
+    if (status != 0) chip::trace(device, trace_error, "lm_nvram_read failed with error code: %d\n", status);
+    return status == 0 ? 0 : -1;
+}
+
+int um_nvram_write(lm_device& device, uint32_t offset, formats::bytes data) {
+    const int status = fw_raw_write(device, offset, data);
+    if (status != 0) chip::trace(device, trace_error, "lm_nvram_write failed with error code: %d\n", status);
+    return status == 0 ? 0 : -1;
+}

@@ -1,0 +1,48 @@
+# What the tests of the NVRAM share. They look at the board's own file, not through the tool.
+
+proc flash {{offset 0} {size 0x400000}} {
+    set file [open [glob *.nvram] rb]
+    seek $file $offset
+    try { read $file $size } finally { close $file }
+}
+
+proc poke {offset bytes} {
+    set file [open [glob *.nvram] r+b]
+    seek $file $offset
+    try { puts -nonewline $file $bytes } finally { close $file }
+}
+
+# The board as it was at the start of the test file.
+set factory [read_file [glob *.nvram]]
+proc new_board {} { poke 0 $::factory }
+
+# The items in the order of their slots: {TYPE ORDINAL} gives a dictionary of the entry.
+proc directory {} {
+    if {[binary scan [flash 0x2000 12] a4x4i magic count] != 2 || $magic ne "Dir0"} return
+    set items {}
+    for {set slot 0} {$slot < $count} {incr slot} {
+        binary scan [flash [expr {0x2020 + 24 * $slot}] 24] susususuiuiuiuiu type ordinal ext attr offset room size crc
+        if {$type == 0} continue
+        dict set items [list $type $ordinal] [dict create slot $slot number [incr number] offset $offset room $room \
+            size $size crc $crc attr $attr]
+    }
+    return $items
+}
+
+proc entry {type field {ordinal 0}} { dict get [directory] [list $type $ordinal] $field }
+proc item {type {ordinal 0}} { flash [entry $type offset $ordinal] [entry $type size $ordinal] }
+
+# The items whose data isn't what their entry promises.
+proc damaged_items {} {
+    dict keys [dict filter [directory] script {key entry} {
+        expr {[zlib crc32 [flash [dict get $entry offset] [dict get $entry size]]] != [dict get $entry crc]}
+    }]
+}
+
+proc sealed {bytes} { return $bytes[binary format i [zlib crc32 $bytes]] }
+
+# The result of SCRIPT, without what it prints.
+proc quietly {script} {
+    printed { set result [uplevel 1 $script] }
+    return $result
+}
