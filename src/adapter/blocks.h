@@ -15,6 +15,7 @@ void add_port_macro(Chip& chip);
 void add_processor(Chip& chip);
 void add_resources(Chip& chip);
 void add_rules(Chip& chip);
+void add_serdes(Chip& chip);
 void add_variables(Chip& chip);
 
 // clang-format off
@@ -28,6 +29,7 @@ inline constexpr void (*blocks[])(Chip&) = {
     add_processor,
     add_resources,
     add_rules,
+    add_serdes,
     add_variables,
 };
 // clang-format on

@@ -25,7 +25,7 @@ struct Model {
 struct Port {
     enum class Loopback { none, mac, phy, external };
 
-    bool link = false;
+    std::function<uint32_t()> line_speed; // of the link that the tool has earned on the SerDes, in Mb/s; 0: none
     Loopback loopback = Loopback::none;
 };
 

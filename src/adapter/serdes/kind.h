@@ -1,0 +1,70 @@
+// The kinds of SerDes core, as descriptions of one model.
+#pragma once
+#include <cstdint>
+
+namespace adapter::serdes {
+
+enum device : uint8_t { pcs, pmd };
+
+struct Field {
+    device of;
+    uint16_t reg, mask;
+};
+
+struct Kind {
+    uint16_t serdes_id; // 0: it has no PCS
+    Field lane_released, lane_status, pll_code;
+    Field tx_disabled, tx_powered_down, rx_powered_down;
+    bool lane_status_follows; // the lane's reset; else it always says "held"
+    uint8_t pll_of_53g;
+    bool has_speed_overrides;
+
+    uint32_t program_bytes;
+    uint16_t lane_variables;
+    uint16_t image_bytes, image_crc; // of the one program that it can run
+    bool announces_itself;           // sets its active bit and its version when it starts
+};
+
+inline constexpr Kind qscf = {
+    .serdes_id = 0x40D4,
+    .lane_released = {pmd, 0xD0B1, 0x2},
+    .lane_status = {pmd, 0xD0B9, 0x7},
+    .pll_code = {pmd, 0xD147, 0xF},
+    .tx_disabled = {pmd, 0xD139, 0x1},
+    .tx_powered_down = {pmd, 0xD0B1, 0x8},
+    .rx_powered_down = {pmd, 0xD0B1, 0x4},
+    .lane_status_follows = false,
+    .pll_of_53g = 7,
+    .has_speed_overrides = false,
+    .program_bytes = 0x8000,
+    .lane_variables = 0x420,
+    .image_bytes = 0x7FFC,
+    .image_crc = 0x2299,
+    .announces_itself = false,
+};
+
+inline constexpr Kind qscf16 = {
+    .serdes_id = 0x0115,
+    .lane_released = {pmd, 0xD0B1, 0x1},
+    .lane_status = {pmd, 0xD1B9, 0x7},
+    .pll_code = {pmd, 0xD147, 0x1F},
+    .tx_disabled = {pmd, 0xD13B, 0x1},
+    .tx_powered_down = {pmd, 0xD1A1, 0x1},
+    .rx_powered_down = {pmd, 0xD191, 0x1},
+    .lane_status_follows = true,
+    .pll_of_53g = 10,
+    .has_speed_overrides = true,
+    .program_bytes = 0x14000,
+    .lane_variables = 0x480,
+    .image_bytes = 0x8FEC,
+    .image_crc = 0xF411,
+    .announces_itself = true,
+};
+
+// Another model or revision of the same core; with 0, its PMD alone.
+constexpr Kind with_id(Kind kind, uint16_t serdes_id) {
+    kind.serdes_id = serdes_id;
+    return kind;
+}
+
+}

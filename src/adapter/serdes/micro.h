@@ -1,0 +1,46 @@
+// The microcontroller of a SerDes core: its two RAMs behind their window, and its commands.
+#pragma once
+#include "adapter/faults.h"
+#include "adapter/serdes/registers.h"
+#include <optional>
+
+namespace adapter::fault {
+inline const Fault microcode{"microcode", "a bit of the SerDes microcode is lost on its way: its CRC is wrong"};
+inline const Fault unready{"unready", "the SerDes microcontroller never gets ready"};
+}
+
+namespace adapter::serdes {
+
+class Micro {
+public:
+    Micro(const Kind& core, Registers& storage, const Faults& board) : kind(core), registers(storage), faults(board) {
+        reset();
+    }
+
+    void reset();
+    void written(uint8_t lane, uint16_t reg); // a register of the PMD has its new value
+    void before_read(uint16_t reg);
+
+    bool runs_whole_image();
+    uint8_t& lane_variable(uint8_t lane, uint16_t offset);
+
+private:
+    uint16_t& word(uint16_t reg, uint8_t lane = 0) { return registers.at(pmd, lane, reg); }
+    uint8_t* byte_at(uint32_t address); // null: there is no RAM
+    uint32_t next_address(uint16_t reg, uint32_t step);
+    void store();
+    void fetch();
+    void clear_ram();
+    void follow_resets();
+    void obey(uint8_t lane);
+    bool is_alive() const { return running && !faults.find(fault::unready); }
+
+    const Kind& kind;
+    Registers& registers;
+    const Faults& faults;
+    std::vector<uint8_t> program, data;
+    bool running = false;
+    std::optional<bool> whole; // known until the program changes
+};
+
+}

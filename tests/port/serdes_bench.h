@@ -1,0 +1,40 @@
+// A bare simulated SerDes core on a bus like the port macro's, without the rest of the chip.
+#pragma once
+#include "adapter/serdes/core.h"
+#include "fake_host.h"
+#include "port/serdes/kavrel16.h"
+
+struct SerdesBench : FakeHost {
+    adapter::Faults faults;
+    adapter::serdes::Core core;
+    phyhub_bus_t bus = {.name = "bench", .read = read, .write = write, .flags = PHYHUB_BUS_TAKES_AER};
+    uint64_t reads = 0, writes = 0;
+    uint64_t failing_access = UINT64_MAX; // counted over both
+
+    explicit SerdesBench(const adapter::serdes::Kind& kind) : core(kind, faults) {
+        kavrel16_qsc_INTERNAL_info_block().reset();
+    }
+
+    phyhub_access_t access(uint32_t lane_mask) { return {.user = this, .bus = &bus, .lane_mask = lane_mask}; }
+
+private:
+    static uint8_t device(uint32_t address) { return static_cast<uint8_t>(address >> 27); }
+
+    static int read(void* user, uint32_t, uint32_t address, uint32_t& value) {
+        SerdesBench& bench = *static_cast<SerdesBench*>(user);
+        if (bench.reads++ + bench.writes == bench.failing_access) return -1;
+
+        const uint8_t lane = adapter::serdes::lanes_of_code(address >> 16 & 7).front();
+        value = bench.core.read(device(address), lane, static_cast<uint16_t>(address));
+        return 0;
+    }
+
+    static int write(void* user, uint32_t, uint32_t address, uint32_t value) {
+        SerdesBench& bench = *static_cast<SerdesBench*>(user);
+        if (bench.reads + bench.writes++ == bench.failing_access) return -1;
+
+        for (const uint8_t lane : adapter::serdes::lanes_of_code(address >> 16 & 7))
+            bench.core.write(device(address), lane, static_cast<uint16_t>(address), static_cast<uint16_t>(value));
+        return 0;
+    }
+};

@@ -1,0 +1,77 @@
+// The simulated core gives a link only for a port that was really brought up: other tests rely on that.
+#include "port/serdes/micro.h"
+#include "serdes_bench.h"
+#include <gtest/gtest.h>
+
+using namespace serdes;
+
+namespace {
+
+// A Qscf16 core with one port of two lanes, at a forced 50 Gb/s.
+struct SerdesLink : testing::Test, SerdesBench {
+    int status = 0;
+    const lanes port{access(0x3), status}, first = port.lane(0);
+
+    SerdesLink() : SerdesBench(adapter::serdes::qscf16) {
+        ucode_load(kavrel16_pmd, first, kavrel16_microcode().bytes);
+        uc_reset_set(kavrel16_pmd, first, false);
+        first.set({{pmd(0xD147), 7}, {pmd(0xD104, 13), 1}, {pcs(0x9000, 6, 4), 2}});
+        port.set({{pmd(0xD0B0), 0x8000}, {pmd(0xD0B1), 1}, {pcs(0xC113), 3}, {pcs(0xC137), 1}});
+        first.set(pcs(0xC050), 0x100 + 50);
+    }
+
+    uint32_t speed() {
+        EXPECT_EQ(first.get(pcs(0xC161, 1)), core.port_speed(0) != 0);
+        return core.port_speed(0);
+    }
+    void negotiate() { first.set({{pcs(0xC050), 0}, {pcs(0xC1C0), 0x401}, {pcs(0xC1C0), 0x400}}); }
+};
+
+TEST_F(SerdesLink, EveryStepCounts) {
+    const struct {
+        uint32_t lane;
+        bits field;
+        uint32_t wrong;
+    } cases[] = {
+        {0, pmd(0xD201, 1), 0},    {0, pmd(0xD104, 13), 0}, {0, pmd(0xD147), 4},    {0, pmd(0xD119, 15), 1},
+        {1, pmd(0xD0B0, 3, 0), 1}, {1, pmd(0xD0B1, 0), 0},  {1, pmd(0xD13B, 0), 1}, {1, pmd(0xD0E1, 7), 1},
+        {1, pmd(0xD191, 0), 1},    {0, pcs(0xC113, 1), 0},  {0, pcs(0xC137, 0), 0}, {0, pcs(0xC050, 8), 0},
+        {0, pcs(0x9000, 6, 4), 0},
+    };
+    for (const auto& test : cases) {
+        const lanes one = port.lane(test.lane);
+        const uint32_t right = one.get(test.field);
+        one.set(test.field, test.wrong);
+        EXPECT_EQ(speed(), 0) << std::hex << test.field.address;
+        one.set(test.field, right);
+        ASSERT_EQ(speed(), 50'000) << std::hex << test.field.address;
+    }
+    EXPECT_EQ(core.port_speed(1), 0);
+
+    for (const char* fault : {"unplugged", "partner=25000", "unready"}) {
+        ASSERT_TRUE(faults.add(fault));
+        EXPECT_EQ(speed(), 0) << fault;
+        faults.clear();
+    }
+    core.reset();
+    EXPECT_EQ(speed(), 0);
+    EXPECT_FALSE(core.micro.runs_whole_image());
+}
+
+TEST_F(SerdesLink, BestCommonSpeedThatFitsWins) {
+    negotiate();
+    first.set({{pcs(0xC1C4), 0x3F}, {pcs(0xC1C1), 0x40}, {pcs(0xC1C2), 0x8}});
+    EXPECT_EQ(speed(), 0) << "advertised too late";
+    negotiate();
+
+    const uint32_t cases[][3] = {{100'000, 50'000, 50}, {40'000, 25'000, 18}, {10'000, 10'000, 2}, {1000, 1000, 88}};
+    for (const auto [partner, mbps, id] : cases) {
+        faults.clear();
+        faults.add("partner=" + std::to_string(partner));
+        EXPECT_EQ(std::tuple(speed(), first.get(pcs(0xC070, 15, 8)), first.get(pcs(0xC1E9, 15))),
+                  std::tuple(mbps, id, 1));
+    }
+    EXPECT_EQ(std::tuple(first.get(pcs(0xC1D5)), first.get(pcs(0xC1D6))), std::tuple(0xC00, 0x20));
+}
+
+}
