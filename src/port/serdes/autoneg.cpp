@@ -1,0 +1,184 @@
+#include "port/serdes/operations.h"
+#include "port/serdes/pcs.h"
+#include <algorithm>
+
+namespace serdes {
+namespace {
+
+// clang-format off
+constexpr bits oui_high     = pcs(0x9240),         oui_low       = pcs(0x9241);
+constexpr bits oui_flags    = pcs(0xC1C6, 15, 12), oui_mode      = pcs(0xC1E2); // model 21
+constexpr bits an_control   = pcs(0xC1C0),         an_restart    = pcs(0xC1C0, 0);
+constexpr bits an_kinds     = pcs(0xC1C0, 10, 8),  an_lanes      = pcs(0xC1C0, 12, 11);
+constexpr bits next_page    = pcs(0xC1C4, 10),     page_code     = pcs(0xC1C5);
+constexpr bits an_option    = pcs(0xC1C6, 1),      error_timer   = pcs(0x9251);
+// clang-format on
+
+constexpr uint32_t cl73 = 1, vendor_pages = 2, next_pages = 4; // in an_kinds
+constexpr uint32_t lane_counts[] = {1, 2, 4, 10};              // by their code in an_lanes
+
+struct an_kind {
+    uint32_t mode, kinds;
+    uint16_t page_code, error_timer;
+    bool sends_oui;
+};
+
+// clang-format off
+constexpr an_kind kinds[] = {
+    {PHYHUB_AN_CL73,            cl73,                0, 0,      false}, // also for every mode that isn't here
+    {PHYHUB_AN_CL73_NEXT_PAGES, cl73 | next_pages,   3, 0x1A10, false},
+    {PHYHUB_AN_VENDOR,          cl73 | vendor_pages, 0, 0xFFF0, false},
+    {PHYHUB_AN_CL73_AND_OUI,    cl73 | next_pages,   3, 0,      true},
+    {PHYHUB_AN_OUI,             cl73 | next_pages,   3, 0,      true},
+};
+// clang-format on
+
+const an_kind& kind_of(uint32_t mode) {
+    const auto found = std::ranges::find(kinds, mode, &an_kind::mode);
+    return found == std::end(kinds) ? kinds[0] : *found;
+}
+
+// The port is the only one of its core, or no longer.
+void single_port_set(const phy& port, bool single) {
+    constexpr uint32_t clock_156 = 3;
+    if (single) {
+        port.all_lanes().on.set(reg::speed_runs, 0);
+    } else {
+        port.on.set(reg::speed_runs, 1);
+    }
+    port.on.modify(reg::setup, reg::single_port.mask() | reg::ref_clock.mask(),
+                   uint32_t{single} << reg::single_port.low | clock_156 << reg::ref_clock.low);
+}
+
+bool another_port_negotiates(const phy& port) {
+    return std::ranges::any_of(port.on.with_mask(~port.on.mask() & 0xF).each(),
+                               [&](const lanes& lane) { return uc_lane_config_get(port.pmd, lane).an_enabled != 0; });
+}
+
+// The core's flag stays set as long as any of its ports negotiates.
+void tell_core(const phy& port, bool enable, bool whole_core) {
+    uc_core_config config = phy_firmware_core_config_get(port);
+    const uint32_t flag = enable || (config.core_cfg_from_pcs && another_port_negotiates(port));
+    if (whole_core && flag != config.core_cfg_from_pcs) {
+        config.core_cfg_from_pcs = flag;
+        port.on.set(port.pmd.core_released, 0);
+        port.on.wait(1000);
+        phy_firmware_core_config_set(port, config);
+        port.on.set(port.pmd.core_released, 1);
+    }
+    if (config.cfg_bit10) speed_override_set(port, 1, enable); // the PLL stays at the rate of 25G
+}
+
+void tell_lanes(const phy& port, bool enable) {
+    uc_lane_config config = phy_firmware_lane_config_get(port);
+    if (config.an_from_pcs == uint32_t{enable} && config.an_enabled == uint32_t{enable}) return;
+
+    config.an_from_pcs = config.an_enabled = enable;
+    config.forced_speed = !enable;
+    an_lane_config_write(port, config);
+}
+
+// On the port's first lane.
+void tell_pcs(const phy& first, const phyhub_autoneg_control_t& control, uint32_t lanes_code) {
+    constexpr uint16_t control_fields = 0x1F0D;
+    const lanes& on = first.on;
+    const an_kind& kind = kind_of(control.mode);
+    if (kind.sends_oui) {
+        phy_autoneg_oui_set(first, {0x6A737D, {1, 1}});
+        if (is_model_21(on)) on.set(oui_mode, 1);
+    }
+    if (control.enable) {
+        on.set(reg::speed_runs, 0);
+        fast_vco_update(first);
+    }
+    on.set({{error_timer, kind.error_timer},
+            {next_page, kind.kinds != cl73},
+            {page_code, kind.page_code},
+            {an_option, (control.flags & PHYHUB_AN_OPTION) != 0},
+            {reg::an_cl73, 0}});
+    const uint32_t start = control.enable ? kind.kinds << an_kinds.low | an_restart.mask() : 0;
+    on.modify(an_control, control_fields, lanes_code << an_lanes.low | start);
+    if (control.enable) on.set(an_restart, 0);
+}
+
+void training_off(const phy& port, uint32_t lanes_advertised) {
+    const uint32_t first = port.place().first;
+    for (uint32_t i = lanes_advertised <= 4 ? lanes_advertised : 1; i-- > 0;) {
+        if (port.on.mask() >> (first + i) & 1) pcs_training_set(port.lane(first + i), false);
+    }
+}
+
+uint32_t running_mode(const lanes& on) {
+    const uint32_t running = on.get(an_kinds);
+    if (!(running & next_pages))
+        return running & vendor_pages ? uint32_t{PHYHUB_AN_VENDOR} : running ? uint32_t{PHYHUB_AN_CL73} : 0;
+    if (!is_model_21(on) || !on.get(oui_mode)) return PHYHUB_AN_CL73_NEXT_PAGES;
+
+    const bool base_page_has_25g = on.get(pcs(0xC1C8, 11, 0)) || on.get(pcs(0xC1C9, 11, 0));
+    return base_page_has_25g ? PHYHUB_AN_CL73_AND_OUI : PHYHUB_AN_OUI;
+}
+
+}
+
+void an_lane_config_write(const phy& port, const uc_lane_config& config) {
+    port.on.set(port.pmd.lane_released, 0);
+    port.on.wait(1000);
+    lane_config_write(port, config);
+    port.on.set(port.pmd.lane_released, 1);
+}
+
+void phy_autoneg_oui_set(const phy& port, const phyhub_autoneg_oui_t& oui) {
+    uint32_t flags = 0;
+    for (size_t i = 0; i < 4; ++i) flags = flags << 1 | (oui.flags[i] & 1);
+    port.on.set(oui_low, oui.oui);
+    port.on.set(oui_high, oui.oui >> 16 & 0xFF);
+    port.on.set(oui_flags, flags);
+}
+
+phyhub_autoneg_oui_t phy_autoneg_oui_get(const phy& port) {
+    phyhub_autoneg_oui_t oui = {port.on.get(oui_low)};
+    oui.oui |= port.on.get(oui_high) << 16;
+    const uint32_t flags = port.on.get(oui_flags);
+    for (size_t i = 0; i < 4; ++i) oui.flags[i] = flags >> (3 - i) & 1;
+    return oui;
+}
+
+void phy_autoneg_set(const phy& port, const phyhub_autoneg_control_t& control) {
+    const lanes& on = port.on;
+    if (control.flags & port.core.an.refused_flags) return on.fail(PHYHUB_E_UNAVAILABLE);
+    const auto lanes_code = static_cast<uint32_t>(std::ranges::find(lane_counts, control.lanes) - lane_counts);
+    if (lanes_code == std::size(lane_counts)) return on.fail(PHYHUB_E_PARAM);
+
+    const placement place = port.place();
+    const phy first = port.lane(place.first);
+    const bool enable = control.enable, whole_core = control.flags & PHYHUB_AN_WHOLE_CORE || place.count == 4;
+    on.set(reg::speed_runs, 0);
+    if (whole_core) single_port_set(port, enable);
+    if (enable) port_mode_set(on, place);
+    tell_core(port, enable, whole_core);
+    tell_lanes(port, enable);
+    if (enable) {
+        if (whole_core) first.on.set(reg::master_lane, place.first);
+        return tell_pcs(first, control, lanes_code);
+    }
+
+    // Back to the forced speed.
+    if (port.core.an.starts_speed_before_off) first.on.set(reg::speed_runs, 1);
+    tell_pcs(first, control, lanes_code);
+    if (control.flags & PHYHUB_AN_TRAINING_OFF) training_off(port, control.lanes);
+    if (!port.core.an.starts_speed_before_off) on.set(reg::speed_runs, 1);
+}
+
+phyhub_autoneg_state_t phy_autoneg_get(const phy& port) {
+    const lanes on = port.first_lane().on;
+    const uint32_t mode = running_mode(on);
+    return {{.mode = mode, .flags = on.get(an_option) ? PHYHUB_AN_OPTION : 0, .enable = mode != 0},
+            mode != 0 && on.get(reg::an_done)};
+}
+
+phyhub_autoneg_status_t phy_autoneg_status_get(const phy& port) {
+    const auto [type, mbps] = running_interface(port, port.on.get(reg::ref_clock));
+    return {port.on.get(an_kinds) != 0, port.on.get(reg::an_done), mbps, type};
+}
+
+}

@@ -1,0 +1,182 @@
+#include "port/serdes/operations.h"
+#include "port/serdes/pcs.h"
+#include <algorithm>
+
+namespace serdes {
+namespace {
+
+bool on_every_lane(const lanes& on, bits flag) {
+    return std::ranges::all_of(on.each(), [&](const lanes& lane) { return lane.get(flag) != 0; });
+}
+
+// The digital loopback cuts the lane off the line with the same bits.
+bool is_squelched(const phy& port, bits squelch) {
+    return port.on.get(squelch) && !port.on.get(port.pmd.digital_loopback);
+}
+
+void rx_write(const phy& port, const lanes& lane, const phyhub_phy_rx_t& rx) {
+    const auto write = [&](uint32_t selector, const phyhub_phy_rx_t::parameter& parameter) {
+        rx_afe_set(port.pmd, lane, selector, static_cast<int8_t>(parameter.value));
+    };
+    if (!lane_stopped_get(port.pmd, lane)) uc_lane_stop_set(port.pmd, lane, true);
+    write(rx_vga, rx.vga);
+    for (uint32_t tap = 0; tap < rx.dfe_count; ++tap) write(rx_dfe1 + tap, rx.dfe[tap]);
+    write(rx_peaking, rx.peaking);
+    write(rx_peaking2, rx.peaking2);
+}
+
+void pcs_loopback_set(const phy& port, bool enable) {
+    constexpr uint16_t pmd_status_overrides = 0x23; // the PMD has no signal to lock on
+    const lanes& on = port.on;
+    const lanes first = port.first_lane().on;
+    first.set(reg::speed_runs, 0);
+    first.modify(reg::loopback_lanes, static_cast<uint16_t>(on.mask() & 0xF), enable ? 0xF : 0);
+    on.modify(pcs(0xC014), pmd_status_overrides, enable ? pmd_status_overrides : 0);
+    on.set(pcs(0xC010, 8), enable);
+    first.set(reg::speed_runs, 1);
+}
+
+void pmd_loopback_set(const phy& port, bool enable) {
+    port.on.set(port.pmd.tx_disable, enable);
+    digital_loopback_set(port.pmd, port.on, enable);
+    loopback_signal_set(port.pmd, port.on, enable);
+    pulse(port.on, reg::rx_released);
+}
+
+}
+
+void phy_polarity_set(const phy& port, const phyhub_polarity_t& polarity) {
+    polarity_set(port.pmd, port.on, polarity.tx, polarity.rx);
+}
+
+phyhub_polarity_t phy_polarity_get(const phy& port) {
+    return {port.on.get(port.pmd.rx_invert), port.on.get(port.pmd.tx_invert)};
+}
+
+phyhub_phy_tx_t phy_tx_get(const phy& port) {
+    phyhub_phy_tx_t tx;
+    for (uint32_t selector = 0; selector < port.pmd.tx.size(); ++selector)
+        tx.*tx_values[selector] = tx_afe_get(port.pmd, port.on, selector);
+    return tx;
+}
+
+phyhub_phy_tx_t phy_media_type_tx_get(const phy& port, uint32_t) { return port.core.media_tx; }
+
+void phy_tx_pi_freq_override_set(const phy& port, bool enable, int32_t value) {
+    tx_pi_override_set(port.pmd, port.on, enable, value);
+}
+
+int32_t phy_tx_pi_freq_override_get(const phy& port) { return tx_pi_override_get(port.pmd, port.on); }
+
+void phy_rx_set(const phy& port, const phyhub_phy_rx_t& rx) {
+    if (rx.dfe_count < 1 || rx.dfe_count > port.core.dfe_taps) return port.on.fail(PHYHUB_E_VALUE);
+    for (const lanes& lane : port.on.each()) rx_write(port, lane, rx);
+}
+
+phyhub_phy_rx_t phy_rx_get(const phy& port) {
+    const auto read = [&](uint32_t selector) {
+        return phyhub_phy_rx_t::parameter{1, rx_afe_get(port.pmd, port.on, selector)};
+    };
+    phyhub_phy_rx_t rx = {.vga = read(rx_vga), .dfe_count = port.core.dfe_taps};
+    for (uint32_t tap = 0; tap < rx.dfe_count; ++tap) rx.dfe[tap] = read(rx_dfe1 + tap);
+    rx.peaking = read(rx_peaking);
+    rx.peaking2 = read(rx_peaking2);
+    return rx;
+}
+
+void phy_rx_restart(const phy& port) { port.on.set(port.pmd.rx_restart, 1); }
+
+void phy_rx_adaptation_resume(const phy& port) {
+    for (const lanes& lane : port.on.each()) {
+        if (lane_stopped_get(port.pmd, lane)) uc_lane_stop_set(port.pmd, lane, false);
+    }
+}
+
+int32_t phy_rx_ppm_get(const phy& port) { return rx_ppm_get(port.pmd, port.first_lane().on); }
+uint32_t phy_rx_pmd_locked_get(const phy& port) { return on_every_lane(port.on, reg::pmd_locked); }
+uint32_t phy_rx_signal_detect_get(const phy& port) { return on_every_lane(port.on, port.pmd.signal); }
+
+uint32_t phy_eye_margin_est_get(const phy& port, uint32_t side) {
+    const auto margins = eye_margin_get(port.pmd, port.first_lane().on);
+    return side < margins.size() ? margins[side] : 0;
+}
+
+void reset_apply(const lanes& on, bits released, uint32_t direction) {
+    if (direction == PHYHUB_RESET_HOLD || direction == PHYHUB_RESET_PULSE) on.set(released, 0);
+    if (direction == PHYHUB_RESET_PULSE) on.wait(10);
+    if (direction == PHYHUB_RESET_RELEASE || direction == PHYHUB_RESET_PULSE) on.set(released, 1);
+}
+
+// Both directions alike, or one alone; other pairs change nothing.
+void phy_power_set(const phy& port, const phyhub_phy_power_t& power) {
+    const auto [rx, tx] = power;
+    if (rx <= PHYHUB_POWER_ON && (tx == rx || tx == PHYHUB_POWER_UNCHANGED))
+        rx_squelch_set(port.pmd, port.on, rx == PHYHUB_POWER_OFF);
+    if (tx <= PHYHUB_POWER_ON && (rx == tx || rx == PHYHUB_POWER_UNCHANGED))
+        port.on.set(port.pmd.tx_disable, tx == PHYHUB_POWER_OFF);
+    if (rx == PHYHUB_POWER_ON && tx == PHYHUB_POWER_ON) port.on.set(reg::pmd_power_down, 0);
+}
+
+phyhub_phy_power_t phy_power_get(const phy& port) {
+    const uint32_t on = !is_squelched(port, port.pmd.rx_forced);
+    return {on, on};
+}
+
+void phy_tx_lane_control_set(const phy& port, uint32_t action) {
+    const lanes& on = port.on;
+    switch (action) {
+    case PHYHUB_TX_TRAFFIC_OFF:
+    case PHYHUB_TX_TRAFFIC_ON: return on.set(reg::tx_enabled, action == PHYHUB_TX_TRAFFIC_ON);
+    case PHYHUB_TX_RESET: return pulse(on, reg::tx_released);
+    case PHYHUB_TX_SQUELCH_ON:
+    case PHYHUB_TX_SQUELCH_OFF: return on.set(port.pmd.tx_disable, action == PHYHUB_TX_SQUELCH_ON);
+    case PHYHUB_TX_IDLE_ON:
+    case PHYHUB_TX_IDLE_OFF:
+        if (phy_firmware_lane_config_get(port).an_from_pcs) return on.fail(PHYHUB_E_UNAVAILABLE);
+        return on.set(port.pmd.tx_idle, action == PHYHUB_TX_IDLE_ON);
+    }
+}
+
+uint32_t phy_tx_lane_control_get(const phy& port) {
+    if (is_squelched(port, port.pmd.tx_disable)) return PHYHUB_TX_SQUELCH_ON;
+    if (!port.on.get(reg::tx_released)) return PHYHUB_TX_RESET;
+    return port.on.get(reg::tx_enabled) ? PHYHUB_TX_TRAFFIC_ON : PHYHUB_TX_TRAFFIC_OFF;
+}
+
+void phy_rx_lane_control_set(const phy& port, uint32_t action) {
+    switch (action) {
+    case PHYHUB_RX_RESET: return pulse(port.on, reg::rx_released);
+    case PHYHUB_RX_SQUELCH_ON:
+    case PHYHUB_RX_SQUELCH_OFF: return rx_squelch_set(port.pmd, port.on, action == PHYHUB_RX_SQUELCH_ON);
+    case PHYHUB_RX_HOLD: return port.on.set(reg::rx_released, 0);
+    }
+}
+
+uint32_t phy_rx_lane_control_get(const phy& port) {
+    if (is_squelched(port, port.pmd.rx_forced)) return PHYHUB_RX_SQUELCH_ON;
+    return port.on.get(reg::rx_released) ? PHYHUB_RX_SQUELCH_OFF : PHYHUB_RX_RESET;
+}
+
+void phy_loopback_set(const phy& port, uint32_t type, bool enable) {
+    // A lane can't train against itself.
+    if (type <= PHYHUB_LOOP_PMD && enable && port.on.get(port.pmd.training)) return;
+
+    switch (type) {
+    case PHYHUB_LOOP_PCS: return pcs_loopback_set(port, enable);
+    case PHYHUB_LOOP_PMD: return pmd_loopback_set(port, enable);
+    case PHYHUB_LOOP_REMOTE_PMD: return remote_loopback_set(port.pmd, port.on, enable);
+    case PHYHUB_LOOP_REMOTE_PCS: return port.on.fail(PHYHUB_E_VALUE);
+    }
+}
+
+uint32_t phy_loopback_get(const phy& port, uint32_t type) {
+    switch (type) {
+    case PHYHUB_LOOP_PCS: return port.on.get(reg::loopback_lanes) >> port.place().first & 1;
+    case PHYHUB_LOOP_PMD: return port.on.get(port.pmd.digital_loopback);
+    case PHYHUB_LOOP_REMOTE_PMD: return port.on.get(port.pmd.remote_loopback);
+    case PHYHUB_LOOP_REMOTE_PCS: port.on.fail(PHYHUB_E_VALUE);
+    }
+    return 0;
+}
+
+}

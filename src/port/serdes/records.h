@@ -1,0 +1,142 @@
+// What the operations of a SerDes driver take and give. A record made with {} holds its defaults.
+#pragma once
+#include "port/serdes/access.h"
+#include <array>
+#include <optional>
+#include <span>
+#include <string>
+
+constexpr size_t PHYHUB_MAX_LANES = 12;
+
+// clang-format off
+enum : uint32_t {
+    PHYHUB_CORE_QSCE_PMD, PHYHUB_CORE_QSCF_PMD, PHYHUB_CORE_QSCE, PHYHUB_CORE_QSCF, PHYHUB_CORE_QSCF16,
+    PHYHUB_CORE_KAVREL16_PMD, PHYHUB_CORE_NONE,
+};
+// clang-format on
+constexpr uint32_t PHYHUB_PHY_TX_DRIVER_MODE = 1 << 4; // the TX parameters include the driver mode
+constexpr uint32_t PHYHUB_PHY_PCS_BYPASSED = 1 << 16;
+
+// The handle of a core, or of one of its ports.
+struct phyhub_phy_access_t {
+    uint32_t mode = 0, flags = 0;
+    phyhub_access_t access = {};
+    uint32_t type = PHYHUB_CORE_NONE;
+};
+
+struct phyhub_core_info_t {
+    uint32_t core_version = 0, serdes_id = 0, phy_id2 = 0, phy_id3 = 0;
+    std::string name = {};
+};
+
+struct phyhub_lane_map_t {
+    uint32_t count = 0;
+    std::array<uint32_t, PHYHUB_MAX_LANES> rx = {}, tx = {};
+};
+
+struct phyhub_polarity_t {
+    uint32_t rx = 0, tx = 0; // bit n inverts the port's lane n
+};
+
+enum : uint32_t { PHYHUB_POWER_OFF = 0, PHYHUB_POWER_ON = 1, PHYHUB_POWER_UNCHANGED = 3 };
+struct phyhub_phy_power_t {
+    uint32_t rx = 0, tx = 0;
+};
+
+// Only the low byte of a value counts, so a tap of -1 is 0xFF.
+constexpr int16_t PHYHUB_TX_UNSET = -1;
+struct phyhub_phy_tx_t {
+    int16_t pre = PHYHUB_TX_UNSET, main = PHYHUB_TX_UNSET, post = PHYHUB_TX_UNSET, post2 = PHYHUB_TX_UNSET,
+            post3 = PHYHUB_TX_UNSET, amplitude = PHYHUB_TX_UNSET, driver_mode = PHYHUB_TX_UNSET, pre2 = PHYHUB_TX_UNSET;
+    uint32_t tap_mode = 1, signalling = 1;
+};
+
+// Interface types. Most come in three media: backplane (KR), copper cable (CR) and optical (SR).
+// clang-format off
+enum : uint32_t {
+    PHYHUB_IF_RAW  = 0, // no PCS: the rate is that of the line
+    PHYHUB_IF_SR   = 1,  PHYHUB_IF_SR4   = 2,  PHYHUB_IF_KX    = 3,  PHYHUB_IF_KR    = 5,  PHYHUB_IF_KR2   = 6,
+    PHYHUB_IF_KR4  = 7,  PHYHUB_IF_CR    = 11, PHYHUB_IF_CR2   = 12, PHYHUB_IF_CR4   = 13, PHYHUB_IF_XFI   = 15,
+    PHYHUB_IF_SFI  = 16, PHYHUB_IF_1000X = 19, PHYHUB_IF_SGMII = 20, PHYHUB_IF_XAUI  = 21, PHYHUB_IF_RXAUI = 22,
+    PHYHUB_IF_X2   = 23, PHYHUB_IF_XLAUI = 24, PHYHUB_IF_XLAUI2 = 25, PHYHUB_IF_CAUI = 26, PHYHUB_IF_SR2   = 34,
+    PHYHUB_IF_CAUI4 = 36,
+};
+// clang-format on
+constexpr uint32_t PHYHUB_MODE_ALTERNATIVE = 0x1, PHYHUB_MODE_OPTICAL = 0x10, PHYHUB_MODE_BACKPLANE = 0x200,
+                   PHYHUB_MODE_COPPER = 0x400, PHYHUB_MODE_LANE_OPTION = 0x2000;
+enum : uint32_t { PHYHUB_REFCLK_156 = 0, PHYHUB_REFCLK_125 = 1 };
+constexpr uint32_t PHYHUB_KEEP_PLL = 1; // a flag for setting the interface: refuse a speed that needs another PLL
+
+// A caller's own PLL and oversampling, by a key of the speed and by lane. The lane's wins.
+struct phyhub_pll_override_t {
+    struct setting {
+        uint16_t pll_code = 0, osr_mode = 0xFFFF; // from 0x8000 on: that of the speed
+    };
+    std::array<uint16_t, 4> keys = {0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF};
+    std::array<setting, 4> by_key = {};
+    std::array<std::optional<setting>, 4> by_lane = {};
+};
+
+struct phyhub_phy_inf_config_t {
+    uint32_t type = 0, data_rate = 0, modes = 0; // the rate in Mb/s
+    uint32_t ref_clock = 0, second_clock = 0;
+    uint16_t pll_multiplier = 0; // 165: share the PLL with ports at 25G
+    const phyhub_pll_override_t* pll_override = nullptr;
+    uint32_t mode_code = 0;
+};
+
+// clang-format off
+enum : uint32_t {
+    PHYHUB_AN_CL73 = 1, PHYHUB_AN_CL73_NEXT_PAGES = 3, PHYHUB_AN_VENDOR = 5, PHYHUB_AN_CL73_AND_OUI = 9,
+    PHYHUB_AN_OUI = 10,
+};
+// clang-format on
+constexpr uint32_t PHYHUB_AN_WHOLE_CORE = 0x1, PHYHUB_AN_TRAINING_OFF = 0x4, PHYHUB_AN_OPTION = 0x10,
+                   PHYHUB_AN_OPTION2 = 0x20;
+struct phyhub_autoneg_control_t {
+    uint32_t mode = 0, lanes = 0, flags = 0, enable = 0;
+};
+
+constexpr uint32_t PHYHUB_AN_FEC_ABLE = 1, PHYHUB_AN_FEC_BASE_R = 2, PHYHUB_AN_FEC_RS = 4;
+constexpr uint32_t PHYHUB_AN_PAUSE = 0x40, PHYHUB_AN_ASYMMETRIC_PAUSE = 0x80;
+struct phyhub_autoneg_ability_t {
+    uint32_t speeds = 0, more_speeds = 0, cl37_speeds = 0; // words 0 to 2: in the base page, in next pages, unused
+    uint32_t fec = 0;
+    uint32_t keep_training = 0, high_flag = 0; // words 4 and 5
+    uint32_t flags = 0;                        // word 6: pause
+    uint32_t sgmii_speed = 0, master_lane = 0;
+};
+
+struct phyhub_autoneg_oui_t {
+    uint32_t oui = 0;
+    std::array<uint16_t, 6> flags = {};
+};
+
+// The FEC word: 0 or 1, and the kind. Without a kind it is BASE-R.
+constexpr uint32_t PHYHUB_FEC_RS = 1 << 16, PHYHUB_FEC_RS_25G = 1 << 20;
+
+struct phyhub_lane_mask_cfg_t {
+    uint32_t enable = 0, value = 15, flag = 0;
+};
+
+enum : uint32_t { PHYHUB_LOAD_NONE, PHYHUB_LOAD_INTERNAL, PHYHUB_LOAD_EXTERNAL };
+constexpr uint32_t PHYHUB_INIT_VERIFY = 1 << 2, PHYHUB_INIT_PASS1_ONLY = 1 << 3, PHYHUB_INIT_PASS2_ONLY = 1 << 4,
+                   PHYHUB_INIT_PLL_OPTION = 1 << 12, PHYHUB_INIT_HIGH_SPEED = 1 << 13;
+struct phyhub_core_init_config_t {
+    phyhub_lane_map_t lane_map = {};
+    phyhub_polarity_t polarity = {};
+    uint32_t load_method = PHYHUB_LOAD_INTERNAL;
+    int (*loader)(const phyhub_phy_access_t& core, std::span<const uint8_t> image) = nullptr;
+    std::array<uint32_t, 4> firmware_config = {};
+    phyhub_phy_inf_config_t interface = {};
+    uint32_t flags = 0, option1 = 0, option2 = 0;
+    phyhub_lane_mask_cfg_t lane_clock = {};
+};
+
+struct phyhub_phy_init_config_t {
+    phyhub_polarity_t polarity = {};
+    std::array<phyhub_phy_tx_t, PHYHUB_MAX_LANES> tx = {}; // one for each lane of the port
+    uint32_t lane_option = 0, option1 = 0, option2 = 0;
+    phyhub_phy_inf_config_t interface = {};
+    std::array<phyhub_phy_tx_t, PHYHUB_MAX_LANES> second_tx = {};
+};

@@ -1,0 +1,75 @@
+// From a requested interface to what the PCS, the PLL and the microcode must be told, and back.
+#pragma once
+#include "port/serdes/micro.h"
+#include "port/serdes/records.h"
+
+namespace serdes {
+
+struct family;
+
+// The PCS's speed ids, by rate and lanes.
+// clang-format off
+enum speed_id : uint8_t {
+    id_10g    = 2,  id_11g    = 6,  id_20g     = 10, id_21g     = 14, id_25g    = 18, id_27g    = 22,
+    id_20g_x2 = 26, id_21g_x2 = 30, id_40g_x2  = 34, id_42g_x2  = 38, id_50g_x2 = 50, id_53g_x2 = 54,
+    id_40g_x4 = 42, id_42g_x4 = 46, id_50g_x4  = 58, id_53g_x4  = 62, id_100g   = 66, id_106g   = 70,
+    id_1g     = 88, id_1g_fast_pll = 96,             id_10g_x4  = 98, id_25g_rs = 114,
+    no_speed_id = 255,
+};
+// clang-format on
+
+// What a rule can ask of a request.
+enum trait : uint16_t {
+    alternative = 1 << 0,
+    optical = 1 << 1,
+    copper = 1 << 2,
+    raw = 1 << 3,
+    below_10g = 1 << 4,
+    fast_pll = 1 << 5, // the port shares the PLL with ports at 25G
+    type_kr = 1 << 6,
+    type_xlaui = 1 << 7,
+    type_xlaui2 = 1 << 8,
+    type_caui = 1 << 9,
+};
+
+enum class equalisers : uint8_t { usual, none, first, second, both }; // usual: the first, but not at 1G
+enum class medium : uint8_t { as_asked, electrical, backplane };
+
+// The first rule that fits a request counts.
+struct speed_rule {
+    uint8_t lanes;
+    uint32_t mbps; // 0: any
+    uint16_t needs, unless;
+    speed_id id;
+    equalisers equalise = equalisers::usual;
+    medium media = medium::as_asked;
+    std::array<uint16_t, 2> multiplier = {}; // by reference clock, where it isn't that of the id
+};
+
+// Speed ids that stand for another rate when the PLL runs with this code.
+struct rate_exception {
+    static constexpr uint8_t any = 255;
+    uint8_t first_id, last_id, ref_clock, pll_code;
+    uint32_t mbps;
+};
+
+struct speed_choice {
+    speed_id id;
+    uint32_t multiplier, osr_mode;
+    uc_lane_config lane;
+};
+
+// LANE is the configuration that the lanes have now. For a raw interface the PLL is still to be found.
+speed_choice choose_speed(const family& core, const phyhub_phy_inf_config_t& config, uint32_t lane_count,
+                          const uc_lane_config& lane);
+
+struct interface_rate {
+    uint32_t type, mbps;
+};
+interface_rate speed_id_to_interface(const family& core, uint32_t id, uint32_t ref_clock, uint32_t pll_code);
+
+uint32_t vco_mhz(uint32_t ref_clock, uint32_t multiplier);
+std::optional<phyhub_pll_override_t::setting> pll_override_lookup(const phyhub_pll_override_t& table, uint32_t lane,
+                                                                  uint16_t key);
+
+}
