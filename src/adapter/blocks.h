@@ -6,6 +6,7 @@ namespace adapter {
 
 struct Chip;
 
+void add_bring_up(Chip& chip);
 void add_flash(Chip& chip);
 void add_identity(Chip& chip);
 void add_manufacturing(Chip& chip);
@@ -13,13 +14,13 @@ void add_nvram(Chip& chip);
 void add_pcie(Chip& chip);
 void add_port_macro(Chip& chip);
 void add_processor(Chip& chip);
-void add_resources(Chip& chip);
 void add_rules(Chip& chip);
 void add_serdes(Chip& chip);
 void add_variables(Chip& chip);
 
 // clang-format off
 inline constexpr void (*blocks[])(Chip&) = {
+    add_bring_up,
     add_flash,
     add_identity,
     add_manufacturing,
@@ -27,7 +28,6 @@ inline constexpr void (*blocks[])(Chip&) = {
     add_pcie,
     add_port_macro,
     add_processor,
-    add_resources,
     add_rules,
     add_serdes,
     add_variables,

@@ -1,6 +1,7 @@
 #include "adapter/board.h"
 #include "adapter/blocks.h"
 #include "adapter/chip.h"
+#include "adapter/resources.h"
 #include <algorithm>
 #include <sstream>
 
@@ -61,7 +62,7 @@ void Board::repair() {
 
 uint64_t Board::requests() const { return chip ? chip->faults.requests() : 0; }
 
-size_t Board::ids_taken() const { return chip ? chip->firmware.ids_taken() : 0; }
+size_t Board::ids_taken() const { return chip ? chip->own<Resources>().count() : 0; }
 
 std::string known() {
     std::string text = "Boards: ";

@@ -61,26 +61,4 @@ void Firmware::request(uint8_t function, std::span<const std::byte, hwrm_window_
     std::copy_n(call.response.begin(), call.length, target.begin());
 }
 
-int64_t Firmware::take(resource kind, uint8_t function) {
-    auto& taken = owners[static_cast<size_t>(kind)];
-    for (uint16_t id = 0; id < 1024; ++id) {
-        if (taken.try_emplace(id, function).second) return id;
-    }
-    return -1;
-}
-
-bool Firmware::give(resource kind, uint64_t id) { return owners[static_cast<size_t>(kind)].erase(id) != 0; }
-
-size_t Firmware::ids_taken() const {
-    size_t count = 0;
-    for (const auto& taken : owners) count += taken.size();
-    return count;
-}
-
-void Firmware::give_all(uint8_t function) {
-    for (auto& taken : owners) {
-        std::erase_if(taken, [&](const auto& entry) { return entry.second == function; });
-    }
-}
-
 }

@@ -261,31 +261,45 @@ TEST(Adapter, FirmwareChecksWhatItIsGiven) {
     EXPECT_EQ(bench.out<hwrm_nvm_get_variable_output>().cmd_err, hwrm_nvm_no_such_variable);
 }
 
-TEST(Adapter, FirmwareKnowsWhichIdsAreTaken) {
-    struct ring_request { // the allocation's fields, and of the same bytes those of the release
+TEST(Adapter, GrantsRingsThatLieInHostMemoryAndTakesEachBackOnce) {
+    struct ring_request {
         hwrm_req_hdr_t hdr;
         uint8_t freed_type, unused;
         uint16_t freed_id;
-        uint8_t type, unused_1[23];
-        uint16_t logical_id, unused_2;
+        uint8_t type, unused_1[3];
+        uint64_t address, unused_2;
+        uint32_t length;
+        uint16_t logical_id, completion_ring;
     };
     Bench bench;
-    const auto take = [&](uint8_t type) {
-        ring_request in{};
-        in.type = type;
-        in.logical_id = 0x4321;
-        EXPECT_EQ(bench.ask(HWRM_RING_ALLOC, in).error_code, 0);
-        return bench.response[8] | uint32_t(bench.response[10]) << 8 | uint32_t(bench.response[11]) << 16;
+    const uint64_t memory = reinterpret_cast<uintptr_t>(bench.data); // 4,096 entries
+    const struct {
+        uint8_t type;
+        uint64_t address;
+        uint32_t length;
+        uint16_t error, id;
+    } cases[] = {
+        {1, memory, 16, HWRM_ERR_INVALID_PARAMS}, // its completion ring isn't there
+        {0, memory, 4097, HWRM_ERR_INVALID_PARAMS},
+        {0, 0, 16, HWRM_ERR_INVALID_PARAMS},
+        {3, memory, 16, HWRM_ERR_INVALID_PARAMS},
+        {0, memory, 4096, 0, 0},
+        {1, memory, 16, 0, 0},
+        {1, memory, 16, 0, 1},
+        {2, memory, 16, 0, 0},
     };
-    EXPECT_EQ(take(1), 0x432100u);
-    EXPECT_EQ(take(1), 0x432101u);
-    EXPECT_EQ(take(2), 0x432100u);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        const ring_request in = {.type = c.type, .address = c.address, .length = c.length, .logical_id = 0x21};
+        EXPECT_EQ(bench.ask(HWRM_RING_ALLOC, in).error_code, c.error);
+        if (c.error != 0) continue;
+        EXPECT_EQ(bench.response[8], c.id);
+        EXPECT_EQ(bench.response[10], 0x21);
+    }
 
-    ring_request release{};
-    release.freed_type = 1;
+    const ring_request release = {.freed_type = 1};
     EXPECT_EQ(bench.ask(HWRM_RING_FREE, release).error_code, 0);
     EXPECT_EQ(bench.ask(HWRM_RING_FREE, release).error_code, HWRM_ERR_INVALID_PARAMS);
-    EXPECT_EQ(take(1), 0x432100u);
 }
 
 TEST(Adapter, FaultsOfTheFirmware) {

@@ -37,12 +37,7 @@ constexpr rule rules[] = {
     {0x1500010, 1, 0, 0, 0},         // aggregation: flushed
 };
 
-constexpr hwrm_type accepted[] = {
-    HWRM_FUNC_DRV_UNRGTR,       HWRM_FUNC_DRV_RGTR, HWRM_FUNC_BUF_RGTR,      HWRM_PORT_PHY_CFG,
-    HWRM_PORT_MAC_CFG,          HWRM_PORT_PHY_QCFG, HWRM_QUEUE_QCFG,         HWRM_VNIC_CFG,
-    HWRM_VNIC_TPA_CFG,          HWRM_VNIC_RSS_CFG,  HWRM_CFA_L2_SET_RX_MASK, HWRM_FW_RESET,
-    HWRM_MFG_FRU_WRITE_CONTROL,
-};
+constexpr hwrm_type accepted[] = {HWRM_FW_RESET, HWRM_MFG_FRU_WRITE_CONTROL};
 
 }
 

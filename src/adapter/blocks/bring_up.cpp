@@ -1,0 +1,238 @@
+// The requests by which a driver gets its rings, VNIC and filters and closes its loopback. The firmware grants nothing
+// that names memory which the host doesn't have, or an id which the function doesn't hold.
+#include "adapter/chip.h"
+#include "adapter/resources.h"
+#include <algorithm>
+#include <optional>
+
+namespace adapter {
+
+namespace {
+
+constexpr size_t most_ids = 4096; // of each kind
+constexpr hwrm_error success = HWRM_ERR_SUCCESS, invalid = HWRM_ERR_INVALID_PARAMS;
+
+Resources& granted(const Call& call) { return call.chip.own<Resources>(); }
+
+// Null unless the caller holds it.
+template <class Resource> Resource* held(const Call& call, Resources::by_id<Resource>& table, uint64_t id) {
+    const auto found = id < most_ids ? table.find(static_cast<uint16_t>(id)) : table.end();
+    return found != table.end() && found->second.function == call.function ? &found->second : nullptr;
+}
+
+// Under the lowest free id.
+template <class Resource>
+hwrm_error grant(Call& call, Resources::by_id<Resource>& table, Resource resource, uint16_t logical_id = 0) {
+    if (table.size() == most_ids) return HWRM_ERR_RESOURCE_ALLOC_ERROR;
+
+    uint16_t id = 0;
+    for (auto taken = table.begin(); taken != table.end() && taken->first == id; ++taken) ++id;
+    resource.function = call.function;
+    table.emplace(id, resource);
+    call.out(hwrm_alloc_output{.id = id, .logical_ring_id = logical_id});
+    return success;
+}
+
+template <class Resource> hwrm_error release(const Call& call, Resources::by_id<Resource>& table, uint64_t id) {
+    if (!held(call, table, id)) return invalid;
+
+    table.erase(static_cast<uint16_t>(id));
+    return success;
+}
+
+// Of a function that owns its port: a virtual one can't close a loop.
+void set_loopback(const Call& call, Port::Loopback loopback) {
+    if (!call.from_vf()) call.chip.ports[call.port()].loopback = loopback;
+}
+
+hwrm_error reset_function(Call& call) {
+    granted(call).take_back(call.function);
+    set_loopback(call, Port::Loopback::none);
+    return success;
+}
+
+// Rings and ids outlast it: a driver that forgets one is to be seen.
+hwrm_error unregister_driver(Call& call) {
+    granted(call).rx_masks.erase(call.function);
+    set_loopback(call, Port::Loopback::none);
+    return success;
+}
+
+hwrm_error register_buffers(Call& call) {
+    const auto in = call.in<hwrm_func_buf_rgtr_input>();
+    const bool exists = !call.host(in.req_buf_page_addr[0], in.req_buf_len).empty() &&
+                        !call.host(in.resp_buf_addr, in.resp_buf_len).empty();
+    return exists ? success : invalid;
+}
+
+bool lies_in_host_memory(const Call& call, const Ring& ring) {
+    if (ring.page_size == 0) return !call.host(ring.address, uint64_t{ring.length} * Ring::entry_size).empty();
+
+    for (uint32_t index = 0; index < ring.length; index += ring.page_size / Ring::entry_size) {
+        if (ring.entry(call.chip.memory, index).empty()) return false;
+    }
+    return !ring.entry(call.chip.memory, ring.length - 1).empty();
+}
+
+hwrm_error allocate_ring(Call& call) {
+    constexpr uint8_t smallest_page = 4, largest_page = 30;
+    const auto in = call.in<hwrm_ring_alloc_input>();
+    const bool paged = in.page_tbl_depth == 1;
+    if (in.ring_type > hwrm_ring_rx || in.page_tbl_depth > 1 || in.length > UINT16_MAX) return invalid;
+    if (paged && (in.page_size < smallest_page || in.page_size > largest_page)) return invalid;
+
+    Ring ring = {.logical_id = in.logical_id,
+                 .length = in.length,
+                 .address = in.page_tbl_addr,
+                 .page_size = paged ? 1u << in.page_size : 0,
+                 .msix = in.int_mode == hwrm_int_mode_msix};
+    if (!lies_in_host_memory(call, ring)) return invalid;
+
+    auto& rings = granted(call).rings;
+    if (in.ring_type == hwrm_ring_tx) {
+        if (!held(call, rings[hwrm_ring_l2_cmpl], in.cmpl_ring_id)) return invalid;
+        ring.completion_ring = in.cmpl_ring_id;
+        ring.queue = in.queue_id;
+    }
+    return grant(call, rings[in.ring_type], ring, in.logical_id);
+}
+
+hwrm_error free_ring(Call& call) {
+    const auto in = call.in<hwrm_ring_free_input>();
+    return in.ring_type <= hwrm_ring_rx ? release(call, granted(call).rings[in.ring_type], in.ring_id) : invalid;
+}
+
+hwrm_error allocate_group(Call& call) {
+    const auto in = call.in<hwrm_ring_grp_alloc_input>();
+    auto& rings = granted(call).rings;
+    if (!held(call, rings[hwrm_ring_l2_cmpl], in.cr) || !held(call, rings[hwrm_ring_rx], in.rr) ||
+        !held(call, rings[hwrm_ring_rx], in.ar))
+        return invalid;
+    return grant(call, granted(call).groups,
+                 {.completion_ring = in.cr, .receive_ring = in.rr, .aggregation_ring = in.ar});
+}
+
+// A driver names a VNIC's default group by the group's completion ring.
+std::optional<uint16_t> group_of(const Call& call, uint16_t completion_ring) {
+    if (completion_ring == hwrm_none) return hwrm_none;
+
+    for (const auto& [id, group] : granted(call).groups) {
+        if (group.function == call.function && group.completion_ring == completion_ring) return id;
+    }
+    return {};
+}
+
+hwrm_error configure_vnic(Call& call) {
+    const auto in = call.in<hwrm_vnic_cfg_input>();
+    Vnic* const vnic = held(call, granted(call).vnics, in.vnic_id);
+    const auto group = group_of(call, in.enables & in.has_dflt_ring_grp ? in.dflt_ring_grp : hwrm_none);
+    if (!vnic || !group) return invalid;
+    if (in.enables & in.has_rss_rule && !held(call, granted(call).rss_contexts, in.rss_rule)) return invalid;
+
+    if (in.enables & in.has_dflt_ring_grp) vnic->default_group = *group;
+    if (in.enables & in.has_rss_rule) vnic->rss_context = in.rss_rule;
+    if (in.enables & in.has_cos_rule) vnic->cos_rule = in.cos_rule;
+    if (in.enables & in.has_lb_rule) vnic->lb_rule = in.lb_rule;
+    if (in.enables & in.has_mru) vnic->mru = in.mru;
+    return success;
+}
+
+hwrm_error configure_aggregation(Call& call) {
+    const auto in = call.in<hwrm_vnic_tpa_cfg_input>();
+    Vnic* const vnic = held(call, granted(call).vnics, in.vnic_id);
+    if (!vnic) return invalid;
+
+    vnic->tpa = (in.flags & in.tpa) != 0;
+    vnic->gro = (in.flags & in.gro) != 0;
+    return success;
+}
+
+hwrm_error configure_rss(Call& call) {
+    const auto in = call.in<hwrm_vnic_rss_cfg_input>();
+    RssContext* const context = held(call, granted(call).rss_contexts, in.rss_ctx_idx);
+    const auto table = call.host(in.ring_grp_tbl_addr, hwrm_rss_entries);
+    const auto key = call.host(in.hash_key_tbl_addr, hwrm_rss_key_size);
+    if (!context || table.empty() || key.empty()) return invalid;
+
+    const auto its_own = [&](const auto& entry) { return entry.second.function == call.function; };
+    if (std::ranges::max(table) >= std::ranges::count_if(granted(call).groups, its_own)) return invalid;
+
+    context->hash_type = in.hash_type;
+    std::ranges::copy(table, context->table.begin());
+    std::ranges::copy(key, context->key.begin());
+    return success;
+}
+
+hwrm_error allocate_filter(Call& call) {
+    const auto in = call.in<hwrm_cfa_l2_filter_alloc_input>();
+    if (!(in.enables & in.has_dst_id) || !held(call, granted(call).vnics, in.dst_id)) return invalid;
+
+    Filter filter = {.vnic = in.dst_id};
+    if (in.enables & in.has_l2_addr) filter.address = std::to_array(in.l2_addr);
+    if (in.enables & in.has_l2_addr_mask) filter.mask = std::to_array(in.l2_addr_mask);
+    return grant(call, granted(call).filters, filter);
+}
+
+// Drivers give the function's default VNIC here, which stands for the function.
+hwrm_error set_rx_mask(Call& call) {
+    granted(call).rx_masks[call.function] = call.in<hwrm_cfa_l2_set_rx_mask_input>().mask;
+    return success;
+}
+
+hwrm_error configure_phy(Call& call) {
+    const auto in = call.in<hwrm_port_phy_cfg_input>();
+    if (in.port_id != call.port()) return invalid;
+
+    const bool closed = in.enables & in.has_lpbk && in.lpbk == hwrm_lpbk_local;
+    set_loopback(call, closed ? Port::Loopback::phy : Port::Loopback::none);
+    return success;
+}
+
+// Drivers leave the port 0 here: it is always the function's own.
+hwrm_error configure_mac(Call& call) {
+    const auto in = call.in<hwrm_port_mac_cfg_input>();
+    if (in.enables & in.has_lpbk)
+        set_loopback(call, in.lpbk == hwrm_lpbk_local ? Port::Loopback::mac : Port::Loopback::none);
+    return success;
+}
+
+uint64_t id_to_free(const Call& call, uint64_t width_mask) { return call.in<hwrm_free_input>().id & width_mask; }
+
+hwrm_error accept(Call&) { return success; }
+
+// clang-format off
+constexpr struct { hwrm_type type; hwrm_error (*answer)(Call&); } requests[] = {
+    {HWRM_FUNC_RESET,           reset_function},
+    {HWRM_FUNC_DRV_RGTR,        accept},
+    {HWRM_FUNC_DRV_UNRGTR,      unregister_driver},
+    {HWRM_FUNC_BUF_RGTR,        register_buffers},
+    {HWRM_QUEUE_QCFG,           accept},
+    {HWRM_RING_ALLOC,           allocate_ring},
+    {HWRM_RING_FREE,            free_ring},
+    {HWRM_RING_GRP_ALLOC,       allocate_group},
+    {HWRM_RING_GRP_FREE,        [](Call& c) { return release(c, granted(c).groups, id_to_free(c, UINT32_MAX)); }},
+    {HWRM_VNIC_ALLOC,           [](Call& c) { return grant(c, granted(c).vnics, {}); }},
+    {HWRM_VNIC_FREE,            [](Call& c) { return release(c, granted(c).vnics, id_to_free(c, UINT32_MAX)); }},
+    {HWRM_VNIC_CFG,             configure_vnic},
+    {HWRM_VNIC_TPA_CFG,         configure_aggregation},
+    {HWRM_VNIC_RSS_CFG,         configure_rss},
+    {HWRM_VNIC_RSS_COS_LB_CTX_ALLOC,
+                                [](Call& c) { return grant(c, granted(c).rss_contexts, {}); }},
+    {HWRM_VNIC_RSS_COS_LB_CTX_FREE,
+                                [](Call& c) { return release(c, granted(c).rss_contexts, id_to_free(c, UINT16_MAX)); }},
+    {HWRM_CFA_L2_FILTER_ALLOC,  allocate_filter},
+    {HWRM_CFA_L2_FILTER_FREE,   [](Call& c) { return release(c, granted(c).filters, id_to_free(c, UINT64_MAX)); }},
+    {HWRM_CFA_L2_SET_RX_MASK,   set_rx_mask},
+    {HWRM_PORT_PHY_CFG,         configure_phy},
+    {HWRM_PORT_MAC_CFG,         configure_mac},
+    {HWRM_PORT_PHY_QCFG,        accept},
+};
+// clang-format on
+
+}
+
+void add_bring_up(Chip& chip) {
+    for (const auto& [type, answer] : requests) chip.firmware.on(type, answer);
+}
+
+}
