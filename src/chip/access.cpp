@@ -46,6 +46,14 @@ bool is_set_up(const lm_device& device) {
     return false;
 }
 
+bool usable_config(const lm_device& device, uint32_t offset, const char* caller) {
+    if (!is_set_up(device)) return false;
+    if (offset % 4 == 0 && offset < 0x100) return true;
+
+    chip::trace(device, trace_error, "invalid parameters to %s\n", caller);
+    return false;
+}
+
 bool usable_bar(const lm_device& device, uint8_t bar, uint32_t offset, uint64_t size) {
     if (!is_set_up(device)) return false;
 
@@ -86,6 +94,14 @@ bool chip::poll(lm_device& device, uint32_t address, uint32_t mask, uint32_t wan
         if (waits == wait.polls) return false;
         os_if_udelay(wait.us);
     }
+}
+
+int um_pcicfg_read(lm_device& device, uint32_t offset, uint32_t* value) {
+    return usable_config(device, offset, __func__) ? device.pci_io.config_read(offset, 4, *value) : -1;
+}
+
+int um_pcicfg_write(lm_device& device, uint32_t offset, uint32_t value) {
+    return usable_config(device, offset, __func__) ? device.pci_io.config_write(offset, 4, value) : -1;
 }
 
 int um_bar_read(lm_device& device, uint8_t bar, uint32_t offset, uint32_t nbytes, uint64_t* value) {

@@ -6,11 +6,15 @@
 #include <cstddef>
 #include <memory>
 #include <span>
+#include <string>
 
 struct lm_device;
 
+inline constexpr size_t hwrm_response_size = 704;
+
 struct hwrm_hist_entry_t {
     uint32_t timestamp = 0;
+    uint16_t length = 0;
     uint16_t marker = 0x4110; // empty
 };
 
@@ -45,11 +49,18 @@ private:
 };
 
 struct hwrm_channel {
+    // Of the tools' requests.
     std::unique_ptr<dma_block> response;
     hwrm_resp_hdr_t answer{}; // the header of the last response
     uint16_t seq = 0;
+
+    // Of the driver core's: see channel.h.
+    std::unique_ptr<dma_block> resp_buf, rss_key_buf, rss_tbl_buf, vf_req_buf;
+    uint16_t hwrm_seq = 0;
     uint32_t hist_idx = 0; // the entry that the next message takes
     std::array<hwrm_hist_entry_t, 50> hist;
+    std::string failure;     // which request failed first since this was cleared, and how
+    bool brought_up = false; // the firmware runs the function and its port, not the tool
 };
 
 // How long something is waited for, in virtual time.
@@ -68,10 +79,6 @@ template <class Response, class Field> std::span<uint8_t> up_to(Response& respon
 }
 
 using formats::bytes_of;
-
 }
 
-// For all devices: 0 the tool programs the chip itself, 1 the firmware does, 2 the same without a history.
-uint32_t hwrm_get_mode();
-void hwrm_set_mode(lm_device& device, uint32_t mode);
-int hwrm_dump_history(const lm_device& device, int count); // 1 in mode 0, which has none to show
+int write_hwrm_req(lm_device& device, std::span<const uint8_t> request); // and rings; -1: the function doesn't answer

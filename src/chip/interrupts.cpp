@@ -60,7 +60,7 @@ int switch_off(lm_device& device) {
 
 void um_timer_handler(void* context) {
     lm_device& device = *static_cast<lm_device*>(context);
-    if (device.intr.mode != 1 || !device.intr.service) return;
+    if (device.intr.mode != 1 || !device.intr.service || device.intr.disabled) return;
 
     for (uint32_t vector = 0; vector < most_vectors; ++vector) {
         uint32_t& written = written_data(device)[vector];
@@ -68,6 +68,11 @@ void um_timer_handler(void* context) {
         written = 0;
         device.intr.service(device);
     }
+}
+
+void line_handler(void* context) {
+    lm_device& device = *static_cast<lm_device*>(context);
+    if (!device.intr.disabled) device.intr.service(device);
 }
 
 void copy_signal(lm_device& device, uint32_t bit) {
@@ -105,6 +110,21 @@ int um_set_intr(lm_device& device, uint8_t mode) {
     if (status == 0) device.intr.mode = mode;
     return status;
 }
+
+void um_intr_attach(lm_device& device, void (*service)(lm_device& device)) {
+    constexpr uint8_t no_line = 0xFF;
+    const uint8_t line = device.irq; // a refresh may find another one meanwhile
+    device.intr.service = service;
+    if (line != no_line) os_if_attach_isr(line, line_handler, &device);
+
+    chip::on_release(device, [&device, line] {
+        if (line != no_line && os_if_detach_isr(line, line_handler, &device) != 0)
+            chip::trace(device, trace_error, "Interrupt detach failed for IRQ %d\n", line);
+        device.intr.service = nullptr;
+    });
+}
+
+void um_intr_enable(lm_device& device, bool on) { device.intr.disabled = !on; }
 
 void um_attach_timer(lm_device& device) {
     if (!device.intr.timer_attached) os_if_attach_isr(timer_line, um_timer_handler, &device);

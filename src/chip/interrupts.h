@@ -10,6 +10,8 @@ struct interrupts {
     uint8_t mode = 0;                             // 0 off, 1 MSI-X
     std::unique_ptr<dma_block> vectors;           // a dword each, where the adapter writes the vector's data
     bool timer_attached = false;
+    bool disabled = true;   // neither line nor timer calls the service; a poll still does
+    uint32_t last_intr = 0; // the status that the service saw last
 
     std::optional<uint8_t> dummy_line; // where the placeholder is attached
     uint8_t test_mode = 0;
@@ -21,6 +23,10 @@ void release_interrupts(lm_device& device); // nothing reaches the device or its
 }
 
 int um_set_intr(lm_device& device, uint8_t mode); // 0, or -1 when there is no such mode or no answer
+
+// Attaches the service to the device's line, if it has one, until the resource stack is unwound.
+void um_intr_attach(lm_device& device, void (*service)(lm_device& device));
+void um_intr_enable(lm_device& device, bool on);
 
 // The timer that looks for interrupts.
 void um_attach_timer(lm_device& device);

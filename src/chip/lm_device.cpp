@@ -64,13 +64,6 @@ int lm_get_bars_info(lm_device& device) {
     return 1;
 }
 
-// The address of a board that has none in its NVRAM yet.
-chip::mac_address lm_get_shmem_info(const lm_device& device) {
-    const uint8_t ordinal = device.func_num & 0xF;
-    const uint8_t kind = device.is_vf ? 0xFF : 0, parent = device.is_vf ? device.pf_num : 0;
-    return {maker::oui[0], maker::oui[1], maker::oui[2], kind, parent, ordinal};
-}
-
 bool answers(lm_device& device) { return lm_reg_rd(device, GRC_EMULATION_RELEASE_ID) != 0xFFFFFFFF; }
 
 bool read_identity(lm_device& device) {
@@ -96,16 +89,22 @@ lm_device::lm_device(platform::PciFunction& io) : pci_io(io) {
     func_num = at.device * 8u + at.function;
 }
 
-lm_device::~lm_device() { chip::release_interrupts(*this); }
+lm_device::~lm_device() {
+    state = drv_state::unloaded;
+    um_util_free_resources(*this);
+    chip::release_interrupts(*this);
+}
 
 int um_setup_drv(lm_device& device) {
     if (device.state != drv_state::found) {
         chip::trace(device, trace_error, "Illegal driver state transaction\n");
         return -1;
     }
+    chip::push_marker(device);
     if (lm_get_dev_info(device) != 0) return -1;
 
     device.state = drv_state::setup;
+    device.setup_settings = device.settings;
     return 0;
 }
 
@@ -124,9 +123,16 @@ int lm_get_dev_info(lm_device& device) {
         device.port_num = static_cast<uint8_t>(device.pf_num % device.num_ports);
         chip::default_settings(device);
     }
-    device.perm_mac = lm_get_shmem_info(device);
+    lm_get_shmem_info(device);
     if (unusable(device.mac_addr)) device.mac_addr = device.perm_mac;
+    if (!device.is_vf) hwrm_mem_alloc(device); // without memory now, the first request tries again
     return 0;
+}
+
+void lm_get_shmem_info(lm_device& device) {
+    const uint8_t ordinal = device.func_num & 0xF;
+    const uint8_t kind = device.is_vf ? 0xFF : 0, parent = device.is_vf ? device.pf_num : 0;
+    device.perm_mac = {maker::oui[0], maker::oui[1], maker::oui[2], kind, parent, ordinal};
 }
 
 void chip::admit_function(lm_device& device, uint32_t function) {

@@ -1,8 +1,10 @@
 // One PCI function of the adapter: its identity, its BARs and the window to the chip's registers.
 #pragma once
-#include "chip/hwrm.h"
+#include "chip/chains.h"
+#include "chip/channel.h"
 #include "chip/interrupts.h"
 #include "chip/link.h"
+#include "chip/resources.h"
 #include "chip/settings.h"
 #include "chip/statistics.h"
 #include "host/trace.h"
@@ -71,7 +73,10 @@ struct lm_device {
     uint8_t manuf_valid = 0; // bit 0 shared, 1 port, 2 function: read from the NVRAM
     chip::manuf_block shared_cfg{}, port_cfg{}, func_cfg{};
 
-    chip::settings settings;
+    chip::settings settings, setup_settings; // as they are, and as an unload brings them back
+    chip::rings rings;
+    std::vector<lm_resource_desc_t> resources; // the newest last
+    bool last_func = false;                    // of its adapter's functions that were set up
     chip::reported_link link;
     chip::statistics stats;
 
@@ -89,13 +94,18 @@ struct lm_device {
 
 // FOUND to SETUP: reads the function's identity, BARs and chip. 0, or -1 when it doesn't answer.
 int um_setup_drv(lm_device& device);
-int lm_get_dev_info(lm_device& device); // the same again, in any state
+int lm_get_dev_info(lm_device& device);    // the same again, in any state
+void lm_get_shmem_info(lm_device& device); // perm_mac becomes that of a board which has none in its NVRAM yet
 
 // Registers of the chip. From SETUP on: 0, or -1 when the function doesn't answer.
 int um_grc_read(lm_device& device, uint32_t address, uint32_t* value);
 int um_grc_write(lm_device& device, uint32_t address, uint32_t value);
 uint32_t lm_reg_rd(lm_device& device, uint32_t address); // in any state; all ones when the function doesn't answer
 void lm_reg_wr(lm_device& device, uint32_t address, uint32_t value);
+
+// The first 256 bytes of its configuration space, by dwords. From SETUP on: 0, or -1.
+int um_pcicfg_read(lm_device& device, uint32_t offset, uint32_t* value);
+int um_pcicfg_write(lm_device& device, uint32_t offset, uint32_t value);
 
 // BARs 0 to 2, by bytes 1, 2, 4 or 8 wide. From SETUP on: 0, or -1 with a trace that says why not.
 int um_bar_read(lm_device& device, uint8_t bar, uint32_t offset, uint32_t nbytes, uint64_t* value);

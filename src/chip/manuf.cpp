@@ -1,6 +1,5 @@
 #include "chip/manuf.h"
 #include "chip/chip_id.h"
-#include "chip/requests.h"
 #include "formats/maker.h"
 #include <algorithm>
 #include <vector>
@@ -64,13 +63,25 @@ bool read_directory(lm_device& device, uint32_t firmware, directory& found) {
     constexpr uint32_t most_entries = 256, shortest = 24, longest = 64;
     constexpr uint32_t last_short_firmware = 0x00011600; // 0.1.22.0 leaves a word of each entry out of the length
 
-    uint32_t entries = 0, length = 0;
-    if (nvm_get_dir_header(device, entries, length) != chip::ok) return false;
-    if (firmware <= last_short_firmware) length += 4;
+    hwrm_req_hdr_t ask_size = {};
+    hwrm_nvm_get_dir_info_output size;
+    if (chip::request(device, HWRM_NVM_GET_DIR_INFO, chip::bytes_of(ask_size), chip::up_to(size, size.entry_length)) !=
+        chip::ok) {
+        chip::warn(device, "HWRM get dir failed\n");
+        return false;
+    }
+    const uint32_t entries = size.entries, length = size.entry_length + (firmware <= last_short_firmware ? 4 : 0);
     if (entries > most_entries || length < shortest || length > longest) return false;
 
     std::vector<uint8_t> bytes(size_t{entries} * length);
-    if (nvm_get_dir_entries(device, bytes) != chip::ok) return false;
+    hwrm_nvm_get_dir_entries_input request = {};
+    const chip::status result =
+        chip::request_data(device, HWRM_NVM_GET_DIR_ENTRIES, chip::bytes_of(request), request.host_dest_addr, bytes);
+    if (result != chip::ok) {
+        chip::warn(device,
+                   result == chip::no_memory ? "Malloc for dir entries failed\n" : "HWRM get dir entries failed\n");
+        return false;
+    }
 
     device.vpd_present = false;
     const uint32_t own_ordinal = device.func_num & 0xF;
@@ -86,10 +97,14 @@ bool read_directory(lm_device& device, uint32_t firmware, directory& found) {
 }
 
 void read_item(lm_device& device, int index, valid_bit bit, chip::manuf_block& block) {
-    chip::manuf_block read;
-    if (index < 0 || fw_dump(device, static_cast<uint16_t>(index), 0, read) != chip::ok) return;
+    if (index < 0) return;
 
-    block = read;
+    std::array<uint8_t, 4096> read;
+    hwrm_nvm_read_input request = {.dir_idx = static_cast<uint16_t>(index), .len = read.size()};
+    if (chip::request_data(device, HWRM_NVM_READ, chip::bytes_of(request), request.host_dest_addr, read) != chip::ok)
+        return;
+
+    std::copy_n(read.begin(), block.size(), block.begin());
     device.manuf_valid |= bit;
 }
 
@@ -104,6 +119,12 @@ void set_defaults(const lm_device& device, std::span<const default_word> words, 
     }
 }
 
+bool read_option(lm_device& device, uint16_t option, uint8_t& value) {
+    hwrm_nvm_variable_input request = {.data_len = 8, .option_num = option};
+    return chip::request_data(device, HWRM_NVM_GET_VARIABLE, chip::bytes_of(request), request.data_addr, {&value, 1}) ==
+           chip::ok;
+}
+
 // These chips may keep the board word in two variables.
 void read_tavik_options(lm_device& device) {
     constexpr uint16_t port_order_option = 14, swap_option = 13;
@@ -112,9 +133,9 @@ void read_tavik_options(lm_device& device) {
     set_defaults(device, shared_defaults, device.shared_cfg);
     uint32_t board = chip::word(device.shared_cfg, 132);
     uint8_t port_order = 0, swap = 0;
-    const bool has_order = nvm_getvar(device, port_order_option, 8, 0, {&port_order, 1}) == chip::ok;
+    const bool has_order = read_option(device, port_order_option, port_order);
     if (has_order) board |= uint32_t{port_order} << 21;
-    const bool has_swap = nvm_getvar(device, swap_option, 8, 0, {&swap, 1}) == chip::ok;
+    const bool has_swap = read_option(device, swap_option, swap);
     if (has_swap) board = (board & ~swap_bit) | uint32_t{swap} << 17;
 
     formats::put<uint32_t>(device.shared_cfg, 132, board);
@@ -142,11 +163,8 @@ void lm_read_manuf_info(lm_device& device, uint32_t firmware) {
 }
 
 bool read_mac(lm_device& device) {
-    hwrm_func_qcaps_input request = {};
-    request.fid = 0xFFFF; // the function itself
     hwrm_func_qcaps_output got;
-    if (chip::ask(device, HWRM_FUNC_QCAPS, chip::bytes_of(request), chip::up_to(got, got.mac_address)) != chip::ok)
-        return false;
+    if (!send_hwrm_func_qcaps(device, chip::up_to(got, got.mac_address))) return false;
 
     std::ranges::copy(got.mac_address, device.mac_addr.begin());
     return true;
@@ -156,8 +174,9 @@ bool read_mac(lm_device& device) {
 
 int lm_read_dev_info(lm_device& device) {
     const bool real = chip::is_real(device.chip_id);
-    chip::fw_version version = {};
-    const bool answers = fw_get_hwrm_version(device, version) == chip::ok;
+    hwrm_ver_get_output version = {};
+    const bool answers = send_hwrm_ver_get(device, chip::up_to(version, version.fw_rsvd));
+    if (!answers) chip::warn(device, "HWRM ver get failed\n");
     const uint32_t firmware = uint32_t{version.fw_maj} << 24 | uint32_t{version.fw_min} << 16 |
                               uint32_t{version.fw_bld} << 8 | version.fw_rsvd;
     if (answers && real) lm_read_manuf_info(device, firmware);

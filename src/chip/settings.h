@@ -16,6 +16,11 @@ enum completion_kind : uint8_t { tx_cmp, rx_cmp, agg_cmp };        // index of c
 enum class placement : uint8_t { normal, jumbo, hds };
 enum class device_mode : uint8_t { automatic, sf, npar };
 
+struct eem_resource {
+    bool short_keys = false;  // 32 bytes in place of 64
+    uint32_t flow_counts = 0; // 32 Ki entries, doubled so many times
+};
+
 struct settings {
     uint32_t tx_ring_cnt = 1, rx_ring_cnt = 1, agg_ring_cnt = 1;
     std::array<uint32_t, 3> cag_ring_cnt{1, 1, 1};                            // completion slots
@@ -54,7 +59,16 @@ struct settings {
         uint8_t config = 0, default_cos = 0, context = 0;
     } cos;
 
+    // External exact-match tables: 0 transmit, 1 receive.
+    struct eem_direction {
+        bool on = false;
+        std::array<eem_resource, 2> resources{};
+    };
+    std::array<eem_direction, 2> eem{};
+
     uint8_t req_medium = 0, req_line_speed = 0; // codes of chip/link.h
+    bool forced_speed = false;                  // what the firmware is asked for, in place of negotiating
+    uint8_t advertised_speeds = 0;              // a bit each for 1, 10, 25, 40 and 50 Gbit/s
     uint32_t req_flow_ctrl = 0, phy_selection = 0;
     chip::device_mode device_mode = device_mode::automatic;
     uint8_t bd_cos_pause = 0;

@@ -1,4 +1,5 @@
 #include "device/env.h"
+#include "device/adapter.h"
 #include "host/host.h"
 #include "host/uart.h"
 #include "shell/print.h"
@@ -9,11 +10,18 @@ namespace {
 
 device::driver_calls upper = {};
 
+// Of an adapter's functions, only the last one that was set up carries the flag.
+void dg_set_last_func(pci_dev_info_t& device) {
+    device.device->last_func = true;
+    pci_dev_info_t* const before = dg_get_dev(device.idx);
+    if (before && dg_is_same_adapter(*before, device)) before->device->last_func = false;
+}
+
 void set_up(pci_dev_info_t& device) {
     const int status = um_setup_drv(*device.device);
     msg_printf(no_colour, print_verbose, "Moving to SETUP: %d: %s\n", status, diag_status_str(status));
     msg_printf(no_colour, print_inform, " dg_dev_get_info res %x \n", static_cast<uint32_t>(status));
-    if (status == 0) return;
+    if (status == 0) return dg_set_last_func(device);
 
     say("Device %u is not configured\n", device.idx + 1);
     device.hidden = true;

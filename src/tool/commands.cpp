@@ -1,6 +1,7 @@
 #include "tool/commands.h"
 #include "debug/commands.h"
 #include "device/commands.h"
+#include "driver/driver_cmd.h"
 #include "host/host.h"
 #include "nvram/subcommands.h"
 #include "shell/help.h"
@@ -17,6 +18,7 @@ constexpr shell::command commands[] = {
     {"cdbg", tcl_al_cdbg_cmd, tcl_al_cdbg_usage},
     {"delay", tcl_al_delay_cmd, tcl_al_delay_usage},
     {"device", tcl_al_device_cmd, tcl_al_device_usage},
+    {"driver", tcl_al_driver_cmd, tcl_al_driver_usage},
     {"help", tcl_al_help_cmd, tcl_al_help_usage},
     {"hex16", tcl_al_hex_cmd},
     {"hex32", tcl_al_hex_cmd},

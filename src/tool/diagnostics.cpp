@@ -3,6 +3,7 @@
 #include "device/commands.h"
 #include "device/env.h"
 #include "device/selection.h"
+#include "driver/life_cycle.h"
 #include "host/console.h"
 #include "host/intr.h"
 #include "host/trace.h"
@@ -129,6 +130,7 @@ int tcl_al_diag_init(Tcl_Interp* interp) {
     os_if_unload_drv();
     tcl_al_show_banner();
     os_if_attach_ctrl_c_handler(tcl_al_ctrl_c_handler);
+    driver::attach_to_devices();
     if (init_devices(interp) != TCL_OK) return TCL_ERROR;
 
     regmap_init_pcie_array(interp);

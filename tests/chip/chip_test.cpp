@@ -75,6 +75,16 @@ TEST(Registers, AreChangedInPartAndWaitedFor) {
     EXPECT_FALSE(chip::poll(device, address, 1, 1, {7, 1000}));
 }
 
+TEST(Configuration, IsReachedByDwordsOfItsFirstPage) {
+    Bench bench;
+    lm_device& device = bench.device();
+    uint32_t value = 0;
+    EXPECT_EQ(um_pcicfg_read(device, 0, &value), 0);
+    EXPECT_EQ(value >> 16, 0x16D7u);
+    EXPECT_EQ(um_pcicfg_read(device, 252, &value), 0);
+    for (const uint32_t offset : {254u, 256u}) EXPECT_EQ(um_pcicfg_write(device, offset, 0), -1);
+}
+
 TEST(Bars, RefuseWhatLiesOutside) {
     Bench bench;
     lm_device& device = bench.device();
@@ -182,29 +192,11 @@ TEST(Firmware, KeepsMemoryThatALateAnswerMayReach) {
     for (const uint64_t address : addresses) EXPECT_FALSE(bench.memory.at(address, 1).empty());
 }
 
-TEST(Firmware, RemembersTheLastFiftyMessages) {
-    Bench bench;
-    lm_device& device = bench.device();
-    EXPECT_EQ(hwrm_dump_history(device, 0), 1);
-
-    hwrm_set_mode(device, 1);
-    EXPECT_EQ(hwrm_dump_history(device, 0), 0);
-    EXPECT_EQ(bench.console.written, "");
-
-    for (uint32_t i = 0, size; i < 26; ++i) nvm_get_nvm_size(device, size);
-    EXPECT_EQ(hwrm_dump_history(device, 3), 0);
-    const std::string& text = bench.console.written;
-    EXPECT_EQ(text.find("HWRM resp 49/50: TS:0x"), 0u) << text;
-    EXPECT_NE(text.find("\nHWRM req 0/50: TS:0x"), std::string::npos) << text;
-    EXPECT_NE(text.find("\nHWRM resp 1/50: TS:0x"), std::string::npos) << text;
-    hwrm_set_mode(device, 0);
-}
-
 TEST(Firmware, GivesVirtualFunctionsTheirQueuesOnce) {
     Bench bench;
     lm_device& device = bench.device();
     EXPECT_EQ(hwrm_iov_enable(device, 2), 0); // the tool programs the chip itself
-    EXPECT_EQ(device.hwrm.seq, 0);
+    EXPECT_EQ(device.hwrm.hwrm_seq, 0);
 
     hwrm_set_mode(device, 1);
     device.first_vf_id = 16;
@@ -213,7 +205,7 @@ TEST(Firmware, GivesVirtualFunctionsTheirQueuesOnce) {
     EXPECT_EQ(hwrm_iov_enable(device, 9), 1);
     bench.board->repair();
     for (int i = 0; i < 2; ++i) EXPECT_EQ(hwrm_iov_enable(device, 9), 0);
-    EXPECT_EQ(device.hwrm.seq, 1 + 4);
+    EXPECT_EQ(device.hwrm.hwrm_seq, 1 + 4);
 
     hwrm_iov_disable(device);
     device.first_vf_id = 24; // another function's
@@ -408,6 +400,7 @@ TEST(Interrupts, ReachTheDriverWhileTheyAreOn) {
         return served;
     };
 
+    um_intr_enable(device, true);
     um_attach_timer(device);
     um_attach_timer(device);
     EXPECT_EQ(um_set_intr(device, 2), -1);

@@ -1,0 +1,21 @@
+#include "driver/direct.h"
+#include "shell/print.h"
+
+namespace {
+
+int missing(const char* what) {
+    say("This build can't %s yet.\n", what);
+    return 1;
+}
+
+}
+
+int lm_init_common_chip_part(lm_device&) {
+    return missing("program the chip's blocks (\"lmdev hwrm on\" leaves that to the firmware)");
+}
+
+int lm_init_port(lm_device&) { return missing("bring up a port"); }
+int lm_flush_tx_ring(lm_device&, uint8_t) { return missing("flush a ring"); }
+int lm_flush_rx_ring(lm_device&, uint8_t) { return missing("flush a ring"); }
+int lm_flush_tgt(lm_device&) { return missing("flush the chip's target interface"); }
+int driver::stop_blocks(lm_device&) { return missing("stop the chip's blocks"); }
