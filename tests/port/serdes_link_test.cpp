@@ -1,4 +1,7 @@
 // The simulated core gives a link only for a port that was really brought up: other tests rely on that.
+#include "bench.h"
+#include "noise.h"
+#include "port/pm_intf.h"
 #include "port/serdes/micro.h"
 #include "serdes_bench.h"
 #include <gtest/gtest.h>
@@ -72,6 +75,42 @@ TEST_F(SerdesLink, BestCommonSpeedThatFitsWins) {
                   std::tuple(mbps, id, 1));
     }
     EXPECT_EQ(std::tuple(first.get(pcs(0xC1D5)), first.get(pcs(0xC1D6))), std::tuple(0xC00, 0x20));
+}
+
+TEST(SerdesOnBoard, HangsOnThePortMacro) {
+    for (const auto& [board, id] : {std::pair{"nimbra", 0x40D4}, {"skarrow", 0x0115}}) {
+        Bench bench(board);
+        lm_device& device = bench.device();
+        const phyhub_bus_t bus = {.read = pm_intf_bus_read, .write = pm_intf_bus_write, .flags = 3};
+        int status = 0;
+        const lanes all({.user = &device, .bus = &bus, .lane_mask = 0xF, .phy_address = 1}, status);
+        EXPECT_EQ(all.get(pcs(0x900E)), id);
+
+        all.set(pcs(0xC050), 0x102);
+        all.lane(3).set(pcs(0xC050, 7, 0), 18);
+        all.set(pcs(0xC050, 8), 0);
+        EXPECT_EQ(std::tuple(all.get(pcs(0xC050)), all.lane(3).get(pcs(0xC050))), std::tuple(2, 18));
+
+        pm_intf_mac_reg_write(device, port::global_register(0x214), 24);
+        EXPECT_EQ(std::tuple(all.get(pcs(0xC050)), status), std::tuple(0, 0));
+    }
+}
+
+// Scripts may write anything; the sanitisers are the judges.
+TEST(SerdesNoise, CoreBearsAnyValue) {
+    constexpr uint16_t with_rules[] = {0x9000, 0xC050, 0xC070, 0xC161, 0xC1C0, 0xC1C4, 0xD03D, 0xD03E, 0xD0B1,
+                                       0xD200, 0xD201, 0xD202, 0xD204, 0xD205, 0xD206, 0xD208, 0xD209, 0xD20A};
+    constexpr uint16_t telling[] = {0, 1, 3, 20, 0x2000, 0xFFF, 0xFFFF};
+    Noise noise;
+    SerdesBench bench(noise.below(2) ? adapter::serdes::qscf : adapter::serdes::qscf16);
+    for (int i = 0; i < 10'000; ++i) {
+        const uint16_t reg = with_rules[noise.below(std::size(with_rules))];
+        const auto lane = static_cast<uint8_t>(noise.below(4));
+        const auto value = noise.below(2) ? telling[noise.below(std::size(telling))] : noise.below(0x10000);
+        bench.core.write(reg >= 0xD000, lane, reg, static_cast<uint16_t>(value));
+        bench.core.read(reg >= 0xD000, lane, reg);
+        ASSERT_EQ(bench.core.port_speed(lane), 0);
+    }
 }
 
 }

@@ -1,4 +1,5 @@
 #include "port/serdes/lanes.h"
+#include <algorithm>
 
 namespace serdes {
 
@@ -64,3 +65,5 @@ std::vector<lanes> lanes::each() const {
 }
 
 }
+
+void pmd_glue_delay_ns(const serdes::lanes& on, uint16_t ns) { on.wait(std::max(ns / 1000U, 1U)); }

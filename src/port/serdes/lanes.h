@@ -53,3 +53,5 @@ private:
 };
 
 }
+
+void pmd_glue_delay_ns(const serdes::lanes& on, uint16_t ns); // in whole microseconds, one at least
