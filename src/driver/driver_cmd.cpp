@@ -2,6 +2,7 @@
 #include "device/env.h"
 #include "driver/direct.h"
 #include "driver/life_cycle.h"
+#include "driver/statistics.h"
 #include "port/phy.h"
 #include "shell/interp.h"
 #include "shell/print.h"
@@ -173,8 +174,8 @@ int driver_link_state(Tcl_Interp* interp, args) {
 }
 
 int statistics(Tcl_Interp* interp, args words) {
-    say("This build can't read the statistics yet.\n");
-    return words.size() != 2 ? wrong_args(interp, usage) : failure;
+    if (words.size() != 2) shell::fail_args(interp, usage);
+    return driver_get_stats(interp, words) == 0 ? TCL_OK : failure;
 }
 
 template <bool on> int collect_statistics(Tcl_Interp*, args) {

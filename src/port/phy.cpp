@@ -1,5 +1,5 @@
 #include "port/phy.h"
-#include "chip/requests.h"
+#include "formats/nvram.h"
 #include "port/state.h"
 #include <algorithm>
 
@@ -42,7 +42,8 @@ void lm_link_report(lm_device& device) {
 int fill_window(lm_device& device, port::firmware_window& window, uint32_t start) {
     constexpr uint32_t window_size = 4096;
     std::vector<uint8_t> bytes(std::min(window_size, window.item_length - start));
-    if (fw_dump(device, window.dir_idx, start, bytes) != ok) return -1;
+    hwrm_nvm_read_input read = {.dir_idx = window.dir_idx, .offset = start, .len = static_cast<uint32_t>(bytes.size())};
+    if (request_data(device, HWRM_NVM_READ, bytes_of(read), read.host_dest_addr, bytes) != ok) return -1;
 
     window.start = start;
     window.bytes = std::move(bytes);
@@ -96,13 +97,13 @@ bool um_phy_get_link_state(lm_device& device, uint32_t& medium) {
 }
 
 int lm_phy_ext_fw_open(lm_device& device, uint32_t& length) {
-    constexpr uint16_t external_phy_item = 27;
     port::firmware_window& window = port::state_of(device).phy_firmware;
     window = {};
 
-    nvm_found item;
-    if (nvm_find_dir_entry(device, 0, 0, external_phy_item, 0, 0, 0, item) != ok) return -1;
-    port::firmware_window opened = {item.dir_idx, item.data_length};
+    hwrm_nvm_find_dir_entry_input find = {.dir_type = NVM_TYPE_EXT_PHY};
+    hwrm_nvm_find_dir_entry_output item;
+    if (request(device, HWRM_NVM_FIND_DIR_ENTRY, bytes_of(find), up_to(item, item.dir_idx)) != ok) return -1;
+    port::firmware_window opened = {item.dir_idx, item.dir_data_length};
     if (fill_window(device, opened, 0) != 0) return -1;
 
     window = std::move(opened);

@@ -1,5 +1,6 @@
 // What the port code keeps of a function.
 #pragma once
+#include "port/macro.h"
 #include "port/phy.h"
 
 namespace port {
@@ -9,6 +10,7 @@ struct state {
     bool speed_from_config = false;    // the board's link configuration counts, whatever is asked for
     bool flow_follows_autoneg = false; // with an automatic speed the flow control is negotiated too
     firmware_window phy_firmware;
+    macro shared; // in use in a chip's first function only: see macro_of
 };
 
 inline state& state_of(lm_device& device) { return chip::made(device.port); }

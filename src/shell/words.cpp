@@ -32,6 +32,14 @@ bool number(Tcl_Interp* interp, Tcl_Obj* word, uint32_t& value, uint32_t least, 
     return true;
 }
 
+bool elements(Tcl_Interp* interp, Tcl_Obj* list, args& words) {
+    int count;
+    Tcl_Obj** first;
+    if (Tcl_ListObjGetElements(interp, list, &count, &first) != TCL_OK) return false;
+    words = {first, static_cast<size_t>(count)};
+    return true;
+}
+
 int answer(Tcl_Interp* interp, Tcl_Obj* result) {
     Tcl_SetObjResult(interp, result);
     return TCL_OK;

@@ -38,6 +38,9 @@ const Row* find_row(Tcl_Interp* interp, Tcl_Obj* word, const Row* table, const c
 bool number(Tcl_Interp* interp, Tcl_Obj* word, uint32_t& value);
 bool number(Tcl_Interp* interp, Tcl_Obj* word, uint32_t& value, uint32_t least, uint32_t most);
 
+// The words of a list, good while it stays one. False, with Tcl's message.
+bool elements(Tcl_Interp* interp, Tcl_Obj* list, args& words);
+
 // Sets the result; answers TCL_OK.
 int answer(Tcl_Interp* interp, Tcl_Obj* result);
 int answer(Tcl_Interp* interp, std::string_view result);

@@ -2,6 +2,8 @@
 #include "debug/commands.h"
 #include "device/commands.h"
 #include "driver/driver_cmd.h"
+#include "driver/lmdev.h"
+#include "driver/statistics.h"
 #include "host/host.h"
 #include "nvram/subcommands.h"
 #include "shell/help.h"
@@ -23,11 +25,13 @@ constexpr shell::command commands[] = {
     {"hex16", tcl_al_hex_cmd},
     {"hex32", tcl_al_hex_cmd},
     {"hmem", tcl_al_hmem_cmd},
+    {"lmdev", tcl_al_lmdev_cmd},
     {"log", tcl_al_log_cmd, tcl_al_log_usage},
     {"nvm", tcl_al_nvm_cmd, tcl_al_nvm_usage},
     {"pci", tcl_al_pci_cmd, tcl_al_pci_usage},
     {"pcicfg", tcl_al_pcicfg_cmd, tcl_al_pcicfg_usage},
     {"reg", tcl_al_reg_cmd, tcl_al_reg_usage},
+    {"stats", tcl_al_stats_cmd},
     {"version", tcl_al_version_cmd, tcl_al_version_usage},
     {"output", tcl_al_output_cmd, tcl_al_output_usage},
     {"set_tcl_error", tcl_al_set_tcl_error_cmd},

@@ -1,5 +1,6 @@
 #include "device/commands.h"
 #include "device/env.h"
+#include "device/selection.h"
 #include "host/host.h"
 #include "registers/registers.h"
 #include "shell/interp.h"
@@ -91,6 +92,13 @@ int run_batch(Tcl_Interp* interp, std::span<char* const> words) {
     return failed;
 }
 
+// The ports come up by what the NVRAM says. On the production line the batch reads it.
+void read_configuration(Tcl_Interp* interp) {
+    if (dg_get_no_pci_mode() || !dg_current()) return;
+    dg_read_dev_info_all();
+    do_select_device(interp, dg_current()->idx + 1);
+}
+
 bool list_devices(Tcl_Interp* interp) {
     if (dg_get_no_pci_mode() || shell::get(interp, "::current", "TOTAL_DEV") == "NONE") return true;
     Tcl_ResetResult(interp);
@@ -118,6 +126,8 @@ void tool::run(platform::Host& host, program which, std::span<char* const> words
     if (which == program::production) {
         code = run_batch(interp, words);
         if (!dg_get_no_pci_mode()) Tcl_Exit(code);
+    } else {
+        read_configuration(interp);
     }
     if (!reprog_mode && !list_devices(interp)) Tcl_Exit(failed);
     shell::interactive_loop(interp);

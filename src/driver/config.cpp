@@ -1,0 +1,303 @@
+#include "driver/config.h"
+#include "chip/manuf.h"
+#include <algorithm>
+#include <bit>
+#include <cctype>
+#include <numeric>
+
+namespace {
+
+using namespace chip;
+
+bool is(std::string_view word, std::string_view name) {
+    return std::ranges::equal(word, name, {}, [](unsigned char letter) { return std::tolower(letter); });
+}
+
+// -1: none of them.
+int place_in(std::span<const char* const> names, std::string_view word) {
+    const auto found = std::ranges::find_if(names, [&](const char* name) { return is(word, name); });
+    return found == names.end() ? -1 : static_cast<int>(found - names.begin());
+}
+
+bool is_loaded(const lm_device& device) { return device.state > drv_state::setup; }
+
+int refuse(const lm_device& device, const char* reason, host::trace_point code = trace_error) {
+    trace(device, code, "%s\n", reason);
+    return -1;
+}
+
+// Each ring gets a completion slot of its own.
+int set_rings(lm_device& device, uint32_t& rings, completion_kind kind, per_ring<uint16_t>& slots, uint32_t count) {
+    if (is_loaded(device))
+        return count == rings ? 0 : refuse(device, "Driver is allready initialized, can not change rings.");
+
+    rings = device.settings.cag_ring_cnt[kind] = count;
+    std::iota(slots.begin(), slots.begin() + count, uint16_t{0});
+    return 0;
+}
+
+bool fit(std::span<const uint32_t> rings, uint32_t ring_count, uint32_t slot, uint32_t slot_count) {
+    return std::ranges::all_of(rings, [&](uint32_t ring) { return ring < ring_count && slot < slot_count; });
+}
+
+std::string rings_of_slot(const per_ring<uint16_t>& slots, uint32_t ring_count, uint32_t slot) {
+    std::string text = "{ ";
+    for (uint32_t ring = 0; ring < ring_count; ++ring) {
+        if (slots[ring] == slot) text += std::to_string(ring) + " ";
+    }
+    return text + "}";
+}
+
+bool has_ring(const settings& settings, ring_kind kind, uint32_t ring) {
+    return ring < (kind == tx_ring ? settings.tx_ring_cnt : settings.rx_ring_cnt);
+}
+
+}
+
+int um_set_lmdev_ring_num(lm_device& device, std::string_view kind, uint32_t count) {
+    settings& s = device.settings;
+    if (is(kind, "tx")) {
+        if (count > most_rings) return refuse(device, "TX RING Over MAX Index");
+        return set_rings(device, s.tx_ring_cnt, tx_cmp, s.tx_ring_client, count);
+    }
+
+    bool* const steering = is(kind, "rss")   ? &s.rss.on
+                           : is(kind, "cos") ? &s.cos.on
+                           : is(kind, "lb")  ? &s.lb.on
+                                             : nullptr;
+    if (!steering && !is(kind, "rx")) return -1;
+    if (count > most_rings) return refuse(device, steering ? "RX RSS RING Over MAX Index" : "RX RING Over MAX Index");
+    if (set_rings(device, s.rx_ring_cnt, rx_cmp, s.rx_ring_client, count) != 0) return -1;
+
+    if (steering) {
+        *steering = true;
+    } else {
+        s.rss.on = s.cos.on = s.lb.on = false;
+    }
+    return 0;
+}
+
+std::optional<std::vector<uint16_t>> um_get_lmdev_ring_list(const lm_device& device, std::string_view kind) {
+    const settings& s = device.settings;
+    const rings& r = device.rings;
+    const struct {
+        const char* kind;
+        uint32_t count;
+        const std::vector<uint16_t>& ids;
+    } lists[] = {{"tx", s.tx_ring_cnt, r.tx_ring_hw_id},
+                 {"rx", s.rx_ring_cnt, r.rx_ring_hw_id},
+                 {"agg", s.agg_ring_cnt, r.agg_ring_hw_id},
+                 {"tx_cmp", s.cag_ring_cnt[tx_cmp], r.cag_ring_hw_id[tx_cmp]},
+                 {"rx_cmp", s.cag_ring_cnt[rx_cmp], r.cag_ring_hw_id[rx_cmp]},
+                 {"agg_cmp", s.cag_ring_cnt[agg_cmp], r.cag_ring_hw_id[agg_cmp]}};
+    for (const auto& list : lists) {
+        if (!is(kind, list.kind)) continue;
+        std::vector<uint16_t> ids = list.ids;
+        ids.resize(list.count, no_ring);
+        return ids;
+    }
+    return {};
+}
+
+int um_set_lmdev_ring_grp(lm_device& device, std::span<const uint32_t> tx, std::span<const uint32_t> rx,
+                          uint32_t slot) {
+    settings& s = device.settings;
+    if (!fit(tx, s.tx_ring_cnt, slot, s.cag_ring_cnt[tx_cmp])) return refuse(device, "TX RING Over MAX Index");
+    if (!fit(rx, s.rx_ring_cnt, slot, s.cag_ring_cnt[rx_cmp])) return refuse(device, "RX RING Over MAX Index");
+    if (is_loaded(device)) return refuse(device, "Driver is allready initialized, can not change ring groups.");
+
+    for (const uint32_t ring : tx) s.tx_ring_client[ring] = static_cast<uint16_t>(slot);
+    for (const uint32_t ring : rx) s.rx_ring_client[ring] = static_cast<uint16_t>(slot);
+    return 0;
+}
+
+std::optional<std::string> um_get_lmdev_ring_grp(const lm_device& device, uint32_t slot) {
+    const settings& s = device.settings;
+    if (slot < most_rings)
+        return rings_of_slot(s.tx_ring_client, s.tx_ring_cnt, slot) + " " +
+               rings_of_slot(s.rx_ring_client, s.rx_ring_cnt, slot);
+
+    refuse(device, "CMP RING Over MAX Index");
+    return {};
+}
+
+int um_set_bd_depth(lm_device& device, const std::array<uint8_t, 4>& depths) {
+    if (is_loaded(device)) return -1;
+    device.settings.bd_pte_depth = depths;
+    return 0;
+}
+
+// The receive rings keep their geometry, here and in the next.
+int um_set_num_bd(lm_device& device, ring_kind kind, uint32_t count) {
+    if (count < 32 || count > 16384) {
+        trace(device, trace_error, "um_set_num_bd: Unsupported num bd value (%d), min 32\n", count);
+        return driver::invalid;
+    }
+    if (is_loaded(device)) return -1;
+    if (kind != rx_ring) device.settings.num_bd[kind] = static_cast<uint16_t>(count);
+    return 0;
+}
+
+int um_set_bd_pagesize(lm_device& device, ring_kind kind, uint32_t size) {
+    if (size < 512 || size > 8192 || !std::has_single_bit(size)) {
+        trace(device, trace_error, "um_set_bd_pagesize: Unsupported page size value (%d)\n", size);
+        return driver::invalid;
+    }
+    if (device.settings.bd_pte_depth[kind] != 1) return driver::invalid;
+    if (is_loaded(device)) return -1;
+    if (kind != rx_ring) device.settings.bd_page_size[kind] = size;
+    return 0;
+}
+
+driver::bd_info um_get_bd_info(const lm_device& device, ring_kind kind) {
+    const settings& s = device.settings;
+    const rings& r = device.rings;
+    const std::vector<lm_bd_chain_t>& chains = *std::array{&r.tx, &r.rx, &r.cmp, &r.agg}[kind];
+    if (chains.empty()) return {s.bd_pte_depth[kind], s.num_bd[kind], s.bd_page_size[kind], 0};
+    return {s.bd_pte_depth[kind], chains[0].capacity, chains[0].page_size, chains[0].page_cnt};
+}
+
+int um_get_num_desc(const lm_device& device, ring_kind kind, uint32_t ring, uint32_t& count) {
+    const settings& s = device.settings;
+    if (!has_ring(s, kind, ring)) return -1;
+    count = (kind == tx_ring ? s.tx_desc_cnt : s.rx_desc_cnt)[ring];
+    return 0;
+}
+
+int um_set_num_desc(lm_device& device, ring_kind kind, uint32_t ring, uint32_t count) {
+    settings& s = device.settings;
+    if (count > 1000) {
+        trace(device, trace_error, "um_num_desc: Unsupported num desc value (%d)\n", count);
+        return -1;
+    }
+    if (!has_ring(s, kind, ring))
+        return refuse(device, kind == tx_ring ? "TX RING Over MAX Index" : "RX RING Over MAX Index");
+    if (is_loaded(device)) return -1;
+    (kind == tx_ring ? s.tx_desc_cnt : s.rx_desc_cnt)[ring] = static_cast<uint16_t>(count);
+    return 0;
+}
+
+int um_set_mtu(lm_device& device, uint32_t mtu, uint8_t client) {
+    if (is_loaded(device)) return refuse(device, "Driver is allready initialized, can not change mtu.");
+    device.settings.mtu[client] = mtu;
+    return 0;
+}
+
+int um_set_lmdev_rx(lm_device& device, std::string_view name, uint32_t ring, uint32_t value) {
+    constexpr uint32_t most_descriptors = 32767;
+    settings& s = device.settings;
+    if (!has_ring(s, rx_ring, ring)) return refuse(device, "RX RING Over MAX Index");
+
+    if (is(name, "len")) {
+        s.rx_buf_len[ring] = value;
+        return 0;
+    }
+    if (!is(name, "desc_cnt") || value > most_descriptors) return -1;
+    s.rx_desc_cnt[ring] = static_cast<uint16_t>(value);
+    return 0;
+}
+
+int um_set_lmdev_agg(lm_device& device, std::string_view name, uint32_t value) {
+    if (!is(name, "len")) return -1;
+    device.settings.agg_len = value;
+    return 0;
+}
+
+int um_set_lmdev_plc(lm_device& device, std::string_view mode, uint32_t offset) {
+    constexpr const char* modes[] = {"normal", "jumbo", "hds"};
+    constexpr uint32_t mode_words[] = {0x20, 0x21, 0x3F};
+    constexpr uint32_t vnic_mode = 0x14C1000, vnic_offset = 0x14C2000; // a register for each VNIC
+    const int chosen = place_in(modes, mode);
+    if (chosen < 0) return -1;
+
+    settings& s = device.settings;
+    s.placement = static_cast<placement>(chosen);
+    s.hds_offset = s.placement == placement::hds ? offset : 0;
+    lm_reg_wr(device, vnic_mode + 4u * device.vnic_id, mode_words[chosen]);
+    lm_reg_wr(device, vnic_offset + 4u * device.vnic_id, s.hds_offset);
+    return 0;
+}
+
+int um_set_rx_padding(lm_device& device, std::string_view where, bool on) {
+    settings& s = device.settings;
+    if (is(where, "sop")) {
+        s.sop_padding = on;
+        s.rx_padding = on ? 2 : 0;
+    } else if (is(where, "eop")) {
+        s.eop_padding = on;
+    } else {
+        trace(device, trace_error, "um_set_rx_padding: Unknown mode (%s)\n", std::string(where).c_str());
+        return -1;
+    }
+    return 0;
+}
+
+int um_enable_vlan_removal(lm_device& device) {
+    if (!device.settings.keep_vlan_tag) return 0;
+    if (is_loaded(device)) return refuse(device, "Driver is allready initialized, can not change keep_vlan_tag!");
+    device.settings.vlan_ctrl[0] = 1;
+    device.settings.keep_vlan_tag = false;
+    return 0;
+}
+
+int um_disable_vlan_removal(lm_device& device) {
+    if (device.settings.keep_vlan_tag) return 0;
+    if (is_loaded(device)) return refuse(device, "Driver is allready initialized, can not change keep_vlan_tag.");
+    device.settings.vlan_ctrl[0] = 0;
+    device.settings.keep_vlan_tag = true;
+    return 0;
+}
+
+int um_set_req_medium(lm_device& device, uint32_t medium_idx) {
+    constexpr uint8_t hardware_default = 0, first_phy = 1, second_phy = 2;
+    constexpr struct medium {
+        uint32_t index;
+        uint8_t code, phy = 0;
+    } media[] = {{1, emac_loopback},
+                 {2, phy_loopback},
+                 {3, hardware_default},
+                 {4, external_phy_loopback, first_phy},
+                 {5, external_loopback, first_phy},
+                 {6, xgxs_loopback},
+                 {8, xmac_loopback},
+                 {9, external_loopback, second_phy},
+                 {10, pa_loopback}};
+    if (is_loaded(device)) return refuse(device, "Driver is allready initialized, can not change req_medium.");
+
+    const medium* const chosen = std::ranges::find(media, medium_idx, &medium::index);
+    if (chosen == std::end(media)) {
+        trace(device, trace_error, "um_set_req_medium: medium_idx is undefined %d\n", medium_idx);
+        return -1;
+    }
+    device.settings.req_medium = chosen->code;
+    if (chosen->code == hardware_default) device.settings.req_line_speed = speed_hardware_default;
+    if (chosen->phy != 0) device.settings.phy_selection = chosen->phy;
+    return 0;
+}
+
+int um_set_speed(lm_device& device, uint32_t speed_idx) {
+    constexpr speed_code speeds[] = {speed_10m, speed_100m, speed_1g,  speed_2500m, speed_10g,    speed_20g,
+                                     speed_25g, speed_40g,  speed_50g, speed_100g,  speed_autoneg};
+    if (is_loaded(device)) return refuse(device, "Driver is allready initialized, can not change speed.");
+    if (speed_idx >= std::size(speeds)) {
+        trace(device, trace_error, "um_set_req_speed: speed_idx is undefined %d\n", speed_idx);
+        return -1;
+    }
+    device.settings.req_line_speed = speeds[speed_idx];
+    return 0;
+}
+
+uint32_t um_get_lmdev_phy_core_cfg(const lm_device& device) {
+    constexpr size_t port_mode_word = 184;
+    return word(device.shared_cfg, port_mode_word);
+}
+
+int um_set_dev_mode(lm_device& device, std::string_view mode) {
+    const int chosen = place_in(driver::device_modes, mode);
+    if (chosen < 0) {
+        trace(device, trace_error, "um_set_lmdev_device_mode: Unknown mode (%s)\n", std::string(mode).c_str());
+        return -1;
+    }
+    device.settings.device_mode = static_cast<device_mode>(chosen);
+    return 0;
+}

@@ -1,0 +1,35 @@
+// lmdev: the settings of the selected device's driver. Its options lie in several files; this is what they share.
+#pragma once
+#include "chip/lm_device.h"
+#include "shell/words.h"
+#include <functional>
+
+Tcl_ObjCmdProc tcl_al_lmdev_cmd;
+
+void tcl_al_lmdev_usage(std::string_view option = {}); // prints that of one option, or all
+
+namespace driver {
+
+// Runs OPERATION on the selected device. When none is set up, or it answers anything but 0: TCL_ERROR, with FAILURE.
+int apply(Tcl_Interp* interp, std::string_view failure, const std::function<int(lm_device&)>& operation);
+int change(Tcl_Interp* interp, std::string_view failure,
+           const std::function<void(lm_device&)>& operation); // never refuses
+
+// A number from LEAST to MOST. False, with Tcl's message or with what is EXPECTED.
+bool within(Tcl_Interp* interp, Tcl_Obj* word, uint32_t& value, uint32_t least, uint32_t most,
+            const std::string& expected);
+
+// "tx" or "rx". False, with a message.
+bool parse_direction(Tcl_Interp* interp, Tcl_Obj* word, chip::ring_kind& kind);
+
+using lmdev_option = int(Tcl_Interp* interp, shell::args words);
+
+// lmdev_rings.cpp
+lmdev_option set_ring, get_ring, grp_ring, show_grp_ring;
+lmdev_option set_bd_depth, num_bd, set_bd_pagesize, get_bd_info, num_desc;
+
+// lmdev_receive.cpp
+lmdev_option set_mtu, get_mtu, vlan_remove, set_tpa, set_plc, set_agg, set_rx, set_rx_pad, stop_post, set_mbuf;
+lmdev_option set_rss, set_lb, set_cos, enable_bd_cos_pause;
+
+}

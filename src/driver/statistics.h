@@ -1,0 +1,9 @@
+// The counters of the selected device, for people and for scripts.
+#pragma once
+#include "shell/words.h"
+
+Tcl_ObjCmdProc tcl_al_stats_cmd;
+
+// WORDS name two arrays, which get the upper and the lower half of every counter. 0, or 1 when a counter couldn't
+// be read: on this family always, for it has none of layer 4.
+int driver_get_stats(Tcl_Interp* interp, shell::args words);
