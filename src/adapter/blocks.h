@@ -7,9 +7,13 @@ namespace adapter {
 struct Chip;
 
 void add_bring_up(Chip& chip);
+void add_cores(Chip& chip);
 void add_flash(Chip& chip);
+void add_history(Chip& chip);
 void add_identity(Chip& chip);
+void add_mailbox(Chip& chip);
 void add_manufacturing(Chip& chip);
+void add_memories(Chip& chip);
 void add_nvram(Chip& chip);
 void add_pcie(Chip& chip);
 void add_port_macro(Chip& chip);
@@ -21,9 +25,13 @@ void add_variables(Chip& chip);
 // clang-format off
 inline constexpr void (*blocks[])(Chip&) = {
     add_bring_up,
+    add_cores,
     add_flash,
+    add_history,
     add_identity,
+    add_mailbox,
     add_manufacturing,
+    add_memories,
     add_nvram,
     add_pcie,
     add_port_macro,

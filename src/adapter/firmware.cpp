@@ -45,7 +45,7 @@ void Firmware::request(uint8_t function, std::span<const std::byte, hwrm_window_
     const Faults& faults = chip.faults;
     const auto asked = call.in<hwrm_req_hdr_t>();
     chip.faults.next_request(asked.req_type);
-    if (faults.hits_request(fault::silent, asked.req_type)) return;
+    if (halted || faults.hits_request(fault::silent, asked.req_type)) return;
 
     const hwrm_error status = answer(call);
     const uint32_t* const removed = faults.find(fault::removed);
@@ -59,6 +59,11 @@ void Firmware::request(uint8_t function, std::span<const std::byte, hwrm_window_
     std::memcpy(call.response.data(), &header, sizeof header);
     call.response[call.length - 1u] = !faults.hits_request(fault::invalid, asked.req_type);
     std::copy_n(call.response.begin(), call.length, target.begin());
+    for (const observer& note : observers) note(call);
+}
+
+bool Firmware::runs() const {
+    return !halted && (!chip.faults.find(fault::silent) || chip.faults.find(fault::request));
 }
 
 }

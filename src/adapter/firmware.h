@@ -8,6 +8,7 @@
 #include <functional>
 #include <map>
 #include <span>
+#include <vector>
 
 namespace adapter {
 
@@ -47,6 +48,12 @@ public:
     using handler = std::function<hwrm_error(Call& call)>;
     void on(uint16_t type, handler answer); // a second handler for a type stops the start
 
+    using observer = std::function<void(const Call& call)>;
+    void observe(observer note) { observers.push_back(std::move(note)); } // every request, with its finished response
+
+    bool halted = false;
+    bool runs() const; // neither halted nor silent
+
     // The request of a function, as it lies in its window; the response goes to the host's memory.
     void request(uint8_t function, std::span<const std::byte, hwrm_window_size> window);
 
@@ -55,6 +62,7 @@ private:
 
     Chip& chip;
     std::map<uint16_t, handler> handlers;
+    std::vector<observer> observers;
 };
 
 }

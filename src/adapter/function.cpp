@@ -1,7 +1,7 @@
 #include "adapter/board.h"
 #include "adapter/chip.h"
 #include "adapter/config_space.h"
-#include "formats/hwrm.h"
+#include "formats/debug_requests.h"
 #include <cstring>
 
 namespace adapter {
@@ -165,8 +165,12 @@ void Endpoint::write_dword(int bar, uint32_t offset, uint32_t value) {
     if (offset >= page) return chip.registers.write(window_address(offset), value);
 
     self.control[offset / 4] = value;
-    if (offset == hwrm_doorbell && value == 1)
-        chip.firmware.request(number, std::as_bytes(std::span(self.control)).subspan<hwrm_window, hwrm_window_size>());
+    if (value != 1) return;
+
+    const auto windows = std::as_bytes(std::span(self.control));
+    if (offset == hwrm_doorbell) chip.firmware.request(number, windows.subspan<hwrm_window, hwrm_window_size>());
+    if (offset == hwrm_dbg_doorbell)
+        chip.firmware.request(number, windows.subspan<hwrm_dbg_window, hwrm_window_size>());
 }
 
 // Window n shows its page at n * 4 KiB; BAR 0 has a register for each.

@@ -72,7 +72,7 @@ int cdbg_indirect_read_entries(const formats::indirect_table& table, view from, 
     return 0;
 }
 
-[[noreturn]] void give_up(const char* action, view from, uint32_t address) {
+[[noreturn]] void fail_to(const char* action, view from, uint32_t address) {
     const char* const whose = from == view::host ? "host" : debug::processor_names[static_cast<uint32_t>(from)];
     throw debug::failure{format("Failed to %s %s address 0x%x", action, whose, address)};
 }
@@ -117,7 +117,7 @@ uint32_t debug::fetch(view from, uint32_t address) { return fetch(from, address,
 
 debug::dwords debug::fetch(view from, uint32_t address, uint32_t count) {
     dwords read(count);
-    if (hwrm_dbg_read_direct(address, from, read) != 0) give_up("read", from, address);
+    if (hwrm_dbg_read_direct(address, from, read) != 0) fail_to("read", from, address);
     return read;
 }
 
@@ -134,7 +134,7 @@ debug::dwords debug::fetch_entries(indirect_access_type type, uint32_t first, ui
 }
 
 void debug::store(view from, uint32_t address, uint32_t value) {
-    if (hwrm_dbg_write_direct(address, from, {&value, 1}) != 0) give_up("write", from, address);
+    if (hwrm_dbg_write_direct(address, from, {&value, 1}) != 0) fail_to("write", from, address);
 }
 
 void cdbg_dump_regs(uint32_t address, view from, uint32_t count) {

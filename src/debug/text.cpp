@@ -1,4 +1,6 @@
 #include "debug/text.h"
+#include "debug/structures/values.h"
+#include "debug/target.h"
 #include "host/console.h"
 #include "host/host.h"
 #include "shell/console.h"
@@ -58,18 +60,7 @@ std::string cdbg_fmt_uptime(uint32_t seconds) {
     return text + (minutes ? format("%2uM", minutes) : "   ") + format("%2uS", seconds);
 }
 
-std::string rodod_fmt_uptime(uint32_t now, uint32_t then) {
-    uint32_t tenths = now - then;
-    const uint32_t weeks = take(tenths, 6'048'000), days = take(tenths, 864'000);
-    const uint32_t hours = take(tenths, 36'000), minutes = take(tenths, 600);
-
-    std::string text;
-    if (weeks) text += format("%02u week%s", weeks, weeks > 1 ? "s " : " ");
-    if (days || !text.empty()) text += format("%u day%s", days, days > 1 ? "s " : " ");
-    if (hours || !text.empty()) text += format("%2u hr ", hours);
-    if (minutes || !text.empty()) text += format("%2u min ", minutes);
-    return text + format("%u.%u sec ago\n", tenths / 10, tenths % 10);
-}
+std::string rodod_fmt_uptime(uint32_t now, uint32_t then) { return debug::elapsed(now - then) + " ago\n"; }
 
 void debug::pause(const char* prompt) {
     const platform::Console& console = host::current().console;
@@ -85,4 +76,9 @@ void debug::pause(const char* prompt) {
 int debug::refuse(const std::string& reason) {
     shell::print(reason);
     return TCL_ERROR;
+}
+
+void debug::give_up(const std::string& reason) {
+    shell::print(reason);
+    throw failure{};
 }

@@ -21,6 +21,7 @@ namespace debug {
 // Shows PROMPT and waits for a key, if a person is there to press one and ::sys(BATCH) doesn't begin with 1.
 void pause(const char* prompt);
 
-int refuse(const std::string& reason); // prints it, and answers TCL_ERROR
+int refuse(const std::string& reason);                // prints it, and answers TCL_ERROR
+[[noreturn]] void give_up(const std::string& reason); // prints it, and throws a failure
 
 }

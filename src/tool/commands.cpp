@@ -18,6 +18,8 @@ constexpr shell::command commands[] = {
     {"bar", tcl_al_bar_cmd},
     {"bits", tcl_al_bits_cmd},
     {"cdbg", tcl_al_cdbg_cmd, tcl_al_cdbg_usage},
+    {"dbgcmd", tcl_al_dbgcmd_cmd, tcl_al_dbgcmd_usage},
+    {"dcache", tcl_al_dcache_cmd, tcl_al_dcache_usage},
     {"delay", tcl_al_delay_cmd, tcl_al_delay_usage},
     {"device", tcl_al_device_cmd, tcl_al_device_usage},
     {"driver", tcl_al_driver_cmd, tcl_al_driver_usage},
@@ -27,10 +29,13 @@ constexpr shell::command commands[] = {
     {"hmem", tcl_al_hmem_cmd},
     {"lmdev", tcl_al_lmdev_cmd},
     {"log", tcl_al_log_cmd, tcl_al_log_usage},
+    {"mem", tcl_al_mem_cmd},
     {"nvm", tcl_al_nvm_cmd, tcl_al_nvm_usage},
     {"pci", tcl_al_pci_cmd, tcl_al_pci_usage},
     {"pcicfg", tcl_al_pcicfg_cmd, tcl_al_pcicfg_usage},
+    {"primate", tcl_al_primate_cmd, tcl_al_primate_usage},
     {"reg", tcl_al_reg_cmd, tcl_al_reg_usage},
+    {"rodod", tcl_al_rodod_cmd, tcl_al_rodod_usage},
     {"stats", tcl_al_stats_cmd},
     {"version", tcl_al_version_cmd, tcl_al_version_usage},
     {"output", tcl_al_output_cmd, tcl_al_output_usage},
@@ -51,6 +56,7 @@ void tcl_al_register_cmds(Tcl_Interp* interp) {
         const auto data = const_cast<shell::command*>(&command);
         Tcl_CreateObjCommand(interp, command.name, run_command, data, nullptr);
         if (command.usage) tcl_al_add_usage_info(command.name, command.usage);
+        if (command.handler == tcl_al_mem_cmd) tcl_al_add_usage_info(command.name, tcl_al_mem_usage());
     }
 }
 

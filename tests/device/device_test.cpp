@@ -220,7 +220,7 @@ TEST(Polling, ServesEveryFunctionOnceADeviceIsSelected) {
 TEST(FastBoot, IsEndedUnlessSomebodyAskedForIt) {
     struct {
         uint32_t signature, command, test, after;
-    } const cases[] = {{0x47414944, 5, 39, 4}, {0x47414944, 1, 8, 4}, {0x47414944, 5, 8, 1}, {0, 5, 8, 4}};
+    } const cases[] = {{0x47414944, 5, 39, 4}, {0x47414944, 1, 8, 4}, {0x47414944, 5, 8, 0}, {0, 5, 8, 4}};
     Bench bench;
     lm_device& device = bench.device();
     for (const auto& c : cases) {

@@ -1,23 +1,132 @@
-// The management processor: its state, its timers, and the registers in its address space.
-#include "adapter/chip.h"
+// The management processor: its timers, halt and reset, and the headers by which its firmware makes itself known.
+#include "adapter/scratchpad.h"
+#include "formats/firmware/anchors.h"
+#include "formats/firmware/header.h"
+#include "formats/hwrm_names.h"
 
 namespace adapter {
 
 namespace {
 
-constexpr uint32_t state = 0x3040004, delay_timer = 0x30400A8, time_stamp = 0x30400B0;
+using firmware::cfw_shmem;
+using firmware::srt_host_shmem;
+
+constexpr uint32_t state = 0x3040004, delay_timer = 0x30400A8;
 constexpr uint32_t state_mask = 0xF000000, running = 0x6000000;
-constexpr uint32_t registers_start = 0xB1000000, registers_end = 0xC0000000;
+constexpr uint32_t vmain_por_status = 0x40102A0, power_good = 0x40102AC;
+
+constexpr uint32_t header = place::crt + place::header, srt_header = place::srt + place::header;
+constexpr uint32_t version = 0x01000000, interface_version = 0x010A0200;
+constexpr uint32_t build_date = (21 * 512 + 11 * 32 + 9) * 86400 + 9 * 3600; // a year has 16 months of 32 days here
+constexpr std::string_view builder = "simulation";
+
+void publish_header(Chip& chip, Scratchpad& memory) {
+    constexpr uint32_t debug_build = 1, dual_image = 2;
+
+    const Model& model = chip.model;
+    memory.put(firmware::rodod_anchor, header);
+    memory.set(header, cfw_shmem["signature"], cfw_shmem.signature());
+    memory.set(header, cfw_shmem["size"], cfw_shmem.size);
+    memory.set(header, cfw_shmem["flags"], debug_build | (has_srt(model) ? dual_image : 0));
+    memory.set(header, cfw_shmem["fw_version"], version);
+    memory.set(header, cfw_shmem["fw_ver64"], version >> 24);
+    memory.set(header, cfw_shmem["hwrm_version"], interface_version);
+    memory.set(header, cfw_shmem["build_date"], build_date);
+    memory.set(header, cfw_shmem["build_user"], builder);
+    memory.set(header, cfw_shmem["tag_commit"], model.name);
+    memory.set(header, cfw_shmem["chip_cfg"], chip_cfg_id(model));
+    memory.set(header, cfw_shmem["por_date"], chip.clock.now() / 1'000'000'000 - memory.now() / 10);
+    memory.set(header, cfw_shmem["trace_buf_offset"], place::crt + place::text_trace);
+    memory.set(header, cfw_shmem["trace_buf_size"], text_trace_size);
+    memory.set(header, cfw_shmem["reg_trace_buf"], place::crt + place::access_trace);
+}
+
+void publish_srt_header(const Model& model, Scratchpad& memory) {
+    memory.put(firmware::srt_anchor, srt_header);
+    memory.set(srt_header, srt_host_shmem["signature"], srt_host_shmem.signature());
+    memory.set(srt_header, srt_host_shmem["size"], srt_host_shmem.size);
+    memory.set(srt_header, srt_host_shmem["fw_version"], version);
+    memory.set(srt_header, srt_host_shmem["fw_ver64"], version >> 24);
+    memory.set(srt_header, srt_host_shmem["build_date"], build_date);
+    memory.set(srt_header, srt_host_shmem["build_user"], builder);
+    memory.set(srt_header, srt_host_shmem["chip_cfg"], chip_cfg_id(model));
+    memory.set(srt_header, srt_host_shmem["trace_buf_offset"], place::srt + place::text_trace);
+    memory.set(srt_header, srt_host_shmem["trace_buf_size"], text_trace_size);
+    memory.say("SRT is up", place::srt);
+}
+
+void publish_uart_control(Scratchpad& memory) {
+    using control = firmware::uart_control;
+    memory.put(place::crt + place::uart_control, control{control::valid, control::crt | control::srt});
+    memory.set(header, cfw_shmem["uart_trace_ctrl_ptr"], place::crt + place::uart_control);
+}
+
+void publish_ape_trace(Chip& chip, Scratchpad& memory) {
+    using anchor = firmware::ape_trace_anchor;
+    memory.put(anchor::address, anchor{anchor::valid, ape_own_view + place::text_trace, text_trace_size});
+    memory.say("APE is up, " + std::to_string(chip.model.functions) + " management ports", place::ape);
+}
+
+void beat(Chip& chip) {
+    auto& memory = chip.own<Scratchpad>();
+    memory.set(header, cfw_shmem["fw_heartbeat"], memory.now());
+    if (has_srt(chip.model)) memory.set(srt_header, srt_host_shmem["fw_heartbeat"], memory.now());
+}
+
+void boot(Chip& chip, const char* cause) {
+    constexpr uint32_t chip_number = 0xB1260048, chip_revision = 0xB126004C, chip_metal = 0xB1260050;
+
+    auto& memory = chip.own<Scratchpad>();
+    uint32_t asic = memory.load(chip_number) << 16;
+    asic |= memory.load(chip_revision) << 8;
+    asic |= memory.load(chip_metal);
+    memory.set(header, cfw_shmem["asic_version"], asic);
+    memory.set(header, cfw_shmem["last_rodod_rst"], memory.now());
+    memory.say("firmware starts on " + std::string(chip.model.name) + " after " + cause);
+    beat(chip);
+}
+
+void control(Chip& chip, uint32_t value) {
+    if (chip.firmware.runs()) beat(chip); // the last one, if this is a halt
+    chip.registers.stored(firmware::control_register) = value & ~firmware::control_reset;
+    chip.firmware.halted = value & firmware::control_halt;
+    if (value & firmware::control_reset && chip.firmware.runs()) boot(chip, "a reset of its processor");
+}
+
+void note_request(const Call& call) {
+    auto& memory = call.chip.own<Scratchpad>();
+    const std::string who = "function " + std::to_string(call.function);
+    beat(call.chip);
+    if (const uint16_t error = formats::get<hwrm_resp_hdr_t>(call.response).error_code) {
+        memory.say(who + ": " + hwrm_req_name(call.type()) + " refused: " + hwrm_err_name(error));
+    } else if (call.type() == HWRM_FUNC_RESET) {
+        memory.say(who + " is reset");
+    } else if (call.type() == HWRM_FW_RESET) {
+        boot(call.chip, ("a request of " + who).c_str());
+    }
+}
 
 }
 
 void add_processor(Chip& chip) {
     Bus& bus = chip.registers;
-    const auto microseconds = [&chip](uint32_t) { return static_cast<uint32_t>(chip.clock.now() / 1000); };
+    auto& memory = chip.own<Scratchpad>();
+    bus.stored(vmain_por_status) = bus.stored(power_good) = 1;
     bus.claim(state, 4, [&bus](uint32_t address) { return (bus.stored(address) & ~state_mask) | running; });
-    bus.claim(delay_timer, 4, microseconds);
-    bus.claim(time_stamp, 4, microseconds);
-    chip.processor.alias(registers_start, registers_end - registers_start, bus, 0);
+    bus.claim(delay_timer, 4, [&chip](uint32_t) { return static_cast<uint32_t>(chip.clock.now() / 1000); });
+    bus.claim(firmware::time_register, 4, [&memory](uint32_t) { return memory.now(); });
+    bus.claim(firmware::control_register, 4, {}, [&chip](uint32_t, uint32_t value) { control(chip, value); });
+
+    publish_header(chip, memory);
+    if (has_srt(chip.model)) publish_srt_header(chip.model, memory);
+    if (has_dazorez(chip.model)) publish_uart_control(memory);
+    if (!has_dazorez(chip.model)) publish_ape_trace(chip, memory);
+
+    const auto heartbeat = [&chip] { beat(chip); };
+    memory.watch(header + cfw_shmem["fw_heartbeat"].offset, 4, heartbeat);
+    if (has_srt(chip.model)) memory.watch(srt_header + srt_host_shmem["fw_heartbeat"].offset, 4, heartbeat);
+    chip.firmware.observe(note_request);
+    boot(chip, "power-on");
 }
 
 }

@@ -1,4 +1,5 @@
 // Sections whose printers are still to be written. Each line goes when its printer comes, and the file with the last.
+#include "debug/rodod.h"
 #include "debug/sections/sections.h"
 #include "shell/print.h"
 
@@ -137,3 +138,5 @@ void cdbg_show_cfa_sp_tcam(engine, section_flags) { missing(); }
 void cdbg_show_cfa_src_knockout(engine, section_flags) { missing(); }
 
 void cdbg_show_cfa_veb_tcam(section_flags, int) { missing(); }
+
+int rodod_decode_cmd(Tcl_Interp*, shell::args) { missing(); }

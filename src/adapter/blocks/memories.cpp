@@ -1,0 +1,108 @@
+// The management processor's address space, which its debug UART and the firmware's debug requests reach too.
+#include "adapter/scratchpad.h"
+#include "formats/debug_requests.h"
+
+namespace adapter {
+
+namespace {
+
+// The processor has BYTES at START that the host has at THERE.
+struct window {
+    uint32_t start, bytes, there;
+};
+
+// clang-format off
+constexpr window windows[] = {
+    {0x00100000, 0x000A0000, 0x03100000}, // the scratchpad
+    {0x60100000, 0x000A0000, 0x03100000}, // and once more
+    {0x61000000, 0x00128000, 0x03300000}, // the APE
+    {0x61128000, 0x00000010, 0x03426C00}, // its messages to the others
+    {0x61200000, 0x00200000, 0x03500000}, // TANG
+    {0x61400000, 0x00400000, 0x03800000}, // KONG and BONO
+    {0xB0011000, 0x00000800, 0x03040000}, // its own control, mutexes and messages
+    {0xB0011FB0, 0x00000040, 0x03040800},
+    {0xB0012000, 0x00000200, 0x03042000},
+    {0xB1000000, 0x0F000000, 0x00000000}, // all registers
+};
+
+// The Dazorez processors see the host's addresses with the top bit turned.
+constexpr window dazorez_windows[] = {
+    {0x00000000, 0x00100000, 0x80000000}, // the SRT's memory
+    {0x30000000, 0x30000000, 0xB0000000}, // classification, the cores and their peripherals
+    {0x80000000, 0x06000000, 0x00000000}, // all registers
+};
+
+// Second addresses at which the host of a Dazorez chip has the memories.
+constexpr window dazorez_mirrors[] = {
+    {0x80100000, 0x000A0000, 0x03100000},
+    {0xE1000000, 0x00120000, 0x03300000},
+    {0xE1400000, 0x00060000, 0x03800000},
+};
+
+// What only the processor reaches; blocks keep their contents in chip.processor.stored.
+constexpr window own_storage[] = {
+    {0x60000000, 0x01000},                // records of crashes
+    {0x60200000, 0x10000},                // the functions' channels
+    {0xB0000000, 0x11000},                // peripherals
+};
+// clang-format on
+
+bool reaches(Scratchpad& firmware, uint32_t address, uint32_t dwords) {
+    for (uint32_t i = 0; i < dwords; ++i) {
+        if (!firmware.reaches(address + i * 4)) return false;
+    }
+    return address % 4 == 0;
+}
+
+hwrm_error read_direct(Call& call) {
+    const auto in = call.in<hwrm_dbg_read_direct_input>();
+    auto& firmware = call.chip.own<Scratchpad>();
+    if (in.read_len32 > hwrm_dbg_most_read || !reaches(firmware, in.read_addr, in.read_len32))
+        return HWRM_ERR_INVALID_PARAMS;
+
+    std::vector<uint8_t> data;
+    for (uint32_t i = 0; i < in.read_len32; ++i) formats::put(data, firmware.load(in.read_addr + i * 4));
+    return call.send(in.host_dest_addr, data, data.size());
+}
+
+hwrm_error write_direct(Call& call) {
+    const auto in = call.in<hwrm_dbg_write_direct_input>();
+    auto& firmware = call.chip.own<Scratchpad>();
+    if (in.write_len32 > std::size(in.write_data) || !reaches(firmware, in.write_addr, in.write_len32))
+        return HWRM_ERR_INVALID_PARAMS;
+
+    for (uint32_t i = 0; i < in.write_len32; ++i) firmware.store(in.write_addr + i * 4, in.write_data[i]);
+    return HWRM_ERR_SUCCESS;
+}
+
+hwrm_error read_indirect(Call& call) {
+    const auto in = call.in<hwrm_dbg_read_indirect_input>();
+    const auto table = formats::indirect_table_of(in.indirect_access_type, chip_cfg_id(call.chip.model));
+    if (table.dwords == 0 || in.num_of_entries > hwrm_dbg_most_read / table.dwords) return HWRM_ERR_INVALID_PARAMS;
+    if (in.host_dest_addr_len != in.num_of_entries * table.dwords * 4) return HWRM_ERR_INVALID_PARAMS;
+
+    auto& firmware = call.chip.own<Scratchpad>();
+    std::vector<uint8_t> data;
+    for (uint32_t entry = 0; entry < in.num_of_entries; ++entry) {
+        firmware.store(table.index, in.start_index + entry);
+        for (uint32_t i = 0; i < table.dwords; ++i) formats::put(data, firmware.load(table.data + i * 4));
+    }
+    return call.send(in.host_dest_addr, data, data.size());
+}
+
+}
+
+void add_memories(Chip& chip) {
+    for (const window& w : windows) chip.processor.alias(w.start, w.bytes, chip.registers, w.there);
+    for (const window& w : own_storage) chip.processor.claim(w.start, w.bytes, {});
+    if (has_dazorez(chip.model)) {
+        for (const window& w : dazorez_windows) chip.processor.alias(w.start, w.bytes, chip.registers, w.there);
+        for (const window& w : dazorez_mirrors) chip.registers.alias(w.start, w.bytes, chip.registers, w.there);
+    }
+
+    chip.firmware.on(debug_request::read_direct, read_direct);
+    chip.firmware.on(debug_request::write_direct, write_direct);
+    chip.firmware.on(debug_request::read_indirect, read_indirect);
+}
+
+}

@@ -1,0 +1,8 @@
+// Hardware watchpoints on the Dazorez cores, through their ARMv7 debug registers.
+#pragma once
+#include "shell/words.h"
+
+bool wp_grc_unlocked(); // whether the chip lets the host at what is protected
+
+// `mem watch`, with the words behind it. May throw debug::failure.
+int tcl_al_mem_watch(shell::args words, uint32_t core);
