@@ -78,7 +78,7 @@ void add_vpd(Nvram& nvram, const vpd_info_t& board) {
                              {"V0", board.v0}}};
     std::string complaints;
     nvram.write_item({.type = NVM_TYPE_VPD}, create_vpd_image(table, size, 1, complaints));
-    nvram.write(vpd_block_offset, dg_vpd_build_image(board));
+    nvram.write(vpd_block_offset, formats::swapped_words(dg_vpd_build_image(board)));
 }
 
 void add_package_log(Nvram& nvram, const std::string& description, const std::string& version) {

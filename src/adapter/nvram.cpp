@@ -185,8 +185,11 @@ uint32_t Nvram::choose_slot(uint16_t type, uint16_t ordinal) const {
     return static_cast<uint32_t>(std::ranges::find(entries, NVM_TYPE_UNUSED, &nvm_dir_entry_t::type) - entries.begin());
 }
 
-// The first gap between the other items.
+// Where it is, if it fits there; else the first gap between the other items.
 uint32_t Nvram::find_room(uint32_t length, uint32_t slot) const {
+    const nvm_dir_entry_t* const old = item(slot);
+    if (old && old->offset >= first_item && old->length >= length) return old->offset;
+
     uint64_t start = first_item;
     for (bool moved = true; moved;) {
         moved = false;

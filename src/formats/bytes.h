@@ -73,4 +73,11 @@ template <class Plain> void put(std::vector<uint8_t>& data, const Plain& value) 
 constexpr uint16_t swapped(uint16_t value) { return __builtin_bswap16(value); }
 constexpr uint32_t swapped(uint32_t value) { return __builtin_bswap32(value); }
 
+// Each whole 32-bit word of DATA in the other byte order.
+inline std::vector<uint8_t> swapped_words(bytes data) {
+    std::vector<uint8_t> turned(data.begin(), data.end());
+    for (size_t at = 0; at + 4 <= data.size(); at += 4) put(turned, at, swapped(get<uint32_t>(data, at)));
+    return turned;
+}
+
 }

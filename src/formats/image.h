@@ -50,8 +50,11 @@ inline constexpr uint32_t append_header_magic = 0x669955AA;
 
 namespace formats {
 
-using version = std::array<uint8_t, 4>; // major, minor, build, patch: compares as it should
+using version = std::array<uint8_t, 4>;           // major, minor, build, patch: compares as it should
 std::string version_text(const version& numbers); // " 1. 2. 3. 4"
+
+bool version_is_compared(uint16_t type); // before an upgrade
+version compared_version(bytes image, uint16_t type);
 
 std::optional<uint16_t> type_of_tag(uint32_t tag); // of an append header
 
@@ -73,6 +76,9 @@ bool nvm_fix_option_rom_ids(std::span<uint8_t> image, uint16_t vendor_id, uint16
 
 // Of an image's first bytes; of an option ROM, those of its version header. Nothing for a type without a version.
 std::optional<formats::version> nvm_get_image_version_bytes(formats::bytes header, uint16_t type);
+
+// That of a package's last item of this type, or of an option ROM. Every other file counts as version 0.
+formats::version nvm_get_image_version(formats::bytes file, uint16_t type);
 
 // Empty without a trailer.
 std::string nvm_format_trailer_version(const image_trailer_t& trailer);

@@ -1,6 +1,7 @@
 // The version of an image, from wherever its kind keeps it: a header, a trailer, the chain of an option ROM.
 #include "formats/image.h"
-#include <cstdio>
+#include "formats/package.h"
+#include "formats/text.h"
 
 using formats::bytes, formats::get, formats::item_reader;
 
@@ -16,20 +17,14 @@ template <class Plain> bool read_into(const item_reader& read, uint32_t offset, 
 }
 
 std::string dotted(unsigned major, unsigned minor, unsigned build, unsigned patch) {
-    char text[48];
-    std::snprintf(text, sizeof text, "%2u.%2u.%2u.%2u", major, minor, build, patch);
-    return text;
+    return format("%2u.%2u.%2u.%2u", major, minor, build, patch);
 }
 
 bytes version_data(const image_trailer_t& trailer) {
     return bytes(trailer.version).first(std::min<size_t>(trailer.version_length, sizeof trailer.version));
 }
 
-std::string hexadecimal(std::string text, bytes data) {
-    constexpr char digits[] = "0123456789ABCDEF";
-    for (const uint8_t byte : data) text += {digits[byte >> 4], digits[byte & 0xF]};
-    return text;
-}
+std::string hexadecimal(const char* prefix, bytes data) { return prefix + formats::hex_text(formats::text_in(data)); }
 
 std::string numbers(bytes data) {
     std::string text;
@@ -116,6 +111,21 @@ std::optional<formats::version> nvm_get_image_version_bytes(bytes header, uint16
     }
 }
 
+formats::version nvm_get_image_version(bytes file, uint16_t type) {
+    const auto magic = get<uint32_t>(file);
+    if (magic != pkg_magic)
+        return type == NVM_TYPE_QBA && magic != append_header_magic ? formats::compared_version(file, type)
+                                                                    : formats::version{};
+
+    formats::version found{};
+    std::vector<pkg_manifest_item_t> items;
+    if (pkg_get_items(file, items) != pkg_ok) return found;
+    for (const pkg_manifest_item_t& item : items) {
+        if (item.entry.type == type) found = formats::compared_version(formats::item_data(file, item), type);
+    }
+    return found;
+}
+
 std::string nvm_format_trailer_version(const image_trailer_t& trailer) {
     if (trailer.magic != image_trailer_magic) return {};
 
@@ -144,6 +154,20 @@ bool nvm_version_text_valid(std::string_view text) { return !text.empty() && tex
 namespace formats {
 
 std::string version_text(const version& numbers) { return dotted(numbers[0], numbers[1], numbers[2], numbers[3]); }
+
+bool version_is_compared(uint16_t type) {
+    return is_processor_image(type) || type == NVM_TYPE_QBA || type == NVM_TYPE_QCM || type == NVM_TYPE_IBOOT;
+}
+
+// Of an option ROM the whole word counts, one byte more than a listing shows.
+version compared_version(bytes image, uint16_t type) {
+    constexpr uint32_t rom_version_at = 28;
+    if (type != NVM_TYPE_QBA) return version_is_compared(type) ? *nvm_get_image_version_bytes(image, type) : version{};
+
+    auto numbers = get<version>(image, get<rom_header_t>(image).version_header + rom_version_at);
+    std::ranges::reverse(numbers);
+    return numbers;
+}
 
 item_reader reader_of(bytes image) {
     return [image](uint32_t offset, std::span<uint8_t> data) {

@@ -1,5 +1,5 @@
 #include "formats/nvram.h"
-#include <cstdio>
+#include "formats/text.h"
 
 namespace {
 
@@ -91,11 +91,7 @@ const type_names* names_of(uint32_t type) {
 
 std::string nvm_dir_type_name(uint32_t type) {
     const type_names* const row = names_of(type);
-    if (row && row->brief) return row->brief;
-
-    char unknown[16];
-    std::snprintf(unknown, sizeof unknown, "UNK-0x%02x", type);
-    return unknown;
+    return row && row->brief ? row->brief : format("UNK-0x%02x", type);
 }
 
 const char* pkg_dir_type_name(uint32_t type) {
@@ -107,7 +103,8 @@ namespace formats {
 
 size_t directory_size(uint32_t count, uint32_t entry_length) {
     constexpr uint32_t most_entries = 4096, longest_entry = 256;
-    const bool plausible = count <= most_entries && entry_length >= sizeof(nvm_dir_entry_t) && entry_length <= longest_entry;
+    const bool plausible =
+        count <= most_entries && entry_length >= sizeof(nvm_dir_entry_t) && entry_length <= longest_entry;
     return plausible ? size_t{count} * entry_length : 0;
 }
 

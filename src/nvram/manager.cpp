@@ -3,6 +3,7 @@
 #include "device/access.h"
 #include "device/device.h"
 #include "formats/crc.h"
+#include "formats/vpd.h"
 #include "host/console.h"
 #include "nvram/duart_nvram.h"
 #include "nvram/items.h"
@@ -37,10 +38,6 @@ const char* why_no_offset(uint32_t byte) {
     if (byte < 732) return "VPD options offset is not available.\n";
     if (byte < 796) return "NIC_PRTION image does not exist in NVM !\n";
     return byte < 948 ? "NIV image does not exist in NVM ! \n" : "NIV_PROFILE image does not exist in NVM ! \n";
-}
-
-void swap_words(std::span<uint8_t> data) {
-    for (size_t at = 0; at + 4 <= data.size(); at += 4) std::ranges::reverse(data.subspan(at, 4));
 }
 
 void modify_register(uint32_t address, uint32_t cleared, uint32_t set) {
@@ -88,15 +85,34 @@ int write_bytes(uint32_t offset, formats::bytes data) {
     return um_nvram_write(*device, offset, data);
 }
 
-int keep_identity(image_bytes&, uint32_t) { return 0; }
+// A damaged block reads as defaults, which must not become a board's identity.
+int keep_identity(image_bytes& image, uint32_t options) {
+    if (!(options & (nvm_keep_ec | nvm_keep_sn)) || image.size() <= vpd_block_offset) return 0;
+
+    image_bytes stored(vpd_block_size);
+    const formats::bytes block = formats::slice(image, vpd_block_offset, vpd_block_size);
+    if (block.empty() || read_bytes(vpd_block_offset, stored) != 0) return -1;
+
+    vpd_info_t old, fresh;
+    std::string unheard, complaints;
+    if (!dg_parse_vpd(old, formats::swapped_words(stored), unheard)) old = {};
+    const bool sound = dg_parse_vpd(fresh, formats::swapped_words(block), complaints);
+    shell::print(complaints);
+    if (options & nvm_keep_sn && !old.serial_number.empty()) fresh.serial_number = old.serial_number;
+    if (options & nvm_keep_ec && !old.ec_number.empty()) fresh.ec_number = old.ec_number;
+
+    const image_bytes rebuilt = formats::swapped_words(dg_vpd_build_image(fresh));
+    if (!sound || rebuilt.empty()) return -1;
+    std::ranges::copy(rebuilt, &image[vpd_block_offset]);
+    return 0;
+}
 
 // In the NVRAM's byte order, with its padding.
 image_bytes working_copy(formats::bytes image, uint32_t options) {
     const size_t spare = options & nvm_spare_bytes ? 4 : 0, unit = 4 + spare;
     image_bytes copy(image.begin(), image.end());
     copy.resize((image.size() + spare + unit - 1) / unit * unit);
-    if (!(options & nvm_swap)) swap_words(copy);
-    return copy;
+    return options & nvm_swap ? copy : formats::swapped_words(copy);
 }
 
 // False: the image holds none of them.

@@ -1,6 +1,7 @@
 // nvm dir, erase, crc and cfgchk: the directory, and what its items tell of themselves.
 #include "device/device.h"
 #include "formats/crc.h"
+#include "formats/version.h"
 #include "host/console.h"
 #include "nvram/items.h"
 #include "nvram/subcommands.h"
@@ -46,9 +47,12 @@ std::string name_of(const listed& item) {
 
 std::string lengths_of(const listed& item) { return format("%06x(%06x) ", item.data_length, item.length); }
 
-std::optional<std::string> package_version(const nvm_dir_entry_t& log) {
-    (void)log;
-    return "";
+// Of the last package that the log tells of; empty when it tells of none.
+std::optional<std::string> package_version(const nvm_dir_entry_t& entry) {
+    std::vector<uint8_t> log;
+    std::string text;
+    if (nvram::read_item(entry, log) != 0) return {};
+    return pkg_get_item_version_string(entry.type, log, 0, entry.attr, text) == pkg_ok ? text : "";
 }
 
 std::optional<std::string> version_column(const listed& item) {

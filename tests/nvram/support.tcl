@@ -46,3 +46,22 @@ proc quietly {script} {
     printed { set result [uplevel 1 $script] }
     return $result
 }
+
+# A processor's image with this first code byte and version, such as {1 2 0 0}.
+proc firmware {kind version {size 6000}} {
+    sealed [binary format ic4x16c4 0x1A4E5643 [list 0 $kind 19 3] [lreverse $version]][string repeat $kind $size]
+}
+
+# ITEMS: for each its directive, type, ordinal and data.
+proc package_of {items} {
+    set count [expr {[llength $items] / 4}]
+    set file [binary format a4iia4i4 PKG0 4 12 Man0 [list 20 $count 64 24]]
+    set contents {}
+    foreach {directive type ordinal data} $items {
+        set size [string length $data]
+        append file [binary format cx63ssx4iiii [lsearch {install replace create remove patch} $directive] $type $ordinal \
+            [expr {32 + 88 * $count + [string length $contents]}] $size $size [zlib crc32 $data]]
+        append contents $data
+    }
+    sealed $file$contents
+}

@@ -1,0 +1,119 @@
+#include "bench.h"
+#include "device/access.h"
+#include "device/device.h"
+#include "formats/crc.h"
+#include "formats/vpd.h"
+#include "host/uart.h"
+#include "nvram/duart_nvram.h"
+#include "nvram/flash.h"
+#include "nvram/items.h"
+#include "nvram/manager.h"
+#include "shell/tcl.h"
+#include <gtest/gtest.h>
+#include <numeric>
+
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+struct Manager : testing::Test {
+    Bench bench;
+    Manager() {
+        bench.device();
+        os_if_uart_open(port_min);
+    }
+    ~Manager() { os_if_uart_close(port_min); }
+
+    static Bytes stored(uint32_t offset, size_t size) {
+        Bytes data(size);
+        EXPECT_EQ(nvm_raw_read(offset, data), 0);
+        return data;
+    }
+    static Bytes counting(size_t size) {
+        Bytes data(size);
+        std::iota(data.begin(), data.end(), 1);
+        return data;
+    }
+};
+
+TEST_F(Manager, AllRoadsShowTheSameBytes) {
+    const Bytes data = counting(264); // its last word starts a page
+    ASSERT_EQ(dg_dev_duart_nvm_write(0x30FC, data), 0);
+    EXPECT_EQ(stored(0x30FC, data.size()), data);
+
+    Bytes by_controller(data.size()), by_flash(data.size());
+    uint32_t word = 0;
+    ASSERT_EQ(uart_flash_init(), 0);
+    EXPECT_EQ(dg_dev_duart_nvm_read(0x30FC, by_controller) | uart_flash_read(0x30FC, by_flash), 0);
+    EXPECT_EQ(by_controller, data);
+    EXPECT_EQ(by_flash, data);
+    EXPECT_EQ(common_nvm_read_nvram(0x30FC, {&word, 1}), 0);
+    EXPECT_EQ(word, 0x01020304u);
+}
+
+TEST_F(Manager, ControllerIsGivenBackAfterAFailure) {
+    const Bytes data = counting(8);
+    EXPECT_EQ(dg_dev_duart_nvm_write(254, data), 1);
+    EXPECT_EQ(dg_dev_duart_nvm_write(0xFFFFFFFC, data), 1);
+
+    bench.board->fail("readonly");
+    EXPECT_EQ(dg_dev_duart_nvm_write(0x3000, data), 18);
+    uint32_t lock = 1, enabled = 1;
+    dg_reg_read(0x86420, &lock);
+    dg_reg_read(0x86424, &enabled);
+    EXPECT_EQ(lock | enabled, 0u);
+}
+
+TEST_F(Manager, FlashItemIsFoundByOrdinalAndKeepsItsRoom) {
+    const Bytes data = counting(100);
+    ASSERT_EQ(uart_flash_init(), 0);
+    EXPECT_NE(uart_flash_write_item(56, 0, data), 0);
+    EXPECT_NE(uart_flash_write_item(NVM_TYPE_PCFG, 1, counting(4097)), 0);
+    ASSERT_EQ(uart_flash_write_item(NVM_TYPE_PCFG, 1, data), 0);
+
+    formats::directory entries;
+    ASSERT_EQ(nvm_fetch_dir_entries(entries), 0);
+    const nvm_dir_entry_t& entry = *formats::find_entry(entries, NVM_TYPE_PCFG, 1);
+    EXPECT_EQ(stored(entry.offset, entry.data_length), data);
+    EXPECT_EQ(entry.checksum, formats::crc32(data));
+}
+
+TEST_F(Manager, ImageGetsItsPaddingAndCrc) {
+    uint32_t written = 0;
+    ASSERT_EQ(common_nvm_nvm_write(counting(5), 0x3000, nvm_append_crc | nvm_spare_bytes, &written), 0);
+    EXPECT_EQ(written, 20u);
+    EXPECT_EQ(stored(0x3000, 8), (Bytes{4, 3, 2, 1, 0, 0, 0, 5}));
+    EXPECT_TRUE(formats::is_sealed(stored(0x3000, 20)));
+}
+
+TEST_F(Manager, WholeImageSealsItsRegionsAndKeepsTheSerialNumber) {
+    vpd_info_t old_vpd, new_vpd = {"Name", "PN1", "EC1", "SN1", "7d5a"}, now;
+    std::string complaints;
+    ASSERT_TRUE(dg_parse_vpd(old_vpd, formats::swapped_words(stored(vpd_block_offset, vpd_block_size)), complaints));
+    Bytes image = counting(3200);
+    std::ranges::copy(formats::swapped_words(dg_vpd_build_image(new_vpd)), &image[vpd_block_offset]);
+
+    ASSERT_EQ(common_nvm_nvm_write(image, 0, nvm_swap | nvm_seal_regions | nvm_keep_sn), 0);
+    for (const auto& [offset, length] : {std::pair{256u, 848u}, {2024u, 848u}, {1104u, 240u}, {2872u, 240u}})
+        EXPECT_TRUE(formats::is_sealed(stored(offset, length))) << offset;
+    ASSERT_TRUE(dg_parse_vpd(now, formats::swapped_words(stored(vpd_block_offset, vpd_block_size)), complaints));
+    EXPECT_EQ(now.serial_number + now.ec_number, old_vpd.serial_number + "EC1");
+}
+
+TEST_F(Manager, LegacyOptionsLieByFunction) {
+    struct {
+        const char* function;
+        uint32_t byte, offset;
+    } const cases[] = {{"0", 20, 260},   {"1", 20, 2028},  {"1", 60, 2468}, {"1", 463, 2875},
+                       {"0", 464, 1108}, {"1", 464, 2992}, {"0", 600, 0}};
+    shell::set(shell::interpreter(), "::current", "IS_SPECIAL_NVM_MODE", "1");
+    for (const auto& c : cases) {
+        uint32_t offset = 1;
+        shell::set(shell::interpreter(), "::current", "SPECIAL_NVM_MODE_FUNC_NUM", c.function);
+        EXPECT_EQ(common_nvm_get_offset(c.byte * 8, offset), c.offset ? 0 : -1);
+        EXPECT_EQ(offset, c.offset);
+    }
+    shell::set(shell::interpreter(), "::current", "IS_SPECIAL_NVM_MODE", "0");
+}
+
+}
