@@ -110,8 +110,8 @@ void training_off(const phy& port, uint32_t lanes_advertised) {
 
 uint32_t running_mode(const lanes& on) {
     const uint32_t running = on.get(an_kinds);
-    if (!(running & next_pages))
-        return running & vendor_pages ? uint32_t{PHYHUB_AN_VENDOR} : running ? uint32_t{PHYHUB_AN_CL73} : 0;
+    if (running == 0) return 0;
+    if (!(running & next_pages)) return running & vendor_pages ? PHYHUB_AN_VENDOR : PHYHUB_AN_CL73;
     if (!is_model_21(on) || !on.get(oui_mode)) return PHYHUB_AN_CL73_NEXT_PAGES;
 
     const bool base_page_has_25g = on.get(pcs(0xC1C8, 11, 0)) || on.get(pcs(0xC1C9, 11, 0));

@@ -57,11 +57,18 @@ void mode_switch(const phy& port, bool enable, uint32_t settle_us) {
     port.first_lane().on.set({{software_mode, enable}, {reg::an_cl73, enable}});
 }
 
+// Only a partner that offers speeds in its base page is heard there.
+fec base_page_fec(const page& ours, const page& theirs) {
+    if (theirs[1] <= nonce || theirs[2] == 0) return fec::none;
+
+    const uint32_t wanted = ours[2] | theirs[2];
+    if (wanted & wants_rs_25g) return fec::rs;
+    return wanted & (wants_base_r_25g | wants_fec) ? fec::base_r : fec::none;
+}
+
 std::optional<resolution> resolve_base_pages(const family& core, const page& ours, const page& theirs) {
-    const uint32_t common = ours[1] & theirs[1], wanted = theirs[2] ? ours[2] | theirs[2] : 0;
-    const fec correction = wanted & wants_rs_25g                     ? fec::rs
-                           : wanted & (wants_base_r_25g | wants_fec) ? fec::base_r
-                                                                     : fec::none;
+    const uint32_t common = ours[1] & theirs[1];
+    const fec correction = base_page_fec(ours, theirs);
     if (common & kr4_100g) return {{65, correction}};
     if (common & cr4_100g) return {{64, correction}};
     if (common & full_25g) return {{core.an.id_25g, correction}};
@@ -69,16 +76,15 @@ std::optional<resolution> resolve_base_pages(const family& core, const page& our
     return {};
 }
 
-fec oui_fec(const phyhub_autoneg_pages_t& pages) {
+fec oui_page_fec(const phyhub_autoneg_pages_t& pages) {
     const uint32_t ours = pages.local[2][2], theirs = pages.received[2][2];
     const uint32_t our_base = pages.local[0][2], their_base = pages.received[0][2];
     const uint32_t both = ours & theirs, either = ours | theirs;
-    const uint32_t base_wants = their_base ? our_base | their_base : 0; // what the base pages asked for still counts
 
-    if (base_wants & wants_rs_25g || (either & oui_wants_rs && both & oui_rs_able)) return fec::rs;
-    if (base_wants & (wants_base_r_25g | wants_fec) || (either & oui_wants_base_r && both & oui_base_r_able))
-        return fec::base_r;
-    return fec::none;
+    if (both == 0) return fec::none;
+    if (either & oui_wants_rs && both & oui_rs_able) return fec::rs;
+    if (either & oui_wants_base_r && both & oui_base_r_able) return fec::base_r;
+    return (our_base | their_base) & wants_fec && our_base & their_base & fec_able ? fec::base_r : fec::none;
 }
 
 std::optional<resolution> resolve_oui_pages(const family& core, const phyhub_autoneg_pages_t& pages) {
@@ -89,8 +95,9 @@ std::optional<resolution> resolve_oui_pages(const family& core, const phyhub_aut
 
     const std::pair<uint16_t, uint8_t> speeds[] = {
         {kr2_50g, 49}, {cr2_50g, 48}, {kr_25g, 17}, {cr_25g, core.an.id_25g_cable}};
+    const fec correction = std::max(base_page_fec(pages.local[0], pages.received[0]), oui_page_fec(pages));
     for (const auto& [speed, id] : speeds) {
-        if (ours[1] & theirs[1] & speed) return {{id, oui_fec(pages)}};
+        if (ours[1] & theirs[1] & speed) return {{id, correction}};
     }
     return {};
 }
