@@ -121,6 +121,15 @@ TEST_P(SerdesSettings, WordsReachTheirFieldsAndReadBack) {
     EXPECT_EQ(phyhub_phy_lane_option_set(bench.handle(1), 3), -11);
 }
 
+TEST_P(SerdesSettings, MeasurementsComeFromThePortsFirstLane) {
+    bench.start(0xC, at_50g);
+    bench.pmd(0xD078, 2) = 0xFFAC;
+    bench.core.micro.lane_variable(2, 18) = 100;
+    EXPECT_EQ(bench.get(0xC, &Slot::phy_rx_ppm_get), -1);
+    EXPECT_EQ(bench.get(0xC, &Slot::phy_eye_margin_est_get, 1), 195);
+    EXPECT_EQ(bench.get(0xC, &Slot::phy_eye_margin_est_get, 4), 0);
+}
+
 TEST_P(SerdesSettings, ClocksBelongToThePhysicalLane) {
     bench.init.lane_map.rx = {3, 2, 1, 0};
     ASSERT_EQ(bench.core_init(), 0);

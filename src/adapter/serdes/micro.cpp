@@ -81,6 +81,7 @@ void Micro::store() {
     const uint32_t size = word(window) & 0x3 ? 2 : 1;
     const uint32_t start = next_address(write_address, word(window) & write_advances ? size : 0);
     uint32_t value = word(write_data);
+    if (start < data_start && !(word(clocks) & 1)) return; // no clock: resetting the window keeps the program
     if (start == weak_cell && faults.find(fault::microcode)) value ^= 1;
 
     for (uint32_t i = 0; i < size; ++i) {
