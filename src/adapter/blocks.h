@@ -15,11 +15,15 @@ void add_mailbox(Chip& chip);
 void add_manufacturing(Chip& chip);
 void add_memories(Chip& chip);
 void add_nvram(Chip& chip);
+void add_operating_system(Chip& chip);
+void add_otp(Chip& chip);
 void add_pcie(Chip& chip);
 void add_port_macro(Chip& chip);
 void add_processor(Chip& chip);
+void add_records(Chip& chip);
 void add_rules(Chip& chip);
 void add_serdes(Chip& chip);
+void add_thermal(Chip& chip);
 void add_variables(Chip& chip);
 
 // clang-format off
@@ -33,11 +37,15 @@ inline constexpr void (*blocks[])(Chip&) = {
     add_manufacturing,
     add_memories,
     add_nvram,
+    add_operating_system,
+    add_otp,
     add_pcie,
     add_port_macro,
     add_processor,
+    add_records,
     add_rules,
     add_serdes,
+    add_thermal,
     add_variables,
 };
 // clang-format on

@@ -64,6 +64,8 @@ private:
     std::map<std::type_index, std::shared_ptr<void>> states;
 };
 
+std::array<uint8_t, 6> permanent_address(const Chip& chip, uint8_t function); // as the NVRAM has it now
+
 void add_functions(Chip& chip, platform::Host& host); // physical and virtual ones
 void add_bridge(platform::Host& host);                // a function that isn't the adapter's
 std::unique_ptr<platform::SerialPort> debug_uart(Chip& chip);

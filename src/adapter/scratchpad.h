@@ -22,7 +22,10 @@ inline constexpr uint32_t mailbox      = 0x00600;
 inline constexpr uint32_t history      = 0x00800; // its filters and entries follow
 inline constexpr uint32_t text_trace   = 0x03000; // in the APE's memory too
 inline constexpr uint32_t access_trace = 0x04000;
-inline constexpr uint32_t objects      = 0x10000; // tasks, device, ports and management, up to 0x3FFFF
+inline constexpr uint32_t device       = 0x10000; // with the records of its virtual functions, and its logs
+inline constexpr uint32_t management   = 0x20000; // with its MACs and ports
+inline constexpr uint32_t thermal      = 0x28000;
+inline constexpr uint32_t tasks        = 0x30000; // all objects of the operating system
 }
 // clang-format on
 

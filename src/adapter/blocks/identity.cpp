@@ -26,14 +26,7 @@ hwrm_error get_capabilities(Call& call) {
     hwrm_func_qcaps_output out = {};
     out.fid = call.function;
     out.port_id = call.port();
-    std::ranges::copy(maker::oui, out.mac_address);
-    out.mac_address[5] = call.function;
-    const nvm_dir_entry_t* const config = call.chip.nvram.find_item(NVM_TYPE_FCFG, call.function);
-    if (config && config->data_length == nvm_cfg_size) {
-        constexpr uint32_t order[] = {133, 132, 139, 138, 137, 136};
-        const auto block = call.chip.nvram.data(*config);
-        std::ranges::transform(order, out.mac_address, [&](uint32_t at) { return block[at]; });
-    }
+    std::ranges::copy(permanent_address(call.chip, call.function), out.mac_address);
     out.max_rsscos_ctx = out.max_l2_ctxs = out.max_vnics = 64;
     out.max_cmpl_rings = out.max_tx_rings = out.max_rx_rings = out.max_stat_ctx = 256;
     out.first_vf_id = call.from_vf() ? 0xFFFF : first_vf(model, call.function);
@@ -57,6 +50,18 @@ hwrm_error configure_function(Call& call) {
     return !call.from_vf() && vf < model.vfs ? HWRM_ERR_SUCCESS : HWRM_ERR_INVALID_PARAMS;
 }
 
+}
+
+std::array<uint8_t, 6> permanent_address(const Chip& chip, uint8_t function) {
+    std::array<uint8_t, 6> address{0, 0, 0, 0, 0, function};
+    std::ranges::copy(maker::oui, address.begin());
+    const nvm_dir_entry_t* const config = chip.nvram.find_item(NVM_TYPE_FCFG, function);
+    if (config && config->data_length == nvm_cfg_size) {
+        constexpr uint32_t order[] = {133, 132, 139, 138, 137, 136};
+        const auto block = chip.nvram.data(*config);
+        std::ranges::transform(order, address.begin(), [&](uint32_t at) { return block[at]; });
+    }
+    return address;
 }
 
 void add_identity(Chip& chip) {

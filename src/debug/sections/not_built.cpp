@@ -1,5 +1,4 @@
 // Sections whose printers are still to be written. Each line goes when its printer comes, and the file with the last.
-#include "debug/rodod.h"
 #include "debug/sections/sections.h"
 #include "shell/print.h"
 
@@ -14,26 +13,6 @@ namespace {
 }
 
 }
-
-int cdbg_temp(Tcl_Interp*, shell::args, section_flags) { missing(); }
-
-int cdbg_decode(Tcl_Interp*, shell::args, section_flags) { missing(); }
-
-int cdbg_mgmtmac(Tcl_Interp*, shell::args, section_flags) { missing(); }
-
-int cdbg_reg(Tcl_Interp*, shell::args, section_flags) { missing(); }
-
-void cdbg_nulist(section_flags) { missing(); }
-
-void cdbg_mgmtmac_shmem(int) { missing(); }
-
-void cdbg_temp_show(section_flags) { missing(); }
-
-void cdbg_dflag(uint32_t) { missing(); }
-
-void cdbg_show_nvm_dir(section_flags) { missing(); }
-
-void cdbg_show_otp(uint32_t, uint32_t) { missing(); }
 
 void cdbg_show_status(section_flags) { missing(); }
 
@@ -138,5 +117,3 @@ void cdbg_show_cfa_sp_tcam(engine, section_flags) { missing(); }
 void cdbg_show_cfa_src_knockout(engine, section_flags) { missing(); }
 
 void cdbg_show_cfa_veb_tcam(section_flags, int) { missing(); }
-
-int rodod_decode_cmd(Tcl_Interp*, shell::args) { missing(); }

@@ -1,0 +1,162 @@
+// The firmware's records of the device, its ports and its functions, and the management side's.
+#include "adapter/scratchpad.h"
+#include "formats/firmware/device.h"
+#include "formats/firmware/header.h"
+#include "formats/firmware/management.h"
+#include "formats/maker.h"
+
+namespace adapter {
+
+namespace {
+
+using namespace firmware;
+
+constexpr uint32_t device = place::crt + place::device, management = place::crt + place::management;
+constexpr uint32_t vf_records = device + hw_device_info.size, logs = vf_records + 128 * vf_info.size;
+constexpr uint32_t management_macs = management + mgmt_shmem.size;
+constexpr uint32_t management_ports = management_macs + 2 * mgmt_mac_shmem.size;
+static_assert(logs + history_logs.size <= management);
+static_assert(management_ports + 2 * mgmt_port_info.size <= place::crt + place::thermal);
+
+constexpr uint32_t port_record(uint32_t port) { return device + hw_device_info["port_data"].at(port); }
+constexpr uint32_t pf_record(uint32_t pf) { return device + hw_device_info["pf_data"].at(pf); }
+constexpr uint32_t management_port(uint32_t port) { return management_ports + port * mgmt_port_info.size; }
+
+void set_bits(Scratchpad& memory, uint32_t record, const member& field, uint32_t bits, bool on) {
+    memory.set(record, field, (memory.get(record, field) & ~bits) | (on ? bits : 0));
+}
+
+// Calls PUBLISH before these bytes are read, if the value is news.
+template <class Read, class Publish>
+void keep_current(Scratchpad& memory, uint32_t address, uint32_t size, Read read, Publish publish) {
+    memory.watch(address, size, [=, known = decltype(read())()]() mutable {
+        if (const auto now = read(); now != known) publish(known = now);
+    });
+}
+
+void keep_address_current(Chip& chip, uint8_t function, uint32_t address) {
+    auto& memory = chip.own<Scratchpad>();
+    keep_current(
+        memory, address & ~3u, 8, [&chip, function] { return permanent_address(chip, function); },
+        [&memory, address](const std::array<uint8_t, 6>& mac) { memory.put(address, mac); });
+}
+
+void keep_link_current(Chip& chip, uint8_t port) {
+    constexpr uint32_t link_up = 1 << 2;
+    auto& memory = chip.own<Scratchpad>();
+    const auto speed = [&line = chip.ports[port]] { return line.line_speed ? line.line_speed() : 0; };
+    keep_current(memory, port_record(port), 8, speed, [&memory, record = port_record(port)](uint32_t mbps) {
+        set_bits(memory, record, port_info["flags"], link_up, mbps != 0);
+        memory.set(record, port_info["link_speed"], mbps / 100);
+    });
+}
+
+void publish_port(Chip& chip, uint8_t port) {
+    constexpr uint32_t configured_and_initialised = 3, single_function = 1;
+    auto& memory = chip.own<Scratchpad>();
+    const uint32_t record = port_record(port), phy = record + port_info["pm_info"].offset;
+    memory.set(record, port_info["actual_size"], port_info.size);
+    memory.set(record, port_info["flags"], configured_and_initialised);
+    memory.set(record, port_info["first_pf"], port);
+    memory.set(record, port_info["npar_mode"], single_function);
+    memory.set(phy, pm_phy_cfg["port_idx"], port);
+    memory.set(phy, pm_phy_cfg["pm_port_num"], port);
+    keep_link_current(chip, port);
+    keep_address_current(chip, port, phy + pm_phy_cfg["mac_addr"].offset);
+
+    const uint32_t managed = management_port(port);
+    memory.set(managed, mgmt_port_info["size"], mgmt_port_info.size);
+    memory.set(managed, mgmt_port_info["vendor_id"], maker::vendor_id);
+    memory.set(managed, mgmt_port_info["device_id"], chip.model.device_id);
+    keep_address_current(chip, port, managed + mgmt_port_info["host_mac_addr"].offset);
+    memory.set(management, mgmt_shmem["port_info"], record, port);
+    memory.set(management, mgmt_shmem["port_data"], managed, port);
+}
+
+void publish_function(Scratchpad& memory, uint32_t record, uint32_t id, uint32_t port) {
+    constexpr uint32_t ethernet = 2;
+    memory.set(record, func_info["fid"], id);
+    memory.set(record, func_info["type"], ethernet);
+    memory.set(record, func_info["port_idx"], port);
+}
+
+void publish_pf(Chip& chip, uint8_t pf) {
+    constexpr uint32_t configured = 1 << 1, valid = 1 << 0;
+    auto& memory = chip.own<Scratchpad>();
+    const uint32_t record = pf_record(pf), first = first_vf(chip.model, pf);
+    publish_function(memory, record + pf_info["func"].offset, pf, pf);
+    memory.set(record, pf_info["actual_size"], pf_info.size);
+    memory.set(record, pf_info["flags"], configured);
+    memory.set(record, pf_info["dev_id"], chip.model.device_id);
+    memory.set(record, pf_info["starting_vf_fid"], first);
+    memory.set(record, pf_info["vf_cnt"], chip.model.vfs);
+    memory.set(record + pf_info["pfvf_buf"].offset, pf_vf_buf_info["num_pages"], 1);
+    keep_address_current(chip, pf, record + pf_info["permanent_mac_addr"].offset);
+    memory.set(management, mgmt_shmem["pf_info"], record, pf);
+
+    for (uint32_t vf = 0; vf < chip.model.vfs; vf++) {
+        const uint32_t child = vf_records + (pf * chip.model.vfs + vf) * vf_info.size;
+        publish_function(memory, child + vf_info["func"].offset, first + vf, pf);
+        memory.set(child, vf_info["flags"], valid);
+        memory.set(child, vf_info["parent"], pf);
+    }
+}
+
+void publish_device(const Model& model, Scratchpad& memory) {
+    constexpr uint32_t factory_precedence = 0x1B;
+    for (const member& field : hw_device_info.members) // no ring is in use yet
+        if (field.with.elements == filter::used_ring || field.with.elements == filter::used_completion_ring)
+            std::ranges::fill(memory.at(device + field.offset, field.size()), 0xFF);
+
+    memory.set(device, hw_device_info["actual_size"], hw_device_info.size);
+    memory.set(device, hw_device_info["dflt_cos_prec_order"], factory_precedence);
+    memory.set(device, hw_device_info["chip_metal"], model.metal);
+    memory.set(device, hw_device_info["phy_port_cnt"], model.functions);
+    memory.set(device, hw_device_info["network_port_cnt"], model.functions);
+    memory.set(device, hw_device_info["pfs_cnt"], model.functions);
+    memory.set(device, hw_device_info["vf_data"], vf_records);
+    memory.set(device, hw_device_info["dbg_data"], logs);
+    memory.set(device + hw_device_info["bc_nvm_access_ctrl"].offset, nvm_access_ctrl["nvm_size"], nvram_size);
+    memory.set(place::crt + place::header, cfw_shmem["bc_global_data_offset"], device);
+}
+
+void publish_management(const Model& model, Scratchpad& memory) {
+    constexpr uint32_t no_pin = 255;
+    memory.set(management, mgmt_shmem["signature"], mgmt_shmem.signature());
+    memory.set(management, mgmt_shmem["size"], mgmt_shmem.size);
+    memory.set(management, mgmt_shmem["phy_port_cnt"], model.functions);
+    memory.set(management, mgmt_shmem["pf_cnt"], model.functions);
+    memory.set(management, mgmt_shmem["temperature_fan_gpio"], no_pin);
+    memory.set(management, mgmt_shmem["temperature_shut_gpio"], no_pin);
+    memory.set(place::crt + place::header, cfw_shmem["mgmt_shmem_ptr"], management);
+
+    for (uint32_t mac = 0; has_dazorez(model) && mac < model.functions; mac++) {
+        const uint32_t block = management_macs + mac * mgmt_mac_shmem.size;
+        memory.set(block, mgmt_mac_shmem["signature"], mgmt_mac_shmem.signature());
+        memory.set(management, mgmt_shmem["mac_data"], block, mac);
+    }
+}
+
+void note_driver(const Call& call) {
+    constexpr uint32_t registered = 1 << 0;
+    const bool comes = call.type() == HWRM_FUNC_DRV_RGTR;
+    if (!comes && call.type() != HWRM_FUNC_DRV_UNRGTR && call.type() != HWRM_FUNC_RESET) return;
+    if (call.from_vf() || formats::get<hwrm_resp_hdr_t>(call.response).error_code) return;
+
+    const uint32_t record = pf_record(call.function) + pf_info["func"].offset;
+    set_bits(call.chip.own<Scratchpad>(), record, func_info["flags"], registered, comes);
+}
+
+}
+
+void add_records(Chip& chip) {
+    publish_device(chip.model, chip.own<Scratchpad>());
+    publish_management(chip.model, chip.own<Scratchpad>());
+    for (uint8_t function = 0; function < chip.model.functions; function++) {
+        publish_port(chip, function);
+        publish_pf(chip, function);
+    }
+    chip.firmware.observe(note_driver);
+}
+
+}

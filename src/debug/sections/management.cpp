@@ -1,0 +1,147 @@
+// cdbg decode, dflag and reg: the management firmware's records, log flags and registers.
+#include "debug/sections/management.h"
+#include "debug/anchors.h"
+#include "debug/mailbox.h"
+#include "debug/sections/sections.h"
+#include "debug/structures/printer.h"
+#include "debug/text.h"
+#include "formats/firmware/functions.h"
+#include "formats/firmware/header.h"
+#include "formats/firmware/management.h"
+#include "formats/firmware/ports.h"
+#include "shell/display.h"
+#include "shell/print.h"
+
+namespace {
+
+using namespace firmware;
+using debug::fetch_bytes;
+using debug::firmware_view;
+using debug::print_structure;
+using debug::refuse;
+using debug::view;
+using shell::args;
+
+void show_function(formats::bytes shared, uint32_t number) {
+    const uint32_t address = get(shared, mgmt_shmem["pf_info"], number);
+    if (!cdbg_addr_valid(firmware_view(), address)) return;
+
+    const auto record = fetch_bytes(firmware_view(), address, pf_info.size);
+    say("======CDEV.pf_data[%d]\n", number);
+    print_structure(pf_info, record, 1);
+}
+
+void show_management_port(formats::bytes shared, uint32_t number) {
+    constexpr const member& ports = mgmt_shmem["port_data"];
+    if (number >= ports.holds.count || !cdbg_addr_valid(firmware_view(), get(shared, ports, number))) return;
+
+    const auto record = fetch_bytes(firmware_view(), get(shared, ports, number), mgmt_port_info.size);
+    say("\n======MGMT_SHARED(port_data[%d])\n", number);
+    print_structure(mgmt_port_info, record, 0);
+}
+
+void show_port(formats::bytes shared, uint32_t number) {
+    const uint32_t address = get(shared, mgmt_shmem["port_info"], number);
+    if (!cdbg_addr_valid(firmware_view(), address)) return;
+
+    say("base=%08x view=%d\n", address, static_cast<int>(firmware_view()));
+    const auto record = fetch_bytes(firmware_view(), address, port_info.size);
+    say("------CDEV.port_data[%d].pm_info\n", number);
+    print_structure(pm_phy_cfg, bytes_of(record, port_info["pm_info"]), 0);
+    say("\n======CDEV.port_data[%d]\n", number);
+    print_structure(port_info, record, 0);
+    show_management_port(shared, number);
+}
+
+void show_shared(formats::bytes shared, uint32_t) {
+    say("======MGMT_SHARED()\n");
+    print_structure(mgmt_shmem, shared, 1);
+}
+
+struct record_kind {
+    const char* name;
+    void (*show)(formats::bytes shared, uint32_t number);
+    uint32_t count; // 0: it takes no number
+};
+constexpr record_kind record_kinds[] = {{"sh", show_shared, 0},
+                                        {"port", show_port, mgmt_shmem["port_info"].holds.count},
+                                        {"pf", show_function, mgmt_shmem["pf_info"].holds.count},
+                                        {}};
+
+int cdbg_reg_read(uint32_t address, args words, bool srt) {
+    uint32_t count = 1;
+    if (!words.empty() && !shell::number(nullptr, words[0], count)) return refuse("Invalid num_regs argument\n");
+    if (!cdbg_check_reg_addr(firmware_view(), address, count)) return TCL_ERROR;
+
+    std::vector<uint32_t> registers(count);
+    const std::span bytes(reinterpret_cast<uint8_t*>(registers.data()), count * 4);
+    if (const int code = fw_mem_op(mem_op::read, address, count * 4, 4, bytes, srt))
+        return refuse(format("Reg read failed, addr 0x%x, num_regs %u, rv %d\n", address, count, code));
+    shell::print(disp_32bit_array(registers, address, 0xDEADDEAD));
+    return TCL_OK;
+}
+
+int write_register(uint32_t address, args words, bool srt) {
+    uint32_t value = 0;
+    if (words.empty()) return refuse("Missing data argument\n");
+    if (!shell::number(nullptr, words[0], value)) return refuse("Invalid data argument\n");
+    if (!cdbg_check_reg_addr(firmware_view(), address, 1)) return TCL_ERROR;
+
+    const int code = fw_mem_op(mem_op::write, address, 4, 4, formats::bytes_of(value), srt);
+    return code ? refuse(format("Reg write failed, addr 0x%x, rv %d\n", address, code)) : TCL_OK;
+}
+
+}
+
+debug::management_memory debug::find_management_memory() {
+    const view from = firmware_view();
+    const uint32_t header = cdbg_rodod_shmem_addr(from);
+    management_memory found{header ? fetch(from, header + cfw_shmem["mgmt_shmem_ptr"].offset) : 0};
+    if (found.address && cdbg_addr_valid(from, found.address) && fetch(from, found.address) == mgmt_shmem.signature())
+        found.bytes = fetch_bytes(from, found.address, mgmt_shmem.size);
+    return found;
+}
+
+int cdbg_decode(Tcl_Interp*, args words, debug::section_flags) {
+    const record_kind* const kind = words.empty() ? nullptr : shell::find_row(nullptr, words[0], record_kinds);
+    uint32_t number = 0;
+    if (!kind || (kind->count && (words.size() < 2 || !shell::number(nullptr, words[1], number))))
+        return refuse("  >decode requires sh|port <num>|pf <num>\n");
+    if (kind->count && number >= kind->count) return refuse(format("Invalid %s number %d\n", kind->name, number));
+
+    const auto shared = debug::find_management_memory();
+    if (!shared.bytes.empty()) kind->show(shared.bytes, number);
+    return TCL_OK;
+}
+
+void cdbg_dflag(uint32_t value) {
+    constexpr uint32_t ape_shared_memory = 0x60220800, offset = 0x38, address = ape_shared_memory + offset;
+
+    say("offset = 0x%x\n", address);
+    if (value) debug::store(view::ape, address, value);
+    const uint32_t flags = debug::fetch(view::ape, address);
+    say("  logging dlog: b0-ingress b1-egress b2-smbus b3-evalPt\n"
+        "                b4-lldp b5-ncsiPldmDbg b6-pldmFwUpdtDbg b7-pldmMonCtrlDbg\n"
+        "                b8-setCmdOnly b9-hwrm b10-pldRdeDbg b11-pldmRdePkt\n"
+        "                b12-ingrCtrlPkt b13-egrCtrlPkt b14-ingrPtPkt b15-egrPtPkt\n"
+        "          mlog: b16-smbusPkt b17-vdm b18-vdmPktt\n"
+        "                b20-mctpMsgDebug b21-mctpMsgError\n");
+    say("dbgLogFlags[%08x]@%x|", flags, offset);
+    for (int bit = 0; bit < 32; bit++)
+        if (flags >> bit & 1) say("b%d ", bit);
+    say("\n");
+}
+
+int cdbg_reg(Tcl_Interp*, args words, debug::section_flags flags) {
+    const std::string_view what = words.empty() ? "help" : shell::view(words[0]);
+    if (what == "help") {
+        say("cdbg [cpu] reg read <addr> [<num_regs>]\ncdbg [cpu] reg write <addr> <data>\n #cpu register command\n");
+        return TCL_OK;
+    }
+    if (what != "read" && what != "write") return refuse("Unknown command argument\n");
+
+    uint32_t address = 0;
+    if (words.size() < 2) return refuse("Missing address argument\n");
+    if (!shell::number(nullptr, words[1], address)) return refuse("Invalid address argument\n");
+    return (what == "read" ? cdbg_reg_read : write_register)(address, words.subspan(2), flags.has(view::srt));
+}
