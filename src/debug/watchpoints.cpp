@@ -80,13 +80,14 @@ private:
     uint32_t core;
 };
 
-// Changes the bits of MASK, unless they are as wanted. False: the register can't be reached.
-bool modify(view from, uint32_t address, uint32_t mask, bool set) {
+// Writes only when it must. Answers whether the bit was set; nothing when the register can't be reached.
+std::optional<bool> change_bit(view from, uint32_t address, uint32_t bit, bool set) {
     uint32_t before = 0;
-    if (hwrm_dbg_read_direct(address, from, {&before, 1}) != 0) return false;
+    if (hwrm_dbg_read_direct(address, from, {&before, 1}) != 0) return {};
 
-    const uint32_t after = set ? before | mask : before & ~mask;
-    return after == before || hwrm_dbg_write_direct(address, from, {&after, 1}) == 0;
+    const uint32_t after = set ? before | bit : before & ~bit;
+    if (after != before && hwrm_dbg_write_direct(address, from, {&after, 1}) != 0) return {};
+    return (before & bit) != 0;
 }
 
 bool has_bit(uint32_t address, uint32_t bit) {
@@ -96,7 +97,7 @@ bool has_bit(uint32_t address, uint32_t bit) {
 
 bool wp_sotp_debug_enabled() { return has_bit(sotp_control, sotp_debug); }
 
-bool wp_sotp_debug_set(bool on) { return modify(view::host, sotp_control, sotp_debug, on); }
+std::optional<bool> wp_sotp_debug_set(bool on) { return change_bit(view::host, sotp_control, sotp_debug, on); }
 
 void require_open_chip(const char* action) {
     if (!wp_grc_unlocked()) give_up(format("Cannot %s watchpoint, GRC is locked\n", action));
@@ -174,18 +175,18 @@ void wp_show(uint32_t core) {
 // The cores' debug logic answers only while the secure OTP block allows it, which it goes on doing once a core watches.
 void wp_set_debug_enable(uint32_t core, bool on) {
     require_open_chip(on ? "enable" : "disable");
-    const bool allowed_before = wp_sotp_debug_enabled();
-    if (!wp_sotp_debug_set(true)) give_up("Failed to enable debug in SOTP\n");
+    const std::optional<bool> allowed_before = wp_sotp_debug_set(true);
+    if (!allowed_before.has_value()) give_up("Failed to enable debug in SOTP\n");
 
     try {
         const unlocked registers(core);
-        if (!modify(view::primate, register_of(core, DBGDSCR), monitor_debugging, on))
+        if (!change_bit(view::primate, register_of(core, DBGDSCR), monitor_debugging, on))
             give_up(format("Failed to modify cpu%u DBGDSCR\n", core));
     } catch (const debug::failure&) {
-        wp_sotp_debug_set(allowed_before);
+        wp_sotp_debug_set(*allowed_before);
         throw;
     }
-    if (!on) wp_sotp_debug_set(allowed_before);
+    if (!on) wp_sotp_debug_set(*allowed_before);
 }
 
 void change_watchpoint(shell::args words, uint32_t core) {

@@ -1,0 +1,47 @@
+# The firmware under examination is the one that crashed: whatever its memory holds, every command ends.
+source [file dirname [info script]]/support.tcl
+
+# The dwords that the firmware has filled: its anchors, pointers, counts and texts.
+proc filled_dwords {} {
+    foreach {first bytes} {0x1001fc 0x900  0x103000 0x40  0x104000 0x40} {
+        for {set at $first} {$at < $first + $bytes} {incr at 4} { if {[peek $at]} { lappend found $at } }
+    }
+    # Of its objects, those that a pointer leads to; the list grows on the way.
+    for {set i 0} {$i < [llength $found] && $i < 2000} {incr i} {
+        set target [peek [lindex $found $i]]
+        if {$target < 0x110000 || $target >= 0x140000 || $target % 4 || [info exists seen($target)]} continue
+        set seen($target) 1
+        for {set at $target} {$at < $target + 168} {incr at 4} { lappend found $at }
+    }
+    return $found
+}
+
+proc one_of {list} { lindex $list [noise [llength $list]] }
+
+proc wild {address} {
+    set before [peek $address]
+    one_of [list [noise] [noise 300] 0 0xffffffff 0xfffffffc 0x7fffffff 0xdeaddead 0x6e257325 $address \
+                [one_of $::filled] [peek [one_of $::filled]] [expr {$before ^ 1 << [noise 32]}] \
+                [expr {$before | 0xff << 8 * [noise 4]}]]
+}
+
+proc survives {processor} {
+    set commands [string map [list CPU $processor] {
+        {CPU trace} {CPU trace ape} {CPU trace srt} {CPU reg_trace} {CPU uart show} {CPU uart out crt}
+        {CPU hwrm 0} {CPU hwrm hidden} {CPU hwrm filtermsg list} {CPU hwrm vffilter list}
+        {CPU decode shmem 12} {CPU decode port 1 2} {CPU decode vf 3} {CPU decode mhb} {CPU decode stat}
+        {mem read 0x100000 300} {mem fill8 0x150001 9 1} {mem -srt read 0x200} {dcache flush all} {dbgcmd shmem}
+        {cdbg nulist -v} {cdbg temp} {cdbg temp read} {cdbg mgmtmac stats} {cdbg decode sh} ping_rodod
+    }]
+    set ::filled [filled_dwords]
+    set headers [lrange $::filled 0 79]
+    for {set round 0} {$round < 30} {incr round} {
+        set changes {}
+        for {set n [noise 12]} {$n >= 0} {incr n -1} {
+            set address [one_of [expr {$n % 4 ? $::filled : $headers}]]
+            dict set changes $address [wild $address]
+        }
+        poked $changes { foreach command $commands { printed { catch $command } } }
+    }
+    ping_rodod
+}
