@@ -1,0 +1,94 @@
+#include "traffic/proto.h"
+#include "host/host.h"
+#include "traffic/service.h"
+#include "traffic/state.h"
+#include <utility>
+
+namespace {
+
+constexpr int failure = -1, aborted = -10;
+
+um_proto_t& proto_of(lm_device& device) { return traffic::state_of(device).proto; }
+
+bool is_enabled(const lm_device& device) { return device.state == drv_state::running; }
+
+int um_return_packet(lm_device& device, const l2_packet_t& record) {
+    if (device.state != drv_state::running) return aborted;
+
+    um_return_rx_packet(device, record);
+    return 0;
+}
+
+// It goes back as it came: with its tag, its own CRC, and in the buffers that it lies in.
+void um_proto_fix_rx_flags(l2_packet_t& record) {
+    record.tx.flags = TX_FLAG_NO_CRC_GEN;
+    if (record.rx.flags & RX_FLAG_VLAN_TAG) record.tx.flags |= TX_FLAG_INSERT_VLAN;
+    if (record.rx.flags & RX_FLAG_FRAG_LIST) record.tx.flags |= TX_FLAG_FRAG_LIST;
+    record.pipe = 0;
+}
+
+}
+
+uint32_t um_get_next_tseq(lm_device& device, uint32_t pipe) { return proto_of(device).pipes[pipe].next++; }
+uint32_t um_pick_next_tseq(lm_device& device, uint32_t pipe) { return proto_of(device).pipes[pipe].next; }
+uint32_t um_pick_last_posted_tseq(lm_device& device, uint32_t pipe) { return proto_of(device).pipes[pipe].last_posted; }
+
+int um_proto_send(lm_device& device, const traffic::packet& record) {
+    if (!is_enabled(device) || record->pipe >= MAX_TX_PIPE) return failure;
+    if (proto_of(device).host_loopback) {
+        chip::trace(device, trace_error, "um_proto_send: Send failed. Host loopback mode on\n");
+        return failure;
+    }
+
+    const host::critical_section no_interrupts;
+    record->tx.tseq = um_get_next_tseq(device, record->pipe);
+    const uint8_t before = std::exchange(record->tx.status, 0);
+    const int status = um_send_packet(device, record);
+    if (status != 0) record->tx.status = before; // nothing will complete
+    return status;
+}
+
+traffic::packet um_proto_receive(lm_device& device) {
+    const host::critical_section no_interrupts;
+    auto& queue = proto_of(device).received;
+    if (!is_enabled(device) || queue.empty()) return nullptr;
+
+    traffic::packet oldest = std::move(queue.front());
+    queue.pop_front();
+    return oldest;
+}
+
+int um_proto_return_packet(lm_device& device, const l2_packet_t& record) {
+    const host::critical_section no_interrupts;
+    return is_enabled(device) ? um_return_packet(device, record) : failure;
+}
+
+// The record tells whose it is, not the mode: that may have changed while it was under way.
+void um_proto_complete_tx_packet(lm_device& device, l2_packet_t& record) {
+    if (record.is_received()) {
+        um_return_packet(device, record);
+        return;
+    }
+    uint32_t& last_posted = proto_of(device).pipes[record.pipe].last_posted;
+    last_posted = std::max(last_posted, record.tx.tseq);
+    record.tx.status = 1;
+}
+
+void proto_indicate_rx_packet(lm_device& device, const traffic::packet& record) {
+    um_proto_t& proto = proto_of(device);
+    if (!proto.host_loopback) {
+        proto.received.push_back(record);
+        return;
+    }
+    um_proto_fix_rx_flags(*record);
+    if (um_send_packet(device, record) != 0) um_return_packet(device, *record); // or its buffers were lost to the ring
+}
+
+lm_frag_list_t um_dump_sgl(const l2_packet_t& record) {
+    lm_frag_list_t list;
+    for (const std::span<uint8_t> piece : record.pieces) {
+        list.fragments.push_back({chip::physical(piece.data()), static_cast<uint32_t>(piece.size())});
+        list.size += list.fragments.back().size;
+    }
+    return list;
+}
