@@ -8,13 +8,13 @@
 
 struct Bench {
     platform::Clock clock{1'000'000'000'000'000'000};
-    platform::Arena memory{16 << 20};
+    platform::Arena memory;
     FakeConsole console;
     platform::Host host{clock, memory, console, {}, {}, {}};
     std::filesystem::path folder = std::filesystem::temp_directory_path() / ("bench" + std::to_string(getpid()));
     std::unique_ptr<adapter::Board> board;
 
-    explicit Bench(std::string_view words = "") {
+    explicit Bench(std::string_view words = "", size_t memory_size = 16 << 20) : memory(memory_size) {
         std::filesystem::remove_all(folder);
         std::filesystem::create_directories(folder);
         board = std::make_unique<adapter::Board>(clock, memory, words, folder);

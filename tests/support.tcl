@@ -49,6 +49,16 @@ proc printed {script} {
     return $capture::text
 }
 
+# All that SCRIPT tells: the lines of the trace less their prefixes, what it prints, and what it fails with or "ok".
+proc told {script} {
+    log open_debug told.log
+    set text [printed { set result [refusal [list uplevel #0 $script]] }]
+    log close
+    set traces [regexp -all -inline {TrLv[^\n]*?: [^\n]*?: ([^\n]*?\n)} [read_file told.log]]
+    file delete told.log
+    return [join [lmap {line message} $traces { set message }] ""]$text$result
+}
+
 # A random number below LIMIT, for the files *noise.test. `./test` gives the same each time; `./test fuzz` runs them
 # again and again with other seeds.
 expr {srand([info exists env(TDWX_SEED)] ? $env(TDWX_SEED) : 1)}

@@ -11,7 +11,8 @@ int missing(const char* what) {
 }
 
 int lm_init_common_chip_part(lm_device&) {
-    return missing("program the chip's blocks (\"lmdev hwrm on\" leaves that to the firmware)");
+    say("This build can't program the chip's blocks yet; \"lmdev hwrm on\" leaves that to the firmware.\n");
+    return 1;
 }
 
 int lm_init_port(lm_device&) { return missing("bring up a port"); }

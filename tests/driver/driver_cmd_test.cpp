@@ -1,0 +1,57 @@
+// What `driver` does with a link and with interrupts that no board brings about.
+#include "bench.h"
+#include "driver/driver_cmd.h"
+#include "driver/life_cycle.h"
+#include "host/time.h"
+#include <gtest/gtest.h>
+
+namespace {
+
+std::string driver_says(const std::string& words) {
+    Tcl_Interp* const interp = shell::interpreter();
+    Tcl_CreateObjCommand(interp, "driver", tcl_al_driver_cmd, nullptr, nullptr);
+    EXPECT_EQ(Tcl_Eval(interp, ("driver " + words).c_str()), TCL_OK);
+    return Tcl_GetStringResult(interp);
+}
+
+}
+
+TEST(DriverCommand, TellsTheLinkInWords) {
+    const std::pair<uint32_t, const char*> cases[] = {
+        {0x01E04, "SERDES 200MBPS FULL_DUPLEX UP"},
+        {0x1E302, "UTP 19900MBPS HALF_DUPLEX UP"},
+        {0x00509, "UNKNOWN UNKNOWN FULL_DUPLEX UP"},
+        {0x00DFD, "PHY_LOOPBACK 25GBPS FULL_DUPLEX UP"},
+    };
+    Bench bench;
+    lm_device& device = bench.device();
+    device.hwrm.brought_up = true; // so the port isn't asked
+    for (const auto& [medium, words] : cases) {
+        mm_indicate_link(device, chip::link_up, medium);
+        EXPECT_EQ(driver_says("link_state"), words);
+    }
+}
+
+TEST(DriverCommand, TheBackgroundPollServicesEveryDeviceAndLeavesInterruptsOff) {
+    static int served;
+    Bench bench;
+    lm_device& device = bench.device();
+    driver::attach_to_devices();
+    br_devices()[1]->device->intr.service = [](lm_device&) { ++served; };
+    driver_says("intr 0");
+    for (const int on : {1, 0}) {
+        driver_says("bgpoll " + std::to_string(on));
+        served = 0;
+        os_if_udelay(300);
+        EXPECT_EQ(served, 3 * on);
+    }
+    EXPECT_TRUE(device.intr.disabled);
+}
+
+TEST(DriverCommand, TheLastInterruptIsReadOnce) {
+    Bench bench;
+    EXPECT_EQ(driver_says("last_intr"), "-1"); // no device
+    bench.device().intr.last_intr = 5;
+    EXPECT_EQ(driver_says("last_intr"), "5");
+    EXPECT_EQ(driver_says("last_intr"), "0");
+}
