@@ -33,7 +33,7 @@ void clear(uint8_t* block, size_t size) {
     const auto start = reinterpret_cast<uintptr_t>(block);
     const uint64_t head = align_up(start, page) - start, tail = (start + size) % page;
 
-    if (size < 16 * page || madvise(block + head, size - head - tail, MADV_DONTNEED) != 0) {
+    if (size < 8 * page || madvise(block + head, size - head - tail, MADV_DONTNEED) != 0) {
         std::memset(block, 0, size);
         return;
     }
