@@ -9,5 +9,6 @@ support=$(dirname "$0")/support.tcl
 folder=$(mktemp -d)
 trap 'rm -rf "$folder"' EXIT
 cd "$folder"
+ln -s "$1/fw" fw
 grep -q '^# no start.tcl' "$2" || touch start.tcl
 printf 'source {%s}\nrun_test {%s}\n' "$support" "$2" | TDWX_BOARD=$board "$1/board_shell" $words

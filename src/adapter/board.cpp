@@ -64,6 +64,12 @@ uint64_t Board::requests() const { return chip ? chip->faults.requests() : 0; }
 
 size_t Board::ids_taken() const { return chip ? chip->own<Resources>().count() : 0; }
 
+std::vector<std::string> board_names() {
+    std::vector<std::string> names;
+    for (const Model& model : models) names.emplace_back(model.name);
+    return names;
+}
+
 std::string known() {
     std::string text = "Boards: ";
     for (const Model& model : models) text += std::string(model.name) + ", ";

@@ -36,6 +36,7 @@ private:
 // vector masked.
 void raise_vector(platform::PciFunction& function, uint32_t vector);
 
+std::vector<std::string> board_names();
 std::string known(); // the boards and faults, one a line
 
 }

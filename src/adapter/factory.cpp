@@ -89,8 +89,8 @@ void add_package_log(Nvram& nvram, const std::string& description, const std::st
 
 }
 
-void write_factory_content(Nvram& nvram, const Model& model) {
-    const std::string name = "Simulated adapter " + std::string(model.name), version = "1.0.0.0";
+void write_factory_content(Nvram& nvram, const Model& model, std::string_view release) {
+    const std::string name = "Simulated adapter " + std::string(model.name), version(release);
     add_vpd(nvram, {.product_name = name,
                     .part_number = maker::find_part(model.device_id)->name,
                     .ec_number = "A0",

@@ -1,4 +1,5 @@
 #include "formats/nvram.h"
+#include "formats/crc.h"
 #include "formats/text.h"
 
 namespace {
@@ -123,6 +124,10 @@ const nvm_dir_entry_t* find_entry(const directory& entries, uint16_t type, uint1
 
 bool is_sound(const nvm_dir_entry_t& entry) {
     return entry.data_length <= entry.length && uint64_t{entry.offset} + entry.length <= largest_nvram;
+}
+
+bool has_checksum(const nvm_dir_entry_t& entry, bytes data) {
+    return entry.attr & nvm_attr_no_checksum || crc32(data) == entry.checksum;
 }
 
 bool is_processor_image(uint16_t type) {

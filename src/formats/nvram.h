@@ -103,7 +103,8 @@ size_t directory_size(uint32_t count, uint32_t entry_length);
 directory parse_directory(bytes records, uint32_t entry_length);
 
 const nvm_dir_entry_t* find_entry(const directory& entries, uint16_t type, uint16_t ordinal); // the first; null: none
-bool is_sound(const nvm_dir_entry_t& entry); // its data fits its room, and that the largest NVRAM
+bool is_sound(const nvm_dir_entry_t& entry);                 // its data fits its room, and that the largest NVRAM
+bool has_checksum(const nvm_dir_entry_t& entry, bytes data); // DATA is what the entry promises, if it promises
 
 bool is_processor_image(uint16_t type);
 bool is_configuration(uint16_t type);

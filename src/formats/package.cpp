@@ -163,7 +163,7 @@ bytes formats::item_data(bytes file, const pkg_manifest_item_t& item) {
 }
 
 bool formats::item_is_sound(bytes file, const pkg_manifest_item_t& item) {
-    return item.entry.attr & nvm_attr_no_checksum || crc32(item_data(file, item)) == item.entry.checksum;
+    return has_checksum(item.entry, item_data(file, item));
 }
 
 std::string formats::property_text(bytes stream, pkg_property type) {

@@ -147,6 +147,20 @@ std::vector<uint8_t> vpd_text_to_image(std::string_view text, std::string& compl
     return image;
 }
 
+std::string vpd_table_to_text(const vpd_table_t& table, size_t size) {
+    const auto is_plain = [](const std::string& data) {
+        return trimmed(data) == data &&
+               std::all_of(data.begin(), data.end(), [](char c) { return c >= ' ' && c <= '~' && c != '"'; });
+    };
+    std::string text = format("[REVISION = %u]\n[REGION = VPD-R, %zu]\nPRODUCT NAME = Text, \"%s\"\n", known_revision,
+                              size, table.identifier.c_str());
+    for (const auto& [name, data] : table.tags) {
+        if (data.empty()) continue; // a file can't say that
+        text += name + (is_plain(data) ? " = Text, \"" + data : " = Binary, \"" + hex_text(data, " ")) + "\"\n";
+    }
+    return text;
+}
+
 bool patch_vpd_table(vpd_table_t& table, std::string_view patch) {
     for (const std::string_view line : split(up_to_nul(patch), '\n')) {
         vpd_tag_t wanted;

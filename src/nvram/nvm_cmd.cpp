@@ -88,21 +88,14 @@ namespace {
 
 using shell::args, shell::many;
 
-int run_script(Tcl_Interp* interp, const char* procedure, args words) {
-    Tcl_Obj* const command = Tcl_NewListObj(static_cast<int>(words.size()), words.data());
-    Tcl_Obj* const name = shell::text(procedure);
-    Tcl_ListObjReplace(nullptr, command, 0, 0, 1, &name);
-    return Tcl_EvalObjEx(interp, command, TCL_EVAL_DIRECT);
-}
-
 int configure(Tcl_Interp* interp, args words) {
     tcl_io_history_off = true; // the script may ask questions
-    const int code = run_script(interp, "nvmcfgT::nvm_cfg", words);
+    const int code = shell::call(interp, "nvmcfgT::nvm_cfg", words);
     tcl_io_history_off = false;
     return code;
 }
 
-int check_configuration(Tcl_Interp* interp, args words) { return run_script(interp, "nvmcfgT::nvm_chk", words); }
+int check_configuration(Tcl_Interp* interp, args words) { return shell::call(interp, "nvmcfgT::nvm_chk", words); }
 
 int not_built(Tcl_Interp* interp, args) { return shell::fail(interp, "not built yet"); }
 
@@ -131,12 +124,12 @@ constexpr row subcommands[] = {
     {"crc",        tcl_al_nvm_crc_cmd,        pci},
     {"chk",        check_configuration,       pci},
     {"usrblk",     tcl_al_nvm_usrblk_cmd,     pci},
-    {"pkgdump",    not_built,                 pci},
+    {"pkgdump",    tcl_al_nvm_pkgdump_cmd,    pci,             1, many, "nvm pkgdump [-force] <output package filename>"},
     {"cfgchk",     tcl_al_nvm_cfgchk_cmd,     pci,             1, 1,    "nvm cfgchk -cfw | -cfw2 | cfwp | qba | pciecrc | sbi | sit"},
-    {"pkgprg",     not_built,                 pci | ownership},
-    {"pkginstall", not_built,                 pci | ownership},
-    {"getvar",     not_built,                 nothing},
-    {"setvar",     not_built,                 nothing},
+    {"pkgprg",     tcl_al_nvm_pkgprg_cmd,     pci | ownership, 1, many, "nvm pkgprg <input package filename> [-validate] [-noreset] [-noidcheck"},
+    {"pkginstall", tcl_al_nvm_pkginstall_cmd, pci | ownership, 1, many, "nvm pkginstall <input package filename> [-validate] [-noreset] [-noidcheck"},
+    {"getvar",     tcl_al_nvm_getvar_cmd,     nothing,         1, 2,    "nvm getvar addr [nbytes]"},
+    {"setvar",     tcl_al_nvm_setvar_cmd,     nothing},
     {"chk_pkgcfg", not_built, pci,             1, 1,    "nvm chk_pkgcfg <input package filename>"},
     {"clear",      tcl_al_nvm_clear_cmd,      pci | ownership, 0, 0,    "nvm clear"},
     {"blank",      tcl_al_nvm_blank_cmd,      pci | ownership, 0, 0,    "nvm blank"},

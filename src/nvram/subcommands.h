@@ -15,3 +15,5 @@ nvram::subcommand tcl_al_nvm_read_cmd, tcl_al_nvm_show_cmd, tcl_al_nvm_dump_cmd,
 nvram::subcommand tcl_al_nvm_dir_cmd, tcl_al_nvm_erase_cmd, tcl_al_nvm_cfgchk_cmd;
 nvram::subcommand tcl_al_nvm_prg_cmd, tcl_al_nvm_fill_cmd, tcl_al_nvm_clear_cmd, tcl_al_nvm_blank_cmd;
 nvram::subcommand tcl_al_nvm_usrblk_cmd, tcl_al_nvm_upgrade_cmd, tcl_al_nvm_chk_pkgcfg_cmd;
+nvram::subcommand tcl_al_nvm_pkgdump_cmd, tcl_al_nvm_pkgprg_cmd, tcl_al_nvm_pkginstall_cmd;
+nvram::subcommand tcl_al_nvm_getvar_cmd, tcl_al_nvm_setvar_cmd;

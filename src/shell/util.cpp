@@ -46,6 +46,16 @@ bool cmd_has_full_access(Tcl_Interp* interp) {
     return full;
 }
 
+uint32_t current_number(Tcl_Interp* interp, const char* entry) {
+    return static_cast<uint32_t>(std::strtoul(shell::get(interp, "::current", entry).c_str(), nullptr, 0));
+}
+
+std::time_t time_of_day() {
+    Tcl_Time now;
+    Tcl_GetTime(&now);
+    return now.sec;
+}
+
 bool is_first_port_func(Tcl_Interp* interp) {
     return integer(interp, "::current", "FUNC", -1) == 0 && integer(interp, "::current", "PORT_ID", -1) == 0;
 }

@@ -1,6 +1,7 @@
 // Small helpers that commands share: chip predicates over ::current, numbers from text.
 #pragma once
 #include <cstdint>
+#include <ctime>
 #include <span>
 #include <string_view>
 #include <tcl.h>
@@ -19,6 +20,9 @@ bool is_chip_rev_b(Tcl_Interp* interp);
 
 // Whether the tool may change devices: no driver of an operating system owns one. If not, the result says so.
 bool cmd_has_full_access(Tcl_Interp* interp);
+
+uint32_t current_number(Tcl_Interp* interp, const char* entry); // of ::current; 0 for "NONE"
+std::time_t time_of_day();                                      // by the clock that scripts see
 
 bool is_first_port_func(Tcl_Interp* interp);
 int get_port_max(Tcl_Interp* interp);

@@ -40,6 +40,13 @@ bool elements(Tcl_Interp* interp, Tcl_Obj* list, args& words) {
     return true;
 }
 
+int call(Tcl_Interp* interp, const char* procedure, args words) {
+    Tcl_Obj* const command = Tcl_NewListObj(static_cast<int>(words.size()), words.data());
+    Tcl_Obj* const name = text(procedure);
+    Tcl_ListObjReplace(nullptr, command, 0, 0, 1, &name);
+    return Tcl_EvalObjEx(interp, command, TCL_EVAL_DIRECT);
+}
+
 int answer(Tcl_Interp* interp, Tcl_Obj* result) {
     Tcl_SetObjResult(interp, result);
     return TCL_OK;

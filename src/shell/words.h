@@ -41,6 +41,9 @@ bool number(Tcl_Interp* interp, Tcl_Obj* word, uint32_t& value, uint32_t least, 
 // The words of a list, good while it stays one. False, with Tcl's message.
 bool elements(Tcl_Interp* interp, Tcl_Obj* list, args& words);
 
+// Evaluates the procedure with these words: text in them is never script.
+int call(Tcl_Interp* interp, const char* procedure, args words);
+
 // Sets the result; answers TCL_OK.
 int answer(Tcl_Interp* interp, Tcl_Obj* result);
 int answer(Tcl_Interp* interp, std::string_view result);

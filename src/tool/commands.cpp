@@ -5,6 +5,7 @@
 #include "driver/lmdev.h"
 #include "driver/statistics.h"
 #include "host/host.h"
+#include "nvram/commands.h"
 #include "nvram/subcommands.h"
 #include "shell/help.h"
 #include "shell/log.h"
@@ -31,6 +32,18 @@ constexpr shell::command commands[] = {
     {"log", tcl_al_log_cmd, tcl_al_log_usage},
     {"mem", tcl_al_mem_cmd},
     {"nvm", tcl_al_nvm_cmd, tcl_al_nvm_usage},
+    {"nvmcfgT::nvm_get_bits", tcl_nvm_get_bits},
+    {"nvmcfgT::nvm_set_bits", tcl_nvm_set_bits},
+    {"nvmcfgT::nvm_load", tcl_nvm_load},
+    {"nvmcfgT::nvm_store", tcl_nvm_store},
+    {"nvmcfgT::nvm_free_structs", tcl_nvm_free_structs},
+    {"nvmcfgT::nvm_show_offset", tcl_nvm_show_nvm_offset},
+    {"nvmcfgT::shmem_show_offset", tcl_nvm_show_shmem_offset},
+    {"nvmcfgT::nvm_get_max_cfgs", tcl_nvm_get_max_cfgs},
+    {"nvmcfgT::nvm_set_var", tcl_nvm_set_var},
+    {"nvmcfgT::nvm_get_bits_cfgh", tcl_al_nvm_get_bits_cfgh_cmd},
+    {"nvmcfgT::read_byte_list_cfgh", tcl_al_read_byte_list_cfgh_cmd},
+    {"getc", tcl_getc},
     {"pci", tcl_al_pci_cmd, tcl_al_pci_usage},
     {"pcicfg", tcl_al_pcicfg_cmd, tcl_al_pcicfg_usage},
     {"primate", tcl_al_primate_cmd, tcl_al_primate_usage},
@@ -38,6 +51,15 @@ constexpr shell::command commands[] = {
     {"rodod", tcl_al_rodod_cmd, tcl_al_rodod_usage},
     {"stats", tcl_al_stats_cmd},
     {"version", tcl_al_version_cmd, tcl_al_version_usage},
+    {"vpd", tcl_al_vpd_cmd, tcl_al_vpd_usage},
+    {"fwcmd", tcl_al_fwcmd_cmd},
+    {"xlmac", tcl_al_xlmac_cmd},
+    {"fru_access", tcl_al_fru_access_cmd},
+    {"set_otp", tcl_al_set_otp_cmd},
+    {"get_otp", tcl_al_get_otp_cmd},
+    {"hdma_test", tcl_al_hdma_test_cmd},
+    {"nvram_test_hwrm", tcl_al_nvram_test_hwrm_cmd},
+    {"provision", tcl_al_provision_cmd, tcl_al_provision_usage},
     {"output", tcl_al_output_cmd, tcl_al_output_usage},
     {"set_tcl_error", tcl_al_set_tcl_error_cmd},
 };

@@ -1,0 +1,74 @@
+// make_fw FOLDER: for each simulated board the next release of its firmware, as a package (BOARD.pkg) and as an image
+// of its NVRAM (BOARD.img). The build runs it.
+#include "adapter/board.h"
+#include "adapter/chip.h"
+#include "adapter/factory_images.h"
+#include "formats/crc.h"
+#include "formats/package.h"
+#include <fstream>
+#include <iostream>
+
+namespace {
+
+constexpr formats::version release = {1, 1, 0, 0};
+constexpr std::string_view release_name = "1.1.0.0";
+constexpr std::string_view vpd_patch = "R.V0 = \"FFV1.1.0.0\"\n";
+
+// A board keeps its VPD and its configuration, and only learns the new version.
+std::vector<uint8_t> package_of(const adapter::Chip& chip) {
+    std::array<uint8_t, pkg_stream_size> stream{};
+    pkg_tlv_set(stream, pkg_property::description,
+                formats::bytes_in("Simulated adapter " + std::string(chip.model.name)));
+    pkg_tlv_set(stream, pkg_property::version, formats::bytes_in(release_name));
+    pkg_tlv_set(stream, pkg_property::device_ids, formats::bytes_of(chip.model.device_id));
+
+    std::vector<formats::package_item> items;
+    for (const nvm_dir_entry_t& entry : chip.nvram.directory()) {
+        if (entry.type == NVM_TYPE_PKG_LOG) continue;
+        const pkg_action action = entry.type == NVM_TYPE_VPD ? pkg_action::create : formats::dump_directive(entry.type);
+        items.push_back({action, entry, chip.nvram.data(entry)});
+    }
+    const formats::bytes patch = formats::bytes_in(vpd_patch);
+    items.push_back({pkg_action::patch, {.type = NVM_TYPE_VPD, .checksum = formats::crc32(patch)}, patch});
+    return formats::build_package(stream, items);
+}
+
+// Up to the end of the last item.
+formats::bytes image_of(const adapter::Nvram& nvram) {
+    uint32_t end = 0;
+    for (const nvm_dir_entry_t& entry : nvram.directory()) end = std::max(end, entry.offset + entry.length);
+    return nvram.bytes().first(end);
+}
+
+bool save(const std::filesystem::path& path, formats::bytes data) {
+    if (std::ofstream(path, std::ios::binary) << formats::text_in(data) << std::flush) return true;
+    std::cerr << "Can't write " << path << "\n";
+    return false;
+}
+
+bool make(const std::filesystem::path& folder, const std::string& name) {
+    platform::Clock clock{0};
+    platform::Arena memory{1 << 20};
+    adapter::Board board(clock, memory, name, folder);
+    std::filesystem::remove(folder / (name + ".nvram")); // the board keeps it mapped
+    if (!board.error().empty()) {
+        std::cerr << board.error() << "\n";
+        return false;
+    }
+
+    adapter::Chip& chip = board.inside();
+    adapter::write_factory_content(chip.nvram, chip.model, release_name);
+    for (const adapter::Image& image : adapter::factory_images(chip.model, release))
+        chip.nvram.write_item(image.entry, image.data);
+    return save(folder / (name + ".img"), image_of(chip.nvram)) && save(folder / (name + ".pkg"), package_of(chip));
+}
+
+}
+
+int main(int count, char* words[]) {
+    if (count != 2) return 2;
+    std::filesystem::create_directories(words[1]);
+    for (const std::string& name : adapter::board_names()) {
+        if (!make(words[1], name)) return 1;
+    }
+}

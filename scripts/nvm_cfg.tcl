@@ -1,0 +1,180 @@
+# `nvm cfg` and `nvm chk`: the options that nvm_meta.tcl describes. Older chips keep them in configuration blocks,
+# newer ones behind variables of the firmware. On its way a value is a list of its elements.
+package provide nvmcfgT 1.0
+
+namespace eval nvmcfgT {
+    variable entities {glob port func oobm hcapi security} ;# in the order of nvm_load's blocks
+    variable block_names {SCFG PCFG FCFG OOB_MGMT_CFG HCRM SEC_CFG}
+
+    proc family {} {
+        set space ::nvmcfgT_$::current(CHIP_CFG)
+        expr {[namespace exists $space] ? $space : "::nvmcfgT_default"}
+    }
+    proc field {id name {absent 0}} {
+        upvar #0 [family]::nvm_cfg($id,$name) value
+        expr {[info exists value] ? $value : $absent}
+    }
+    proc is_address {id} { expr {[field $id size] eq "mac"} }
+    proc has_place {id} { expr {[field $id offset none] ne "none"} }
+    proc in_block {id} { expr {[has_place $id] && ![regexp {^(TQ|KQ2|QJ)} $::current(CHIP_CFG)]} }
+    proc block_of {id} { lsearch $nvmcfgT::entities [field $id entity_name] }
+
+    # What the commands on variables ask; 0 or empty for an option that isn't known.
+    proc getSize {id} { expr {[is_address $id] ? 64 : [field $id size]} }
+    proc getNumElements {id} { field $id numOfElements }
+    proc getElementSize {id} { field $id elementSize }
+    proc getFirstInstance {id} { field $id firstInstance }
+    proc isShared {id} { expr {[field $id entity_name] in {glob hcapi security}} }
+    proc getDescription {id} {
+        if {[field $id name {}] eq {}} return
+        set scope [expr {[isShared $id] ? "S" : [field $id entity_name] eq "port" ? "P" : "F"}]
+        format {%d: %-47s:} $id "\[$scope\] [field $id name]"
+    }
+
+    proc instance {id} {
+        if {[isShared $id]} { return 0 }
+        expr {$::current(IS_SPECIAL_NVM_MODE) ? $::current(SPECIAL_NVM_MODE_FUNC_NUM) : $::current(FUNC)}
+    }
+
+    # An address is stored as two dwords: its first two bytes, then the other four.
+    proc stored_elements {id elements} {
+        if {![is_address $id]} { return $elements }
+        lassign $elements a b c d e f
+        list $b $a 0 0 $f $e $d $c
+    }
+    proc shown_elements {id stored} {
+        if {![is_address $id]} { return $stored }
+        lmap place {1 0 7 6 5 4} { lindex $stored $place }
+    }
+    proc width {id} { expr {[getElementSize $id] ? [getElementSize $id] : [getSize $id]} }
+    proc element_offsets {id} {
+        for {set bit 0} {$bit < [getSize $id]} {incr bit [width $id]} { lappend offsets [expr {[field $id offset] + $bit}] }
+        return $offsets
+    }
+
+    proc read_block {id} {
+        set blocks [nvm_load]
+        try {
+            lmap offset [element_offsets $id] { nvm_get_bits [lindex $blocks [block_of $id]] $offset [width $id] }
+        } finally {
+            nvm_free_structs {*}$blocks
+        }
+    }
+    proc read_variable {id} {
+        lmap - [element_offsets $id] {
+            set element [nvm_get_bits_cfgh $id [getSize $id] [instance $id]]
+            if {$element eq "ERR_ACCESS_DENIED"} { error "Access to option $id is denied. Run fwutil first." }
+            set element
+        }
+    }
+
+    # VALUES is a dictionary of options. Those in blocks are stored together.
+    proc write_blocks {values} {
+        if {$values eq {}} return
+        set blocks [nvm_load]
+        try {
+            dict for {id stored} $values {
+                foreach offset [element_offsets $id] element $stored {
+                    nvm_set_bits [lindex $blocks [block_of $id]] $offset [width $id] $element
+                }
+            }
+        } on error {message} {
+            nvm_free_structs {*}$blocks
+            error $message
+        }
+        nvm_store {*}$blocks
+    }
+    proc write_options {values} {
+        write_blocks [dict filter $values script {id -} { in_block $id }]
+        dict for {id stored} $values {
+            if {![in_block $id]} { nvm_set_var $id $stored [instance $id] }
+        }
+    }
+
+    proc value {id} {
+        set elements [shown_elements $id [expr {[in_block $id] ? [read_block $id] : [read_variable $id]}]]
+        join [lmap element $elements { format [expr {[is_address $id] ? "%02x" : "%d"}] $element }] :
+    }
+
+    proc choices {id} {
+        if {[field $id listType] ne "enum"} return
+        lsort -integer -stride 2 [array get [family]::[field $id allowedList]]
+    }
+    proc expected {id} {
+        if {[is_address $id]} { return "six hexadecimal bytes, such as 02:00:00:00:00:01" }
+        if {[choices $id] ne {}} { return [join [lmap {number text} [choices $id] { string cat "$number ($text)" }] {, }] }
+        return "[getNumElements $id] numbers below [expr {1 << [width $id]}], with colons between them"
+    }
+    proc parse {id text} {
+        set groups [lrange [regexp -inline [field $id stringFormat] $text] 1 end]
+        set elements [lmap digits $groups { scan $digits [expr {[is_address $id] ? "%x" : "%lld"}] }]
+        set fits [expr {$elements ne {} && [tcl::mathfunc::max {*}$elements] >> [width $id] == 0}]
+        if {!$fits || ([choices $id] ne {} && ![dict exists [choices $id] $elements])} {
+            error "Invalid value \"$text\" for option $id ([field $id name]): expected [expected $id]"
+        }
+        stored_elements $id $elements
+    }
+
+    # WORD is ID= or ID=VALUE; anything else would name a board.
+    proc split_word {word} {
+        if {![regexp {^([^=]*)=(.*)$} $word - id text]} { error "unknown board \"$word\"" }
+        if {$id ni [set [family]::IDs]} { error "unknown option \"$id\": \"nvm cfg\" lists them" }
+        list $id $text
+    }
+
+    proc listing {} {
+        join [lmap id [set [family]::IDs] {
+            set value [value $id]
+            if {[dict exists [choices $id] $value]} { append value " ([dict get [choices $id] $value])" }
+            format {%53s %s} [getDescription $id] $value
+        }] \n
+    }
+
+    # As words that `nvm cfg` takes again, one a line.
+    proc dump {path} {
+        set lines [lmap id [set [family]::IDs] { string cat $id= [value $id] }]
+        set file [open $path w]
+        try { puts $file [join $lines \n] } finally { close $file }
+    }
+
+    proc place {id} {
+        if {![has_place $id]} { return "Option $id is a variable of the firmware" }
+        set offset [field $id offset]
+        format {Option %d: %s, byte 0x%x, from bit %d, %d bits} $id [lindex $nvmcfgT::block_names [block_of $id]] \
+            [expr {132 + $offset / 32 * 4}] [expr {$offset % 32}] [getSize $id]
+    }
+
+    # Nothing is written unless every word is right.
+    proc get_and_set {words} {
+        set values {}
+        set asked {}
+        foreach word $words {
+            lassign [split_word $word] id text
+            if {$text eq {}} { lappend asked $id } else { dict set values $id [parse $id $text] }
+        }
+        write_options $values
+        join [lmap id $asked { value $id }] \n
+    }
+
+    proc nvm_cfg {args} {
+        if {$args eq {}} { return [listing] }
+        if {[lindex $args 0] eq "-dump"} {
+            if {[llength $args] != 2} { error {wrong # args: should be "nvm cfg -dump <filename>"} }
+            return [dump [lindex $args 1]]
+        }
+        if {[lindex $args 0] ni {-offset -shmem}} { return [get_and_set $args] }
+
+        set ids [lmap word $args { if {$word in {-offset -shmem}} continue; lindex [split_word $word] 0 }]
+        if {$ids eq {}} { error "wrong # args: should be \"nvm cfg [lindex $args 0] item=\"" }
+        if {"-shmem" ni $args} { return [join [lmap id $ids { place $id }] \n] }
+        foreach id $ids { shmem_show_offset [field $id offset] [getSize $id] }
+    }
+
+    # No board's defaults are known.
+    proc nvm_chk {args} {
+        if {$args eq {}} { error {wrong # args: should be "nvm chk <board name> [-fix]"} }
+        error "unknown board \"[lindex $args 0]\""
+    }
+}
+
+proc dump_all_cfg {} { puts [nvmcfgT::listing] }

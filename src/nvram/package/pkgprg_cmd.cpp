@@ -1,0 +1,267 @@
+// nvm pkgprg and nvm pkginstall: a package in place of all that the NVRAM holds, or item by item beside it.
+#include "formats/crc.h"
+#include "host/console.h"
+#include "nvram/items.h"
+#include "nvram/package.h"
+#include "nvram/subcommands.h"
+#include "nvram/vpd.h"
+#include "shell/print.h"
+#include "shell/util.h"
+
+namespace {
+
+using shell::args;
+
+enum class mode { program, install };
+
+struct job {
+    Tcl_Interp* interp;
+    ::mode mode;
+    bool validate = false, reset = true, check_ids = true;
+
+    std::vector<uint8_t> file;
+    std::vector<pkg_manifest_item_t> items;
+
+    uint32_t programmed = 0, item_mask = 0;
+    std::string result;
+
+    int fail(const std::string& text) const { return shell::fail(interp, result + text); }
+};
+
+void read_options(job& job, args words) {
+    for (Tcl_Obj* const word : words) {
+        const std::string_view option = shell::view(word);
+        if (option == "-validate") {
+            job.validate = true;
+        } else if (option == "-noreset") {
+            job.reset = false;
+        } else if (option == "-noidcheck") {
+            job.check_ids = false;
+        } else {
+            say("Unknown option: %s\n", Tcl_GetString(word));
+        }
+    }
+}
+
+// The checks answer their complaint; empty: none.
+
+std::string invalid_file(const job& job, const std::string& reason = "") {
+    return "Invalid pkg file. " + reason + (job.mode == mode::install ? "pkginstall failed." : "pkgprg failed.");
+}
+
+std::string read_manifest(job& job) {
+    pkg_header_t header;
+    pkg_manifest_hdr_t manifest;
+    if (pkg_get_header(job.file, header) != pkg_ok) return invalid_file(job);
+    if (pkg_get_manifest_header(job.file, manifest) != pkg_ok) return "Could not get the count of items";
+    return pkg_get_items(job.file, job.items) == pkg_ok ? "" : "Could not get items from package filr";
+}
+
+std::string check_content(const job& job) {
+    for (size_t i = 0; i < job.items.size(); ++i) {
+        const pkg_manifest_item_t& item = job.items[i];
+        const bool known = item.entry.type != NVM_TYPE_UNUSED && pkg_install_action_name(item.directive);
+        if (!known) return invalid_file(job, format("Item #%zu has no type, or no known directive. ", i + 1));
+        if (!formats::item_is_sound(job.file, item))
+            return invalid_file(job, format("Detected CRC mismatch in Item #%zu image. ", i + 1));
+    }
+    uint32_t crc;
+    if (pkg_get_crc(job.file, crc) != pkg_ok || formats::is_sealed(job.file)) return {};
+    return invalid_file(job, "Detected CRC mismatch in the package. ");
+}
+
+bool id_fits(const job& job, pkg_property type, const char* entry) {
+    constexpr uint16_t any = 0xFFFF;
+    const uint32_t wanted = nvram::property_or(job.file, type, any), own = current_number(job.interp, entry);
+    return wanted == any || own == any || wanted == own;
+}
+
+std::string check_device(const job& job) {
+    if (!job.check_ids) {
+        say("*** Skipped ID check. ***\n");
+        return {};
+    }
+    const std::vector<uint16_t> ids = nvram::supported_devices(job.file);
+    if (!ids.empty() && !std::ranges::count(ids, current_number(job.interp, "DID")))
+        return "Package not for this device.";
+    if (!is_chip_tavik(job.interp) && !is_chip_skarrow2(job.interp)) return {};
+
+    if (!id_fits(job, pkg_property::subsystem, "SDID")) return "Package not for this device (SSID).";
+    if (!id_fits(job, pkg_property::subsystem_vendor, "SVID")) return "Package not for this device (SSVID).";
+
+    const std::string name = shell::get(job.interp, "::current", "CHIP_REV"); // "B1" is 0x11
+    const int revision = name.size() < 2 ? 0 : (name[0] - 'A') * 16 + name[1] - '0';
+    const uint8_t least = nvram::property_or<uint8_t>(job.file, pkg_property::min_revision, 0);
+    const uint8_t most = nvram::property_or<uint8_t>(job.file, pkg_property::max_revision, 0xFF);
+    if ((least == 0 && most == 0xFF) || (revision >= least && revision <= most)) return {};
+    return format("Package not for this device revision (minrev=0x%x, maxrev=0x%x, chip rev=0x%x)\n", least, most,
+                  revision);
+}
+
+bool brings_data(const pkg_manifest_item_t& item) { return item.directive < pkg_action::remove; }
+
+std::string check_room(const job& job) {
+    uint32_t size = 0;
+    if (nvram::size(size) != 0) return "Could not get the size of the NVRAM.";
+
+    uint64_t needed = 0;
+    for (const pkg_manifest_item_t& item : job.items) {
+        if (brings_data(item)) needed += std::max(item.entry.length, item.entry.data_length);
+    }
+    return needed <= size ? "" : invalid_file(job, "It is larger than the NVRAM. ");
+}
+
+// All that can be known before the first byte of the board changes.
+int check(job& job, std::string_view name) {
+    if (const std::string complaint = read_manifest(job); !complaint.empty()) return job.fail(complaint);
+    nvram::print_package_summary(name, job.file, job.items);
+
+    for (const auto step : {check_device, check_content, check_room}) {
+        if (const std::string complaint = step(job); !complaint.empty()) return job.fail(complaint);
+    }
+    return TCL_OK;
+}
+
+void tell_missing(const job& job, size_t first) {
+    std::string names;
+    for (const pkg_manifest_item_t& item : std::span(job.items).subspan(first)) {
+        if (job.mode == mode::program && !brings_data(item)) continue;
+        names += format("%s%s %u", names.empty() ? "" : ", ", nvm_dir_type_name(item.entry.type).c_str(),
+                        item.entry.ordinal);
+    }
+    say("\nNot %s: %s.\nRun the command again.\n", job.mode == mode::program ? "programmed" : "installed",
+        names.c_str());
+}
+
+int erase_directory(const job& job) {
+    uint32_t count = 0, entry_length = 0;
+    if (nvm_get_dir_info(count, entry_length) != 0) return job.fail("Get Dir Header failed.");
+
+    say("\nErasing total %d nvram entries, please wait for few secs...", count);
+    nvram::set_vpd_present(job.interp, false);
+    for (uint32_t slot = 0; slot < count; ++slot) {
+        if (nvm_erase_dir_entry(static_cast<uint16_t>(slot)) == 0) continue;
+        say("\n%u of the %u entries are erased.", slot, count);
+        tell_missing(job, 0);
+        return job.fail("Dir Entry Erase failed.");
+    }
+    say(" DONE!!\n");
+    return TCL_OK;
+}
+
+std::string compare_with_board(const nvm_dir_entry_t& item, formats::bytes data) {
+    formats::directory entries;
+    if (nvm_fetch_dir_entries(entries) != 0) return "PKG: Get Dir Entries failed.";
+    const nvm_dir_entry_t* const entry = nvram::counterpart(entries, item);
+    if (!entry) return "PKG: Failed to find programmed directory.";
+
+    if (entry->data_length != data.size()) {
+        return format("PKG: Updated Directory entry data_length(%x) does not match item data_length(%zx)\n",
+                      entry->data_length, data.size());
+    }
+    if (const uint32_t crc = formats::crc32(data); entry->checksum != crc) {
+        return format("PKG: Updated Directory entry CRC(%x) does not match computed item CRC(%x)\n", entry->checksum,
+                      crc);
+    }
+
+    std::vector<uint8_t> stored;
+    if (nvram::read_item(*entry, stored) != 0) return "PKG: Get NVM Image failed.";
+    if (formats::text_in(stored) == formats::text_in(data)) return {};
+
+    const auto [is, should] = std::ranges::mismatch(stored, data);
+    return format("PKG: Detected byte mismatch between newly written image and item image!!!!\n"
+                  "PKG: Mismatch detected at byte offset 0x%tx, NVM value: 0x%x, Expected value: 0x%x\n"
+                  "PKG: Image start NVRAM location: 0x%x\nPKG: Image mismatch detected!!!",
+                  is - stored.begin(), *is, *should, entry->offset);
+}
+
+int program_item(job& job, size_t index) {
+    constexpr int longest_seconds = 50;
+    const pkg_manifest_item_t& item = job.items[index];
+    const formats::bytes data = formats::item_data(job.file, item);
+
+    say(">>Programming Item #%zu.  It may take up to 15-%d secs!!\n\n", index + 1, longest_seconds);
+    if (nvm_write_item(item.entry, data) != 0) return job.fail("Programming component failed.");
+    if (item.entry.type == NVM_TYPE_VPD) nvram::set_vpd_present(job.interp, true);
+    ++job.programmed;
+    job.item_mask |= 1u << index % 32;
+    if (!job.validate) return TCL_OK;
+
+    if (const std::string complaint = compare_with_board(item.entry, data); !complaint.empty())
+        return job.fail(complaint);
+    job.result += "Images match\n";
+    return TCL_OK;
+}
+
+int patch_vpd(const job& job, const pkg_manifest_item_t& item) {
+    formats::directory entries;
+    if (nvm_fetch_dir_entries(entries) != 0) return job.fail("Get Dir Entries failed.");
+    if (!formats::find_entry(entries, NVM_TYPE_VPD, 0)) {
+        say("VPD PATCH: no full VPD item exist in NVM. Ignore VPD PATCH item install.\n");
+        return TCL_OK;
+    }
+    if (vpd_apply_patch(job.interp, formats::text_in(formats::item_data(job.file, item)))) return TCL_OK;
+    return job.fail(std::string("VPD PATCH failed. ") + Tcl_GetStringResult(job.interp));
+}
+
+int take_item(job& job, size_t index) {
+    const pkg_manifest_item_t& item = job.items[index];
+    nvram::print_package_item(index + 1, item);
+    if (job.mode == mode::program) return brings_data(item) ? program_item(job, index) : TCL_OK;
+
+    const bool is_vpd = item.entry.type == NVM_TYPE_VPD;
+    if (is_vpd && item.directive == pkg_action::patch) return patch_vpd(job, item);
+
+    bool program;
+    if (nvram::apply_directive(item, program) != 0)
+        return job.fail(item.directive == pkg_action::remove ? "Dir Entry Erase failed." : "Get Dir Entries failed.");
+    if (is_vpd && item.directive == pkg_action::remove) nvram::set_vpd_present(job.interp, false);
+    return program ? program_item(job, index) : TCL_OK;
+}
+
+bool append_to_log(const job& job) {
+    constexpr uint32_t least_room = 512;
+    formats::directory entries;
+    if (nvm_fetch_dir_entries(entries) != 0) return false;
+
+    std::vector<uint8_t> log;
+    const nvm_dir_entry_t* const old = formats::find_entry(entries, NVM_TYPE_PKG_LOG, 0);
+    if (old && nvram::read_item(*old, log) != 0) return false;
+
+    const uint32_t room = std::max(old ? old->length : 0, least_room);
+    const std::string line = formats::package_log_line(job.file, time_of_day(), job.programmed, job.item_mask);
+    return nvm_write_item({.type = NVM_TYPE_PKG_LOG, .length = room}, formats::package_log_with(log, line, room)) == 0;
+}
+
+// Ctrl-C waits for all of it: a board with half a package may not start.
+int write_package(job& job) {
+    const host::hold_ctrl_c whole_package;
+    if (job.mode == mode::program && erase_directory(job) != TCL_OK) return TCL_ERROR;
+
+    for (size_t i = 0; i < job.items.size(); ++i) {
+        if (take_item(job, i) == TCL_OK) continue;
+        tell_missing(job, i);
+        return TCL_ERROR;
+    }
+    if (job.programmed == 0 || append_to_log(job)) return TCL_OK;
+    return job.fail("The items are programmed, but the package log could not be written.");
+}
+
+int nvm_pkg_program(Tcl_Interp* interp, args words, mode how) {
+    job job{interp, how};
+    read_options(job, words.subspan(1));
+
+    const std::string_view name = shell::view(words[0]);
+    if (nvm_read_file(interp, name, job.file) != TCL_OK || !nvram::unlock(interp)) return TCL_ERROR;
+    if (check(job, name) != TCL_OK || write_package(job) != TCL_OK) return TCL_ERROR;
+
+    if (job.reset && nvm_reset_rodod(interp) != TCL_OK)
+        return job.fail(std::string(Tcl_GetStringResult(interp)) + " rodod reset failed. Power Cycle is required.");
+    return shell::answer(interp, job.result);
+}
+
+}
+
+int tcl_al_nvm_pkgprg_cmd(Tcl_Interp* interp, args words) { return nvm_pkg_program(interp, words, mode::program); }
+
+int tcl_al_nvm_pkginstall_cmd(Tcl_Interp* interp, args words) { return nvm_pkg_program(interp, words, mode::install); }

@@ -1,0 +1,117 @@
+// Commands of the production line. They answer with a word, which scripts and the batch run test.
+#include "chip/requests.h"
+#include "host/console.h"
+#include "nvram/commands.h"
+#include "nvram/items.h"
+#include "shell/print.h"
+#include "shell/words.h"
+#include <numeric>
+
+namespace {
+
+using page = std::array<uint8_t, 4096>;
+
+constexpr uint32_t scratch_offset = 0x3000; // between the directory and the first item
+
+int verdict(Tcl_Interp* interp, bool passed) { return shell::answer(interp, passed ? "0" : "1"); }
+
+bool read_pattern(std::string_view text, std::array<uint8_t, 8>& pattern) {
+    std::array<uint32_t, 2> words = {0x12345678, 0x9ABCDEF0};
+    if (text != "0") {
+        if (text.size() < 16) return false;
+        const auto hex = [](std::string_view digits) {
+            return static_cast<uint32_t>(std::strtoul(std::string(digits).c_str(), nullptr, 16));
+        };
+        words = {hex(text.substr(0, 8)), hex(text.substr(8))};
+    }
+    return formats::put(pattern, 0, words);
+}
+
+// The request has 16 bits for it.
+uint16_t number_or(Tcl_Obj* word, uint16_t usual) {
+    uint32_t value = 0;
+    shell::number(nullptr, word, value);
+    return value == 0 ? usual : static_cast<uint16_t>(std::min<uint32_t>(value, UINT16_MAX));
+}
+
+bool step(bool done, const char* name) {
+    if (!done) say("NVRAM_TEST: %s failed.\n", name);
+    return done;
+}
+
+// Whatever becomes of the pattern, the area gets back what it held.
+bool nvram_keeps_pattern() {
+    page pattern, backup, read;
+    std::iota(pattern.begin(), pattern.end(), uint8_t{0});
+    lm_device* const device = nvram::selected();
+    if (!step(device && nvm_raw_read(scratch_offset, backup) == 0, "Backup from NVRAM")) return false;
+
+    const host::hold_ctrl_c until_restored;
+    const bool tried = step(fw_raw_write(*device, scratch_offset, pattern) == chip::ok, "Write to NVRAM") &&
+                       step(nvm_raw_read(scratch_offset, read) == 0, "Read from NVRAM");
+    const bool restored = step(fw_raw_write(*device, scratch_offset, backup) == chip::ok, "Data restoration");
+    return tried && restored && read == pattern;
+}
+
+}
+
+int tcl_al_fru_access_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    if (argc != 2) {
+        Tcl_WrongNumArgs(interp, argc, argv, "<0/1>");
+        return TCL_ERROR;
+    }
+    uint32_t lock;
+    if (!shell::number(nullptr, argv[1], lock, 0, 1)) return TCL_ERROR;
+
+    lm_device* const device = nvram::selected();
+    return shell::answer(interp, device && set_fru_write_access(*device, lock) == chip::ok ? "PASS" : "ERR_FRU_ACCESS");
+}
+
+int tcl_al_get_otp_cmd(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
+    chip::otp_values otp{};
+    lm_device* const device = nvram::selected();
+    const bool read = device && get_otp_values(*device, otp) == chip::ok;
+    say("enc_device_type=0x%x, crid=0x%x, srt_revid=0x%x, crt_revid=0x%x, sbi_revid=0x%x \n", otp.enc_device_type,
+        otp.crid, otp.srt_rev_id, otp.crt_rev_id, otp.sbi_rev_id);
+    return verdict(interp, read);
+}
+
+// What is burnt stays: a word that isn't exactly a value burns nothing.
+int tcl_al_set_otp_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    if (argc < 4) return shell::fail_args(interp, "see set_otp usage");
+    std::array<uint16_t, 3> values;
+    for (size_t i = 0; i < values.size(); ++i) {
+        uint32_t value;
+        if (!shell::number(interp, argv[i + 1], value, 0, UINT16_MAX)) return TCL_ERROR;
+        values[i] = static_cast<uint16_t>(value);
+    }
+    lm_device* const device = nvram::selected();
+    return verdict(interp, device && set_otp_values(*device, values[0], values[1], values[2]) == chip::ok);
+}
+
+int tcl_al_hdma_test_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    if (argc != 5) {
+        shell::fail_args(interp, "hdma_test <8_byte_hex_pattern> <timeout> <repeat_cnt> <dma_subtype>");
+        return TCL_OK;
+    }
+    chip::hdma_test test{
+        .repeat_count = number_or(argv[3], 1), .timeout = number_or(argv[2], 2000), .subtype = number_or(argv[4], 2)};
+    if (!read_pattern(shell::view(argv[1]), test.pattern)) {
+        say("Please specify 8 byte pattern in hex. eg. dead1234code5678\n");
+        return TCL_OK;
+    }
+
+    page sent, received{};
+    for (size_t at = 0; at < sent.size(); at += test.pattern.size()) formats::put(sent, at, test.pattern);
+    lm_device* const device = nvram::selected();
+    if (!device || run_hdma_test(*device, test, sent, received) != chip::ok) return verdict(interp, false);
+
+    say(received == sent ? "Passed\n" : "Failed\n");
+    return verdict(interp, received == sent);
+}
+
+int tcl_al_nvram_test_hwrm_cmd(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
+    if (nvram::may_write(interp)) return verdict(interp, nvram_keeps_pattern());
+    say("%s\n", Tcl_GetStringResult(interp));
+    return verdict(interp, false);
+}

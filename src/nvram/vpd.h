@@ -1,0 +1,28 @@
+// The VPD item of the selected device.
+#pragma once
+#include "formats/nvram.h"
+#include "formats/vpd.h"
+#include <tcl.h>
+
+struct vpd_item_t {
+    nvm_dir_entry_t entry{};
+    vpd_table_t table;
+    bool sound = false; // it has the checksum that the directory expects
+
+    size_t area_size() const { return entry.data_length - sizeof(uint32_t); } // behind the revision word
+};
+
+int get_vpd_image(Tcl_Interp* interp, vpd_item_t& item);        // 0, or 1 with a message
+int vpd_apply_patch(Tcl_Interp* interp, std::string_view text); // 1: the item was written
+
+namespace nvram {
+
+size_t tight_vpd_area(const vpd_table_t& table); // the smallest that we make for it
+
+// With an area of SIZE bytes, or larger where the table has outgrown that. TCL_OK, or TCL_ERROR with a message.
+int store_vpd(Tcl_Interp* interp, const vpd_item_t& item, size_t size);
+
+// For whoever adds or removes the item: `vpd` goes by ::current(IS_VPD_IMAGE), which each selection sets anew.
+void set_vpd_present(Tcl_Interp* interp, bool present);
+
+}

@@ -1,0 +1,190 @@
+// vpd: the fields of the vital product data, in its item of the NVRAM or, without one, in the fixed block.
+#include "chip/lm_device.h"
+#include "nvram/commands.h"
+#include "nvram/items.h"
+#include "nvram/manager.h"
+#include "nvram/vpd.h"
+#include "shell/print.h"
+#include "shell/util.h"
+#include "shell/words.h"
+
+#define INPUTS "# Inputs: <field name: (PN/EC/MN/SN/YA/FN/CC/FC/YB/Vx or PRODUCT_NAME)\n"
+#define READ_USAGE "Usage: vpd read <field name> \n# Shows the requested VPD field value\n" INPUTS
+#define SHOW_USAGE "Usage: vpd show\n# Show all VPD fields\n"
+
+const char tcl_al_vpd_usage[] = "Read a vpd field, show all vpd fields\n\n" READ_USAGE SHOW_USAGE;
+
+namespace {
+
+using shell::args;
+
+constexpr char full_usage[] =
+    READ_USAGE "Usage: vpd write <field name> <value>\n# Change the requested VPD field value\n" INPUTS SHOW_USAGE
+               "Usage: vpd delete <field name>\n# Delete the requested VPD field value\n" INPUTS;
+
+constexpr std::string_view product_name = "PRODUCT_NAME", binary_keyword = "YB";
+constexpr char written_names[] = "PN/EC/MN/SN/YA/FN/CC/FC/YB/Vx or PRODUCT_NAME";
+
+int refuse_name(const char* option, const std::string& name, const char* valid) {
+    say("vpd %s failed! field name %s is incorrect\nfield name should be %s\n", option, name.c_str(), valid);
+    return TCL_ERROR;
+}
+
+// The device may not have been asked yet whether it has the item. If it can't be asked, the item's road says why.
+bool uses_item(Tcl_Interp* interp, const char* option) {
+    const lm_device* const device = nvram::selected();
+    if (device && !device->vpd_present) {
+        formats::directory entries;
+        if (nvm_fetch_dir_entries(entries) != 0) return true;
+        if (formats::find_entry(entries, NVM_TYPE_VPD, 0)) nvram::set_vpd_present(interp, true);
+    }
+    const bool item = current_number(interp, "IS_VPD_IMAGE") != 0;
+    msg_printf(no_colour, print_warning, "tcl_al_vpd_%s_cmd(): is_vpd_image=%d\n", option, item);
+    if (!item) msg_printf(no_colour, print_warning, "tcl_al_vpd_%s_cmd(): nvm_offset=0x%x\n", option, vpd_block_offset);
+    return item;
+}
+
+std::string shown_value(const vpd_tag_t& tag) {
+    if (tag.name != binary_keyword) return std::string(formats::up_to_nul(tag.data));
+
+    std::string text;
+    for (const uint8_t byte : formats::bytes_in(tag.data)) text += format("%02x ", byte);
+    return text;
+}
+
+int read_block(Tcl_Interp* interp, vpd_info_t& info, bool& sound) {
+    std::array<uint32_t, vpd_block_size / 4> words;
+    if (common_nvm_read_nvram(vpd_block_offset, words) != 0)
+        return shell::fail(interp, "Failed to read from NVM offset for VPD !!");
+
+    std::string complaints;
+    sound = dg_parse_vpd(info, formats::bytes_of(words), complaints);
+    shell::print(complaints);
+    return TCL_OK;
+}
+
+int read_from_block(Tcl_Interp* interp, const std::string& name) {
+    vpd_info_t info;
+    bool sound;
+    if (read_block(interp, info, sound) != TCL_OK) return TCL_ERROR;
+
+    const formats::vpd_field* const field = formats::find_vpd_field(name);
+    if (!field) return shell::answer(interp, "Unknown VPD field");
+    const std::string& value = info.*field->member;
+    return shell::answer(interp, value.empty() ? format("VPD field %s does not exist", field->title) : value);
+}
+
+int write_to_block(Tcl_Interp* interp, const std::string& name, std::string_view value) {
+    vpd_info_t info;
+    bool sound;
+    if (read_block(interp, info, sound) != TCL_OK) return TCL_ERROR;
+
+    const formats::vpd_field* const field = formats::find_vpd_field(name);
+    if (!field) return shell::fail(interp, "Unknown VPD field");
+    if (value.size() > field->longest) return shell::fail(interp, "Input is too long for VPD " + name + " field !");
+    if (!field->stored) return shell::fail(interp, "The VPD block has no place for the field " + name + " !");
+    if (!sound) {
+        return shell::fail(interp, format("The VPD block is damaged. Clear it with \"nvm fill %u %u 0\", then write "
+                                          "all its fields.",
+                                          vpd_block_offset, vpd_block_size));
+    }
+
+    info.*field->member = value;
+    const std::vector<uint8_t> block = dg_vpd_build_image(info);
+    if (block.empty()) return shell::fail(interp, "Together the fields are too long for the VPD block !");
+    if (common_nvm_nvm_write(block, vpd_block_offset, 0) == 0) return TCL_OK;
+    return shell::fail(interp, "Failed to program updated VPD info to NVM !!");
+}
+
+int write_to_item(Tcl_Interp* interp, const std::string& name, std::string_view value) {
+    if (name != product_name && name.size() != 2) return refuse_name("write", name, written_names);
+    std::string data(value);
+    if (name == binary_keyword && !formats::hex_bytes(value, data))
+        return shell::fail(interp, "The field YB takes hexadecimal bytes, with blanks between them !");
+
+    vpd_item_t item;
+    if (get_vpd_image(interp, item) != 0) return TCL_ERROR;
+    if (name == product_name) {
+        item.table.identifier = data;
+    } else if (vpd_tag_t* const tag = item.table.find(name)) {
+        tag->data = data;
+    } else {
+        shell::answer(interp, "VPD tag not found. Adding a new VDP tag ..");
+        item.table.tags.push_back({name, data});
+    }
+    return nvram::store_vpd(interp, item, item.area_size());
+}
+
+int tcl_al_vpd_read_cmd(Tcl_Interp* interp, args words) {
+    std::string name(shell::view(words[0]));
+    if (vpd_check_field_name(name) != 0)
+        return refuse_name("read", name, "PN/EC/MN/SN/YA/FN/CC/FC/YB/VB/Vx or PRODUCT_NAME");
+    if (!uses_item(interp, "read")) return read_from_block(interp, name);
+
+    vpd_item_t item;
+    if (get_vpd_image(interp, item) != 0) return TCL_ERROR;
+    if (name == product_name) return shell::answer(interp, formats::up_to_nul(item.table.identifier));
+    const vpd_tag_t* const tag = item.table.find(name);
+    return shell::answer(interp, tag ? shown_value(*tag) : "Requested tag is not found in VPD info!");
+}
+
+int tcl_al_vpd_show_cmd(Tcl_Interp* interp, args) {
+    std::string text = "VPD information: \n";
+    if (!uses_item(interp, "show")) return shell::answer(interp, text);
+
+    vpd_item_t item;
+    if (get_vpd_image(interp, item) != 0) return TCL_ERROR;
+    text += format("PRODUCT_NAME = %s\n", item.table.identifier.c_str());
+    for (const vpd_tag_t& tag : item.table.tags) text += tag.name + " = " + shown_value(tag) + "\n";
+    return shell::answer(interp, text);
+}
+
+int tcl_al_vpd_write_cmd(Tcl_Interp* interp, args words) {
+    std::string name(shell::view(words[0]));
+    const std::string_view value = shell::view(words[1]);
+    if (vpd_check_field_name(name) != 0) return refuse_name("write", name, written_names);
+    if (value.size() > vpd_longest_value) {
+        say("field data exceeds the maximum length allowed %zu \n", vpd_longest_value);
+        return TCL_ERROR;
+    }
+    return uses_item(interp, "write") ? write_to_item(interp, name, value) : write_to_block(interp, name, value);
+}
+
+// The new item replaces the old one in one request: erased first, it could be lost whole.
+int tcl_al_vpd_delete_cmd(Tcl_Interp* interp, args words) {
+    std::string name(shell::view(words[0]));
+    if (vpd_check_field_name(name) != 0) return refuse_name("delete", name, "PN/EC/MN/SN/YA/FN/CC/FC/YB/Vx");
+    if (!uses_item(interp, "delete"))
+        return shell::fail(interp, "VPD image does not exist. You can not delete VPD tag !!");
+
+    vpd_item_t item;
+    if (get_vpd_image(interp, item) != 0) return TCL_ERROR;
+    if (name == product_name) return shell::fail(interp, "You can not delete the Product Name tag from VPD !");
+
+    std::vector<vpd_tag_t>& tags = item.table.tags;
+    const auto tag = std::ranges::find(tags, name, &vpd_tag_t::name);
+    if (tag == tags.end()) return shell::fail(interp, "VPD tag not found. Nothing to delete ..");
+    msg_printf(no_colour, print_warning, "tcl_al_vpd_delete_cmd(): Found a matching VPD tag to delete\n");
+    tags.erase(tag);
+    msg_printf(no_colour, print_warning, "tcl_al_vpd_delete_cmd(): vpd_table.no_tags=%zu\n", tags.size());
+    return nvram::store_vpd(interp, item, std::min(item.area_size(), nvram::tight_vpd_area(item.table)));
+}
+
+int tcl_al_vpd_help(Tcl_Interp*, args) {
+    shell::print(full_usage);
+    return TCL_OK;
+}
+
+constexpr shell::option options[] = {{"read", tcl_al_vpd_read_cmd, 1, 1, "vpd read <field name>"},
+                                     {"show", tcl_al_vpd_show_cmd, 0, 0, "vpd show"},
+                                     {"write", tcl_al_vpd_write_cmd, 2, 2, "vpd write <field name> <value>"},
+                                     {"delete", tcl_al_vpd_delete_cmd, 1, 1, "vpd delete <field name>"},
+                                     {"help", tcl_al_vpd_help},
+                                     {}};
+
+}
+
+int tcl_al_vpd_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    return shell::dispatch(interp, shell::arguments(argc, argv), options,
+                           "vpd option=(read| show| write | delete | help) arg...");
+}
