@@ -97,8 +97,6 @@ int configure(Tcl_Interp* interp, args words) {
 
 int check_configuration(Tcl_Interp* interp, args words) { return shell::call(interp, "nvmcfgT::nvm_chk", words); }
 
-int not_built(Tcl_Interp* interp, args) { return shell::fail(interp, "not built yet"); }
-
 enum needs : uint8_t { nothing = 0, pci = 1, ownership = 2 }; // no other driver has the device
 
 struct row {
@@ -115,7 +113,7 @@ constexpr row subcommands[] = {
     {"disp",       tcl_al_nvm_show_cmd,       nothing,         0, 2,    "nvm disp [[<addr> [<nbytes>]]]"},
     {"show",       tcl_al_nvm_show_cmd,       nothing,         0, 2,    "nvm show [[<addr> [<nbytes>]]]"},
     {"fill",       tcl_al_nvm_fill_cmd,       pci | ownership, 3, 3,    "nvm fill addr bytecount dword_pttrn"},
-    {"upgrade",    not_built,    pci | ownership},
+    {"upgrade",    tcl_al_nvm_upgrade_cmd,    pci | ownership},
     {"cfg",        configure,                 pci},
     {"prg",        tcl_al_nvm_prg_cmd,        ownership,       1, many, "nvm prg ?options? offset <file|mem_addr> ?size?"},
     {"dump",       tcl_al_nvm_dump_cmd,       nothing},
@@ -130,7 +128,7 @@ constexpr row subcommands[] = {
     {"pkginstall", tcl_al_nvm_pkginstall_cmd, pci | ownership, 1, many, "nvm pkginstall <input package filename> [-validate] [-noreset] [-noidcheck"},
     {"getvar",     tcl_al_nvm_getvar_cmd,     nothing,         1, 2,    "nvm getvar addr [nbytes]"},
     {"setvar",     tcl_al_nvm_setvar_cmd,     nothing},
-    {"chk_pkgcfg", not_built, pci,             1, 1,    "nvm chk_pkgcfg <input package filename>"},
+    {"chk_pkgcfg", tcl_al_nvm_chk_pkgcfg_cmd, pci,             1, 1,    "nvm chk_pkgcfg <input package filename>"},
     {"clear",      tcl_al_nvm_clear_cmd,      pci | ownership, 0, 0,    "nvm clear"},
     {"blank",      tcl_al_nvm_blank_cmd,      pci | ownership, 0, 0,    "nvm blank"},
     {},
