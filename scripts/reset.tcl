@@ -1,6 +1,10 @@
 # Resets the selected function ("mac"), the processor that runs the firmware ("rodod"), or both ("all").
 proc reset {{what all}} {
     if {$what ni {all mac rodod}} { error "reset: unknown option \"$what\", should be all, mac or rodod" }
+    if {$what eq "rodod" && $::sys(NO_PCI)} {
+        reg write 0x3040000 1 -no_echo ;# the UART takes no requests
+        return
+    }
     if {$what ne "rodod"} { _hwrm2util::send_hwrm_req 0x0011 {0 0x00010000} }
     if {$what ne "mac"} { _hwrm2util::send_hwrm_req 0x00c0 0x00000200 }
     return

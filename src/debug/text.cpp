@@ -2,7 +2,6 @@
 #include "debug/structures/values.h"
 #include "debug/target.h"
 #include "host/console.h"
-#include "host/host.h"
 #include "shell/console.h"
 #include "shell/print.h"
 #include "shell/tcl.h"
@@ -63,9 +62,7 @@ std::string cdbg_fmt_uptime(uint32_t seconds) {
 std::string rodod_fmt_uptime(uint32_t now, uint32_t then) { return debug::elapsed(now - then) + " ago\n"; }
 
 void debug::pause(const char* prompt) {
-    const platform::Console& console = host::current().console;
-    if (!console.keyboard() || !console.screen()) return; // the next key would be a piece of the piped commands
-    if (shell::get(shell::interpreter(), "::sys", "BATCH").starts_with("1")) return;
+    if (!shell::may_pause()) return; // from a pipe, the key would be a piece of the next command
 
     shell::print(prompt);
     tcl_io_flush();

@@ -18,7 +18,7 @@ inline uint32_t cdbg_get_bits(std::span<const uint32_t> dwords, uint32_t positio
 
 namespace debug {
 
-// Shows PROMPT and waits for a key, if a person is there to press one and ::sys(BATCH) doesn't begin with 1.
+// Shows PROMPT and waits for a key, where the shell may pause.
 void pause(const char* prompt);
 
 int refuse(const std::string& reason);                // prints it, and answers TCL_ERROR

@@ -36,9 +36,7 @@ chunk next_chunk(std::string_view text) {
 }
 
 bool page_is_full() {
-    const platform::Console& console = host::current().console;
-    return lines_shown > 0 && lines_shown % page_lines == 0 && console.keyboard() && console.screen() &&
-           !shell::log_forbids_pause() && !shell::get(shell::interpreter(), "::sys", "BATCH").starts_with("1");
+    return lines_shown > 0 && lines_shown % page_lines == 0 && !shell::log_forbids_pause() && shell::may_pause();
 }
 
 bool wants_more() {
@@ -60,8 +58,9 @@ bool write_direct(bool error, std::string_view text) {
 // The pager stops inside one long output, never between short ones.
 int write_pages(ClientData error, const char* bytes, int size, int* reason) {
     std::string_view text(bytes, static_cast<size_t>(size));
+    const bool paged = host::current().console.screen(); // a file or a pipe takes all at once
     while (!text.empty() && !quit) {
-        const chunk next = next_chunk(text);
+        const chunk next = paged ? next_chunk(text) : chunk{text.size(), false};
         quit = page_is_full() && !wants_more();
         if (quit) break;
         if (!write_direct(error != nullptr, text.substr(0, next.size))) {
@@ -105,6 +104,11 @@ void shell::open_console() {
     open_channel(TCL_STDOUT, "file1", TCL_WRITABLE, "line");
     open_channel(TCL_STDERR, "file2", TCL_WRITABLE, "none");
     host::set_trace_output(write_trace);
+}
+
+bool shell::may_pause() {
+    const platform::Console& console = host::current().console;
+    return console.keyboard() && console.screen() && !get(interpreter(), "::sys", "BATCH").starts_with("1");
 }
 
 void shell::start_output() { quit = false; }

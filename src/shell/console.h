@@ -6,6 +6,8 @@ namespace shell {
 
 void open_console(); // before the first interpreter
 
+bool may_pause(); // a person reads and can press a key, and ::sys(BATCH) doesn't begin with 1
+
 // Whoever quits the pager drops the rest of one output, which may come in several parts.
 void start_output();
 bool output_was_quit();

@@ -29,9 +29,9 @@ proc survives {processor} {
     set commands [string map [list CPU $processor] {
         {CPU trace} {CPU trace ape} {CPU trace srt} {CPU reg_trace} {CPU uart show} {CPU uart out crt}
         {CPU hwrm 0} {CPU hwrm hidden} {CPU hwrm filtermsg list} {CPU hwrm vffilter list}
-        {CPU decode shmem 12} {CPU decode port 1 2} {CPU decode vf 3} {CPU decode mhb} {CPU decode stat}
+        {CPU decode shmem 12} {CPU decode port 1 2} {CPU decode device 1} {CPU decode vf 3} {CPU decode mhb} {CPU decode stat}
         {mem read 0x100000 300} {mem fill8 0x150001 9 1} {mem -srt read 0x200} {dcache flush all} {dbgcmd shmem}
-        {cdbg nulist -v} {cdbg temp} {cdbg temp read} {cdbg mgmtmac stats} {cdbg decode sh} ping_rodod
+        {cdbg nulist -v} {cdbg temp} {cdbg temp read} {cdbg mgmtmac stats} {cdbg decode sh} {cdbg decode pf 1} ping_rodod
     }]
     set ::filled [filled_dwords]
     set headers [lrange $::filled 0 79]
