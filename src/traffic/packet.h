@@ -79,6 +79,7 @@ formats::bytes frame_of(const l2_packet_t& record, std::vector<uint8_t>& room);
 uint32_t stacking_header_length(const l2_packet_t& record);                 // as its flags say
 formats::bytes bare_frame(const l2_packet_t& record, formats::bytes frame); // without that header and our own CRC
 std::string address_text(const void* place);                                // the low and the high half
+std::string fragment_addresses(const l2_packet_t& record);
 
 }
 

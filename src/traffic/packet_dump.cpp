@@ -45,15 +45,6 @@ void add_flags(field_list& out, uint32_t flags, std::span<const flag_name> names
     out.add("flags", "%s", text.c_str());
 }
 
-void add_addresses(field_list& out, const l2_packet_t& record) {
-    std::string text;
-    for (const auto piece : record.pieces) {
-        text += traffic::address_text(piece.data());
-        if (!l2_main_is_frag_form(record)) break;
-    }
-    out.add("fragAddr", "%s", text.c_str());
-}
-
 void add_lengths(field_list& out, const l2_packet_t& record) {
     std::string text;
     for (const auto piece : record.pieces) text += format("%zu ", piece.size());
@@ -90,7 +81,7 @@ void add_received(field_list& out, const l2_packet_t& record, formats::bytes fra
     out.add("crc", "0x%08x", rx.crc);
     out.add("hwRxStatus", "0x%08x", rx.hw_status);
     out.add("fragCount", "%zu", record.pieces.size());
-    add_addresses(out, record);
+    out.add("fragAddr", "%s", traffic::fragment_addresses(record).c_str());
     if (!l2_main_is_frag_form(record)) return out.add("fragLengths", "%u", record.length);
 
     add_lengths(out, record);
@@ -108,7 +99,7 @@ void add_transmit(field_list& out, const l2_packet_t& record, formats::bytes fra
     out.add("ipg", "%u", tx.ipg);
     out.add("fragCount", "%zu", record.pieces.size());
     add_lengths(out, record);
-    add_addresses(out, record);
+    out.add("fragAddr", "%s", traffic::fragment_addresses(record).c_str());
     add_payload(out, frame);
 }
 
@@ -117,6 +108,15 @@ void add_transmit(field_list& out, const l2_packet_t& record, formats::bytes fra
 std::string traffic::address_text(const void* place) {
     const auto address = reinterpret_cast<uint64_t>(place);
     return format("0x%x 0x%x ", static_cast<uint32_t>(address), static_cast<uint32_t>(address >> 32));
+}
+
+std::string traffic::fragment_addresses(const l2_packet_t& record) {
+    std::string text;
+    for (const auto piece : record.pieces) {
+        text += address_text(piece.data());
+        if (!l2_main_is_frag_form(record)) break;
+    }
+    return text;
 }
 
 field_list l2_main_decode_and_dump_pkt(const l2_packet_t& record) {

@@ -1,0 +1,218 @@
+// Nothing is kept of what was sent. The checker builds the frame again from the spec, and takes from the frame at hand
+// only what the spec leaves to chance or to a counter. Checksums are always its own.
+#include "traffic/frames/checker.h"
+#include "shell/print.h"
+#include "traffic/frames/draft.h"
+#include "traffic/frames/generator.h"
+
+using namespace traffic;
+using namespace formats;
+
+namespace {
+
+using enum word;
+
+using buffer = std::vector<uint8_t>;
+
+// Kept from check to check, which then allocate nothing.
+struct {
+    buffer gathered, tagged, trial, nearest;
+} rooms;
+
+struct inquiry {
+    l2_spec_t spec; // a copy, for frames without their stacking header
+    packet_log log;
+    bool received;
+    uint32_t shortest = shortest_frame; // to which a frame may have been padded
+    bytes frame;                        // as on the wire
+    circumstances known;
+    size_t distance = SIZE_MAX; // of the nearest reference so far, in bytes
+};
+
+void adapt_spec(inquiry& ask) {
+    l2_spec_t& spec = ask.spec;
+    const uint32_t stacking = layout_of(spec, fullest_shape(spec, none)).macs;
+    spec.torixHdrType = none;
+    spec.minPktLen -= stacking;
+    spec.maxPktLen -= stacking;
+    ask.shortest -= stacking;
+
+    // A checksum that was sent wrong on purpose is still wrong.
+    if (spec.ipChksumGen == specified) spec.ipChksumGen = software;
+    if (spec.tcpChksumGen == specified) spec.tcpChksumGen = software;
+}
+
+void insert_tag(inquiry& ask, uint32_t tag) {
+    const bytes addresses = within(ask.frame, 0, header::macs);
+    rooms.tagged.assign(addresses.begin(), addresses.end());
+    put(rooms.tagged, swapped(tag));
+    append(rooms.tagged, ask.frame.subspan(addresses.size()));
+    ask.frame = rooms.tagged;
+}
+
+// The tags right behind the addresses, where an adapter inserts and strips one.
+tagging first_tags(const l2_spec_t& spec, word l3, bool tagged) {
+    const tagging tags = outer_tags(spec, l3, tagged);
+    return spec.vntagType == none || tags.by_adapter() != 0 ? tags : tagging{};
+}
+
+// Puts a tag that only the record has back into the frame. A missing one is noted and made up for, so that the
+// fields behind it are found in their places.
+void restore_tag(inquiry& ask, const l2_packet_t& record, bytes frame, word l3) {
+    const tagging possible = first_tags(ask.spec, l3, true);
+    const bool always = first_tags(ask.spec, l3, ask.spec.vlanMode != word::random).insertion != none;
+    const uint32_t expected = possible.outermost(possible.tag.value);
+    ask.frame = frame;
+    ask.known.tag_fault = nullptr;
+    ask.known.tag_from_record = record.tx.flags & TX_FLAG_INSERT_VLAN || record.rx.flags & RX_FLAG_VLAN_TAG;
+    if (possible.insertion == none) return;
+
+    // A tag of 0 shows only in that there is metadata, or not at all.
+    if (ask.known.tag_from_record || record.rx.flags & RX_FLAG_VLAN_EXTRACT) {
+        insert_tag(ask, (ask.received ? expected & 0xFFFF0000 : uint32_t{record.tx.vlan_tpid} << 16) | record.vlan_tci);
+        ask.known.tag_from_record = false;
+    } else if (const uint16_t type = be16(frame, header::macs); always && !is_tpid(type) && type != expected >> 16) {
+        insert_tag(ask, expected);
+        const bool is_zero = possible.tag.mode == specified && (expected & 0xFFFF) == 0;
+        if (!ask.received || !is_zero) ask.known.tag_fault = "expected VLAN tag not present";
+    }
+}
+
+uint32_t options_of(int header_words, uint32_t most) {
+    return std::min(4 * static_cast<uint32_t>(std::max(header_words - 5, 0)), most);
+}
+
+layout with_options_found(const inquiry& ask, shape guess) {
+    layout at = layout_of(ask.spec, guess);
+    if (guess.ip_options != 0 && ask.spec.ipRandOption == on) {
+        const size_t first_ipv4 = at.has_outer_ip() && !at.outer_ipv6 ? at.outer_ip : at.network;
+        guess.ip_options = options_of(byte_at(ask.frame, first_ipv4) & 0xF, guess.ip_options);
+        at = layout_of(ask.spec, guess);
+    }
+    if (guess.tcp_options != 0 && ask.spec.tcpRandOption == on) {
+        guess.tcp_options = options_of(byte_at(ask.frame, at.transport + 12) >> 4, guess.tcp_options);
+        at = layout_of(ask.spec, guess);
+    }
+    return at;
+}
+
+// The adapter's work on a logged frame, whose headers only it can tell.
+void finish_sums(const l2_spec_t& spec, room frame) {
+    const l2_decoded_frame logged = l2_main_decode_frame(frame);
+    const auto place = [&](bytes part) { return static_cast<size_t>(part.data() - frame.data()); };
+    if (spec.ipChksumGen == hardware && !logged.ipv4.empty()) {
+        const bytes own = frame.subspan(place(logged.ipv4), header::ipv4 + logged.ip_options.size());
+        writer(frame, place(own) + 10).u16(l2_inet_checksum(own, 10));
+    }
+
+    const bytes transport = logged.tcp.empty() ? logged.udp : logged.tcp;
+    if (spec.tcpChksumGen != hardware || transport.empty()) return;
+    const bytes network = logged.ipv4.empty() ? logged.ipv6 : logged.ipv4;
+    const size_t end = place(network) + (logged.ipv4.empty() ? header::ipv6 + be16(network, 4) : be16(network, 2));
+    writer(frame, place(transport) + checksum_field(logged.protocol))
+        .u16(transport_checksum(network, logged.protocol, within(within(frame, 0, end), place(transport))));
+}
+
+void build_reference(const inquiry& ask, const layout& at, uint32_t length, buffer& reference) {
+    l2_spec_t spec = ask.spec;
+    host::random_numbers unused;
+    uint16_t id = 0;
+    reference.resize(at.size_for(length));
+    draft work = {spec, at, reference, unused, id, ask.frame};
+    build_frame(work);
+    if (!ask.received) leave_sums_to_adapter(work);
+    if (!spec.pktlog.empty()) overwrite(work, ask.log);
+    if (!spec.pktlog.empty() && ask.received) finish_sums(spec, work.frame);
+    reference.resize(work.frame.size());
+
+    // Software pads a short frame before the adapter inserts anything; the adapter would pad it afterwards.
+    const size_t inserted = at.tags.by_adapter() + (ask.received ? at.adapters_crc : 0), size = ask.frame.size();
+    if (reference.size() < size && (size == ask.shortest || size == ask.shortest + inserted)) reference.resize(size);
+}
+
+// The functions below answer true once a reference is the frame itself.
+bool try_length(inquiry& ask, const layout& at, uint32_t length) {
+    build_reference(ask, at, length, rooms.trial);
+    if (const size_t apart = bytes_apart(rooms.trial, ask.frame); apart < ask.distance) {
+        ask.distance = apart;
+        std::swap(rooms.trial, rooms.nearest);
+    }
+    return ask.distance == 0;
+}
+
+// The frame's own length counts only where the spec allows it: else a cut frame would pass.
+bool try_lengths(inquiry& ask, const layout& at) {
+    const l2_spec_t& spec = ask.spec;
+    if (spec.pktLenMode.mode == fixed || at.message != 0) return try_length(ask, at, spec.maxPktLen);
+
+    const size_t on_wire = ask.frame.size() + (ask.received ? 0 : at.adapters_crc);
+    const auto length = static_cast<int64_t>(on_wire + at.overhead()) - at.payload - at.trailer;
+    if (try_length(ask, at, static_cast<uint32_t>(std::clamp<int64_t>(length, spec.minPktLen, spec.maxPktLen))))
+        return true;
+
+    const bool maybe_padded = length <= ask.shortest + 2 * header::crc;
+    for (uint32_t shorter = spec.minPktLen; maybe_padded && shorter < std::min<int64_t>(length, spec.maxPktLen);
+         ++shorter) {
+        if (try_length(ask, at, shorter)) return true;
+    }
+    return false;
+}
+
+std::span<const word> choices(const word& asked, std::span<const word> drawn_from) {
+    return asked == word::random ? drawn_from : std::span(&asked, 1);
+}
+
+bool try_shapes(inquiry& ask, word l3) {
+    constexpr word random_l4[] = {tcp, udp, icmp};
+    const l2_spec_t& spec = ask.spec;
+    const shape fullest = fullest_shape(spec, l3);
+
+    for (const word l4 : choices(l3 == ip ? spec.ipType : fullest.l4, random_l4)) {
+        for (const word encapsulation : choices(spec.encapMode, random_encapsulation)) {
+            shape guess = {l3, l4, encapsulation, true, fullest.ip_options, l4 == tcp ? fullest.tcp_options : 0};
+            if (try_lengths(ask, with_options_found(ask, guess))) return true;
+
+            guess.tagged = false;
+            if (spec.vlanMode == word::random && try_lengths(ask, with_options_found(ask, guess))) return true;
+        }
+    }
+    return false;
+}
+
+// Leaves the nearest reference in its room, and the frame as that reference sees it.
+void find_reference(inquiry& ask, const l2_packet_t& record, bytes frame) {
+    std::pair nearest = {SIZE_MAX, none};
+    for (const word l3 : choices(ask.spec.l3Type, random_l3)) {
+        restore_tag(ask, record, frame, l3);
+        if (try_shapes(ask, l3)) return;
+        if (ask.distance < nearest.first) nearest = {ask.distance, l3};
+    }
+    restore_tag(ask, record, frame, nearest.second);
+}
+
+}
+
+std::optional<field_list> l2_main_check_packet(const l2_packet_t& record, const l2_spec_t& spec) {
+    if (l2_main_is_frag_form(record) && record.pieces.size() > 1) {
+        say("Warning: Checker does not support fragmented frames.\n");
+        return {};
+    }
+    inquiry ask = {.spec = spec, .received = record.is_received()};
+    if (!prepare(ask.spec, ask.log)) return {};
+    adapt_spec(ask);
+
+    if (const uint32_t stacking = stacking_header_length(record); stacking != 0 && ask.received) {
+        msg_printf(no_colour, print_warning, "l2_main_check: RX Packet includes %s header\n",
+                   stacking == torix_length ? "TORIX" : "TORIX2");
+    }
+    find_reference(ask, record, bare_frame(record, frame_of(record, rooms.gathered)));
+
+    circumstances& known = ask.known;
+    const l2_decoded_frame found = l2_main_decode_frame(ask.frame);
+    known.lacks_udp_verdict =
+        ask.received && !found.udp.empty() && !(record.rx.flags & (RX_FLAG_L4_XSUM | RX_FLAG_TUN_L4_XSUM));
+    if (record.rx.flags & RX_FLAG_CRC) known.crc = record.rx.crc;
+    if (ask.distance == 0 && !known.tag_fault && !known.tag_from_record && !known.lacks_udp_verdict && !known.crc)
+        return field_list{};
+    return l2_main_compare_decoded(found, l2_main_decode_frame(rooms.nearest), known);
+}

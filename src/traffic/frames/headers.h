@@ -1,0 +1,83 @@
+// Protocol headers, written into zeroed bytes. Checksums are left to the caller.
+#pragma once
+#include "formats/frames/network.h"
+#include "traffic/spec/spec.h"
+
+namespace traffic {
+
+using room = std::span<uint8_t>;
+
+// Writes numbers in network order, cut to their width, as far as there is room.
+class writer {
+public:
+    explicit writer(room place, size_t start = 0) : rest(place.subspan(std::min(start, place.size()))) {}
+
+    writer& u8(uint32_t value) {
+        if (!rest.empty()) rest[0] = static_cast<uint8_t>(value);
+        return skip(1);
+    }
+    writer& u16(uint32_t value) { return u8(value >> 8).u8(value); }
+    writer& u32(uint32_t value) { return u16(value >> 16).u16(value); }
+    writer& bytes(formats::bytes data) {
+        std::ranges::copy(formats::within(data, 0, rest.size()), rest.begin());
+        return skip(data.size());
+    }
+    writer& skip(size_t count) {
+        rest = rest.subspan(std::min(count, rest.size()));
+        return *this;
+    }
+    size_t left() const { return rest.size(); }
+
+private:
+    room rest;
+};
+
+inline constexpr uint32_t control_length = 46, fcoe_length = 38, vft_length = 8, ptpv2_header_length = 34;
+inline constexpr uint32_t overlay_length = 8; // the headers of NVGRE, VXLAN and NGE
+
+uint32_t ptpv1_length(uint32_t kind); // 0: there is no such message
+uint32_t ptpv2_length(uint32_t kind);
+uint32_t gre_length(uint32_t variant);
+uint32_t extension_length(word kind);
+uint8_t next_header_of(word kind); // in IPv6
+
+}
+
+struct l2_ipv4_params_t {
+    uint32_t option_length, protocol, source, destination, ttl, id, fragment, tos;
+};
+
+struct l2_tcp_params_t {
+    uint32_t source, destination, sequence, acknowledgement, flags, option_length;
+};
+
+uint16_t l2_ethertype_of_l3(traffic::word l3);
+
+// Bodies of their frames.
+void l2_build_arp_request(traffic::room body, formats::bytes mac, uint32_t sender, uint32_t target);
+void l2_build_rarp_request(traffic::room body, formats::bytes mac);
+void l2_build_pause_frame(traffic::room body, uint32_t time);
+void l2_build_pfc_frame(traffic::room body, uint32_t classes, std::span<const uint16_t> times);
+void l2_build_ptpv1_message(traffic::room body, uint32_t kind);
+void l2_build_ptpv2_message(traffic::room body, uint32_t kind);
+
+// PACKET reaches from the header to the end of what it carries.
+void l2_build_ipv4_header(traffic::room packet, const l2_ipv4_params_t& ip);
+void l2_build_ipv6_header(traffic::room packet, const l2_spec_t& spec, uint32_t traffic_class, uint32_t next_header);
+void l2_build_ipv6_ext_header(traffic::room packet, traffic::word kind, uint8_t next_header);
+void l2_build_udp_header(traffic::room packet, uint32_t source, uint32_t destination);
+void l2_build_tcp_header(traffic::room packet, const l2_tcp_params_t& tcp);
+void l2_build_bth(traffic::room packet);
+void l2_build_fcoe_header(traffic::room packet, bool with_vft);
+
+// Variants other than 0 are malformed, each in its own way.
+void l2_build_gre_header(traffic::room packet, uint32_t variant, uint16_t carried);
+void l2_build_nvgre_header(traffic::room packet, uint32_t variant, uint32_t vsid);
+void l2_build_vxlan_header(traffic::room packet, uint32_t variant, uint32_t vni);
+void l2_build_nge_header(traffic::room packet, uint32_t variant, uint32_t vni, uint32_t option_flags);
+
+namespace traffic {
+
+uint32_t mpls_entry(uint32_t label, uint32_t traffic_class, bool bottom, uint32_t ttl);
+
+}

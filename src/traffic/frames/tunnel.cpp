@@ -1,0 +1,167 @@
+// Tunnels: the outer headers built into the frame, or handed to the adapter in an encapsulation block.
+#include "traffic/frames/draft.h"
+
+namespace traffic {
+
+namespace {
+
+using enum word;
+using namespace formats;
+
+// Places in the encapsulation block. Its numbers are in our order, but for the IPv6 word and the VNI.
+namespace place {
+constexpr size_t kind = 0, destination_mac = 12, network = 20, inner_label = 24, destination = 28, ports = 44,
+                 header = 48, vni = 52, code = 64, family = 68, source_mac = 72, source = 80;
+}
+
+constexpr struct {
+    word tunnel;
+    uint32_t kind, code;
+} kinds[] = {{gre, 0x1012C, 5},  {l2gre, 0x1012C},   {nvgre, 0xC12C},     {vxlan, 0x513C},    {nge, 0x913C},
+             {mpls_u, 0x30C, 5}, {mpls_m, 0x30C, 5}, {mpls_2u, 0x40C, 5}, {mpls_2m, 0x40C, 5}};
+
+bool has_one_label(word tunnel) { return tunnel == mpls_u || tunnel == mpls_m; }
+bool has_two_labels(word tunnel) { return tunnel == mpls_2u || tunnel == mpls_2m; }
+
+uint8_t outer_protocol(word tunnel, word l3) {
+    if (tunnel == ip) return l3 == ip ? protocol::ipv4 : protocol::ipv6;
+    return tunnel == vxlan || tunnel == nge ? protocol::udp : protocol::gre;
+}
+
+void put16(room block, size_t offset, uint32_t value) { put(block, offset, static_cast<uint16_t>(value)); }
+
+void describe_labels(const l2_spec_t& spec, room block) {
+    const uint32_t traffic_class = spec.tos >> 5;
+    put(block, place::network, mpls_entry(0, traffic_class, has_one_label(spec.tunnel), spec.ipTTL));
+    if (has_two_labels(spec.tunnel))
+        put(block, place::inner_label, mpls_entry(0, traffic_class + 1, true, spec.ipTTL + 1));
+}
+
+void describe_ipv4(draft& work, word tunnel, room block) {
+    const l2_spec_t& spec = work.spec;
+    writer(block, place::network).u8(0x45).skip(6).u8(outer_protocol(tunnel, work.at.l3));
+    if (work.at.is_ip()) {
+        writer(block, place::network + 1).u8(spec.tos).skip(4).u8(spec.ipTTL);
+        put16(block, place::network + 2, take_id(work));
+        put16(block, place::network + 4, spec.ipFlagsFragOffset);
+    }
+    put(block, place::destination, spec.ipDA.value);
+    put(block, place::source, spec.ipSA.value);
+    put(block, place::family, uint32_t{1});
+}
+
+void describe_ipv6(const l2_spec_t& spec, room block) {
+    constexpr uint32_t kind_step = 0x100; // from that of IPv4
+
+    std::array<uint8_t, header::ipv6> whole{};
+    l2_build_ipv6_header(whole, spec, spec.ipv6Priority, outer_protocol(spec.tunnel, ipv6));
+    writer(block, place::network).bytes(bytes(whole).first(8)).bytes(bytes(whole).last(16));
+    writer(block, place::source).bytes(bytes(whole).subspan(8, 16));
+    put(block, place::kind, get<uint32_t>(block, place::kind) + kind_step);
+    put(block, place::family, uint32_t{3});
+}
+
+void describe_tunnel_header(draft& work, word tunnel, room block) {
+    const l2_spec_t& spec = work.spec;
+    if (tunnel == gre || tunnel == l2gre) put16(block, place::header, work.chance.next());
+    if (tunnel != vxlan && tunnel != nge) return;
+
+    put16(block, place::ports, spec.tcpSP.value);
+    put16(block, place::ports + 2, spec.tunnelL3DP);
+    put16(block, place::header, tunnel == vxlan ? 0x08 : (spec.tunnelFlag & 6) << 13);
+    if (tunnel == nge) put16(block, place::header + 2, ether::bridged);
+    writer(block, place::vni).u32(spec.tunnelID << 8);
+}
+
+void describe_for_adapter(draft& work) {
+    const l2_spec_t& spec = work.spec;
+    const word tunnel = work.at.is_fcoe() ? nvgre : spec.tunnel;
+    const auto row = std::ranges::find_if(kinds, [&](const auto& known) { return known.tunnel == tunnel; });
+    if (row == std::end(kinds)) return; // IP in IP
+
+    const room block = work.encap.emplace();
+    put(block, place::kind, row->kind);
+    put(block, place::code, row->code);
+    writer(block, place::destination_mac).bytes(spec.macDA.bytes);
+    writer(block, place::source_mac).bytes(spec.macSA.bytes);
+    if (has_one_label(tunnel) || has_two_labels(tunnel)) return describe_labels(spec, block);
+
+    if (work.at.l3 == ipv6 && work.at.outer_ipv6 && tunnel != nvgre) {
+        describe_ipv6(spec, block);
+    } else {
+        describe_ipv4(work, tunnel, block);
+    }
+    describe_tunnel_header(work, tunnel, block);
+}
+
+void build_labels(draft& work) {
+    constexpr uint32_t drawn = 1, without_ttl = 1; // as tunnelID, as tunnelFlag
+    const l2_spec_t& spec = work.spec;
+    const uint32_t null_label = work.at.l3 == ipv6 ? 2 : 0; // tells the receiver what follows
+    const uint32_t traffic_class = spec.tos >> 5, ttl_mask = spec.tunnelFlag == without_ttl ? 0 : 0xFF;
+
+    writer out(work.frame, work.at.tunnel_header);
+    if (has_one_label(work.at.tunnel)) {
+        out.u32(mpls_entry(null_label, traffic_class, true, spec.ipTTL & ttl_mask));
+        return;
+    }
+    uint32_t label = spec.tunnelID;
+    if (label == drawn)
+        label = (work.model.empty() ? work.chance.next() : be32(work.model, work.at.tunnel_header) >> 12) & 0xFFFF;
+    out.u32(mpls_entry(label, traffic_class, false, spec.ipTTL & ttl_mask));
+    out.u32(mpls_entry(null_label, traffic_class + 1, true, (spec.ipTTL + 1) & ttl_mask));
+}
+
+void build_tunnel_header(draft& work) {
+    const l2_spec_t& spec = work.spec;
+    const room packet = work.from(work.at.tunnel_header);
+    const uint32_t variant = malformed_variant(spec);
+    switch (work.at.tunnel) {
+    case ip: return;
+    case gre: return l2_build_gre_header(packet, variant, inner_type(work.at));
+    case l2gre: return l2_build_gre_header(packet, variant, ether::bridged);
+    case nvgre: return l2_build_nvgre_header(packet, variant, spec.tunnelID);
+    case vxlan: return l2_build_vxlan_header(packet, variant, spec.tunnelID);
+    case nge: return l2_build_nge_header(packet, variant, spec.tunnelID, spec.tunnelFlag);
+    default: return build_labels(work);
+    }
+}
+
+void build_outer_ip(draft& work) {
+    const l2_spec_t& spec = work.spec;
+    const layout& at = work.at;
+    const uint8_t carried = outer_protocol(at.tunnel, at.l3);
+    if (at.outer_ipv6) return l2_build_ipv6_header(work.from(at.outer_ip), spec, spec.tunnelIpv6Priority, carried);
+
+    l2_ipv4_params_t params = {at.ip_options, carried, spec.ipSA.value + 1, spec.ipDA.value + 1};
+    params.tos = spec.tunnel_tos;
+    if (at.l3 != arp) {
+        params.ttl = spec.ipTTL;
+        params.id = take_id(work);
+        params.fragment = spec.ipFlagsFragOffset;
+    }
+    const uint32_t given = spec.tunnelIpChksumVal != 0 ? spec.tunnelIpChksumVal : spec.ipChksumVal;
+    build_ipv4(work, at.outer_ip, params, spec.tunnelIpChksumGen == specified ? std::optional(given) : std::nullopt);
+}
+
+void build_outer_udp(draft& work) {
+    const l2_spec_t& spec = work.spec;
+    l2_build_udp_header(work.from(work.at.outer_udp), spec.tcpSP.value, spec.tunnelL3DP);
+    const bool without_checksum = spec.tcpChksumGen == hardware && spec.RoCEv2Mode != 0;
+    if (!without_checksum) sum_transport(work, work.at.outer_ip, work.at.outer_udp, protocol::udp);
+}
+
+}
+
+void build_tunnel(draft& work) {
+    const layout& at = work.at;
+    if (at.adapters_tunnel) return describe_for_adapter(work);
+    if (at.tunnel == none) return;
+
+    if (at.has_inner_macs()) build_ethernet(work, at.inner_macs, at.inner_tags, inner_type(at));
+    build_tunnel_header(work);
+    if (at.has_outer_ip()) build_outer_ip(work);
+    if (at.has_outer_udp()) build_outer_udp(work);
+}
+
+}
