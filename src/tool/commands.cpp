@@ -10,6 +10,7 @@
 #include "shell/help.h"
 #include "shell/log.h"
 #include "shell/small_commands.h"
+#include "traffic/commands/commands.h"
 
 namespace {
 
@@ -28,6 +29,8 @@ constexpr shell::command commands[] = {
     {"hex16", tcl_al_hex_cmd},
     {"hex32", tcl_al_hex_cmd},
     {"hmem", tcl_al_hmem_cmd},
+    {"l2pkt", tcl_al_l2pkt_cmd},
+    {"l2spec", tcl_al_l2spec_cmd},
     {"lmdev", tcl_al_lmdev_cmd},
     {"log", tcl_al_log_cmd, tcl_al_log_usage},
     {"mem", tcl_al_mem_cmd},

@@ -1,0 +1,30 @@
+# What the tests of frames share.
+proc spec {args} {
+    set spec [l2spec gen]
+    if {[llength $args]} { l2spec update $spec $args }
+    return $spec
+}
+
+proc packet {args} { lindex [l2pkt gen [spec {*}$args]] 0 }
+
+# Of a packet's frame, in hexadecimal.
+proc bytes {packet {from 0} {count 65535}} {
+    set text ""
+    for {set i $from} {$i < min($from + $count, [l2pkt length $packet])} {incr i} {
+        append text [string range [l2pkt index $packet $i] 2 end]
+    }
+    return $text
+}
+
+proc dumped {packet args} { lmap name $args { string trim [dict get [l2pkt dump $packet] $name] } }
+
+# One field of each packet of a run.
+proc each {name args} { lmap packet [l2pkt gen [spec {*}$args]] { lindex [dumped $packet $name] 0 } }
+
+# What SCRIPT shows while it fails; "ok" when it doesn't fail.
+proc complaint {script} {
+    set shown [printed { set failed [catch { uplevel 1 $script }] }]
+    expr {$failed ? [string trim $shown] : "ok"}
+}
+
+proc spoil {packet index} { l2pkt modify $packet [list [list $index [expr {[l2pkt index $packet $index] ^ 0x10}]]] }
