@@ -15,7 +15,7 @@ proc best {script} {
     return [lindex [lsort -real $times] 0]
 }
 
-set rounds 20
+set rounds 100
 set start [best exit]
 foreach command {{mem read 0x110000 65536} {rodod decode device 100} {rodod hwrm 0} {cdbg all}} {
     set time [best "for {set i 0} {\$i < $rounds} {incr i} {$command}"]

@@ -112,7 +112,9 @@ void add_processor(Chip& chip) {
     Bus& bus = chip.registers;
     auto& memory = chip.own<Scratchpad>();
     bus.stored(vmain_por_status) = bus.stored(power_good) = 1;
-    bus.claim(state, 4, [&bus](uint32_t address) { return (bus.stored(address) & ~state_mask) | running; });
+    bus.claim(state, 4, [&chip](uint32_t address) {
+        return (chip.registers.stored(address) & ~state_mask) | (chip.firmware.halted ? 0 : running);
+    });
     bus.claim(delay_timer, 4, [&chip](uint32_t) { return static_cast<uint32_t>(chip.clock.now() / 1000); });
     bus.claim(firmware::time_register, 4, [&memory](uint32_t) { return memory.now(); });
     bus.claim(firmware::control_register, 4, {}, [&chip](uint32_t, uint32_t value) { control(chip, value); });
