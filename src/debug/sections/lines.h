@@ -1,0 +1,65 @@
+// What the sections make their lines of: registers taken apart by the bit numbers of the chip's manual.
+#pragma once
+#include "debug/format.h"
+#include "debug/sections/sections.h"
+#include "shell/print.h"
+
+namespace debug {
+
+struct flag {
+    unsigned bit;
+    const char* set;
+    const char* clear = "";
+};
+
+// The value of one register.
+struct reg {
+    uint32_t all;
+
+    uint32_t operator[](unsigned bit) const { return all >> bit & 1; }
+    uint32_t operator()(unsigned low, unsigned high) const { return all >> low & UINT32_MAX >> (31 - high + low); }
+    const char* when(unsigned bit, const char* set, const char* clear = "") const { return (*this)[bit] ? set : clear; }
+
+    // The text of each flag, one behind the other.
+    std::string flags(std::span<const flag> names) const;
+    std::string flags(std::initializer_list<flag> names) const { return flags(std::span(names)); }
+
+    operator value() const { return all; }
+};
+
+inline reg host_reg(uint32_t address) { return {fetch(view::host, address)}; }
+
+// A copy of registers that lie together, read at once.
+struct registers {
+    registers(view from, uint32_t address, uint32_t count) : base(address), words(fetch(from, address, count)) {}
+
+    // A block with holes that mustn't be read; they are 0 in the copy.
+    struct run {
+        uint32_t offset, count;
+    };
+    registers(view from, uint32_t address, std::initializer_list<run> runs);
+
+    reg operator[](uint32_t offset) const { return {words.at(offset / 4)}; } // in bytes from the base
+    void dump() const;
+    void dump(run part) const;
+
+    uint32_t base;
+    dwords words;
+};
+
+// A format with just COUNT conversions: with another number the program doesn't compile.
+template <size_t count> struct format_for {
+    consteval format_for(const char* format) : text(format) {
+        size_t found = 0;
+        for (; *format; ++format) found += *format == '%' && *++format != '%';
+        if (found != count) throw "the format and its values don't match";
+    }
+    const char* text;
+};
+
+// Like `say`, but the values may be registers and strings too; the conversions are those of `fill`.
+template <class... Values> void print(format_for<sizeof...(Values)> format, const Values&... values) {
+    shell::print(fill(format.text, std::initializer_list<value>{values...}));
+}
+
+}
