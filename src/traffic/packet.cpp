@@ -27,7 +27,7 @@ bool move_to_new_memory(l2_packet_t& record, size_t gap) {
 
     uint8_t* place = memory.get();
     for (auto& piece : record.pieces) {
-        std::ranges::copy(piece, place);
+        std::copy_n(piece.data(), piece.size(), place);
         piece = {place, piece.size()};
         place += piece.size() + gap;
     }

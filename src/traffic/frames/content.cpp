@@ -20,6 +20,12 @@ void repeat(room payload, bytes pattern) {
         writer(payload, done).bytes(payload.first(done));
 }
 
+void draw(room payload, host::random_numbers& chance) {
+    host::random_numbers own = chance; // stays in a register, where no byte can alias it
+    for (uint8_t& byte : payload) byte = static_cast<uint8_t>(own.below(255) + 1);
+    chance = own;
+}
+
 void fill_pattern(draft& work, room payload) {
     static constexpr uint8_t alternating[] = {0xAA, 0x55, 0xAA};
     static constexpr auto counting = [] {
@@ -32,12 +38,10 @@ void fill_pattern(draft& work, room payload) {
     case increment: return repeat(payload, counting);
     case aa55: return repeat(payload, bytes(alternating).first(2));
     case x55aa: return repeat(payload, bytes(alternating).last(2));
-    case zeros: std::ranges::fill(payload, 0); return;
-    case ones: std::ranges::fill(payload, 0xFF); return;
-    case specified: std::ranges::fill(payload, static_cast<uint8_t>(work.spec.payloadPttn.value)); return;
-    default:
-        if (!work.model.empty()) return work.adopt(work.at.payload, payload.size());
-        for (uint8_t& byte : payload) byte = static_cast<uint8_t>(work.chance.below(255) + 1);
+    case zeros: return fill(payload, 0);
+    case ones: return fill(payload, 0xFF);
+    case specified: return fill(payload, work.spec.payloadPttn.value);
+    default: return work.model.empty() ? draw(payload, work.chance) : work.adopt(work.at.payload, payload.size());
     }
 }
 

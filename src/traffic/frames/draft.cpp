@@ -44,7 +44,7 @@ void add_stacking_header(draft& work) {
     if (work.at.macs == 0) return;
 
     const uint32_t value = work.value_of({work.spec.torixValMode, work.spec.torixHdrVal});
-    std::ranges::fill(work.frame.first(work.at.macs), static_cast<uint8_t>(value));
+    fill(work.frame.first(work.at.macs), value);
 }
 
 void add_type(draft& work, size_t offset, uint16_t type) {
@@ -101,7 +101,7 @@ void l2_build_l2_header(draft& work) {
 }
 
 void build_frame(draft& work) {
-    std::ranges::fill(work.frame.first(work.at.payload + work.at.message), 0);
+    fill(work.frame.first(work.at.payload + work.at.message), 0);
     build_content(work);
     build_tunnel(work);
     l2_build_l2_header(work);

@@ -20,7 +20,8 @@ class frame_store {
 public:
     // Empty when there is no memory. FOLLOWING frames of about this size will be asked for.
     room take(size_t size, size_t following) {
-        constexpr size_t usual_block = 60'000, align = 8;
+        constexpr size_t usual_block = 24'000; // the arena gets larger ones anew from the system, page by page
+        constexpr size_t align = 8;
 
         const size_t needed = (size + align - 1) / align * align;
         if (rest.size() < needed) {
@@ -119,7 +120,7 @@ void take_tag(draft& work, l2_packet_t& record) {
 void append_crc(draft& work) {
     const size_t size = work.frame.size(), padded = std::max<size_t>(size, shortest_frame);
     work.frame = {work.frame.data(), padded + header::crc};
-    std::ranges::fill(work.from(size), 0);
+    fill(work.from(size), 0);
     formats::put(work.frame, padded,
                  work.spec.crcGen == specified ? work.spec.crcVal : formats::crc32(work.frame.first(padded)));
 }

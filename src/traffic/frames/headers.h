@@ -19,7 +19,7 @@ public:
     writer& u16(uint32_t value) { return u8(value >> 8).u8(value); }
     writer& u32(uint32_t value) { return u16(value >> 16).u16(value); }
     writer& bytes(formats::bytes data) {
-        std::ranges::copy(formats::within(data, 0, rest.size()), rest.begin());
+        std::copy_n(data.data(), std::min(data.size(), rest.size()), rest.data()); // ranges::copy goes byte by byte
         return skip(data.size());
     }
     writer& skip(size_t count) {
@@ -31,6 +31,8 @@ public:
 private:
     room rest;
 };
+
+inline void fill(room place, uint32_t byte) { std::fill_n(place.data(), place.size(), static_cast<uint8_t>(byte)); }
 
 inline constexpr uint32_t control_length = 46, fcoe_length = 38, vft_length = 8, ptpv2_header_length = 34;
 inline constexpr uint32_t overlay_length = 8; // the headers of NVGRE, VXLAN and NGE
