@@ -8,8 +8,9 @@ void lm_update_chip_cfg_id(lm_device& device); // sets chip_id, chip_cfg_id and 
 
 namespace chip {
 
-// Properties in driver_flag. p4, p35 and p45 are generations of the receive and classification blocks.
+// Properties in driver_flag. p3, p4, p35 and p45 are generations of the receive and classification blocks.
 enum driver_flags : uint32_t {
+    p3 = 0x2,
     tpa_enabled = 0x4,
     p4 = 0x20,
     real_silicon = 0x40,

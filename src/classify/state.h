@@ -1,0 +1,116 @@
+// What the classification code keeps of a function, and what the functions of an adapter share.
+#pragma once
+#include "classify/action_layouts.h"
+#include "classify/flow_key.h"
+#include "classify/regions.h"
+
+namespace classify {
+
+// The formats as the engineer's commands number them.
+enum act_format : uint8_t { fmt_0, fmt_1, fmt_2, fmt_3, fmt_4, fmt_full, fmt_mg, fmt_5, fmt_6 };
+
+}
+
+struct cfa_act_rec_fields_t {
+    bool enable = false;
+    std::array<classify::action_values, 9> formats{}; // by act_format
+};
+
+// The entries in use, a bit each, in one engine's tables.
+struct cfa_dev_state_t {
+    template <size_t entries> using bitmap = std::array<uint32_t, entries / 32>;
+    struct sram_bitmaps {
+        std::array<bitmap<256>, 8> actions{};
+        std::array<bitmap<64>, 7> encaps{};
+        std::array<bitmap<512>, 3> sources{};
+        bitmap<128> multicast{};
+        bitmap<1024> counters{};
+    };
+    struct ipv6_prefix {
+        uint64_t bits, mask;
+        bool operator==(const ipv6_prefix&) const = default;
+    };
+
+    const classify::sram_plan* plan = nullptr; // null until the first function is loaded
+    sram_bitmaps sram;
+    bitmap<128> l2_contexts{}, profiles{};
+    bitmap<16384> em_records{};
+    bitmap<512> wildcards{}, source_properties{};
+    std::vector<ipv6_prefix> ipv6_prefixes; // by their numbers
+};
+
+namespace classify {
+
+// The record that was activated last. Only the transmit side keeps more than its format.
+struct activation {
+    uint8_t format = fmt_0;
+    uint16_t index = 0, encap_idx = 0, sp_idx = 0;
+    bool bd_action = false, spif = false;
+    uint8_t vlan_action = 0; // above 1: how the send path is to insert tags
+    bool ttl = false;
+};
+
+// A full record that waits for its key in the external exact-match (EEM) tables.
+enum eem_flags : uint8_t { eem_counters = 1, eem_action_in_sram = 2, eem_encap_in_host = 4 };
+struct eem_staging {
+    uint8_t flags = 0;
+    action_record action{};
+    uint32_t index = 0;                     // of the record, should it go to the SRAM
+    std::span<uint8_t> action_at, encap_at; // where they went in host memory
+};
+
+struct eem_table {
+    bool short_keys = false;
+    std::array<std::span<uint8_t>, 2> buckets; // by hash: CRC, lookup3. Empty unless the driver is loaded with EEM
+    std::span<uint8_t> records;
+    cfa_dev_state_t::bitmap<1024> used{};
+};
+
+struct staged_key {
+    bool present = false;
+    uint32_t mask = 0;
+    uint32_t action = 0; // the address of the record that it is to lead to
+};
+
+struct engine_state {
+    cfa_act_rec_fields_t fields;
+    activation active;
+
+    // SRAM addresses of the action and the source record written last, and the pointer to the encapsulation record.
+    uint32_t action_address = 0, source_address = 0, encap_pointer = 0;
+    uint16_t action_index = 0; // of that action record: its extended record has the same
+
+    std::array<staged_key, 3> keys{}; // by lookup_kind
+    cfa_profile_t profile;
+
+    eem_staging eem;
+    std::array<eem_table, 2> eem_tables{};
+    uint8_t eem_idx = 0;           // the table that takes the next key
+    uint32_t eem_filter_index = 0; // the L2 context of the last one
+};
+
+struct flow_key { // one of each kind serves both directions
+    uint8_t key_id = 0;
+    uint32_t index = 0;
+    cfa_flow_key_t fields;
+};
+
+// An unload may assign a fresh one, once the driver's resources are given back.
+struct staging {
+    std::array<engine_state, 2> sides{}; // by engine
+    std::array<flow_key, 3> keys{};      // by lookup_kind
+    bool veb_enable = false;
+    std::array<uint32_t, 2> rx_hashes{}; // CRC and lookup3 of the receive key placed last
+};
+
+struct state : staging {
+    std::shared_ptr<std::array<cfa_dev_state_t, 2>> adapter;
+};
+
+inline staging& state_of(lm_device& device) { return chip::made(device.classify); }
+inline engine_state& state_of(lm_device& device, engine side) { return state_of(device).sides[side]; }
+cfa_dev_state_t& tables_of(lm_device& device, engine side);
+
+cfa_lookup_t staged_lookup(lm_device& device, engine side, lookup_kind kind);
+
+}
