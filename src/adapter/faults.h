@@ -28,6 +28,7 @@ inline const Fault request   {"request=TYPE",        "the firmware's faults, and
 inline const Fault after     {"after=N",             "N requests are spared: the other faults begin with the next one"};
 inline const Fault stuck     {"stuck=ADDRESS:VALUE", "the register always reads this value"};
 inline const Fault readonly  {"readonly",            "the NVRAM can't be written"};
+inline const Fault flip      {"flip=OFFSET",         "a bit of this byte of the NVRAM flips whenever it is written"};
 inline const Fault power     {"power=N",             "the power goes after N bytes written to the NVRAM"};
 }
 // clang-format on

@@ -1,13 +1,13 @@
 #include "adapter/nvram.h"
 #include "adapter/chip.h"
 #include "adapter/factory_images.h"
+#include "formats/crc.h"
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
 #include <sys/mman.h>
 #include <unistd.h>
-#include <zlib.h>
 
 namespace adapter {
 
@@ -15,12 +15,6 @@ namespace {
 
 constexpr uint32_t block = 4096, first_item = 0x4000, max_entries = nvm_dir_most_entries;
 constexpr nvm_master_block_t master = {nvm_master_magic, sizeof master, block, nvm_dir_offset, block, 0, nvram_size};
-
-template <class T> std::span<const uint8_t> bytes_of(const T& value) {
-    return {reinterpret_cast<const uint8_t*>(&value), sizeof value};
-}
-
-uint32_t crc_of(std::span<const uint8_t> data) { return static_cast<uint32_t>(crc32_z(0, data.data(), data.size())); }
 
 }
 
@@ -66,6 +60,7 @@ hwrm_error Nvram::write(uint64_t offset, std::span<const uint8_t> data) {
 
     const uint32_t written = faults.writable_bytes(static_cast<uint32_t>(data.size()));
     std::copy_n(data.begin(), written, file->flash + offset);
+    if (const uint32_t* const bad = faults.find(fault::flip); bad && *bad - offset < written) file->flash[*bad] ^= 1;
     return written == data.size() ? HWRM_ERR_SUCCESS : HWRM_ERR_FAIL;
 }
 
@@ -112,7 +107,7 @@ hwrm_error Nvram::write_item(nvm_dir_entry_t item, std::span<const uint8_t> data
 
     // The entry comes first: after a loss of power its checksum tells that the data isn't complete.
     item.data_length = static_cast<uint32_t>(data.size());
-    item.checksum = crc_of(data);
+    item.checksum = formats::crc32(data);
     const hwrm_error status = write_entry(slot, item);
     return status == HWRM_ERR_SUCCESS ? write(item.offset, data) : status;
 }
@@ -126,7 +121,7 @@ hwrm_error Nvram::modify_item(uint32_t slot, uint64_t offset, std::span<const ui
     if (status != HWRM_ERR_SUCCESS) return status;
 
     changed.data_length = std::max(changed.data_length, static_cast<uint32_t>(offset + data.size()));
-    changed.checksum = crc_of(bytes().subspan(changed.offset, changed.data_length));
+    changed.checksum = formats::crc32(bytes().subspan(changed.offset, changed.data_length));
     return write_entry(slot, changed);
 }
 
@@ -210,11 +205,11 @@ uint32_t Nvram::find_room(uint32_t length, uint32_t slot) const {
 hwrm_error Nvram::write_entry(uint32_t slot, const nvm_dir_entry_t& entry) {
     const auto count = static_cast<uint32_t>(directory().size());
     const uint64_t offset = nvm_dir_offset + sizeof(nvm_dir_header_t) + slot * sizeof entry;
-    const hwrm_error status = write(offset, bytes_of(entry));
+    const hwrm_error status = write(offset, formats::bytes_of(entry));
     if (status != HWRM_ERR_SUCCESS || slot < count) return status;
 
     const nvm_dir_header_t header = {nvm_dir_magic, sizeof header, slot + 1, sizeof entry, {}};
-    if (const hwrm_error error = write(nvm_dir_offset, bytes_of(header))) return error;
+    if (const hwrm_error error = write(nvm_dir_offset, formats::bytes_of(header))) return error;
     return has_master_block() ? HWRM_ERR_SUCCESS : write(0, formats::bytes_of(master));
 }
 

@@ -144,7 +144,10 @@ int pkg_tlv_set(std::span<uint8_t> stream, pkg_property type, bytes value) {
 
     const size_t end = pkg_tlv_end(stream) - (present ? property_header + old.size() : 0);
     if (end + property_header + value.size() > stream.size()) return pkg_no_room;
-    if (present) remove_property(stream, old);
+    if (present) {
+        remove_property(stream, old);
+        return pkg_tlv_set(stream, type, value); // a second one of the type would hide ours
+    }
     put(stream, end, type);
     put(stream, end + 1, static_cast<uint16_t>(value.size()));
     std::copy(value.begin(), value.end(), stream.subspan(end + property_header).begin());

@@ -42,6 +42,8 @@ const char tcl_al_nvm_usage[] =
     "       nvm chk <board name> [-fix]   : Compare NVM configuration to the default\n"
     "                                     : setting of this board type.\n"
     "                                     : [-fix] fixes any differences found.\n"
+    "       nvm getvar <item>             : Shows a variable of the firmware\n"
+    "       nvm setvar <item> <value|list> <instance>\n"
     "       nvm prg [options] <offset> [<filename>|<hostaddr>] [size]\n"
     "           [options]                 : none is supported for now (-mem, -l, -force_mac, -skip_ec,\n"
     "                                       -skip_sn, -raw, -skip_config, -force_ibcfg, -force_febcfg,\n"

@@ -5,6 +5,7 @@
 #include "host/console.h"
 #include "nvram/items.h"
 #include "nvram/subcommands.h"
+#include "nvram/vpd.h"
 #include "shell/print.h"
 
 using shell::args;
@@ -228,7 +229,7 @@ int tcl_al_nvm_erase_cmd(Tcl_Interp* interp, args words) {
     if (!fetch_numbered(interp, number, item)) return TCL_ERROR;
     if (nvm_erase_dir_entry(item.slot) != 0) return shell::fail(interp, "Dir Entry Erase failed.");
 
-    if (item.type == NVM_TYPE_VPD) shell::set(interp, "::current", "IS_VPD_IMAGE", "0");
+    if (item.type == NVM_TYPE_VPD) nvram::set_vpd_present(interp, false);
     return TCL_OK;
 }
 

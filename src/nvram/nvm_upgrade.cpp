@@ -9,6 +9,7 @@
 #include "nvram/items.h"
 #include "nvram/package.h"
 #include "nvram/subcommands.h"
+#include "nvram/vpd.h"
 #include "shell/print.h"
 
 using formats::bytes, shell::args;
@@ -217,7 +218,7 @@ int install_image(Tcl_Interp* interp, upgrade& asked) {
     say("Programming %s size:%zu.  It may take up to 15-%d sec\n", asked.name.c_str(), asked.file.size(),
         longest_write);
     if (nvm_write_item({asked.type, asked.ordinal}, asked.file) != 0) return shell::fail(interp, program_failed);
-    if (asked.type == NVM_TYPE_VPD) shell::set(interp, "::current", "IS_VPD_IMAGE", "1");
+    if (asked.type == NVM_TYPE_VPD) nvram::set_vpd_present(interp, true);
     return TCL_OK;
 }
 

@@ -65,3 +65,11 @@ proc package_of {items} {
     }
     sealed $file$contents
 }
+
+# What SCRIPT prints and answers when it fails.
+proc failure {script} {
+    set text [printed { set code [catch { uplevel 1 $script } message] }]
+    expr {$code ? "$text$message" : "no failure"}
+}
+
+proc is_untouched {} { string equal [read_file [glob *.nvram]] $::factory }

@@ -16,8 +16,9 @@ using shell::args;
 constexpr uint32_t request_access = 2, end_access = 0x200, granted = 1 << 17, data_pending = 1;
 constexpr char write_words[] = "reg write <addr> <hi_word value> <lo_word value>";
 
+// On real silicon the MAC stands behind the other blocks of the port macro.
 uint32_t platform_offset(Tcl_Interp* interp) {
-    return shell::get(interp, "::current", "CHIP_BUILD") == "ASIC" ? 0 : 0x600;
+    return shell::get(interp, "::current", "CHIP_BUILD") == "ASIC" ? 0x600 : 0;
 }
 
 // An access is tried also without the grant.

@@ -1,5 +1,5 @@
 // vpd: the fields of the vital product data, in its item of the NVRAM or, without one, in the fixed block.
-#include "chip/lm_device.h"
+#include "device/device.h"
 #include "nvram/commands.h"
 #include "nvram/items.h"
 #include "nvram/manager.h"
@@ -30,13 +30,14 @@ int refuse_name(const char* option, const std::string& name, const char* valid) 
     return TCL_ERROR;
 }
 
-// The device may not have been asked yet whether it has the item. If it can't be asked, the item's road says why.
+// The item may have come or gone with a raw image since the device was asked. If the directory can't be read, the
+// item's road says why.
 bool uses_item(Tcl_Interp* interp, const char* option) {
-    const lm_device* const device = nvram::selected();
-    if (device && !device->vpd_present) {
+    if (const lm_device* const device = dg_get_no_pci_mode() ? nullptr : nvram::selected()) {
         formats::directory entries;
         if (nvm_fetch_dir_entries(entries) != 0) return true;
-        if (formats::find_entry(entries, NVM_TYPE_VPD, 0)) nvram::set_vpd_present(interp, true);
+        const bool present = std::ranges::count(entries, NVM_TYPE_VPD, &nvm_dir_entry_t::type) > 0;
+        if (present != device->vpd_present) nvram::set_vpd_present(interp, present);
     }
     const bool item = current_number(interp, "IS_VPD_IMAGE") != 0;
     msg_printf(no_colour, print_warning, "tcl_al_vpd_%s_cmd(): is_vpd_image=%d\n", option, item);
@@ -93,6 +94,10 @@ int write_to_block(Tcl_Interp* interp, const std::string& name, std::string_view
     const std::vector<uint8_t> block = dg_vpd_build_image(info);
     if (block.empty()) return shell::fail(interp, "Together the fields are too long for the VPD block !");
     if (common_nvm_nvm_write(block, vpd_block_offset, 0) == 0) return TCL_OK;
+
+    say("The VPD block may be incomplete. It was to hold:\n");
+    for (const char* const held : {"PRODUCT_NAME", "PN", "EC", "SN", "MN", "V0"})
+        say("%s = %s\n", held, (info.*formats::find_vpd_field(held)->member).c_str());
     return shell::fail(interp, "Failed to program updated VPD info to NVM !!");
 }
 
