@@ -17,6 +17,7 @@ void add_memories(Chip& chip);
 void add_nvram(Chip& chip);
 void add_operating_system(Chip& chip);
 void add_otp(Chip& chip);
+void add_packets(Chip& chip);
 void add_pcie(Chip& chip);
 void add_port_macro(Chip& chip);
 void add_processor(Chip& chip);
@@ -39,6 +40,7 @@ inline constexpr void (*blocks[])(Chip&) = {
     add_nvram,
     add_operating_system,
     add_otp,
+    add_packets,
     add_pcie,
     add_port_macro,
     add_processor,

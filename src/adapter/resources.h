@@ -4,7 +4,10 @@
 #include "formats/hwrm_driver.h"
 #include "platform/arena.h"
 #include <array>
+#include <deque>
 #include <map>
+#include <optional>
+#include <vector>
 
 namespace adapter {
 
@@ -19,6 +22,17 @@ struct Ring {
 
     static constexpr uint32_t entry_size = 16;
     std::span<uint8_t> entry(const platform::Arena& memory, uint32_t index) const; // empty: the host has no such memory
+    uint32_t after(uint32_t index) const { return index + 1 == length ? 0 : index + 1; }
+
+    // How far the packet path has got on it.
+    using Entry = std::array<uint8_t, entry_size>;
+    struct Progress {
+        uint32_t producer = 0, consumer = 0;
+        bool phase = true, armed = true;            // of a completion ring
+        std::deque<Entry> backlog;                  // completions that aren't written yet
+        std::optional<std::vector<uint8_t>> pushed; // what has come of a packet through the doorbell
+        bool second_used = false;                   // the buffer behind the consumer's, ahead of its turn
+    } progress;
 };
 
 struct RingGroup {

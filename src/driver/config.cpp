@@ -203,18 +203,22 @@ int um_set_lmdev_agg(lm_device& device, std::string_view name, uint32_t value) {
     return 0;
 }
 
-int um_set_lmdev_plc(lm_device& device, std::string_view mode, uint32_t offset) {
-    constexpr const char* modes[] = {"normal", "jumbo", "hds"};
+void driver::write_placement(lm_device& device) {
     constexpr uint32_t mode_words[] = {0x20, 0x21, 0x3F};
     constexpr uint32_t vnic_mode = 0x14C1000, vnic_offset = 0x14C2000; // a register for each VNIC
+    lm_reg_wr(device, vnic_mode + 4u * device.vnic_id, mode_words[static_cast<size_t>(device.settings.placement)]);
+    lm_reg_wr(device, vnic_offset + 4u * device.vnic_id, device.settings.hds_offset);
+}
+
+int um_set_lmdev_plc(lm_device& device, std::string_view mode, uint32_t offset) {
+    constexpr const char* modes[] = {"normal", "jumbo", "hds"};
     const int chosen = place_in(modes, mode);
     if (chosen < 0) return -1;
 
     settings& s = device.settings;
     s.placement = static_cast<placement>(chosen);
     s.hds_offset = s.placement == placement::hds ? offset : 0;
-    lm_reg_wr(device, vnic_mode + 4u * device.vnic_id, mode_words[chosen]);
-    lm_reg_wr(device, vnic_offset + 4u * device.vnic_id, s.hds_offset);
+    driver::write_placement(device);
     return 0;
 }
 

@@ -7,6 +7,8 @@
 
 namespace driver {
 
+void write_placement(lm_device& device); // to its VNIC: one that a load has just taken may have another's
+
 inline constexpr int invalid = -4; // of the BD geometry: no chain can be like that
 
 struct bd_info {

@@ -121,8 +121,10 @@ int last_interrupt(Tcl_Interp* interp, args) {
 }
 
 int poll(Tcl_Interp*, args) {
+    const uint64_t& breaks = traffic::state_of(*selected()).debug_breaks;
+    const uint64_t before = breaks;
     um_poll(*selected());
-    return TCL_OK;
+    return breaks == before ? TCL_OK : failure;
 }
 
 int background_poll(Tcl_Interp* interp, args words) {

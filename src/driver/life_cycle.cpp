@@ -2,6 +2,7 @@
 #include "chip/rings.h"
 #include "device/env.h"
 #include "driver/bring_up.h"
+#include "driver/config.h"
 #include "driver/direct.h"
 #include "driver/state.h"
 #include "host/host.h"
@@ -53,6 +54,7 @@ int um_chip_start(lm_device& device) {
     const host::critical_section no_interrupts;
     if (um_init_resc(device) != 0) return -1;
 
+    driver::write_placement(device);
     for (uint32_t ring = 0; ring < device.rings.rx.size(); ++ring) lm_post_buffers(device, ring, nullptr, false);
     for (uint32_t ring = 0; ring < device.rings.agg.size(); ++ring) lm_post_buffers(device, ring, nullptr, true);
     return lm_init_phy(device) == 0 ? 0 : fail(device, "Debug Break Message: lm_init_phy failed.");

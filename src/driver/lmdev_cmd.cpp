@@ -261,7 +261,7 @@ constexpr shell::option options[] = {
     {"set_bd_depth",     set_bd_depth,     4, 4, "set_bd_depth tx<0|1>, rx<0|1>, cmp<0|1>, aggr<0|1>"},
     {"pause",            flow_control},
     {"stop_post",        stop_post,        1, 1, "stop_post  <0 or 1>"},
-    {"post_buf",         not_built,        1, 1, "post_buf  <SW ring index>"},
+    {"post_buf",         post_buf,         1, 1, "post_buf  <SW ring index>"},
     {"num_desc",         num_desc,         2, 3, "num_desc <tx|rx> <ring id> [<num desc>]\n"},
     {"num_bd",           num_bd,           1, 2, "num_bd <tx|rx|cmp|agg> [<num bd>]\n"},
     {"set_bd_pagesize",  set_bd_pagesize,  2, 2, "set_bd_pagesize <tx|rx|cmp|aggr> [<page_size>] "},

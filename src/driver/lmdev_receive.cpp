@@ -3,6 +3,7 @@
 #include "driver/lmdev.h"
 #include "driver/steering.h"
 #include "shell/print.h"
+#include "traffic/rings/receive.h"
 #include <algorithm>
 #include <cstdlib>
 #include <numeric>
@@ -127,6 +128,13 @@ int set_rx_pad(Tcl_Interp* interp, args words) {
     if (!within(interp, words[1], on, 0, 1, "set_rx_pad <0 or 1>")) return TCL_ERROR;
     return apply(interp, "Failed to use tcl_al_lmdev_set_rx_padding",
                  [&](lm_device& device) { return um_set_rx_padding(device, shell::view(words[0]), on); });
+}
+
+int post_buf(Tcl_Interp* interp, args words) {
+    uint32_t ring;
+    if (!shell::number(interp, words[0], ring)) return TCL_ERROR;
+    return apply(interp, "tcl_al_lmdev_post_buffer Failed",
+                 [&](lm_device& device) { return lm_post_all_buffers(device, ring); });
 }
 
 int stop_post(Tcl_Interp* interp, args words) {

@@ -1,4 +1,6 @@
 #include "traffic/descriptors.h"
+#include "traffic/rings/chain.h"
+#include "traffic/service.h"
 #include "traffic/state.h"
 #include <algorithm>
 
@@ -33,10 +35,12 @@ bool give_buffers(lm_device& device, std::span<lm_packet_t> packets, uint64_t si
     return true;
 }
 
+// Nothing tells the chip to start over, so the ring keeps its place.
 void reset_ring(traffic::descriptors& pool, lm_bd_chain_t& chain) {
+    for (lm_packet_t* const descriptor : pool.active_descq) descriptor->record = nullptr;
     pool.free_descq.insert(pool.free_descq.end(), pool.active_descq.begin(), pool.active_descq.end());
     pool.active_descq.clear();
-    lm_bd_chain_setup(chain);
+    lm_bd_chain_bds_consumed(chain, chain.capacity - chain.bd_left);
 }
 
 }
@@ -78,6 +82,7 @@ int um_tx_avail(lm_device& device, uint32_t ring, uint32_t& avail) {
 int um_tx_bd_reset(lm_device& device, uint32_t ring) {
     if (ring != all_rings && ring >= device.settings.tx_ring_cnt) return -1;
 
+    um_isr_handler(device); // what has completed would find no packet afterwards
     auto& pools = traffic::state_of(device).tx;
     for (uint32_t i = 0; i < pools.size(); ++i) {
         if (ring == all_rings || ring == i) reset_ring(pools[i], device.rings.tx[i]);

@@ -1,19 +1,34 @@
 // The descriptors by which the driver follows a packet through a ring, and the buffers that packets are received in.
 #pragma once
 #include "chip/lm_device.h"
+#include "traffic/packet.h"
 #include <deque>
 
 struct lm_packet_t {
     uint32_t ring = 0;
-    std::span<uint8_t> buffer; // of a receive or aggregation descriptor; the chip reaches it at the same address
+    uint32_t size = 0;      // of the packet that is sent, or of what the buffer has got
+    traffic::packet record; // being sent, or telling what was received
+    uint32_t entries = 0;   // that it takes of a transmit ring
+
+    // Of a receive or aggregation descriptor.
+    std::span<uint8_t> buffer; // the chip reaches it at the same address
+    uint16_t index = 0;        // of the entry that posted it
+    uint8_t padding = 0;       // before the frame
+    uint8_t agg_left = 0;      // aggregation buffers still to come
+    bool is_void = false;      // it holds no whole frame
+    uint32_t tpa_flags2 = 0;
+    std::vector<lm_packet_t*> aggregation;
 };
 
 namespace traffic {
+
+using packet_list = std::vector<lm_packet_t*>;
 
 // Those of one ring.
 struct descriptors {
     std::vector<lm_packet_t> all;
     std::deque<lm_packet_t*> free_descq, active_descq; // active: handed to the chip, the oldest first
+    std::deque<lm_packet_t*> aggregating, incomplete;  // waiting for their flow's end, and for aggregation buffers
 };
 
 }

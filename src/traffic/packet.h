@@ -58,6 +58,7 @@ struct l2_packet_t {
         uint32_t crc = 0; // the four bytes behind the frame, the first one highest
         uint32_t hash = 0, err_sts = 0, hw_status = 0, vntag_val = 0, ring = 0, hds_hdr_len = 0;
         uint32_t metadata = 0, meta_format = 0, tpa_ts = 0, tpa_offset = 0, cfa_code = 0, cfa_hash0 = 0, cfa_hash1 = 0;
+        uint32_t descriptor = 0; // of its ring, while it lies in that one's buffers
     } rx;
 
     bool is_received() const { return origin == direction::received; }

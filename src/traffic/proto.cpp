@@ -83,12 +83,3 @@ void proto_indicate_rx_packet(lm_device& device, const traffic::packet& record) 
     um_proto_fix_rx_flags(*record);
     if (um_send_packet(device, record) != 0) um_return_packet(device, *record); // or its buffers were lost to the ring
 }
-
-lm_frag_list_t um_dump_sgl(const l2_packet_t& record) {
-    lm_frag_list_t list;
-    for (const std::span<uint8_t> piece : record.pieces) {
-        list.fragments.push_back({chip::physical(piece.data()), static_cast<uint32_t>(piece.size())});
-        list.size += list.fragments.back().size;
-    }
-    return list;
-}

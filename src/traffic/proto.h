@@ -29,14 +29,3 @@ int um_proto_return_packet(lm_device& device, const l2_packet_t& record);
 // For the rings.
 void um_proto_complete_tx_packet(lm_device& device, l2_packet_t& record);
 void proto_indicate_rx_packet(lm_device& device, const traffic::packet& record);
-
-// A frame's pieces as the chip is to gather them.
-struct lm_frag_list_t {
-    struct fragment {
-        uint64_t address;
-        uint32_t size;
-    };
-    std::vector<fragment> fragments;
-    uint32_t size = 0;
-};
-lm_frag_list_t um_dump_sgl(const l2_packet_t& record);

@@ -1,20 +1,227 @@
-// The rings carry no traffic yet: nothing is posted or sent, so nothing completes.
+// The interrupt service: completed packets go to the protocol, returned buffers back to their rings.
 #include "traffic/service.h"
+#include "formats/text.h"
 #include "host/host.h"
-#include "shell/print.h"
+#include "traffic/rings/completions.h"
+#include "traffic/rings/transmit.h"
+#include "traffic/state.h"
+#include <utility>
 
-uint32_t lm_post_buffers(lm_device&, uint32_t, lm_packet_t*, bool) { return 0; }
+using namespace traffic;
 
-int um_send_packet(lm_device&, const traffic::packet&) {
-    say("This build can't send a frame yet.\n");
-    return -1;
+namespace {
+
+// Buffers go back in batches, unless the chip is running short of them.
+bool is_time_to_post(const lm_device& device, const descriptors& pool) {
+    const uint32_t threshold = device.settings.rx_post_threshold;
+    return pool.active_descq.size() <= threshold || pool.free_descq.size() >= threshold;
 }
 
-void um_return_rx_packet(lm_device&, const l2_packet_t&) {}
+void um_return_agg_buffer(lm_device& device, lm_packet_t& buffer) {
+    descriptors& pool = state_of(device).agg[buffer.ring];
+    pool.free_descq.push_back(&buffer);
+    if (is_time_to_post(device, pool)) lm_post_buffers(device, buffer.ring, nullptr, true);
+}
 
-void um_isr_handler(lm_device&) {}
+void recycle(lm_device& device, lm_packet_t& packet) {
+    for (; !packet.aggregation.empty(); packet.aggregation.pop_back())
+        um_return_agg_buffer(device, *packet.aggregation.back());
+
+    descriptors& pool = state_of(device).rx[packet.ring];
+    pool.free_descq.push_back(&packet);
+    if (!device.settings.rx_post_stop && is_time_to_post(device, pool))
+        lm_post_buffers(device, packet.ring, nullptr, false);
+}
+
+// False: a buffer can't hold what it is said to.
+bool list_pieces(const lm_device& device, const lm_packet_t& packet, l2_packet_t& record) {
+    record.pieces.assign(1, packet.buffer.subspan(packet.padding, packet.size));
+    record.length = packet.size;
+
+    size_t offset = record.rx.flags & (RX_FLAG_HDS | RX_FLAG_GRO_HDS) ? device.settings.hds_offset : 0;
+    for (const lm_packet_t* const more : packet.aggregation) {
+        if (offset + more->size > more->buffer.size()) return false;
+        record.pieces.push_back(more->buffer.subspan(std::exchange(offset, 0), more->size));
+        record.length += more->size;
+    }
+    return true;
+}
+
+// It may lie in two buffers.
+void take_crc(l2_packet_t& record) {
+    for (uint32_t shift = 0; shift < 32 && !record.pieces.empty(); shift += 8, --record.length) {
+        std::span<uint8_t>& last = record.pieces.back();
+        if (last.empty()) return;
+
+        record.rx.crc |= uint32_t{last.back()} << shift;
+        last = last.first(last.size() - 1);
+        if (last.empty()) record.pieces.pop_back();
+    }
+    record.rx.flags |= RX_FLAG_CRC;
+}
+
+bool finish_record(lm_device& device, lm_packet_t& packet) {
+    if (packet.aggregation.size() >= most_pieces) {
+        debug_break(device, "rx frag cnt over 33.\n");
+        return false;
+    }
+    l2_packet_t& record = *packet.record;
+    record.origin = l2_packet_t::direction::received;
+    record.pipe = record.rx.ring = packet.ring;
+    record.rx.descriptor = static_cast<uint32_t>(&packet - state_of(device).rx[packet.ring].all.data());
+    record.vlan_tci = static_cast<uint16_t>(record.rx.metadata);
+    record.tx.flags = 0;
+
+    // TCP and UDP are named only with a good checksum; tag and UDP only of a frame that came in one buffer.
+    uint32_t& flags = record.rx.flags;
+    flags |= record.vlan_tci != 0 ? RX_FLAG_FRAG_LIST | RX_FLAG_VLAN_TAG : RX_FLAG_FRAG_LIST;
+    if (!(flags & RX_FLAG_L4_XSUM)) flags &= ~(RX_FLAG_TCP | RX_FLAG_UDP);
+    if (!packet.aggregation.empty()) flags &= ~(RX_FLAG_VLAN_TAG | RX_FLAG_UDP);
+
+    if (!list_pieces(device, packet, record)) return false;
+    if (state_of(device).crc_kept) take_crc(record);
+    return true;
+}
+
+void hand_off(lm_device& device, lm_packet_t& packet) {
+    if (packet.is_void || !finish_record(device, packet)) return recycle(device, packet);
+    proto_indicate_rx_packet(device, packet.record);
+}
+
+void add_flow_counters(lm_device& device, formats::bytes records) {
+    for (formats::reader in(records); in.left() >= 8;) {
+        const uint32_t head = in.be32(), kind = head >> 4 & 3;
+        const uint64_t value = uint64_t{head & 0xF} << 32 | in.be32();
+        if (kind > 1) continue;
+
+        chip::flow_counts& flow = device.stats.flows[head >> 16 & (chip::most_flows - 1)];
+        const bool transmit = head >> 31, packets = kind == 1;
+        (transmit ? (packets ? flow.tx_packets : flow.tx_bytes) : (packets ? flow.rx_packets : flow.rx_bytes)) += value;
+    }
+}
+
+// The list is kept from call to call, which then allocate nothing.
+packet_list& empty_list(lm_device& device) {
+    state_of(device).completed.clear();
+    return state_of(device).completed;
+}
+
+void service_tx_intr(lm_device& device, uint32_t cmp_ring) {
+    packet_list& sent = empty_list(device);
+    lm_get_packets_sent(device, cmp_ring, sent);
+    for (lm_packet_t* const descriptor : sent) {
+        um_proto_complete_tx_packet(device, *std::exchange(descriptor->record, nullptr));
+        state_of(device).tx[descriptor->ring].free_descq.push_back(descriptor);
+    }
+}
+
+// Receive rings take turns at the aggregation rings, whose completions come on the one's ring or on the other's.
+void service_rx_intr(lm_device& device, uint32_t ring) {
+    const chip::settings& settings = device.settings;
+    const state& own = state_of(device);
+    const uint32_t cmp_ring = settings.rx_ring_client[ring];
+    packet_list& received = empty_list(device);
+    if (own.blast.rx) {
+        lm_get_blast_packets(device, ring, cmp_ring);
+    } else {
+        lm_get_packets_rcvd(device, ring, cmp_ring, received);
+    }
+    if (!own.agg.empty()) {
+        const auto agg_ring = static_cast<uint32_t>(ring % own.agg.size());
+        lm_get_packets_aggrd(device, ring, agg_ring, cmp_ring, received);
+        if (ring == agg_ring) lm_get_packets_aggrd(device, ring, agg_ring, settings.agg_ring_client[ring], received);
+    }
+    for (lm_packet_t* const packet : received) hand_off(device, *packet);
+}
+
+void service_ejection(lm_device& device, uint32_t agg_ring) {
+    packet_list& ejected = empty_list(device);
+    lm_get_packets_aggrd_ejection(device, agg_ring, device.settings.agg_ring_client[agg_ring], ejected);
+    for (lm_packet_t* const buffer : ejected) {
+        add_flow_counters(device, buffer->buffer.first(buffer->size));
+        um_return_agg_buffer(device, *buffer);
+    }
+}
+
+// What nobody takes would block its ring for good. Half a completion may still become whole.
+void drop_unhandled(lm_device& device, uint32_t cmp_ring) {
+    if (!lm_get_interrupt_status(device, cmp_ring)) return;
+
+    const completion next = next_completion(device, cmp_ring);
+    if (has_two_entries(next) && !has_second_entry(device, cmp_ring)) return;
+
+    debug_break(device, format("Found an unhandled completion entry (0x%x)\n", next.flags_type).c_str());
+    take_completion(device, cmp_ring);
+    if (has_two_entries(next)) take_completion(device, cmp_ring);
+}
+
+// False: nothing was taken.
+bool pass_over_rings(lm_device& device) {
+    const state& own = state_of(device);
+    const uint64_t before = own.entries_taken;
+    for (uint32_t ring = 0; ring < own.tx.size(); ++ring) service_tx_intr(device, device.settings.tx_ring_client[ring]);
+    for (uint32_t ring = 0; ring < own.rx.size(); ++ring) service_rx_intr(device, ring);
+    for (uint32_t ring = 0; ring < own.agg.size(); ++ring) service_ejection(device, ring);
+    for (uint32_t ring = 0; ring < device.rings.cmp.size(); ++ring)
+        lm_get_hwrm_record(device, ring); // the channel polls
+
+    const bool idle = own.entries_taken == before;
+    for (uint32_t ring = 0; idle && ring < device.rings.cmp.size(); ++ring) drop_unhandled(device, ring);
+    return own.entries_taken != before;
+}
+
+// Sent and received packets alternate on a ring, and a pass takes one of each: a round has as many as the rings can
+// need. False: what is left can't be taken yet.
+bool um_service_all_rings(lm_device& device) {
+    bool moving = true;
+    for (uint32_t passes = device.rings.cmp[0].capacity; passes > 0 && moving; --passes) {
+        if (!lm_get_interrupt_status(device, all_rings)) break;
+        moving = pass_over_rings(device);
+    }
+    for (uint32_t ring = 0; ring < device.rings.cmp.size(); ++ring) lm_cmp_ring_arm(device, ring);
+    return moving;
+}
+
+void service_rounds(lm_device& device) {
+    constexpr uint32_t most_rounds = 257;
+    if (!lm_get_interrupt_status(device, all_rings)) return;
+
+    ++device.intr.intr_cnt;
+    for (uint32_t rounds = 0; rounds < most_rounds; ++rounds) {
+        ++device.intr.intr_rounds;
+        if (!um_service_all_rings(device) || !lm_get_interrupt_status(device, all_rings)) return;
+    }
+    chip::trace(device, trace_error, "### um_isr_handler intr_handle intr_status=1\n");
+}
+
+void service_burst(lm_device& device) {
+    for (uint32_t ring = 0; ring < state_of(device).rx.size(); ++ring)
+        lm_get_blast_tpa_packets(device, ring, device.settings.rx_ring_client[ring]);
+}
+
+}
+
+void um_return_rx_packet(lm_device& device, const l2_packet_t& record) {
+    auto& pools = state_of(device).rx;
+    if (record.rx.ring >= pools.size() || record.rx.descriptor >= pools[record.rx.ring].all.size()) return;
+
+    lm_packet_t& packet = pools[record.rx.ring].all[record.rx.descriptor];
+    if (packet.record.get() == &record) recycle(device, packet);
+}
+
+void um_isr_handler(lm_device& device) {
+    const host::critical_section no_interrupts;
+    state& own = state_of(device);
+    if (std::exchange(own.in_service, true)) return; // a wait in here runs the background poll
+
+    (own.blast.rx || own.blast.tx_en ? service_burst : service_rounds)(device);
+    own.in_service = false;
+}
 
 void um_poll(lm_device& device) {
+    if (!device.intr.service) return;
+    if (state_of(device).blast.curr_len != 0) lm_blast_packets(device, 0);
+
     const host::critical_section no_interrupts;
-    if (device.intr.service) device.intr.service(device);
+    device.intr.service(device);
 }

@@ -1,6 +1,7 @@
 #include "chip/rings.h"
 #include "driver/loaded.h"
 #include "host/time.h"
+#include "traffic/rings/chain.h"
 #include "traffic/service.h"
 #include "traffic/state.h"
 #include <gtest/gtest.h>
@@ -121,7 +122,7 @@ TEST(LifeCycle, AResetRingHasItsDescriptorsBack) {
     lm_bd_chain_t& chain = bench.function.rings.tx[0];
     pool.active_descq.push_back(pool.free_descq.front());
     pool.free_descq.pop_front();
-    chain.bd_left -= 2;
+    for (int i = 0; i < 2; ++i) lm_bd_chain_produce_bd(chain);
 
     EXPECT_EQ(um_tx_bd_reset(bench.function, all_rings), 0);
     EXPECT_EQ(pool.free_descq.size(), 500u);

@@ -1,0 +1,39 @@
+// The chip's parser: where a frame's headers lie. It reads nothing beyond the frame, and stops at what it doesn't know.
+#pragma once
+#include "formats/bytes.h"
+
+namespace adapter {
+
+using Frame = std::vector<uint8_t>;
+
+inline constexpr size_t behind_addresses = 12, tag_size = 4, crc_size = 4;
+inline constexpr uint8_t tcp = 6, udp = 17;
+
+inline uint16_t word_at(formats::bytes frame, size_t at) { return formats::swapped(formats::get<uint16_t>(frame, at)); }
+inline void set_word(Frame& frame, size_t at, size_t value) {
+    formats::put(frame, at, formats::swapped(static_cast<uint16_t>(value)));
+}
+
+struct Layer {
+    enum Kind { unknown, ipv4, ipv6, fcoe, ptp, arp };
+
+    Kind kind = unknown;
+    bool roce = false;       // by its type; the header is that of IPv6
+    size_t length_field = 0; // of an 802.3 header; 0: Ethernet II
+    size_t network = 0, transport = 0, payload = 0;
+    size_t end = 0; // as IP tells it: padding may follow, or the frame may be cut
+    uint8_t protocol = 0;
+
+    bool is_ip() const { return kind == ipv4 || kind == ipv6; }
+    bool has_ports() const { return payload > transport; } // a whole TCP or UDP header
+    formats::bytes addresses(formats::bytes frame) const;
+};
+
+struct Headers {
+    Layer tunnel, inner; // without a tunnel, only the latter
+};
+
+bool is_tpid(uint16_t type, uint16_t configured_tpid);
+Headers parse(formats::bytes frame, uint16_t configured_tpid);
+
+}

@@ -1,0 +1,227 @@
+#include "adapter/packets/offloads.h"
+#include "formats/crc.h"
+#include <cstring>
+
+namespace adapter {
+
+namespace {
+
+using formats::bytes;
+using extension = tx_bd_extension;
+
+constexpr size_t before_fc_header = 14, end_of_frame_size = 4, bth_size = 12;
+
+// Ones' complement, over the words as they lie in memory.
+class Sum {
+public:
+    Sum& add(bytes data) {
+        const size_t whole = data.size() / 16 * 16;
+        uint64_t lanes[4] = {}; // side by side, so that the compiler can use vectors
+        for (size_t at = 0; at < whole; at += 16) {
+            uint32_t words[4];
+            std::memcpy(words, &data[at], sizeof words);
+            for (size_t i = 0; i < 4; ++i) lanes[i] += words[i];
+        }
+        for (const uint64_t lane : lanes) total += lane;
+        for (size_t at = whole; at < data.size(); ++at) total += at % 2 ? data[at] * 0x100u : data[at];
+        return *this;
+    }
+    Sum& add_number(size_t number) {
+        total += formats::swapped(static_cast<uint16_t>(number));
+        return *this;
+    }
+    bool is_good() const { return total % 0xFFFF == 0; }
+    uint16_t complement() const { return formats::swapped(static_cast<uint16_t>(-(total % 0xFFFF) - 1)); } // never 0
+
+private:
+    uint64_t total = 0;
+};
+
+Sum header_sum(bytes frame, const Layer& ip) { return Sum().add(frame.subspan(ip.network, ip.transport - ip.network)); }
+
+Sum transport_sum(bytes frame, const Layer& ip) {
+    const bytes segment = frame.subspan(ip.transport, ip.end - ip.transport);
+    return Sum().add(ip.addresses(frame)).add_number(ip.protocol).add_number(segment.size()).add(segment);
+}
+
+bool has_whole_segment(bytes frame, const Layer& ip) { return ip.has_ports() && ip.end <= frame.size(); }
+
+size_t checksum_place(const Layer& ip) { return ip.transport + (ip.protocol == tcp ? 16 : 6); }
+
+void make_header_sum(Frame& frame, const Layer& ip) {
+    if (ip.kind != Layer::ipv4) return;
+
+    set_word(frame, ip.network + 10, 0);
+    set_word(frame, ip.network + 10, header_sum(frame, ip).complement() % 0xFFFF);
+}
+
+void make_transport_sum(Frame& frame, const Layer& ip) {
+    if (!has_whole_segment(frame, ip)) return;
+
+    set_word(frame, checksum_place(ip), 0);
+    set_word(frame, checksum_place(ip), transport_sum(frame, ip).complement());
+}
+
+// Where the CRC lies or belongs; 0: nowhere. Only padding can follow the mark that ends an FCoE frame.
+size_t before_end_of_frame(bytes frame, const Layer& fcoe) {
+    size_t mark = frame.size() - end_of_frame_size;
+    while (mark > fcoe.network && frame[mark] == 0) --mark;
+    return mark >= fcoe.network + before_fc_header + crc_size ? mark : 0;
+}
+
+uint32_t fc_crc(bytes frame, const Layer& fcoe, size_t end) {
+    return formats::crc32(frame.first(end).subspan(fcoe.network + before_fc_header));
+}
+
+// The fields that may change on the way count as all ones, behind a link header of the same.
+uint32_t roce_crc(bytes frame, const Layer& ip) {
+    constexpr size_t link_header = 8;
+    Frame packet(link_header, 0xFF);
+    formats::append(packet, frame.first(ip.end - crc_size).subspan(ip.network));
+    const auto at = [&](size_t place) -> uint8_t& { return packet[link_header + place - ip.network]; };
+
+    if (ip.kind == Layer::ipv4) {
+        at(ip.network + 1) = at(ip.network + 8) = at(ip.network + 10) = at(ip.network + 11) = 0xFF;
+    } else {
+        at(ip.network) |= 0x0F;
+        at(ip.network + 1) = at(ip.network + 2) = at(ip.network + 3) = at(ip.network + 7) = 0xFF;
+    }
+    if (ip.has_ports()) at(checksum_place(ip)) = at(checksum_place(ip) + 1) = ip.protocol == udp ? 0xFF : 0;
+    at(ip.payload + 4) = 0xFF;
+    return formats::crc32(packet);
+}
+
+bool has_bth(size_t frame_size, const Layer& ip) {
+    return ip.is_ip() && ip.payload + bth_size + crc_size <= ip.end && ip.end <= frame_size;
+}
+
+void insert(Frame& frame, size_t at, uint32_t value) {
+    const bytes added = formats::bytes_of(value);
+    frame.insert(frame.begin() + static_cast<ptrdiff_t>(at), added.begin(), added.end());
+}
+
+void add_inner_crc(Frame& frame, const Layer& layer, uint16_t lflags) {
+    if (lflags & extension::roce_crc && has_bth(frame.size() + crc_size, layer))
+        insert(frame, layer.end - crc_size, roce_crc(frame, layer));
+    if (!(lflags & extension::fcoe_crc) || layer.kind != Layer::fcoe) return;
+
+    if (const size_t end = before_end_of_frame(frame, layer)) insert(frame, end, fc_crc(frame, layer, end));
+}
+
+bool has_wrong_inner_crc(bytes frame, const Layer& layer) {
+    if (layer.roce)
+        return !has_bth(frame.size(), layer) ||
+               formats::get<uint32_t>(frame, layer.end - crc_size) != roce_crc(frame, layer);
+    if (layer.kind != Layer::fcoe) return false;
+
+    const size_t end = before_end_of_frame(frame, layer);
+    return end == 0 || formats::get<uint32_t>(frame, end - crc_size) != fc_crc(frame, layer, end - crc_size);
+}
+
+void fit_lengths(Frame& segment, const Layer& ip, size_t number) {
+    constexpr size_t longest_length = 1500;
+    if (!ip.is_ip()) return;
+
+    const size_t size = segment.size();
+    if (ip.length_field != 0 && size - ip.length_field - 2 <= longest_length)
+        set_word(segment, ip.length_field, size - ip.length_field - 2);
+    if (ip.protocol == udp) set_word(segment, ip.transport + 4, size - ip.transport);
+    if (ip.kind == Layer::ipv6) return set_word(segment, ip.network + 4, size - ip.network - 40);
+
+    set_word(segment, ip.network + 2, size - ip.network);
+    set_word(segment, ip.network + 4, word_at(segment, ip.network + 4) + number);
+}
+
+void check(completion_tail& verdict, uint16_t sum, bool good) {
+    verdict.flags2 |= sum;
+    if (!good) verdict.errors_v2 |= static_cast<uint16_t>(sum << completion_tail::sum_error_shift);
+}
+
+void check_layer(completion_tail& verdict, bytes frame, const Layer& ip, uint16_t ip_sum, uint16_t l4_sum) {
+    if (ip.kind == Layer::ipv4) check(verdict, ip_sum, header_sum(frame, ip).is_good());
+    if (!has_whole_segment(frame, ip)) return;
+
+    const bool has_none = ip.protocol == udp && word_at(frame, checksum_place(ip)) == 0;
+    check(verdict, l4_sum, has_none || transport_sum(frame, ip).is_good());
+}
+
+}
+
+void finish_frame(Frame& frame, uint16_t lflags, uint16_t configured_tpid) {
+    constexpr uint16_t any = extension::l4_checksum | extension::ip_checksum | extension::tunnel_ip_checksum |
+                             extension::roce_crc | extension::fcoe_crc;
+    if (!(lflags & any)) return;
+
+    // From the inside out: each sum covers those within.
+    const auto [tunnel, inner] = parse(frame, configured_tpid);
+    add_inner_crc(frame, inner, lflags);
+    if (lflags & extension::ip_checksum) make_header_sum(frame, inner);
+    if (lflags & extension::l4_checksum) make_transport_sum(frame, inner);
+    if (lflags & extension::l4_checksum && word_at(frame, checksum_place(tunnel)) != 0) // 0 asks for none
+        make_transport_sum(frame, tunnel);
+    if (lflags & extension::tunnel_ip_checksum) make_header_sum(frame, tunnel);
+}
+
+Frame cut_segment(bytes frame, const Headers& headers, size_t header_size, size_t mss, size_t number) {
+    constexpr uint8_t fin_and_push = 0x09, window_reduced = 0x80;
+    const bytes data = frame.first(std::min(headers.inner.end, frame.size())).subspan(header_size);
+    const size_t start = number * mss;
+    if (number != 0 && start >= data.size()) return {};
+
+    Frame segment(frame.begin(), frame.begin() + static_cast<ptrdiff_t>(header_size));
+    formats::append(segment, data.subspan(start, std::min(mss, data.size() - start)));
+    fit_lengths(segment, headers.tunnel, number);
+    fit_lengths(segment, headers.inner, number);
+
+    const size_t sequence = headers.inner.transport + 4, flags = headers.inner.transport + 13;
+    const auto first = formats::swapped(formats::get<uint32_t>(segment, sequence));
+    formats::put(segment, sequence, formats::swapped(static_cast<uint32_t>(first + start)));
+    if (start + mss < data.size()) segment[flags] &= uint8_t{0xFF ^ fin_and_push};
+    if (number != 0) segment[flags] &= uint8_t{0xFF ^ window_reduced};
+    return segment;
+}
+
+void insert_tag(Frame& frame, uint32_t cfa_meta, uint16_t configured_tpid) {
+    if (!(cfa_meta & extension::insert_tag)) return;
+
+    const uint32_t choice = cfa_meta >> extension::tpid_shift & 7;
+    const uint32_t tpid = choice < std::size(fixed_tpids) ? fixed_tpids[choice] : configured_tpid;
+    insert(frame, behind_addresses, formats::swapped(tpid << 16 | (cfa_meta & 0xFFFF)));
+}
+
+uint32_t strip_tag(Frame& frame, uint16_t configured_tpid) {
+    const uint32_t tag = formats::swapped(formats::get<uint32_t>(frame, behind_addresses));
+    if (!is_tpid(static_cast<uint16_t>(tag >> 16), configured_tpid)) return 0;
+
+    frame.erase(frame.begin() + behind_addresses, frame.begin() + behind_addresses + tag_size);
+    return tag;
+}
+
+completion::itype kind_of(const Headers& headers) {
+    const Layer& inner = headers.inner;
+    if (inner.roce) return completion::roce;
+    if (inner.has_ports()) return inner.protocol == tcp ? completion::tcp : completion::udp;
+    return inner.kind == Layer::fcoe  ? completion::fcoe
+           : inner.kind == Layer::ptp ? completion::ptp
+                                      : completion::other;
+}
+
+completion_tail verify(bytes frame, const Headers& headers) {
+    completion_tail verdict{};
+    check_layer(verdict, frame, headers.inner, verdict.ip_sum, verdict.l4_sum);
+    check_layer(verdict, frame, headers.tunnel, verdict.tunnel_ip_sum, verdict.tunnel_l4_sum);
+    if (has_wrong_inner_crc(frame, headers.inner)) verdict.errors_v2 |= verdict.crc_error;
+    return verdict;
+}
+
+uint32_t toeplitz(bytes key, bytes input) {
+    uint32_t hash = 0;
+    uint64_t window = formats::swapped(formats::get<uint32_t>(key));
+    for (size_t i = 0; i < input.size(); ++i) {
+        window = window << 8 | formats::get<uint8_t>(key, i + 4);
+        for (int bit = 7; bit >= 0; --bit) hash ^= input[i] >> bit & 1 ? static_cast<uint32_t>(window >> (bit + 1)) : 0;
+    }
+    return hash;
+}
+
+}

@@ -1,0 +1,70 @@
+#include "adapter/packets/routes.h"
+#include "adapter/packets/offloads.h"
+
+namespace adapter {
+
+namespace {
+
+template <class Resource> Resource* find(Resources::by_id<Resource>& table, uint16_t id) {
+    const auto found = table.find(id);
+    return found != table.end() ? &found->second : nullptr;
+}
+
+uint32_t rss_hash(const RssContext& context, formats::bytes frame, const Layer& ip) {
+    constexpr uint32_t by_addresses = 1, by_tcp_ports = 2, by_udp_ports = 4, ipv6_shift = 3;
+    const uint32_t wanted = context.hash_type >> (ip.kind == Layer::ipv6 ? ipv6_shift : 0);
+    const bool with_ports = ip.has_ports() && wanted & (ip.protocol == tcp ? by_tcp_ports : by_udp_ports);
+    if (!ip.is_ip() || !(with_ports || wanted & by_addresses)) return 0;
+
+    Frame input;
+    formats::append(input, ip.addresses(frame));
+    if (with_ports) formats::append(input, frame.subspan(ip.transport, 4));
+    return toeplitz(context.key, input);
+}
+
+}
+
+Ring* Routes::ring(hwrm_ring_type type, uint16_t id) { return find(granted.rings[type], id); }
+
+const RingGroup* Routes::nth_group(uint8_t function, size_t n) const {
+    for (const auto& [id, group] : granted.groups) {
+        if (group.function == function && n-- == 0) return &group;
+    }
+    return nullptr;
+}
+
+Ring* Routes::ring_of_doorbell(uint8_t function, hwrm_ring_type type, uint32_t number) {
+    for (auto& [id, ring] : granted.rings[type]) {
+        if (ring.function == function && ring.logical_id == number) return &ring;
+    }
+    return nullptr;
+}
+
+// The firmware brings up physical functions only, and each has the port of its number.
+Departure Routes::departure(const Ring& transmit, formats::bytes) {
+    return {ring(hwrm_ring_l2_cmpl, transmit.completion_ring), transmit.function};
+}
+
+// A filter leads a port's frames to its VNIC whatever their address: test frames carry any.
+std::optional<Destination> Routes::destination(uint8_t port, formats::bytes frame, const Headers& headers) {
+    const auto filter =
+        std::ranges::find(granted.filters, port, [](const auto& entry) { return entry.second.function; });
+    const Vnic* const vnic = filter != granted.filters.end() ? find(granted.vnics, filter->second.vnic) : nullptr;
+    if (!vnic) return {};
+
+    Destination to = {.vnic = filter->second.vnic, .mru = vnic->mru};
+    const RingGroup* group = find(granted.groups, vnic->default_group);
+    if (const RssContext* const rss = find(granted.rss_contexts, vnic->rss_context)) {
+        to.hash = rss_hash(*rss, frame, headers.inner);
+        group = nth_group(vnic->function, rss->table[to.hash % rss->table.size()]);
+    }
+    if (!group) group = nth_group(vnic->function, 0);
+    if (!group) return {};
+
+    to.completion = ring(hwrm_ring_l2_cmpl, group->completion_ring);
+    to.receive = ring(hwrm_ring_rx, group->receive_ring);
+    to.aggregation = ring(hwrm_ring_rx, group->aggregation_ring);
+    return to.completion && to.receive ? std::optional(to) : std::nullopt;
+}
+
+}

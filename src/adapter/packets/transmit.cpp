@@ -1,0 +1,127 @@
+#include "adapter/packets/offloads.h"
+#include "adapter/packets/path.h"
+#include "formats/crc.h"
+#include <utility>
+
+namespace adapter {
+
+namespace {
+
+constexpr size_t ethernet_header = 14, longest_packet = 0xFFFF + crc_size;
+
+bool exceeds_hint(const ring_bd& first, size_t size) {
+    constexpr uint32_t largest_hint = 3;
+    const uint32_t hint = first.flags_type >> ring_bd::hint_shift & 3;
+    return hint != largest_hint && size >= 512u << hint;
+}
+
+// What is wrong with a packet whose bytes could all be fetched.
+uint8_t faults_of(const Frame& frame, const ring_bd& first, const tx_bd_extension& asked, const Layer& inner) {
+    if (frame.empty()) return completion::zero_length;
+    if (frame.size() < ethernet_header) return completion::bad_format;
+    if (!(asked.lflags & asked.segment)) return exceeds_hint(first, frame.size()) ? completion::short_hint : 0;
+
+    const size_t headers = 2u * asked.hdr_sz, mss = asked.mss & asked.mss_mask;
+    if (inner.protocol != tcp || !inner.has_ports() || inner.payload != headers || mss == 0)
+        return completion::bad_format;
+    return exceeds_hint(first, headers + mss) ? completion::short_hint : 0;
+}
+
+}
+
+// False: the packet's last entry hasn't been produced yet.
+bool PacketPath::gather(Ring& ring, Order& order) {
+    uint32_t index = ring.progress.consumer;
+    const auto next = [&] { return std::exchange(index, ring.after(index)); };
+    frame.clear();
+    for (bool first = true; index != ring.progress.producer; first = false) {
+        const auto entry = read<ring_bd>(ring, next());
+        const uint32_t type = entry.flags_type & entry_type_mask;
+        if (first) order.first = entry;
+        if (first && type == TX_BD_LONG) {
+            if (index == ring.progress.producer) break;
+            order.extension = read<tx_bd_extension>(ring, next());
+        } else if (type != TX_BD_SHORT) {
+            order.errors |= completion::bad_format;
+        }
+
+        const formats::bytes piece = chip.memory.at(entry.address, entry.len);
+        if (piece.size() != entry.len) order.errors |= completion::dma;
+        if (frame.size() + piece.size() > longest_packet) order.errors |= completion::too_long;
+        if (order.errors == 0) formats::append(frame, piece);
+        if (!(entry.flags_type & ring_bd::packet_end)) continue;
+
+        ring.progress.consumer = index;
+        return true;
+    }
+    return false;
+}
+
+void PacketPath::drain(Ring& ring) {
+    for (Order order; gather(ring, order); order = {}) execute(ring, order);
+}
+
+// Half an entry, the extension, and as many bytes as the entry says.
+void PacketPath::take_pushed(Ring& ring, uint32_t offset, uint32_t word) {
+    constexpr size_t half_entry = 8, before_frame = half_entry + sizeof(tx_bd_extension);
+    std::optional<Frame>& pushed = ring.progress.pushed;
+    if (!pushed || offset != 4 + pushed->size() % (doorbell::window - 4)) return;
+
+    formats::put(*pushed, word);
+    Order order = {.first = formats::get<ring_bd>(*pushed), .pushed = true};
+    if (pushed->size() < before_frame + order.first.len) return;
+
+    order.extension = formats::get<tx_bd_extension>(*pushed, half_entry);
+    frame.assign(pushed->begin() + before_frame, pushed->begin() + before_frame + order.first.len);
+    pushed.reset();
+    execute(ring, order);
+}
+
+void PacketPath::execute(const Ring& ring, Order order) {
+    const tx_bd_extension& asked = order.extension;
+    const auto [completions, port] = routes.departure(ring, frame);
+    if (!completions) return;
+
+    const Headers headers = asked.lflags & asked.segment ? parse(frame, configured_tpid()) : Headers{};
+    if (order.errors == 0) order.errors = faults_of(frame, order.first, asked, headers.inner);
+    completion done = {.flags_type = TX_L2, .opaque = order.first.opaque, .info_v = order.errors};
+    if (order.errors != 0) done.flags_type |= completion::error_summary;
+    if (order.pushed) done.flags_type |= completion::pushed;
+    complete(*completions, done);
+    if (order.errors != 0 || !port) return;
+
+    if (asked.lflags & asked.segment) {
+        for (size_t number = 0;; ++number) {
+            Frame segment = cut_segment(frame, headers, 2u * asked.hdr_sz, asked.mss & asked.mss_mask, number);
+            if (segment.empty()) return;
+            send(*port, segment, asked, {});
+        }
+    }
+    if (!(asked.lflags & asked.own_crc)) return send(*port, frame, asked, {});
+
+    const auto crc = formats::get<uint32_t>(frame, frame.size() - crc_size);
+    frame.resize(frame.size() - crc_size);
+    frame.resize(std::max(frame.size(), behind_addresses));
+    send(*port, frame, asked, crc);
+}
+
+// Without a closed loop the frame goes to the link partner, and is gone.
+void PacketPath::send(uint8_t port, Frame& finished, const tx_bd_extension& asked, std::optional<uint32_t> own_crc) {
+    finish_frame(finished, asked.lflags, configured_tpid());
+    insert_tag(finished, asked.cfa_meta, configured_tpid());
+    if (const uint32_t* const place = chip.faults.find(fault::spoil); place && *place < finished.size())
+        finished[*place] ^= 0xFF;
+
+    const bool good_crc = !own_crc || *own_crc == formats::crc32(finished);
+    macs.count_sent(port, finished, good_crc);
+
+    const uint32_t* const every = chip.faults.find(fault::lose);
+    frames_on_wire = every ? frames_on_wire + 1 : 0;
+    if (every && frames_on_wire % std::max(*every, 1u) == 0) return;
+    if (chip.ports[port].loopback == Port::Loopback::none && !chip.faults.find(fault::plug)) return;
+
+    macs.count_received(port, finished, good_crc);
+    receive(port, finished, good_crc);
+}
+
+}

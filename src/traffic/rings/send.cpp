@@ -1,0 +1,121 @@
+// From a packet record to its ring: the ring's choice, a descriptor, and what the record's flags ask of the chip.
+#include "chip/rings.h"
+#include "formats/frames/segmentation.h"
+#include "formats/text.h"
+#include "traffic/rings/completions.h"
+#include "traffic/rings/transmit.h"
+#include "traffic/service.h"
+#include "traffic/state.h"
+
+using namespace traffic;
+
+namespace {
+
+using extension = tx_bd_extension;
+
+constexpr int failure = -1, no_resources = -2, invalid = -4, aborted = -10;
+constexpr uint32_t can_segment = 0x40, can_sum = 0x180015; // in ofld_cap
+
+struct request {
+    uint32_t flag;
+    uint16_t lflag;
+};
+// clang-format off
+constexpr request sums[] = {
+    {TX_FLAG_IP_XSUM,     extension::ip_checksum},        {TX_FLAG_L4_XSUM,  extension::l4_checksum},
+    {TX_FLAG_TUN_IP_XSUM, extension::tunnel_ip_checksum}, {TX_FLAG_FCOE_CRC, extension::fcoe_crc},
+    {TX_FLAG_ROCE_CRC,    extension::roce_crc},
+};
+constexpr request others[] = {
+    {TX_FLAG_NO_CRC_GEN,  extension::own_crc},            {TX_FLAG_TIME_STAMP, extension::time_stamp},
+    {TX_FLAG_LSO_VARIANT, extension::segment_variant},
+};
+// clang-format on
+
+void add_requests(std::span<const request> table, uint32_t flags, extension& to) {
+    for (const auto& [flag, lflag] : table) {
+        if (flags & flag) to.lflags |= lflag;
+    }
+}
+
+// False, with a message, for a frame that can't be cut into TCP segments.
+bool tx_init_lso(lm_device& device, const l2_packet_t& record, lm_tx_info_t& info) {
+    std::vector<uint8_t> room;
+    const formats::segment_headers headers = formats::find_segment_headers(frame_of(record, room));
+    const uint32_t mss = record.tx.tcp_mss & extension::mss_mask;
+    const char* const fault = !(device.settings.ofld_cap & can_segment) ? "This function doesn't segment.\n"
+                              : mss == 0                                ? "A segment size of 0 cuts nothing.\n"
+                                                                        : headers.fault;
+    if (fault) {
+        debug_break(device, fault);
+        return false;
+    }
+
+    info.extension.hdr_sz = static_cast<uint16_t>(headers.length / 2);
+    info.extension.mss = mss;
+    info.extension.lflags |= extension::segment | extension::l4_checksum | extension::segment_tunnel;
+    if (!headers.ipv6) info.extension.lflags |= extension::ip_checksum;
+    if (!headers.ipv6 || headers.in_ipv4_tunnel) info.extension.lflags |= extension::tunnel_ip_checksum;
+    if (headers.in_tunnel) info.spare_entries = 2;
+    return true;
+}
+
+bool translate_flags(lm_device& device, const l2_packet_t& record, lm_tx_info_t& info) {
+    const chip::settings& settings = device.settings;
+    const uint32_t flags = record.tx.flags;
+    info.insert_tag = flags & TX_FLAG_INSERT_VLAN && (settings.vlan_ctrl[0] || settings.vlan_ctrl[1]);
+    info.encapsulate = flags & TX_FLAG_TUN_ENCAP;
+    info.coalesce_now = flags & TX_FLAG_COALESCE;
+    info.push = flags & TX_FLAG_PUSH;
+    add_requests(others, flags, info.extension);
+    if (flags & TX_FLAG_TCP_LSO) return tx_init_lso(device, record, info);
+
+    if (settings.ofld_cap & can_sum) add_requests(sums, flags, info.extension);
+    return true;
+}
+
+int no_room(const lm_device& device, const char* message, host::trace_point at = trace_error) {
+    chip::trace(device, at, "%s", message);
+    return no_resources;
+}
+
+int send_packet(lm_device& device, const packet& record) {
+    constexpr uint32_t by_packet = 0xFFFF;
+    state& own = state_of(device);
+    const uint32_t chosen = lm_hwrm_get_tx_ring_id(device), ring = chosen == by_packet ? record->pipe : chosen;
+    if (const auto rings = std::min(static_cast<uint32_t>(own.tx.size()), most_sending_rings); ring >= rings) {
+        debug_break(device, format("invalid chain index (%d, %d)\n", ring, rings).c_str());
+        return failure;
+    }
+
+    auto& free = own.tx[ring].free_descq;
+    if (free.empty()) return no_room(device, "No tx desc\n");
+    if (record->pieces.size() > most_pieces) {
+        debug_break(device, "Debug Break Message: frag_list is too long\n");
+        return invalid;
+    }
+    if (record->pieces.size() >= device.rings.tx[ring].bd_left) return no_room(device, "No bd\n");
+
+    lm_tx_info_t info;
+    if (!translate_flags(device, *record, info)) return failure;
+
+    lm_packet_t& descriptor = *free.front();
+    descriptor.record = record;
+    if (lm_send_packet(device, descriptor, info) != send_result::sent) {
+        descriptor.record = nullptr;
+        chip::trace(device, trace_error, "send failed.\n");
+        return failure;
+    }
+    free.pop_front();
+    return 0;
+}
+
+}
+
+int um_send_packet(lm_device& device, const packet& record) {
+    if (device.state == drv_state::running) return send_packet(device, record);
+
+    chip::trace(device, trace_error, "Driver wasn't in RUNNING state: performing a zero-send\n");
+    um_proto_complete_tx_packet(device, *record);
+    return aborted;
+}

@@ -1,0 +1,188 @@
+#include "traffic/rings/transmit.h"
+#include "chip/chip_id.h"
+#include "traffic/rings/completions.h"
+#include "traffic/state.h"
+
+using namespace traffic;
+
+namespace {
+
+uint8_t opq_cnt = 0; // of all rings and devices
+
+// The condition that a packet fails; null when the entries can describe it.
+const char* obstacle(const l2_packet_t& record, size_t size, bool push) {
+    constexpr size_t ethernet_header = 14, longest_push = 512;
+    const auto unfit = [](auto piece) { return piece.empty() || piece.size() > UINT16_MAX; };
+
+    if (size < ethernet_header) return "Condition failed: if(packet->size < 14)\n";
+    if (push && size > longest_push) return "Condition failed: if(packet->size > 512)\n";
+    if (std::ranges::any_of(record.pieces, unfit))
+        return "Condition failed: if(frag->size >= 0x10000 || frag->size == 0)\n";
+    return nullptr;
+}
+
+// A TPID that the chip doesn't know leaves the frame untagged.
+uint32_t tag_word(lm_device& device, const l2_packet_t& record) {
+    const bool configured = (lm_reg_rd(device, tpid_register) & 0xFFFF) == record.tx.vlan_tpid;
+    const uint16_t* const fixed = std::ranges::find(fixed_tpids, record.tx.vlan_tpid);
+    if (!configured && fixed == std::end(fixed_tpids)) return record.vlan_tci;
+
+    const auto choice = static_cast<uint32_t>((configured ? std::end(fixed_tpids) : fixed) - fixed_tpids);
+    return record.vlan_tci | tx_bd_extension::insert_tag | choice << tx_bd_extension::tpid_shift;
+}
+
+tx_bd_extension extension_for(lm_device& device, const l2_packet_t& record, const lm_tx_info_t& info) {
+    tx_bd_extension extension = info.extension;
+    if (info.insert_tag) extension.cfa_meta = tag_word(device, record);
+    return extension;
+}
+
+// What all entries of a packet have, with the fragment's own.
+ring_bd entry_for(const l2_packet_t& record, size_t fragment, uint32_t opaque) {
+    const size_t count = (record.pieces.size() + 1) << ring_bd::count_shift & ring_bd::count_mask;
+    return {static_cast<uint16_t>(fragment + 1 == record.pieces.size() ? count | ring_bd::packet_end : count),
+            static_cast<uint16_t>(record.pieces[fragment].size()), opaque,
+            chip::physical(record.pieces[fragment].data())};
+}
+
+ring_bd long_entry_for(const l2_packet_t& record, uint32_t size, uint32_t opaque, const lm_tx_info_t& info) {
+    const tx_bd_extension& asked = info.extension;
+    ring_bd entry = entry_for(record, 0, opaque);
+    entry.flags_type |= TX_BD_LONG;
+    entry.flags_type |= length_hint(asked.lflags & asked.segment ? asked.mss + 2u * asked.hdr_sz : size);
+    if (info.coalesce_now) entry.flags_type |= ring_bd::coalesce_now;
+    return entry;
+}
+
+// The whole packet goes through the doorbell's window, round and round behind its first word.
+void push(lm_device& device, const lm_packet_t& descriptor, ring_bd first, const tx_bd_extension& extension) {
+    first.flags_type |= ring_bd::packet_end;
+    first.len = static_cast<uint16_t>(descriptor.size);
+
+    std::vector<uint8_t> words;
+    formats::append(words, formats::bytes_of(first).first(offsetof(ring_bd, address)));
+    formats::put(words, extension);
+    for (const auto piece : descriptor.record->pieces) formats::append(words, piece);
+    words.resize((words.size() + 3) / 4 * 4);
+
+    const auto entries = static_cast<uint32_t>(descriptor.record->pieces.size() + 1);
+    lm_ring_doorbell(device, descriptor.ring, 0,
+                     doorbell::push | (entries << 24 & doorbell::push_count_mask) |
+                         device.rings.tx[descriptor.ring].prod_idx);
+    for (uint32_t at = 0; at < words.size(); at += 4)
+        lm_ring_doorbell(device, descriptor.ring, 4 + at % (doorbell::window - 4), formats::get<uint32_t>(words, at));
+    ++state_of(device).pushed;
+}
+
+void report_errors(const lm_device& device, const completion& done) {
+    constexpr struct {
+        uint8_t bit;
+        const char* name;
+    } errors[] = {{completion::zero_length, "ZERO_LENGTH_PKT"},
+                  {completion::too_long, "EXCESSIVE_BD_LENGTH"},
+                  {completion::dma, "DMA_ERROR"},
+                  {completion::short_hint, "HINT_TOO_SHORT"}};
+    constexpr char who[] = "lm_get_packets_sent";
+
+    const bool bad_format = (done.info_v & 0xE) == completion::bad_format;
+    if (!bad_format && done.info_v < completion::zero_length) return;
+
+    if (bad_format)
+        chip::trace(device, trace_error, "### %s: Tx COMP Buffer ERROR Flags (%x)\n", who, done.info_v & 0xE);
+    for (const auto& [bit, name] : errors) {
+        if (done.info_v & bit)
+            chip::trace(device, trace_error, "### %s: Tx COMP ERROR Flags TX_CMPL_ERRORS_%s\n", who, name);
+    }
+    if (!(done.flags_type & completion::error_summary))
+        chip::trace(device, trace_error, "### %s: Tx COMP Summary Error Flag is Wrong\n", who);
+}
+
+bool is_of_oldest_entry(lm_device& device, uint32_t ring, const completion& done) {
+    const uint8_t* const oldest = ring < device.rings.tx.size() ? device.rings.tx[ring].pending : nullptr;
+    const ring_bd entry = oldest ? read_entry<ring_bd>(oldest) : ring_bd{};
+    if (oldest && entry.opaque == done.opaque) return true;
+
+    chip::trace(device, trace_error,
+                "The completion has the opaque 0x%x, ring %u's oldest entry 0x%x (flags 0x%x, len %u)\n", done.opaque,
+                ring, entry.opaque, entry.flags_type, entry.len);
+    debug_break(device, "Condition failed: if(cmpl_entry->opaque != tx_bd->opaque)\n");
+    return false;
+}
+
+lm_packet_t* release_packet(lm_device& device, uint32_t ring, const completion& done) {
+    state& own = state_of(device);
+    lm_packet_t* const descriptor = own.tx[ring].active_descq.front();
+    own.tx[ring].active_descq.pop_front();
+    lm_bd_chain_bds_consumed(device.rings.tx[ring], descriptor->entries);
+    if (done.flags_type & completion::pushed) ++own.push_completions;
+    report_errors(device, done);
+    return descriptor;
+}
+
+}
+
+uint16_t traffic::length_hint(uint32_t length) {
+    const int hint = length < 512 ? 0 : length < 1024 ? 1 : length < 2048 ? 2 : 3;
+    return static_cast<uint16_t>(hint << ring_bd::hint_shift);
+}
+
+ring_bd traffic::release_entry(lm_bd_chain_t& chain) {
+    const auto entry = read_entry<ring_bd>(chain.pending);
+    lm_bd_chain_bds_consumed(chain, (entry.flags_type & entry_type_mask) == TX_BD_LONG ? 2 : 1);
+    return entry;
+}
+
+send_result lm_send_packet(lm_device& device, lm_packet_t& descriptor, const lm_tx_info_t& info) {
+    const l2_packet_t& record = *descriptor.record;
+    lm_bd_chain_t& chain = device.rings.tx[descriptor.ring];
+    if (info.push && !(device.driver_flag & chip::p4)) {
+        chip::trace(device, trace_error, "### lm_send_packet: Push packet not supported in this HW.\n");
+        return send_result::no_push;
+    }
+
+    descriptor.size = 0;
+    for (const auto piece : record.pieces) descriptor.size += static_cast<uint32_t>(piece.size());
+    descriptor.entries = static_cast<uint32_t>(record.pieces.size() + 1);
+    if (const char* const condition = obstacle(record, descriptor.size, info.push)) {
+        debug_break(device, condition);
+        return send_result::refused;
+    }
+    if (descriptor.entries + info.spare_entries > chain.bd_left) {
+        ++device.stats.driver[chip::tx_no_l2_bd];
+        chip::trace(device, trace_error, "### lm_send_packet: Not enough BDs available\n");
+        return send_result::no_room;
+    }
+
+    const uint32_t opaque = packet_opaque(descriptor.size, descriptor.ring, opq_cnt);
+    opq_cnt = static_cast<uint8_t>(opq_cnt + descriptor.entries);
+    const ring_bd first = long_entry_for(record, descriptor.size, opaque, info);
+    const tx_bd_extension extension = extension_for(device, record, info);
+    produce(chain, first);
+    produce(chain, extension);
+    for (size_t i = 1; i < record.pieces.size(); ++i) produce(chain, entry_for(record, i, opaque));
+
+    state_of(device).tx[descriptor.ring].active_descq.push_back(&descriptor);
+    if (info.push) {
+        push(device, descriptor, first, extension);
+    } else {
+        ring_twice(device, descriptor.ring, doorbell::transmit | chain.prod_idx);
+    }
+    return send_result::sent;
+}
+
+void lm_get_packets_sent(lm_device& device, uint32_t cmp_ring, packet_list& out) {
+    state& own = state_of(device);
+    const uint64_t before = own.entries_taken;
+    for (uint32_t ring; lm_is_tx_completion(device, cmp_ring, ring);) {
+        const completion done = take_completion(device, cmp_ring);
+        const bool matches = is_of_oldest_entry(device, ring, done);
+
+        // Packets complete in their order, so a wrong opaque still ends the oldest, and the ring goes on.
+        if (!own.blast.tx_en && ring < own.tx.size() && !own.tx[ring].active_descq.empty()) {
+            out.push_back(release_packet(device, ring, done));
+        } else if (matches) {
+            release_burst_packet(device, ring, done.opaque);
+        }
+    }
+    if (own.entries_taken != before) acknowledge(device, cmp_ring);
+}

@@ -1,0 +1,32 @@
+// Turning a packet into transmit entries, and taking them back when the chip is done.
+#pragma once
+#include "formats/rings.h"
+#include "traffic/descriptors.h"
+
+// What the chip is to do with a packet.
+struct lm_tx_info_t {
+    tx_bd_extension extension{}; // but for the tag and the action record
+    bool coalesce_now = false, push = false, insert_tag = false, encapsulate = false;
+    uint32_t spare_entries = 1; // that the ring must have beside the packet's own
+};
+
+enum class send_result { sent, no_push, no_room, refused };
+
+// DESCRIPTOR holds the record. Nothing is produced unless the packet is sent.
+send_result lm_send_packet(lm_device& device, lm_packet_t& descriptor, const lm_tx_info_t& info);
+
+// Appends the descriptors that have completed to OUT.
+void lm_get_packets_sent(lm_device& device, uint32_t cmp_ring, traffic::packet_list& out);
+
+namespace traffic {
+
+uint16_t length_hint(uint32_t length); // in its place in flags_type
+
+constexpr uint32_t packet_opaque(uint32_t length, uint32_t ring, uint8_t counter) {
+    return length << 17 | ring << 8 | counter;
+}
+
+// Consumes the oldest entry, and its extension if it has one. One must be outstanding.
+ring_bd release_entry(lm_bd_chain_t& chain);
+
+}
