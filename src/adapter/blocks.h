@@ -7,6 +7,7 @@ namespace adapter {
 struct Chip;
 
 void add_bring_up(Chip& chip);
+void add_copper(Chip& chip);
 void add_cores(Chip& chip);
 void add_flash(Chip& chip);
 void add_history(Chip& chip);
@@ -30,6 +31,7 @@ void add_variables(Chip& chip);
 // clang-format off
 inline constexpr void (*blocks[])(Chip&) = {
     add_bring_up,
+    add_copper,
     add_cores,
     add_flash,
     add_history,

@@ -25,8 +25,14 @@ struct Model {
 struct Port {
     enum class Loopback { none, mac, phy, external };
 
-    std::function<uint32_t()> line_speed; // of the link that the tool has earned on the SerDes, in Mb/s; 0: none
+    // Opening a loop of one kind leaves one of another.
+    void set_loopback(Loopback kind, bool closed) {
+        if (closed || loopback == kind) loopback = closed ? kind : Loopback::none;
+    }
+
+    std::function<uint32_t()> line_speed; // of its link, whoever brought it up, in Mb/s; 0: none
     Loopback loopback = Loopback::none;
+    uint32_t firmware_speeds = 0; // while the firmware runs the port: those it may use, as in Model::port_speeds
 };
 
 struct Chip {

@@ -22,9 +22,11 @@ struct Wiring {
 };
 constexpr Wiring nimbra_wiring = {4, 33, {{0x00040003, 0xFFFF0205}, {0x000C000B, 0xFFFFFFFF}}};
 constexpr Wiring skarrow_wiring = {11, 0, {{0x000400FF, 0x03010205}, {0x000400FF, 0x03010205}}};
+constexpr Wiring quillet_wiring = {9, 0, {{0x00040003, 0xFFFF0205}}}; // one port of four lanes
 
 const Wiring& wiring_of(const Model& model) {
     const maker::chip chip = maker::find_part(model.device_id)->chip;
+    if (chip == maker::chip::quillet) return quillet_wiring;
     return chip == maker::chip::skarrow || chip == maker::chip::tavik ? skarrow_wiring : nimbra_wiring;
 }
 

@@ -1,6 +1,7 @@
 // The port macro as other blocks see it, by chip.own<PortMacro>(): its registers, and the places where a SerDes
 // core and external PHYs hang on it.
 #pragma once
+#include <array>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -37,6 +38,8 @@ struct PortMacro {
     std::map<uint32_t, uint64_t> registers; // by address word
     Core core;
     std::map<uint8_t, Phy> phys; // on MII bus 7, by address; where there is none, all reads as ones
+    std::function<void()> reset_phys = [] {};
+    std::array<std::function<uint32_t()>, 4> copper_speed; // of a port whose PHY negotiates for it, in Mb/s
 };
 
 }

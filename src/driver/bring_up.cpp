@@ -1,9 +1,9 @@
 #include "driver/bring_up.h"
 #include "chip/chip_id.h"
 #include "chip/iov.h"
-#include "driver/direct.h"
 #include "driver/state.h"
 #include "formats/hwrm_driver.h"
+#include "port/bring_up.h"
 #include <algorithm>
 #include <bit>
 
@@ -351,10 +351,12 @@ bool mac_cfg(lm_device& device) {
 
 bool start_port(lm_device& device) {
     constexpr uint32_t platforms = 0x1CF554; // a bit for each chip_cfg_id whose firmware knows no ports
-    if (device.chip_cfg_id >= 32 || !(platforms >> device.chip_cfg_id & 1))
+    if (device.chip_cfg_id >= 32 || !(platforms >> device.chip_cfg_id & 1)) {
+        port::leave_to_firmware(device);
         return port_cfg(device) && mac_cfg(device) && send(device, HWRM_PORT_PHY_QCFG, hwrm_port_phy_qcfg_input{});
+    }
 
-    if (lm_init_port(device) != 0) return false;
+    lm_init_port(device);
     lm_reg_rd(device, 0); // the writes have arrived when this has
     return true;
 }

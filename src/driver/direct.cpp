@@ -15,7 +15,6 @@ int lm_init_common_chip_part(lm_device&) {
     return 1;
 }
 
-int lm_init_port(lm_device&) { return missing("bring up a port"); }
 int lm_flush_tx_ring(lm_device&, uint8_t) { return missing("flush a ring"); }
 int lm_flush_rx_ring(lm_device&, uint8_t) { return missing("flush a ring"); }
 int lm_flush_tgt(lm_device&) { return missing("flush the chip's target interface"); }

@@ -5,7 +5,6 @@
 // One that fails leaves the chip stopped: its rings' memory goes next. What is to be given back at the unload goes
 // onto the resource stack.
 int lm_init_common_chip_part(lm_device& device);
-int lm_init_port(lm_device& device); // also for a firmware that knows no ports
 
 // QUEUE 0xFF: the first ring's own.
 int lm_flush_tx_ring(lm_device& device, uint8_t queue);

@@ -2,6 +2,7 @@
 #include "device/device.h"
 #include "driver/config.h"
 #include "driver/lmdev.h"
+#include "port/bring_up.h"
 #include "port/macro.h"
 #include "shell/print.h"
 #include "shell/util.h"
@@ -93,6 +94,8 @@ int flow_control(Tcl_Interp* interp, args words) {
     return apply(interp, "Call to dg_lmdev_set_pause failed",
                  [&](lm_device& device) { return lm_set_pause(device, kind, way, state); });
 }
+
+int init_pm(Tcl_Interp* interp, args) { return change(interp, "Call to dg_lmdev_init_pm failed", um_hw_pm_reset); }
 
 int dirty(Tcl_Interp* interp, args words) {
     if (words.size() > 1) return show_usage("dirty");
@@ -257,7 +260,7 @@ constexpr shell::option options[] = {
     {"set_veb_filter",   not_built},
     {"build_key",        not_built},
     {"set_rx_pad",       set_rx_pad,       2, 2, "set_rx_pad  <sop | eop> <0 or 1> "},
-    {"init_pm",          not_built},
+    {"init_pm",          init_pm},
     {"set_bd_depth",     set_bd_depth,     4, 4, "set_bd_depth tx<0|1>, rx<0|1>, cmp<0|1>, aggr<0|1>"},
     {"pause",            flow_control},
     {"stop_post",        stop_post,        1, 1, "stop_post  <0 or 1>"},

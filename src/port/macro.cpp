@@ -1,29 +1,23 @@
 #include "port/macro.h"
-#include "chip/chip_id.h"
 #include "device/device.h"
-#include "port/pm_intf.h"
+#include "port/link/xlmac.h"
 #include "port/state.h"
 
 namespace {
 
 struct pause_switch {
-    uint16_t mac_register;
-    uint64_t shown, switched;
+    port::xlmac_register control;
+    uint64_t shown, also_switched = 0;
 };
 
-constexpr uint64_t bit(int number) { return uint64_t{1} << number; }
-
-// By kind and direction. Sending PFC takes a second bit.
-constexpr pause_switch switches[2][2] = {{{0xE, bit(36), bit(36)}, {0xE, bit(37), bit(37) | bit(32)}},
-                                         {{0xD, bit(18), bit(18)}, {0xD, bit(17), bit(17)}}};
+// By kind and direction.
+constexpr pause_switch switches[2][2] = {
+    {{port::xlmac_pfc_ctrl, XLMAC_PFC_CTRL_RX_PFC_EN_HI},
+     {port::xlmac_pfc_ctrl, XLMAC_PFC_CTRL_TX_PFC_EN_HI, XLMAC_PFC_CTRL_PFC_REFRESH_EN_HI}},
+    {{port::xlmac_pause_ctrl, XLMAC_PAUSE_CTRL_RX_PAUSE_EN}, {port::xlmac_pause_ctrl, XLMAC_PAUSE_CTRL_TX_PAUSE_EN}}};
 
 const pause_switch& switch_for(port::pause_kind kind, port::direction way) {
     return switches[static_cast<size_t>(kind)][static_cast<size_t>(way)];
-}
-
-port::pm_register register_of(const lm_device& device, const pause_switch& which) {
-    const uint16_t mac_base = device.driver_flag & chip::real_silicon ? 0x600 : 0;
-    return {static_cast<uint16_t>(mac_base + which.mac_register), device.port_num};
 }
 
 }
@@ -48,7 +42,7 @@ void lm_set_ownership(lm_device& device, uint32_t ownership) {
 int lm_get_pause(lm_device& device, port::pause_kind kind, port::direction way, bool& on) {
     const pause_switch& which = switch_for(kind, way);
     uint64_t value;
-    if (pm_intf_mac_reg_read(device, register_of(device, which), value) != 0) return -1;
+    if (pm_intf_mac_reg_read(device, port::xlmac(device, which.control), value) != 0) return -1;
 
     on = (value & which.shown) != 0;
     return 0;
@@ -56,8 +50,9 @@ int lm_get_pause(lm_device& device, port::pause_kind kind, port::direction way, 
 
 int lm_set_pause(lm_device& device, port::pause_kind kind, port::direction way, bool on) {
     const pause_switch& which = switch_for(kind, way);
-    const port::pm_register control = register_of(device, which);
+    const port::pm_register control = port::xlmac(device, which.control);
+    const uint64_t switched = which.shown | which.also_switched;
     uint64_t value;
     if (pm_intf_mac_reg_read(device, control, value) != 0) return -1;
-    return pm_intf_mac_reg_write(device, control, on ? value | which.switched : value & ~which.switched);
+    return pm_intf_mac_reg_write(device, control, on ? value | switched : value & ~switched);
 }

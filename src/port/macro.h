@@ -1,12 +1,32 @@
 // What the functions of one chip share of its port macro, and a MAC's flow control.
 #pragma once
 #include "chip/lm_device.h"
+#include "port/serdes/records.h"
+#include <bitset>
 
 namespace port {
+
+inline constexpr uint8_t most_ports = 4;
+
+// Speeds are in Mb/s.
+struct port_record {
+    uint32_t lane_mask, speed; // by the port mode
+    uint32_t speed_in_use = 0; // 0: negotiated, or not brought up
+    uint32_t link_speed = 0;   // when it was last looked at; 0: down
+    uint32_t interface_in_use = 0;
+    bool high_speed = false; // it shares the PLL with ports at 25G
+    phyhub_phy_init_config_t init = {};
+    phyhub_phy_inf_config_t interface = {};
+};
 
 struct macro {
     uint32_t ownership = 0; // not 0: the tool has taken it over
     bool powered_up = false;
+    std::optional<uint8_t> port_mode; // that the core runs with; none before it has started
+    uint32_t core_type = PHYHUB_CORE_NONE;
+    std::vector<port_record> ports;
+    std::bitset<most_ports> by_firmware; // the ports that it set up last
+    std::array<uint32_t, most_ports> emulation_setups{};
 };
 macro& macro_of(lm_device& device);
 

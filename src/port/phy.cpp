@@ -1,5 +1,6 @@
 #include "port/phy.h"
 #include "formats/nvram.h"
+#include "port/bring_up.h"
 #include "port/state.h"
 #include <algorithm>
 
@@ -92,6 +93,7 @@ int lm_set_phy_link_params(lm_device& device, uint32_t medium, uint32_t flow_con
 }
 
 bool um_phy_get_link_state(lm_device& device, uint32_t& medium) {
+    port::read_link(device);
     medium = device.link.link_speed;
     return device.link.link_state == link_up;
 }

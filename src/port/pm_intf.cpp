@@ -1,4 +1,5 @@
 #include "port/pm_intf.h"
+#include "port/state.h"
 #include <algorithm>
 #include <optional>
 
@@ -24,6 +25,13 @@ struct transaction {
     std::span<uint32_t> in;
 };
 
+bool is_stalled(lm_device& device) { return state_of(device).accesses == state::stalled; }
+
+void time_out(lm_device& device, const char* message, host::trace_point at = trace_error) {
+    chip::trace(device, at, "%s\n", message);
+    if (state& own = state_of(device); own.accesses == state::in_sequence) own.accesses = state::stalled;
+}
+
 // A request that stayed would be granted later, and never given back.
 bool PM_wait(lm_device& device) {
     lm_reg_wr(device, pm_control, request);
@@ -36,7 +44,7 @@ bool PM_wait(lm_device& device) {
 bool pm_intf_complete(lm_device& device) {
     const bool finished = chip::poll(device, pm_status, done, done, block_wait);
     lm_reg_wr(device, pm_control, release);
-    if (!finished) chip::trace(device, trace_error, "Port macro transaction timed out\n");
+    if (!finished) time_out(device, "Port macro transaction timed out");
     return finished;
 }
 
@@ -55,9 +63,10 @@ int carry_out(lm_device& device, const transaction& step) {
 }
 
 int transact(lm_device& device, const transaction& step) {
+    if (is_stalled(device)) return -1;
     if (PM_wait(device)) return carry_out(device, step);
 
-    chip::trace(device, trace_error, "PM_wait failed\n");
+    time_out(device, "PM_wait failed");
     return -1;
 }
 
@@ -104,12 +113,14 @@ constexpr memory memories[] = {{0, 8},  {2, 16}, {3, 12}, {4, 8},   {5, 12},  {6
                                {7, 12}, {8, 12}, {9, 12}, {10, 12}, {11, 36}, {12, 12}};
 
 std::optional<uint16_t> pm_intf_miim_access(lm_device& device, uint32_t clause, uint32_t command) {
+    if (is_stalled(device)) return {};
+
     lm_reg_wr(device, mii_control, clause);
     lm_reg_wr(device, mii_command, mii_running | command);
     if (chip::poll(device, mii_command, mii_running, 0, mii_wait))
         return static_cast<uint16_t>(lm_reg_rd(device, mii_command));
 
-    chip::trace(device, trace_error, "MII cycle timed out\n");
+    time_out(device, "MII cycle timed out");
     return {};
 }
 
@@ -123,9 +134,15 @@ std::optional<uint16_t> clause45_access(lm_device& device, uint32_t target, uint
 
 }
 
+sequence::sequence(lm_device& function) : device(function) { state_of(device).accesses = state::in_sequence; }
+sequence::~sequence() { state_of(device).accesses = state::single; }
+bool sequence::ok() const { return !is_stalled(device); }
+
 int pm_intf_mac_reg_read(lm_device& device, pm_register reg, uint64_t& value) {
     uint32_t halves[2];
-    if (!PM_wait(device) || carry_out(device, {pm_register_command, reg.address(), {}, halves}) != 0) return -1;
+    const transaction step = {pm_register_command, reg.address(), {}, halves};
+    const bool single = state_of(device).accesses == state::single;
+    if (single ? !PM_wait(device) || carry_out(device, step) != 0 : transact(device, step) != 0) return -1;
 
     value = uint64_t{halves[1]} << 32 | halves[0];
     return 0;

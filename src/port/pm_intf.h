@@ -23,10 +23,23 @@ constexpr pm_register global_register(uint16_t number) { return {number, 0, true
 
 inline constexpr uint16_t no_phy = 0xFFFF; // what an MII read gives when nobody answers
 
+// While one lives, the first time-out is traced and sticks: later accesses fail at once and in silence, so that a
+// dead block costs a bring-up one wait and one line.
+class sequence {
+public:
+    explicit sequence(lm_device& function);
+    ~sequence();
+    sequence(const sequence&) = delete;
+    bool ok() const;
+
+private:
+    lm_device& device;
+};
+
 }
 
 // All answer 0, or -1 when the block isn't granted or doesn't finish; what was to be read then stays as it was.
-// A register read that isn't granted is silent, every other failure is traced.
+// A single register read that isn't granted is silent, every other failure is traced.
 int pm_intf_mac_reg_read(lm_device& device, port::pm_register reg, uint64_t& value);
 int pm_intf_mac_reg_write(lm_device& device, port::pm_register reg, uint64_t value);
 

@@ -3,6 +3,7 @@
 #include "driver/driver_cmd.h"
 #include "driver/life_cycle.h"
 #include "host/time.h"
+#include "port/bring_up.h"
 #include <gtest/gtest.h>
 
 namespace {
@@ -25,7 +26,8 @@ TEST(DriverCommand, TellsTheLinkInWords) {
     };
     Bench bench;
     lm_device& device = bench.device();
-    device.hwrm.brought_up = true; // so the port isn't asked
+    device.hwrm.brought_up = true;
+    port::leave_to_firmware(device); // so the port isn't asked
     for (const auto& [medium, words] : cases) {
         mm_indicate_link(device, chip::link_up, medium);
         EXPECT_EQ(driver_says("link_state"), words);

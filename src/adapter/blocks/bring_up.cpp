@@ -45,16 +45,21 @@ void set_loopback(const Call& call, Port::Loopback loopback) {
     if (!call.from_vf()) call.chip.ports[call.port()].loopback = loopback;
 }
 
+void leave_port(const Call& call) {
+    set_loopback(call, Port::Loopback::none);
+    if (!call.from_vf()) call.chip.ports[call.port()].firmware_speeds = 0;
+}
+
 hwrm_error reset_function(Call& call) {
     granted(call).take_back(call.function);
-    set_loopback(call, Port::Loopback::none);
+    leave_port(call);
     return success;
 }
 
 // Rings and ids outlast it: a driver that forgets one is to be seen.
 hwrm_error unregister_driver(Call& call) {
     granted(call).rx_masks.erase(call.function);
-    set_loopback(call, Port::Loopback::none);
+    leave_port(call);
     return success;
 }
 
@@ -179,12 +184,20 @@ hwrm_error set_rx_mask(Call& call) {
     return success;
 }
 
+// A forced speed that the board doesn't have is negotiated like the others.
+uint32_t speeds_for(const Model& model, const hwrm_port_phy_cfg_input& in) {
+    constexpr uint16_t speeds[] = {10, 100, 250, 400, 500, 1000, 2000};
+    const uint32_t asked = 1u << (std::ranges::find(speeds, in.force_link_speed) - speeds);
+    return in.flags & in.force && model.port_speeds & asked ? asked : model.port_speeds;
+}
+
 hwrm_error configure_phy(Call& call) {
     const auto in = call.in<hwrm_port_phy_cfg_input>();
     if (in.port_id != call.port()) return invalid;
 
     const bool closed = in.enables & in.has_lpbk && in.lpbk == hwrm_lpbk_local;
     set_loopback(call, closed ? Port::Loopback::phy : Port::Loopback::none);
+    if (!call.from_vf()) call.chip.ports[call.port()].firmware_speeds = speeds_for(call.chip.model, in);
     return success;
 }
 

@@ -11,6 +11,7 @@ constexpr uint32_t address_word = 0x25000C, data_in = 0x250010, data_out = 0x250
 constexpr uint32_t request = 2, withdraw = 0x200, granted = 0x20000, done = 2;
 constexpr uint32_t mdio_command = 0x1001, memory_command = 1;
 constexpr uint32_t reset_register = 1 << 25 | 0x214 << 8, reset_all = 24;
+constexpr uint32_t mac_control = 0x600, mac_looped = 0x7, mac_in_reset = 0x40; // looped: it sends and receives, too
 
 constexpr uint32_t mii_command = 0x4010220, mii_control = 0x4010228;
 constexpr uint32_t mii_start = 1 << 29, mii_clause45 = 8, phy_bus = 7;
@@ -19,7 +20,7 @@ constexpr uint32_t mii_start = 1 << 29, mii_clause45 = 8, phy_bus = 7;
 // which only keeps the chip's masters apart.
 class CommandBlock {
 public:
-    explicit CommandBlock(Chip& chip) : bus(chip.registers), macro(chip.own<PortMacro>()) {}
+    explicit CommandBlock(Chip& chip) : bus(chip.registers), macro(chip.own<PortMacro>()), ports(chip.ports) {}
 
     void select(uint32_t word) {
         address = word;
@@ -52,7 +53,18 @@ private:
         if (half == 0) return;
 
         macro.registers[address] = uint64_t{words[1]} << 32 | words[0];
-        if (address == reset_register && words[0] == reset_all) macro.core.reset();
+        if (address == reset_register && words[0] == reset_all) reset();
+        if (const uint8_t port = address & 0xFF; address >> 8 == mac_control && port < ports.size())
+            ports[port].set_loopback(Port::Loopback::mac, (words[0] & (mac_looped | mac_in_reset)) == mac_looped);
+    }
+
+    void reset() {
+        macro.core.reset();
+        macro.reset_phys();
+        for (Port& port : ports) {
+            port.firmware_speeds = 0;
+            port.set_loopback(Port::Loopback::phy, false);
+        }
     }
 
     void write_request(uint32_t place, uint32_t word) {
@@ -68,6 +80,7 @@ private:
 
     Bus& bus;
     PortMacro& macro;
+    std::array<Port, 4>& ports;
     enum { registers, core, memory } target = registers;
     uint32_t address = 0, written = 0, taken = 0, words[4] = {}, reply = 0;
     std::map<std::pair<uint32_t, uint32_t>, uint32_t> memories; // by address word and dword

@@ -35,6 +35,7 @@ constexpr rule rules[] = {
     {0x14D5000, 1024, 0, 0, 0},      // receive queues: empty
     {0x1500000, 1, 0, 0x2AA0000, 0}, // aggregation tables: initialised
     {0x1500010, 1, 0, 0, 0},         // aggregation: flushed
+    {0x4010124, 1, 0, 1, 0},         // the PLL of the port macro: locked
 };
 
 constexpr hwrm_type accepted[] = {HWRM_FW_RESET, HWRM_MFG_FRU_WRITE_CONTROL};

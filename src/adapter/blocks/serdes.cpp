@@ -13,12 +13,40 @@ struct Serdes : serdes::Core {
     explicit Serdes(Chip& chip) : Core(chip.model.name == "skarrow" ? serdes::qscf16 : serdes::qscf, chip.faults) {}
 };
 
+bool has_clock(Chip& chip) {
+    constexpr uint32_t pll_status = 0x4010124, locked = 1;
+    return chip.registers.read(pll_status) & locked;
+}
+
+// The firmware is trusted to know its SerDes.
+uint32_t firmware_link(const Chip& chip, const Port& port) {
+    constexpr uint32_t speeds[] = {1000, 10000, 25000, 40000, 50000, 100000, 200000};
+    const bool looped = port.loopback != Port::Loopback::none;
+    const uint32_t* const most = looped ? nullptr : chip.faults.find(fault::partner);
+    if (!looped && chip.faults.find(fault::unplugged)) return 0;
+
+    uint32_t best = 0;
+    for (size_t i = 0; i < std::size(speeds); ++i) {
+        if (port.firmware_speeds >> i & 1 && (!most || speeds[i] <= *most)) best = speeds[i];
+    }
+    return best;
+}
+
+uint32_t line_speed(Chip& chip, Serdes& core, uint8_t port) {
+    if (chip.ports[port].firmware_speeds != 0) return firmware_link(chip, chip.ports[port]);
+
+    const uint32_t speed = has_clock(chip) ? core.port_speed(port) : 0;
+    const auto& copper = chip.own<PortMacro>().copper_speed[port];
+    return !copper || copper() == speed ? speed : 0;
+}
+
 }
 
 void add_serdes(Chip& chip) {
     Serdes& core = chip.own<Serdes>();
     chip.own<PortMacro>().core = {
-        .read = [&core](PortMacro::CoreAddress at) -> uint16_t {
+        .read = [&chip, &core](PortMacro::CoreAddress at) -> uint16_t {
+            if (!has_clock(chip)) return 0;
             return at.phy == mdio_address ? core.read(at.device, serdes::lanes_of_code(at.lanes).front(), at.reg)
                                           : 0xFFFF;
         },
@@ -30,7 +58,7 @@ void add_serdes(Chip& chip) {
         .reset = [&core] { core.reset(); },
     };
     for (uint8_t port = 0; port < chip.ports.size(); ++port)
-        chip.ports[port].line_speed = [&core, port] { return core.port_speed(port); };
+        chip.ports[port].line_speed = [&chip, &core, port] { return line_speed(chip, core, port); };
 }
 
 }

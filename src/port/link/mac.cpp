@@ -1,0 +1,113 @@
+// A port's MAC: speed, frame size, flow control and loopback.
+#include "host/time.h"
+#include "port/link/steps.h"
+#include "port/link/xlmac.h"
+
+namespace {
+
+using namespace port;
+
+constexpr uint64_t running = XLMAC_CTRL_TX_EN | XLMAC_CTRL_RX_EN;
+constexpr uint64_t looped = XLMAC_CTRL_LOCAL_LPBK | XLMAC_CTRL_LOCAL_LPBK_LEAK_ENB;
+
+uint64_t speed_mode(uint32_t speed) {
+    return speed == 10 ? 0x00 : speed == 100 ? 0x10 : speed == 1000 ? 0x20 : speed == 2500 ? 0x30 : 0x40;
+}
+
+constexpr uint32_t slot_enables = 0xC;
+uint32_t slot_register(const job& at) { return 0x251060 + 4u * at.config.pm_port_num; }
+
+// Of the chip's side of the port. ENABLES stay set.
+void pulse_port_reset(job& at, uint32_t enables) {
+    constexpr uint32_t port_config = 0x250060;
+    const uint32_t reset = 0x100u << at.config.port_idx, value = lm_reg_rd(at.device, port_config) | enables;
+    lm_reg_wr(at.device, port_config, value | reset);
+    os_if_udelay(100);
+    lm_reg_wr(at.device, port_config, value & ~reset);
+}
+
+uint64_t source_address(const chip::mac_address& address) {
+    uint64_t value = 0;
+    for (const uint8_t byte : address) value = value << 8 | byte;
+    return value;
+}
+
+void lm_hw_pm_config_pause_pfc(job& at) {
+    constexpr uint64_t pfc_on =
+        XLMAC_PFC_CTRL_TX_PFC_EN_HI | XLMAC_PFC_CTRL_RX_PFC_EN_HI | XLMAC_PFC_CTRL_PFC_REFRESH_EN_HI;
+    constexpr uint64_t pfc_opcode = 0x0101;
+    lm_device& device = at.device;
+    if (const uint8_t id = device.chip_cfg_id; id == 0 || (id >= 3 && id <= 5)) // Nimbra and Skarrow
+        chip::modify(device, slot_register(at), slot_enables, slot_enables);
+    at.write(xlmac(device, xlmac_tx_mac_sa), source_address(at.config.mac_addr));
+    at.modify(xlmac(device, xlmac_pfc_opcode), 0xFFFF, pfc_opcode);
+
+    const bool by_priority = at.config.pause_ctrl & pause_by_priority;
+    const uint8_t ways = by_priority ? uint8_t{pause_none} : lm_hw_pm_ext_phy_cap(at);
+    const auto set_ways = [&](xlmac_register index, uint64_t rx, uint64_t tx) {
+        at.modify(xlmac(device, index), rx | tx, (ways & pause_rx ? rx : 0) | (ways & pause_tx ? tx : 0));
+    };
+    at.modify(xlmac(device, xlmac_pfc_ctrl), pfc_on, XLMAC_PFC_CTRL_PFC_STATS_EN_HI | (by_priority ? pfc_on : 0));
+    set_ways(xlmac_pause_ctrl, XLMAC_PAUSE_CTRL_RX_PAUSE_EN, XLMAC_PAUSE_CTRL_TX_PAUSE_EN);
+    set_ways(xlmac_llfc_ctrl, XLMAC_LLFC_CTRL_RX_LLFC_EN, XLMAC_LLFC_CTRL_TX_LLFC_EN);
+}
+
+// The SerDes follows what the PHY has agreed on with its partner.
+void follow_external_phy(job& at, uint32_t speed) {
+    const phyhub_phy_inf_config_t interface = pmm_speed_to_interface_config_get(at, speed);
+    if (interface.type == at.own().interface_in_use) return;
+
+    at.own().interface_in_use = interface.type;
+    if (!lm_hw_pm_ext_phy_speed_match(at)) phyhub_phy_interface_config_set(at.handle(at.own().lane_mask), 0, interface);
+}
+
+// The bridge between an emulated MAC and the chip, both ways.
+void hold_bridge(job& at, bool held) {
+    constexpr uint32_t egress_config = 0x4040020, ingress_config = 0x4040074;
+    const uint32_t enable = 1u << (26 - at.config.port_idx), reset = 1u << (30 - at.config.port_idx);
+    for (const uint32_t config : {egress_config, ingress_config})
+        chip::modify(at.device, config, enable | reset, held ? reset : enable);
+}
+
+}
+
+void lm_hw_pm_config_mac(job& at, uint32_t speed) {
+    constexpr uint64_t kavrel_only = 0x4000;
+    lm_device& device = at.device;
+    const lm_pm_port_config_t& config = at.config;
+    if (at.has_port() && at.behind_10gbase_t()) follow_external_phy(at, speed);
+
+    at.write(xlmac(device, xlmac_ctrl), running | XLMAC_CTRL_SOFT_RESET);
+    pulse_port_reset(at, 0x25);
+    lm_reg_wr(device, slot_register(at), slot_enables);
+    at.write(xlmac(device, xlmac_ctrl), running | (config.core_type == kavrel ? kavrel_only : 0));
+    at.write(xlmac(device, xlmac_mode), speed_mode(speed));
+    lm_hw_pm_config_pause_pfc(at);
+    at.write(xlmac(device, xlmac_rx_max_size), config.mtu);
+    at.modify(xlmac(device, xlmac_tx_ctrl), XLMAC_TX_CTRL_TX_THRESHOLD_HI_MASK | XLMAC_TX_CTRL_CRC_MODE_MASK,
+              uint64_t{config.tx_ctrl_threshold} << 38 | XLMAC_TX_CTRL_PAD_EN);
+
+    at.modify({0x208, config.port_idx}, 0x30, 0);
+    at.write({0x207, config.port_idx}, 1);
+    at.write(global_register(0x20B), 15);
+    if (config.lpbk & loop_mac) at.modify(xlmac(device, xlmac_ctrl), looped, looped);
+}
+
+void lm_init_port_emulation(job& at) {
+    constexpr uint32_t egress_credits = 0x4040054, first_revision = 0x200; // the latter of driver_flag
+    lm_device& device = at.device;
+    const uint64_t control = running | (device.settings.req_medium == chip::xmac_loopback ? looped : 0);
+
+    at.write(xlmac(device, xlmac_ctrl), control | XLMAC_CTRL_SOFT_RESET);
+    hold_bridge(at, true);
+    pulse_port_reset(at, 0);
+    hold_bridge(at, false);
+    lm_reg_wr(device, egress_credits + 4u * at.config.port_idx, 0x90000000);
+
+    at.write(xlmac(device, xlmac_ctrl), control);
+    at.write(xlmac(device, xlmac_mode), speed_mode(1000));
+    at.write(xlmac(device, xlmac_rx_max_size), device.settings.mtu[0]);
+    at.modify(xlmac(device, xlmac_tx_ctrl), XLMAC_TX_CTRL_CRC_MODE_MASK,
+              device.driver_flag & first_revision ? XLMAC_TX_CTRL_PAD_EN : 0);
+    lm_hw_pm_config_pause_pfc(at);
+}

@@ -1,0 +1,275 @@
+#include "chip/chip_id.h"
+#include "port/serdes/driver.h"
+#include "port_bench.h"
+
+namespace {
+
+using namespace chip;
+using B = PortBench;
+
+constexpr uint8_t pcs = 0, pmd = 1;
+
+TEST(Link, EveryPortModeComesUpOnBothCores) {
+    struct {
+        uint8_t mode, second_phy, speed;
+        uint32_t mbps, ports, mode_bits;
+    } const cases[] = {
+        {0, 0, speed_10g, 10000, 1, 0},     {1, 0, speed_1g, 1000, 2, 0},        {2, 0, speed_10g, 10000, 2, 0},
+        {3, 0, speed_autoneg, 25000, 1, 0}, {4, 0, speed_25g, 25000, 2, 0},      {5, 0, speed_40g, 40000, 1, 0x24},
+        {6, 0, speed_50g, 50000, 1, 0x24},  {6, 0, speed_40g, 40000, 1, 0x24},   {7, 0, speed_2500m, 1000, 2, 0},
+        {8, 2, speed_50g, 50000, 1, 0x24},  {9, 0, speed_100g, 100000, 1, 0x24}, {9, 0, speed_25g, 25000, 1, 0x24},
+        {10, 0, speed_50g, 50000, 2, 0x1B}, {10, 0, speed_20g, 20000, 2, 0x1B},  {11, 0, speed_autoneg, 25000, 2, 0},
+    };
+    for (const char* board : {"nimbra", "skarrow"}) {
+        PortBench bench(board);
+        for (const auto& c : cases) {
+            SCOPED_TRACE(testing::Message() << board << " mode " << +c.mode << " at " << c.mbps);
+            bench.set_shared(B::port_mode, {c.mode, c.second_phy});
+            lm_set_ownership(bench.first, 0);
+            EXPECT_EQ(bench.bring_up(c.speed), c.mbps);
+            EXPECT_EQ(bench.link(1), 0u) << "nobody brought it up";
+            EXPECT_EQ(bench.bring_up(c.speed, 1), c.ports == 2 ? c.mbps : 0);
+            EXPECT_EQ(bench.link(0), c.mbps);
+            EXPECT_EQ(bench.macro.global(0x20A), c.mode_bits);
+        }
+    }
+}
+
+TEST(Link, QuilletComesUpAndTavikIsRefused) {
+    {
+        PortBench bench("quillet");
+        EXPECT_EQ(bench.bring_up(), 50000u);
+        EXPECT_EQ(bench.bring_up(speed_100g), 100000u);
+    }
+    PortBench bench("tavik");
+    EXPECT_EQ(bench.bring_up(), 0u);
+    EXPECT_EQ(bench.times_said("Error: Loading driver on Tavik."), 1u) << bench.said;
+}
+
+TEST(Link, AWidePortChangesItsSpeedWithoutAPowerUp) {
+    PortBench bench("skarrow");
+    bench.set_shared(B::port_mode, {9});
+    EXPECT_EQ(bench.bring_up(speed_100g), 100000u);
+    EXPECT_EQ(bench.bring_up(speed_40g), 40000u);
+    EXPECT_EQ(bench.bring_up(speed_autoneg), 50000u);
+    EXPECT_EQ(bench.bring_up(speed_25g), 25000u);
+    EXPECT_EQ(bench.bring_up(speed_10g), 10000u);
+}
+
+TEST(Link, ASlowPortFollowsItsNeighboursPll) {
+    PortBench bench;
+    EXPECT_EQ(bench.bring_up(speed_1g, 0), 1000u);
+    EXPECT_EQ(bench.bring_up(speed_25g, 1), 25000u);
+    EXPECT_EQ(bench.link(0), 1000u);
+}
+
+TEST(Link, TheLanesAreWiredAsTheNvramSays) {
+    lm_pm_port_config_t config = {.port_layout = 1, .lanes = {0x3210, 0x90123, 0x01, 0x16}};
+    const auto wiring = [&] {
+        const port::lane_wiring lanes = lm_hw_pm_get_lane_map(config);
+        return std::array<uint32_t, 4>{lanes.swap_rx, lanes.swap_tx, lanes.polarity_rx, lanes.polarity_tx};
+    };
+    EXPECT_EQ(wiring(), (std::array<uint32_t, 4>{0x3210, 0x90123, 0x01, 0x16}));
+    config.board_cfg_flags = port::ports_swap;
+    EXPECT_EQ(wiring(), (std::array<uint32_t, 4>{0x3201, 0x90132, 0x02, 0x15}));
+    config.phy_selection = true;
+    config.port_layout = 5;
+    EXPECT_EQ(wiring(), (std::array<uint32_t, 4>{0x2301, 0x91032, 0x02, 0x19}));
+    EXPECT_EQ(lm_hw_pm_get_swap_word({.port_mode = 6, .board_port_mode = 4, .port_layout = 1}), 0x3021u);
+
+    PortBench bench("skarrow");
+    bench.set_shared(B::lane_maps, {0x01, 0x32, 0x23, 0x01, 0x21});
+    bench.set_shared(B::board_word + 2, {3 << 5});
+    EXPECT_EQ(bench.bring_up(speed_25g, 0) + bench.bring_up(speed_25g, 1), 50000u);
+    phyhub_lane_map_t map;
+    port::job at(bench.first);
+    ASSERT_EQ(phyhub_get(at.handle(1), &phyhub_driver_t::core_lane_map_get, map), 0);
+    EXPECT_EQ(std::tuple(map.rx[0], map.rx[1], map.tx[0], map.tx[3]), std::tuple(1, 0, 3, 0));
+    for (uint8_t lane = 0; lane < 2; ++lane) {
+        EXPECT_EQ(std::pair(bench.core(pmd, lane, 0xD163) & 1, bench.core(pmd, lane, 0xD173) & 1),
+                  std::pair(1 - lane, +lane));
+    }
+    EXPECT_EQ(bench.grc(0x6300004), 0x23012301u);
+}
+
+TEST(Link, FecIsSetWhereTheSpeedHasIt) {
+    struct {
+        uint8_t fec, speed;
+        uint16_t base_r, rs;
+    } const cases[] = {{1, speed_25g, 2, 0}, {1, speed_10g, 0, 0}, {2, speed_25g, 0, 1}, {0, speed_25g, 0, 0}};
+    PortBench bench("skarrow");
+    for (const auto& c : cases) {
+        bench.set_port(B::fec, {c.fec});
+        EXPECT_NE(bench.bring_up(c.speed), 0u);
+        const uint16_t status = bench.core(pcs, 0, 0xC078);
+        EXPECT_EQ(std::pair(status & 2, (status & 0xE8) != 0), std::pair(+c.base_r, c.rs != 0)) << +c.fec;
+    }
+    for (const uint8_t fec : {uint8_t{0}, uint8_t{1}, uint8_t{2}, uint8_t{3}}) {
+        bench.set_port(B::fec, {fec});
+        EXPECT_EQ(bench.bring_up(), 25000u);
+        phyhub_autoneg_ability_t offered;
+        phyhub_get(port::job(bench.first).handle(1), &phyhub_driver_t::phy_autoneg_ability_get, offered);
+        EXPECT_EQ(offered.fec, fec == 0 ? 1u : 2u * fec);
+    }
+}
+
+// The partner offers both pause bits.
+TEST(Link, PauseIsForcedOrNegotiated) {
+    struct {
+        uint8_t flow, speed;
+        uint64_t pause_ctrl, llfc_ctrl;
+    } const cases[] = {{0, speed_25g, 0x60000, 3},     {1, speed_25g, 0x20000, 1},     {2, speed_25g, 0x40000, 2},
+                       {5, speed_25g, 0, 0},           {3, speed_autoneg, 0x60000, 3}, {1, speed_autoneg, 0x20000, 1},
+                       {2, speed_autoneg, 0x60000, 3}, {4, speed_autoneg, 0, 0}};
+    PortBench bench;
+    for (const auto& c : cases) {
+        bench.set_port(B::flow, {static_cast<uint8_t>(c.flow << 4)}, 1);
+        bench.bring_up(c.speed, 1);
+        EXPECT_EQ(std::pair(bench.macro.of_port(1, 0x60D), bench.macro.of_port(1, 0x612)),
+                  std::pair(c.pause_ctrl, c.llfc_ctrl))
+            << +c.flow << " at " << +c.speed;
+        EXPECT_EQ(bench.macro.of_port(1, 0x60E), 0x8ull << 32);
+    }
+
+    port::job at(B::function(1));
+    at.config.pause_ctrl = port::pause_by_priority;
+    at.config.forced_pause = port::pause_both;
+    lm_hw_pm_config_mac(at, 2500);
+    EXPECT_EQ(std::tuple(bench.macro.of_port(1, 0x60D), bench.macro.of_port(1, 0x60E), bench.macro.of_port(1, 0x601)),
+              std::tuple(0u, 0x39ull << 32, 0x30u));
+}
+
+TEST(Link, TheMacAndTheLedsFollow) {
+    PortBench bench;
+    lm_device& second = B::function(1);
+    second.settings.mtu[0] = 9000;
+    bench.set_port(B::leds, {5, 6, 7}, 1);
+    second.mac_addr = {1, 2, 3, 4, 5, 6};
+    ASSERT_EQ(bench.bring_up(speed_1g, 1), 1000u);
+    const auto mac = [&](uint16_t reg) { return bench.macro.of_port(1, reg); };
+    EXPECT_EQ(std::tuple(mac(0x600), mac(0x601), mac(0x604), mac(0x605), mac(0x608), mac(0x610)),
+              std::tuple(0x4003u, 0x20u, 0x10u, 0x010203040506u, 9000u, 0x101u));
+
+    const auto leds = [&] { return std::tuple(bench.grc(0x6300040), bench.grc(0x6300044), bench.grc(0x6300058)); };
+    EXPECT_EQ(leds(), std::tuple(5, 6, 0x16201100));
+    bench.board->fail("unplugged");
+    EXPECT_EQ(bench.link(1), 0u);
+    EXPECT_EQ(leds(), std::tuple(5, 0, 0x16201101));
+    lm_hw_pm_stop(second);
+    EXPECT_EQ(bench.grc(0x6300040), 0u);
+
+    second.chip_cfg_id = 0; // Nimbra A has registers of its own
+    bench.bring_up(speed_1g, 1);
+    EXPECT_EQ(std::tuple(bench.grc(0x4010254), bench.grc(0x4010258), bench.grc(0x4010278), bench.grc(0x4010284)),
+              std::tuple(2, 0x3210, 5, 0x1001));
+}
+
+TEST(Link, TheChipIsToldOfAMacLoopback) {
+    using Loopback = adapter::Port::Loopback;
+    PortBench bench("skarrow");
+    B::function(1).settings.req_medium = xmac_loopback;
+    EXPECT_EQ(bench.bring_up(speed_1g, 1), 25000u) << "the port mode's speed counts";
+    EXPECT_EQ(bench.macro.of_port(1, 0x600), 0x107u);
+    EXPECT_EQ(std::pair(bench.chip.ports[0].loopback, bench.chip.ports[1].loopback),
+              std::pair(Loopback::none, Loopback::mac));
+
+    B::function(1).settings.req_medium = 0;
+    bench.bring_up(speed_10g, 1);
+    EXPECT_EQ(bench.chip.ports[1].loopback, Loopback::none);
+}
+
+TEST(Link, AnEmulatedMacIsSetUpOnce) {
+    PortBench bench;
+    bench.first.driver_flag &= ~uint32_t{real_silicon};
+    bench.first.settings.req_medium = xmac_loopback;
+    lm_init_port(bench.first);
+    EXPECT_EQ(
+        std::tuple(bench.macro.of_port(0, 0), bench.macro.of_port(0, 1), bench.grc(0x4040074), bench.grc(0x4040054)),
+        std::tuple(0x107u, 0x20u, 1u << 26, 0x90000000u));
+    bench.first.settings.req_medium = 0;
+    lm_init_port(bench.first);
+    EXPECT_EQ(bench.macro.of_port(0, 0), 0x107u);
+}
+
+TEST(Link, AStepThatFailsSaysSoOnceAndTheNextBringUpWorks) {
+    using change = void (*)(PortBench&);
+    struct {
+        const char *board, *fault, *message;
+        change spoil = [](PortBench&) {};
+        uint8_t speed = speed_autoneg;
+    } const cases[] = {
+        {"nimbra", "stuck=0x4010124:0", "LCPLL is not locked!"},
+        {"nimbra", "stuck=0x250000:0", "PM_wait failed"},
+        {"skarrow", "stuck=0x250008:0", "Port macro transaction timed out"},
+        {"nimbra", "microcode", "The SerDes core didn't start"},
+        {"skarrow", "microcode", "The SerDes core didn't start"},
+        {"nimbra", "unready", "The SerDes core didn't start"},
+        {"skarrow", "unready", "The SerDes core didn't start"},
+        {"nimbra", "unplugged", "Link is down @ 10000"},
+        {"skarrow", "partner=10000", "Link is down @ 10000", [](PortBench&) {}, speed_25g},
+        {"skarrow", "", "The SerDes core didn't start",
+         [](PortBench& b) {
+             b.set_shared(B::lane_maps, {0, 0});
+         }},
+        {"nimbra", "", "Port mode 14 is not supported", [](PortBench& b) { b.set_shared(B::port_mode, {14}); }},
+        {"nimbra", "", "Only the firmware can loop", [](PortBench& b) { b.first.settings.req_medium = phy_loopback; }},
+        {"nimbra", "", "firmware can't be found",
+         [](PortBench& b) {
+             b.set_port(B::phy, {3, 4});
+         }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.board) + " " + c.fault + ": " + c.message);
+        PortBench bench(c.board);
+        c.spoil(bench);
+        bench.board->fail(c.fault);
+        bench.first.settings.req_line_speed = c.speed;
+        um_hw_pm_reset(bench.first);
+        EXPECT_EQ(std::pair(bench.times_said(c.message), bench.times_said("Port#0 : Link is down")),
+                  std::pair(1ul, 1ul))
+            << bench.said;
+        EXPECT_LE(bench.times_said("\n"), 2u) << bench.said;
+        EXPECT_EQ(bench.link(), 0u);
+
+        bench.board->repair();
+        bench.set_shared(B::port_mode, {4, 0, 0, 0, 0x10, 0x32});
+        bench.set_port(B::phy, {0});
+        bench.first.settings.req_medium = 0;
+        EXPECT_EQ(bench.bring_up(), 25000u);
+    }
+}
+
+// Wherever the command block dies in a port's own steps.
+TEST(Link, ABringUpThatIsCutShortIsMendedByTheNext) {
+    for (const uint8_t speed : {speed_autoneg, speed_25g}) {
+        PortBench bench("skarrow");
+        ASSERT_EQ(bench.bring_up(speed), 25000u);
+        int accesses = 0, last = -1;
+        bench.macro.core.read = [&, read = bench.macro.core.read](auto at) {
+            if (accesses++ == last) bench.board->fail("stuck=0x250008:0");
+            return read(at);
+        };
+        lm_init_port(bench.first);
+        const int all = accesses;
+        for (last = 0; last < all; last += all / 12) {
+            accesses = 0;
+            bench.said.clear();
+            lm_init_port(bench.first);
+            EXPECT_EQ(std::tuple(bench.times_said("timed out"), bench.times_said("is down"), bench.times_said("\n")),
+                      std::tuple(1u, 1u, 2u))
+                << last << bench.said;
+            bench.board->repair();
+            EXPECT_EQ(bench.bring_up(speed), 25000u) << last;
+        }
+    }
+}
+
+TEST(Link, APinThatTheChipLacksIsLeftAlone) {
+    PortBench bench;
+    bench.set_port(B::pins, {3, 0, 36});
+    EXPECT_EQ(bench.bring_up(), 25000u);
+    EXPECT_EQ(bench.times_said("GPIO 36"), 1u);
+    EXPECT_EQ(bench.grc(0x4010024), 1u << 3);
+}
+
+}
