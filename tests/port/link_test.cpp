@@ -1,4 +1,6 @@
 #include "chip/chip_id.h"
+#include "chip/requests.h"
+#include "formats/hwrm_driver.h"
 #include "port/serdes/driver.h"
 #include "port_bench.h"
 
@@ -176,6 +178,20 @@ TEST(Link, TheChipIsToldOfAMacLoopback) {
     B::function(1).settings.req_medium = 0;
     bench.bring_up(speed_10g, 1);
     EXPECT_EQ(bench.chip.ports[1].loopback, Loopback::none);
+}
+
+TEST(Link, TheChipHasOneLinkWhoeverBringsItUp) {
+    PortBench bench("skarrow");
+    const auto& speed = bench.chip.ports[0].line_speed;
+    hwrm_port_phy_cfg_input request = {};
+    ASSERT_EQ(send(bench.first, HWRM_PORT_PHY_CFG, bytes_of(request)), ok);
+    EXPECT_EQ(speed(), 100000u);
+    bench.board->fail("partner=40000");
+    EXPECT_EQ(speed(), 25000u);
+    bench.board->fail("unplugged");
+    EXPECT_EQ(speed(), 0u);
+    bench.board->repair();
+    EXPECT_EQ(bench.bring_up(speed_10g), 10000u);
 }
 
 TEST(Link, AnEmulatedMacIsSetUpOnce) {
