@@ -7,6 +7,7 @@ namespace adapter {
 struct Chip;
 
 void add_bring_up(Chip& chip);
+void add_classification(Chip& chip);
 void add_copper(Chip& chip);
 void add_cores(Chip& chip);
 void add_flash(Chip& chip);
@@ -31,6 +32,7 @@ void add_variables(Chip& chip);
 // clang-format off
 inline constexpr void (*blocks[])(Chip&) = {
     add_bring_up,
+    add_classification,
     add_copper,
     add_cores,
     add_flash,

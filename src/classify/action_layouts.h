@@ -39,9 +39,10 @@ struct action_layout {
         formats::field bits;
     };
     uint8_t bits = 0; // of the record; 0: there is no such format
-    std::array<row, 18> rows{};
+    std::array<row, 19> rows{};
 
     formats::field operator[](act_field name) const; // without width if the format lacks it
+    bool has(act_field name) const { return (*this)[name].width != 0; }
 };
 
 // Formats as the region registers number them: 0 to 6, and the full one.

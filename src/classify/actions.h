@@ -17,7 +17,6 @@ int lm_cfa_action_records(lm_device& device, classify::engine side, uint8_t form
 namespace classify {
 
 struct action_slot {
-    uint8_t format;
     cfa_sram_region region;
     uint32_t index;
 };

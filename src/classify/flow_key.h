@@ -84,10 +84,12 @@ struct cfa_profile_t {
     uint8_t function = 0; // what the L2 context hands to the profile stage; 0 before p4
 };
 
-// A key for one of the three lookups. Its priority is the field lk_pri.
+// A key for one of the three lookups.
 struct cfa_lookup_t {
     uint8_t key_id = 0; // the key type
     uint32_t present = 0;
     cfa_flow_key_t key{};
     cfa_profile_t profile{};
+
+    uint8_t priority() const { return static_cast<uint8_t>(key[classify::key_field::lk_pri]); }
 };

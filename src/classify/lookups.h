@@ -1,7 +1,6 @@
 // The third stage: a flow's key leads to its action record, exactly or with wildcards, or to its source's properties.
 #pragma once
 #include "classify/records.h"
-#include "formats/bytes.h"
 
 // ACTION is the address of a record in the SRAM.
 int lm_cfa_add_em_record(lm_device& device, classify::engine side, const cfa_lookup_t& lookup, uint32_t action,

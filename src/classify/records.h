@@ -47,6 +47,7 @@ inline constexpr cfa_source_t default_source{.mac = {maker::oui[0], maker::oui[1
 inline constexpr cfa_encap_t default_encap{.kind = cfa_encap_t::mac,
                                            .dst_mac = {maker::oui[0], maker::oui[1], maker::oui[2], 0x11, 0x22, 0x33}};
 
+inline constexpr uint8_t encap_class = 5; // the size that headers are stored in, however few they are
 std::vector<uint8_t> build_encap(lm_device& device, const cfa_encap_t& headers); // as it lies in memory
 int store_encap(lm_device& device, engine side, uint8_t size_class, std::span<const uint8_t> image, uint32_t index,
                 uint32_t& pointer);

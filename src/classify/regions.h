@@ -6,6 +6,7 @@ struct cfa_sram_region {
     uint32_t base = 0, count = 0, width = 0; // in bytes; without entries it is absent
 
     constexpr uint32_t address(uint32_t index) const { return base + index * width; }
+    constexpr uint32_t index_of(uint32_t at) const { return (at - base) / width; }
     constexpr bool holds(uint32_t at) const { return at >= base && at < address(count); }
 };
 
@@ -37,6 +38,7 @@ struct encap_region : cfa_sram_region {
     uint32_t first_pointer = 0; // pointers count the records of all regions
 };
 std::optional<uint32_t> extended_region_base(lm_device& device, engine side, uint16_t kind);
+std::optional<uint32_t> nat_table_base(lm_device& device, engine side, nat_table table);
 
 }
 

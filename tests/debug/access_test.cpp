@@ -1,5 +1,5 @@
 #include "adapter/chip.h"
-#include "adapter/table.h"
+#include "adapter/tcams.h"
 #include "bench.h"
 #include "debug/access.h"
 #include "debug/anchors.h"
@@ -115,18 +115,18 @@ TEST(Requests, AFailureIsToldAndTheNextOneWorks) {
 }
 
 TEST(IndirectTables, ShowTheSameEntriesByWindowAndByRequest) {
-    for (const auto& [board, index] : {std::pair{"nimbra", 0x01000110u}, {"tavik", 0xBA121220u}}) {
+    for (const char* board : {"nimbra", "tavik"}) {
         Target target(board);
-        adapter::Table table(target.board->inside().registers, {index, index + 0x10, 4, 128});
-        dwords expected;
-        for (uint32_t entry = 3; entry < 73; ++entry) {
-            table.entry(entry).data = {entry, 1, 2, ~entry};
-            expected.insert(expected.end(), {entry, 1, 2, ~entry});
+        adapter::Table& table = target.board->inside().own<adapter::Tcams>().ipv6_prefix[0];
+        dwords expected; // a row of data and one of mask for each
+        for (uint32_t entry = 2; entry < 37; ++entry) {
+            table.entry(entry) = {{entry, 1, 2}, {3, 4, ~entry}};
+            expected.insert(expected.end(), {entry, 1, 2, 0, 3, 4, ~entry, 0});
         }
         dwords by_request(expected.size());
-        EXPECT_EQ(debug::request_entries(CFA_RX_IPV6_SUBNET_TCAM, 3, 4, by_request), 0);
+        EXPECT_EQ(debug::request_entries(CFA_RX_IPV6_SUBNET_TCAM, 4, 4, by_request), 0);
         EXPECT_EQ(by_request, expected) << board;
-        EXPECT_EQ(debug::fetch_entries(CFA_RX_IPV6_SUBNET_TCAM, 3, 70), expected) << board;
+        EXPECT_EQ(debug::fetch_entries(CFA_RX_IPV6_SUBNET_TCAM, 4, 70), expected) << board;
     }
     Target tavik("tavik");
     EXPECT_THROW(debug::fetch_entries(CFA_TX_SRC_PROPERTIES_TCAM, 0), debug::failure);
