@@ -2,7 +2,7 @@
 #pragma once
 #include "adapter/serdes/core.h"
 #include "fake_host.h"
-#include "port/serdes/kavrel16.h"
+#include "port/serdes/qscf16/kavrel16.h"
 
 struct SerdesBench : FakeHost {
     adapter::Faults faults;

@@ -2,7 +2,7 @@
 #include "bench.h"
 #include "noise.h"
 #include "port/pm_intf.h"
-#include "port/serdes/micro.h"
+#include "port/serdes/pmd/micro.h"
 #include "serdes_bench.h"
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 // The PMD engine on a simulated core of each family.
-#include "port/serdes/micro.h"
-#include "port/serdes/qscf_pmd.h"
+#include "port/serdes/pmd/micro.h"
+#include "port/serdes/qscf/qscf_pmd.h"
 #include "serdes_bench.h"
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
 // What can be set on a port's lanes reaches its registers, reads back, and takes the link down where it should.
-#include "port/serdes/pcs.h"
+#include "port/serdes/operations/pcs.h"
 #include "serdes_driver.h"
 
 namespace {

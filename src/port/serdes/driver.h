@@ -1,7 +1,7 @@
 // A SerDes driver is a table of operations. They work on a phy, whose first failure sticks (lanes.h): so they return
 // what they read, and phyhub_call gives the result.
 #pragma once
-#include "port/serdes/micro.h"
+#include "port/serdes/pmd/micro.h"
 #include "port/serdes/records.h"
 #include <functional>
 

@@ -2,7 +2,7 @@
 // operations.h go by this record; what is too different for data is a slot of the family's own in its driver table.
 #pragma once
 #include "port/serdes/driver.h"
-#include "port/serdes/speeds.h"
+#include "port/serdes/operations/speeds.h"
 
 namespace serdes {
 

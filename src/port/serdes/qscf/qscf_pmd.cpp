@@ -1,5 +1,5 @@
-#include "port/serdes/qscf_pmd.h"
-#include "port/serdes/micro.h"
+#include "port/serdes/qscf/qscf_pmd.h"
+#include "port/serdes/pmd/micro.h"
 
 using namespace serdes;
 

@@ -1,4 +1,4 @@
-#include "port/serdes/pmd.h"
+#include "port/serdes/pmd/pmd.h"
 #include <algorithm>
 
 namespace serdes {

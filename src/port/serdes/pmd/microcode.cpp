@@ -1,7 +1,7 @@
 // The microcode's way into a microcontroller, and the checks that it arrived.
 #include "formats/bytes.h"
-#include "port/serdes/micro.h"
-#include "port/serdes/window.h"
+#include "port/serdes/pmd/micro.h"
+#include "port/serdes/pmd/window.h"
 #include "shell/archive.h"
 
 namespace serdes {

@@ -1,6 +1,6 @@
 // The slots that a core with a PCS fills with the shared operations. Its family's table starts as a copy.
 #pragma once
-#include "port/serdes/operations.h"
+#include "port/serdes/operations/operations.h"
 
 namespace serdes {
 

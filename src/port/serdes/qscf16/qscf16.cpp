@@ -1,7 +1,7 @@
 // The Qscf16 core: the PCS of Qscf's model 21 over the kavrel16 PMD.
-#include "port/serdes/kavrel16.h"
-#include "port/serdes/pcs.h"
-#include "port/serdes/slots.h"
+#include "port/serdes/operations/pcs.h"
+#include "port/serdes/operations/slots.h"
+#include "port/serdes/qscf16/kavrel16.h"
 #include <algorithm>
 
 namespace serdes {

@@ -1,5 +1,5 @@
 // The transmitter's taps and the receiver's equaliser, by selector.
-#include "port/serdes/micro.h"
+#include "port/serdes/pmd/micro.h"
 #include <cstdlib>
 
 namespace serdes {

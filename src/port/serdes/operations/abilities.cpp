@@ -1,5 +1,5 @@
-#include "port/serdes/operations.h"
-#include "port/serdes/pcs.h"
+#include "port/serdes/operations/operations.h"
+#include "port/serdes/operations/pcs.h"
 
 namespace serdes {
 namespace {

@@ -1,6 +1,6 @@
 // From a requested interface to what the PCS, the PLL and the microcode must be told, and back.
 #pragma once
-#include "port/serdes/micro.h"
+#include "port/serdes/pmd/micro.h"
 #include "port/serdes/records.h"
 
 namespace serdes {

@@ -1,5 +1,5 @@
-#include "port/serdes/micro.h"
-#include "port/serdes/window.h"
+#include "port/serdes/pmd/micro.h"
+#include "port/serdes/pmd/window.h"
 
 namespace serdes {
 

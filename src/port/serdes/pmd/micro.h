@@ -1,6 +1,6 @@
 // The microcontroller in a PMD, which adapts the receivers: its commands, its variables and its microcode.
 #pragma once
-#include "port/serdes/pmd.h"
+#include "port/serdes/pmd/pmd.h"
 
 namespace serdes {
 

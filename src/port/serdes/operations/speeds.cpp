@@ -1,4 +1,4 @@
-#include "port/serdes/speeds.h"
+#include "port/serdes/operations/speeds.h"
 #include "port/serdes/family.h"
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 // The kavrel16 PLL: from reference clock, divider and VCO frequency to its registers, and back.
-#include "port/serdes/kavrel16.h"
-#include "port/serdes/micro.h"
+#include "port/serdes/pmd/micro.h"
+#include "port/serdes/qscf16/kavrel16.h"
 #include <algorithm>
 #include <numeric>
 

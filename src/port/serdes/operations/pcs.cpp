@@ -1,4 +1,4 @@
-#include "port/serdes/pcs.h"
+#include "port/serdes/operations/pcs.h"
 
 namespace serdes {
 namespace {

@@ -1,7 +1,7 @@
 // The Qscf core, of model 20 or 21.
-#include "port/serdes/pcs.h"
-#include "port/serdes/qscf_pmd.h"
-#include "port/serdes/slots.h"
+#include "port/serdes/operations/pcs.h"
+#include "port/serdes/operations/slots.h"
+#include "port/serdes/qscf/qscf_pmd.h"
 
 namespace serdes {
 namespace {

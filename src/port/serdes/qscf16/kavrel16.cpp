@@ -1,7 +1,7 @@
-#include "port/serdes/kavrel16.h"
+#include "port/serdes/qscf16/kavrel16.h"
 #include "formats/bytes.h"
-#include "port/serdes/micro.h"
-#include "port/serdes/window.h"
+#include "port/serdes/pmd/micro.h"
+#include "port/serdes/pmd/window.h"
 #include <cstdlib>
 
 using namespace serdes;

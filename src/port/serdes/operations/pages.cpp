@@ -1,6 +1,6 @@
 // Autonegotiation whose pages the caller exchanges: mode on, build, start, then a step for each page received.
-#include "port/serdes/operations.h"
-#include "port/serdes/pcs.h"
+#include "port/serdes/operations/operations.h"
+#include "port/serdes/operations/pcs.h"
 #include <algorithm>
 #include <cstdlib>
 

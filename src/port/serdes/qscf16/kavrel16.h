@@ -1,7 +1,7 @@
 // What only the kavrel16 PMD, that of the Qscf16 core, has: a fractional PLL, checked tap sets, a microcode that
 // describes itself.
 #pragma once
-#include "port/serdes/pmd.h"
+#include "port/serdes/pmd/pmd.h"
 
 constexpr uint32_t kavrel16_qsc_version = 0xA10719;
 
