@@ -26,6 +26,7 @@ void add_processor(Chip& chip);
 void add_records(Chip& chip);
 void add_rules(Chip& chip);
 void add_serdes(Chip& chip);
+void add_serial(Chip& chip);
 void add_thermal(Chip& chip);
 void add_variables(Chip& chip);
 
@@ -51,6 +52,7 @@ inline constexpr void (*blocks[])(Chip&) = {
     add_records,
     add_rules,
     add_serdes,
+    add_serial,
     add_thermal,
     add_variables,
 };
