@@ -1,6 +1,7 @@
 // A frame's way through the chip: from a doorbell over the port and its loop to a completion.
 #pragma once
 #include "adapter/packets/routes.h"
+#include "adapter/packets/statistics.h"
 #include "adapter/port_macro.h"
 #include "formats/rings.h"
 
@@ -19,7 +20,8 @@ inline const Fault opaque   {"opaque=TYPE", "completions of this type carry a wr
 
 class PacketPath {
 public:
-    explicit PacketPath(Chip& board) : chip(board), routes(board), macs(board.own<PortMacro>()) {}
+    explicit PacketPath(Chip& board)
+        : chip(board), routes(board), macs(board.own<PortMacro>()), statistics(board.registers) {}
 
     void doorbell(uint8_t function, uint32_t offset, uint32_t value);
 
@@ -41,6 +43,7 @@ private:
 
     // receive.cpp
     void receive(uint8_t port, Frame& arrived, bool good_crc);
+    bool place(const Destination& to, const Frame& arrived, const Headers& headers, const completion_tail& verdict);
     std::optional<ring_bd> next_buffer(const Ring& ring) const;
     uint32_t buffers_for(const Ring& ring, size_t bytes, size_t offset) const;
 
@@ -55,6 +58,7 @@ private:
     Chip& chip;
     Routes routes;
     PortMacro& macs;
+    Statistics statistics;
     Frame frame;
     uint64_t frames_on_wire = 0;
 };

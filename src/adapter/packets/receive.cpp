@@ -58,44 +58,59 @@ uint32_t PacketPath::buffers_for(const Ring& ring, size_t bytes, size_t offset) 
     return count;
 }
 
-// A frame is dropped unless there are buffers for all of it.
+// False: there aren't buffers for all of it.
+bool PacketPath::place(const Destination& to, const Frame& arrived, const Headers& headers,
+                       const completion_tail& verdict) {
+    const std::optional<ring_bd> buffer = next_buffer(*to.receive);
+    if (!buffer) return false;
+
+    const size_t room = room_in(*buffer, padding_of(*buffer)), payload = headers.inner.payload;
+    const bool split = chip.registers.stored(placement_mode + 4u * to.vnic) & splits_headers && headers.inner.is_ip() &&
+                       payload < arrived.size() && payload <= room;
+    const size_t first = split ? payload : std::min(room, arrived.size());
+    size_t offset = split ? chip.registers.stored(payload_offset + 4u * to.vnic) : 0;
+    const uint32_t more = to.aggregation ? buffers_for(*to.aggregation, arrived.size() - first, offset) : 0;
+    if (first == 0 || (first < arrived.size() && more == 0)) return false;
+
+    formats::bytes rest = arrived;
+    const int placed = split ? completion::hds : more != 0 ? completion::jumbo : completion::whole;
+    const int flags = RX_L2 | placed << completion::placement_shift | kind_of(headers) << completion::itype_shift |
+                      (verdict.errors_v2 != 0 ? completion::error_summary : 0);
+    use_buffer(chip, *to.receive);
+    complete(*to.completion,
+             {.flags_type = static_cast<uint16_t>(flags),
+              .len = fill(chip, *buffer, padding_of(*buffer), rest, first),
+              .opaque = buffer->opaque,
+              .info_v = static_cast<uint8_t>(more << 1),
+              .hash = to.hash},
+             &verdict);
+
+    while (!rest.empty()) {
+        uint32_t& index = to.aggregation->progress.consumer;
+        const auto next = read<ring_bd>(*to.aggregation, std::exchange(index, to.aggregation->after(index)));
+        complete(*to.completion, {RX_AGG, fill(chip, next, std::exchange(offset, 0), rest), next.opaque});
+    }
+    return true;
+}
+
 void PacketPath::receive(uint8_t port, Frame& arrived, bool good_crc) {
     const uint32_t tag = strip_tag(arrived, configured_tpid());
     const Headers headers = parse(arrived, configured_tpid());
     const std::optional<Destination> to = routes.destination(port, arrived, headers);
-    const std::optional<ring_bd> buffer = to ? next_buffer(*to->receive) : std::nullopt;
-    if (!buffer || arrived.size() > to->mru + beside_mru) return;
-
-    const size_t room = room_in(*buffer, padding_of(*buffer)), payload = headers.inner.payload;
-    const bool split = chip.registers.stored(placement_mode + 4u * to->vnic) & splits_headers &&
-                       headers.inner.is_ip() && payload < arrived.size() && payload <= room;
-    const size_t first = split ? payload : std::min(room, arrived.size());
-    size_t offset = split ? chip.registers.stored(payload_offset + 4u * to->vnic) : 0;
-    const uint32_t more = to->aggregation ? buffers_for(*to->aggregation, arrived.size() - first, offset) : 0;
-    if (first == 0 || (first < arrived.size() && more == 0)) return;
+    if (!to) return;
 
     completion_tail verdict = verify(arrived, headers);
     if (!good_crc) verdict.errors_v2 |= verdict.crc_error;
     if (tag != 0) verdict.flags2 |= verdict.tag_format << verdict.format_shift;
     verdict.metadata = tag;
 
-    formats::bytes rest = arrived;
-    const int placed = split ? completion::hds : more != 0 ? completion::jumbo : completion::whole;
-    const int flags = RX_L2 | placed << completion::placement_shift | kind_of(headers) << completion::itype_shift |
-                      (verdict.errors_v2 != 0 ? completion::error_summary : 0);
-    use_buffer(chip, *to->receive);
-    complete(*to->completion,
-             {.flags_type = static_cast<uint16_t>(flags),
-              .len = fill(chip, *buffer, padding_of(*buffer), rest, first),
-              .opaque = buffer->opaque,
-              .info_v = static_cast<uint8_t>(more << 1),
-              .hash = to->hash},
-             &verdict);
-
-    while (!rest.empty()) {
-        uint32_t& index = to->aggregation->progress.consumer;
-        const auto next = read<ring_bd>(*to->aggregation, std::exchange(index, to->aggregation->after(index)));
-        complete(*to->completion, {RX_AGG, fill(chip, next, std::exchange(offset, 0), rest), next.opaque});
+    Statistics::Direction& counters = statistics.of(to->receive->function).received;
+    if (arrived.size() > to->mru + beside_mru || !place(*to, arrived, headers, verdict)) {
+        ++counters.discarded;
+    } else if (verdict.errors_v2 != 0) {
+        ++counters.errors;
+    } else {
+        counters.count(arrived);
     }
 }
 

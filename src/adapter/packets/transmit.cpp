@@ -88,6 +88,9 @@ void PacketPath::execute(const Ring& ring, Order order) {
     if (order.errors != 0) done.flags_type |= completion::error_summary;
     if (order.pushed) done.flags_type |= completion::pushed;
     complete(*completions, done);
+    Statistics::Direction& counters = statistics.of(ring.function).sent;
+    if (order.errors != 0) ++counters.errors;
+    if (order.errors == 0) counters.count(frame);
     if (order.errors != 0 || !port) return;
 
     if (asked.lflags & asked.segment) {

@@ -5,7 +5,7 @@ namespace formats {
 
 namespace {
 
-constexpr char incomplete_ip[] = "Complete IP header expected.\n";
+constexpr char incomplete_ip[] = "Complete IP header expected.\n", incomplete_tcp[] = "Complete TCP header expected.\n";
 
 // Each step moves `length` over a header, or leaves a fault.
 struct walk : segment_headers {
@@ -88,12 +88,11 @@ void pass_tunnel(walk& at) {
 }
 
 void pass_tcp(walk& at) {
-    constexpr char incomplete[] = "Complete TCP header expected.\n";
     if (at.carried != protocol::tcp)
-        return at.fail(at.carried == protocol::udp ? incomplete : "Not IP, TCP, UDP and GRE protocol typ.\n");
+        return at.fail(at.carried == protocol::udp ? incomplete_tcp : "Not IP, TCP, UDP and GRE protocol typ.\n");
 
     const uint32_t length = 4u * (byte_at(at.rest(), 12) >> 4);
-    if (at.rest().size() < std::max(length, header::tcp)) return at.fail(incomplete);
+    if (at.rest().size() < std::max(length, header::tcp)) return at.fail(incomplete_tcp);
     if (length < header::tcp) return at.fail("Invalid TCP header length.\n");
     at.length += length;
 }

@@ -1,7 +1,11 @@
 #include "traffic/rings/transmit.h"
 #include "chip/chip_id.h"
+#include "classify/init.h"
+#include "classify/state.h"
+#include "formats/frames/network.h"
 #include "traffic/rings/completions.h"
 #include "traffic/state.h"
+#include <utility>
 
 using namespace traffic;
 
@@ -31,9 +35,40 @@ uint32_t tag_word(lm_device& device, const l2_packet_t& record) {
     return record.vlan_tci | tx_bd_extension::insert_tag | choice << tx_bd_extension::tpid_shift;
 }
 
+// The action record that was activated last may want tags to come from an encapsulation record.
+enum vlan_action : uint8_t { by_entry = 0, by_record = 2, outer_by_record = 3, both_by_record = 4 };
+
+void add_tags(cfa_encap_t& headers, uint8_t action, const l2_packet_t& record) {
+    if (action == by_record || action == both_by_record) {
+        headers.kind |= cfa_encap_t::second_tag;
+        headers.tags[1] = {record.tx.vlan_tpid, record.vlan_tci};
+    }
+    if (action == outer_by_record || action == both_by_record) {
+        headers.kind |= cfa_encap_t::first_tag;
+        headers.tags[0] = {formats::ether::service_vlan, static_cast<uint16_t>(record.vlan_tci + 1)};
+    }
+}
+
+// Answers the action record for the entry to name; 0: none.
+uint16_t encapsulate(lm_device& device, const cfa_tunnel_t& tunnel) {
+    classify::engine_state& engine = classify::state_of(device, classify::tx);
+    lm_cfa_tx_encap(device, tunnel, std::exchange(engine.active.ttl, false));
+    if (!engine.active.bd_action) return 0;
+    return static_cast<uint16_t>(lm_cfa_act_rec_base(device, classify::tx, engine.action_address));
+}
+
 tx_bd_extension extension_for(lm_device& device, const l2_packet_t& record, const lm_tx_info_t& info) {
     tx_bd_extension extension = info.extension;
-    if (info.insert_tag) extension.cfa_meta = tag_word(device, record);
+    if (!info.insert_tag && !info.encapsulate) return extension;
+
+    auto tunnel = info.encapsulate ? formats::get<cfa_tunnel_t>(record.tx.tun_encap) : cfa_tunnel_t{};
+    uint8_t action = by_entry;
+    if (info.insert_tag) {
+        action = std::exchange(classify::state_of(device, classify::tx).active.vlan_action, by_entry);
+        add_tags(tunnel.encap, action, record);
+        if (action == by_entry || action == outer_by_record) extension.cfa_meta = tag_word(device, record);
+    }
+    if (info.encapsulate || action != by_entry) extension.cfa_action = encapsulate(device, tunnel);
     return extension;
 }
 

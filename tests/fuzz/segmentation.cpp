@@ -1,0 +1,7 @@
+#include "formats/frames/segmentation.h"
+#include "target.h"
+
+void fuzz(formats::bytes frame) {
+    const formats::segment_headers headers = formats::find_segment_headers(frame);
+    require(headers.fault || (headers.length <= frame.size() && headers.length % 2 == 0));
+}

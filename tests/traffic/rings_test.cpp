@@ -1,0 +1,225 @@
+// What no command brings about, with completions written by hand; and the entries themselves, byte for byte.
+#include "adapter/chip.h"
+#include "adapter/resources.h"
+#include "classify/init.h"
+#include "classify/state.h"
+#include "driver/loaded.h"
+#include "traffic/rings/completions.h"
+#include "traffic/service.h"
+#include "traffic/state.h"
+#include <gtest/gtest.h>
+
+namespace {
+
+using words = std::array<uint32_t, 4>;
+
+// The test is the chip: the real one has lost its rings, and hears no doorbell.
+struct Rings : testing::Test, DriverBench {
+    traffic::state& own = traffic::state_of(function);
+    uint32_t written = 0;
+
+    void SetUp() override {
+        ASSERT_TRUE(load());
+        board->inside().own<adapter::Resources>().rings = {};
+    }
+
+    void complete(words entry) {
+        entry[2] |= 1;
+        std::memcpy(traffic::entry_at(function.rings.cmp[0], written++), &entry, sizeof entry);
+    }
+    void complete(words first, words second) {
+        complete(first);
+        complete(second);
+    }
+    traffic::packet received() {
+        um_poll(function);
+        return um_proto_receive(function);
+    }
+
+    words sent_entry(uint32_t index) {
+        return traffic::read_entry<words>(traffic::entry_at(function.rings.tx[0], index));
+    }
+    static traffic::packet frame(uint32_t length, std::vector<uint32_t> pieces) {
+        const traffic::packet record = l2_main_genmagic(std::array<uint8_t, 6>{}, length - 116);
+        l2_main_set_bd_lengths(*record, pieces);
+        return record;
+    }
+    bool said(std::string_view text) const { return console.written.find(text) != std::string::npos; }
+};
+
+TEST_F(Rings, APacketBecomesALongEntryItsExtensionAndItsFurtherFragments) {
+    const traffic::packet record = frame(1500, {14, 20, 1466});
+    record->tx.flags = TX_FLAG_INSERT_VLAN | TX_FLAG_IP_XSUM | TX_FLAG_NO_CRC_GEN | TX_FLAG_COALESCE | TX_FLAG_FCOE_CRC;
+    record->tx.vlan_tpid = 0x9100;
+    record->vlan_tci = 0x123;
+    ASSERT_EQ(um_proto_send(function, record), 0);
+    ASSERT_EQ(um_proto_send(function, frame(116, {116})), 0);
+
+    const uint32_t opaque = sent_entry(0)[1];
+    const auto at = static_cast<uint32_t>(chip::physical(record->pieces[0].data()));
+    EXPECT_EQ(opaque >> 8, 1500u << 9);
+    EXPECT_EQ(sent_entry(0), (words{14 << 16 | 0xC410, opaque, at, 0}));
+    EXPECT_EQ(sent_entry(1), (words{0x206, 0, 0, 0x10020123}));
+    EXPECT_EQ(sent_entry(2), (words{20 << 16 | 0x0400, opaque, at + 14, 0}));
+    EXPECT_EQ(sent_entry(3), (words{1466 << 16 | 0x0440, opaque, at + 34, 0}));
+    EXPECT_EQ(sent_entry(4)[0], 116u << 16 | 0x0250);
+    EXPECT_EQ(sent_entry(4)[1], 116u << 17 | ((opaque + 4) & 0xFF));
+
+    EXPECT_EQ(record->tx.status, 0);
+    complete({0, opaque, 0x40});
+    um_poll(function);
+    EXPECT_EQ(record->tx.status, 1);
+    EXPECT_EQ(function.rings.tx[0].bd_left, 2046);
+    EXPECT_TRUE(said("TX_CMPL_ERRORS_DMA_ERROR") && said("Tx COMP Summary Error Flag is Wrong"));
+}
+
+TEST_F(Rings, TagsAndTunnelsGoThroughTheClassificationsRecords) {
+    ASSERT_EQ(lm_cfa_init(function), 0);
+    classify::engine_state& engine = classify::state_of(function, classify::tx);
+    engine.active = {.format = classify::fmt_3, .index = 5, .bd_action = true, .vlan_action = 2};
+    const traffic::packet tagged = frame(116, {116}), wrapped = frame(116, {116});
+    tagged->tx = {.flags = TX_FLAG_INSERT_VLAN, .vlan_tpid = 0x8100};
+    wrapped->tx = {.flags = TX_FLAG_TUN_ENCAP, .tun_encap = {0x3C, 0x51}};
+    for (const auto& record : {tagged, tagged, wrapped}) ASSERT_EQ(um_proto_send(function, record), 0);
+
+    const uint32_t action = lm_cfa_act_rec_base(function, classify::tx, engine.action_address);
+    ASSERT_NE(action, 0u);
+    EXPECT_EQ(sent_entry(1), (words{0, 0, action << 16, 0}));
+    EXPECT_EQ(sent_entry(3), (words{0, 0, 0, 0x10010000})); // the record's wish holds for one packet
+    EXPECT_EQ(sent_entry(5), (words{0, 0, action << 16, 0}));
+}
+
+TEST_F(Rings, WhatEntriesCantDescribeProducesNone) {
+    const traffic::packet tiny = frame(116, {116}), holed = frame(116, {14, 102}), many = frame(116, {116});
+    tiny->pieces[0] = tiny->pieces[0].first(13);
+    holed->pieces.push_back({});
+    many->pieces.assign(34, many->pieces[0]);
+
+    EXPECT_EQ(um_proto_send(function, tiny), -1);
+    EXPECT_EQ(um_proto_send(function, holed), -1);
+    EXPECT_EQ(um_proto_send(function, many), -4);
+    EXPECT_EQ(function.rings.tx[0].bd_left, 2048);
+    EXPECT_EQ(own.tx[0].free_descq.size(), 500u);
+}
+
+TEST_F(Rings, ABufferAheadOfItsTurnFreesItsEntryWithTheOlderOne) {
+    const lm_bd_chain_t& chain = function.rings.rx[0];
+    complete({60 << 16 | RX_L2, 0xE001}, {});
+    EXPECT_EQ(received()->pieces[0].data(), own.rx[0].all[1].buffer.data());
+    EXPECT_EQ(chain.cons_idx, 0);
+
+    complete({60 << 16 | RX_L2, 0xE000}, {});
+    EXPECT_EQ(received()->pieces[0].data(), own.rx[0].all[0].buffer.data());
+    EXPECT_EQ(chain.cons_idx, 2);
+}
+
+TEST_F(Rings, ALengthBeyondItsBufferIsNoFrame) {
+    complete({0xFFFFu << 16 | RX_L2, 0xE000}, {});
+    EXPECT_EQ(received(), nullptr);
+    EXPECT_EQ(own.debug_breaks, 1u);
+}
+
+TEST_F(Rings, AKeptCrcLeavesTheFrame) {
+    own.crc_kept = true;
+    formats::put(own.rx[0].all[0].buffer, 60, std::array<uint8_t, 4>{1, 2, 3, 4});
+    complete({64 << 16 | RX_L2, 0xE000}, {});
+
+    const traffic::packet record = received();
+    EXPECT_EQ(record->length, 60u);
+    EXPECT_EQ(record->rx.crc, 0x01020304u);
+    EXPECT_EQ(record->rx.flags, 0x30u);
+}
+
+TEST_F(Rings, AnAggregatedFlowComesAsOnePacketWhenItsLastBufferHas) {
+    complete({54 << 16 | 2 << 12 | 6 << 7 | RX_TPA_START, 0xE000, 0, 0xABCD}, {0x102});
+    complete({RX_TPA_END, 0xE001, 2 << 1}, {});
+    complete({1000 << 16 | RX_AGG, 0xF001});
+    EXPECT_EQ(received(), nullptr);
+
+    complete({500 << 16 | RX_AGG, 0xF000});
+    const traffic::packet record = received();
+    ASSERT_TRUE(record);
+    EXPECT_EQ(record->length, 1554u);
+    ASSERT_EQ(record->pieces.size(), 3u);
+    EXPECT_EQ(record->pieces[1].data(), own.agg[0].all[1].buffer.data());
+    EXPECT_EQ(record->rx.flags, 0x108002Cu); // IPv6, aggregated with split headers, TCP with a good sum
+    EXPECT_EQ(record->rx.hash, 0xABCDu);
+
+    um_proto_return_packet(function, *record);
+    EXPECT_EQ(own.rx[0].active_descq.size(), 8u);
+    EXPECT_EQ(own.agg[0].active_descq.size(), 8u);
+}
+
+TEST_F(Rings, EjectedCountersAreAddedToTheirFlows) {
+    const uint32_t records[] = {0x80050011, 0x10, 0x00050000, 64, 0x00060020, 1};
+    for (size_t i = 0; i < std::size(records); ++i)
+        formats::put(own.agg[0].all[0].buffer, 4 * i, formats::swapped(records[i]));
+    complete({24 << 16 | STAT_EJECT, 0xF000});
+    um_poll(function);
+
+    EXPECT_EQ(function.stats.flows, (decltype(function.stats.flows){{5, {.tx_packets = 0x100000010, .rx_bytes = 64}}}));
+    EXPECT_EQ(own.agg[0].active_descq.size(), 8u);
+}
+
+TEST_F(Rings, OtherCompletionsDontBlockTheRing) {
+    complete({HWRM_DONE});
+    complete({ERROR_STATUS});
+    complete({60 << 16 | RX_L2, 0xE000}, {});
+    EXPECT_TRUE(received());
+    EXPECT_EQ(own.debug_breaks, 1u);
+    EXPECT_EQ(function.intr.intr_cnt, 1u);
+}
+
+TEST_F(Rings, ABurstStepsThroughItsLengthsAndNeedsRoom) {
+    own.blast = {.short_template = {0x140}, .min = 64, .max = 66, .curr_len = 65, .increment = true, .tx_en = true};
+    own.blast.one_shot = true;
+    for (uint32_t i = 0; const uint32_t length : {65u, 66u, 64u}) {
+        um_poll(function);
+        EXPECT_EQ(sent_entry(i), (words{length << 16 | 0x140, length << 17 | i, 0, 0}));
+        EXPECT_EQ(function.rings.tx[0].prod_idx, ++i);
+    }
+    function.rings.tx[0].bd_left = 31;
+    um_poll(function);
+    EXPECT_EQ(function.rings.tx[0].prod_idx, 3);
+}
+
+TEST_F(Rings, ALongBurstFrameIsThirtyOneEntries) {
+    std::array<uint8_t, 54> header{};
+    own.blast = {
+        .long_template = {TX_BD_LONG, 54}, .header = header, .curr_len = 9001, .tx_en = true, .long_form = true};
+    own.blast.opaque_counter = 7;
+    um_poll(function);
+    EXPECT_EQ(function.rings.tx[0].prod_idx, 31);
+    EXPECT_EQ(sent_entry(30)[0], 0x40u);
+    EXPECT_EQ(header[26], 7);
+
+    own.blast.curr_len = 0;
+    complete({TX_L2, 54 << 17 | 7});
+    um_poll(function);
+    EXPECT_EQ(function.rings.tx[0].bd_left, 2048);
+}
+
+TEST_F(Rings, CountedPacketsLeaveTheirBuffersPosted) {
+    complete({60 << 16 | RX_L2, 0xE000}, {});
+    complete({70 << 16 | RX_L2, 0xE001}, {});
+    EXPECT_EQ(lm_get_blast_packets(function, 0, 0), 2u);
+    EXPECT_EQ(own.blast.received.bytes, 130u);
+    EXPECT_EQ(function.rings.rx[0].prod_idx, 10);
+}
+
+TEST(Burst, GoesRoundTheLoopAndIsCounted) {
+    DriverBench bench;
+    bench.settings.req_medium = chip::xmac_loopback;
+    ASSERT_TRUE(bench.load());
+    const uint64_t buffer = chip::physical(mm_alloc_phys_mem_imp(bench.function, 0x10000).data());
+    lm_blast_t& blast = traffic::state_of(bench.function).blast;
+    blast = {.short_template = {0x140, 0, 0, buffer}, .receive_buffer = buffer, .max = 600, .curr_len = 600};
+    blast.tx_en = blast.rx = blast.one_shot = true;
+
+    for (int i = 0; i < 3000; ++i) um_poll(bench.function);
+    EXPECT_EQ(blast.sent.packets, 3000u);
+    EXPECT_EQ(blast.received.packets, 3000u);
+    EXPECT_EQ(blast.received.bytes, 3000u * 600);
+}
+
+}
