@@ -24,6 +24,7 @@ void add_pcie(Chip& chip);
 void add_port_macro(Chip& chip);
 void add_processor(Chip& chip);
 void add_records(Chip& chip);
+void add_ring_engines(Chip& chip);
 void add_rules(Chip& chip);
 void add_serdes(Chip& chip);
 void add_serial(Chip& chip);
@@ -50,6 +51,7 @@ inline constexpr void (*blocks[])(Chip&) = {
     add_port_macro,
     add_processor,
     add_records,
+    add_ring_engines,
     add_rules,
     add_serdes,
     add_serial,

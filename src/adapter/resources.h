@@ -19,6 +19,7 @@ struct Ring {
     uint32_t page_size = 0;  // 0: no page table
     uint16_t completion_ring = hwrm_none, queue = 0; // of a transmit ring
     bool msix = false;                               // of a completion ring
+    uint16_t programmed_id = hwrm_none;              // of one that the host set up in the registers
 
     static constexpr uint32_t entry_size = 16;
     std::span<uint8_t> entry(const platform::Arena& memory, uint32_t index) const; // empty: the host has no such memory

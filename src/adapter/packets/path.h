@@ -39,7 +39,8 @@ private:
     void drain(Ring& ring);
     void take_pushed(Ring& ring, uint32_t offset, uint32_t word);
     void execute(const Ring& ring, Order order);
-    void send(uint8_t port, Frame& finished, const tx_bd_extension& asked, std::optional<uint32_t> own_crc);
+    void send(const Departure& way, Frame& finished, const tx_bd_extension& asked, std::optional<uint32_t> own_crc);
+    void put_on_wire(uint8_t port, Frame& sent, bool good_crc);
 
     // receive.cpp
     void receive(uint8_t port, Frame& arrived, bool good_crc);

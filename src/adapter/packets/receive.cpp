@@ -96,7 +96,7 @@ bool PacketPath::place(const Destination& to, const Frame& arrived, const Header
 void PacketPath::receive(uint8_t port, Frame& arrived, bool good_crc) {
     const uint32_t tag = strip_tag(arrived, configured_tpid());
     const Headers headers = parse(arrived, configured_tpid());
-    const std::optional<Destination> to = routes.destination(port, arrived, headers);
+    const std::optional<Destination> to = routes.destination(port, arrived, headers, tag);
     if (!to) return;
 
     completion_tail verdict = verify(arrived, headers);

@@ -37,19 +37,23 @@ Ring* Routes::ring_of_doorbell(uint8_t function, hwrm_ring_type type, uint32_t n
     for (auto& [id, ring] : granted.rings[type]) {
         if (ring.function == function && ring.logical_id == number) return &ring;
     }
-    return nullptr;
+    return programmed.ring_of_doorbell(function, type, number);
 }
 
 // The firmware brings up physical functions only, and each has the port of its number.
-Departure Routes::departure(const Ring& transmit, formats::bytes) {
-    return {ring(hwrm_ring_l2_cmpl, transmit.completion_ring), transmit.function};
+Departure Routes::departure(const Ring& transmit, formats::bytes frame) {
+    if (transmit.programmed_id != hwrm_none) return programmed.departure(transmit, frame);
+    return {ring(hwrm_ring_l2_cmpl, transmit.completion_ring), 1u << transmit.function};
 }
 
 // A filter leads a port's frames to its VNIC whatever their address: test frames carry any.
-std::optional<Destination> Routes::destination(uint8_t port, formats::bytes frame, const Headers& headers) {
+std::optional<Destination> Routes::destination(uint8_t port, formats::bytes frame, const Headers& headers,
+                                               uint32_t stripped_tag) {
     const auto filter =
         std::ranges::find(granted.filters, port, [](const auto& entry) { return entry.second.function; });
-    const Vnic* const vnic = filter != granted.filters.end() ? find(granted.vnics, filter->second.vnic) : nullptr;
+    if (filter == granted.filters.end()) return programmed.destination(port, frame, stripped_tag);
+
+    const Vnic* const vnic = find(granted.vnics, filter->second.vnic);
     if (!vnic) return {};
 
     Destination to = {.vnic = filter->second.vnic, .mru = vnic->mru};

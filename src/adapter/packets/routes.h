@@ -3,35 +3,25 @@
 #pragma once
 #include "adapter/chip.h"
 #include "adapter/packets/headers.h"
-#include "adapter/resources.h"
-#include <optional>
+#include "adapter/packets/programmed.h"
 
 namespace adapter {
 
-struct Departure {
-    Ring* completion = nullptr;  // null: the ring doesn't send
-    std::optional<uint8_t> port; // none: the frame is dropped
-};
-
-struct Destination {
-    Ring *completion = nullptr, *receive = nullptr, *aggregation = nullptr; // the last may be missing
-    uint16_t vnic = 0, mru = 0;
-    uint32_t hash = 0;
-};
-
 class Routes {
 public:
-    explicit Routes(Chip& chip) : granted(chip.own<Resources>()) {}
+    explicit Routes(Chip& chip) : granted(chip.own<Resources>()), programmed(chip) {}
 
     Ring* ring_of_doorbell(uint8_t function, hwrm_ring_type type, uint32_t number); // null: there is none
     Departure departure(const Ring& transmit, formats::bytes frame);
-    std::optional<Destination> destination(uint8_t port, formats::bytes frame, const Headers& headers);
+    std::optional<Destination> destination(uint8_t port, formats::bytes frame, const Headers& headers,
+                                           uint32_t stripped_tag);
 
 private:
     Ring* ring(hwrm_ring_type type, uint16_t id);
     const RingGroup* nth_group(uint8_t function, size_t n) const;
 
-    Resources& granted;
+    Resources& granted; // what the firmware knows comes first
+    ProgrammedRoutes programmed;
 };
 
 }

@@ -1,6 +1,7 @@
 #include "adapter/packets/offloads.h"
 #include "adapter/packets/path.h"
 #include "formats/crc.h"
+#include <bit>
 #include <utility>
 
 namespace adapter {
@@ -79,52 +80,64 @@ void PacketPath::take_pushed(Ring& ring, uint32_t offset, uint32_t word) {
 
 void PacketPath::execute(const Ring& ring, Order order) {
     const tx_bd_extension& asked = order.extension;
-    const auto [completions, port] = routes.departure(ring, frame);
-    if (!completions) return;
+    const Departure way = routes.departure(ring, frame);
+    if (!way.completion) return;
 
     const Headers headers = asked.lflags & asked.segment ? parse(frame, configured_tpid()) : Headers{};
     if (order.errors == 0) order.errors = faults_of(frame, order.first, asked, headers.inner);
     completion done = {.flags_type = TX_L2, .opaque = order.first.opaque, .info_v = order.errors};
     if (order.errors != 0) done.flags_type |= completion::error_summary;
     if (order.pushed) done.flags_type |= completion::pushed;
-    complete(*completions, done);
+    complete(*way.completion, done);
     Statistics::Direction& counters = statistics.of(ring.function).sent;
     if (order.errors != 0) ++counters.errors;
     if (order.errors == 0) counters.count(frame);
-    if (order.errors != 0 || !port) return;
+    if (order.errors != 0) return;
 
     if (asked.lflags & asked.segment) {
         for (size_t number = 0;; ++number) {
             Frame segment = cut_segment(frame, headers, 2u * asked.hdr_sz, asked.mss & asked.mss_mask, number);
             if (segment.empty()) return;
-            send(*port, segment, asked, {});
+            send(way, segment, asked, {});
         }
     }
-    if (!(asked.lflags & asked.own_crc)) return send(*port, frame, asked, {});
+    if (!(asked.lflags & asked.own_crc)) return send(way, frame, asked, {});
 
     const auto crc = formats::get<uint32_t>(frame, frame.size() - crc_size);
     frame.resize(frame.size() - crc_size);
     frame.resize(std::max(frame.size(), behind_addresses));
-    send(*port, frame, asked, crc);
+    send(way, frame, asked, crc);
 }
 
-// Without a closed loop the frame goes to the link partner, and is gone.
-void PacketPath::send(uint8_t port, Frame& finished, const tx_bd_extension& asked, std::optional<uint32_t> own_crc) {
+void PacketPath::send(const Departure& way, Frame& finished, const tx_bd_extension& asked,
+                      std::optional<uint32_t> own_crc) {
     finish_frame(finished, asked.lflags, configured_tpid());
     insert_tag(finished, asked.cfa_meta, configured_tpid());
     if (const uint32_t* const place = chip.faults.find(fault::spoil); place && *place < finished.size())
         finished[*place] ^= 0xFF;
 
     const bool good_crc = !own_crc || *own_crc == formats::crc32(finished);
-    macs.count_sent(port, finished, good_crc);
+    if (std::has_single_bit(way.ports) && !way.turns_back_at)
+        return put_on_wire(static_cast<uint8_t>(std::countr_zero(way.ports)), finished, good_crc);
+
+    Frame copy; // the receive side changes what it gets
+    for (uint8_t port = 0; port < chip.ports.size(); ++port) {
+        if (way.ports >> port & 1) put_on_wire(port, copy = finished, good_crc);
+    }
+    if (way.turns_back_at) receive(*way.turns_back_at, finished, good_crc);
+}
+
+// Without a closed loop the frame goes to the link partner, and is gone.
+void PacketPath::put_on_wire(uint8_t port, Frame& sent, bool good_crc) {
+    macs.count_sent(port, sent, good_crc);
 
     const uint32_t* const every = chip.faults.find(fault::lose);
     frames_on_wire = every ? frames_on_wire + 1 : 0;
     if (every && frames_on_wire % std::max(*every, 1u) == 0) return;
     if (chip.ports[port].loopback == Port::Loopback::none && !chip.faults.find(fault::plug)) return;
 
-    macs.count_received(port, finished, good_crc);
-    receive(port, finished, good_crc);
+    macs.count_received(port, sent, good_crc);
+    receive(port, sent, good_crc);
 }
 
 }

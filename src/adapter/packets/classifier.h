@@ -1,0 +1,39 @@
+// The first stage of the classification engines, as their registers have it: L2 context, action record, bridge.
+// The lookups behind it aren't modelled: a context that asks for one drops its frames.
+#pragma once
+#include "adapter/chip.h"
+#include "adapter/tcams.h"
+#include "formats/bytes.h"
+#include <optional>
+
+namespace adapter {
+
+// What the parser hands to the first stage. A single tag is the outer and the inner one.
+struct L2Key {
+    L2Key(formats::bytes frame, uint32_t stripped_tag, uint16_t configured_tpid);
+
+    uint64_t destination = 0;
+    uint32_t outer_vlan = 0, inner_vlan = 0, tags = 0;
+};
+
+class Classifier {
+public:
+    explicit Classifier(Chip& chip);
+
+    uint32_t ports_for(const L2Key& key, uint32_t function, uint32_t interface); // a bit each; 0: it is dropped
+    std::optional<uint16_t> vnic_for(const L2Key& key, uint32_t port);
+
+private:
+    enum Side : uint32_t { receive, transmit };
+
+    uint32_t read(Side side, uint32_t offset) { return bus.read((side == receive ? 0x1000000 : 0x2000000) + offset); }
+    std::optional<uint32_t> target(Side side, const L2Key& key, uint32_t interface, uint32_t default_context);
+    std::optional<uint32_t> act(Side side, uint32_t pointer);
+    std::optional<uint32_t> bridge(const L2Key& key);
+
+    Bus& bus;
+    Tcams& tcams;
+    const bool wide_interfaces;
+};
+
+}

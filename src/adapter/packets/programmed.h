@@ -1,0 +1,27 @@
+// Rings and routes that a host has written into the registers itself, without the firmware.
+#pragma once
+#include "adapter/packets/classifier.h"
+#include "adapter/packets/ways.h"
+
+namespace adapter {
+
+class ProgrammedRoutes {
+public:
+    explicit ProgrammedRoutes(Chip& board); // claims the rings' control registers
+
+    Ring* ring_of_doorbell(uint8_t function, hwrm_ring_type type, uint32_t number);
+    Departure departure(const Ring& transmit, formats::bytes frame);
+    std::optional<Destination> destination(uint8_t port, formats::bytes frame, uint32_t stripped_tag);
+
+private:
+    void control(hwrm_ring_type type, uint16_t id, uint32_t value);
+    Ring* ring(hwrm_ring_type type, uint32_t id); // null: it is off, or has no doorbell
+    std::optional<Destination> deliver_to(uint16_t vnic);
+    uint32_t read(uint32_t row, uint32_t entry = 0) { return chip.registers.read(row + 4 * entry); }
+
+    Chip& chip;
+    Classifier classifier;
+    std::array<Resources::by_id<Ring>, 3> rings; // those that are switched on, by hwrm_ring_type
+};
+
+}

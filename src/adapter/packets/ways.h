@@ -1,0 +1,19 @@
+// Where a frame goes, out of the chip and into the host.
+#pragma once
+#include "adapter/resources.h"
+
+namespace adapter {
+
+struct Departure {
+    Ring* completion = nullptr;             // null: the ring doesn't send
+    uint32_t ports = 0;                     // a bit each
+    std::optional<uint8_t> turns_back_at{}; // the port on which it arrives without leaving the chip
+};
+
+struct Destination {
+    Ring *completion = nullptr, *receive = nullptr, *aggregation = nullptr; // the last may be missing
+    uint16_t vnic = 0, mru = 0;
+    uint32_t hash = 0;
+};
+
+}
