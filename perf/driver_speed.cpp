@@ -1,4 +1,4 @@
-// What a load and an unload cost, with the default rings and buffers, on the firmware's road.
+// What a load and an unload cost, with the default rings and buffers, on each road.
 #include "../tests/bench.h"
 #include "driver/life_cycle.h"
 #include <cstdio>
@@ -19,8 +19,10 @@ double milliseconds(lm_device& device, int rounds) {
 int main() {
     Bench bench("", 512 << 20);
     lm_device& device = bench.device();
-    hwrm_set_mode(device, 1);
-    const double first = milliseconds(device, 1);
-    std::printf("load and unload: the first %.1f ms, then %.1f ms of processor time\n", first,
-                milliseconds(device, 200));
+    for (const uint32_t mode : {0u, 1u}) {
+        hwrm_set_mode(device, mode);
+        const double first = milliseconds(device, 1);
+        std::printf("load and unload, %s: the first %.1f ms, then %.1f ms of processor time\n",
+                    mode ? "by the firmware" : "direct", first, milliseconds(device, 200));
+    }
 }

@@ -16,6 +16,7 @@ enum driver_flags : uint32_t {
     real_silicon = 0x40,
     p35 = 0x80,
     p45 = 0x100,
+    a0 = 0x200, // the first silicon
     nimbra_rev1 = 0x400,
     skarrow_rev1 = 0x800,
     release_5 = 0x1000,

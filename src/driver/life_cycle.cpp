@@ -1,5 +1,6 @@
 #include "driver/life_cycle.h"
 #include "chip/rings.h"
+#include "classify/state.h"
 #include "device/env.h"
 #include "driver/bring_up.h"
 #include "driver/config.h"
@@ -165,6 +166,7 @@ void return_to_setup(lm_device& device) {
     clear_interrupt_counts(device);
     device.link = {};
     *device.driver = {};
+    classify::state_of(device) = {};
 
     device.settings = device.setup_settings;
     lm_reset_lmdev_config(device);

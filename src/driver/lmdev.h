@@ -10,6 +10,8 @@ void tcl_al_lmdev_usage(std::string_view option = {}); // prints that of one opt
 
 namespace driver {
 
+int show_usage(std::string_view option); // TCL_ERROR
+
 // Runs OPERATION on the selected device. When none is set up, or it answers anything but 0: TCL_ERROR, with FAILURE.
 int apply(Tcl_Interp* interp, std::string_view failure, const std::function<int(lm_device&)>& operation);
 int change(Tcl_Interp* interp, std::string_view failure,
@@ -31,5 +33,8 @@ lmdev_option set_bd_depth, num_bd, set_bd_pagesize, get_bd_info, num_desc;
 // lmdev_receive.cpp
 lmdev_option set_mtu, get_mtu, vlan_remove, set_tpa, set_plc, set_agg, set_rx, set_rx_pad, stop_post, set_mbuf;
 lmdev_option post_buf, set_rss, set_lb, set_cos, enable_bd_cos_pause;
+
+// lmdev_filters.cpp
+lmdev_option set_act_rec, set_l2_filter, set_veb_filter, build_key, set_profile, set_eem_filter, set_cfa_nat;
 
 }

@@ -36,11 +36,6 @@ bool choose(Tcl_Interp* interp, Tcl_Obj* word, const char* const* names, uint32_
     return false;
 }
 
-int show_usage(std::string_view option) {
-    tcl_al_lmdev_usage(option);
-    return TCL_ERROR;
-}
-
 int set_medium(Tcl_Interp* interp, args words) {
     uint32_t medium;
     if (!choose(interp, words[0], media, medium,
@@ -216,8 +211,6 @@ template <int generation, bool on> int integration_test(Tcl_Interp* interp, args
 
 int set_cos_mode(Tcl_Interp*, args) { return TCL_ERROR; }
 
-int not_built(Tcl_Interp* interp, args) { return shell::fail(interp, "This option of lmdev isn't there yet"); }
-
 // clang-format off
 constexpr shell::option options[] = {
     {"prod_index",       prod_index,       2, 2, "prod_index <chain_type> <RSS index>"},
@@ -255,10 +248,10 @@ constexpr shell::option options[] = {
     {"set_rx",           set_rx,           3, 3, "set_rx len  <ring idx> <size>   |  desc_cnt  <ring idx>  <number>"},
     {"set_lb",           set_lb,           2, 3, "set_lb < increase|random|{42bytes data} > <index>"},
     {"set_dev_mode",     set_dev_mode,     1, 1, "set_dev_mode <auto, sf, npar>"},
-    {"set_act_rec",      not_built},
-    {"set_l2_filter",    not_built},
-    {"set_veb_filter",   not_built},
-    {"build_key",        not_built},
+    {"set_act_rec",      set_act_rec,      0, 30, "Max support 32 options"},
+    {"set_l2_filter",    set_l2_filter},
+    {"set_veb_filter",   set_veb_filter},
+    {"build_key",        build_key},
     {"set_rx_pad",       set_rx_pad,       2, 2, "set_rx_pad  <sop | eop> <0 or 1> "},
     {"init_pm",          init_pm},
     {"set_bd_depth",     set_bd_depth,     4, 4, "set_bd_depth tx<0|1>, rx<0|1>, cmp<0|1>, aggr<0|1>"},
@@ -270,12 +263,14 @@ constexpr shell::option options[] = {
     {"set_bd_pagesize",  set_bd_pagesize,  2, 2, "set_bd_pagesize <tx|rx|cmp|aggr> [<page_size>] "},
     {"get_bd_info",      get_bd_info,      1, 1, "get_bd_info <tx|rx|cmp|aggr> "},
     {"enable_bd_cos_pause", enable_bd_cos_pause, 1, 1, "enable_bd_cos_pause  <0 or 1>"},
-    {"set_profile",      not_built},
+    {"set_profile",      set_profile},
     {"hwrm",             hwrm},
     {"get_phy_core_cfg", get_phy_core_cfg},
     {"set_mbuf",         set_mbuf,         2, 2, "set_mbuf <tx|rx> <mbuf_mode>"},
-    {"set_eem_filter",   not_built},
-    {"set_cfa_nat",      not_built},
+    {"set_eem_filter",   set_eem_filter,   3, 5, "Only support <tx | rx >  <enable|disable>  <flow counts>  "
+                                                 "<key size> <eem resc(0|1)>"},
+    {"set_cfa_nat",      set_cfa_nat,      5, 5, "Only support <tx | rx >  <index> <ipv4|ipv6>  <ip> <tcp port>  "
+                                                 "<index>"},
     {"dirty",            dirty},
     {"help",             help},
     {},
@@ -296,6 +291,11 @@ constexpr char all_options[] =
 int tcl_al_lmdev_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     if (argc > 1 && !cmd_has_full_access(interp)) return TCL_ERROR;
     return shell::dispatch(interp, shell::arguments(argc, argv), options, all_options);
+}
+
+int driver::show_usage(std::string_view option) {
+    tcl_al_lmdev_usage(option);
+    return TCL_ERROR;
 }
 
 int driver::apply(Tcl_Interp* interp, std::string_view failure, const std::function<int(lm_device&)>& operation) {

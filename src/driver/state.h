@@ -13,6 +13,10 @@ struct state {
     uint32_t dflt_vnic_id = 0;
     uint64_t l2_filter_id = 0;
     std::vector<uint16_t> ring_group_ids;
+
+    // From the direct one.
+    uint8_t vf_index = 0;                 // among all of the chip's virtual functions
+    std::vector<uint32_t> rx_l2_ctxt_idx; // the L2 contexts for the function's own address
 };
 
 inline state& state_of(lm_device& device) { return chip::made(device.driver); }

@@ -1,6 +1,7 @@
 #include "driver/steering.h"
 #include "chip/chip_id.h"
 #include "chip/rings.h"
+#include "driver/state.h"
 #include <utility>
 
 namespace {
@@ -54,7 +55,7 @@ bool has_ids(const lm_cring_lookup_req_t& group) {
 void update_vnic(lm_device& device, vnic_entry entry) {
     if (device.is_vf) entry.flags |= vnic_entry::is_vf;
     entry.pf_num = device.pf_num;
-    entry.vf_num = device.vf_num;
+    entry.vf_num = driver::state_of(device).vf_index;
     entry.mru = static_cast<uint16_t>(device.settings.mtu[0]);
     lm_set_vnic_lookup(device, device.vnic_id, entry);
 }
@@ -65,11 +66,12 @@ void write_context(lm_device& device, uint32_t context, const context_image& ima
 }
 
 // The entries go round the completion slots, each of which gets its group.
-void spread(lm_device& device, uint32_t first_entry, uint32_t entries) {
+void spread(lm_device& device, uint32_t first_entry, uint32_t entries, std::span<const uint16_t> agg_rings = {}) {
     const uint32_t slots = device.settings.cag_ring_cnt[chip::rx_cmp];
     for (uint32_t i = 0; i < entries; ++i) lm_reg_wr(device, indirection_table + 4 * (first_entry + i), i % slots);
     for (uint32_t slot = 0; slot < slots; ++slot) {
-        const lm_cring_lookup_req_t group = group_of(device, slot % device.settings.rx_ring_cnt);
+        lm_cring_lookup_req_t group = group_of(device, slot % device.settings.rx_ring_cnt);
+        if (!agg_rings.empty()) group.agg_ring = agg_rings[slot % agg_rings.size()];
         if (has_ids(group)) lm_set_cring_lookup(device, slot, group);
     }
 }
@@ -87,6 +89,10 @@ void spread_by_cos(lm_device& device, uint32_t context) {
 
     lm_reg_wr(device, indirection_place + 4 * context, 4 * context);
     spread(device, device.driver_flag & (chip::nimbra_rev1 | chip::skarrow_rev1) ? 64 * context : context, 8);
+}
+
+void spread_over_whole_table(lm_device& device) {
+    spread(device, 0, device.chip_cfg_id == 0 || device.chip_cfg_id == 3 ? 32768 : 2048);
 }
 
 void steer_to_first_ring(lm_device& device) {
@@ -112,6 +118,52 @@ context_image load_balance_image(const std::array<uint8_t, 42>& key) {
     return image;
 }
 
+void select_rss(lm_device& device) {
+    const auto& rss = device.settings.rss;
+    update_vnic(device, {.flags = vnic_entry::by_rss, .rss_context = static_cast<uint8_t>(rss.context)});
+    write_context(device, rss.context, rss_image(rss.key, rss.tuple_index));
+    lm_reg_wr(device, tuple_table + 4 * rss.tuple_index, rss.tuple_value);
+}
+
+void steer_by_cos(lm_device& device) {
+    const auto& cos = device.settings.cos;
+    write_context(device, cos.context,
+                  {static_cast<uint8_t>(cos.config << 3 | cos.default_cos), static_cast<uint8_t>(cos.config >> 5)});
+    update_vnic(device, {.flags = vnic_entry::by_cos, .cos_context = cos.context});
+    spread_by_cos(device, cos.context);
+}
+
+void select_load_balance(lm_device& device, const std::array<uint8_t, 42>& key, uint8_t context) {
+    write_context(device, context, load_balance_image(key));
+    update_vnic(device, {.flags = vnic_entry::by_load_balance, .rss_context = context});
+}
+
+// A load knows a key of the hash type and 40 bytes, and gives the groups their aggregation rings.
+void start_load_balance(lm_device& device) {
+    auto [on, key, context] = device.settings.lb;
+    key.back() = 0;
+    select_load_balance(device, key, context);
+    spread(device, 128u * context, 128, device.rings.agg_ring_hw_id);
+}
+
+}
+
+void driver::steer_as_set(lm_device& device) {
+    constexpr uint32_t priority_classes = 0x210080;
+    const chip::settings& settings = device.settings;
+    if (!receives(device) || !has_ids(group_of(device, 0))) return;
+
+    if (settings.rss.on) {
+        select_rss(device);
+        spread_over_whole_table(device);
+    } else if (settings.cos.on) {
+        write_words(device, priority_classes, {0, 1, 2, 3, 4, 5, 6, 7});
+        steer_by_cos(device);
+    } else if (settings.lb.on) {
+        start_load_balance(device);
+    } else {
+        steer_to_first_ring(device);
+    }
 }
 
 void lm_set_vnic_lookup(lm_device& device, uint32_t index, const lm_vnic_lookup_req_t& e) {
@@ -150,13 +202,11 @@ int um_set_lmdev_rss(lm_device& device, const std::array<uint8_t, 40>& key, uint
         return 0;
     }
 
-    update_vnic(device, {.flags = vnic_entry::by_rss, .rss_context = static_cast<uint8_t>(context)});
-    write_context(device, context, rss_image(key, tuple_index));
-    lm_reg_wr(device, tuple_table + 4 * tuple_index, tuple_value);
+    select_rss(device);
     if (places_contexts(device)) {
         spread_by_hash(device, context);
     } else {
-        spread(device, 0, device.chip_cfg_id == 0 || device.chip_cfg_id == 3 ? 32768 : 2048);
+        spread_over_whole_table(device);
     }
     return 0;
 }
@@ -165,8 +215,7 @@ int um_set_lmdev_hash_key(lm_device& device, const std::array<uint8_t, 42>& key,
     if (!receives(device)) return -1;
 
     device.settings.lb = {device.settings.lb.on, key, context};
-    write_context(device, context, load_balance_image(key));
-    update_vnic(device, {.flags = vnic_entry::by_load_balance, .rss_context = context});
+    select_load_balance(device, key, context);
     spread_by_hash(device, context);
     return 0;
 }
@@ -175,9 +224,6 @@ int um_set_lmdev_cos(lm_device& device, uint8_t config, uint8_t default_cos, uin
     if (!receives(device)) return -1;
 
     device.settings.cos = {device.settings.cos.on, config, default_cos, context};
-    write_context(device, context,
-                  {static_cast<uint8_t>(config << 3 | default_cos), static_cast<uint8_t>(config >> 5)});
-    update_vnic(device, {.flags = vnic_entry::by_cos, .cos_context = context});
-    spread_by_cos(device, context);
+    steer_by_cos(device);
     return 0;
 }

@@ -19,6 +19,12 @@ struct lm_cring_lookup_req_t {
 void lm_set_vnic_lookup(lm_device& device, uint32_t index, const lm_vnic_lookup_req_t& entry);
 void lm_set_cring_lookup(lm_device& device, uint32_t index, const lm_cring_lookup_req_t& group);
 
+namespace driver {
+
+void steer_as_set(lm_device& device); // at a load: by the first of RSS, CoS and load balance that is on
+
+}
+
 // Each keeps its values in the settings and programs the chip at once; groups of rings that have no ids yet are left
 // out. -1, and nothing changed: no receive ring, or no such context or tuple.
 int um_set_lmdev_rss(lm_device& device, const std::array<uint8_t, 40>& key, uint32_t context, uint32_t tuple_index,

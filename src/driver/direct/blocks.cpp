@@ -1,0 +1,81 @@
+#include "driver/direct/blocks.h"
+#include "driver/state.h"
+
+namespace direct {
+
+namespace {
+
+// clang-format off
+constexpr chip_sizes sizes[] = { // by chip_cfg_id
+    {2, 0x30000, 20, 0x60000, 20}, {4, 0x30000, 60, 0x28000, 41}, {2, 0x20000, 20, 0x28000, 20}, // 0
+    {2, 0x48000, 20, 0x60000, 20}, {4, 0x20000, 40, 0x28000, 40}, {4, 0xC0000, 40, 0xC0000, 40}, // 3
+    {4, 0x20000, 40, 0x28000, 41}, {4, 0xAA000, 40, 0x28000, 41}, {},                            // 6
+    {},                            {4, 0x20000, 40, 0x28000, 41}, {4, 0xAA000, 40, 0x28000, 41}, // 9
+    {4, 0x10000, 60, 0x30000, 41}, {4, 0x10000, 60, 0x30000, 41}, {4, 0x10000, 60, 0x30000, 41}, // 12
+    {4, 0x10000, 60, 0x30000, 41}, {4, 0x10000, 60, 0x30000, 41}, {4, 0x30000, 60, 0x28000, 41}, // 15
+    {4, 0x10000, 60, 0x30000, 41}, {4, 0x10000, 60, 0x30000, 41}, {4, 0x10000, 60, 0x30000, 41}, // 18
+    {4, 0x30000, 60, 0x28000, 41}, {4, 0x30000, 60, 0x28000, 41}, {4, 0xC0000, 60, 0xC0000, 41}, // 21
+};
+// clang-format on
+constexpr chip_sizes unknown{};
+
+// SLOTS says which of COMPLETIONS reports on each ring.
+std::vector<ring> list(const std::vector<uint16_t>& ids, const std::vector<lm_bd_chain_t>& chains,
+                       std::span<const uint16_t> slots = {}, std::span<const uint16_t> completions = {}) {
+    std::vector<ring> rings;
+    for (uint32_t i = 0; i < ids.size(); ++i) {
+        if (ids[i] == chip::no_ring) continue;
+        const bool reported = i < slots.size() && slots[i] < completions.size();
+        rings.push_back({i, ids[i], reported ? completions[slots[i]] : chip::no_ring, &chains[i]});
+    }
+    return rings;
+}
+
+}
+
+const chip_sizes& sizes_of(const lm_device& device) {
+    return device.chip_cfg_id < std::size(sizes) ? sizes[device.chip_cfg_id] : unknown;
+}
+
+identity identity_of(lm_device& device) { return {device.pf_num, device.is_vf, driver::state_of(device).vf_index}; }
+
+std::vector<ring> rings_of(const lm_device& device, chip::ring_kind kind) {
+    const chip::rings& r = device.rings;
+    const chip::settings& s = device.settings;
+    if (kind == chip::tx_ring) return list(r.tx_ring_hw_id, r.tx, s.tx_ring_client, r.cag_ring_hw_id[chip::tx_cmp]);
+    if (kind == chip::rx_ring) return list(r.rx_ring_hw_id, r.rx, s.rx_ring_client, r.cag_ring_hw_id[chip::rx_cmp]);
+    return list(r.agg_ring_hw_id, r.agg, s.agg_ring_client, r.cag_ring_hw_id[chip::agg_cmp]);
+}
+
+std::vector<ring> rings_of(const lm_device& device, chip::completion_kind kind) {
+    return list(device.rings.cag_ring_hw_id[kind], device.rings.cmp);
+}
+
+std::vector<ring> buffer_rings(const lm_device& device) {
+    std::vector<ring> rings = rings_of(device, chip::rx_ring);
+    for (const ring& aggregation : rings_of(device, chip::agg_ring)) rings.push_back(aggregation);
+    return rings;
+}
+
+uint32_t read(lm_device& device, reg where) { return lm_reg_rd(device, where.address); }
+void write(lm_device& device, reg where, uint32_t value) { lm_reg_wr(device, where.address, value); }
+void set_bits(lm_device& device, reg where, uint32_t bits) { chip::modify(device, where.address, bits, bits); }
+void clear_bits(lm_device& device, reg where, uint32_t bits) { chip::modify(device, where.address, bits, 0); }
+
+void write(lm_device& device, std::initializer_list<setting> settings) {
+    for (const auto& [where, value] : settings) write(device, where, value);
+}
+
+bool await_ready(lm_device& device, reg where, uint32_t bits, uint32_t looks) {
+    constexpr uint32_t nobody_there = 0xFFFFFFFF;
+    if (chip::poll(device, where.address, bits, bits, {looks - 1, patience.us}) && read(device, where) != nobody_there)
+        return true;
+
+    host::trace(trace_error, nullptr, "Condition failed: if(idx >= %u)\n", looks);
+    host::trace(trace_error, nullptr, "DEBUG BREAK!\n");
+    chip::trace(device, trace_error, "Register 0x%x didn't show the bits 0x%x\n", where.address, bits);
+    os_if_trace_flush_ring();
+    return false;
+}
+
+}

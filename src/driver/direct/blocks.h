@@ -1,0 +1,81 @@
+// What the steps of the direct road share: the sizes of the chip's blocks, the function's rings, and its identity.
+#pragma once
+#include "chip/chip_id.h"
+#include <initializer_list>
+
+namespace direct {
+
+inline constexpr uint32_t queues_of_port = 10;
+inline constexpr chip::patience patience = {999, 100}; // a thousand looks
+
+struct chip_sizes {
+    uint8_t ports; // 0: the chip can't be brought up this way
+    uint32_t tx_bytes, tx_queues, rx_bytes, rx_queues;
+};
+const chip_sizes& sizes_of(const lm_device& device);
+
+// Who owns a ring, as the blocks are told it.
+struct identity {
+    uint32_t pf;
+    bool is_vf;
+    uint32_t vf; // among all of the chip's
+
+    uint32_t owner() const { return is_vf ? vf | 0x100 : pf; }
+    uint32_t fid() const { return is_vf ? owner() << 4 | pf : pf; }
+};
+identity identity_of(lm_device& device);
+
+// Rings without an id, as `driver chip_init` leaves them, are in no list.
+struct ring {
+    uint32_t index, id;
+    uint32_t completion; // the id of the ring that reports on it
+    const lm_bd_chain_t* chain;
+};
+std::vector<ring> rings_of(const lm_device& device, chip::ring_kind kind);
+std::vector<ring> rings_of(const lm_device& device, chip::completion_kind kind);
+std::vector<ring> buffer_rings(const lm_device& device); // receive, then aggregation
+
+// A register, or the first of a row that has one for each ring, queue or port.
+struct reg {
+    uint32_t address;
+
+    constexpr reg operator[](uint32_t entry) const { return {address + 4 * entry}; }
+};
+struct setting {
+    reg where;
+    uint32_t value;
+};
+
+uint32_t read(lm_device& device, reg where);
+void write(lm_device& device, reg where, uint32_t value);
+void write(lm_device& device, std::initializer_list<setting> settings);
+void set_bits(lm_device& device, reg where, uint32_t bits);
+void clear_bits(lm_device& device, reg where, uint32_t bits);
+[[nodiscard]] bool await_ready(lm_device& device, reg where, uint32_t bits, uint32_t looks = 1000); // false: it is said
+
+// The three engines that walk rings in host memory have the same registers, a page for each.
+struct ring_engine {
+    uint32_t base;
+
+    constexpr reg page_table(uint32_t id) const { return {base + 8 * id}; }
+    constexpr reg first_page(uint32_t id) const { return {base + 0x2000 + 8 * id}; }
+    constexpr reg first_offset(uint32_t id) const { return reg{base + 0x6000}[id]; }
+    constexpr reg control(uint32_t id) const { return reg{base + 0x9000}[id]; }
+    constexpr reg status(uint32_t id) const { return reg{base + 0xA000}[id]; }
+    constexpr reg paging(uint32_t id) const { return reg{base + 0xB000}[id]; }
+
+    enum : uint32_t { enabled = 1, reset = 2 }; // control
+    enum : uint32_t { busy = 1, ready = 4 };    // status
+};
+inline constexpr ring_engine tbd{0x84000}, rbd{0x404000}, cag{0x30E000};
+
+// Registers that both the bring-up and the stop use.
+inline constexpr reg tbd_status{0x80010}, rbd_status{0x400010};
+inline constexpr reg tdi_ring_queue{0x102000}, tdi_ring_control{0x103000};
+inline constexpr reg db_tx_ring_map{0x281000}, db_rx_ring_map{0x282000};
+inline constexpr uint32_t doorbell_valid = 0x80000;
+inline constexpr reg plc_ring_control{0x14C7000}, tpa_vnic_config{0x150C000};
+
+constexpr reg of_txp(uint32_t instance, uint32_t offset) { return {0x1C0000 + 0x10000 * instance + offset}; }
+
+}

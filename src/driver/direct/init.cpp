@@ -1,0 +1,129 @@
+// The bring-up, step by step.
+#include "classify/init.h"
+#include "driver/direct.h"
+#include "driver/direct/steps.h"
+#include "driver/state.h"
+#include "driver/steering.h"
+#include "port/bring_up.h"
+
+namespace {
+
+using namespace direct;
+
+uint32_t flags_of_silicon(lm_device& device) {
+    constexpr reg chip_revision{0x26004C};
+    const bool first_revision = chip::revision(device.chip_id) == 1;
+    uint32_t flags = chip::real_silicon | chip::p3;
+    if (lm_is_nimbra_a(device) && read(device, chip_revision) == 0) flags |= chip::a0;
+    if (lm_is_nimbra_b(device)) flags |= chip::p4 | (first_revision ? chip::nimbra_rev1 : 0u);
+    if (lm_is_skarrow(device)) flags |= chip::p4 | chip::p45 | (first_revision ? chip::skarrow_rev1 : 0u);
+    return flags;
+}
+
+uint32_t flags_of_release(uint32_t major, uint32_t minor) {
+    uint32_t flags = 0;
+    if (major < 4 && minor < 3) flags |= chip::a0;
+    if (major > 3 || (major == 3 && minor != 0)) flags |= chip::p3;
+    if (major == 3 && (minor == 3 || minor >= 5)) flags |= chip::p35;
+    if (major != 4) return flags;
+
+    if (minor == 4) flags |= chip::nimbra_rev1;
+    if (minor == 5) flags |= chip::p45;
+    if (minor == 7) flags |= chip::p45 | chip::skarrow_rev1;
+    return flags | chip::p4;
+}
+
+void learn_chip(lm_device& device) {
+    const uint32_t release = lm_reg_rd(device, GRC_EMULATION_RELEASE_ID);
+    const uint32_t major = release >> 16 & 0xF, minor = release & 0x3FF;
+    if (release >> 28 == 0) device.driver_flag |= chip::real_silicon;
+
+    const bool real = device.driver_flag & chip::real_silicon;
+    device.driver_flag |= real ? flags_of_silicon(device) : flags_of_release(major, minor);
+    device.num_ports = !real && major == 3 && minor == 3 ? 4 : sizes_of(device).ports;
+}
+
+void lm_init_cfc_control(lm_device& device) {
+    constexpr reg context_caches[] = {{0x5C00634}, {0x5D00624}, {0x5E00624}, {0x5F0061C}};
+    if ((device.driver_flag & (chip::p4 | chip::real_silicon)) != chip::p4) return;
+    for (const reg control : context_caches) write(device, control, 6);
+}
+
+void prepare_chip(lm_device& device) {
+    constexpr reg tdi_control{0x100008};
+    learn_chip(device);
+    if (device.driver_flag & (chip::nimbra_rev1 | chip::skarrow_rev1)) set_bits(device, tdi_control, 1 << 26);
+    close_unused_queues(device);
+    lm_init_cfc_control(device);
+}
+
+// How many virtual functions the physical ones before the parent have.
+uint32_t first_vf_of_parent(lm_device& device) {
+    constexpr reg selection{chip::pcie_ep_fid}, first_vf_offset{0x604};
+    const uint32_t selected = read(device, selection);
+    const auto offset_of = [&](uint32_t function) {
+        write(device, selection, function);
+        return read(device, first_vf_offset);
+    };
+    const uint32_t of_first = offset_of(0), of_parent = offset_of(device.pf_num);
+    write(device, selection, selected);
+    return device.pf_num + of_parent - of_first;
+}
+
+void take_identity(lm_device& device) {
+    constexpr uint8_t first_pf_interface = 4, first_vf_interface = 20;
+    driver::state& own = driver::state_of(device);
+    if (device.is_vf) own.vf_index = static_cast<uint8_t>(device.vf_num + first_vf_of_parent(device));
+    own.fid = static_cast<uint16_t>(identity_of(device).fid());
+    device.port_num = device.settings.device_mode == chip::device_mode::npar ? 0 : device.pf_num;
+    device.svif = device.is_vf ? own.vf_index + first_vf_interface : device.pf_num + first_pf_interface;
+}
+
+void start_port(lm_device& device) {
+    constexpr reg gpio_selection{0x4010324};
+    constexpr uint32_t txp_control = 4;
+    set_bits(device, gpio_selection, 0xFFFF);
+    if (device.driver_flag & chip::a0) clear_bits(device, of_txp(device.port_num, txp_control), 1);
+    if (!device.is_vf) lm_init_port(device);
+    lm_reg_rd(device, 0); // posted writes
+}
+
+bool program_blocks(lm_device& device) {
+    constexpr reg vnic_tables{0x1400000};
+    constexpr uint32_t tables_ready = 0xAAA;
+    if (!set_up_transmit_rings(device) || !set_up_buffer_rings(device)) return false;
+
+    lm_init_tx_buffer_manager(device);
+    set_up_receive_buffers(device);
+    assign_transmit_queues(device);
+    enable_receive_processor(device);
+    if (!await_ready(device, vnic_tables, tables_ready) || !set_up_completion_rings(device)) return false;
+
+    map_doorbells(device);
+    set_up_parsers(device);
+    set_up_placement(device);
+    if (lm_cfa_init(device) != 0) return false;
+
+    lm_cfg_device_mode(device);
+    driver::steer_as_set(device);
+    set_up_vnic_modes(device);
+    return set_up_aggregation(device);
+}
+
+}
+
+int lm_init_common_chip_part(lm_device& device) {
+    if (sizes_of(device).ports == 0) {
+        chip::trace(device, trace_error, "Only its firmware can bring this chip up: \"lmdev hwrm on\"\n");
+        return 1;
+    }
+    // The rings' memory goes back after a step that failed, and after a stop that gave up.
+    chip::on_release(device, [&device] { switch_off_rings(device); });
+
+    prepare_chip(device);
+    take_identity(device);
+    if (!program_blocks(device)) return 1;
+
+    start_port(device);
+    return 0;
+}

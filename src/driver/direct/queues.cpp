@@ -1,0 +1,194 @@
+// The queues of the function's port: their shares of the chip's packet buffers, their priorities and pause classes.
+#include "chip/rings.h"
+#include "driver/direct/steps.h"
+#include <algorithm>
+
+namespace direct {
+
+namespace {
+
+constexpr uint32_t block_bytes = 128; // the buffer managers count in blocks
+
+// Transmit and receive side have the same registers.
+struct buffer_manager {
+    constexpr explicit buffer_manager(uint32_t base)
+        : enable{base + 4}, full{base + 0x100}, xoff{base + 0x300}, xoff_end{base + 0x500}, full_end{base + 0x700},
+          most{base + 0x900}, reserved{base + 0xB00}, shared{base + 0xF04}, port_of{base + 0x1000} {}
+
+    reg enable;
+    reg full, xoff, xoff_end, full_end, most, reserved; // by queue
+    reg shared;                                         // by port
+    reg port_of;                                        // by queue
+};
+constexpr buffer_manager tbm{0x190000}, rbm{0x230000};
+constexpr reg tdi_queue_control{0x104000}, rxp_prefetch{0x216D00};
+
+uint32_t queue_of(const lm_device& device, uint32_t cos) { return device.port_num * queues_of_port + cos; }
+uint32_t seven_tenths(uint32_t blocks) { return (blocks * 7 + 9) / 10; }
+
+uint32_t transmit_class(const lm_device& device) {
+    const uint32_t classes = device.settings.tx_cos_cnt;
+    return device.is_vf ? device.vf_num % classes : classes - 1;
+}
+
+void close_upper_ports(lm_device& device, const buffer_manager& manager) {
+    write(device, {{manager.shared[2], 0}, {manager.shared[3], 0}});
+}
+
+void share_out(lm_device& device, const buffer_manager& manager, uint32_t blocks) {
+    write(device, manager.shared[device.port_num], blocks);
+    if (sizes_of(device).ports == 2) close_upper_ports(device, manager);
+}
+
+struct transmit_share {
+    uint32_t shared, reserved, resumes_at;
+};
+
+void open_transmit_queue(lm_device& device, uint32_t queue, const transmit_share& share) {
+    write(device, {{tbm.port_of[queue], device.port_num},
+                   {tbm.full[queue], share.shared + share.reserved},
+                   {tbm.full_end[queue], share.shared + share.resumes_at},
+                   {tbm.reserved[queue], share.reserved},
+                   {tbm.most[queue], seven_tenths(share.shared) + share.reserved},
+                   {tdi_queue_control[queue], 5}});
+}
+
+// The mbuf mode: one queue with a large reserve.
+void open_single_queue(lm_device& device, const transmit_share& usual) {
+    const chip_sizes& chip = sizes_of(device);
+    const transmit_share large = {(chip.tx_bytes / block_bytes - 992) / chip.ports, 240, 165};
+    const uint32_t queue = queue_of(device, transmit_class(device));
+    open_transmit_queue(device, queue, large);
+    if (queue != 0) open_transmit_queue(device, 0, usual);
+    write(device, tbm.shared[device.port_num], large.shared);
+    close_upper_ports(device, tbm);
+}
+
+void lm_set_rx_queue_pfc_map(lm_device& device, uint32_t port, uint32_t queue, uint32_t cos) {
+    constexpr reg demux{0x216980}, to_pfc{0x216AC0};
+    constexpr uint32_t enabled = 8;
+    chip::modify(device, demux[queue].address, 0xFu << 4 * port, (cos + enabled) << 4 * port);
+    chip::modify(device, to_pfc[cos].address, 7u << 3 * port, cos << 3 * port);
+}
+
+void lm_set_rx_pause_queue(lm_device& device, uint32_t port, uint32_t queue) {
+    constexpr reg pause_classes{0x216B00};
+    set_bits(device, pause_classes[4 * port + queue / 32], 1u << queue % 32);
+}
+
+void map_priority(lm_device& device, uint32_t priority, uint32_t queue) {
+    constexpr reg lut_address{0x214E24}, lut_data{0x214E28};
+    constexpr reg vlan_qos{0x210080}, tunnel_qos{0x214000}, ip_qos{0x211000};
+    const uint32_t entry = device.port_num * 8u + priority;
+    write(device, {{lut_address, entry},
+                   {lut_data, queue},
+                   {lut_address, entry + 8u * sizes_of(device).ports},
+                   {lut_data, queue},
+                   {vlan_qos[entry], priority},
+                   {tunnel_qos[entry], 7 - priority}});
+    for (uint32_t i = 0; i < 32; ++i) write(device, ip_qos[256u * device.port_num + 8 * priority + i], priority);
+}
+
+void open_receive_queue(lm_device& device, uint32_t queue, uint32_t shared) {
+    const uint32_t xoff = (shared * 7 + 23) / 10;
+    write(device, {{rbm.port_of[queue], device.port_num},
+                   {rbm.full[queue], shared + 2},
+                   {rbm.full_end[queue], shared - 10},
+                   {rbm.xoff[queue], xoff},
+                   {rbm.xoff_end[queue], (xoff * 8 + 9) / 10},
+                   {rbm.reserved[queue], 2},
+                   {rbm.most[queue], seven_tenths(shared) + 2},
+                   {rxp_prefetch[queue], 1}});
+}
+
+void map_ring_to_function(lm_device& device, uint32_t id) {
+    constexpr reg vf_map{0x107000}, vf_map_p45{0x10C000};
+    const identity who = identity_of(device);
+    if (device.driver_flag & chip::p45) {
+        write(device, vf_map_p45[id], who.pf << 16 | (who.is_vf ? 0x80000000 | who.vf : 0));
+    } else {
+        write(device, vf_map[id], who.pf << 8 | (who.is_vf ? 0x10000 | who.vf : 0));
+    }
+}
+
+// In the port's transmit processor and in that of the internal port.
+void map_traffic_class(lm_device& device, uint32_t cos) {
+    constexpr uint32_t tc_map = 0x80;
+    const uint32_t classes = device.chip_cfg_id <= 5 && device.chip_cfg_id != 1 ? 8 : 10;
+    const uint32_t entry = device.port_num * classes + cos % classes;
+    for (const uint8_t instance : {device.port_num, device.num_ports})
+        set_bits(device, of_txp(instance, tc_map)[entry], 1u << cos);
+}
+
+}
+
+void close_unused_queues(lm_device& device) {
+    for (uint32_t cos = 0; cos < device.settings.tx_cos_cnt; ++cos) {
+        const uint32_t queue = queue_of(device, cos);
+        if (read(device, tbm.most[queue]) == 0) write(device, tdi_queue_control[queue], 0);
+    }
+}
+
+void lm_init_tx_buffer_manager(lm_device& device) {
+    constexpr reg tdi_buffer_allocation{0x100014};
+    const chip_sizes& chip = sizes_of(device);
+    const transmit_share usual = {(chip.tx_bytes / block_bytes - (chip.tx_queues + 2) * 16) / chip.ports, 16, 4};
+    share_out(device, tbm, usual.shared);
+    if (device.settings.tx_mbuf != 0) {
+        open_single_queue(device, usual);
+    } else {
+        for (uint32_t cos = 0; cos < device.settings.tx_cos_cnt; ++cos)
+            open_transmit_queue(device, queue_of(device, cos), usual);
+    }
+
+    for (uint32_t queue = 0; queue < chip.tx_queues; ++queue) {
+        if (!(read(device, tdi_queue_control[queue]) & 1)) write(device, tbm.reserved[queue], 0);
+    }
+    const uint32_t internal_queue = chip.tx_queues;
+    for (const reg limit : {tbm.full, tbm.full_end, tbm.reserved, tbm.most}) write(device, limit[internal_queue], 32);
+    write(device, tbm.enable, 1);
+    if (device.chip_cfg_id == 0) write(device, tdi_buffer_allocation, 154);
+}
+
+void set_up_receive_buffers(lm_device& device) {
+    constexpr reg plc_control{0x14C0000}, plc_bd_control{0x14C0004}, tpa_reserve{0x1500014};
+    const chip_sizes& chip = sizes_of(device);
+    const uint32_t shared = (chip.rx_bytes / block_bytes - 2 * chip.rx_queues) / chip.ports;
+    share_out(device, rbm, shared);
+    for (uint32_t priority = 0; priority < 8; ++priority) {
+        const uint32_t queue = queue_of(device, priority % device.settings.rx_cos_cnt);
+        const uint8_t ports[] = {device.port_num, device.num_ports}; // its own, and the internal one
+        map_priority(device, priority, queue);
+        open_receive_queue(device, queue, shared);
+        for (const uint8_t port : ports) lm_set_rx_queue_pfc_map(device, port, queue, priority);
+        for (const uint8_t port : ports) lm_set_rx_pause_queue(device, port, queue);
+    }
+
+    for (uint32_t queue = 0; queue < chip.rx_queues; ++queue) {
+        if (!(read(device, rxp_prefetch[queue]) & 1)) write(device, {{rbm.reserved[queue], 0}, {rbm.most[queue], 1}});
+    }
+    write(device, {{rbm.enable, 1},
+                   {plc_bd_control, device.chip_cfg_id == 16 ? 0x11F40000u : 0x12180000},
+                   {plc_control, 0x401},
+                   {tpa_reserve, device.driver_flag & (chip::p4 | chip::p35) ? 0x840084u : 0x84}});
+}
+
+void assign_transmit_queues(lm_device& device) {
+    constexpr reg arbiter_input{0x101000}, queue_destination{0x2400B00};
+    constexpr uint32_t arbiter_inputs = 1024, rate_limit = 0x44C; // the rings' queues lie behind the inputs
+    const uint32_t ring_ids = std::min(chip::limits_of(device).clients, arbiter_inputs);
+    for (uint32_t id = 0; id < ring_ids; ++id) write(device, arbiter_input[id], id);
+
+    const bool one_queue = device.chip_cfg_id == 4 && device.settings.tx_mbuf != 0;
+    const uint32_t cos = one_queue ? device.settings.tx_cos_cnt - 1u : transmit_class(device);
+    const uint32_t queue = queue_of(device, cos);
+    for (const ring& r : rings_of(device, chip::tx_ring)) {
+        map_ring_to_function(device, r.id);
+        write(device, {{tdi_ring_queue[r.id], queue}, {queue_destination[queue], 1u << device.port_num}});
+        map_traffic_class(device, cos);
+    }
+    if (device.chip_cfg_id == 2 || device.chip_cfg_id == 4)
+        write(device, of_txp(sizes_of(device).ports, rate_limit), 0x200);
+}
+
+}

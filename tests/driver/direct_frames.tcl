@@ -1,0 +1,93 @@
+# Frames on the direct road: the adapter knows rings and filters from its registers alone.
+source [file join [file dirname [info script]] direct.tcl]
+source [file join [file dirname [info script]] .. traffic looped.tcl]
+lmdev hwrm off
+
+set records {lmdev set_act_rec rx enable; lmdev set_act_rec tx enable}
+set small {lmdev set_rx desc_cnt 0 32}
+
+# Bytes 0 to 15 of a frame: its destination, and a tag or none.
+proc frame {last_byte {vlan {}}} {
+    set packet [packet]
+    set bytes [list 2 0 0 0 0 $last_byte]
+    if {$vlan ne ""} { lappend bytes 2 0 0 0 0 9 0x81 0 0 $vlan }
+    set at -1
+    l2pkt modify $packet [lmap byte $bytes { list [incr at] $byte }]
+    return $packet
+}
+
+proc arrivals {args} { lmap packet $args { llength [back [list $packet]] } }
+
+# How many frames each function gets of one that the first sends.
+proc spread {packet} {
+    device 1
+    l2pkt send [list $packet]
+    lmap number {1 2} { device $number; driver poll; llength [l2pkt receive 10] }
+}
+
+foreach {name settings} {
+    plain          {}
+    again          {}
+    page_tables    {lmdev set_bd_depth 1 1 1 1}
+    action_records {eval $records}
+    without_a_mac  {lmdev set_medium PA_LB}
+    rss            {lmdev set_ring rss 2; lmdev set_rx desc_cnt 1 8}
+} {
+    test frames_come_back_$name {} -body { looped "$small; $settings" { round_trip pktCnt 20 } } -result 20
+}
+
+test an_open_port_returns_nothing {} -body { loaded {} { arrivals [frame 1] } } -result 0
+
+foreach {side layout} {rx fmt_0 rx fmt_3 rx fmt_4 rx fmt_full tx fmt_0 tx fmt_3 tx fmt_4 tx fmt_full} {
+    test a_filter_drops_only_its_frames_${side}_$layout {} -body {
+        looped "$small; $records" {
+            lmdev set_act_rec $side $layout 41 {drop 1}
+            lmdev set_l2_filter $side 5 {mac 2:0:0:0:0:7} {ovid 3} {num_tag 1} {svif 4}
+            set dropping [arrivals [frame 7 3] [frame 6 3] [frame 7 2] [frame 7]]
+            lmdev set_act_rec $side $layout 41 {drop 0}
+            list $dropping [arrivals [frame 7 3]] [lmdev set_l2_filter $side 5 {svif 255}]
+        }
+    } -result {{0 1 1 1} 1 {}}
+}
+
+test the_lowest_entry_wins_and_names_the_vnic {} -body {
+    both_loaded "lmdev set_medium XMAC_LB; $records" {
+        device 1
+        lmdev set_act_rec rx fmt_0 1 {drop 1}
+        lmdev set_l2_filter rx 7 {mac 2:0:0:0:0:8}
+        lmdev set_act_rec rx fmt_0 2 {vnic 1}
+        lmdev set_l2_filter rx 6 {mac 2:0:0:0:0:8} {ivid 3}
+        list [spread [frame 8 3]] [spread [frame 8]] [spread [frame 9]] \
+            [broken stuck=0x10C0004:0x4000 { spread [frame 8 3] }]
+    }
+} -result {{0 1} {0 0} {1 0} {0 0}}
+
+foreach {switch result} {enable {{0 1} {1 1} {1 0}} disable {{1 0} {1 0} {1 0}}} {
+    test the_bridge_replaces_the_ports_$switch {} -body {
+        both_loaded "lmdev set_medium XMAC_LB; lmdev set_veb_filter $switch" {
+            lmdev set_veb_filter 1 {mac 2:0:0:0:0:a} {dst_bmp 2}
+            lmdev set_veb_filter 2 {mac 2:0:0:0:0:b} {dst_bmp 3}
+            lmap byte {10 11 12} { spread [frame $byte] }
+        }
+    } -result $result
+}
+
+test a_partition_gets_the_frames_for_its_address {} -body {
+    both_loaded {lmdev set_medium XMAC_LB; lmdev set_dev_mode npar} {
+        reg write 0x1000280 0 -no_echo ;# the port's default, which an earlier load has left
+        set packet [frame 1]
+        l2pkt modify $packet {{0 0x02} {1 0x7D} {2 0x5A} {3 0x10}} ;# as the NVRAM has it for the second function
+        list [spread $packet] [spread [frame 1]]
+    }
+} -result {{0 1} {0 0}}
+
+test both_roads_at_once {} -body {
+    looped $small {
+        device 2
+        lmdev hwrm on
+        set other [looped $small { round_trip pktCnt 3 }]
+        lmdev hwrm off
+        device 1
+        list $other [round_trip pktCnt 4]
+    }
+} -result {3 4}
