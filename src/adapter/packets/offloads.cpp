@@ -73,6 +73,10 @@ uint32_t fc_crc(bytes frame, const Layer& fcoe, size_t end) {
     return formats::crc32(frame.first(end).subspan(fcoe.network + before_fc_header));
 }
 
+bool is_icmp(const Layer& ip) { return ip.protocol == 1 || ip.protocol == 58; }
+
+size_t bth_of(const Layer& ip) { return ip.payload + (is_icmp(ip) ? 8 : 0); }
+
 // The fields that may change on the way count as all ones, behind a link header of the same.
 uint32_t roce_crc(bytes frame, const Layer& ip) {
     constexpr size_t link_header = 8;
@@ -87,12 +91,13 @@ uint32_t roce_crc(bytes frame, const Layer& ip) {
         at(ip.network + 1) = at(ip.network + 2) = at(ip.network + 3) = at(ip.network + 7) = 0xFF;
     }
     if (ip.has_ports()) at(checksum_place(ip)) = at(checksum_place(ip) + 1) = ip.protocol == udp ? 0xFF : 0;
-    at(ip.payload + 4) = 0xFF;
+    if (is_icmp(ip)) at(ip.transport + 2) = at(ip.transport + 3) = 0; // its checksum covers this CRC, as TCP's does
+    at(bth_of(ip) + 4) = 0xFF;
     return formats::crc32(packet);
 }
 
 bool has_bth(size_t frame_size, const Layer& ip) {
-    return ip.is_ip() && ip.payload + bth_size + crc_size <= ip.end && ip.end <= frame_size;
+    return ip.is_ip() && bth_of(ip) + bth_size + crc_size <= ip.end && ip.end <= frame_size;
 }
 
 void insert(Frame& frame, size_t at, uint32_t value) {
