@@ -12,43 +12,58 @@ namespace {
 
 constexpr uint32_t data_register = 0xB0011800, control = 0xB0011804, opcodes = 0xB0011808, modes = 0xB001180C;
 constexpr uint32_t status_register = 0xB0011814, window = 0xC0000000;
-constexpr uint32_t select_part = 0x1, start_transfer = 0x800, dual_output_read = 1 << 25, program_mode = 1 << 27;
+constexpr uint32_t select_part = 0x1, start_transfer = 0x800, programming = 1 << 27;
 constexpr uint32_t busy = 1;
 
 constexpr uint32_t sector = 4096;
 constexpr int controller_busy = 4, part_busy = 5;
 
-// All known parts agree on what this driver uses: it erases by sectors, programs over one line and reads over two.
-enum opcode : uint32_t {
-    page_program = 0x02,
-    write_disable = 0x04,
-    read_status = 0x05,
-    write_enable = 0x06,
-    sector_erase = 0x20,
-    dual_read = 0x3B,
-    read_id = 0x9F,
+// All known parts agree on these.
+constexpr uint32_t write_disable = 0x04, read_status = 0x05, write_enable = 0x06, read_id = 0x9F;
+
+struct mode_bits { // that tell the controller a mode
+    uint32_t in_control, in_modes;
 };
-constexpr uint32_t dual_read_dummy_cycles = 7;
+constexpr mode_bits read_modes[] = {{}, {1 << 23}, {1 << 25}, {0, 1 << 30}, {1 << 24}, {0, 1u << 31}};
+constexpr mode_bits program_modes[] = {{}, {1 << 26}, {0, 1 << 29}, {0, 1 << 28}};
+constexpr uint32_t sector_erase = 0, single_program = 0, dual_read = 2;
+
+struct opcodes_by_mode { // 0: the part lacks the mode
+    uint8_t read[std::size(read_modes)], program[std::size(program_modes)], erase[3];
+};
 
 struct uart_flash_part_t {
     uint32_t id; // the maker above the device
     uint32_t kib;
+    const opcodes_by_mode& opcodes;
+    uint8_t plain_read_setting = 0xB; // of read mode 0
 };
+constexpr uint8_t fast_read_setting = 7; // dummy cycles of all the others
+
+// clang-format off
+constexpr opcodes_by_mode dual_output = {{0x03, 0x0B, 0x3B},                   {0x02},                   {0x20, 0x52, 0x60}};
+constexpr opcodes_by_mode dual_io =     {{0x03, 0x0B, 0x3B, 0,    0xBB},       {0x02},                   {0x20, 0x52, 0x60}};
+constexpr opcodes_by_mode quad =        {{0x03, 0x0B, 0x3B, 0x6B, 0xBB, 0xEB}, {0x02, 0,    0,    0x32}, {0x20, 0x52, 0x60}};
+constexpr opcodes_by_mode every_mode =  {{0x03, 0x0B, 0x3B, 0x6B, 0xBB, 0xEB}, {0x02, 0xA2, 0x12, 0x32}, {0x20, 0xD8, 0xC7}};
 
 constexpr uart_flash_part_t parts[] = {
-    {0xC22016, 4096}, {0xC22015, 2048}, {0xC22014, 1024}, {0xC22013, 512},  {0xC22012, 256},  {0xC22011, 128},
-    {0x20BA17, 8192}, {0x20BA16, 4096}, {0xEF6017, 8192}, {0xEF4017, 8192}, {0xEF6016, 4096}, {0xEF4016, 4096},
-    {0xEF4015, 2048}, {0xEF4013, 512},  {0xEF4014, 1024}, {0xEF3013, 512},  {0xEF5014, 1024},
+    {0xC22016, 4096, dual_output}, {0xC22015, 2048, dual_output}, {0xC22014, 1024, dual_output},
+    {0xC22013,  512, dual_output}, {0xC22012,  256, dual_output}, {0xC22011,  128, dual_output},
+    {0x20BA17, 8192, every_mode},  {0x20BA16, 4096, every_mode},
+    {0xEF6017, 8192, quad},        {0xEF4017, 8192, quad},        {0xEF6016, 4096, quad},
+    {0xEF4016, 4096, quad},        {0xEF4015, 2048, quad, 0xE},   {0xEF4013,  512, quad},
+    {0xEF4014, 1024, quad, 0xE},   {0xEF3013,  512, dual_io},     {0xEF5014, 1024, quad, 0x7},
 };
+// clang-format on
 
 struct {
-    uint32_t size = 0;
+    const uart_flash_part_t* part = nullptr;
     nvm_master_block_t master{};
     nvm_dir_header_t directory{};
 } flash;
 
 // An opcode with BITS of data; answers what the part sent meanwhile.
-uint32_t transfer(monitor& line, opcode code, uint32_t bits = 0, uint32_t data = 0) {
+uint32_t transfer(monitor& line, uint32_t code, uint32_t bits = 0, uint32_t data = 0) {
     const uint32_t length = (bits / 8 + 1) << 19;
     line.write(data_register, code << bits | data);
     const uint32_t saved = line.read(control);
@@ -73,28 +88,22 @@ int uart_flash_wait_ready(monitor& line) {
     return becomes_idle(line, [&] { return transfer(line, read_status, 8); }) ? 0 : part_busy;
 }
 
-int uart_flash_erase(monitor& line, uint32_t offset) {
-    if (const int status = uart_flash_wait_ready(line)) return status;
-    transfer(line, write_enable);
-    transfer(line, sector_erase, 24, offset);
-    if (!becomes_idle(line, [&] { return line.read(status_register); })) return controller_busy;
-    if (const int status = uart_flash_wait_ready(line)) return status;
-    transfer(line, write_disable);
-    return 0;
+uint32_t opcode_of(std::span<const uint8_t> by_mode, uint32_t mode) {
+    return mode < by_mode.size() ? by_mode[mode] : 0;
 }
 
 // Whether it worked is told by reading back: a protected part takes everything and changes nothing.
 int uart_flash_program_page(uint32_t offset, formats::bytes page) {
-    monitor line;
-    if (uart_flash_erase(line, offset) != 0) say("UART_NVRAM WARNNING!! erase failed addr %x\n", offset);
+    if (uart_flash_erase(sector_erase, offset) != 0) say("UART_NVRAM WARNNING!! erase failed addr %x\n", offset);
 
+    monitor line;
     int status = 0;
-    line.modify(control, program_mode, program_mode);
+    line.modify(control, programming, programming);
     for (uint32_t at = 0; status == 0 && at < page.size(); at += 4) {
         line.write(window + offset + at, formats::get<uint32_t>(page, at));
         status = uart_flash_wait_ready(line);
     }
-    line.modify(control, program_mode, 0);
+    line.modify(control, programming, 0);
     if (status != 0) return status;
 
     std::vector<uint8_t> written(page.size());
@@ -112,17 +121,6 @@ int write_in_sector(uint32_t offset, formats::bytes data) {
     return uart_flash_program_page(start, page);
 }
 
-int uart_flash_configure(monitor& line) {
-    constexpr uint32_t control_modes = 0x0B800000, further_modes = 0xC0000000, kept_opcodes = 0xFF00;
-
-    if (const int status = uart_flash_wait_ready(line)) return status;
-    transfer(line, write_disable);
-    line.modify(control, control_modes, dual_output_read);
-    line.modify(opcodes, ~kept_opcodes, dual_read << 24 | page_program << 16 | dual_read_dummy_cycles);
-    line.modify(modes, further_modes, 0);
-    return line.ok() ? 0 : 1;
-}
-
 const uart_flash_part_t* identify(monitor& line) {
     constexpr int attempts = 15;
     for (int attempt = 0; attempt < attempts && line.ok(); ++attempt) {
@@ -132,7 +130,7 @@ const uart_flash_part_t* identify(monitor& line) {
     return nullptr;
 }
 
-bool is_inside(uint64_t offset, uint64_t size) { return offset + size <= flash.size; }
+bool is_inside(uint64_t offset, uint64_t size) { return offset + size <= uart_flash_size(); }
 
 uint32_t place_of(size_t slot) {
     const nvm_dir_header_t& header = flash.directory;
@@ -159,14 +157,49 @@ int uart_flash_dir_reset() {
 int uart_flash_init() {
     monitor line;
     flash = {};
-    const uart_flash_part_t* const part = identify(line);
-    if (!part || uart_flash_configure(line) != 0) return 1;
+    flash.part = identify(line);
+    if (uart_flash_configure(dual_read, single_program) == 0 &&
+        uart_flash_read(0, formats::bytes_of(flash.master)) == 0)
+        return 0;
 
-    flash.size = part->kib * 1024;
-    return uart_flash_read(0, formats::bytes_of(flash.master)) == 0 ? 0 : 1;
+    flash = {};
+    return 1;
 }
 
-uint32_t uart_flash_size() { return flash.size; }
+uint32_t uart_flash_size() { return flash.part ? flash.part->kib * 1024 : 0; }
+
+int uart_flash_configure(uint32_t read_mode, uint32_t program_mode) {
+    constexpr uint32_t control_modes = 0x0F800000, further_modes = 0xF0000000, kept_opcodes = 0xFF00;
+    if (!flash.part) return 1;
+    const uint32_t read = opcode_of(flash.part->opcodes.read, read_mode);
+    const uint32_t program = opcode_of(flash.part->opcodes.program, program_mode);
+    if (read == 0 || program == 0) return 1;
+
+    monitor line;
+    if (const int status = uart_flash_wait_ready(line)) return status;
+    transfer(line, write_disable);
+
+    const mode_bits reading = read_modes[read_mode], writing = program_modes[program_mode];
+    const uint32_t setting = read_mode == 0 ? flash.part->plain_read_setting : fast_read_setting;
+    line.modify(control, control_modes, reading.in_control | writing.in_control);
+    line.modify(opcodes, ~kept_opcodes, read << 24 | program << 16 | setting);
+    line.modify(modes, further_modes, reading.in_modes | writing.in_modes);
+    return line.ok() ? 0 : 1;
+}
+
+int uart_flash_erase(uint32_t erase_mode, uint32_t offset) {
+    const uint32_t erase = is_inside(offset, 1) ? opcode_of(flash.part->opcodes.erase, erase_mode) : 0;
+    if (erase == 0) return 1;
+
+    monitor line;
+    if (const int status = uart_flash_wait_ready(line)) return status;
+    transfer(line, write_enable);
+    transfer(line, erase, 24, offset);
+    if (!becomes_idle(line, [&] { return line.read(status_register); })) return controller_busy;
+    if (const int status = uart_flash_wait_ready(line)) return status;
+    transfer(line, write_disable);
+    return 0;
+}
 
 int uart_flash_read(uint32_t offset, std::span<uint8_t> data) {
     if (!is_inside(offset, data.size())) return -1;
@@ -202,7 +235,7 @@ int uart_flash_write(uint32_t offset, formats::bytes data) {
 int uart_flash_dir_info(uint32_t& count, uint32_t& entry_length) {
     nvm_dir_header_t& header = flash.directory = {};
     const bool formatted = flash.master.magic == nvm_master_magic;
-    if (flash.size == 0 || (formatted && uart_flash_read(flash.master.dir_offset, formats::bytes_of(header)) != 0))
+    if (!flash.part || (formatted && uart_flash_read(flash.master.dir_offset, formats::bytes_of(header)) != 0))
         return -1;
 
     if (header.magic != nvm_dir_magic) header = {.entry_length = sizeof(nvm_dir_entry_t)};

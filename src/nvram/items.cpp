@@ -27,17 +27,19 @@ int wait_for_rodod(Tcl_Interp* interp) {
     constexpr uint32_t state_register = 0x3040004, running = 6;
     constexpr int seconds = 24;
 
-    for (int second = 0; second < seconds; ++second) {
+    bool runs = false;
+    for (int second = 0; !runs && second < seconds; ++second) {
         uint32_t state = 0;
         shell::run(interp, {"delay_msec", "1000"});
         if (dg_reg_read_direct(state_register, &state) != 0)
             return shell::fail(interp, "RodOD ctrl register read fail.");
-        if ((state >> 24 & 0xF) != running) continue;
-
-        say("RodOD FW is up and running\n");
-        return TCL_OK;
+        runs = (state >> 24 & 0xF) == running;
     }
-    return shell::fail(interp, "RodOD reset time out");
+    if (!is_chip_nimbra_or_skarrow(interp)) return TCL_OK; // the others needn't tell their state there
+    if (!runs) return shell::fail(interp, "RodOD reset time out");
+
+    say("RodOD FW is up and running\n");
+    return TCL_OK;
 }
 
 int read_file(Tcl_Interp* interp, Tcl_Obj* path, std::vector<uint8_t>& data) {
@@ -150,7 +152,7 @@ int nvm_raw_program(Tcl_Interp* interp, uint32_t offset, formats::bytes data) {
         if (nvram::write_raw(offset + at, piece_of(data, at, write_piece)) != 0) {
             say("\nNVRAM 0x%08x to 0x%08zx is not programmed. Run the command again.\n", offset + at,
                 offset + data.size());
-            return shell::fail(interp, "Programming NVM failed.");
+            return TCL_ERROR;
         }
         shell::print(".");
     }
@@ -162,7 +164,7 @@ int nvm_reset_rodod(Tcl_Interp* interp) {
     say("Reseting RodOD/Dazorez, core, etc...\n");
     if (!dg_get_no_pci_mode()) say("Reseting all...\n");
     if (shell::run(interp, {"reset", dg_get_no_pci_mode() ? "rodod" : "all"}) != TCL_OK) return TCL_ERROR;
-    return is_chip_nimbra_or_skarrow(interp) ? wait_for_rodod(interp) : TCL_OK;
+    return dg_get_no_pci_mode() || is_chip_nimbra_or_skarrow(interp) ? wait_for_rodod(interp) : TCL_OK;
 }
 
 int nvm_read_file(Tcl_Interp* interp, std::string_view name, std::vector<uint8_t>& data) {

@@ -20,8 +20,10 @@ int nvm_raw_read(uint32_t offset, std::span<uint8_t> data);
 int nvm_read_region(uint32_t offset, std::span<uint8_t> data); // of any length
 int nvm_read_with_progress(uint32_t offset, std::span<uint8_t> data);
 
+// A failed write prints what is missing; only a firmware that stays locked leaves a message as the result.
+int nvm_raw_program(Tcl_Interp* interp, uint32_t offset, formats::bytes data);
+
 // TCL_OK, or TCL_ERROR with a message.
-int nvm_raw_program(Tcl_Interp* interp, uint32_t offset, formats::bytes data); // a failure prints what is missing
 int nvm_reset_rodod(Tcl_Interp* interp);
 int nvm_read_file(Tcl_Interp* interp, std::string_view name, std::vector<uint8_t>& data);
 

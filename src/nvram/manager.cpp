@@ -149,12 +149,6 @@ int write_with_progress(uint32_t offset, formats::bytes image) {
     return 0;
 }
 
-uint32_t current_number(const char* entry) {
-    uint64_t value = 0;
-    str_to_u64(shell::get(shell::interpreter(), "::current", entry), 0, &value);
-    return static_cast<uint32_t>(value);
-}
-
 }
 
 int common_nvm_read_nvram(uint32_t offset, std::span<uint32_t> words) {
@@ -229,7 +223,8 @@ int common_nvm_get_offset(uint32_t bit_offset, uint32_t& offset) {
 }
 
 uint32_t dg_get_func_num() {
-    if (current_number("IS_SPECIAL_NVM_MODE") != 0) return current_number("SPECIAL_NVM_MODE_FUNC_NUM");
+    Tcl_Interp* const interp = shell::interpreter();
+    if (current_number(interp, "IS_SPECIAL_NVM_MODE") != 0) return current_number(interp, "SPECIAL_NVM_MODE_FUNC_NUM");
     const lm_device* const device = nvram::selected();
     return device ? device->pci_io.location().function : 0;
 }

@@ -7,6 +7,7 @@
 #include "nvram/subcommands.h"
 #include "nvram/vpd.h"
 #include "shell/print.h"
+#include <utility>
 
 using shell::args;
 
@@ -94,16 +95,33 @@ int print_listing(Tcl_Interp* interp, std::vector<listed> items, std::optional<u
     return TCL_OK;
 }
 
-// Entries move down before the count shrinks: stopped half way, the directory names an item twice and loses none.
-bool write_directory(const formats::directory& kept) {
-    const nvm_dir_header_t header = {
-        nvm_dir_magic, sizeof header, static_cast<uint32_t>(kept.size()), sizeof kept[0], {}};
-    std::vector<uint8_t> records;
-    for (const nvm_dir_entry_t& entry : kept) formats::put(records, entry);
+// The firmware sees an entry only once it has a type, so the type comes last: stopped at any byte, a move leaves an
+// empty slot or a whole entry.
+bool move_entry(nvm_dir_entry_t entry, size_t slot) {
+    const auto place = static_cast<uint32_t>(nvm_dir_offset + sizeof(nvm_dir_header_t) + slot * sizeof entry);
+    const uint16_t name[] = {std::exchange(entry.type, NVM_TYPE_UNUSED), entry.ordinal};
+    return nvram::write_raw(place, formats::bytes_of(entry)) == 0 &&
+           nvram::write_raw(place, formats::bytes_of(name)) == 0;
+}
 
-    const host::hold_ctrl_c both_writes;
-    if (!records.empty() && nvram::write_raw(nvm_dir_offset + sizeof header, records) != 0) return false;
-    return nvram::write_raw(nvm_dir_offset, formats::bytes_of(header)) == 0;
+// Entries move down before the count shrinks: stopped half way, the directory names an item twice and loses none.
+// Over the UART each write erases the whole sector first, so there a single one is the safest.
+bool write_directory(const formats::directory& old, const formats::directory& kept) {
+    std::vector<uint8_t> image;
+    formats::put(
+        image,
+        nvm_dir_header_t{
+            nvm_dir_magic, sizeof(nvm_dir_header_t), static_cast<uint32_t>(kept.size()), sizeof(nvm_dir_entry_t), {}});
+
+    const host::hold_ctrl_c whole_directory;
+    for (size_t slot = 0; slot < kept.size(); ++slot) {
+        if (dg_get_no_pci_mode()) {
+            formats::put(image, kept[slot]);
+        } else if (kept[slot] != old[slot] && !move_entry(kept[slot], slot)) {
+            return false;
+        }
+    }
+    return nvram::write_raw(nvm_dir_offset, image) == 0;
 }
 
 int clean_up(Tcl_Interp* interp) {
@@ -122,7 +140,7 @@ int clean_up(Tcl_Interp* interp) {
     if (kept.size() == entries.size()) return shell::answer(interp, "No Dir Header cleanup necessary.");
 
     const std::string remark = dg_get_no_pci_mode() || nvram::unlock(interp) ? "" : "Fwutil nocfg failed.";
-    if (!write_directory(kept))
+    if (!write_directory(entries, kept))
         return shell::fail(interp, remark + "Dir Header cleanup failed: items may be listed twice. Run it again.");
     return shell::answer(interp, remark + "Dir Header cleanup complete.");
 }
@@ -227,8 +245,11 @@ int tcl_al_nvm_erase_cmd(Tcl_Interp* interp, args words) {
     listed item;
     if (!shell::number(nullptr, words[0], number)) return shell::fail(interp, "Invalid Dir index.");
     if (!fetch_numbered(interp, number, item)) return TCL_ERROR;
-    if (nvm_erase_dir_entry(item.slot) != 0) return shell::fail(interp, "Dir Entry Erase failed.");
-
+    if (nvm_erase_dir_entry(item.slot) != 0) {
+        say("NVRAM item %s %u may be erased all the same, and %u the number of the next: see \"nvm dir\".\n",
+            nvm_dir_type_name(item.type).c_str(), item.ordinal, number);
+        return shell::fail(interp, "Dir Entry Erase failed.");
+    }
     if (item.type == NVM_TYPE_VPD) nvram::set_vpd_present(interp, false);
     return TCL_OK;
 }

@@ -123,8 +123,9 @@ int tcl_al_nvm_prg_cmd(Tcl_Interp* interp, args words) {
 
     const bool burned = dg_get_no_pci_mode() ? uart_flash_write(asked.offset, image) == 0
                                              : nvm_raw_program(interp, asked.offset, image) == TCL_OK;
-    if (!burned) return shell::fail(interp, "Programming NVM failed.");
-    return shell::answer(interp, "info burned into nvm successfully. \n");
+    if (burned) return shell::answer(interp, "info burned into nvm successfully. \n");
+    Tcl_AppendResult(interp, "Programming NVM failed.", nullptr);
+    return TCL_ERROR;
 }
 
 int tcl_al_nvm_fill_cmd(Tcl_Interp* interp, args words) {

@@ -171,7 +171,7 @@ int check_version(Tcl_Interp* interp, const upgrade& asked) {
 
     std::vector<uint8_t> item;
     if (nvram::read_item(*entry, item) != 0) return shell::fail(interp, "Get NVM Entry failed.");
-    if (!(entry->attr & nvm_attr_no_checksum) && formats::crc32(item) != entry->checksum) return TCL_OK;
+    if (!formats::has_checksum(*entry, item)) return TCL_OK;
 
     if (has_append_header(asked.file))
         say("Incorrect file format detected...unable to parse version.\nPlease use packaging(.pkg) file format.\n");

@@ -8,6 +8,7 @@
 #include "nvram/flash.h"
 #include "nvram/items.h"
 #include "nvram/manager.h"
+#include "nvram/monitor.h"
 #include "shell/tcl.h"
 #include <gtest/gtest.h>
 #include <numeric>
@@ -76,6 +77,31 @@ TEST_F(Manager, FlashItemIsFoundByOrdinalAndKeepsItsRoom) {
     const nvm_dir_entry_t& entry = *formats::find_entry(entries, NVM_TYPE_PCFG, 1);
     EXPECT_EQ(stored(entry.offset, entry.data_length), data);
     EXPECT_EQ(entry.checksum, formats::crc32(data));
+}
+
+TEST_F(Manager, FlashModeLeavesNothingOfTheOneBefore) {
+    struct {
+        uint32_t read, program, control, opcodes, modes;
+    } const cases[] = {{5, 3, 0, 0xEB320007, 0x90000000}, {0, 0, 0, 0x0302000B, 0},
+                       {1, 0, 1 << 23, 0x0B020007, 0},    {3, 0, 0, 0x6B020007, 1 << 30},
+                       {4, 0, 1 << 24, 0xBB020007, 0},    {2, 0, 1 << 25, 0x3B020007, 0}};
+    ASSERT_EQ(uart_flash_init(), 0);
+    for (const auto& c : cases) {
+        ASSERT_EQ(uart_flash_configure(c.read, c.program), 0);
+        nvram::monitor line(0xB0011800);
+        EXPECT_EQ(std::tuple(line.read(4), line.read(8), line.read(12)), std::tuple(c.control, c.opcodes, c.modes));
+    }
+    EXPECT_NE(uart_flash_configure(2, 1), 0);
+    EXPECT_NE(uart_flash_configure(6, 0), 0);
+}
+
+TEST_F(Manager, FlashErasesTheBlockOfAnOffset) {
+    Bytes expected = stored(0x7000, 0xA000);
+    std::fill_n(&expected[0x1000], 0x8000, 0xFF);
+    ASSERT_EQ(uart_flash_init(), 0);
+    EXPECT_NE(uart_flash_erase(0, 0x407000), 0);
+    EXPECT_EQ(uart_flash_erase(1, 0x9004), 0);
+    EXPECT_EQ(stored(0x7000, 0xA000), expected);
 }
 
 TEST_F(Manager, ImageGetsItsPaddingAndCrc) {

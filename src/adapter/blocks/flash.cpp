@@ -13,7 +13,7 @@ constexpr uint32_t request_lock = 0x2, release_lock = 0x20, granted = 0x200;
 
 constexpr uint32_t spi_data = 0xB0011800, spi_control = 0xB0011804, spi_registers_end = 0xB0011818, window = 0xC0000000;
 constexpr uint32_t start_transfer = 0x800, program_mode = 1 << 27;
-constexpr uint32_t part_id = 0xEF4016, page = 256, sector = 4096;
+constexpr uint32_t part_id = 0xEF4016, page = 256, sector = 4096, block = 0x8000;
 static_assert(nvram_size == 1 << (part_id & 0xFF));
 
 enum opcode : uint8_t {
@@ -21,6 +21,8 @@ enum opcode : uint8_t {
     read_status = 0x05,
     write_enable = 0x06,
     sector_erase = 0x20,
+    block_erase = 0x52,
+    chip_erase = 0x60,
     read_id = 0x9F
 };
 
@@ -61,6 +63,11 @@ struct SerialFlash {
     Chip& chip;
     bool write_enabled = false;
 
+    void erase(uint32_t address, uint32_t unit) {
+        if (write_enabled) chip.nvram.write(address % nvram_size / unit * unit, std::vector<uint8_t>(unit, 0xFF));
+        write_enabled = false;
+    }
+
     void control(uint32_t value) {
         chip.processor.stored(spi_control) = value & ~start_transfer;
         const uint32_t length = value >> 19 & 7; // in bytes, the opcode's too
@@ -72,10 +79,9 @@ struct SerialFlash {
         case read_status: data = write_enabled ? 2 : 0; break;
         case write_enable: write_enabled = true; break;
         case write_disable: write_enabled = false; break;
-        case sector_erase:
-            if (write_enabled)
-                chip.nvram.write(data % nvram_size / sector * sector, std::vector<uint8_t>(sector, 0xFF));
-            write_enabled = false;
+        case sector_erase: erase(data, sector); break;
+        case block_erase: erase(data, block); break;
+        case chip_erase: erase(data, nvram_size);
         }
     }
 
