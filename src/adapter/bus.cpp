@@ -29,6 +29,11 @@ uint32_t Bus::read(uint32_t address) {
     return claim && claim->read ? claim->read(address) : stored(address);
 }
 
+uint32_t Bus::latched(uint32_t address) {
+    const uint32_t* const stuck = faults.stuck_register(address);
+    return stuck ? *stuck : stored(address);
+}
+
 void Bus::write(uint32_t address, uint32_t value) {
     const Claim* const claim = find(address);
     if (claim && claim->write) return claim->write(address, value);

@@ -20,6 +20,7 @@ public:
     uint32_t read(uint32_t address); // the fault "stuck" acts here
     void write(uint32_t address, uint32_t value);
     uint32_t& stored(uint32_t address) { return words[address / 4]; } // behind the claims
+    uint32_t latched(uint32_t address);                               // the same, but for the fault "stuck"
 
     // Reader and writer stand in place of the storage; an empty one leaves it. An overlap stops the start.
     void claim(uint32_t start, uint32_t bytes, reader read, writer write = {});

@@ -54,8 +54,8 @@ void Table::write(const Layout& layout, uint32_t word, uint32_t value) {
     Entry& stored = entry(selected(layout));
     for (uint32_t i = 0; i < width; ++i) {
         const uint32_t k = layout.mask_reversed ? layout.mask_words - 1 - i : i;
-        stored.data[i] = i < layout.words ? bus.stored(layout.data + i * 4) : 0;
-        stored.mask[i] = i < layout.mask_words ? bus.stored(layout.mask + k * 4) : 0;
+        stored.data[i] = i < layout.words ? bus.latched(layout.data + i * 4) : 0;
+        stored.mask[i] = i < layout.mask_words ? bus.latched(layout.mask + k * 4) : 0;
     }
 }
 

@@ -50,6 +50,14 @@ foreach {side layout} {rx fmt_0 rx fmt_3 rx fmt_4 rx fmt_full tx fmt_0 tx fmt_3 
     } -result {{0 1 1 1} 1 {}}
 }
 
+test a_stuck_word_of_the_tcam_shows {} -body {
+    looped "$small; $records" {
+        lmdev set_act_rec rx fmt_0 1 {drop 1}
+        broken stuck=0x1000180:0 { lmdev set_l2_filter rx 5 {mac 2:0:0:0:0:7} } ;# the mask of its last byte
+        list [arrivals [frame 7] [frame 6]] [lmdev set_l2_filter rx 5 {svif 255}]
+    }
+} -result {{0 0} {}}
+
 test the_lowest_entry_wins_and_names_the_vnic {} -body {
     both_loaded "lmdev set_medium XMAC_LB; $records" {
         device 1

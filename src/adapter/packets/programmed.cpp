@@ -43,7 +43,7 @@ void ProgrammedRoutes::control(hwrm_ring_type type, uint16_t id, uint32_t value)
     const uint32_t length = value >> 2 & 0xFFFF;
     if (!(value & 1) || length == 0) return;
 
-    const uint32_t paging = chip.registers.stored(engines[type].paging + 4u * id);
+    const uint32_t paging = chip.registers.latched(engines[type].paging + 4u * id);
     const uint32_t address = (paging & 1 ? engines[type].page_table : engines[type].first_page) + 8u * id;
     const uint32_t page_size = paging & 1 ? 1u << (paging >> 3 & 31) : 0;
     if (paging & 1 && page_size < Ring::entry_size) return;
@@ -97,7 +97,7 @@ std::optional<Destination> ProgrammedRoutes::deliver_to(uint16_t vnic) {
     const bool wide = chip.model.name == "skarrow";
     if (wide) {
         const uint32_t at = wide_vnics + 32u * vnic;
-        const auto word = [&](uint32_t n) { return chip.registers.stored(at + 4 * n); }; // the window may have moved
+        const auto word = [&](uint32_t n) { return chip.registers.latched(at + 4 * n); }; // the window may have moved
         entry = {word(2) >> 31 != 0, word(2) >> 29 & 3 || word(1) >> 31, word(0) & 0xFFF, word(4) & 0xFFFF};
     } else {
         const uint32_t low = read(vnics, 2u * vnic), high = read(vnics, 2u * vnic + 1);

@@ -79,6 +79,7 @@ void lift_rate_limits(lm_device& device) {
 void enable_receive_processor(lm_device& device) {
     constexpr reg enable{0x210000}, pa_ports{0x250060}, pa_timestamps{0x250064}, crc_strip{0x216B94};
     constexpr reg reserve_threshold{0x216F00}, reserve_request{0x216F04}, reserve_ceiling{0x216F08};
+    constexpr uint32_t keeps_crc = 1; // of driver_flag
     const uint32_t port = 1u << device.port_num;
     if (!device.is_vf) set_bits(device, enable, port | 1u << device.num_ports | 0x200);
     set_bits(device, pa_ports, 5);
@@ -86,7 +87,7 @@ void enable_receive_processor(lm_device& device) {
     enable_tcams(device);
     set_up_management_filters(device);
     write(device, {{reserve_threshold, 16}, {reserve_request, 10}, {reserve_ceiling, 32}});
-    set_bits(device, crc_strip, port);
+    chip::modify(device, crc_strip.address, port, device.driver_flag & keeps_crc ? 0 : port);
 }
 
 void set_up_parsers(lm_device& device) {

@@ -64,18 +64,6 @@ void open_single_queue(lm_device& device, const transmit_share& usual) {
     close_upper_ports(device, tbm);
 }
 
-void lm_set_rx_queue_pfc_map(lm_device& device, uint32_t port, uint32_t queue, uint32_t cos) {
-    constexpr reg demux{0x216980}, to_pfc{0x216AC0};
-    constexpr uint32_t enabled = 8;
-    chip::modify(device, demux[queue].address, 0xFu << 4 * port, (cos + enabled) << 4 * port);
-    chip::modify(device, to_pfc[cos].address, 7u << 3 * port, cos << 3 * port);
-}
-
-void lm_set_rx_pause_queue(lm_device& device, uint32_t port, uint32_t queue) {
-    constexpr reg pause_classes{0x216B00};
-    set_bits(device, pause_classes[4 * port + queue / 32], 1u << queue % 32);
-}
-
 void map_priority(lm_device& device, uint32_t priority, uint32_t queue) {
     constexpr reg lut_address{0x214E24}, lut_data{0x214E28};
     constexpr reg vlan_qos{0x210080}, tunnel_qos{0x214000}, ip_qos{0x211000};
@@ -160,8 +148,8 @@ void set_up_receive_buffers(lm_device& device) {
         const uint8_t ports[] = {device.port_num, device.num_ports}; // its own, and the internal one
         map_priority(device, priority, queue);
         open_receive_queue(device, queue, shared);
-        for (const uint8_t port : ports) lm_set_rx_queue_pfc_map(device, port, queue, priority);
-        for (const uint8_t port : ports) lm_set_rx_pause_queue(device, port, queue);
+        for (const uint8_t port : ports) lm_set_rx_queue_pfc_map(device, port, queue, priority, true);
+        for (const uint8_t port : ports) lm_set_rx_pause_queue(device, port, queue, true);
     }
 
     for (uint32_t queue = 0; queue < chip.rx_queues; ++queue) {
@@ -191,4 +179,16 @@ void assign_transmit_queues(lm_device& device) {
         write(device, of_txp(sizes_of(device).ports, rate_limit), 0x200);
 }
 
+}
+
+void lm_set_rx_queue_pfc_map(lm_device& device, uint32_t port, uint32_t queue, uint32_t cos, bool enable) {
+    constexpr direct::reg demux{0x216980}, to_pfc{0x216AC0};
+    constexpr uint32_t enabled = 8;
+    chip::modify(device, demux[queue].address, 0xFu << 4 * port, enable ? (cos + enabled) << 4 * port : 0);
+    chip::modify(device, to_pfc[cos].address, 7u << 3 * port, cos << 3 * port);
+}
+
+void lm_set_rx_pause_queue(lm_device& device, uint32_t port, uint32_t queue, bool enable) {
+    constexpr direct::reg pause_classes{0x216B00};
+    chip::modify(device, pause_classes[4 * port + queue / 32].address, 1u << queue % 32, enable ? ~0u : 0);
 }

@@ -2,6 +2,10 @@
 #pragma once
 #include "driver/direct/blocks.h"
 
+// Whether a receive queue that fills up pauses its port: by class, or altogether.
+void lm_set_rx_queue_pfc_map(lm_device& device, uint32_t port, uint32_t queue, uint32_t cos, bool enable);
+void lm_set_rx_pause_queue(lm_device& device, uint32_t port, uint32_t queue, bool enable);
+
 void lm_cfg_device_mode(lm_device& device);
 void lm_del_l2_ctxt_tcam_records(lm_device& device); // those that it added
 
