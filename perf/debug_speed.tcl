@@ -17,7 +17,7 @@ proc best {script} {
 
 set rounds 100
 set start [best exit]
-foreach command {{mem read 0x110000 65536} {rodod decode device 100} {rodod hwrm 0} {cdbg all}} {
+foreach command {{mem read 0x110000 65536} {rodod decode device 100} {rodod hwrm 0} {cdbg hwdiag} {cdbg all}} {
     set time [best "for {set i 0} {\$i < $rounds} {incr i} {$command}"]
     puts [format "%-30s %6.2f ms" $command [expr {($time - $start) / $rounds}]]
 }

@@ -6,6 +6,7 @@ namespace adapter {
 
 struct Chip;
 
+void add_ape(Chip& chip);
 void add_bring_up(Chip& chip);
 void add_classification(Chip& chip);
 void add_copper(Chip& chip);
@@ -22,6 +23,7 @@ void add_otp(Chip& chip);
 void add_packets(Chip& chip);
 void add_pcie(Chip& chip);
 void add_port_macro(Chip& chip);
+void add_power_on(Chip& chip);
 void add_processor(Chip& chip);
 void add_records(Chip& chip);
 void add_ring_engines(Chip& chip);
@@ -33,6 +35,7 @@ void add_variables(Chip& chip);
 
 // clang-format off
 inline constexpr void (*blocks[])(Chip&) = {
+    add_ape,
     add_bring_up,
     add_classification,
     add_copper,
@@ -49,6 +52,7 @@ inline constexpr void (*blocks[])(Chip&) = {
     add_packets,
     add_pcie,
     add_port_macro,
+    add_power_on,
     add_processor,
     add_records,
     add_ring_engines,

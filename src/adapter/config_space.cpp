@@ -12,7 +12,7 @@ struct row {
 
 // A capability's first word holds its id and the offset of the next one.
 constexpr row common[] = {
-    {0x04, 0x00100000, 0x0547}, // there is a list of capabilities
+    {0x04, 0x00100006, 0x0547}, // memory and bus master on, as the host's start leaves them; it has capabilities
     {0x0C, 0, 0xFF},            // cache line size
     {0x34, 0x48, 0},
     {0x48, 0x00035001, 0}, // power management

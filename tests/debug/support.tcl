@@ -34,3 +34,25 @@ proc outcome {script} {
 proc refusals {name cases} {
     foreach {script text} $cases { test $name $script -body [list outcome $script] -result [list 1 $text\n] }
 }
+
+# Runs SCRIPT with other values in these registers of the host.
+proc with_registers {changes script} {
+    set before {}
+    foreach {address value} $changes {
+        set before [list $address [reg read $address] {*}$before]
+        reg write $address $value -no_echo
+    }
+    try { uplevel 1 $script } finally { foreach {address value} $before { reg write $address $value -no_echo } }
+}
+
+# What `cdbg oob WORDS` prints under the title that begins with NAME.
+proc section {name args} {
+    regexp "\\\[ $name:\[^\n]*\\*\n(.*)" [printed { cdbg oob {*}$args }] - rest
+    regsub {\*+\[ .*} $rest {}
+}
+
+# What `cdbg hwdiag` prints beside the lines that every run has.
+proc diagnosis {} {
+    set usual {^(test GRC|No grc timeout|[TR]x: \d+ of max|Based on mbuf_leak).*\n}
+    string trimright [regsub -all -line $usual [printed { cdbg hwdiag }] {}] \n
+}

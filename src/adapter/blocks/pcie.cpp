@@ -1,5 +1,6 @@
 // The PCIe block: the configuration of a selected function, and what the lanes' receivers measure of their eye.
 #include "adapter/chip.h"
+#include "formats/maker.h"
 #include <algorithm>
 #include <cmath>
 
@@ -72,6 +73,49 @@ Function* selected_function(Chip& chip) {
     return found == chip.functions.end() ? nullptr : &found->second;
 }
 
+// What the firmware has set up for each physical function, by function and address; 0 for those that the board lacks.
+struct Setup {
+    std::map<std::pair<uint32_t, uint32_t>, uint32_t> words;
+};
+
+void set_up_function(Setup& setup, const Model& model, uint8_t function) {
+    constexpr uint32_t bar_of_8m = 8, rom_of_256k = 8 << 8, all_four_capabilities = 0xF;
+
+    const std::pair<uint32_t, uint32_t> words[] = {
+        {0x408, rom_of_256k | bar_of_8m},
+        {0x434, uint32_t{maker::vendor_id} << 16 | model.device_id},
+        {0x438, uint32_t{model.device_id} << 16 | maker::vendor_id},
+        {0x440, all_four_capabilities},
+        {0x600, model.vfs},
+        {0x604, uint32_t{maker::vf_device_id} << 16 | (first_vf(model, function) - uint32_t{function})},
+        {0x624, function * model.vfs / 8u}, // its first among all VFs, in eights
+    };
+    for (const auto& [address, value] : words) setup.words[{function, address}] = value;
+}
+
+void add_setup(Chip& chip) {
+    constexpr std::pair<uint32_t, uint32_t> own_registers[] = {{0x408, 4}, {0x434, 0x10}, {0x600, 0x28}};
+    constexpr uint32_t capabilities = 0x500, ari_and_sriov = 3 << 26;
+    constexpr uint32_t hides_1_to_7 = 0x804, hides_8_to_15 = 0x83C, hidden_functions = 0x874;
+
+    Bus& bus = chip.registers;
+    auto& setup = chip.own<Setup>();
+    for (uint8_t function = 0; function < chip.model.functions; ++function)
+        set_up_function(setup, chip.model, function);
+
+    const auto word = [&bus, &setup](uint32_t address) -> uint32_t& {
+        return setup.words[{bus.stored(function_select) & 0xFF, address}];
+    };
+    for (const auto& [start, bytes] : own_registers)
+        bus.claim(start, bytes, word, [word](uint32_t address, uint32_t value) { word(address) = value; });
+
+    const uint32_t hidden = 0x7FFF & ~0u << (chip.model.functions - 1); // bit 0: function 1
+    bus.stored(hidden_functions) = hidden;
+    bus.stored(hides_1_to_7) = (hidden & 0x7F) << 11;
+    bus.stored(hides_8_to_15) = hidden >> 7;
+    bus.stored(capabilities) = ari_and_sriov;
+}
+
 }
 
 void add_pcie(Chip& chip) {
@@ -84,6 +128,7 @@ void add_pcie(Chip& chip) {
         [&chip](uint32_t address, uint32_t value) {
             if (Function* const function = selected_function(chip)) function->config.write(address & ~3u, 4, value);
         });
+    add_setup(chip);
     chip.firmware.on(HWRM_SELFTEST_RETRIEVE_SERDES_DATA, get_eye);
 }
 

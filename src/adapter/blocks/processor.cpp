@@ -11,7 +11,7 @@ namespace {
 using firmware::cfw_shmem;
 using firmware::srt_host_shmem;
 
-constexpr uint32_t state = 0x3040004, delay_timer = 0x30400A8;
+constexpr uint32_t state = 0x3040004, core_state = 0x3040108, delay_timer = 0x30400A8;
 constexpr uint32_t state_mask = 0xF000000, running = 0x6000000;
 constexpr uint32_t vmain_por_status = 0x40102A0, power_good = 0x40102AC;
 
@@ -115,6 +115,8 @@ void add_processor(Chip& chip) {
     bus.claim(state, 4, [&chip](uint32_t address) {
         return (chip.registers.stored(address) & ~state_mask) | (chip.firmware.halted ? 0 : running);
     });
+    bus.claim(core_state, 4,
+              [&chip](uint32_t address) { return chip.registers.stored(address) | chip.firmware.halted; });
     bus.claim(delay_timer, 4, [&chip](uint32_t) { return static_cast<uint32_t>(chip.clock.now() / 1000); });
     bus.claim(firmware::time_register, 4, [&memory](uint32_t) { return memory.now(); });
     bus.claim(firmware::control_register, 4, {}, [&chip](uint32_t, uint32_t value) { control(chip, value); });

@@ -1,36 +1,55 @@
 // What a host that programs the ring engines itself needs to be told, beside the rules of their registers.
 #include "adapter/chip.h"
+#include <set>
 
 namespace adapter {
 
 namespace {
 
-constexpr uint32_t function_select = 0x2000, first_vf_offset = 0x604;
+constexpr uint32_t page = 0x1000, ids_of_page = 1024;
 
-// The Tavik has more rings than a page has registers. Their status answers on, in place of what lies there.
-constexpr struct {
-    uint32_t first, ids, value;
-} high_ids[] = {
-    {0x8E000, 1040, 4},   // transmit rings: set up, not busy
-    {0x40E000, 2080, 4},  // receive rings
-    {0x318000, 3120, 4},  // completion rings
-    {0x11D000, 1040, 0},  // transmit queues: empty
-    {0x14D5000, 2080, 0}, // receive queues
+struct row {
+    uint32_t first, ids;
 };
-constexpr uint32_t ids_of_page = 1024;
+
+// The Tavik has more rings than a page has registers: those of a high id lie on the pages behind.
+constexpr row ring_status[] = {{0x8E000, 1040}, {0x40E000, 2048}, {0x318000, 3120}};
+constexpr row queue_status[] = {{0x11D000, 1040}, {0x14D5000, 2080}};
+
+struct HighIds {
+    std::set<uint32_t> in_use; // the addresses of their status
+};
+
+// A ring's control lies a page before its status. Once it is written, the status answers in place of what lies there.
+void add_high_status(Chip& chip, row status) {
+    constexpr uint32_t ready = 4;
+
+    Bus& bus = chip.registers;
+    auto& in_use = chip.own<HighIds>().in_use;
+    bus.claim(
+        status.first, 4 * status.ids,
+        [&bus, &in_use](uint32_t address) { return in_use.contains(address) ? ready : bus.stored(address); },
+        [&bus, &in_use, status](uint32_t address, uint32_t value) {
+            in_use.insert(address + page);
+            if (address >= status.first + page) bus.stored(address) = value;
+        });
+}
+
+// A 1 clears the mark of a queue that a pause has blocked.
+void add_blocked_queues(Bus& bus) {
+    bus.claim(0x1480E00, 4 * 20, {},
+              [&bus](uint32_t address, uint32_t value) { bus.stored(address) = value == 1 ? 0 : value; });
+}
 
 }
 
 void add_ring_engines(Chip& chip) {
-    chip.registers.claim(first_vf_offset, 4, [&chip](uint32_t) {
-        const auto function = static_cast<uint8_t>(chip.registers.stored(function_select));
-        return first_vf(chip.model, function) - uint32_t{function};
-    });
+    add_blocked_queues(chip.registers);
     if (chip.model.name != "tavik") return;
 
-    for (const auto& row : high_ids)
-        chip.registers.claim(row.first + 4 * ids_of_page, 4 * (row.ids - ids_of_page),
-                             [&row](uint32_t) { return row.value; });
+    for (const row status : ring_status) add_high_status(chip, status);
+    for (const auto [first, ids] : queue_status)
+        chip.registers.claim(first + page, 4 * (ids - ids_of_page), [](uint32_t) { return 0u; }); // empty
 }
 
 }

@@ -14,28 +14,28 @@ struct rule {
 };
 
 constexpr rule rules[] = {
-    {0x80010, 1, ~6u, 2, 4},         // transmit buffer descriptors: ready
-    {0x8E000, 1024, 0, 4, 0},        // their rings: set up, not busy
-    {0x100048, 1, ~2u, 2, 0},        // transmit flush: done
-    {0x10004C, 1, 0, 0, 0},          // and without an error
-    {0x11D000, 1024, 0, 0, 0},       // transmit queues: empty
-    {0x1C0010, 1, 0, 1, 0},          // packet flush of port 0: done
-    {0x1D0010, 1, 0, 1, 0},          // port 1
-    {0x1E0010, 1, 0, 1, 0},          // port 2
-    {0x1F0010, 1, 0, 1, 0},          // port 3
-    {0x216B84, 1, 0, 0, 0},          // receive flush: done, the command clears itself
-    {0x260030, 1, ~2u, 0, 2},        // target flush: done
-    {0x30D000, 1, ~2u, 0, 2},        // the same for completions
-    {0x30D080, 128, 0, ~0u, 0},      // completion rings: flushed, a bit each
-    {0x318000, 1024, 0, 4, 0},       // completion rings: set up, not busy
-    {0x400010, 1, ~6u, 2, 4},        // receive buffer descriptors: ready
-    {0x40E000, 1024, 0, 4, 0},       // their rings: set up, not busy
-    {0x1400000, 1, 0, 0xAAA, 0},     // receive tables: initialised
-    {0x1480004, 1, 0, 1, 0},         // receive decoder: flushed
-    {0x14D5000, 1024, 0, 0, 0},      // receive queues: empty
-    {0x1500000, 1, 0, 0x2AA0000, 0}, // aggregation tables: initialised
-    {0x1500010, 1, 0, 0, 0},         // aggregation: flushed
-    {0x4010124, 1, 0, 1, 0},         // the PLL of the port macro: locked
+    {0x80010, 1, ~6u, 2, 4},          // transmit buffer descriptors: ready
+    {0x100048, 1, ~2u, 2, 0},         // transmit flush: done
+    {0x10004C, 1, 0, 0, 0},           // and without an error
+    {0x11D000, 1024, 0, 0, 0},        // transmit queues: empty
+    {0x18001C, 1, ~(1u << 30), 0, 0}, // flush of a transmit ring's completions: the request clears itself
+    {0x1C0010, 1, 0, 1, 0},           // packet flush of port 0: done
+    {0x1D0010, 1, 0, 1, 0},           // port 1
+    {0x1E0010, 1, 0, 1, 0},           // port 2
+    {0x1F0010, 1, 0, 1, 0},           // port 3
+    {0x216B84, 1, 0, 0, 0},           // receive flush: done, the command clears itself
+    {0x260030, 1, ~2u, 0, 2},         // target flush: done
+    {0x30D000, 1, ~2u, 0, 2},         // the same for completions
+    {0x30D080, 128, 0, ~0u, 0},       // completion rings: flushed, a bit each
+    {0x400010, 1, ~6u, 2, 4},         // receive buffer descriptors: ready
+    {0x1400000, 1, 0, 0xAAA, 0},      // receive tables: initialised
+    {0x1480000, 1, ~2u, 0, 0},        // receive decoder: its flush clears itself
+    {0x1480004, 1, 0, 1, 0},          // and is done
+    {0x14C0038, 1, ~1u, 0, 0},        // flush of a receive ring's completions: the same
+    {0x14D5000, 1024, 0, 0, 0},       // receive queues: empty
+    {0x1500000, 1, 0, 0x2AA0000, 0},  // aggregation tables: initialised
+    {0x1500010, 1, 0, 0, 0},          // aggregation: flushed
+    {0x4010124, 1, 0, 1, 0},          // the PLL of the port macro: locked
 };
 
 constexpr hwrm_type accepted[] = {HWRM_FW_RESET, HWRM_MFG_FRU_WRITE_CONTROL};

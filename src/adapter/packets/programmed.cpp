@@ -17,6 +17,19 @@ constexpr struct {
 static_assert(hwrm_ring_l2_cmpl == 0 && hwrm_ring_tx == 1 && hwrm_ring_rx == 2);
 constexpr uint32_t ring_ids = 1024;
 
+// Where the rings tell how far they are. An entry that has been fetched is completed at once.
+constexpr struct {
+    hwrm_ring_type type;
+    uint32_t row;
+    uint32_t Ring::Progress::*index;
+} indices[] = {
+    {hwrm_ring_l2_cmpl, 0x302000, &Ring::Progress::producer}, {hwrm_ring_l2_cmpl, 0x303000, &Ring::Progress::consumer},
+    {hwrm_ring_tx, 0x90000, &Ring::Progress::producer},       {hwrm_ring_tx, 0x91000, &Ring::Progress::consumer},
+    {hwrm_ring_tx, 0x92000, &Ring::Progress::consumer},       {hwrm_ring_rx, 0x410000, &Ring::Progress::producer},
+    {hwrm_ring_rx, 0x411000, &Ring::Progress::consumer},      {hwrm_ring_rx, 0x412000, &Ring::Progress::consumer},
+};
+constexpr uint32_t ids_with_indices = 512; // behind them a page has other registers
+
 constexpr uint32_t transmit_owner = 0x82000, transmit_queue = 0x102000, transmit_control = 0x103000,
                    transmit_completion = 0x108000, transmit_header = 0x2411000, queue_control = 0x104000;
 constexpr uint32_t vector_control = 0x301000, receive_ports = 0x210000;
@@ -33,6 +46,14 @@ ProgrammedRoutes::ProgrammedRoutes(Chip& board) : chip(board), classifier(board)
         chip.registers.claim(engines[type].control, 4 * ring_ids, {}, [this, type](uint32_t address, uint32_t value) {
             chip.registers.stored(address) = value;
             control(type, static_cast<uint16_t>((address - engines[type].control) / 4), value);
+        });
+    }
+    for (const auto& each : indices) {
+        const uint32_t ids = each.type == hwrm_ring_l2_cmpl ? ring_ids : ids_with_indices;
+        chip.registers.claim(each.row, 4 * ids, [this, &each](uint32_t address) {
+            const auto found = rings[each.type].find(static_cast<uint16_t>((address - each.row) / 4));
+            return found != rings[each.type].end() ? found->second.progress.*each.index
+                                                   : chip.registers.stored(address);
         });
     }
 }

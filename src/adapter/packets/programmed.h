@@ -7,7 +7,7 @@ namespace adapter {
 
 class ProgrammedRoutes {
 public:
-    explicit ProgrammedRoutes(Chip& board); // claims the rings' control registers
+    explicit ProgrammedRoutes(Chip& board); // claims the rings' control and index registers
 
     Ring* ring_of_doorbell(uint8_t function, hwrm_ring_type type, uint32_t number);
     Departure departure(const Ring& transmit, formats::bytes frame);

@@ -10,6 +10,14 @@ std::string reg::flags(std::span<const flag> names) const {
     return text;
 }
 
+std::string reg::numbers(const char* format, unsigned count) const {
+    std::string text;
+    for (unsigned bit = 0; bit < count; ++bit) {
+        if ((*this)[bit]) text += fill(format, {bit});
+    }
+    return text;
+}
+
 registers::registers(view from, uint32_t address, std::initializer_list<run> runs) : base(address) {
     for (const auto [offset, count] : runs) {
         words.resize(std::max<size_t>(words.size(), offset / 4 + count));
@@ -18,6 +26,8 @@ registers::registers(view from, uint32_t address, std::initializer_list<run> run
 }
 
 void registers::dump() const { shell::print(disp_32bit_array(words, base)); }
+
+void registers::dump_paragraph() const { print("%s\n", disp_32bit_array(words, base)); }
 
 void registers::dump(run part) const {
     shell::print(disp_32bit_array(std::span(words).subspan(part.offset / 4, part.count), base + part.offset));

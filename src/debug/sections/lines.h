@@ -23,11 +23,13 @@ struct reg {
     // The text of each flag, one behind the other.
     std::string flags(std::span<const flag> names) const;
     std::string flags(std::initializer_list<flag> names) const { return flags(std::span(names)); }
+    std::string numbers(const char* format, unsigned count) const; // of those of the lowest COUNT bits that are set
 
     operator value() const { return all; }
 };
 
 inline reg host_reg(uint32_t address) { return {fetch(view::host, address)}; }
+inline reg sticky_timer() { return {fetch(view::rodod, 0xB00110B0)}; } // tenths of a second, through all resets
 
 // A copy of registers that lie together, read at once.
 struct registers {
@@ -40,7 +42,9 @@ struct registers {
     registers(view from, uint32_t address, std::initializer_list<run> runs);
 
     reg operator[](uint32_t offset) const { return {words.at(offset / 4)}; } // in bytes from the base
+    bool has_bit(uint32_t number) const { return (*this)[number / 32 * 4][number % 32]; }
     void dump() const;
+    void dump_paragraph() const; // with an empty line behind it
     void dump(run part) const;
 
     uint32_t base;

@@ -115,7 +115,7 @@ int cdbg_decode(Tcl_Interp*, args words, debug::section_flags) {
 }
 
 void cdbg_dflag(uint32_t value) {
-    constexpr uint32_t ape_shared_memory = 0x60220800, offset = 0x38, address = ape_shared_memory + offset;
+    constexpr uint32_t offset = 0x38, address = ape::ncsi_address + offset;
 
     say("offset = 0x%x\n", address);
     if (value) debug::store(view::ape, address, value);

@@ -14,61 +14,7 @@ namespace {
 
 }
 
-void cdbg_show_status(section_flags) { missing(); }
-
-void cdbg_show_shmem(section_flags) { missing(); }
-
-void cdbg_show_comm_channel(section_flags) { missing(); }
-
-void cdbg_show_crash_core(section_flags) { missing(); }
-
-void cdbg_show_dlog(section_flags) { missing(); }
-
-void cdbg_show_events(section_flags) { missing(); }
-
-void cdbg_show_hwrmlog(section_flags) { missing(); }
-
-void disp_ncsi_persistent_data(std::span<const uint32_t>) { missing(); }
-
-void cdbg_show_ipc_comm(section_flags) { missing(); }
-
-void cdbg_show_mutex(section_flags) { missing(); }
-
-void cdbg_show_ipc(section_flags) { missing(); }
-
-void cdbg_show_ipc_led(section_flags) { missing(); }
-
-void cdbg_show_cpmu(section_flags) { missing(); }
-
-void cdbg_show_gpio(section_flags) { missing(); }
-
-void cdbg_show_grc_ints(section_flags) { missing(); }
-
-void cdbg_show_ecc(section_flags) { missing(); }
-
-void cdbg_show_i2c(debug::view, uint32_t, section_flags) { missing(); }
-
-void cdbg_show_smbus(uint32_t, section_flags) { missing(); }
-
-void cdbg_show_rmu(section_flags) { missing(); }
-
-void cdbg_show_udma(section_flags) { missing(); }
-
 void cdbg_show_host_dma(section_flags) { missing(); }
-
-void hwdiag_run() { missing(); }
-
-void cdbg_pfs(section_flags) { missing(); }
-
-void cdbg_pfmac(std::optional<std::array<uint8_t, 6>>) { missing(); }
-
-void cdbg_show_exprom(section_flags) { missing(); }
-
-void cdbg_show_addr_protect(section_flags) { missing(); }
-
-void cdbg_show_pci_vdm(section_flags) { missing(); }
-
-void cdbg_show_urd(section_flags) { missing(); }
 
 void cdbg_show_graph_parser(engine, section_flags) { missing(); }
 
@@ -93,10 +39,6 @@ void cdbg_show_rx_multiport(section_flags) { missing(); }
 void cdbg_show_tx_port(section_flags, int) { missing(); }
 
 void cdbg_show_port_macro(section_flags) { missing(); }
-
-void cdbg_show_ctx_stats(uint32_t, bool) { missing(); }
-
-void cdbg_show_port_stats(uint32_t, bool) { missing(); }
 
 void cdbg_show_cfa_state(engine, section_flags) { missing(); }
 

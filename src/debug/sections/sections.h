@@ -2,6 +2,7 @@
 // debug::failure, as a failed read does; what it has printed stays.
 #pragma once
 #include "debug/access.h"
+#include "formats/firmware/ape.h"
 #include "shell/words.h"
 #include <array>
 
@@ -53,7 +54,7 @@ void cdbg_show_crash_core(debug::section_flags flags);
 void cdbg_show_dlog(debug::section_flags flags);
 void cdbg_show_events(debug::section_flags flags);
 void cdbg_show_hwrmlog(debug::section_flags flags);
-void disp_ncsi_persistent_data(std::span<const uint32_t> data);
+void disp_ncsi_persistent_data(const firmware::ape::ncsi_data& data);
 
 // Chip control.
 void cdbg_show_ipc_comm(debug::section_flags flags);
@@ -92,7 +93,7 @@ void cdbg_show_tx_multiport(debug::section_flags flags);
 void cdbg_show_rx_multiport(debug::section_flags flags);
 void cdbg_show_tx_port(debug::section_flags flags, int port);
 void cdbg_show_port_macro(debug::section_flags flags);
-void cdbg_show_ctx_stats(uint32_t context, bool clear);
+void cdbg_show_ctx_stats();
 void cdbg_show_port_stats(uint32_t port, bool clear);
 
 // Classification.

@@ -29,10 +29,8 @@ void show_reset_control(flags f) {
 }
 
 void show_ncsi_data(flags) {
-    constexpr uint32_t address = 0x60220800, size = 656;
-
-    say("offset = 0x%x\n", address);
-    disp_ncsi_persistent_data(fetch(view::ape, address, size));
+    say("offset = 0x%x\n", firmware::ape::ncsi_address);
+    disp_ncsi_persistent_data(fetch_as<firmware::ape::ncsi_data>(view::ape, firmware::ape::ncsi_address));
 }
 
 constexpr flags of_ncsi = {.processors = bit(view::ape), .ncsi = true};
@@ -115,7 +113,7 @@ constexpr section closing[] = {
     {nullptr,                          [](flags f) { cdbg_show_i2c(view::rodod, 0, f); }},
     {nullptr,                          [](flags f) { cdbg_show_i2c(view::rodod, 1, f); }},
     {nullptr,                          [](flags f) { cdbg_show_i2c(view::rodod, 2, f); }},
-    {"statc: Context Statistics",      [](flags) { cdbg_show_ctx_stats(48, false); }},
+    {"statc: Context Statistics",      [](flags) { cdbg_show_ctx_stats(); }},
     {"statp: Port Statistics",         [](flags) { cdbg_show_port_stats(3, false); }},
     {"nulist: Nucleus",                cdbg_nulist},
     {nullptr,                          show_lists_with_srt, has_srt},

@@ -1,0 +1,62 @@
+// What a healthy chip holds in its registers when its processors have booted. It is plain storage: damage stays.
+#include "adapter/chip.h"
+#include <algorithm>
+
+namespace adapter {
+
+namespace {
+
+struct preset {
+    uint32_t address, value, count = 1;
+};
+
+constexpr uint32_t rings = 1024, ready_and_idle = 0x24, booted = 8;
+
+// clang-format off
+constexpr preset presets[] = {
+    {0x0001048, 0x6000},                // PCIe: the link is up
+    {0x0002520, 0xC0047000},            // and no write waits for credit
+    {0x008B000, 1, rings},              // transmit rings: both page addresses are valid
+    {0x008C000, 1, rings},
+    {0x008E000, ready_and_idle, rings},
+    {0x0100034, 62 << 25},              // a transmit queue has all its credit
+    {0x021410C, 0x03F7E040},            // the receive parser's FIFOs are empty, that of its buffers is full
+    {0x0318000, ready_and_idle, rings}, // completion rings
+    {0x0380000, 1},                     // statistics: enabled
+    {0x0380004, 1},                     // and initialised
+    {0x040B000, 1, rings},              // receive rings, as the transmit rings
+    {0x040C000, 1, rings},
+    {0x040E000, ready_and_idle, rings},
+    {0x1000000, 2},                     // classification: enabled for receiving
+    {0x14C0034, 1},                     // the placement has a buffer of any ring
+    {0x2000000, 2},                     // classification: enabled for sending
+    {0x3042004, 1},                     // power management: one reset so far
+    {0x30420E4, 0x203080},              // out of PCIe reset, PLL locked, main power, energy on the line
+    {0x3420004, booted << 24},          // the APE
+    {0x342631C, 1},                     // its UART has no interrupt
+    {0x3426328, 0x60},                  // and nothing to send
+    {0x3900004, 3},                     // KONG runs
+    {0x390001C, booted},
+    {0x3B00004, 3},                     // and BONO
+    {0x3B0001C, booted},
+};
+// clang-format on
+
+// Eight channels of 64 bits; the low bytes of the last eight registers tell which controller it is.
+void identify_dma_controller(Bus& bus, uint32_t page) {
+    constexpr uint8_t id[] = {0x30, 0x13, 0x24, 0x00, 0x0D, 0xF0, 0x05, 0xB1};
+    bus.stored(page + 0xE00) = 0x000E0070;
+    bus.stored(page + 0xE04) = 0x34;
+    bus.stored(page + 0xE14) = 0x01F73733;
+    std::ranges::copy(id, &bus.stored(page + 0xFE0));
+}
+
+}
+
+void add_power_on(Chip& chip) {
+    for (const preset& p : presets) std::fill_n(&chip.registers.stored(p.address), p.count, p.value);
+    identify_dma_controller(chip.processor, 0xB0010000);
+    identify_dma_controller(chip.registers, 0x3908000);
+}
+
+}

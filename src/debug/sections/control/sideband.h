@@ -1,0 +1,17 @@
+// The roads on which the APE talks to the board's management controller.
+#pragma once
+#include "debug/sections/lines.h"
+
+namespace debug {
+
+// clang-format off
+inline constexpr const char* smbus_protocols[] = {
+    "QuickCmd", "SendByte", "RecvByte",     "WriteByte",  "ReadByte", "WriteWd", "ReadWd", "BlkWrite",
+    "BlkRead",  "ProcCall", "BWBRprocCall", "HostNotify", "res_c",    "res_d",   "res_e",  "res_f"};
+inline constexpr const char* smbus_master_states[] = {
+    "OK", "lostArb", "nack1", "nackN", ">TOmin", ">Tlm5", ">Tlm6", "res_7"};
+// clang-format on
+
+bool knows_sideband(); // whether this chip has these blocks as the tool knows them; says so when it hasn't
+
+}

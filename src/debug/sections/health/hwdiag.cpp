@@ -1,0 +1,210 @@
+// `cdbg hwdiag`: the order of the checks, and those of the engines' error latches. The selectors stay as the checks
+// leave them: their messages send the user to the registers behind these.
+#include "debug/sections/health/checks.h"
+#include "shell/tcl.h"
+
+using namespace debug;
+
+namespace {
+
+constexpr uint32_t no_answer = 0xDEADDEAD; // what the GRC reads in a block that is silent
+constexpr uint32_t classes = 20;
+constexpr uint32_t tdc_errors = 0x180020;
+
+bool grc_is_usable() {
+    constexpr uint32_t chip_number = 0x260048, perst_por_status = 0x040102AC;
+
+    print("test GRC, addr = 0x%x (should be 0x260048 or 0xb1260048)\n", chip_number);
+    if (host_reg(chip_number).all == no_answer)
+        print("Blk GRC in %s is returning 0xdeaddead\n", shell::get(cdbg_interp, "::current", "CHIP_CFG"));
+
+    const uint32_t power = host_reg(perst_por_status).all;
+    if (power == no_answer) print("0xdeaddead problem detected\n");
+    if (power == 0) print("VAUX mode!!!");
+    return power != no_answer && power != 0;
+}
+
+void report_grc_timeout() {
+    if (const reg address = host_reg(0x260004); address.all) return print("grc timeout @ 0x%x !!\n", address);
+    print("No grc timeout deteted \n");
+}
+
+void check_classification(findings& found) {
+    if (!host_reg(0x01000000)[1]) found.error("re cfa disabled !!\n");
+    if (!host_reg(0x02000000)[1]) found.error("te cfa disabled !!\n");
+}
+
+// An idle parser has every FIFO empty but that of the buffers it holds ready.
+void hwdiag_rxp_fifo(findings& found) {
+    constexpr uint32_t idle = 0x03F7E040;
+    // clang-format off
+    constexpr const char* names[] = {
+        "hdr_result_fifo_full",  "data_rx_fifo_full",          "data_align_fifo_full",   "cos_align_fifo_full",
+        "pyld_align_fifo_full",  "ts_capture_align_fifo_full", "alloc_fifo_full",        "resv_fifo_full",
+        "wol_msg_fifo_full",     "wol_en_fifo_full",           "mgmt_filter_fifo_full",  "mgmt_mesg_fifo_full",
+        "free_intf_fifo_full",
+        "hdr_result_fifo_empty", "data_rx_fifo_empty",          "data_align_fifo_empty",  "cos_align_fifo_empty",
+        "pyld_align_fifo_empty", "ts_capture_align_fifo_empty", "alloc_fifo_empty",       "resv_fifo_empty",
+        "wol_msg_fifo_empty",    "wol_en_fifo_empty",           "mgmt_filter_fifo_empty", "mgmt_mesg_fifo_empty",
+        "free_intf_fofo_empty",
+    };
+    // clang-format on
+
+    const reg status = host_reg(0x21410C);
+    for (unsigned bit = 0; bit < std::size(names); ++bit) {
+        if (status[bit] != reg{idle}[bit])
+            found.error("%s%s (%u:%u)\n", status.when(bit, "", "NOT "), names[bit], bit, bit);
+    }
+}
+
+// Each engine counts the packets that came and those that went. They differ in traffic, so it is no error.
+void compare_packet_counts(findings&) {
+    const reg te = selected(0x0241000C, 0x80000000, 0x02410010);
+    if (te(16, 31) != te(0, 15)) print("TE pkt mistach %u != %u\n", te(16, 31), te(0, 15));
+
+    const reg tdc = selected(0x180014, 0x80000001, 0x180018);
+    if (tdc(16, 31) != tdc(0, 15)) print("TDC pkt mismatch %u != %u\n", tdc(16, 31), tdc(0, 15));
+    if (tdc(0, 15) != te(16, 31)) print("TDC/TE pkt mismatch %u != %u\n", tdc(0, 15), te(16, 31));
+}
+
+void report_pauses() {
+    constexpr uint32_t queue_blocked = 0x1480E00, reserved_buffers = 0x230B00, rsv_prefetch_config = 0x216D00;
+
+    for (uint32_t queue = 0; queue < classes; ++queue) {
+        if (!nth(queue_blocked, queue).all) continue;
+        print("RE_DEC queue %u blocked due to pause\n", queue);
+        store(view::host, queue_blocked + 4 * queue, 1); // clears it, so that the next run tells whether it still is
+    }
+    if (const reg paused = selected(0x1480024, 0x80000006, 0x1480028); paused(0, classes - 1))
+        print("pause_cos = { %s }\n", paused.numbers("%u ", classes));
+
+    for (uint32_t cos = 0; cos < classes; ++cos) {
+        if (nth(reserved_buffers, cos).all && !nth(rsv_prefetch_config, cos).all)
+            print("RXP(rsv_prefetch_config) not set for COS %u\n", cos);
+    }
+}
+
+void hwdiag_re_dec_errors(findings& found) {
+    report_pauses();
+    check_latch(found, 0x40001C,
+                {{0, "BDERBD Fatal Error (Completion Timeout)"}, {3, "BDERBD PCI Poison TLP Fatal Error"}});
+}
+
+// clang-format off
+void check_transmit_latches(findings& found) {
+    constexpr uint32_t tdc_flush = 0x18001C, cag_flush = 0x30D080;
+
+    check_latch(found, 0x10004C, {
+        { 0, "TDI Zero Length BD"},
+        { 1, "TDI Zero Length Pkt"},
+        { 2, "TDI Unknown Type"},
+        { 3, "TDI Excessive Length"},
+        { 4, "TDI Hint Short"},
+        { 5, "TDI BD Read Error"},
+        {10, "TDI ring error"},
+        {11, "TDI  MARB scan interface timeout"}});
+    check_latch(found, tdc_errors, {
+        { 0, "TDC L2 PCI Fatal Error (Completion Timeout)"},
+        { 3, "TDC Request Drop without DMA Error"},
+        { 4, "TDC TDI Request Drop without DMA Error"},
+        { 5, "TDC TDI Request Zero Length Packet Error"},
+        { 6, "TDC TDI Request Unknown BD Type Error"},
+        { 8, "TDC TDI Request LHINT Too Short"},
+        { 9, "TDC RoCE PCI Fatal Error (Completion Timeout)"},
+        {10, "TDC PCI Poison TLP Error"}});
+    if (const reg flush = host_reg(tdc_flush); flush[30] && nth(cag_flush, flush(0, 11) / 32).all)
+        found.error("Check cag flush for cmpl ring %u\n", flush(0, 11));
+    check_latch(found, 0x1B0018, {{2, "TMP_TMB_DEC_ERR_INT"}});
+}
+
+void hwdiag_tdi_errors(findings& found) {
+    check_transmit_latches(found);
+    check_latch(found, 0x2200C8, {
+        {1, "RDI pkt length mismatch"},
+        {2, "RDI data > dma and dma != 0"},
+        {3, "RDI less data than dma length and data not 0"},
+        {4, "RDI data length is zero to dma"},
+        {5, "RDI  mbuf_skip > mbuf_legnth"},
+        {7, "RDI pxp req data write full"}});
+    found.errors += print_error_bits(host_reg(0x14C0018), {
+        {2, "RE_PLC len error"},
+        {3, "RE_PLC unknown BD error"},
+        {5, "RE_PLC insufficient BD error"},
+        {8, "RE_PLC BD read error"},
+        {6, "RE_PLC TPA insufficient BD error"}});
+    check_latch(found, 0x243000C, {
+        {0, "TE_NIC LSO Type Error"},
+        {1, "TE_NIC LSO Header Size Error"},
+        {2, "TE_NIC LSO IPID Error"},
+        {3, "TE_NIC LSO Header Insert Error"},
+        {4, "TE_NIC Bad Format Error"}});
+
+    if (host_reg(0x14C0028).all == 0x8000000D && host_reg(0x14C002C).all) found.error("RE_PLC flush failed\n");
+    if (host_reg(0x1500010).all == 1) found.error("TPA flush failed\n");
+    if (host_reg(0x1480000)[1]) found.error("RE flush failed\n");
+}
+// clang-format on
+
+void check_pending_writes(findings& found) {
+    constexpr uint32_t selector = 0x251C, data = 0x2520, internal_requests = 0x80000012, none_waits = 0xC0047000;
+    constexpr std::pair<uint32_t, const char*> selections[] = {
+        {0x8000000C, "Pending write request from rodod"},
+        {0x8000000D, "RODOD PWD queue info"},
+        {internal_requests, "PTX indicates there is an internal request and sufficient PD isn't available"},
+        {0x80000016, "PXP indicates that it has PD credits. So just not enough for the request at hand"},
+    };
+    if (selected(selector, internal_requests, data).all == none_waits) return;
+
+    ++found.errors;
+    for (const auto& [selection, meaning] : selections) {
+        const reg shown = selected(selector, selection, data);
+        print("%s %08x: (0x%08x)\n", meaning, host_reg(selector), shown);
+    }
+}
+
+void hwdiag_doorbell(findings& found) {
+    if (const reg errors = host_reg(0x280004); errors.all) found.error("Doorbell err0: %u\n", errors);
+    if (const reg errors = host_reg(0x28000C); errors.all) found.error("Doorbell err2: %u\n", errors);
+    check_pending_writes(found);
+
+    print("Based on mbuf_leak_detect_wdlp.tcl for Wdl+ version 0.03 updated 03.02.2018\n");
+    if (host_reg(tdc_errors)[0]) print("TDC PCI fatal error detected!\n");
+    hwdiag_mbuf_leaks(found);
+}
+
+constexpr void (*checks[])(findings&) = {
+    check_classification, hwdiag_pcie_pf_state, hwdiag_rxp_fifo,      compare_packet_counts,
+    hwdiag_tx_rings,      hwdiag_rx_rings,      hwdiag_re_dec_errors, hwdiag_cmpl_rings,
+    hwdiag_tdi_errors,    hwdiag_tx_mbuf,       hwdiag_doorbell,
+};
+
+}
+
+uint32_t debug::print_error_bits(reg latch, std::initializer_list<error_bit> bits) {
+    findings found;
+    for (const auto [bit, text] : bits) {
+        if (latch[bit]) found.error("%s %u\n", text, latch);
+    }
+    return found.errors;
+}
+
+void debug::check_latch(findings& found, uint32_t address, std::initializer_list<error_bit> bits) {
+    const reg latch = host_reg(address);
+    print_error_bits(latch, bits);
+    if (latch.all) ++found.errors;
+}
+
+reg debug::selected(uint32_t selector, uint32_t value, uint32_t data) {
+    store(view::host, selector, value);
+    return host_reg(data);
+}
+
+void hwdiag_run() {
+    if (!grc_is_usable()) return;
+    report_grc_timeout();
+
+    findings found;
+    for (const auto check : checks) check(found);
+    if (found.errors) return print("Total %u errors\n", found.errors);
+    print("No obvious failures detected\n");
+}

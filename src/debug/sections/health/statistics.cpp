@@ -1,0 +1,84 @@
+// The counters of the statistics block: of its contexts, and of the ports.
+#include "debug/sections/lines.h"
+#include <algorithm>
+
+using namespace debug;
+
+namespace {
+
+constexpr uint32_t stat_enable = 0x380000;
+constexpr unsigned clears_port_counters = 2; // by reading them
+
+// Empty: the block doesn't count.
+std::optional<reg> show_state() {
+    const registers block(view::host, stat_enable, 2);
+    const reg enable = block[0], status = block[4];
+    print("stat:statEn=%d tmrEn=%d portClr=%d initDone=%d\n\n", enable[0], enable[1], enable[clears_port_counters],
+          status[0]);
+    return enable[0] && status[0] ? std::optional(enable) : std::nullopt;
+}
+
+void show_context(uint32_t context, const dwords& record) {
+    const auto counters = [&](std::initializer_list<size_t> numbers) {
+        std::string text;
+        for (const size_t n : numbers) text += format(" %08x.%08x", record[2 * n + 1], record[2 * n]);
+        return text;
+    };
+    print("%3d rx%s\n", context, counters({0, 1, 2, 3}));
+    print("      %s\n", counters({5, 6, 7, 4}));
+    print("    tx%s\n", counters({8, 9, 10}));
+    print("      %s\n", counters({13, 14, 15, 12}));
+    print("   tpa%s\n\n", counters({16, 17, 18, 19}));
+}
+
+void show_port(uint32_t port) {
+    enum { rx_discards, rx_errors, tx_discards, tx_errors, ucast, mcast, bcast, ucast_bytes, mcast_bytes, bcast_bytes };
+
+    const auto counter = [port](uint32_t number, int high_digits) {
+        const dwords halves = fetch(view::host, 0x380800 + 0x40 * number + 8 * port, 2);
+        return format("%0*x.%08x", high_digits, halves[1], halves[0]);
+    };
+    print("p%d    %s   %s   %s %s %s\n", port, counter(ucast, 2), counter(mcast, 2), counter(bcast, 2),
+          counter(rx_discards, 2), counter(rx_errors, 2));
+    print("    %s %s %s %s %s\n\n", counter(ucast_bytes, 4), counter(mcast_bytes, 4), counter(bcast_bytes, 4),
+          counter(tx_discards, 2), counter(tx_errors, 2));
+}
+
+}
+
+void cdbg_show_ctx_stats() {
+    constexpr uint32_t contexts = 48;
+    if (!show_state()) return;
+
+    uint32_t shown = 0;
+    for (uint32_t context = 0; context < contexts; ++context) {
+        const dwords record = fetch_entries(STAT_CTXS, context);
+        if (std::ranges::count(record, 0u) == std::ssize(record)) continue;
+
+        if (shown++ == 0) {
+            print("ctx r/t   ucast pkt        mcast pkt          bcast pkt         discard pkt\n"
+                  "          ucast byte       mcast byte         bcast byte        error   pkt\n"
+                  "   tpa       pkt               bytes            events             aborts\n"
+                  "=== == ================= ================= ================= =================\n");
+        }
+        show_context(context, record);
+    }
+    if (!shown) print("  All counters are zero.\n\n");
+}
+
+void cdbg_show_port_stats(uint32_t port, bool clear) {
+    constexpr uint32_t ports = 3; // the last one is the loopback
+    const auto enable = show_state();
+    if (!enable) return;
+
+    std::optional<borrowed> mode;
+    if ((*enable)[clears_port_counters] != clear)
+        mode.emplace(view::host, stat_enable).set(enable->all ^ 1 << clears_port_counters);
+
+    print("port  ucast pkt     mcast pkt     bcast pkt   rx discard  rx Err pkt\n"
+          "      ucast byte    mcast byte    bcast byte  tx discard  tx Err pkt\n"
+          "=== ============= ============= ============= =========== ===========\n");
+    for (uint32_t each = 0; each < ports; ++each) {
+        if (port == each || port >= ports) show_port(each);
+    }
+}

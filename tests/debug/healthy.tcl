@@ -1,0 +1,26 @@
+# A healthy board looks healthy, whichever it is.
+source [file dirname [info script]]/support.tcl
+
+proc looks_healthy {functions} {
+    test hwdiag {} -body diagnosis -result {No obvious failures detected}
+
+    test pfs {lists the board's functions and no more} -body {
+        llength [regexp -all -inline -line {^\d\d:PF  7d5a:} [printed { cdbg pfs }]]
+    } -result $functions
+
+    test sections {none misses anything, or finds a fault} -body {
+        regexp -all -inline -line {no valid.*|No (?:valid|APE|NCSI).*|.*crashed.*|--- int:.*|^s\db.*|.*error=.*} \
+            [printed { cdbg oob }]
+    } -result {}
+}
+
+proc stays_healthy_with_the_driver {} {
+    foreach firmware {on off} {
+        test loaded "with the firmware $firmware" -body {
+            lmdev hwrm $firmware
+            driver load
+            try diagnosis finally { driver unload }
+        } -result {No obvious failures detected}
+    }
+    test unloaded {} -body diagnosis -result {No obvious failures detected}
+}
