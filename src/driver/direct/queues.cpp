@@ -24,7 +24,10 @@ constexpr buffer_manager tbm{0x190000}, rbm{0x230000};
 constexpr reg tdi_queue_control{0x104000}, rxp_prefetch{0x216D00};
 
 uint32_t queue_of(const lm_device& device, uint32_t cos) { return device.port_num * queues_of_port + cos; }
-uint32_t seven_tenths(uint32_t blocks) { return (blocks * 7 + 9) / 10; }
+
+// Signed: the smallest emulations have less than their reserves.
+uint32_t part_of(uint32_t blocks, int parts) { return static_cast<uint32_t>(static_cast<int32_t>(blocks) / parts); }
+uint32_t seven_tenths(uint32_t blocks) { return part_of(blocks * 7 + 9, 10); }
 
 uint32_t transmit_class(const lm_device& device) {
     const uint32_t classes = device.settings.tx_cos_cnt;
@@ -56,7 +59,7 @@ void open_transmit_queue(lm_device& device, uint32_t queue, const transmit_share
 // The mbuf mode: one queue with a large reserve.
 void open_single_queue(lm_device& device, const transmit_share& usual) {
     const chip_sizes& chip = sizes_of(device);
-    const transmit_share large = {(chip.tx_bytes / block_bytes - 992) / chip.ports, 240, 165};
+    const transmit_share large = {part_of(chip.tx_bytes / block_bytes - 992, chip.ports), 240, 165};
     const uint32_t queue = queue_of(device, transmit_class(device));
     open_transmit_queue(device, queue, large);
     if (queue != 0) open_transmit_queue(device, 0, usual);
@@ -120,7 +123,7 @@ void close_unused_queues(lm_device& device) {
 void lm_init_tx_buffer_manager(lm_device& device) {
     constexpr reg tdi_buffer_allocation{0x100014};
     const chip_sizes& chip = sizes_of(device);
-    const transmit_share usual = {(chip.tx_bytes / block_bytes - (chip.tx_queues + 2) * 16) / chip.ports, 16, 4};
+    const transmit_share usual = {part_of(chip.tx_bytes / block_bytes - (chip.tx_queues + 2) * 16, chip.ports), 16, 4};
     share_out(device, tbm, usual.shared);
     if (device.settings.tx_mbuf != 0) {
         open_single_queue(device, usual);
