@@ -25,6 +25,7 @@ void add_pcie(Chip& chip);
 void add_port_macro(Chip& chip);
 void add_power_on(Chip& chip);
 void add_processor(Chip& chip);
+void add_provisioning(Chip& chip);
 void add_records(Chip& chip);
 void add_ring_engines(Chip& chip);
 void add_rules(Chip& chip);
@@ -54,6 +55,7 @@ inline constexpr void (*blocks[])(Chip&) = {
     add_port_macro,
     add_power_on,
     add_processor,
+    add_provisioning,
     add_records,
     add_ring_engines,
     add_rules,

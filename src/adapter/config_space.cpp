@@ -92,7 +92,8 @@ ConfigSpace physical_function(const Model& model, uint8_t function) {
     config.set(0x3C, (function + 1u) << 8 | (function + 10u), 0xFF); // interrupt pin and line
     const uint32_t link = uint32_t{model.link_width} << 4 | model.link_speed;
     config.set(0xB8, link);
-    config.set(0xBC, link << 16, 0x0FFB);
+    config.set(link_state, link << 16, 0x0FFB);
+    config.set(link_target, model.link_speed, 0xF);
 
     const uint32_t base = 0xC0000000 + function * 0x1000000u;
     set_bar(config, 0x10, base, bar_sizes[0]);

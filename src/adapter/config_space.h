@@ -21,6 +21,7 @@ struct ConfigSpace {
 inline constexpr uint32_t bar_sizes[] = {0x800000, 0x100000, 0x10000}; // registers, doorbells, MSI-X
 inline constexpr uint32_t vf_bar_size = 0x4000;
 inline constexpr uint32_t window_mode = 0x78, window_data = 0x80; // registers through the configuration space
+inline constexpr uint32_t link_state = 0xBC, link_target = 0xDC;  // control and status; the speed to train for
 inline constexpr uint32_t vpd_capability = 0x50, msix_capability = 0xA0, sriov_control = 0x1C8, sriov_num_vfs = 0x1D0;
 
 ConfigSpace physical_function(const Model& model, uint8_t function);

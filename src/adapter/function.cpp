@@ -2,6 +2,7 @@
 #include "adapter/chip.h"
 #include "adapter/config_space.h"
 #include "formats/debug_requests.h"
+#include <algorithm>
 #include <cstring>
 
 namespace adapter {
@@ -10,7 +11,11 @@ namespace {
 
 constexpr uint8_t bus = 0x3B;
 constexpr uint32_t page = 0x1000;
-constexpr uint32_t takes_address = 0x400; // the mode in which the data is an address
+constexpr uint32_t takes_address = 0x400;                     // the mode in which the data is an address
+constexpr uint32_t firmware_status = 0x520, healthy = 0x8000; // in BAR 0
+constexpr uint32_t link_speed = 0xF0000, retrain = 0x20;      // in link_state
+
+const Fault fixed_link{"pcie=GENERATION", "the PCIe link runs at this generation, and at no other"};
 
 class Bridge : public platform::PciFunction {
 public:
@@ -54,6 +59,7 @@ private:
     uint32_t read_dword(int bar, uint32_t offset);
     void write_dword(int bar, uint32_t offset, uint32_t value);
     void fetch_vpd();
+    void train_link();
     uint32_t window_address(uint32_t offset) const;
 
     Chip& chip;
@@ -73,6 +79,10 @@ int Endpoint::config_read(uint32_t offset, int width, uint32_t& value) {
         value = chip.registers.read(indirect_address);
     } else if (unmapped && (offset - 0x10) / 8 == *unmapped) {
         value = 0;
+    } else if (const uint32_t* const generation = chip.faults.find(fixed_link);
+               generation && offset / 4 == link_state / 4) {
+        const uint32_t word = (self.config.words[link_state / 4] & ~link_speed) | *generation << 16;
+        value = word >> offset % 4 * 8 & ~0u >> (32 - width * 8);
     }
     return 0;
 }
@@ -84,6 +94,7 @@ int Endpoint::config_write(uint32_t offset, int width, uint32_t value) {
     if (offset != window_data || width != 4) {
         const int status = self.config.write(offset, width, value);
         if (offset / 4 == vpd_capability / 4) fetch_vpd();
+        if (self.config.words[link_state / 4] & retrain) train_link();
         return status;
     }
 
@@ -93,6 +104,15 @@ int Endpoint::config_write(uint32_t offset, int width, uint32_t value) {
         chip.registers.write(indirect_address, value);
     }
     return 0;
+}
+
+// The functions share one link. It comes back no faster than it is told, and than it can.
+void Endpoint::train_link() {
+    const uint32_t speed = std::clamp<uint32_t>(self.config.words[link_target / 4] & 0xF, 1, chip.model.link_speed);
+    for (auto& [place, function] : chip.functions) {
+        uint32_t& state = function.config.words[link_state / 4];
+        if (!function.parent) state = (state & ~(link_speed | retrain)) | speed << 16;
+    }
 }
 
 // The VPD is read by its address; the capability's top bit tells that the data is there.
@@ -154,6 +174,7 @@ bool Endpoint::reaches(int bar, uint64_t offset, int width) const {
 uint32_t Endpoint::read_dword(int bar, uint32_t offset) {
     if (bar == 2 && offset < sizeof self.msix) return self.msix[offset / 4];
     if (bar != 0) return 0;
+    if (offset == firmware_status) return chip.firmware.runs() ? healthy : 0;
     if (offset < page) return self.control[offset / 4];
     return offset < 16 * page ? chip.registers.read(window_address(offset)) : 0;
 }

@@ -2,6 +2,7 @@
 #include "adapter/chip.h"
 #include "adapter/factory_images.h"
 #include "formats/crc.h"
+#include "formats/provisioning.h"
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -23,6 +24,7 @@ struct Nvram::File {
     char signature[64]; // outside the flash, which may be erased
     Otp otp;
     Variable variables[512];
+    Identity identities[provisioning::slots];
 
     static File* map(int handle) {
         void* const mapped = mmap(nullptr, sizeof(File), PROT_READ | PROT_WRITE, MAP_SHARED, handle, 0);
@@ -148,6 +150,8 @@ hwrm_error Nvram::set_variable(const Variable& variable) {
 }
 
 Nvram::Otp& Nvram::otp() { return file->otp; }
+
+std::span<Nvram::Identity> Nvram::identities() { return file->identities; }
 
 // The file gets its name when it is complete: another program may start at this moment.
 std::string Nvram::create(const std::filesystem::path& path, const Model& model, std::string_view signature) {

@@ -47,6 +47,14 @@ public:
     };
     Otp& otp();
 
+    struct Identity {
+        bool has_key;
+        uint8_t key[32];
+        uint32_t certificate_size; // 0: there is none
+        uint8_t certificate[4096];
+    };
+    std::span<Identity> identities(); // by slot
+
 private:
     struct File;
 

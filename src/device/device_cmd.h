@@ -1,6 +1,12 @@
 // The forms of the command `device` that have files of their own.
 #pragma once
+#include "shell/print.h"
 #include "shell/words.h"
+
+struct pci_dev_info_t;
+
+void disp_devices(); // the head of the list
+void disp_dev_line(const pci_dev_info_t& device, uint32_t colour = no_colour);
 
 namespace device {
 

@@ -29,12 +29,6 @@ std::string family_version_of(const pci_dev_info_t& device) {
     return version;
 }
 
-void disp_devices() {
-    const bool family = dg_current() && is_version(family_version_of(*dg_current()));
-    say("%s: %5s:%-5s %-9s %-5s %5s %-6s %3s %s %-8s %s\n", "C ", "Brd", "Rv", "Bus", "PCI", "Spd", "Base", "IRQ",
-        "     MAC    ", family ? "FamVer" : "FmwVer", "Config.");
-}
-
 // The family's version, if the VPD has one. Else the adapter's first function asks the firmware, and the others show
 // the same.
 std::string shown_version(const pci_dev_info_t& device, const um_dev_info_t& info) {
@@ -54,36 +48,6 @@ std::string shown_version(const pci_dev_info_t& device, const um_dev_info_t& inf
 
     const std::string version = format("%d.%d.%d.%d", last.fw_maj, last.fw_min, last.fw_bld, last.fw_rsvd);
     return is_version(version) ? version : info.fw_version;
-}
-
-void disp_dev_line(const pci_dev_info_t& device) {
-    um_dev_info_t info;
-    if (!dg_get_dev_info(device, info)) {
-        say("Invalid device number %d. Check configuration.\n", device.idx);
-        return;
-    }
-    const platform::Location& at = device.pci_info.location;
-    const uint32_t colour = device.hidden ? hidden_colour : no_colour;
-    const std::string line =
-        format("%1d%s:%6s:%-2s %02X:%02X:%02X:%02X %-7s %4s 0x%04X %-3d", device.idx + 1, device.hidden ? "H" : " ",
-               info.part_name.c_str(), info.revision.c_str(), at.segment, at.bus, at.device, at.function,
-               info.bus_type.c_str(), info.pcie_speed.c_str(), unsigned(info.bar[0] >> 16 & 0xFFFF), info.irq);
-
-    if (info.fw_version.empty()) {
-        msg_printf(colour, print_error, "%sInvalid NVM content\n", line.c_str());
-    } else {
-        const char protocol[] = {'M', info.m_letter, ',', 0};
-        msg_printf(colour, print_error, "%s %12s %-8s %s%s%s%s\n", line.c_str(), info.mac.c_str(),
-                   shown_version(device, info).c_str(), info.flag_w ? "W," : "", info.flag_m ? protocol : "",
-                   info.flag_mf ? "MF," : "", info.link_speed.c_str());
-    }
-
-    const unsigned base = info.bar[1] >> 16 & 0xFFFF;
-    if (device.vf_devices.empty()) {
-        msg_printf(colour, print_error, "%-38s0x%04X\n", " ", base);
-    } else {
-        msg_printf(colour, print_error, "%9s:%zu%-28s0x%04X\n", "VFs", device.vf_devices.size(), " ", base);
-    }
 }
 
 bool is_vpd_text(std::string_view text) { return text != vpd_errors[0] && text != vpd_errors[1]; }
@@ -146,6 +110,42 @@ int list_xml(Tcl_Interp* interp) {
     return TCL_OK;
 }
 
+}
+
+void disp_devices() {
+    const bool family = dg_current() && is_version(family_version_of(*dg_current()));
+    say("%s: %5s:%-5s %-9s %-5s %5s %-6s %3s %s %-8s %s\n", "C ", "Brd", "Rv", "Bus", "PCI", "Spd", "Base", "IRQ",
+        "     MAC    ", family ? "FamVer" : "FmwVer", "Config.");
+}
+
+void disp_dev_line(const pci_dev_info_t& device, uint32_t colour) {
+    um_dev_info_t info;
+    if (!dg_get_dev_info(device, info)) {
+        say("Invalid device number %d. Check configuration.\n", device.idx);
+        return;
+    }
+    const platform::Location& at = device.pci_info.location;
+    if (device.hidden) colour = hidden_colour;
+    const std::string line =
+        format("%1d%s:%6s:%-2s %02X:%02X:%02X:%02X %-7s %4s 0x%04X %-3d", device.idx + 1, device.hidden ? "H" : " ",
+               info.part_name.c_str(), info.revision.c_str(), at.segment, at.bus, at.device, at.function,
+               info.bus_type.c_str(), info.pcie_speed.c_str(), unsigned(info.bar[0] >> 16 & 0xFFFF), info.irq);
+
+    if (info.fw_version.empty()) {
+        msg_printf(colour, print_error, "%sInvalid NVM content\n", line.c_str());
+    } else {
+        const char protocol[] = {'M', info.m_letter, ',', 0};
+        msg_printf(colour, print_error, "%s %12s %-8s %s%s%s%s\n", line.c_str(), info.mac.c_str(),
+                   shown_version(device, info).c_str(), info.flag_w ? "W," : "", info.flag_m ? protocol : "",
+                   info.flag_mf ? "MF," : "", info.link_speed.c_str());
+    }
+
+    const unsigned base = info.bar[1] >> 16 & 0xFFFF;
+    if (device.vf_devices.empty()) {
+        msg_printf(colour, print_error, "%-38s0x%04X\n", " ", base);
+    } else {
+        msg_printf(colour, print_error, "%9s:%zu%-28s0x%04X\n", "VFs", device.vf_devices.size(), " ", base);
+    }
 }
 
 int device::list_devices(Tcl_Interp* interp) {

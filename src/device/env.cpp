@@ -62,22 +62,6 @@ int dg_cleanup() {
     return status;
 }
 
-int reset_devices_on_exit(Tcl_Interp* interp) {
-    if (dg_get_no_pci_mode()) return 0;
-
-    for (size_t number = br_devices().size(); number > 0; --number) {
-        if (!dg_dev_drv_is_loaded(*br_devices()[number - 1]->device)) continue; // nobody used it
-        const std::string word = std::to_string(number);
-        if (shell::run(interp, {"device", word}) != TCL_OK) continue;
-        if (shell::get(interp, "::current", "CHIP_BUILD") != "ASIC") continue;
-
-        const bool first = br_devices()[number - 1]->pci_info.location.function == 0;
-        const char* const what = first ? "all" : "mac";
-        if (shell::run(interp, {"reset", what}) != TCL_OK) say("reset %s failed on device #%zu\n", what, number);
-    }
-    return 0;
-}
-
 const char* diag_status_str(int status) {
     constexpr const char* texts[] = {"Success",
                                      "Failure",

@@ -6,7 +6,6 @@
 int dg_env_init(bool scan, uint32_t segment, uint32_t bus); // 0, or a negative status
 void dg_setup_dev();                                        // every driver instance from FOUND to SETUP
 int dg_cleanup();                                           // gives every device back
-int reset_devices_on_exit(Tcl_Interp* interp);
 
 const char* diag_status_str(int status); // "Not enough resources" for -2
 

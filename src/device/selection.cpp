@@ -9,11 +9,6 @@
 
 namespace {
 
-bool parse(std::string_view text, uint32_t* number) {
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), *number);
-    return error == std::errc() && end == text.data() + text.size();
-}
-
 // DEVICE is a number, or one with the number of a virtual function.
 bool is_hidden(std::string_view device) {
     uint32_t number = 0;
@@ -74,8 +69,8 @@ int do_select_device(Tcl_Interp* interp, uint32_t number) {
 int split_dev_arg(std::string_view text, uint32_t* device, uint32_t* function) {
     *device = *function = 0;
     const size_t dot = text.find('.');
-    const bool readable =
-        parse(text.substr(0, dot), device) && (dot == std::string_view::npos || parse(text.substr(dot + 1), function));
+    const bool readable = formats::decimal_number(text.substr(0, dot), *device) &&
+                          (dot == std::string_view::npos || formats::decimal_number(text.substr(dot + 1), *function));
     if (readable && (*device != 0 || *function != 0)) return 0;
 
     say("Bad format in device argument\n");

@@ -52,6 +52,12 @@ std::string upper_case(std::string_view text) {
     return upper;
 }
 
+bool decimal_number(std::string_view text, uint32_t& value) {
+    const char* const end = text.data() + text.size();
+    const auto [stop, error] = std::from_chars(text.data(), end, value);
+    return error == std::errc{} && stop == end;
+}
+
 bool hex_number(std::string_view text, uint32_t& value) {
     if (text.starts_with("0x") || text.starts_with("0X")) text.remove_prefix(2);
     const char* const end = text.data() + text.size();

@@ -17,8 +17,11 @@ std::string_view trimmed(std::string_view text);                            // w
 std::string_view up_to_nul(std::string_view text);
 std::string upper_case(std::string_view text);
 
-bool hex_number(std::string_view text, uint32_t& value);   // all of TEXT, with or without "0x"
-bool hex_bytes(std::string_view text, std::string& bytes); // "01 ff"
+inline bool contains(std::string_view text, std::string_view part) { return text.find(part) != text.npos; }
+
+bool decimal_number(std::string_view text, uint32_t& value); // all of TEXT, and no sign
+bool hex_number(std::string_view text, uint32_t& value);     // all of TEXT, with or without "0x"
+bool hex_bytes(std::string_view text, std::string& bytes);   // "01 ff"
 std::string hex_text(std::string_view bytes, const char* separator = "");
 
 }

@@ -20,6 +20,8 @@ struct {
     bool traces = false, no_pause = false;
 } log_state;
 
+const char* duration_title = "Duration: \t";
+
 time_t now() { return static_cast<time_t>(host::current().clock.now() / 1'000'000'000); }
 
 int open_log(Tcl_Interp* interp, int count, Tcl_Obj* const words[], bool traces) {
@@ -59,7 +61,7 @@ int close_log(Tcl_Interp* interp, int count) {
 
     const time_t end = now(), seconds = end - log_state.opened, hours = seconds / 3600;
     char duration[64];
-    std::snprintf(duration, sizeof duration, "\nDuration: \t%s:%02d:%02d\n",
+    std::snprintf(duration, sizeof duration, "\n%s%s:%02d:%02d\n", duration_title,
                   hours < 100'000 ? std::to_string(hours).c_str() : "inf", static_cast<int>(seconds / 60 % 60),
                   static_cast<int>(seconds % 60));
     tcl_io_log_write(std::string(duration) + "Log close time: " + std::ctime(&end));
@@ -102,6 +104,8 @@ void tcl_io_log_write(std::string_view text) {
     tcl_al_log_cleanup();
     host::current().console.write_error(message);
 }
+
+void shell::log_test_time() { duration_title = "Total test time = "; }
 
 bool shell::log_forbids_pause() { return log_state.no_pause; }
 

@@ -10,6 +10,7 @@ void tcl_io_log_write(std::string_view text); // nothing while no log is open
 
 namespace shell {
 
+void log_test_time();                  // from now on a log ends with its duration as that of a test
 bool log_forbids_pause();              // the pager must not stop
 void log_trace(std::string_view text); // of a log opened for debugging
 

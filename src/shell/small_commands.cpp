@@ -135,3 +135,9 @@ int tcl_al_set_tcl_error_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj*
     shell::show_variable_names(on == 1);
     return TCL_OK;
 }
+
+void tcl_al_show_banner() {
+    say("UEFI tdwxmt_x64 (lite) -- Corvaine Manufacturing tool, version %s\n"
+        "For use on the production line and at the bench. \"help\" lists the commands.\n",
+        tool_version);
+}

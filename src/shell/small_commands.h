@@ -2,6 +2,7 @@
 #include "shell/tcl.h"
 
 inline constexpr char tool_version[] = "221.0.117.0";
+void tcl_al_show_banner();
 
 int tcl_al_hex_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]);
 int tcl_al_version_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]);

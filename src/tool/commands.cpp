@@ -7,6 +7,7 @@
 #include "host/host.h"
 #include "nvram/commands.h"
 #include "nvram/subcommands.h"
+#include "production/commands.h"
 #include "shell/help.h"
 #include "shell/log.h"
 #include "shell/small_commands.h"
@@ -63,6 +64,9 @@ constexpr shell::command commands[] = {
     {"hdma_test", tcl_al_hdma_test_cmd},
     {"nvram_test_hwrm", tcl_al_nvram_test_hwrm_cmd},
     {"provision", tcl_al_provision_cmd, tcl_al_provision_usage},
+    {"_regtest::rows", tcl_al_block_rows_cmd},
+    {"_memtest::march", tcl_al_march_cmd},
+    {"_prvsn::run", tcl_al_run_program_cmd},
     {"output", tcl_al_output_cmd, tcl_al_output_usage},
     {"set_tcl_error", tcl_al_set_tcl_error_cmd},
 };

@@ -7,6 +7,7 @@
 #include "host/console.h"
 #include "host/intr.h"
 #include "host/trace.h"
+#include "production/batch.h"
 #include "registers/registers.h"
 #include "shell/console.h"
 #include "shell/display.h"
@@ -17,12 +18,6 @@
 #include "tool/commands.h"
 
 namespace {
-
-void tcl_al_show_banner() {
-    say("UEFI tdwxmt_x64 (lite) -- Corvaine Manufacturing tool, version %s\n"
-        "For use on the production line and at the bench. \"help\" lists the commands.\n",
-        tool_version);
-}
 
 // The end of every road out: exit, end of input, Ctrl-C.
 void tcl_al_cleanup(ClientData data) {

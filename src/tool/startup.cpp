@@ -2,6 +2,8 @@
 #include "device/env.h"
 #include "device/selection.h"
 #include "host/host.h"
+#include "production/batch.h"
+#include "production/codes.h"
 #include "registers/registers.h"
 #include "shell/interp.h"
 #include "shell/loop.h"
@@ -62,36 +64,6 @@ int init_application(Tcl_Interp* interp) {
     return TCL_OK;
 }
 
-// The firmware re-programming front end: the whole command line goes to a script.
-int reprogram(Tcl_Interp* interp, std::span<char* const> words) {
-    shell::set(interp, "::sys", "NO_CHIP_RESET", "0");
-    Tcl_Obj* const command = Tcl_NewListObj(0, nullptr);
-    Tcl_IncrRefCount(command);
-    Tcl_ListObjAppendElement(nullptr, command, shell::text("tdwxbwr"));
-    std::string line = "tdwxbwr ";
-    for (const char* const word : words.subspan(1)) {
-        Tcl_ListObjAppendElement(nullptr, command, shell::text(word));
-        line.append(word).append(" ");
-    }
-    say("cmd: %s\n", line.c_str());
-
-    int status = failed;
-    const int code = Tcl_EvalObjEx(interp, command, TCL_EVAL_GLOBAL);
-    Tcl_DecrRefCount(command);
-    if (code != TCL_OK || Tcl_GetIntFromObj(interp, Tcl_GetObjResult(interp), &status) != TCL_OK) {
-        say("%s\n", shell::error_text(interp).c_str());
-    }
-    return status;
-}
-
-// Answers the exit code of the production line's batch.
-int run_batch(Tcl_Interp* interp, std::span<char* const> words) {
-    if (reprog_mode) return reprogram(interp, words);
-    if (dg_get_no_pci_mode()) return 0;
-    say("The production run isn't there yet. Start with -no_pci, or use the bench shell.\n");
-    return failed;
-}
-
 // The ports come up by what the NVRAM says. On the production line the batch reads it.
 void read_configuration(Tcl_Interp* interp) {
     if (dg_get_no_pci_mode() || !dg_current()) return;
@@ -124,8 +96,9 @@ void tool::run(platform::Host& host, program which, std::span<char* const> words
 
     int code = 0;
     if (which == program::production) {
-        code = run_batch(interp, words);
-        if (!dg_get_no_pci_mode()) Tcl_Exit(code);
+        const batch_result batch = start_batch_mode(interp, words);
+        code = production::code::exit_status(batch.code);
+        if (!batch.stay && !dg_get_no_pci_mode()) Tcl_Exit(code);
     } else {
         read_configuration(interp);
     }

@@ -5,6 +5,10 @@ namespace adapter {
 
 namespace {
 
+const Fault bad_dma{"dma", "a bit flips in what the firmware copies for the test of the host's DMA"};
+
+constexpr uint16_t sync_images = 0x00C3; // the board keeps one copy of each
+
 // Bits can be burnt, never cleared.
 hwrm_error set_otp(Call& call) {
     const auto in = call.in<hwrm_mfg_otp_cfg_input>();
@@ -30,12 +34,16 @@ hwrm_error copy_host_memory(Call& call) {
     const auto in = call.in<hwrm_mfg_hdma_test_input>();
     const auto source = call.host(in.host_src_data_addr, in.data_len);
     if (source.size() != in.data_len) return HWRM_ERR_INVALID_PARAMS;
-    return call.send(in.host_dst_data_addr, source, in.data_len);
+
+    std::vector<uint8_t> copy(source.begin(), source.end());
+    if (call.chip.faults.find(bad_dma) && !copy.empty()) copy[copy.size() / 2] ^= 1;
+    return call.send(in.host_dst_data_addr, copy, in.data_len);
 }
 
 }
 
 void add_manufacturing(Chip& chip) {
+    chip.firmware.on(sync_images, [](Call&) { return HWRM_ERR_SUCCESS; });
     chip.firmware.on(HWRM_MFG_OTP_CFG, set_otp);
     chip.firmware.on(HWRM_MFG_OTP_QCFG, get_otp);
     chip.firmware.on(HWRM_MFG_HDMA_TEST, copy_host_memory);

@@ -1,0 +1,11 @@
+# The FRU EEPROM. The answer is a word for the production run: PASS, or the name of an error.
+package provide _fruop 1.0
+
+proc fru {operation args} {
+    if {$operation in {lock unlock} && $args eq {}} { return [fru_access [expr {$operation eq "lock"}]] }
+    if {$operation ni {update program validate} || [llength $args] < 2} {
+        error {wrong # args: should be "fru lock|unlock" or "fru update|program|validate bin spec ?serial? ?mac?"}
+    }
+    puts "fru $operation: the format of a spec file isn't known to this tool; nothing is written"
+    return ERR_FRU_UNKNOWN_SPEC
+}

@@ -1,0 +1,49 @@
+# The PCI Express side of the selected function.
+package provide _pcietools 1.0
+
+namespace eval _pcietools {
+    variable express 0x10 ;# the capability's id
+    variable link_control 0x10 link_status 0x12 link_control_2 0x30
+
+    # Id and offset of each capability.
+    proc capabilities {} {
+        set found {}
+        for {set at [pcicfg read 0x34 1]} {$at != 0} {set at [pcicfg read [expr {$at + 1}] 1]} {
+            if {$at < 0x40 || $at % 4 || $at in [dict values $found] || [llength $found] > 96} {
+                error "the chain of capabilities is broken at $at"
+            }
+            lappend found [expr {[pcicfg read $at 1]}] $at
+        }
+        return $found
+    }
+
+    proc link_register {offset} {
+        set at [find_cap_offset $::_pcietools::express]
+        if {$at == 0} { error "the function has no PCI Express capability" }
+        expr {$at + $offset}
+    }
+
+    proc link_generation {} { expr {[pcicfg read [link_register $::_pcietools::link_status] 2] & 0xf} }
+
+    proc modify {offset mask bits} {
+        set at [link_register $offset]
+        pcicfg write $at [expr {[pcicfg read $at 2] & ~$mask | $bits}] 2
+    }
+}
+
+# 0: the function has no such capability.
+proc find_cap_offset {id} {
+    foreach {found at} [_pcietools::capabilities] {
+        if {$found == $id} { return $at }
+    }
+    return 0
+}
+
+proc force_gen_link {{generation 1}} {
+    set retrain 0x20
+    _pcietools::modify $_pcietools::link_control_2 0xf $generation
+    _pcietools::modify $_pcietools::link_control $retrain $retrain
+    delay_msec 100
+    set reached [_pcietools::link_generation]
+    if {$reached != $generation} { error "the link came back as Gen$reached" }
+}

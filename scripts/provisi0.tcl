@@ -1,0 +1,64 @@
+# The steps of `provision`. The requests are those of src/formats/provisioning.h.
+package provide _prvsn 1.0
+
+namespace eval _prvsn {
+    variable default_tool ../cert_tool/secureSignSPDM.linux.bin
+    variable room 4096 ;# for a signing request or a certificate
+
+    # Answers the firmware's number.
+    proc request {type slot {address 0} {length 0}} {
+        if {![regexp {^[0-7]$} $slot]} { error "bad slot \"$slot\": must be 0 to 7" }
+        lindex [::_hwrm2util::send_hwrm_req $type [list $address 0 $length $slot]] 2
+    }
+
+    proc with_buffer {name script} {
+        upvar 1 $name address
+        set address [lindex [hmem palloc $::_prvsn::room provision] 0]
+        try { uplevel 1 $script } finally { hmem free $address }
+    }
+
+    proc export_csr {slot path {overwrite {}}} {
+        variable room
+        if {$overwrite ni {{} overwrite}} { error "bad word \"$overwrite\": must be overwrite" }
+        if {$overwrite eq {} && [file exists $path]} { error "$path exists" }
+
+        with_buffer address {
+            set length [request 0x211 $slot $address $room]
+            if {$length < 1 || $length > $room} { error "the firmware gives $length as the request's length" }
+            for {set i 0} {$i < $length} {incr i} { lappend bytes [hmem read -b [expr {$address + $i}]] }
+        }
+        set file [open $path wb]
+        try { puts -nonewline $file [binary format c* $bytes] } finally { close $file }
+    }
+
+    # TOOL is run as "TOOL CSR CERT ?prod?", and tells by its exit status whether it has written CERT.
+    proc sign_cert {csr cert tool args} {
+        if {$args ni {{} prod}} { error "bad word \"$args\": must be prod" }
+        if {$tool eq "-"} { set tool $::_prvsn::default_tool }
+
+        file delete -- $cert ;# the last board's
+        run [file join [get_out_dir] sign.log] $tool $csr $cert {*}$args
+        if {![file isfile $cert]} { error "$tool has written no certificate" }
+    }
+
+    proc import_cert {slot path} {
+        variable room
+        set file [open $path rb]
+        try { binary scan [read $file [expr {$room + 1}]] cu* bytes } finally { close $file }
+        if {[llength $bytes] > $room} { error "$path is too large for a certificate" }
+
+        with_buffer address {
+            set length 0
+            foreach byte $bytes { hmem write -b [expr {$address + [incr length] - 1}] $byte }
+            request 0x212 $slot $address $length
+        }
+        return
+    }
+
+    proc provision_state {slot} { expr {[request 0x213 $slot] != 0} }
+
+    proc get_out_dir {} { return $::sys(DIAG_ROOT) }
+
+    foreach name {export_csr sign_cert import_cert provision_state} { interp alias {} ::$name {} ::_prvsn::$name }
+    unset name
+}

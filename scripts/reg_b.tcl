@@ -1,0 +1,9 @@
+package provide _regtest 1.0
+
+namespace eval _regtest {
+    ts_suite regtest {-b BLOCK -skipCommon {}} "Writes, reads back and restores the registers of a block, or of all." {
+        foreach block [blocks] { test_block $block }
+    }
+}
+
+proc regtest_all {} { regtest }

@@ -1,0 +1,89 @@
+# The register test, and what it shares with the memory test.
+namespace eval _regtest {
+    # The names by which the line's tests know blocks; nothing stands for one that the chip's tables don't have.
+    variable other_names {bono grc_bono unused_blocks {}}
+
+    # First and last address of what the tables call plain storage, and which acts or reports: left alone.
+    variable not_storage [regsub -all {#[^\n]*} {
+        0x0002000 0x0002003  # chooses the function whose configuration the chip shows
+        0x0002058 0x000205b  # flushes the target interface
+        0x0080010 0x0080013  # transmit descriptors: ready, flushed
+        0x0086400 0x0086433  # the NVRAM's controller
+        0x008e000 0x008efff  # states of the transmit rings
+        0x0100048 0x010004f  # transmit flush
+        0x011d000 0x011dfff  # fill of the transmit queues
+        0x01c0010 0x01c0013  # packet flush of port 0
+        0x01d0010 0x01d0013  # port 1
+        0x01e0010 0x01e0013  # port 2
+        0x01f0010 0x01f0013  # port 3
+        0x0216b84 0x0216b87  # receive flush
+        0x0250000 0x025003f  # access to the port macro and the PHYs
+        0x0260030 0x0260033  # target flush
+        0x030d000 0x030d27f  # completion flush, and its state for each ring
+        0x0318000 0x0318fff  # states of the completion rings
+        0x0400010 0x0400013  # receive descriptors: ready, flushed
+        0x040e000 0x040efff  # states of the receive rings
+        0x1400000 0x1400003  # initialises the receive tables
+        0x1480004 0x1480007  # flush of the receive decoder
+        0x14d5000 0x14d5fff  # fill of the receive queues
+        0x1500000 0x1500013  # initialises and flushes the aggregation
+        0x3040000 0x30400ff  # control, state and timers of the processor that runs the firmware
+        0x3100000 0x313ffff  # the memory that this firmware lives in
+    } {}]
+
+    proc blocks {} {
+        if {[ts_arg_exists -b]} { return [list [ts_arg_value -b]] }
+        lmap block $::BLK_LIST { if {[catch { rows $block arrays }]} continue; set block }
+    }
+
+    # KIND: registers or arrays.
+    proc rows_of {block kind} {
+        variable other_names
+        set block [string tolower $block]
+        if {[dict exists $other_names $block]} { set block [dict get $other_names $block] }
+        if {$block ne {}} { rows $block $kind }
+    }
+
+    # What is left of so many words: address and count of each piece.
+    proc storage_in {address words} {
+        variable not_storage
+        set end [expr {$address + 4 * $words}]
+        set pieces {}
+        foreach {first last} $not_storage {
+            if {$first >= $end} break
+            if {$first > $address} { lappend pieces $address [expr {($first - $address) / 4}] }
+            if {$last >= $address} { set address [expr {$last + 1}] }
+        }
+        if {$address < $end} { lappend pieces $address [expr {($end - $address) / 4}] }
+        return $pieces
+    }
+
+    # Every bit as 0 and as 1, beside neighbours that have the other value.
+    proc test_register {name address width} {
+        set mask [expr {(1 << min($width, 32)) - 1}]
+        set before [reg read $address]
+        try {
+            foreach pattern {0x55555555 0xaaaaaaaa} {
+                set written [expr {$before & ~$mask | $pattern & $mask}]
+                reg write $address $written
+                set read [reg read $address]
+                if {($read ^ $written) & $mask} {
+                    return [ts_log_failure [format {%s: wrote 0x%08x to 0x%x, read 0x%08x} $name $written $address $read]]
+                }
+            }
+            ts_log_pass
+        } finally {
+            reg write $address $before
+        }
+    }
+
+    proc test_block {block} {
+        set tested 0
+        foreach {name address width} [rows_of $block registers] {
+            if {$width == 0 || [storage_in $address 1] eq {}} continue
+            test_register $name $address $width
+            incr tested
+        }
+        if {!$tested && [ts_arg_exists -b]} { ts_skip "no register of this block is known to keep what is written" }
+    }
+}

@@ -1,0 +1,120 @@
+# What all test suites share: their words, their cases, and the counts that make their answer.
+#
+#   ts_suite demo_test {-case RANGE -v {}} "What it checks." {
+#       if {![has_module]} { ts_skip "there is no module" }
+#       ts_case 1 "first case" { ts_check {[reg read 0x10] == 5} "the register lost its value" }
+#   }
+#
+# A suite answers 1 when anything failed, else 0 when anything passed, else -1: what checked nothing never passes.
+namespace eval _ts {
+    variable suite {} ;# of the one that runs: its options, words, passes, failures and case
+    variable remarks  ;# exists while the production run collects them
+    variable most_failures_told 8
+
+    proc usage {name options} {
+        set words [lmap {option value} $options {
+            expr {$option eq "--" ? "\[$value\]" : "\[[string trim "$option $value"]\]"}
+        }]
+        return [join [list $name {*}$words]]
+    }
+
+    proc parse {name options words} {
+        set found {options {} words {} passes 0 failures 0 case {}}
+        while {$words ne {}} {
+            set words [lassign $words word]
+            if {![string match -* $word] && [dict exists $options --]} {
+                dict lappend found words $word
+            } elseif {[dict exists $options $word] && [dict get $options $word] eq {}} {
+                dict set found options $word {}
+            } elseif {[dict exists $options $word] && $words ne {}} {
+                set words [lassign $words value]
+                dict set found options $word $value
+            } else {
+                error "bad word \"$word\": should be \"[usage $name $options]\""
+            }
+        }
+        return $found
+    }
+
+    # An error is a failure; ts_skip only ends the script.
+    proc attempt {level script} {
+        try {
+            uplevel $level $script
+        } trap {TS SKIP} {reason} {
+            ts_remark $reason
+        } on error {message} {
+            ts_log_failure $message
+        }
+    }
+
+    proc run {name options space body args} {
+        variable suite
+        set outer $suite
+        set suite [parse $name $options $args]
+        try {
+            attempt 0 [list apply [list {} $body $space]]
+            expr {[dict get $suite failures] ? 1 : [dict get $suite passes] ? 0 : -1}
+        } finally {
+            set suite $outer
+        }
+    }
+
+    # RANGES as in "3", "1-100" or "1,4-6".
+    proc is_among {number ranges} {
+        foreach range [split $ranges ,] {
+            if {![regexp {^(\d+)(?:-(\d+))?$} $range - first last]} { error "bad cases \"$ranges\"" }
+            if {$number >= [scan $first %d] && $number <= [scan [expr {$last eq {} ? $first : $last}] %d]} { return 1 }
+        }
+        return 0
+    }
+}
+
+# Makes the command NAME, with its help. OPTIONS: for each the name of its value, or {}; "--" stands for plain words.
+# BODY runs as a procedure of the namespace that defines it.
+proc ts_suite {name options purpose body} {
+    interp alias {} ::$name {} ::_ts::run $name $options [uplevel 1 { namespace current }] $body
+    add_help $name "$purpose\n\nUsage: [::_ts::usage $name $options]\nAnswers 0 for passed, -1 for skipped, 1 for failed.\n"
+}
+
+proc ts_arg_exists {option} { dict exists $::_ts::suite options $option }
+proc ts_arg_value {option {absent {}}} {
+    if {[ts_arg_exists $option]} { return [dict get $::_ts::suite options $option] }
+    return $absent
+}
+proc ts_words {} { dict get $::_ts::suite words }
+
+# Runs SCRIPT unless "-case" leaves its number out. Its failure or skip doesn't end the suite.
+proc ts_case {number title script} {
+    if {![::_ts::is_among $number [ts_arg_value -case $number]]} return
+    dict set ::_ts::suite case "$title: "
+    ::_ts::attempt 2 $script
+    dict set ::_ts::suite case {}
+}
+
+proc ts_remark {text} {
+    if {[info exists ::_ts::remarks]} { append ::_ts::remarks $text\n } else { puts $text }
+}
+
+proc ts_skip {reason} { throw {TS SKIP} $reason }
+
+proc ts_log_pass {} {
+    dict incr ::_ts::suite passes
+    return
+}
+
+# A board that is gone fails everything: the first few tell it.
+proc ts_log_failure {text} {
+    dict incr ::_ts::suite failures
+    if {[dict get $::_ts::suite failures] <= $::_ts::most_failures_told} { ts_remark [dict get $::_ts::suite case]$text }
+    return
+}
+
+# Counts CONDITION, an expression, as a pass or as the failure that TEXT tells; answers it.
+proc ts_check {condition text} {
+    set holds [uplevel 1 [list expr "!!($condition)"]]
+    if {$holds} { ts_log_pass } else { ts_log_failure $text }
+    return $holds
+}
+
+# Date and time as two columns of a log.
+proc timestamp {} { join [clock format [clock seconds] -format {%Y-%m-%d %H:%M:%S}] $::current(TS_DELIM) }

@@ -1,0 +1,245 @@
+// The MAC addresses of a board: where they come from, and how they get into its configuration.
+#include "device/selection.h"
+#include "production/files.h"
+#include "production/steps.h"
+#include "shell/util.h"
+#include <algorithm>
+
+using namespace production;
+using formats::mac_profile;
+
+namespace {
+
+constexpr mac_profile::kind primary = mac_profile::primary, bmc = mac_profile::bmc;
+
+std::optional<mac_profile> internal_profile(uint32_t index) {
+    // clang-format off
+    const mac_profile profiles[] = {
+        {{{0, primary, 0}, {0, bmc, 1}, {1, primary, 2}, {1, bmc, 3},
+          {2, primary, 4}, {2, bmc, 5}, {3, primary, 6}, {3, bmc, 7}}, 8},
+        {{{0, primary, 0}, {0, bmc, 1}, {1, primary, 2}, {1, bmc, 3}, {2, primary, 6}, {2, bmc, 7}}, 8},
+    };
+    // clang-format on
+    if (index < std::size(profiles)) return profiles[index];
+
+    say("%s/%d: Bad profile index %u.\n", "program_mac_by_internal_profile", __LINE__, index);
+    return std::nullopt;
+}
+
+std::optional<mac_profile> file_profile(const std::string& name) {
+    std::string text, messages;
+    std::optional<mac_profile> profile;
+    if (read_text_file(name, text)) profile = parse_profile_file(text, name, messages);
+    shell::print(messages);
+    if (!profile) say("%s/%d: Error parsing profile input.\n", "program_mac_by_file_profile", __LINE__);
+    return profile;
+}
+
+next fail_profile(board& board, int code) {
+    const char* const kind = board.options.profile_index ? "index" : "file";
+    warn("\nError (-mac_prof): Failed to program MAC addresses using profile %s. Prg failed or bad %s\n", kind, kind);
+    return board.fail(code);
+}
+
+std::string gen_auto_mac_addr(const std::string& base, uint32_t offset) {
+    const std::string mac = formats::mac_plus(base, offset);
+    tell(colour::success, "Automatic generated MAC address  %s\n", mac.c_str());
+    return mac;
+}
+
+bool batch_prompt_mac(const std::string& name, std::string& mac) {
+    constexpr int tries = 6;
+    constexpr size_t longest = 99;
+    tell(colour::success, "Please enter new %s MAC address:", name.c_str());
+    for (int tried = 0; tried < tries; ++tried) {
+        if (tried > 0) warn("Wrong format, please enter mac address again:");
+        const std::string entry = read_entry(longest, ";").value_or("");
+        if (entry.empty()) {
+            warn("\nWarning: Error has happened when entering the mac address!\n");
+            return false;
+        }
+        const bool good = batch_parse_mac(formats::trimmed(entry), mac) == 0;
+        say("User has entered the MAC address %s\n", good ? mac.c_str() : entry.c_str());
+        if (good) return true;
+    }
+    warn("\nWarning: Sorry, you have reached maximum number of retries!\n");
+    return false;
+}
+
+size_t addresses_needed(const board& board) { return board.profile ? 1 : board.devices.size(); }
+
+// How far the range moves on.
+uint32_t addresses_to_take(const board& board) {
+    constexpr char who[] = "parse_and_process_args";
+    const auto devices = static_cast<uint32_t>(board.devices.size());
+    if (board.profile) return board.profile->stride;
+    if (board.options.stride == 2u) return std::max(devices, 2u);
+
+    if (board.four_ports && devices == 4) {
+        say("%s: Get MAC from file for 2 chips or 4 ports\n", who);
+    } else {
+        say("%s: Get MAC from file for %u port%s (mac_per_port=%d)\n", who, devices, devices == 1 ? "" : "s", 1);
+    }
+    return devices;
+}
+
+next take_from_range(board& board) {
+    std::string first;
+    if (const int failure = take_addresses(board.options.mac_file, addresses_to_take(board), first))
+        return board.stop(failure);
+
+    for (uint32_t i = 0; i < addresses_needed(board); ++i) board.macs.push_back(formats::mac_plus(first, i));
+    return next::step;
+}
+
+// Those that the command line hasn't given.
+next ask_operator(board& board) {
+    const std::string line(52, '-');
+    tell(colour::success, "\n%s\n%s\n", line.c_str(), line.c_str());
+
+    for (auto i = static_cast<uint32_t>(board.macs.size()); i < addresses_needed(board); ++i) {
+        const std::string name = board.options.auto_mac ? "primary" : format("device %u primary", board.devices[i]);
+        std::string mac;
+        if (board.options.auto_mac && i > 0) {
+            mac = gen_auto_mac_addr(board.macs[0], i);
+        } else if (!batch_prompt_mac(name, mac)) {
+            return board.stop(code::mac_input);
+        }
+
+        if (std::ranges::count(board.macs, mac)) {
+            warn("\nWarning: %s is the address of another device.\n", mac.c_str());
+            return board.stop(code::mac_input);
+        }
+        board.macs.push_back(mac);
+    }
+    return next::step;
+}
+
+// An entry of ::current with another value, as long as this lives.
+class lent_entry {
+public:
+    lent_entry(Tcl_Interp* of, const char* name, std::string_view value)
+        : interp(of), entry(name), before(shell::get(of, "::current", name)) {
+        shell::set(interp, "::current", entry, value);
+    }
+    ~lent_entry() { shell::set(interp, "::current", entry, before); }
+    lent_entry(const lent_entry&) = delete;
+    lent_entry& operator=(const lent_entry&) = delete;
+
+private:
+    Tcl_Interp* interp;
+    const char* entry;
+    std::string before;
+};
+
+// Meanwhile `nvm cfg` works on this function, and not on the selected one.
+struct other_function {
+    other_function(Tcl_Interp* interp, uint32_t ordinal)
+        : mode(interp, "IS_SPECIAL_NVM_MODE", "1"),
+          number(interp, "SPECIAL_NVM_MODE_FUNC_NUM", std::to_string(ordinal)) {}
+    lent_entry mode, number;
+};
+
+// Whether it took shows when the address is read back.
+void write_address(Tcl_Interp* interp, mac_profile::kind type, const std::string& mac) {
+    std::optional<lent_entry> factory_mode;
+    if (is_chip_tavik(interp) || is_chip_skarrow2(interp)) factory_mode.emplace(interp, "IS_NVM_FACTORY_MODE", "1");
+    attempt(interp, {"nvm", "cfg", format("%u=%s", type, mac.c_str())});
+}
+
+std::string read_address(Tcl_Interp* interp, mac_profile::kind type) {
+    evaluate(interp, {"nvm", "cfg", format("%u=", type)});
+    return Tcl_GetStringResult(interp);
+}
+
+bool verify_mac_prg(const std::string& expected, const std::string& read) {
+    if (read != expected) say("%s failed: ref=%s; ret=%s\n", __func__, expected.c_str(), read.c_str());
+    return read == expected;
+}
+
+next program_mac_addr(board& board, const std::string& mac, uint32_t device) {
+    say("Programming MAC addresses (%s) on device %u ..\n", mac.c_str(), device);
+    if (do_select_device(board.interp, device) != 0) return board.fail(code::selection);
+
+    write_address(board.interp, primary, mac);
+    if (const std::string read = read_address(board.interp, primary); !verify_mac_prg(mac, read)) {
+        warn("\nError: %s address %s not programmed (read back:%s)\n", "Mac", mac.c_str(), read.c_str());
+        return board.fail(code::primary_mac);
+    }
+    restart_firmware(board.interp);
+    return next::step;
+}
+
+// 0, or the code of the first address that didn't take.
+int program_mac_by_profile(Tcl_Interp* interp, const std::string& base, const mac_profile& profile) {
+    tell(colour::success, "Program MAC addresses:\n");
+    for (const mac_profile::record& record : profile.records) {
+        const other_function function(interp, record.ordinal);
+        write_address(interp, record.type, gen_auto_mac_addr(base, record.increment));
+    }
+    tell(colour::success, "Verify MAC addresses:\n");
+    for (const mac_profile::record& record : profile.records) {
+        const other_function function(interp, record.ordinal);
+        if (!verify_mac_prg(gen_auto_mac_addr(base, record.increment), read_address(interp, record.type)))
+            return record.type == bmc ? code::bmc_mac : code::primary_mac;
+    }
+    return 0;
+}
+
+bool check_mac_stride(const std::string& mac, uint32_t stride) {
+    say("mac_in_hex 0x%x, mac_stride_val 0x%x\n", mac_str_lo24_to_u32(mac), stride);
+    return mac_str_lo24_to_u32(mac) % stride == 0;
+}
+
+}
+
+// Before anything else, so that a wrong profile costs neither addresses nor a board.
+next production::load_profile(board& board) {
+    const batch_options_t& options = board.options;
+    if (!options.profile_index && options.profile_file.empty()) return next::step;
+    if (options.mac_sources == 0) {
+        warn("\nWarning: -mac_prof needs an address from -fmac, -m or -mac.\n");
+        return board.stop(code::mac_input);
+    }
+    board.profile =
+        options.profile_index ? internal_profile(*options.profile_index) : file_profile(options.profile_file);
+    return board.profile ? next::step : fail_profile(board, code::primary_mac);
+}
+
+next production::get_addresses(board& board) {
+    if (board.options.mac_sources == 0) return next::step;
+    return board.options.mac_file.empty() ? ask_operator(board) : take_from_range(board);
+}
+
+next production::check_stride(board& board) {
+    const std::optional<uint32_t> stride = board.options.stride;
+    if (!stride || (!board.macs.empty() && check_mac_stride(board.macs[0], *stride))) return next::step;
+
+    warn("\nWarning: Primary LAN MAC does not align.\n");
+    return board.stop(code::mac_alignment);
+}
+
+next production::program_addresses(board& board) {
+    if (!board.profile) {
+        for (size_t i = 0; i < std::min(board.macs.size(), board.devices.size()); ++i) {
+            const next then = program_mac_addr(board, board.macs[i], board.devices[i]);
+            if (then != next::step) return then;
+        }
+        return next::step;
+    }
+
+    if (const int failure = program_mac_by_profile(board.interp, board.macs[0], *board.profile)) {
+        if (!board.options.profile_index)
+            say("%s/%d: Error programming MAC addr using profile.\n", "program_mac_by_file_profile", __LINE__);
+        return fail_profile(board, failure);
+    }
+    restart_firmware(board.interp);
+    return next::step;
+}
+
+void production::display_mac_by_profile(Tcl_Interp* interp, const mac_profile& profile) {
+    for (const mac_profile::record& record : profile.records) {
+        const other_function function(interp, record.ordinal);
+        say("Device %u: %s (%s)\n", record.ordinal + 1, read_address(interp, record.type).c_str(), record.name());
+    }
+}

@@ -1,0 +1,200 @@
+// The order of the steps, the verdict, and the change from one board to the next.
+#include "production/batch.h"
+#include "chip/requests.h"
+#include "device/commands.h"
+#include "device/device.h"
+#include "device/device_cmd.h"
+#include "device/selection.h"
+#include "host/console.h"
+#include "production/steps.h"
+#include "shell/interp.h"
+#include "shell/small_commands.h"
+#include "shell/util.h"
+#include <algorithm>
+
+using namespace production;
+
+namespace {
+
+// clang-format off
+constexpr step* steps[] = {
+    load_profile,
+    promote_crid, promote_otp, read_otp, blank_nvram,
+    get_addresses, get_deviation, get_serial_number,
+    set_fru, set_seeprom, force_gen1,
+    program_image, install_package,
+    check_stride, program_addresses, batch_provision_board,
+    check_configuration, program_vpd, check_lldp,
+    run_tests,
+};
+// clang-format on
+
+// The firmware re-programming front end: the whole command line goes to a script.
+int batch_run_bwr(Tcl_Interp* interp, words command) {
+    shell::set(interp, "::sys", "NO_CHIP_RESET", "0");
+    command[0] = "tdwxbwr";
+    std::string line;
+    for (const std::string& word : command) line += word + " ";
+    say("cmd: %s\n", line.c_str());
+    return attempt(interp, command) ? integer_result(interp).value_or(code::bad_option) : code::bad_option;
+}
+
+bool has_conflict(const batch_options_t& options) {
+    if (options.auto_mac && (options.profile_index || !options.profile_file.empty())) {
+        warn("\nWarning: Only one of the -mac_prof and -autom can be specified.\n");
+        return true;
+    }
+    if (options.mac_sources > 1) warn("\nWarning: Only one of the -fmac, -m, and -mac can be specified.\n");
+    return options.mac_sources > 1;
+}
+
+// Without PCI the tool is mostly started for its prompt: then the run has nothing to show.
+bool shows_board(const batch_options_t& options) {
+    return options.mode != run_mode::no_pci || !options.cfgchk_file.empty();
+}
+
+void print_line(const batch_options_t& options) {
+    std::string line = "Command argument:\n";
+    for (const std::string& word : options.line) line += word + " ";
+    shell::print(line + "\n\n");
+}
+
+void list_devices(const board& board, uint32_t colour) {
+    disp_devices();
+    for (const uint32_t number : board.devices) {
+        if (const pci_dev_info_t* const device = dg_get_dev(number)) disp_dev_line(*device, colour);
+    }
+}
+
+bool select_first_device(const board& board) {
+    return !board.options.no_device && do_select_device(board.interp, board.devices.front()) == 0;
+}
+
+next meet_board(board& board) {
+    const batch_options_t& options = board.options;
+    if (options.mode != run_mode::no_pci) print_line(options);
+
+    chip::fw_version version;
+    if (dg_current() && !can_skip_chip_reset(board.interp) &&
+        fw_get_hwrm_version(*dg_current()->device, version) == chip::ok)
+        dg_read_dev_info_all();
+    if (shows_board(options)) {
+        os_if_unload_drv();
+        tcl_al_show_banner();
+        select_first_device(board);
+        list_devices(board, no_colour);
+    }
+    if (options.no_device) return board.fail(code::pcie_link);
+    if (dg_get_no_pci_mode()) return next::step;
+
+    if (!attempt(board.interp, {"is_4port_mode"})) {
+        say("Can not check if 4 port mode \n");
+        return board.stop(code::selection);
+    }
+    board.four_ports = integer_result(board.interp).value_or(0) != 0;
+    return next::step;
+}
+
+// A step that selects other devices doesn't hand them on.
+next take_steps(board& board) {
+    for (step* const take : steps) {
+        if (!dg_get_no_pci_mode() && dg_current() != dg_get_dev(board.devices.front()) && !select_first_device(board))
+            return board.fail(code::selection);
+        if (const next then = take(board); then != next::step) return then;
+    }
+    return std::ranges::all_of(board.devices, is_present) ? next::verdict : board.fail(code::no_device);
+}
+
+void check_firmware_status(board& board) {
+    constexpr int healthy = 0x8000;
+    const bool read = attempt(board.interp, {"bar", "0", "read", "0x520", "4"});
+    const int status = read ? integer_result(board.interp).value_or(0) : 0;
+    tell(colour::plain, "Firmware Status: 0x%x\n", status);
+    if (status != healthy) board.fail(code::firmware_crash);
+}
+
+void print_verdict(board& board) {
+    Tcl_Interp* const interp = board.interp;
+    const bool selected = !dg_get_no_pci_mode() && select_first_device(board);
+    if (board.options.mode == run_mode::sysop && board.code == 0) {
+        list_devices(board, colour::success);
+        if (board.profile) display_mac_by_profile(interp, *board.profile);
+    }
+
+    tell(colour::plain, "Total summary:\n");
+    if (is_chip_quillet(interp) && board.tested_dma_of_dazorez) check_firmware_status(board);
+    if (board.code != 0) {
+        warn("Result = FAIL\nErrorcode = %d\nErrorDescription = %s\n", board.code, batch_err_text(board.code));
+        if (selected && is_present(board.devices.front())) restart_firmware(interp);
+    } else if (board.nothing_to_do) {
+        warn("Result = SKIP\n");
+    } else {
+        tell(colour::success, "Result = PASS\n");
+    }
+
+    say("SN = %s\nVB = %s\n", board.serial_number.c_str(), board.deviation.c_str());
+    for (const pci_dev_info_t* const device : br_devices()) {
+        um_dev_info_t info;
+        if (!board.no_reset && !device->hidden && dg_get_dev_info(*device, info))
+            say("MAC%u = %12s\n", device->idx, info.mac.c_str());
+    }
+}
+
+// Without a verdict, the exit status is all there would be: and that can't hold every code.
+int stopped(int code) {
+    warn("Stopped with error %d: %s\n", code, batch_err_text(code));
+    return code;
+}
+
+// False: the run ends with this board.
+bool produce(board& board) {
+    const std::string& log = board.options.log_file;
+    if (!log.empty()) evaluate(board.interp, {"log", "open", log});
+
+    next then = meet_board(board);
+    if (then == next::step) then = take_steps(board);
+    if (then == next::verdict && shows_board(board.options)) {
+        print_verdict(board);
+    } else if (board.code != 0) {
+        stopped(board.code);
+    }
+
+    if (!log.empty()) evaluate(board.interp, {"log", "close"});
+    return then == next::verdict;
+}
+
+bool operator_brings_next_board() {
+    constexpr size_t longest = 99;
+    tell(colour::progress, "\nPlease hit 'enter' key to program after the next DUT is swapped-in, \n"
+                           "or type \"exit\" to stop and exit.\n");
+    const std::string entry = read_entry(longest).value_or("exit");
+    return entry != "exit" && entry != "EXIT";
+}
+
+int produce_boards(Tcl_Interp* interp, const batch_options_t& options) {
+    for (std::string given_mac = options.mac;; given_mac.clear()) { // the next board needs its own
+        board board = {interp, options};
+        if (dg_get_no_pci_mode()) board.devices = {1}; // the one on the debug UART
+        if (!given_mac.empty()) board.macs = {given_mac};
+
+        const bool swaps = options.mode == run_mode::sysop && !options.no_swap;
+        if (!produce(board) || !swaps || !operator_brings_next_board()) return board.code;
+
+        if (!evaluate(interp, {"pci", "init"})) {
+            say("\nError: not able to restore the pci config space. %s\n", shell::error_text(interp).c_str());
+            return stopped(code::next_board);
+        }
+    }
+}
+
+}
+
+batch_result start_batch_mode(Tcl_Interp* interp, std::span<char* const> line) {
+    if (reprog_mode) return {batch_run_bwr(interp, {line.begin(), line.end()})};
+
+    batch_options_t options;
+    if (const std::optional<int> end = read_options(interp, line, options)) return {*end, options.stay};
+
+    shell::set(interp, "::sys", "NO_CHIP_RESET", options.no_reset ? "1" : "0");
+    return {has_conflict(options) ? stopped(code::two_mac_methods) : produce_boards(interp, options), options.stay};
+}

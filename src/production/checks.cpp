@@ -1,0 +1,226 @@
+// The steps that compare a board with what it should be: its description, LLDP, and the tests.
+#include "device/device.h"
+#include "formats/line_files.h"
+#include "production/files.h"
+#include "production/steps.h"
+#include "shell/util.h"
+#include <algorithm>
+#include <map>
+
+using namespace production;
+
+namespace {
+
+// Of the selected device, as it is now and not as the start found it.
+um_dev_info_t fresh_info(Tcl_Interp* interp) {
+    refresh_device(interp);
+    return dg_get_info();
+}
+
+next check_link(board& board, uint32_t number, const formats::device_lines& lines) {
+    const formats::pcie_link wanted = readdev_get_pcie(lines);
+    const um_dev_info_t info = fresh_info(board.interp);
+    const auto compare = [&](const char* what, std::string_view should, std::string_view is) {
+        if (should.empty() || should == is) return next::step;
+        warn("Warning! DEVICE %u PCIE %s ERROR\n", number, what);
+        return board.fail_or_go_on(code::pcie_link);
+    };
+    const next then = compare("LANE", wanted.width, info.bus_type);
+    return then == next::step ? compare("SPEED", wanted.speed, info.pcie_speed) : then;
+}
+
+next check_versions(board& board, uint32_t number, const formats::device_lines& lines) {
+    constexpr std::pair<const char*, int> items[] = {{"cfw", 331},     {"cfw2", 332}, {"qba", 333},
+                                                     {"pciecrc", 334}, {"qcm", 335},  {"iscsi", 336}};
+    for (const auto& [item, code] : items) {
+        const std::optional<std::string_view> wanted = readdev_get_value(lines, item);
+        if (!wanted) continue;
+        if (!attempt(board.interp, {"nvm", "cfgchk", item})) {
+            warn("Failed to use nvm version\n");
+            return board.stop(code);
+        }
+        if (formats::begins_with_value(*wanted, Tcl_GetStringResult(board.interp))) continue;
+
+        warn("  DEVICE %u : %s\n", number, batch_err_text(code));
+        if (board.fail_or_go_on(code) != next::step) return next::verdict;
+    }
+    return next::step;
+}
+
+next check_options(board& board, uint32_t, const formats::device_lines& lines) {
+    const std::optional<std::string_view> name = readdev_get_board(lines);
+    if (!name) return next::step;
+
+    words command = split_words(*name);
+    command.insert(command.begin(), {"nvm", "chk"});
+    return attempt(board.interp, command) ? next::step : board.fail_or_go_on(code::configuration);
+}
+
+next check_lldp_of(board& board, uint32_t number) {
+    tell(colour::plain, "Running: %s on dev %u\n", "lldp_chk -debug", number);
+    if (!evaluate(board.interp, {"lldp_chk", "-debug"})) {
+        const char* const trail = Tcl_GetVar(board.interp, "errorInfo", TCL_GLOBAL_ONLY);
+        warn("lldp_chk cmd failed:\n%s\n", trail ? trail : "");
+        return board.fail_or_go_on(code::lldp);
+    }
+    const int answer = integer_result(board.interp).value_or(1);
+    if (answer > 0) {
+        warn("lldp_chk returns error: %s\n", Tcl_GetStringResult(board.interp));
+        return board.fail_or_go_on(code::lldp);
+    }
+    tell(colour::plain, answer == 0 ? "lldp_chk passed.\n" : "lldp_chk skipped\n");
+    return next::step;
+}
+
+// One iteration of the tests, over all devices.
+class test_round {
+public:
+    test_round(production::board& tested, uint64_t number) : board(tested), iteration(number) {}
+
+    next run() {
+        if (!options.device_given)
+            msg_printf(no_colour, print_inform, "Run tests on devices %d to %zu\n", 1, br_devices().size());
+        for (const auto work : {&test_round::test, &test_round::compare_speed, &test_round::refresh}) {
+            const next then = on_each_device(board, std::bind_front(work, this));
+            if (then != next::step) return then;
+        }
+        print_summary();
+        return next::step;
+    }
+
+    bool needs_reset() const { return nictest_need_reset(interp, chosen); }
+
+private:
+    // A port's further functions have nothing of their own to test.
+    bool is_port(uint32_t number) const {
+        const uint32_t function = current_number(interp, "FUNC"), port = current_number(interp, "PORT_ID");
+        if (function != port) {
+            say("Unexpected PCIE function (%u) mapping to physical port(%u).\n", function, port);
+            return false;
+        }
+        if (static_cast<int>(function) < get_port_max(interp)) return true;
+        tell(colour::plain, "Skip device %u as it's an NPAR function.\n", number);
+        return false;
+    }
+
+    // One cable joins two copper ports: the first of them has tested it.
+    void spare_cable(uint32_t number) {
+        if (options.mode != run_mode::sysop) return;
+        for (const size_t test : {1u, 3u}) {
+            const bool is_partner = number == previous_copper + 1 && number % 2 == 0;
+            if (is_partner && chosen.is_on('C', test)) chosen.at('C', test) = choice::skip;
+        }
+        const bool copper = shell::get(interp, "::current", "PHY_TYPE") == "COPPER";
+        if (copper && (chosen.is_on('C', 1) || chosen.is_on('C', 3))) previous_copper = number;
+    }
+
+    static bool may_change_speed(const test_matrix& tests) {
+        return tests.is_on('C', 1) || tests.is_on('C', 2) || tests.is_on('C', 3) || tests.is_on('D', 2) ||
+               tests.is_on('D', 3) || tests.is_on('D', 4);
+    }
+
+    next test(uint32_t number) {
+        if (get_port_max(interp) == 0) { // every function would be skipped, and the board pass untested
+            warn("Device %u has no ports.\n", number);
+            return board.fail(code::selection);
+        }
+        if (!is_port(number)) return next::step;
+        tell(colour::plain, "\nTest is running iteration %s on device %u\n", std::to_string(iteration).c_str(), number);
+
+        if (!choose_tests(interp, options, chosen)) return board.fail(code::selection);
+        spare_cable(number);
+        if (board.nothing_to_do && (is_chip_tavik(interp) || is_chip_skarrow2(interp))) nictest_clear_all(chosen);
+        board.tested_dma_of_dazorez |= chosen.is_on('D', 3);
+
+        test_matrix tests = chosen;
+        nictest_default_select(interp, tests, options.table);
+        if (is_first_port_func(interp)) msg_printf(no_colour, print_inform, "Run tests on primary device\n");
+        if (may_change_speed(tests)) speeds[number] = fresh_info(interp).pcie_speed;
+
+        const int failure = nictest_run(interp, tests, {options.table, options.continue_on_failure}, counts[number]);
+        if (failure != 0) board.fail(failure);
+        if (board.code != 0 && !options.continue_on_failure) return next::verdict;
+
+        const bool slow_phy = is_chip_skarrow(interp) && shell::get(interp, "::current", "PHY_TYPE") != "SERDES";
+        if (nictest_need_reset(interp, tests) && !reset_all(interp, slow_phy ? 10'000 : 0)) say("reset all failed\n");
+        return next::step;
+    }
+
+    next compare_speed(uint32_t number) {
+        if (!speeds.contains(number)) return next::step;
+        const std::string after = fresh_info(interp).pcie_speed;
+        if (after == speeds[number]) return next::step;
+
+        warn("Warning! DEVICE %u PCIE SPEED ERROR (Before test:%s, After test:%s)\n", number, speeds[number].c_str(),
+             after.c_str());
+        return board.fail_or_go_on(code::pcie_link);
+    }
+
+    next refresh(uint32_t number) {
+        const bool has_new_firmware = !options.image.empty() || !options.package.empty();
+        if (has_new_firmware && !board.no_reset && is_port(number) && !refresh_device(interp))
+            say("Device refresh failed\n");
+        return next::step;
+    }
+
+    void print_summary() const {
+        tell(colour::plain, "Nictest summary:\n");
+        for (const auto& [number, count] : counts) {
+            tell(count.failures ? colour::error : colour::plain,
+                 "Nictest on device %u completed (with %u failures out of %u tests)\n", number, count.failures,
+                 count.total());
+        }
+    }
+
+    production::board& board;
+    const uint64_t iteration;
+    Tcl_Interp* const interp = board.interp;
+    const batch_options_t& options = board.options;
+
+    test_matrix chosen;
+    uint32_t previous_copper = 255;
+    std::map<uint32_t, test_counts> counts; // by device
+    std::map<uint32_t, std::string> speeds; // of its link before the tests
+};
+
+}
+
+next production::check_configuration(board& board) {
+    const std::string& name = board.options.cfgchk_file;
+    if (name.empty()) return next::step;
+    if (dg_get_no_pci_mode()) return board.fail(code::no_device);
+
+    std::string text;
+    const auto is_described = [&](uint32_t number) { return !formats::lines_of_device(text, number).empty(); };
+    if (!read_text_file(name, text) || std::ranges::none_of(board.devices, is_described)) {
+        warn("Error! %s is an invalid cfgchk file.\n", name.c_str());
+        return board.fail_or_go_on(code::bad_input_file);
+    }
+
+    for (const auto check : {check_link, check_versions, check_options}) {
+        const next then = on_each_device(
+            board, [&](uint32_t number) { return check(board, number, formats::lines_of_device(text, number)); });
+        if (then != next::step) return then;
+    }
+    return next::step;
+}
+
+next production::check_lldp(board& board) {
+    if (!board.options.lldp_check) return next::step;
+    return on_each_device(board, [&](uint32_t number) { return check_lldp_of(board, number); });
+}
+
+next production::run_tests(board& board) {
+    const batch_options_t& options = board.options;
+    if (options.mode == run_mode::no_pci || !options.fru.empty()) return next::step;
+    if (dg_get_no_pci_mode()) return board.fail(code::no_device);
+
+    bool needs_reset = false;
+    for (uint64_t iteration = 1; options.iterations == 0 || iteration <= options.iterations; ++iteration) {
+        test_round round(board, iteration);
+        if (const next then = round.run(); then != next::step) return then;
+        needs_reset = round.needs_reset();
+    }
+    if (needs_reset && !reset_all(board.interp, 1000)) say("Reset All failed\n");
+    return next::step;
+}

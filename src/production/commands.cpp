@@ -1,0 +1,132 @@
+#include "production/commands.h"
+#include "device/access.h"
+#include "formats/text.h"
+#include "host/console.h"
+#include "registers/tables.h"
+#include "shell/words.h"
+#include <algorithm>
+#include <cstring>
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace {
+
+using registers::pooled;
+
+// The first window of the name, and where it ends: some blocks have rows beyond it, which are another's.
+const regdec_window_t* find_window(std::string_view name, uint32_t& end) {
+    const std::span all(registers::windows, registers::window_count);
+    const auto found = std::ranges::find_if(all, [&](const regdec_window_t& window) {
+        return window.kind == window_kind::window && pooled(window.name) == name;
+    });
+    if (found == all.end()) return nullptr;
+
+    end = found + 1 == all.end() ? UINT32_MAX : found[1].start;
+    return &*found;
+}
+
+// An array of the chip under test. After the first access that fails, all read as 0.
+class memory {
+public:
+    memory(uint32_t first, uint32_t words) : start(first), size(words) {}
+
+    std::vector<uint32_t> read() {
+        std::vector<uint32_t> values(size);
+        for (uint32_t i = 0; i < size && reached; ++i) reached = dg_reg_read(address(i), &values[i]) == 0;
+        return values;
+    }
+    void write(std::span<const uint32_t> values) {
+        for (uint32_t i = 0; i < size && reached; ++i) reached = dg_reg_write(address(i), values[i]) == 0;
+    }
+    uint32_t address(size_t index) const { return start + 4 * static_cast<uint32_t>(index); }
+
+    const uint32_t start, size;
+    bool reached = true;
+};
+
+// Nothing tells an array's width: each word must keep the bits that any of them keeps. Empty: all do.
+std::string march(memory& array) {
+    constexpr uint32_t odd = 0x55555555;
+    std::vector<uint32_t> written[] = {std::vector(array.size, odd), std::vector(array.size, ~odd), {}}, got[3];
+    for (uint32_t i = 0; i < array.size; ++i) written[2].push_back(i); // words that share a cell show here
+    for (size_t pass = 0; pass < 3; ++pass) {
+        array.write(written[pass]);
+        got[pass] = array.read();
+    }
+
+    uint32_t width = 0;
+    for (size_t i = 0; i < array.size; ++i) width |= (got[0][i] ^ got[1][i]) & ~(got[0][i] ^ odd);
+    if (width == 0) return "keeps no bit";
+
+    for (size_t pass = 0; pass < 3; ++pass) {
+        for (size_t i = 0; i < array.size; ++i) {
+            if ((got[pass][i] ^ written[pass][i]) & width)
+                return format("wrote 0x%08x to 0x%x, read 0x%08x", written[pass][i], array.address(i), got[pass][i]);
+        }
+    }
+    return {};
+}
+
+}
+
+// Name, address and size of each: the bits of a register that can be read and written, the words of an array.
+int tcl_al_block_rows_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    if (argc != 3) return shell::fail_args(interp, "_regtest::rows block registers|arrays");
+    uint32_t end;
+    const regdec_window_t* const window = find_window(formats::upper_case(shell::view(argv[1])), end);
+    if (!window) return shell::fail(interp, format("unknown block \"%s\"", Tcl_GetString(argv[1])));
+
+    const regdec_block_t& block = registers::blocks[window->block];
+    const bool arrays = shell::view(argv[2]) == "arrays";
+    Tcl_Obj* const list = Tcl_NewListObj(0, nullptr);
+    for (const regdec_reg_t& row : std::span(registers::rows + block.rows, block.register_count + block.array_count)) {
+        const bool wanted = arrays ? row.elements > 0 : row.elements == 0 && std::strcmp(pooled(row.access), "RW") == 0;
+        if (!wanted || row.address < window->start || row.address >= end) continue;
+
+        const uint32_t size = arrays ? std::min(row.elements, (end - row.address) / 4) : row.width;
+        for (Tcl_Obj* const word : {shell::text(pooled(row.name)), shell::hex(row.address), Tcl_NewWideIntObj(size)})
+            Tcl_ListObjAppendElement(nullptr, list, word);
+    }
+    return shell::answer(interp, list);
+}
+
+// Fails with the first word that doesn't keep what it is given. The memory gets its contents back either way.
+int tcl_al_march_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    constexpr uint32_t most_words = 1 << 24;
+    uint32_t start, words;
+    if (argc != 3) return shell::fail_args(interp, "_memtest::march address words");
+    if (!shell::number(interp, argv[1], start) || !shell::number(interp, argv[2], words, 1, most_words))
+        return TCL_ERROR;
+
+    const host::hold_ctrl_c until_restored;
+    memory array(start, words);
+    const std::vector<uint32_t> contents = array.read();
+    const std::string fault = march(array);
+    array.write(contents);
+    if (!array.reached) return shell::fail(interp, "the adapter doesn't answer");
+    return fault.empty() ? TCL_OK : shell::fail(interp, fault);
+}
+
+// Unlike `exec` without a shell, and with every word. What the program prints goes to the log.
+int tcl_al_run_program_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    if (argc < 3) return shell::fail_args(interp, "_prvsn::run log program ?word ...?");
+    std::vector<char*> words;
+    for (int i = 2; i < argc; ++i) words.push_back(Tcl_GetString(argv[i]));
+    words.push_back(nullptr);
+
+    posix_spawn_file_actions_t files;
+    posix_spawn_file_actions_init(&files);
+    posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
+    posix_spawn_file_actions_addopen(&files, STDOUT_FILENO, Tcl_GetString(argv[1]), O_WRONLY | O_CREAT | O_TRUNC, 0666);
+    posix_spawn_file_actions_adddup2(&files, STDOUT_FILENO, STDERR_FILENO);
+    pid_t child;
+    const int error = posix_spawn(&child, words[0], &files, nullptr, words.data(), environ);
+    posix_spawn_file_actions_destroy(&files);
+    if (error != 0) return shell::fail(interp, format("can't run %s: %s", words[0], std::strerror(error)));
+
+    int status;
+    if (waitpid(child, &status, 0) == child && status == 0) return TCL_OK;
+    return shell::fail(interp, format("%s failed: see %s", words[0], Tcl_GetString(argv[1])));
+}

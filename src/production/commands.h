@@ -1,0 +1,7 @@
+// What the scripts of the production can't do themselves.
+#pragma once
+#include <tcl.h>
+
+Tcl_ObjCmdProc tcl_al_block_rows_cmd;  // _regtest::rows BLOCK registers|arrays
+Tcl_ObjCmdProc tcl_al_march_cmd;       // _memtest::march ADDRESS WORDS
+Tcl_ObjCmdProc tcl_al_run_program_cmd; // _prvsn::run LOG PROGRAM ?WORD ...?

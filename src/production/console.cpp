@@ -1,0 +1,79 @@
+#include "production/console.h"
+#include "host/console.h"
+#include "shell/interp.h"
+
+namespace {
+
+// A line ends in CR LF on some hosts, and a scanner may send its own end before that: all of it ends one entry.
+bool belongs_to_last_end(int key, int last) {
+    return (key == '\n' && last == '\r') || ((key == '\n' || key == '\r') && last >= ' ');
+}
+
+}
+
+void production::warn(const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    msg_printf(colour::error, print_error, "%s", format_list(format, arguments).c_str());
+    va_end(arguments);
+}
+
+void production::tell(uint32_t colour, const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    msg_printf(colour, print_error, "%s", format_list(format, arguments).c_str());
+    va_end(arguments);
+}
+
+std::optional<std::string> production::read_entry(size_t longest, std::string_view ends) {
+    static int last_end = 0;
+
+    int key = os_if_console_getkey();
+    while (belongs_to_last_end(key, last_end)) {
+        last_end = key;
+        key = os_if_console_getkey();
+    }
+
+    std::string entry;
+    for (; (key >= ' ' && ends.find(static_cast<char>(key)) == ends.npos) || key == key_backspace;
+         key = os_if_console_getkey()) {
+        if (key != key_backspace && entry.size() < longest) {
+            entry += static_cast<char>(key);
+            shell::print({&entry.back(), 1});
+        } else if (key == key_backspace && !entry.empty()) {
+            entry.pop_back();
+            shell::print("\b \b");
+        }
+    }
+    last_end = key;
+    shell::print("\n");
+    if (key == key_end_of_input && entry.empty()) return std::nullopt;
+    return entry;
+}
+
+production::words production::split_words(std::string_view text) {
+    words found;
+    for (const std::string_view word : formats::split(text, ' ')) {
+        if (!word.empty()) found.emplace_back(word);
+    }
+    return found;
+}
+
+bool production::evaluate(Tcl_Interp* interp, const words& command) {
+    Tcl_Obj* const list = Tcl_NewListObj(0, nullptr);
+    for (const std::string& word : command) Tcl_ListObjAppendElement(nullptr, list, shell::text(word));
+    Tcl_ResetResult(interp);
+    return Tcl_EvalObjEx(interp, list, TCL_EVAL_GLOBAL) == TCL_OK;
+}
+
+bool production::attempt(Tcl_Interp* interp, const words& command) {
+    if (evaluate(interp, command)) return true;
+    if (const std::string reason = shell::error_text(interp); !reason.empty()) warn("%s\n", reason.c_str());
+    return false;
+}
+
+std::optional<int> production::integer_result(Tcl_Interp* interp) {
+    int value;
+    if (Tcl_GetIntFromObj(nullptr, Tcl_GetObjResult(interp), &value) != TCL_OK) return std::nullopt;
+    return value;
+}

@@ -1,0 +1,28 @@
+// How the run speaks: to the operator, and to the interpreter.
+#pragma once
+#include "shell/print.h"
+#include "shell/tcl.h"
+#include <optional>
+
+namespace production {
+
+namespace colour {
+inline constexpr uint32_t error = 1, success = 2, attention = 4, progress = 6, plain = 7;
+}
+
+// As say, in the colour of errors, and in one of your choice.
+void warn(const char* format, ...) __attribute__((format(printf, 1, 2)));
+void tell(uint32_t colour, const char* format, ...) __attribute__((format(printf, 2, 3)));
+
+// What the operator types or scans, up to a control character or one of ENDS. Nothing: the input has ended.
+std::optional<std::string> read_entry(size_t longest, std::string_view ends = "");
+
+using words = std::vector<std::string>;
+words split_words(std::string_view text);
+
+// As words, whatever is in them. `attempt` prints what the command fails with.
+bool evaluate(Tcl_Interp* interp, const words& command);
+bool attempt(Tcl_Interp* interp, const words& command);
+std::optional<int> integer_result(Tcl_Interp* interp);
+
+}

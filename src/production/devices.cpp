@@ -1,0 +1,83 @@
+// Walks over the devices of a run, and their resets.
+#include "device/access.h"
+#include "device/device.h"
+#include "device/selection.h"
+#include "device/vf.h"
+#include "port/macro.h"
+#include "production/batch.h"
+#include "production/steps.h"
+#include "shell/util.h"
+#include <algorithm>
+
+using namespace production;
+
+next production::on_each_device(board& board, const std::function<next(uint32_t)>& work) {
+    for (const uint32_t number : board.devices) {
+        if (do_select_device(board.interp, number) != 0) return board.fail(code::selection);
+        if (const next then = work(number); then != next::step) return then;
+    }
+    return next::step;
+}
+
+next production::on_each_adapter(board& board, step* work) {
+    std::optional<std::string> previous_bus;
+    for (const uint32_t number : std::vector(board.devices)) { // the work may lose some
+        if (!std::ranges::count(board.devices, number)) continue;
+        if (do_select_device(board.interp, number) != 0) return board.fail(code::selection);
+
+        const std::string bus = shell::get(board.interp, "::current", "BUS");
+        if (bus == previous_bus && !is_first_port_func(board.interp)) continue;
+        previous_bus = bus;
+        if (const next then = work(board); then != next::step) return then;
+    }
+    return next::step;
+}
+
+bool production::is_present(uint32_t number) {
+    if (dg_get_no_pci_mode()) return true; // there is no bus to ask
+
+    const pci_dev_rec_t& record = dg_get_dev(number)->pci_info;
+    const platform::Location before = pcicfg_dut_get_bdf();
+    uint32_t vendor = 0;
+    pcicfg_dut_set_bdf(record.location);
+    pcicfg_dut_read(0, 2, &vendor);
+    pcicfg_dut_set_bdf(before);
+    return vendor == record.vendor_id;
+}
+
+// The selection after a refresh is what asks the firmware again.
+bool production::refresh_device(Tcl_Interp* interp) {
+    return evaluate(interp, {"device", "refresh"}) &&
+           evaluate(interp, {"device", shell::get(interp, "::current", "DEV"), "-no_display"});
+}
+
+bool production::reset_all(Tcl_Interp* interp, uint32_t wait_ms) {
+    return attempt(interp, {"reset", "all"}) && evaluate(interp, {"delay", "ms", std::to_string(wait_ms)});
+}
+
+// The chips with a Dazorez processor refuse the reset; they need the refresh all the same.
+void production::restart_firmware(Tcl_Interp* interp) {
+    evaluate(interp, {"rodod", "reset"});
+    evaluate(interp, {"delay", "ms", "10"});
+    refresh_device(interp);
+}
+
+int reset_devices_on_exit(Tcl_Interp* interp) {
+    if (dg_get_no_pci_mode() || !cmd_has_full_access(interp)) return 0;
+
+    for (auto number = static_cast<uint32_t>(br_devices().size()); number > 0; --number) {
+        pci_dev_info_t& device = *dg_get_dev(number);
+        const platform::Location& at = device.pci_info.location;
+        msg_printf(no_colour, print_inform, "device #%u; BDF=%d/%d/%d\n", number, at.bus, at.device, at.function);
+        if (!evaluate(interp, {"device", std::to_string(number)})) continue;
+
+        if (!device.vf_devices.empty()) dg_vfs_cleanup(device, true);
+        if (!port::macro_of(*device.device).ownership || shell::get(interp, "::current", "CHIP_BUILD") != "ASIC")
+            continue;
+
+        const char* const what = at.function == 0 ? "all" : "mac";
+        msg_printf(no_colour, print_inform, "Doing reset %s on #%u\n", at.function == 0 ? "all" : "MAC", number);
+        if (!evaluate(interp, {"reset", what})) say("reset %s failed on device #%u\n", what, number);
+    }
+    return 0;
+}

@@ -1,0 +1,97 @@
+#include "production/files.h"
+#include "production/codes.h"
+#include "production/console.h"
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
+#include <filesystem>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+using namespace production;
+
+namespace {
+
+constexpr size_t largest_file = 1 << 20;
+
+class descriptor {
+public:
+    explicit descriptor(int opened) : number(opened) {}
+    ~descriptor() {
+        if (number >= 0) close(number);
+    }
+    descriptor(const descriptor&) = delete;
+    descriptor& operator=(const descriptor&) = delete;
+    operator int() const { return number; }
+
+private:
+    const int number;
+};
+
+bool failed(const std::string& name) {
+    say("%s: %s\n", name.c_str(), std::strerror(errno));
+    return false;
+}
+
+// The file has its old text or its new one, wherever the power goes.
+bool tcl_al_write_fmac(const fmac_range_t& range, const std::string& path, int folder) {
+    struct stat old;
+    if (access(path.c_str(), W_OK) != 0 || stat(path.c_str(), &old) != 0) return failed(path);
+
+    const std::string text = formats::mac_range_text(range), draft = path + ".new";
+    unlink(draft.c_str()); // of a run that was cut off
+    const descriptor file(open(draft.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    const bool written = file >= 0 && fchmod(file, old.st_mode & 0777) == 0 &&
+                         write(file, text.data(), text.size()) == std::ssize(text) && fsync(file) == 0;
+    if (written && rename(draft.c_str(), path.c_str()) == 0) return fsync(folder) == 0 || failed(path);
+
+    failed(draft);
+    unlink(draft.c_str());
+    return false;
+}
+
+int refuse(int code, const char* reason) {
+    warn("\nWarning (-fmac): %s\n", reason);
+    return code;
+}
+
+}
+
+bool production::read_text_file(const std::string& name, std::string& text) {
+    constexpr std::string_view byte_order_mark = "\xEF\xBB\xBF";
+    const descriptor file(open(name.c_str(), O_RDONLY | O_CLOEXEC));
+    if (file < 0) return failed(name);
+
+    text.clear();
+    char piece[4096];
+    while (const ssize_t got = read(file, piece, sizeof piece)) {
+        if (got < 0) return failed(name);
+        text.append(piece, static_cast<size_t>(got));
+        errno = EFBIG;
+        if (text.size() > largest_file) return failed(name);
+    }
+    if (text.starts_with(byte_order_mark)) text.erase(0, byte_order_mark.size());
+    return true;
+}
+
+int production::take_addresses(const std::string& name, uint32_t count, std::string& first) {
+    constexpr char unusable[] = "File not found, improper format, or not writable.";
+
+    // Through a link the file itself must move on. The lock is its folder's, for the file is replaced.
+    std::error_code error;
+    const std::filesystem::path path = std::filesystem::canonical(name, error);
+    if (error) return refuse(code::bad_range_file, unusable);
+    const descriptor folder(open(path.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    const bool locked = folder >= 0 && flock(folder, LOCK_EX) == 0;
+
+    std::string text;
+    std::optional<fmac_range_t> range = read_text_file(path, text) ? tcl_al_read_fmac(text) : std::nullopt;
+    if (!range) return refuse(code::bad_range_file, unusable);
+    if (tcl_al_get_fmac(*range, count, first) != 0) {
+        say("%s\n", "tcl_al_get_fmac");
+        return refuse(code::range_used_up, "File runs out of MAC addresses.");
+    }
+    if (locked && tcl_al_write_fmac(*range, path, folder)) return 0;
+    return refuse(code::range_not_updated, "File cannot be updated.");
+}

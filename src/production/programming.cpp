@@ -1,0 +1,239 @@
+// The steps that write a board's firmware, its one-time values, FRU, SEEPROM and certificate.
+#include "device/device.h"
+#include "production/files.h"
+#include "production/steps.h"
+#include "shell/interp.h"
+#include "shell/util.h"
+#include <algorithm>
+#include <unistd.h>
+
+using namespace production;
+
+namespace {
+
+// What can't be undone reaches no adapter but the first, unless the command line names it.
+next on_named_adapters(board& board, step* work) {
+    return board.options.device_given ? on_each_adapter(board, work) : work(board);
+}
+
+// These steps stand alone, with "-none" and at most a log. COUNT is that of the whole line without the log.
+bool stands_alone(const batch_options_t& options, size_t count) {
+    return options.no_tests && options.line.size() == count + (options.log_file.empty() ? 0 : 2);
+}
+
+next refuse_company(board& board, const char* name) {
+    warn("\nWarning: %s can be specified only with -none and -log.\n", name);
+    return board.stop(code::bad_option);
+}
+
+// The command answers 0 when it is done, and up to MOST when there was nothing to do.
+next run_otp_command(board& board, const words& command, int most, const char* failure, int code) {
+    const bool evaluated = attempt(board.interp, command);
+    const int answer = evaluated ? integer_result(board.interp).value_or(-1) : -1;
+    board.nothing_to_do = answer == 1;
+    if (answer >= 0 && answer <= most) return next::step;
+
+    evaluate(board.interp, {"dump_primate_trace"});
+    if (!evaluated) say("%s\n", failure);
+    return board.fail(code);
+}
+
+int batch_fru_result_code(std::string_view text) {
+    // clang-format off
+    constexpr std::pair<std::string_view, int> results[] = {
+        {"PASS", 0},
+        {"ERR_FRU_ACCESS", 451},         {"ERR_FORCE_GEN1", 456},      {"ERR_CHDMP_CHK", 457},
+        {"ERR_LED_MAN_TEST", 458},       {"ERR_BLANK_TEST", 459},      {"ERR_FRU_WRITE", 461},
+        {"ERR_FRU_READ", 462},           {"ERR_FRU_UNKNOWN_SPEC", 463},
+        {"ERR_FRU_FILES_MISMATCH", 464}, {"ERR_READ_SN", 467},         {"ERR_READ_MAC", 468},
+        {"ERR_SEEPROM_ACCESS", 472},     {"ERR_SEEPROM_PROGRAM", 473}, {"ERR_SEEPROM_HEALTH", 474},
+    };
+    // clang-format on
+    const auto found = std::ranges::find(results, text, [](const auto& row) { return row.first; });
+    return found == std::end(results) ? code::unknown : found->second;
+}
+
+next run_eeprom_command(board& board, const char* name, words command, int code) {
+    command.insert(command.begin(), name);
+    if (attempt(board.interp, command)) code = batch_fru_result_code(Tcl_GetStringResult(board.interp));
+    return code == 0 ? next::step : board.fail(code);
+}
+
+bool has_fru_words(const batch_options_t& options) {
+    if (options.fru.size() == 1) return stands_alone(options, 4);
+    if (options.serial_file.empty() || options.mac_sources != 1 || !options.no_tests) return true;
+
+    const bool mac_is_asked_for = options.mac.empty() && options.mac_file.empty();
+    return options.line.size() >= (options.log_file.empty() ? 6u : 8u) - mac_is_asked_for;
+}
+
+bool nvm_program_package(Tcl_Interp* interp, words command, bool id_check) {
+    if (access(command[2].c_str(), R_OK) != 0) {
+        warn("Warning! File does not exist!\n");
+        return false;
+    }
+    if (!id_check) command.push_back("-noidcheck");
+    if (!evaluate(interp, command)) {
+        warn("Warning! Failed to program the NVM...\nnvm_prg: %s\n", shell::error_text(interp).c_str());
+        return false;
+    }
+    if (!is_chip_tavik(interp) && !is_chip_skarrow2(interp)) return true;
+
+    say("Tavik devices: calling fw_sync\n");
+    if (evaluate(interp, {"fw_sync"}) && !*Tcl_GetStringResult(interp)) return true;
+    warn("Warning! Failed to perform HWRM_FW_SYNC ... got \n%s.\n", Tcl_GetStringResult(interp));
+    return false;
+}
+
+// New firmware may bring fewer functions; but none may go that was named, nor all.
+next count_devices_again(board& board) {
+    std::vector<uint32_t> present = board.devices;
+    std::erase_if(present, std::not_fn(is_present));
+    if (present == board.devices) return next::step;
+
+    tell(colour::attention, "Number of devices reduced from %zu to %zu\n", board.devices.size(), present.size());
+    if (present.empty() || board.options.device_given) return board.fail(code::no_device);
+    board.devices = present;
+    return next::step;
+}
+
+next image_to_adapter(board& board) {
+    const batch_options_t& options = board.options;
+    if (!options.second_image.empty()) {
+        warn("\nWarning! Second MVM image should be used with -asiccnt 2!\n");
+        return board.fail(code::nvram_image);
+    }
+    if (!nvm_program_package(board.interp, {"nvm", "pkgprg", options.image, "-noreset"}, options.id_check) &&
+        board.fail_or_go_on(code::nvram_image) != next::step)
+        return next::verdict;
+    if (board.no_reset) return next::step;
+
+    tell(colour::plain, "Resetting RodOD/core(all)...\n");
+    if (!reset_all(board.interp, 1000) || !refresh_device(board.interp)) {
+        warn("Warning! reset all failed!\n");
+        if (board.fail_or_go_on(code::nvram_image) != next::step) return next::verdict;
+    }
+    return count_devices_again(board);
+}
+
+next package_to_adapter(board& board) {
+    if (!nvm_program_package(board.interp, {"nvm", "pkginstall", board.options.package}, board.options.id_check) &&
+        board.fail_or_go_on(code::nvram_image) != next::step)
+        return next::verdict;
+    return count_devices_again(board);
+}
+
+next blank_adapter(board& board) {
+    if (attempt(board.interp, {"nvm", "blank"})) return next::step;
+    say("NVM Blank Failed\n");
+    return board.fail(code::blank);
+}
+
+next slow_adapter_down(board& board) {
+    if (evaluate(board.interp, {"force_gen_link"})) {
+        tell(colour::plain, "PCIE link is now Gen1.\n");
+        return next::step;
+    }
+    const char* const trail = Tcl_GetVar(board.interp, "errorInfo", TCL_GLOBAL_ONLY);
+    tell(colour::plain, "Failed forcing PCIE link to Gen1...\n%s\n", trail ? trail : "");
+    return board.stop(code::gen1);
+}
+
+void show_signing_log(const std::string& folder) {
+    const std::string path = folder + "/sign.log";
+    if (std::string text; access(path.c_str(), R_OK) == 0 && read_text_file(path, text)) {
+        msg_printf(no_colour, print_inform, "%s", text.c_str());
+    } else {
+        msg_printf(no_colour, print_warning, "Warning: cert_sign: %s file not found.\n", path.c_str());
+    }
+}
+
+next provision_adapter(board& board) {
+    Tcl_Interp* const interp = board.interp;
+    const auto stop = [&](const char* what, int code = code::provisioning) {
+        warn("Failed to %s.\n", what);
+        return board.stop(code);
+    };
+    if (!attempt(interp, {"is_fastboot_mode"})) return stop("check fastboot");
+    if (*Tcl_GetStringResult(interp) != '1' && !attempt(interp, {"fwutil", "nocfg"})) return stop("run fastboot");
+    if (!attempt(interp, {"provision", "export_csr", "0", "csr.der", "overwrite"})) return stop("export CSR");
+
+    words sign = {"provision", "sign_cert", "csr.der", "cert.der", board.options.cert_tool};
+    if (board.options.provision_for_production) sign.push_back("prod");
+    const bool is_signed = attempt(interp, sign);
+    if (!attempt(interp, {"_prvsn::get_out_dir"})) return stop("find output directory");
+    show_signing_log(Tcl_GetStringResult(interp));
+    if (!is_signed) return stop("sign certificate", code::signing_tool);
+
+    return attempt(interp, {"provision", "import_cert", "0", "cert.der"}) ? next::step : stop("import certificate");
+}
+
+}
+
+next production::promote_crid(board& board) {
+    if (!board.options.promote) return next::step;
+    if (!stands_alone(board.options, 3)) return refuse_company(board, "promote");
+    return run_otp_command(board, {"promote", "crid"}, 1, "CRID promotion Failed", code::promotion);
+}
+
+next production::promote_otp(board& board) {
+    if (!board.options.promote_otp) return next::step;
+    if (!stands_alone(board.options, 6)) return refuse_company(board, "promote_otp");
+
+    const auto value = [&](size_t i) { return std::to_string((*board.options.promote_otp)[i]); };
+    return run_otp_command(board, {"promote_otp_vals", "crid", value(0), "srtrid", value(1), "crtrid", value(2)}, 1,
+                           "OTP promotion Failed", code::promotion);
+}
+
+next production::read_otp(board& board) {
+    if (!board.options.get_otp) return next::step;
+    if (!stands_alone(board.options, 3)) return refuse_company(board, "get_crid");
+    return run_otp_command(board, {"get_otp_vals"}, 0, "Get OTP Failed", code::otp_read);
+}
+
+next production::blank_nvram(board& board) {
+    return board.options.blank ? on_named_adapters(board, blank_adapter) : next::step;
+}
+
+next production::set_fru(board& board) {
+    words operation = board.options.fru;
+    if (operation.empty()) return next::step;
+    if (!has_fru_words(board.options)) {
+        warn("\nWarning: -fru lock/unlock/validate can be issued with -none and -log."
+             "\n-fru validate needs bin and spec files, and can be used with mac and serial number input options"
+             "\ne.g. -fru validate binfile.bin specfile.spec -sn4 sn4.txt -fmac MACID.TXT\n");
+        return board.stop(code::bad_option);
+    }
+    if (operation.size() > 1 && !board.serial_number.empty()) operation.push_back(board.serial_number);
+    if (operation.size() > 1 && !board.macs.empty()) operation.push_back(board.macs[0]);
+
+    board.no_reset = true;
+    return run_eeprom_command(board, "fru", operation, code::fru);
+}
+
+next production::set_seeprom(board& board) {
+    const auto set = [](production::board& b) {
+        return run_eeprom_command(b, "seeprom", b.options.seeprom, code::seeprom);
+    };
+    return board.options.seeprom.empty() ? next::step : on_named_adapters(board, set);
+}
+
+next production::force_gen1(board& board) {
+    if (!board.options.gen1) return next::step;
+    if (!board.options.image.empty()) return on_named_adapters(board, slow_adapter_down);
+
+    warn("\nWarning: \"-fnvm\" not specified, ignoring \"-gen1\".\n");
+    return next::step;
+}
+
+next production::program_image(board& board) {
+    return board.options.image.empty() ? next::step : on_each_adapter(board, image_to_adapter);
+}
+
+next production::install_package(board& board) {
+    return board.options.package.empty() ? next::step : on_each_adapter(board, package_to_adapter);
+}
+
+next production::batch_provision_board(board& board) {
+    return board.options.provision ? on_named_adapters(board, provision_adapter) : next::step;
+}

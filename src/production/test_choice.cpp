@@ -1,0 +1,112 @@
+#include "production/console.h"
+#include "production/nictest.h"
+#include "shell/util.h"
+#include <algorithm>
+#include <charconv>
+
+using namespace production;
+
+namespace {
+
+constexpr char last_letter = 'I';
+
+uint8_t chip_bit(Tcl_Interp* interp) {
+    constexpr std::pair<bool (*)(Tcl_Interp*), uint8_t> chips[] = {{is_chip_nimbra_a, 0x01}, {is_chip_nimbra_b, 0x02},
+                                                                   {is_chip_skarrow, 0x10},  {is_chip_tavik, 0x20},
+                                                                   {is_chip_quillet, 0x40},  {is_chip_skarrow2, 0x80}};
+    for (const auto& [is_chip, bit] : chips) {
+        if (is_chip(interp)) return bit;
+    }
+    return 0;
+}
+
+bool read_device_id(Tcl_Interp* interp, int& id) {
+    if (Tcl_GetInt(nullptr, shell::get(interp, "::current", "DID").c_str(), &id) == TCL_OK) return true;
+    warn("Nictest_init: Failed to get device ID. Unknown device or no HUT installed !\n");
+    return false;
+}
+
+// The tests of a group as they are by default on this chip: with no chip, off.
+void set_group(test_matrix& matrix, test_table table, size_t group, uint8_t chip) {
+    if (group >= groups_of(table).size()) return;
+    std::ranges::transform(groups_of(table)[group].tests, matrix.groups[group].begin(),
+                           [&](const nictest_entry_t& test) { return test.chips & chip ? choice::on : choice::off; });
+}
+
+int nictest_option_error(const char* option) {
+    shell::print(format("We had problem processing the option %s; please check usage.\nuse nictest -help.\n", option));
+    return 1;
+}
+
+}
+
+int Nictest_init(Tcl_Interp* interp, test_table table, test_matrix& matrix) {
+    int id;
+    if (!read_device_id(interp, id)) return -1;
+
+    const uint8_t chip = chip_bit(interp);
+    if (chip == 0) {
+        warn("Nictest_init: Unknown device ID %d\n", id);
+        return 1;
+    }
+    for (size_t group = 0; group < groups_of(table).size(); ++group) set_group(matrix, table, group, chip);
+    return 0;
+}
+
+int nictest_select(Tcl_Interp* interp, std::string_view text, choice value, test_matrix& matrix) {
+    int id;
+    if (!read_device_id(interp, id)) return -1;
+
+    const char* const option = value == choice::on ? "-T" : "-t";
+    const std::string items = formats::upper_case(text);
+    for (const char *at = items.data(), *end = at + items.size(); at != end;) {
+        const char letter = *at++;
+        if (letter < 'A' || letter > last_letter) return nictest_option_error(option);
+
+        size_t number = 0;
+        if (const char* const next = std::from_chars(at, end, number).ptr; next != at) {
+            if (number < 1 || number > test_matrix::group_size) return nictest_option_error(option);
+            matrix.at(letter, number) = value;
+            at = next;
+        } else if (value == choice::on && chip_bit(interp) == 0) {
+            warn("Nictest_init: Unknown device ID 0x%x\n", id);
+            return 1;
+        } else {
+            const uint8_t chip = value == choice::on ? chip_bit(interp) : 0;
+            set_group(matrix, test_table::nictest, static_cast<size_t>(letter - 'A'), chip);
+        }
+    }
+    return 0;
+}
+
+void nictest_clear_all(test_matrix& matrix) {
+    for (size_t group = 0; group < matrix.groups.size(); ++group) set_group(matrix, test_table::nictest, group, 0);
+}
+
+void nictest_default_select(Tcl_Interp* interp, test_matrix& matrix, test_table table) {
+    const auto disable = [&](std::string_view tests) { nictest_select(interp, tests, choice::off, matrix); };
+    if (table == test_table::nictest) {
+        disable("A8");
+        if (is_chip_nimbra_a(interp)) disable("E6F6G6G15G16I");
+        if (!is_first_port_func(interp)) disable("C2C3C4DEFGI");
+    } else if (!is_first_port_func(interp)) {
+        const bool last_port = static_cast<int>(current_number(interp, "PORT_ID")) >= get_port_max(interp) - 1;
+        disable(last_port ? "D" : "DE");
+    }
+}
+
+bool nictest_none_selected(const test_matrix& matrix) {
+    const auto groups = groups_of(test_table::sysop);
+    for (size_t group = 0; group < groups.size(); ++group) {
+        if (std::ranges::count(std::span(matrix.groups[group]).first(groups[group].tests.size()), choice::on))
+            return false;
+    }
+    return true;
+}
+
+bool nictest_need_reset(Tcl_Interp* interp, const test_matrix& matrix) {
+    if (nictest_none_selected(matrix)) return false;
+    if (is_chip_quillet(interp)) return matrix.is_on('A', 4);
+    if (is_chip_nimbra_a(interp) || chip_bit(interp) == 0) return true;
+    return !matrix.is_on('C', 2) && !matrix.is_on('C', 3);
+}

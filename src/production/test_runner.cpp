@@ -1,0 +1,155 @@
+#include "device/device.h"
+#include "host/host.h"
+#include "host/time.h"
+#include "port/macro.h"
+#include "production/codes.h"
+#include "production/console.h"
+#include "production/nictest.h"
+#include "shell/console.h"
+#include "shell/interp.h"
+#include "shell/util.h"
+#include "shell/yield.h"
+#include <algorithm>
+#include <cinttypes>
+
+using namespace production;
+
+namespace {
+
+constexpr int passed = 0, skipped = -1, failed = 1, no_answer_of_operator = 2;
+constexpr size_t head_width = 50;
+
+// While this variable exists, the suites leave their remarks in it and don't break into the test's line.
+constexpr char remarks_variable[] = "::_ts::remarks";
+
+struct result {
+    int answer = skipped;
+    uint64_t ms = 0;
+    std::string remarks;
+};
+
+// Blinks at the end of the test's line, for a person who waits.
+class running_banner {
+public:
+    running_banner() {
+        if (host::current().console.screen()) dg_yield_register(blink, this, "nictest", 0, &handle);
+    }
+    ~running_banner() {
+        if (shown) blink(this);
+        if (handle) dg_yield_deregister(handle);
+    }
+
+private:
+    static int blink(void* banner) {
+        bool& shown = static_cast<running_banner*>(banner)->shown;
+        shown = !shown;
+        host::current().console.save_cursor();
+        tcl_io_puts((shown ? "Running.." : "         ") + std::string(9, '\b'));
+        host::current().console.restore_cursor();
+        return 0;
+    }
+
+    dg_yield_rec_t* handle = nullptr;
+    bool shown = false;
+};
+
+bool take_board(Tcl_Interp* interp) {
+    const bool keep_configuration = shell::get(interp, "::sys", "NO_CHIP_RESET") == "1";
+    if ((keep_configuration ? shell::run(interp, {"fwutil", "nocfg"}) : shell::run(interp, {"fwutil"})) != TCL_OK) {
+        say("Fastboot RodOD failed\n");
+        return false;
+    }
+    lm_set_ownership(*dg_current()->device, 1);
+    return true;
+}
+
+words command_of(Tcl_Interp* interp, const nictest_entry_t& test, char letter, const test_settings& settings) {
+    words command = split_words(test.command);
+    if (settings.skip_common && (command[0] == "regtest" || command[0] == "memtest")) command.push_back("-skipCommon");
+    if (command[0] == "extlb" && !is_chip_nimbra_a(interp) && !is_chip_quillet(interp))
+        command.push_back(shell::get(interp, "::current", "MAC_ADDR"));
+    if (letter == 'C' && !settings.link_speed.empty())
+        command.insert(command.end(), {"-link_speed", settings.link_speed});
+    return command;
+}
+
+result run_test(Tcl_Interp* interp, const words& command) {
+    shell::run(interp, {"_hwdbg::unlock_grcp"});
+    Tcl_SetVar(interp, remarks_variable, "", TCL_GLOBAL_ONLY);
+    Tcl_ResetResult(interp);
+
+    const running_banner banner;
+    const uint64_t start = os_if_read_cycles();
+    const bool evaluated = evaluate(interp, command);
+    const std::optional<int> answer = evaluated ? integer_result(interp) : std::nullopt;
+    result outcome = {answer.value_or(failed), os_if_get_elapsed_ms(start), answer ? "" : shell::error_text(interp)};
+
+    if (const char* const remarks = Tcl_GetVar(interp, remarks_variable, TCL_GLOBAL_ONLY))
+        outcome.remarks.insert(0, remarks);
+    Tcl_UnsetVar(interp, remarks_variable, TCL_GLOBAL_ONLY);
+    return outcome;
+}
+
+void print_head(char letter, size_t number, const nictest_entry_t& test) {
+    std::string head = format("   %c%02zu. %s", letter, number, test.name);
+    head.resize(std::max(head.size(), head_width), '.');
+    shell::print(head + ": ");
+}
+
+// A reason that a row of tests share is told once.
+void print_result(const result& test, const result& before) {
+    const bool bad = test.answer != passed && test.answer != skipped;
+    const char* const word = bad ? "failed" : test.answer == passed ? "passed" : "skipped";
+    msg_printf(bad ? colour::error : colour::success, print_error, "%-8s (%" PRIu64 "ms)\n", word, test.ms);
+    if (test.remarks == before.remarks) return;
+    for (const std::string_view line : formats::split(test.remarks, '\n'))
+        shell::print("        " + std::string(line) + "\n");
+}
+
+// Answers the code of a test that failed, else 0.
+int count(const nictest_entry_t& test, int answer, test_counts& counts) {
+    ++(answer == passed ? counts.successes : answer == skipped ? counts.skips : counts.failures);
+    if (answer == passed || answer == skipped) return 0;
+
+    const bool asks_operator = std::string_view(test.command).starts_with("led_test_manual");
+    return asks_operator && answer == no_answer_of_operator ? code::no_led_answer : test.code;
+}
+
+int run_groups(Tcl_Interp* interp, const test_matrix& matrix, const test_settings& settings, test_counts& counts) {
+    int first_code = 0;
+    char letter = 'A';
+    for (const test_group& group : groups_of(settings.table)) {
+        const auto choices = std::span(matrix.groups[static_cast<size_t>(letter - 'A')]).first(group.tests.size());
+        if (std::ranges::count(choices, choice::on))
+            say("%s on device %s\n", group.heading, shell::get(interp, "::current", "DEV").c_str());
+
+        result before;
+        for (size_t i = 0; i < choices.size(); ++i) {
+            if (choices[i] == choice::off) continue;
+            const nictest_entry_t& test = group.tests[i];
+            print_head(letter, i + 1, test);
+            const result now =
+                choices[i] == choice::on ? run_test(interp, command_of(interp, test, letter, settings)) : result{};
+            print_result(now, before);
+            before = now;
+
+            const int code = count(test, now.answer, counts);
+            if (first_code == 0) first_code = code;
+            if (now.answer > 0 && !settings.continue_on_failure) return first_code;
+        }
+        ++letter;
+    }
+    return first_code;
+}
+
+}
+
+int nictest_run(Tcl_Interp* interp, const test_matrix& matrix, const test_settings& settings, test_counts& counts) {
+    counts = {};
+    if (nictest_need_reset(interp, matrix) && !take_board(interp)) return code::fastboot;
+
+    const int code = run_groups(interp, matrix, settings, counts);
+    say("Nictest completed with %u failures, %u successes, %u skips, out of %u tests.\n", counts.failures,
+        counts.successes, counts.skips, counts.total());
+    return code;
+}
