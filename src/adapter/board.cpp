@@ -13,6 +13,7 @@ constexpr Model models[] = {
     {"nimbra", 0x16D7, 2, 8, 1, 0, 0, 0x400, 3, 8, 0x07},
     {"skarrow", 0x16F0, 2, 8, 1, 0, 0, 0x400, 3, 16, 0x36},
     {"tavik", 0x1750, 2, 8, 1, 0, 0, 0x400, 4, 16, 0x36},
+    {"quad", 0x1751, 4, 8, 1, 0, 0, 0x400, 4, 16, 0x36}, // a Tavik with four ports
     {"quillet", 0x1720, 1, 8, 0, 0, 0x30000, 0x3FC, 4, 16, 0x70},
 };
 constexpr std::string_view no_adapter = "none";

@@ -40,12 +40,14 @@ void add_block(Nvram& nvram, xcfg_kind kind, uint16_t ordinal,
 }
 
 void add_configuration(Nvram& nvram, const Model& model) {
-    constexpr uint32_t one_port = 0x20000, straight_lanes = 0x32103210, serdes_phy = 5;
+    constexpr uint32_t one_port = 0x20000, four_ports = 2 << 21, straight_lanes = 0x32103210, serdes_phy = 5;
     const uint32_t mac_high = uint32_t{maker::oui[0]} << 8 | maker::oui[1];
     const Wiring& wiring = wiring_of(model);
 
     add_block(nvram, xcfg_kind::shared, 0,
-              {{shared_ports, model.functions == 1 ? one_port : 0},
+              {{shared_ports, model.functions == 1   ? one_port
+                              : model.functions == 4 ? four_ports
+                                                     : 0},
                {shared_port_mode, wiring.port_mode},
                {shared_lane_maps, straight_lanes},
                {shared_polarity, wiring.polarity}});

@@ -19,7 +19,8 @@ using registers::pooled;
 const regdec_window_t* find_window(std::string_view name, uint32_t& end) {
     const std::span all(registers::windows, registers::window_count);
     const auto found = std::ranges::find_if(all, [&](const regdec_window_t& window) {
-        return window.kind == window_kind::window && pooled(window.name) == name;
+        return window.kind == window_kind::window &&
+               formats::upper_case(pooled(registers::blocks[window.block].name)) == name;
     });
     if (found == all.end()) return nullptr;
 
