@@ -1,7 +1,10 @@
 # The register test, and what it shares with the memory test.
 namespace eval _regtest {
-    # The names by which the line's tests know blocks; nothing stands for one that the chip's tables don't have.
-    variable other_names {bono grc_bono unused_blocks {}}
+    # Where BLK_LIST and the line's tests name a block otherwise than the register tables, which may not have it.
+    variable other_names {
+        rodod grc_rodod  ape grc_ape  tang grc_tang  kong grc_kong  bono grc_bono  rxp_filter rxp_mgmt_filter
+        txp_0 txp0  txp_1 txp1  txp_2 txp2  txp_3 txp3  txp_4 txp4  unused_blocks {}
+    }
 
     # First and last address of what the tables call plain storage, and which acts or reports: left alone.
     variable not_storage [regsub -all {#[^\n]*} {
@@ -9,7 +12,7 @@ namespace eval _regtest {
         0x0002058 0x000205b  # flushes the target interface
         0x0080010 0x0080013  # transmit descriptors: ready, flushed
         0x0086400 0x0086433  # the NVRAM's controller
-        0x008e000 0x008efff  # states of the transmit rings
+        0x008d000 0x008efff  # controls and states of the transmit rings
         0x0100048 0x010004f  # transmit flush
         0x011d000 0x011dfff  # fill of the transmit queues
         0x01c0010 0x01c0013  # packet flush of port 0
@@ -20,21 +23,37 @@ namespace eval _regtest {
         0x0250000 0x025003f  # access to the port macro and the PHYs
         0x0260030 0x0260033  # target flush
         0x030d000 0x030d27f  # completion flush, and its state for each ring
-        0x0318000 0x0318fff  # states of the completion rings
+        0x0317000 0x0318fff  # controls and states of the completion rings
+        0x0380608 0x03806a7  # the counters of the statistics context that is chosen
         0x0400010 0x0400013  # receive descriptors: ready, flushed
-        0x040e000 0x040efff  # states of the receive rings
+        0x040d000 0x040efff  # controls and states of the receive rings
+        0x10000e0 0x10001d7  # windows into the TCAMs of the receive classifier
+        0x10003a0 0x10003b7
+        0x1000420 0x100042b
+        0x10004a0 0x10004eb
+        0x1006460 0x100649f
+        0x10160b0 0x10160bf
+        0x1016280 0x10162bb
         0x1400000 0x1400003  # initialises the receive tables
         0x1480004 0x1480007  # flush of the receive decoder
         0x14d5000 0x14d5fff  # fill of the receive queues
         0x1500000 0x1500013  # initialises and flushes the aggregation
+        0x20000e0 0x20001d7  # windows into the TCAMs of the transmit classifier
+        0x20003a0 0x20003b7
+        0x2000420 0x200042b
+        0x20004a0 0x20004eb
+        0x20007a0 0x20007af
+        0x2006460 0x200649f
+        0x20160b0 0x20160bf
+        0x2016280 0x20162bb
         0x3040000 0x30400ff  # control, state and timers of the processor that runs the firmware
         0x3100000 0x313ffff  # the memory that this firmware lives in
+        0x4010004 0x4010013  # reads and burns one-time rows
     } {}]
 
-    proc blocks {} {
-        if {[ts_arg_exists -b]} { return [list [ts_arg_value -b]] }
-        lmap block $::BLK_LIST { if {[catch { rows $block arrays }]} continue; set block }
-    }
+    proc all_blocks {} { lmap block $::BLK_LIST { if {[catch { rows_of $block arrays }]} continue; set block } }
+
+    proc blocks {} { expr {[ts_arg_exists -b] ? [list [ts_arg_value -b]] : [all_blocks]} }
 
     # KIND: registers or arrays.
     proc rows_of {block kind} {

@@ -4,8 +4,10 @@
 //   board repair         switches all off
 //   board requests       how many have come to the firmware
 //   board held           "memory BLOCKS ids COUNT": what the tool has taken of the host and of the firmware
+//   board acting ADDRESS WORDS   those of the registers that are more than storage
+#include "adapter/chip.h"
 #include "adapter/simulation.h"
-#include "shell/tcl.h"
+#include "shell/words.h"
 #include "tool/tool.h"
 
 namespace {
@@ -25,9 +27,22 @@ std::string held() {
            std::to_string(simulation->board.ids_taken());
 }
 
+int acting(Tcl_Interp* interp, Tcl_Obj* first, Tcl_Obj* count) {
+    uint32_t address, words;
+    if (!shell::number(interp, first, address) || !shell::number(interp, count, words)) return TCL_ERROR;
+
+    Tcl_Obj* const found = Tcl_NewListObj(0, nullptr);
+    for (; words-- > 0; address += 4) {
+        if (simulation->board.inside().registers.is_claimed(address))
+            Tcl_ListObjAppendElement(nullptr, found, shell::hex(address));
+    }
+    return shell::answer(interp, found);
+}
+
 int board_command(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
     const std::string_view option = count > 1 ? shell::view(words[1]) : "";
     if (option == "fail" && count > 2) return switch_on(interp, {words + 2, words + count});
+    if (option == "acting" && count == 4) return acting(interp, words[2], words[3]);
 
     if (option == "repair" && count == 2) {
         simulation->board.repair();
