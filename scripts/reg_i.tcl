@@ -13,6 +13,7 @@ namespace eval _regtest {
         0x0080010 0x0080013  # transmit descriptors: ready, flushed
         0x0086400 0x0086433  # the NVRAM's controller
         0x008d000 0x008efff  # controls and states of the transmit rings
+        0x0090000 0x0092fff  # and how far they have come
         0x0100048 0x010004f  # transmit flush
         0x011d000 0x011dfff  # fill of the transmit queues
         0x01c0010 0x01c0013  # packet flush of port 0
@@ -22,11 +23,13 @@ namespace eval _regtest {
         0x0216b84 0x0216b87  # receive flush
         0x0250000 0x025003f  # access to the port macro and the PHYs
         0x0260030 0x0260033  # target flush
+        0x0302000 0x0303fff  # how far the completion rings have come
         0x030d000 0x030d27f  # completion flush, and its state for each ring
         0x0317000 0x0318fff  # controls and states of the completion rings
         0x0380608 0x03806a7  # the counters of the statistics context that is chosen
         0x0400010 0x0400013  # receive descriptors: ready, flushed
         0x040d000 0x040efff  # controls and states of the receive rings
+        0x0410000 0x0412fff  # and how far they have come
         0x10000e0 0x10001d7  # windows into the TCAMs of the receive classifier
         0x10003a0 0x10003b7
         0x1000420 0x100042b
@@ -36,6 +39,7 @@ namespace eval _regtest {
         0x1016280 0x10162bb
         0x1400000 0x1400003  # initialises the receive tables
         0x1480004 0x1480007  # flush of the receive decoder
+        0x1480e00 0x1480e4f  # states of its queues
         0x14d5000 0x14d5fff  # fill of the receive queues
         0x1500000 0x1500013  # initialises and flushes the aggregation
         0x20000e0 0x20001d7  # windows into the TCAMs of the transmit classifier
@@ -48,6 +52,7 @@ namespace eval _regtest {
         0x2016280 0x20162bb
         0x3040000 0x30400ff  # control, state and timers of the processor that runs the firmware
         0x3100000 0x313ffff  # the memory that this firmware lives in
+        0x3424000 0x3425fff  # what the APE's firmware shares with the others
         0x4010004 0x4010013  # reads and burns one-time rows
     } {}]
 
