@@ -133,7 +133,7 @@ namespace eval nvmcfgT {
     # As words that `nvm cfg` takes again, one a line.
     proc dump {path} {
         set lines [lmap id [set [family]::IDs] { string cat $id= [value $id] }]
-        set file [open $path w]
+        set file [open [file join . $path] w] ;# a name, never a pipeline
         try { puts $file [join $lines \n] } finally { close $file }
     }
 

@@ -17,7 +17,9 @@ namespace {
 
 constexpr uint8_t hidden_colour = 3;
 
-constexpr const char* vpd_errors[] = {"Requested tag is not found in VPD info!", " Get HWRM version failed."};
+// How the answers of `vpd read` begin that are no value.
+constexpr std::string_view vpd_errors[] = {"Requested tag is not found in VPD info!", " Get HWRM version failed.",
+                                           "VPD field ", "Unknown VPD field"};
 
 bool is_version(const std::string& text) { return !text.empty() && !text.starts_with("0.0.0"); }
 
@@ -50,7 +52,9 @@ std::string shown_version(const pci_dev_info_t& device, const um_dev_info_t& inf
     return is_version(version) ? version : info.fw_version;
 }
 
-bool is_vpd_text(std::string_view text) { return text != vpd_errors[0] && text != vpd_errors[1]; }
+bool is_vpd_text(std::string_view text) {
+    return std::ranges::none_of(vpd_errors, [&](std::string_view error) { return text.starts_with(error); });
+}
 
 // Some customers keep it in another field; the manufacturer's id tells.
 std::string family_version(Tcl_Interp* interp) {

@@ -2,6 +2,7 @@
 #include "formats/image.h"
 #include "formats/package.h"
 #include "formats/text.h"
+#include "formats/version.h"
 
 using formats::bytes, formats::get, formats::item_reader;
 
@@ -9,8 +10,6 @@ namespace {
 
 constexpr size_t header_size = 96;
 constexpr char second_line[] = "\n                                             "; // under a listing's version column
-
-enum version_format : uint8_t { as_text, as_numbers, as_hexadecimal, as_records };
 
 template <class Plain> bool read_into(const item_reader& read, uint32_t offset, Plain& value) {
     return read(offset, formats::bytes_of(value));
@@ -22,15 +21,6 @@ std::string dotted(unsigned major, unsigned minor, unsigned build, unsigned patc
 
 bytes version_data(const image_trailer_t& trailer) {
     return bytes(trailer.version).first(std::min<size_t>(trailer.version_length, sizeof trailer.version));
-}
-
-std::string hexadecimal(const char* prefix, bytes data) { return prefix + formats::hex_text(formats::text_in(data)); }
-
-std::string numbers(bytes data) {
-    std::string text;
-    for (formats::reader in(data); in.left() >= 2;)
-        text += (text.empty() ? "" : ".") + std::to_string(in.get<uint16_t>());
-    return text;
 }
 
 std::string records(bytes data) {
@@ -130,20 +120,16 @@ std::string nvm_format_trailer_version(const image_trailer_t& trailer) {
     if (trailer.magic != image_trailer_magic) return {};
 
     const bytes data = version_data(trailer);
-    switch (trailer.version_format) {
-    case as_text: return {data.begin(), std::ranges::find(data, 0)};
-    case as_numbers: return numbers(data);
-    case as_hexadecimal: return hexadecimal("0x", data);
-    case as_records: return records(data);
-    default: return hexadecimal("??", data);
-    }
+    const pkg_version_format form{trailer.version_format};
+    return form == pkg_version_format::rom_records ? records(data) : pkg_format_version(data, form);
 }
 
 std::string nvm_format_rom_trailer_version(const image_trailer_t& trailer) {
     if (trailer.magic != image_trailer_magic) return {};
 
     formats::reader in(version_data(trailer));
-    if (trailer.version_format != as_hexadecimal || in.left() < 8) return hexadecimal("??", version_data(trailer));
+    if (pkg_version_format{trailer.version_format} != pkg_version_format::hex || in.left() < 8)
+        return "??" + formats::hex_text(formats::text_in(version_data(trailer)));
 
     const std::string legacy = big_endian_numbers(in);
     return in.left() < 8 ? legacy : legacy + second_line + big_endian_numbers(in) + " EFI";

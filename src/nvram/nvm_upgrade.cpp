@@ -229,7 +229,7 @@ bool install_item(bytes file, size_t number, const pkg_manifest_item_t& item) {
     if (!program) return true;
 
     say("\n[Programming Item #%zu.  It may take up to 15-%d sec!!]\n\n", number, longest_write);
-    return nvm_write_item(item.entry, formats::item_data(file, item)) == 0;
+    return nvram::write_package_item(item, formats::item_data(file, item)) == 0;
 }
 
 int install_package(Tcl_Interp* interp, const upgrade& asked) {

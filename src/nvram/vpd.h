@@ -6,6 +6,7 @@
 
 struct vpd_item_t {
     nvm_dir_entry_t entry{};
+    std::vector<uint8_t> data;
     vpd_table_t table;
     bool sound = false; // it has the checksum that the directory expects
 

@@ -1,8 +1,8 @@
 #include "chip/requests.h"
 #include "formats/bits.h"
-#include "host/console.h"
 #include "nvram/config.h"
 #include "nvram/items.h"
+#include "nvram/undo.h"
 #include "shell/print.h"
 #include "shell/tcl.h"
 
@@ -44,12 +44,12 @@ std::string refresh(const formats::directory& entries, const nvm_dir_entry_t& en
     if (std::string complaint = read_block(entries, entry, kind, buffer); !complaint.empty()) return complaint;
 
     const auto block = std::span(buffer).first(formats::layout_of(kind).size);
-    const auto crc = formats::get<uint32_t>(block.last(4));
+    const std::vector<uint8_t> before(block.begin(), block.end());
     initialize_nvm_xcfg_metadata_block(block, kind);
-    if (formats::get<uint32_t>(block.last(4)) == crc) return {};
+    if (formats::get<uint32_t>(block.last(4)) == formats::get<uint32_t>(before, before.size() - 4)) return {};
 
-    const host::hold_ctrl_c whole_block;
-    if (fw_nvm_modify(*nvram::selected(), slot_of(entries, entry), 0, block) == chip::ok) return {};
+    const auto write = [&] { return fw_nvm_modify(*nvram::selected(), slot_of(entries, entry), 0, block); };
+    if (nvram::write_undoably(nvram::undo_name(entry), before, block, write) == 0) return {};
     return format("Failed to write %s.", name_of(kind));
 }
 
@@ -65,7 +65,7 @@ bool is_in_use(const formats::directory& entries, const nvm_dir_entry_t& entry) 
 
 int initialize_nvm_xcfgs_metadata(Tcl_Interp* interp) {
     formats::directory entries;
-    if (!nvram::fetch(interp, entries)) return TCL_ERROR;
+    if (nvram::fetch_mended(entries) != 0) return shell::fail(interp, "Get Dir Entries failed.");
 
     std::string complaints;
     for (const formats::xcfg_layout& layout : formats::xcfg_layouts) {

@@ -1,5 +1,6 @@
 #include "nvram/items.h"
 #include "nvram/package.h"
+#include "nvram/undo.h"
 #include "shell/print.h"
 
 namespace nvram {
@@ -79,11 +80,16 @@ int apply_directive(const pkg_manifest_item_t& item, bool& program) {
     if (program || item.directive >= pkg_action::patch) return 0;
 
     formats::directory entries;
-    if (const int status = nvm_fetch_dir_entries(entries)) return status;
+    if (const int status = fetch_mended(entries)) return status;
     const nvm_dir_entry_t* const present = counterpart(entries, item.entry);
     program = item.directive == (present ? pkg_action::replace : pkg_action::create);
     if (item.directive != pkg_action::remove || !present) return 0;
     return nvm_erase_dir_entry(static_cast<uint16_t>(present - entries.data()));
+}
+
+int write_package_item(const pkg_manifest_item_t& item, formats::bytes data) {
+    const auto write = [&] { return nvm_write_item(item.entry, data); };
+    return item.directive == pkg_action::create ? write_undoably(undo_name(item.entry), {}, data, write) : write();
 }
 
 const nvm_dir_entry_t* counterpart(const formats::directory& entries, const nvm_dir_entry_t& item) {

@@ -181,7 +181,7 @@ int program_item(job& job, size_t index) {
     const formats::bytes data = formats::item_data(job.file, item);
 
     say(">>Programming Item #%zu.  It may take up to 15-%d secs!!\n\n", index + 1, longest_seconds);
-    if (nvm_write_item(item.entry, data) != 0) return job.fail("Programming component failed.");
+    if (nvram::write_package_item(item, data) != 0) return job.fail("Programming component failed.");
     if (item.entry.type == NVM_TYPE_VPD) nvram::set_vpd_present(job.interp, true);
     ++job.programmed;
     job.item_mask |= 1u << index % 32;

@@ -50,6 +50,8 @@ bool nvram_keeps_pattern() {
     const bool tried = step(fw_raw_write(*device, scratch_offset, pattern) == chip::ok, "Write to NVRAM") &&
                        step(nvm_raw_read(scratch_offset, read) == 0, "Read from NVRAM");
     const bool restored = step(fw_raw_write(*device, scratch_offset, backup) == chip::ok, "Data restoration");
+    if (!restored)
+        say("NVRAM 0x%08x to 0x%08zx may hold the test pattern.\n", scratch_offset, scratch_offset + backup.size());
     return tried && restored && read == pattern;
 }
 

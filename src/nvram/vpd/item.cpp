@@ -2,6 +2,7 @@
 #include "formats/crc.h"
 #include "formats/vpd_text.h"
 #include "nvram/items.h"
+#include "nvram/undo.h"
 #include "nvram/vpd.h"
 #include "shell/print.h"
 #include "shell/tcl.h"
@@ -14,7 +15,7 @@ int get_vpd_image_len(Tcl_Interp* interp, nvm_dir_entry_t& entry) {
     if (chip == "ZV2" || chip == "NJB_E" || chip == "KQ_E") return 1;
 
     formats::directory entries;
-    if (nvm_fetch_dir_entries(entries) != 0) {
+    if (nvram::fetch_mended(entries) != 0) {
         uint32_t count, length;
         const bool has_header = nvm_get_dir_info(count, length) == 0;
         return shell::fail(interp, has_header ? "Get Dir Entries failed." : " Get Dir Header failed.");
@@ -41,12 +42,11 @@ int get_vpd_image(Tcl_Interp* interp, vpd_item_t& item) {
         say("get_vpd_image_len failed\n");
         return 1;
     }
-    std::vector<uint8_t> data;
-    if (nvram::read_item(item.entry, data) != 0) return shell::fail(interp, "Get NVM Entry failed.");
-    item.sound = formats::has_checksum(item.entry, data);
+    if (nvram::read_item(item.entry, item.data) != 0) return shell::fail(interp, "Get NVM Entry failed.");
+    item.sound = formats::has_checksum(item.entry, item.data);
 
     std::string complaints;
-    if (formats::read_vpd_item(item.table, data, complaints)) return 0;
+    if (formats::read_vpd_item(item.table, item.data, complaints)) return 0;
     shell::print(complaints);
     return 1;
 }
@@ -83,9 +83,11 @@ int store_vpd(Tcl_Interp* interp, const vpd_item_t& item, size_t size) {
     if (!item.sound && !formats::has_checksum(item.entry, image))
         return shell::fail(interp, "The VPD item doesn't match its checksum. Program it anew: nvm upgrade -vpd");
 
-    if (nvm_write_item({.type = NVM_TYPE_VPD, .ordinal = item.entry.ordinal}, image) == 0) return TCL_OK;
+    const auto write = [&] { return nvm_write_item({.type = NVM_TYPE_VPD, .ordinal = item.entry.ordinal}, image); };
+    if ((item.sound ? write_undoably(undo_name(item.entry), item.data, image, write) : write()) == 0) return TCL_OK;
     if (item.sound)
-        say("If it is lost, a file with these lines brings it back by \"nvm upgrade -vpd\":\n%s",
+        say("Run the command again in this folder. Elsewhere a file with these lines brings it back by \"nvm upgrade "
+            "-vpd\":\n%s",
             formats::vpd_table_to_text(item.table, size).c_str());
     return shell::fail(interp, "Failed to program updated VPD image !!");
 }

@@ -3,6 +3,7 @@
 #include "nvram/commands.h"
 #include "nvram/items.h"
 #include "nvram/manager.h"
+#include "nvram/undo.h"
 #include "nvram/vpd.h"
 #include "shell/print.h"
 #include "shell/util.h"
@@ -23,6 +24,7 @@ constexpr char full_usage[] =
                "Usage: vpd delete <field name>\n# Delete the requested VPD field value\n" INPUTS;
 
 constexpr std::string_view product_name = "PRODUCT_NAME", binary_keyword = "YB";
+constexpr char block_undo[] = "VPD_block.undo";
 constexpr char written_names[] = "PN/EC/MN/SN/YA/FN/CC/FC/YB/Vx or PRODUCT_NAME";
 
 int refuse_name(const char* option, const std::string& name, const char* valid) {
@@ -53,21 +55,34 @@ std::string shown_value(const vpd_tag_t& tag) {
     return text;
 }
 
-int read_block(Tcl_Interp* interp, vpd_info_t& info, bool& sound) {
+int read_block(Tcl_Interp* interp, std::vector<uint8_t>& block) {
     std::array<uint32_t, vpd_block_size / 4> words;
     if (common_nvm_read_nvram(vpd_block_offset, words) != 0)
         return shell::fail(interp, "Failed to read from NVM offset for VPD !!");
-
-    std::string complaints;
-    sound = dg_parse_vpd(info, formats::bytes_of(words), complaints);
-    shell::print(complaints);
+    formats::append(block, formats::bytes_of(words));
     return TCL_OK;
 }
 
-int read_from_block(Tcl_Interp* interp, const std::string& name) {
+bool parse_block(formats::bytes block, vpd_info_t& info) {
+    std::string complaints;
+    const bool sound = dg_parse_vpd(info, block, complaints);
+    shell::print(complaints);
+    return sound;
+}
+
+// A torn block may parse without a complaint, but it isn't what its fields would give.
+std::vector<uint8_t> untorn(const std::vector<uint8_t>& block) {
     vpd_info_t info;
-    bool sound;
-    if (read_block(interp, info, sound) != TCL_OK) return TCL_ERROR;
+    std::string complaints;
+    if (dg_parse_vpd(info, block, complaints) && dg_vpd_build_image(info) == block) return block;
+    return nvram::before_tear(block_undo, block).value_or(block);
+}
+
+int read_from_block(Tcl_Interp* interp, const std::string& name) {
+    std::vector<uint8_t> block;
+    if (read_block(interp, block) != TCL_OK) return TCL_ERROR;
+    vpd_info_t info;
+    parse_block(block, info);
 
     const formats::vpd_field* const field = formats::find_vpd_field(name);
     if (!field) return shell::answer(interp, "Unknown VPD field");
@@ -76,9 +91,11 @@ int read_from_block(Tcl_Interp* interp, const std::string& name) {
 }
 
 int write_to_block(Tcl_Interp* interp, const std::string& name, std::string_view value) {
+    std::vector<uint8_t> before;
+    if (read_block(interp, before) != TCL_OK) return TCL_ERROR;
+    before = untorn(before);
     vpd_info_t info;
-    bool sound;
-    if (read_block(interp, info, sound) != TCL_OK) return TCL_ERROR;
+    const bool sound = parse_block(before, info);
 
     const formats::vpd_field* const field = formats::find_vpd_field(name);
     if (!field) return shell::fail(interp, "Unknown VPD field");
@@ -93,7 +110,8 @@ int write_to_block(Tcl_Interp* interp, const std::string& name, std::string_view
     info.*field->member = value;
     const std::vector<uint8_t> block = dg_vpd_build_image(info);
     if (block.empty()) return shell::fail(interp, "Together the fields are too long for the VPD block !");
-    if (common_nvm_nvm_write(block, vpd_block_offset, 0) == 0) return TCL_OK;
+    const auto write = [&] { return common_nvm_nvm_write(block, vpd_block_offset, 0); };
+    if (nvram::write_undoably(block_undo, before, block, write) == 0) return TCL_OK;
 
     say("The VPD block may be incomplete. It was to hold:\n");
     for (const char* const held : {"PRODUCT_NAME", "PN", "EC", "SN", "MN", "V0"})

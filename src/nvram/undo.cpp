@@ -1,0 +1,119 @@
+#include "nvram/undo.h"
+#include "formats/crc.h"
+#include "host/console.h"
+#include "nvram/items.h"
+#include "shell/print.h"
+#include <cstdio>
+#include <fstream>
+
+namespace nvram {
+
+namespace {
+
+using formats::bytes;
+
+// Its file holds the checksum and the size, both rows of bytes, and a seal.
+struct undo_record {
+    uint32_t new_checksum;
+    std::vector<uint8_t> before, after; // of one size; empty: the item was new
+};
+
+void save(const std::string& name, bytes before, bytes after) {
+    std::vector<uint8_t> file;
+    formats::put(file, formats::crc32(after));
+    formats::put(file, static_cast<uint32_t>(before.size()));
+    formats::append(file, before);
+    const size_t overwritten = std::min(before.size(), after.size());
+    formats::append(file, after.first(overwritten));
+    formats::append(file, before.subspan(overwritten));
+    formats::put(file, formats::crc32(file));
+    std::ofstream(name, std::ios::binary) << formats::text_in(file);
+}
+
+std::optional<undo_record> load(const std::string& name) {
+    std::ifstream stream(name, std::ios::binary);
+    const std::vector<uint8_t> file(std::istreambuf_iterator<char>(stream), {});
+    formats::reader in(file);
+    const auto checksum = in.get<uint32_t>(), size = in.get<uint32_t>();
+    const bytes before = in.take(size), after = in.take(size);
+    if (!in.ok() || !formats::is_sealed(file)) return {};
+    return undo_record{checksum, {before.begin(), before.end()}, {after.begin(), after.end()}};
+}
+
+// Every byte is the old one or the new one.
+bool explains(const undo_record& record, bytes now) {
+    if (now.size() != record.before.size()) return false;
+    for (size_t i = 0; i < now.size(); ++i) {
+        if (now[i] != record.before[i] && now[i] != record.after[i]) return false;
+    }
+    return true;
+}
+
+int take_back(const nvm_dir_entry_t& entry, uint16_t slot, const undo_record& record) {
+    const bool was_new = record.before.empty();
+    std::vector<uint8_t> now(record.before.size());
+    if (const int status = nvm_read_region(entry.offset, now)) return status;
+    if (was_new ? entry.checksum != record.new_checksum : !explains(record, now)) return 0;
+
+    say("NVRAM item %s %u was left incomplete. Undoing that write.\n", nvm_dir_type_name(entry.type).c_str(),
+        entry.ordinal);
+    const host::hold_ctrl_c with_its_file;
+    const int status = was_new ? nvm_erase_dir_entry(slot) : nvm_write_item(entry, record.before);
+    if (status == 0) std::remove(undo_name(entry).c_str());
+    return status;
+}
+
+int mend(const nvm_dir_entry_t& entry, uint16_t slot, const undo_record& record) {
+    std::vector<uint8_t> data;
+    if (const int status = read_item(entry, data)) return status;
+    if (!formats::has_checksum(entry, data)) return take_back(entry, slot, record);
+
+    // Such a file can't tell one board's item from another's, so it mustn't outlive its use.
+    if (record.before.empty()) std::remove(undo_name(entry).c_str());
+    return 0;
+}
+
+}
+
+std::string undo_name(const nvm_dir_entry_t& item) {
+    return format("%s_%u.undo", nvm_dir_type_name(item.type).c_str(), item.ordinal);
+}
+
+int write_undoably(const std::string& name, bytes before, bytes after, const std::function<int()>& write) {
+    const host::hold_ctrl_c with_its_file;
+    save(name, before, after);
+    const int status = write();
+    if (status == 0) std::remove(name.c_str());
+    return status;
+}
+
+std::optional<std::vector<uint8_t>> before_tear(const std::string& name, bytes now) {
+    const std::optional<undo_record> record = load(name);
+    if (!record || !explains(*record, now)) return {};
+    return record->before;
+}
+
+int change_item(const formats::directory& entries, const nvm_dir_entry_t& item, bytes data) {
+    std::vector<uint8_t> before;
+    if (const nvm_dir_entry_t* const old = formats::find_entry(entries, item.type, item.ordinal)) {
+        if (const int status = read_item(*old, before)) return status;
+    }
+    return write_undoably(undo_name(item), before, data, [&] { return nvm_write_item(item, data); });
+}
+
+int fetch_mended(formats::directory& entries) {
+    if (const int status = nvm_fetch_dir_entries(entries)) return status;
+
+    bool outdated = false;
+    for (uint16_t slot = 0; slot < entries.size(); ++slot) {
+        const nvm_dir_entry_t& entry = entries[slot];
+        if (entry.type == NVM_TYPE_UNUSED || !formats::is_sound(entry)) continue;
+        const std::optional<undo_record> record = load(undo_name(entry));
+        if (!record) continue;
+        if (const int status = mend(entry, slot, *record)) return status;
+        outdated = true;
+    }
+    return outdated ? nvm_fetch_dir_entries(entries) : 0;
+}
+
+}
