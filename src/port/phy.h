@@ -2,12 +2,10 @@
 // external PHY.
 #pragma once
 #include "chip/lm_device.h"
+#include "port/vlink/records.h"
 #include <vector>
 
 namespace port {
-
-enum duplex : uint16_t { duplex_full = 1, duplex_half = 2 };
-enum flow_control : uint16_t { flow_auto = 0, flow_tx = 0x100, flow_rx = 0x200, flow_none = 0x400 };
 
 // A part of the external PHY's firmware item, read ahead.
 struct firmware_window {
@@ -20,14 +18,6 @@ struct firmware_window {
 void report_link(lm_device& device, bool up, uint32_t speed);
 
 }
-
-// The requests are by PHY.
-struct vlink_params_t {
-    lm_device* device = nullptr;
-    uint8_t loopback_mode = 0;
-    chip::mac_address mac_addr{};
-    std::array<uint16_t, 2> req_duplex{}, req_flow_ctrl{}, req_line_speed{}; // Mbit/s; 0: automatic
-};
 
 // The PHY step of a chip's start, by the device's settings. Both answer 0, or 6 for a speed that there isn't.
 int lm_init_phy(lm_device& device);

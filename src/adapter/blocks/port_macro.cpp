@@ -1,4 +1,4 @@
-// The ways into the port macro: its command block, and the MII controller.
+// The ways into the port macro: its command block, and the MII controllers of its PHYs.
 #include "adapter/port_macro.h"
 #include "adapter/chip.h"
 
@@ -15,6 +15,7 @@ constexpr uint32_t mac_control = 0x600, mac_looped = 0x7, mac_in_reset = 0x40; /
 
 constexpr uint32_t mii_command = 0x4010220, mii_control = 0x4010228;
 constexpr uint32_t mii_start = 1 << 29, mii_clause45 = 8, phy_bus = 7;
+constexpr uint32_t emac_command = 0x40500AC, emac_mode = 0x40500B4, emac_clause45 = 1u << 31;
 
 // A command has no direction: that is told by the data register that is used. It works without the grant too,
 // which only keeps the chip's masters apart.
@@ -86,31 +87,45 @@ private:
     std::map<std::pair<uint32_t, uint32_t>, uint32_t> memories; // by address word and dword
 };
 
-class MiiController {
+// Two controllers reach the same PHYs. A cycle is over at once: both answer what their register then holds.
+class MiiControllers {
 public:
-    explicit MiiController(Chip& chip) : bus(chip.registers), macro(chip.own<PortMacro>()) {}
+    explicit MiiControllers(Chip& chip) : bus(chip.registers), macro(chip.own<PortMacro>()) {}
 
-    // Answers what the register then holds: a cycle is over at once.
     uint32_t run(uint32_t cycle) {
-        enum { set_address, write, read };
-        if (!(cycle & mii_start)) return cycle;
+        const uint32_t control = bus.stored(mii_control);
+        return carry_out(cycle, {.clause45 = (control & mii_clause45) != 0, .connected = control >> 12 == phy_bus});
+    }
 
-        const uint32_t operation = cycle >> 26 & 3, control = bus.stored(mii_control);
-        const uint8_t address = cycle >> 21 & 31, part = cycle >> 16 & 31;
-        const bool clause45 = control & mii_clause45;
-        const auto phy = control >> 12 == phy_bus ? macro.phys.find(address) : macro.phys.end();
-        auto data = static_cast<uint16_t>(cycle);
-
-        uint16_t& chosen = chosen_register[address][part];
-        const uint8_t device = clause45 ? part : PortMacro::clause22;
-        const uint16_t reg = clause45 ? chosen : part;
-        if (operation == set_address && clause45) chosen = data;
-        if (operation == write && phy != macro.phys.end()) phy->second.write(device, reg, data);
-        if (operation == read) data = phy != macro.phys.end() ? phy->second.read(device, reg) : 0xFFFF;
-        return (cycle & ~mii_start & 0xFFFF0000) | data;
+    uint32_t run_in_emac(uint32_t cycle) {
+        const bool clause45 = bus.stored(emac_mode) & emac_clause45;
+        return carry_out(cycle, {.clause45 = clause45, .read = clause45 ? 3u : 2u});
     }
 
 private:
+    struct Mode {
+        bool clause45, connected = true;
+        uint32_t read = 2; // the operation's code
+    };
+
+    uint32_t carry_out(uint32_t cycle, Mode mode) {
+        enum { set_address, write };
+        if (!(cycle & mii_start)) return cycle;
+
+        const uint32_t operation = cycle >> 26 & 3;
+        const uint8_t address = cycle >> 21 & 31, part = cycle >> 16 & 31;
+        const auto phy = mode.connected ? macro.phys.find(address) : macro.phys.end();
+        auto data = static_cast<uint16_t>(cycle);
+
+        uint16_t& chosen = chosen_register[address][part];
+        const uint8_t device = mode.clause45 ? part : PortMacro::clause22;
+        const uint16_t reg = mode.clause45 ? chosen : part;
+        if (operation == set_address && mode.clause45) chosen = data;
+        if (operation == write && phy != macro.phys.end()) phy->second.write(device, reg, data);
+        if (operation == mode.read) data = phy != macro.phys.end() ? phy->second.read(device, reg) : 0xFFFF;
+        return (cycle & ~mii_start & 0xFFFF0000) | data;
+    }
+
     Bus& bus;
     PortMacro& macro;
     uint16_t chosen_register[32][32] = {}; // by PHY and device
@@ -121,7 +136,7 @@ private:
 void add_port_macro(Chip& chip) {
     Bus& bus = chip.registers;
     CommandBlock& block = chip.own<CommandBlock>();
-    MiiController& mii = chip.own<MiiController>();
+    MiiControllers& mii = chip.own<MiiControllers>();
 
     bus.claim(arbiter, 4, {}, [&bus](uint32_t address, uint32_t value) {
         if (value & request) bus.stored(address) = granted;
@@ -133,6 +148,9 @@ void add_port_macro(Chip& chip) {
     bus.claim(data_in, 4, {}, [&](uint32_t address, uint32_t value) { block.write(bus.stored(address) = value); });
     bus.claim(data_out, 4, [&block](uint32_t) { return block.read(); });
     bus.claim(mii_command, 4, {}, [&](uint32_t address, uint32_t value) { bus.stored(address) = mii.run(value); });
+    bus.claim(emac_command, 4, {},
+              [&](uint32_t address, uint32_t value) { bus.stored(address) = mii.run_in_emac(value); });
+    bus.stored(emac_mode) = emac_clause45;
 }
 
 }

@@ -1,0 +1,32 @@
+// The EEPROM of an SFP+ module, by whichever way the cage's PHY has to it.
+#pragma once
+#include "port/vlink/handle.h"
+
+namespace vlink {
+
+inline constexpr uint8_t identity_page = 0xA0, diagnostics_page = 0xA2; // addresses on the module's two-wire bus
+inline constexpr size_t longest_transfer = 16;
+
+enum class cage { none, loomcore, qp21, qp22 };
+cage cage_of(const vlink_phy_t& phy);
+
+enum class last_try { plain, after_power_cycle };
+
+}
+
+// Any number of bytes. The first transfer that fails ends it, with its result.
+vlink::result vlink_sfp_eeprom_read(vlink::handle on, uint8_t page, uint16_t address, std::span<uint8_t> bytes);
+
+// One transfer.
+vlink::result vlink_QP21_sfp_eeprom_read(vlink::handle on, uint8_t page, uint16_t address, std::span<uint8_t> bytes);
+vlink::result vlink_QP22_sfp_eeprom_read(vlink::handle on, uint8_t page, uint16_t address, std::span<uint8_t> bytes);
+vlink::result vlink_ksc_sfp_eeprom_read(vlink::handle on, uint8_t page, uint16_t address, std::span<uint8_t> bytes,
+                                        vlink::last_try third = vlink::last_try::after_power_cycle);
+
+// The chip's serial controller, behind a switch of the board that must be set first. It fills its buffer from byte
+// LOCAL on with what lies at ADDRESS; WORDS get the buffer from that dword on.
+void vlink_ksc_switch_set(vlink::handle on);
+vlink::result vlink_ksc_read(vlink::handle on, uint8_t page, uint16_t address, uint8_t local, size_t count,
+                             std::array<uint32_t, 4>& words);
+
+void vlink_sfp_module_power_pin_set(vlink::handle on, bool powered);

@@ -1,0 +1,15 @@
+// What the external-PHY library is given of the driver core.
+#pragma once
+#include "chip/lm_device.h"
+
+namespace vlink {
+
+inline uint8_t trace_level = 2; // of the library's lines: lower it to see them
+
+}
+
+void lm_phy_trace(const lm_device& device, const char* format, va_list& arguments);
+void lm_phy_reg_wr(lm_device& device, uint32_t address, uint32_t value);
+void lm_phy_delay(uint32_t us);
+bool lm_phy_gpio_read(lm_device& device, uint32_t pin); // the ports share their pins
+void lm_phy_gpio_write(lm_device& device, uint32_t pin, bool level);

@@ -1,0 +1,30 @@
+// The external-PHY library: a template for each kind of PHY. Whoever runs a port copies one into its link parameters,
+// fills in the addresses and the requests, and calls its operations.
+#pragma once
+#include "port/vlink/handle.h"
+
+namespace vlink {
+
+enum class kind {
+    qp21,
+    qp22,
+    qp41,
+    qp423,
+    qp433,
+    qp434,
+    qg51se,
+    null,
+    serdes,
+    xgxs,
+    loomcore,
+    sfx7101,
+    qp31,
+    qp11,
+    qp12
+};
+
+const vlink_phy_t& template_of(kind phy);
+
+}
+
+extern const vlink_phy_t& vlink_phy_null;

@@ -1,0 +1,141 @@
+// A PHY of the external-PHY library on the board's MDIO bus: storage, a rule for each bit that is waited for, and a
+// record of what is done to it. Cases are words, with numbers in hexadecimal:
+//   1.CA10=18B  a register of clause 45      m.1C=7800  one of clause 22      @A5A8=1FF  one of the chip
+//   gpio2=1     a pin that is driven         speed=3E8  a member of the records, see `members`
+#pragma once
+#include "adapter/module.h"
+#include "formats/text.h"
+#include "port/vlink/templates.h"
+#include "port_bench.h"
+#include <cstring>
+#include <sstream>
+
+struct VlinkBench : PortBench {
+    static constexpr uint32_t emac = 0x4050000, shmem = 0x1F000, shmem2 = 0x1FF00, version_word = 0x1FF80;
+    static constexpr uint8_t address = 5;
+
+    vlink_params_t params;
+    vlink_phy_t& phy = params.phys[1];
+    vlink_vars_t vars;
+    const vlink::handle on{phy, params};
+    adapter::Module& module = chip.own<adapter::Module>();
+    std::string written; // in order
+    std::map<std::string, int> reads;
+
+    VlinkBench() {
+        vlink::trace_level = 1;
+        macro.phys[address] = {
+            [this](uint8_t device, uint16_t reg) { return read(name(device, reg)); },
+            [this](uint8_t device, uint16_t reg, uint16_t value) { write(name(device, reg), value); }};
+        chip.registers.claim(0x3040048, 8, {}, [this](uint32_t at, uint32_t pins) {
+            record(format("gpio%d=%d", std::countr_zero(pins), at == 0x3040048));
+        });
+    }
+    ~VlinkBench() { vlink::trace_level = 2; }
+
+    // A PHY as at power-on, the one external PHY of port 0, asked for nothing but full duplex. Then WORDS.
+    void start(vlink::kind kind, const std::string& words = "") {
+        for (const uint32_t at : std::exchange(chip_words, {})) chip.registers.stored(at) = 0;
+        chip.registers.stored(emac + 0xB4) = 0x80000000; // clause 45
+        board->repair();
+        registers.clear(), stuck.clear(), reads.clear(), written.clear(), said.clear();
+        resetting = 0;
+        vars = {};
+        params = {.shmem_base = shmem, .shmem2_base = shmem2, .num_phys = 2, .device = &first};
+        phy = vlink::template_of(kind);
+        phy.address = address, phy.device = 6, phy.mdio_base = emac, phy.version_address = version_word;
+        phy.req_duplex = 1;
+        given(words);
+    }
+
+    // `1.0==8000` makes a register read so for good. A word that names nothing here is one of the board.
+    void given(const std::string& words) {
+        for (const auto& [word, key, value] : parse(words)) {
+            if (word.find("==") != word.npos) {
+                stuck[key] = static_cast<uint16_t>(value);
+            } else if (key.find('.') != key.npos) {
+                registers[key] = static_cast<uint16_t>(value);
+            } else if (key[0] == '@') {
+                chip_word(key) = value;
+            } else if (members.contains(key)) {
+                std::memcpy(members.at(key).data(), &value, members.at(key).size());
+            } else {
+                EXPECT_TRUE(board->fail(word)) << word;
+            }
+        }
+    }
+
+    // WORDS with the values that there are now.
+    std::string state(const std::string& words) {
+        std::string now;
+        for (const auto& [word, key, expected] : parse(words)) {
+            uint32_t value = key[0] == '@' ? chip_word(key) : registers[key];
+            if (members.contains(key)) std::memcpy(&value, members.at(key).data(), members.at(key).size());
+            now += format("%s%s=%X", now.empty() ? "" : " ", key.c_str(), value);
+        }
+        return now;
+    }
+
+private:
+    static std::string name(uint8_t device, uint32_t reg) {
+        return device == adapter::PortMacro::clause22 ? format("m.%X", reg) : format("%d.%X", device, reg);
+    }
+
+    static std::vector<std::tuple<std::string, std::string, uint32_t>> parse(const std::string& words) {
+        std::vector<std::tuple<std::string, std::string, uint32_t>> found;
+        std::istringstream input(words);
+        for (std::string word; input >> word;)
+            found.emplace_back(word, word.substr(0, word.find('=')), strtoul(&word[word.rfind('=') + 1], nullptr, 16));
+        return found;
+    }
+
+    uint32_t& chip_word(const std::string& key) {
+        return chip.registers.stored(chip_words.emplace_back(std::stoul(key.substr(1), nullptr, 16)));
+    }
+
+    void record(const std::string& word) { written += (written.empty() ? "" : " ") + word; }
+
+    uint16_t read(const std::string& reg) {
+        ++reads[reg];
+        if (stuck.contains(reg)) return stuck[reg];
+        if ((reg == "1.0" || reg == "m.0") && (resetting == 0 || --resetting == 0)) registers[reg] &= 0x7FFF;
+        if (reg == "1.8000" && registers[reg] == 4) return std::exchange(registers[reg], 0); // complete, then idle
+        return registers[reg];
+    }
+
+    void write(const std::string& reg, uint16_t value) {
+        record(format("%s=%X", reg.c_str(), value));
+        registers[reg] = value;
+        if ((reg == "1.0" || reg == "m.0") && value & 0x8000) resetting = 3;
+        if (reg == "1.8000" && value == 0x2C0F) fetch(registers["1.8002"] >> 8, 0xC820);
+        if (reg == "1.8000" && value == 0x8002) fetch(registers["1.8005"] >> 8, registers["1.8004"]);
+        if (reg == "1.A817") registers["1.A818"] = 1;
+        if (reg == "1.A817" && value == 10) registers["1.A81C"] = 0x0001, registers["1.A81B"] = 0x0203;
+    }
+
+    void fetch(uint32_t page, uint32_t buffer) {
+        std::vector<uint8_t> bytes(registers["1.8002"] & 0xFF);
+        registers["1.8000"] = module.read(page, registers["1.8003"], bytes) ? 4 : 0xC;
+        for (const uint8_t byte : bytes) registers[name(1, buffer++)] = byte;
+    }
+
+    std::map<std::string, uint16_t> registers, stuck;
+    std::vector<uint32_t> chip_words;
+    int resetting = 0; // reads that it still takes
+
+    template <class T> static std::span<uint8_t> member(T& value) { return formats::bytes_of(value); }
+    // clang-format off
+    const std::map<std::string, std::span<uint8_t>> members = {
+        {"type", member(phy.type)},              {"flags", member(phy.flags)},           {"media", member(phy.media_type)},
+        {"req", member(phy.req_line_speed)},     {"req_flow", member(phy.req_flow_ctrl)}, {"can", member(phy.speed_cap_mask)},
+        {"req_duplex", member(phy.req_duplex)},  {"port", member(params.port)},          {"loop", member(params.loopback_mode)},
+        {"phys", member(params.num_phys)},       {"features", member(params.feature_flags)},
+        {"lanes", member(params.lane_config)},   {"eee_mode", member(params.eee_mode)},
+        {"req0", member(params.req_line_speed[0])}, {"forced_flow", member(params.forced_flow_ctrl)},
+        {"mode", member(vars.phy_flags)},        {"up", member(vars.phy_link_up)},       {"speed", member(vars.line_speed)},
+        {"duplex", member(vars.duplex)},         {"flow", member(vars.flow_ctrl)},       {"ieee_fc", member(vars.ieee_fc)},
+        {"status", member(vars.link_status)},    {"eee", member(vars.eee_status)},       {"fault", member(vars.fault)},
+        {"checks", member(vars.link_checks)},
+    };
+    // clang-format on
+};
