@@ -11,6 +11,7 @@ void add_bring_up(Chip& chip);
 void add_classification(Chip& chip);
 void add_copper(Chip& chip);
 void add_cores(Chip& chip);
+void add_datapath(Chip& chip);
 void add_flash(Chip& chip);
 void add_history(Chip& chip);
 void add_identity(Chip& chip);
@@ -41,6 +42,7 @@ inline constexpr void (*blocks[])(Chip&) = {
     add_classification,
     add_copper,
     add_cores,
+    add_datapath,
     add_flash,
     add_history,
     add_identity,

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <ctime>
 #include <strings.h>
+#include <utility>
 
 const char tcl_al_log_usage[] = "Opens a log file and starts logging the display to this file\n\n"
                                 "Usage: log open|open_debug <logfile>\n"
@@ -108,6 +109,10 @@ void tcl_io_log_write(std::string_view text) {
 void shell::log_test_time() { duration_title = "Total test time = "; }
 
 bool shell::log_forbids_pause() { return log_state.no_pause; }
+
+shell::without_pauses::without_pauses() : before(std::exchange(log_state.no_pause, true)) {}
+
+shell::without_pauses::~without_pauses() { log_state.no_pause = before; }
 
 void shell::log_trace(std::string_view text) {
     if (log_state.traces) tcl_io_log_write(text);

@@ -12,6 +12,18 @@ namespace shell {
 
 void log_test_time();                  // from now on a log ends with its duration as that of a test
 bool log_forbids_pause();              // the pager must not stop
+
+// While it lives, output runs on as under `log -nopause`.
+class without_pauses {
+public:
+    without_pauses();
+    ~without_pauses();
+    without_pauses(const without_pauses&) = delete;
+    without_pauses& operator=(const without_pauses&) = delete;
+
+private:
+    bool before;
+};
 void log_trace(std::string_view text); // of a log opened for debugging
 
 }

@@ -51,12 +51,16 @@ struct registers {
     dwords words;
 };
 
+consteval size_t conversions_in(const char* format) {
+    size_t found = 0;
+    for (; *format; ++format) found += *format == '%' && *++format != '%';
+    return found;
+}
+
 // A format with just COUNT conversions: with another number the program doesn't compile.
 template <size_t count> struct format_for {
     consteval format_for(const char* format) : text(format) {
-        size_t found = 0;
-        for (; *format; ++format) found += *format == '%' && *++format != '%';
-        if (found != count) throw "the format and its values don't match";
+        if (conversions_in(format) != count) throw "the format and its values don't match";
     }
     const char* text;
 };

@@ -1,0 +1,236 @@
+// The transmit arbiter (TDI). Rings feed the S3 nodes, these the ports (S2), and those the last stage (S1); each
+// stage has rate limiters and weighted fair queues.
+#include "debug/sections/lines.h"
+#include "shell/display.h"
+
+namespace {
+
+using namespace debug;
+
+constexpr uint32_t base = 0x100000, demux_sel = 0x100064, arb_input = 0x101000, cmp_map = 0x108000;
+constexpr uint32_t rr_rl_mode = 0x109000, cntl_s2_port0_max_rl = 0x10AD48;
+constexpr uint32_t rings = 340, ports = 2;
+
+// Limiters and queues aren't mapped: each kind shows through a window, one field at a time.
+struct window {
+    uint32_t base;
+    bool of_queues = false;
+};
+constexpr window ring_rl = {0x10B400}, s2_rl = {0x10B410}, s3_rl_max = {0x10B430}, s3_rl_min = {0x10B440};
+constexpr window s2_wfq = {0x10B420, true}, s3_wfq = {0x10B450, true}, s1_wfq = {0x10B460, true};
+
+// The S3 nodes are numbered through their groups. Groups 6 and 7 are empty.
+struct group {
+    uint32_t number, size, inputs, min_rl_mode, max_rl_mode, burst_mode;
+};
+// clang-format off
+constexpr group groups[] = {
+    {0, 78,  2, 0x10A000, 0x10A200, 0x10A400},
+    {1, 32,  4, 0x10A600, 0x10A700, 0x10A800},
+    {2, 16,  8, 0x10A900, 0x10A980, 0x10AA00},
+    {3, 16, 16, 0x10AA80, 0x10AAC0, 0x10AB00},
+    {4,  1, 16, 0x10AB80, 0x10AC00, 0x10AC80},
+    {5,  1, 16, 0x10AD00, 0x10AD08, 0x10AD10},
+};
+// clang-format on
+
+enum limiter_state : uint32_t { off, active, blocked };
+
+limiter_state state_in(uint32_t mode) { return static_cast<limiter_state>(mode & 3); }
+
+const char* letter_of(uint32_t mode) {
+    constexpr const char* letters[] = {".", "A", "X", ""};
+    return letters[mode & 3];
+}
+
+void cdbg_tdi_show_entry(const std::string& label, window from, uint32_t index) {
+    enum field : uint32_t { credit, weight, enable, preset = 4, most, usage };
+
+    std::string text = label;
+    uint64_t share = 0;
+    try {
+        for (const field it : {credit, weight, enable, preset, most, usage}) {
+            if (it == usage && from.of_queues) break;
+
+            const uint64_t value = cdbg_read_window(from.base, index, it);
+            text += fill(it == usage ? "%x.%x " : "%x.%08x ", {value >> 32, value});
+            if (it == weight) share = value;
+        }
+    } catch (const failure&) {
+        shell::print(text);
+        throw;
+    }
+    print("%s%d\n", text, share);
+}
+
+// True with two ports.
+bool show_control() {
+    print("!! for Nb only, need to enhance for ZV, KQ!!\nTx Data Initiator@%08x\n", base);
+    const registers r(view::host, base, 10);
+    print(" cntl0[%08x]@0000|%s\n", r[0], r[0].when(0, "TDI_EN"));
+    print(" cntl6[%08x]@001c|RLupperBound:%d\n", r[0x1C], r[0x1C]);
+    print(" cntl7[%08x]@0020|RLdefaultCost:%d\n", r[0x20], r[0x20]);
+    print(" cntl8[%08x]@0024|RLrefillTmr:%d\n", r[0x24], r[0x24]);
+    const reg demux = registers(view::host, demux_sel, 2)[0];
+    print(" demux[%08x]@0064|%dport\n", demux, demux[0] + 1);
+    return demux[0];
+}
+
+std::string mapping_items(const dwords& targets) {
+    std::string text;
+    for (uint32_t ring = 0, items = 0; ring < rings; ++ring)
+        if (ring == 0 || targets[ring]) text += fill("[%3d:%3d]%s", {ring, targets[ring], ++items % 8 ? "" : "\n"});
+    return text;
+}
+
+void show_mapping(const char* target, uint32_t address, bool verbose) {
+    print("\nTxRing->%s mapping@%08x\n", target, address);
+    const dwords targets = fetch(view::host, address, rings);
+    print("%s\n", verbose ? disp_32bit_array(targets, 0) : mapping_items(targets));
+}
+
+// The short form: a line for each limiter that is on.
+
+void list_limiter(const std::string& name, uint32_t mode, window from, uint32_t index) {
+    if (state_in(mode) == active) cdbg_tdi_show_entry(name + " ", from, index);
+    if (state_in(mode) == blocked) print("%sX\n", name);
+}
+
+void list_node_limiters(const char* title, uint32_t group::*modes, window from) {
+    print("%s \n", title);
+    for (uint32_t node = 0; const group& g : groups) {
+        for (uint32_t i = 0; const uint32_t mode : fetch(view::host, g.*modes, g.size)) {
+            list_limiter(format("%03u(g%u.%02u)", node, g.number, i++), mode, from, node);
+            ++node;
+        }
+    }
+    print("\n");
+}
+
+void list_limiters() {
+    print("TRmax[340] \n");
+    for (uint32_t ring = 0; const uint32_t mode : fetch(view::host, rr_rl_mode, rings)) {
+        list_limiter(format(state_in(mode) == active ? "%03u" : "%u", ring), mode, ring_rl, ring);
+        ++ring;
+    }
+    print("\n");
+    list_node_limiters("S3min[144]", &group::min_rl_mode, s3_rl_min);
+    list_node_limiters("S3max[144]", &group::max_rl_mode, s3_rl_max);
+
+    print("S3burst[144] ");
+    for (const group& g : groups) {
+        const dwords modes = fetch(view::host, g.burst_mode, g.size);
+        for (uint32_t i = 0; i < g.size; ++i)
+            if (modes[i] & 1) print("g%d.%d ", g.number, i);
+    }
+    print("\n\nS2max[2] \n");
+    const dwords modes = fetch(view::host, cntl_s2_port0_max_rl, ports);
+    for (uint32_t port = 0; port < ports; ++port) list_limiter(format("p%u", port), modes[port], s2_rl, port);
+    print("\n");
+}
+
+// The long form: a letter for each limiter, then every entry.
+
+std::string letters(std::span<const uint32_t> modes, uint32_t mask = 3) {
+    std::string text;
+    for (size_t i = 0; i < modes.size(); ++i) text.append(i % 8 ? "" : " ").append(letter_of(modes[i] & mask));
+    return text;
+}
+
+void map_nodes(const char* title, uint32_t group::*modes, uint32_t mask = 3) {
+    print("%s ", title);
+    for (const group& g : groups)
+        print("\n    g%d[%02d]|%s", g.number, g.size, letters(fetch(view::host, g.*modes, g.size), mask));
+    print("\n");
+}
+
+void map_limiters() {
+    print("TRmax[340] ");
+    const dwords of_rings = fetch(view::host, rr_rl_mode, rings);
+    for (uint32_t first = 0; first < rings; first += 64)
+        print("\n    %03d|%s", first, letters(std::span(of_rings).subspan(first, std::min(64u, rings - first))));
+    print("\n");
+    map_nodes("S3min[144]", &group::min_rl_mode);
+    map_nodes("S3max[144]", &group::max_rl_mode);
+    map_nodes("S3burst[144]", &group::burst_mode, 1);
+
+    print("S2max[2] ");
+    const dwords of_ports = fetch(view::host, cntl_s2_port0_max_rl, ports);
+    print(" p0%s p1%s\n", letter_of(of_ports[0]), letter_of(of_ports[1]));
+}
+
+using labels = std::vector<std::string>; // of the entries behind a window, in their order
+
+labels numbered(const char* label, uint32_t count) {
+    labels all;
+    while (all.size() < count) all.push_back(fill(label, {all.size()}));
+    return all;
+}
+
+labels of_nodes() {
+    labels all;
+    for (const group& g : groups)
+        for (uint32_t i = 0; i < g.size; ++i) all.push_back(fill("   %03d(%d.%02d)", {all.size(), g.number, i}));
+    return all;
+}
+
+labels of_node_inputs() {
+    labels all;
+    for (const group& g : groups) {
+        for (uint32_t i = 0; i < g.size * g.inputs; ++i)
+            all.push_back(fill("%03d(%d.%02d.%02d)", {all.size(), g.number, i / g.inputs, i % g.inputs}));
+    }
+    return all;
+}
+
+// Groups 4 and 5 belong to one port each. Two ports share the others by halves.
+uint32_t port_of(const group& g, uint32_t node, bool two_ports) {
+    return g.number >= 4 ? g.number - 4 : two_ports && node >= g.size / 2;
+}
+
+labels of_port_inputs(bool two_ports) {
+    labels all;
+    for (uint32_t port = 0; port < ports; ++port) {
+        for (const group& g : groups) {
+            for (uint32_t i = 0; i < g.size; ++i) {
+                if (port_of(g, i, two_ports) == port)
+                    all.push_back(fill("%03d(%d.%02d p%d)", {all.size(), g.number, i, port}));
+            }
+        }
+    }
+    return all;
+}
+
+void show_entries(const char* title, const char* numbering, window from, const labels& rows) {
+    print("%s: credit     weight     enable     default    max%s\n", title, from.of_queues ? "" : "        usage");
+    print("%s: ---------- ---------- ---------- ---------- ----------%s\n", numbering,
+          from.of_queues ? "" : " ----------");
+    for (uint32_t index = 0; index < rows.size(); ++index) cdbg_tdi_show_entry(rows[index] + ": ", from, index);
+    print("\n");
+}
+
+void show_all_entries(bool two_ports) {
+    show_entries("      RLmax ", "      TxRing", ring_rl, numbered("         %03d", rings));
+    show_entries("   S3RLmin  ", "    # /g.i  ", s3_rl_min, of_nodes());
+    show_entries("   S3RLmax  ", "    # /g.i  ", s3_rl_max, of_nodes());
+    show_entries("   s3wfq    ", " # /g.i.n   ", s3_wfq, of_node_inputs());
+    show_entries("   S2RLmax  ", "    port#   ", s2_rl, numbered("    %d       ", ports));
+    show_entries("   s2wfq    ", " # /g.i p#  ", s2_wfq, of_port_inputs(two_ports));
+    show_entries("   s1wfq    ", "    port#   ", s1_wfq, numbered("    %d       ", ports));
+}
+
+}
+
+void cdbg_show_tdi(section_flags flags) {
+    const bool two_ports = show_control();
+    show_mapping("S3 arb in", arb_input, flags.verbose);
+    show_mapping("CmpRing", cmp_map, flags.verbose);
+    print("\nRate Limiters   .)off,A)ctive,X)block\n");
+    if (flags.verbose) {
+        map_limiters();
+        show_all_entries(two_ports);
+    } else {
+        list_limiters();
+    }
+    print("\n");
+}

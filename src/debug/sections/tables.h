@@ -1,0 +1,100 @@
+// The tables in the chip's memories: their entries, the lines that show them, and the walk through them.
+#pragma once
+#include "debug/sections/lines.h"
+#include "formats/bits.h"
+#include <algorithm>
+
+namespace debug {
+
+// An entry as one string of bits: bit 0 is the lowest of its first dword, and behind the last one all are 0.
+struct entry {
+    dwords words;
+    uint32_t number = 0, address = 0;
+
+    uint32_t operator()(formats::field where) const { return static_cast<uint32_t>(formats::get(words, where)); }
+    uint32_t operator()(unsigned low, unsigned high) const;
+    uint32_t operator[](unsigned bit) const { return (*this)(bit, bit); }
+
+    bool blank() const;
+    bool dead() const { return words[0] == 0xDEADDEAD; } // what the bus answers behind the end of a memory
+    std::string dotted(size_t count) const;              // its first dwords, the highest of them first
+};
+
+entry read_entry(view from, uint32_t address, uint32_t dwords_each);
+
+// What a line shows in one place: a bit, the bits LOW to HIGH, or the name for their value.
+struct column {
+    constexpr column() = default;
+    constexpr column(formats::field where) : bits(where) {}
+    constexpr column(uint16_t bit) : bits{bit, 1} {}
+    constexpr column(uint16_t low, uint16_t high, std::span<const char* const> texts = {})
+        : bits{low, static_cast<uint8_t>(high - low + 1)}, names(texts) {}
+
+    formats::field bits{};
+    std::span<const char* const> names{};
+    bool of_number = false; // the bits are those of the entry's number
+};
+
+constexpr column number_bits(uint16_t low, uint16_t high) {
+    column part(low, high);
+    part.of_number = true;
+    return part;
+}
+inline constexpr column number = number_bits(0, 31);
+
+// A format with a column for each conversion: with another number of them the program doesn't compile.
+class line {
+public:
+    consteval line(const char* format, std::initializer_list<column> shown) : text(format), count(shown.size()) {
+        if (conversions_in(format) != count) throw "the format and its columns don't match";
+        std::copy(shown.begin(), shown.end(), columns.begin());
+    }
+    std::string of(const entry& it) const;
+
+private:
+    const char* text;
+    size_t count;
+    std::array<column, 24> columns{};
+};
+
+// The head of a table, which stands only above a row.
+class heading {
+public:
+    explicit heading(std::string head) : text(std::move(head)) {}
+    void print_row(const std::string& row);
+    bool shown() const { return printed; }
+
+private:
+    std::string text;
+    bool printed = false;
+};
+
+struct memory {
+    view from;
+    uint32_t address, entries, dwords_each = 1;
+
+    entry operator[](uint32_t index) const;
+    void each(const std::function<void(const entry&)>& visit) const; // all that aren't blank
+    void walk(const std::function<void(const entry&)>& visit) const; // the same up to a dead one
+};
+
+// Of a table of sizes by chip configuration; 0 on a chip that it doesn't know.
+inline uint32_t of_this_chip(std::span<const uint16_t> sizes) {
+    return cur_chip_cfg_id < sizes.size() ? sizes[cur_chip_cfg_id] : 0;
+}
+
+constexpr bool is_chosen(int choice, uint32_t index) { return static_cast<uint32_t>(choice) == index; }
+constexpr bool is_asked(int choice, uint32_t index) { return choice == every || is_chosen(choice, index); }
+
+// A memory with a row for each entry that isn't blank.
+struct table {
+    const char* title; // takes the number of entries and their address
+    const char* head;
+    line row;
+    const char* raw_name = nullptr; // of the line behind each row when verbose
+    decltype(&memory::walk) scan = &memory::walk;
+};
+void show_table(const table& form, const memory& place, bool verbose);
+void print_raw(const char* name, const entry& it);
+
+}
