@@ -15,9 +15,9 @@ proc best {script} {
     return [lindex [lsort -real $times] 0]
 }
 
-set rounds 100
+set rounds 20
 set start [best exit]
-foreach command {{mem read 0x110000 65536} {rodod decode device 100} {rodod hwrm 0} {cdbg hwdiag} {cdbg all}} {
+foreach command {{mem read 0x110000 65536} {rodod decode device 100} {rodod hwrm 0} {cdbg hwdiag} {cdbg all} {cdbg all -v}} {
     set time [best "for {set i 0} {\$i < $rounds} {incr i} {$command}"]
     puts [format "%-30s %6.2f ms" $command [expr {($time - $start) / $rounds}]]
 }

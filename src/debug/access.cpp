@@ -137,6 +137,10 @@ void debug::store(view from, uint32_t address, uint32_t value) {
     if (hwrm_dbg_write_direct(address, from, {&value, 1}) != 0) fail_to("write", from, address);
 }
 
+void debug::store(view from, uint32_t address, const dwords& values) {
+    if (hwrm_dbg_write_direct(address, from, values) != 0) fail_to("write", from, address);
+}
+
 void cdbg_dump_regs(uint32_t address, view from, uint32_t count) {
     constexpr uint32_t chunk = 128;
     for (uint32_t done = 0; done < count; done += chunk, address += chunk * 4)

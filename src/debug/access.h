@@ -26,6 +26,7 @@ dwords fetch(view from, uint32_t address, uint32_t count);
 std::vector<uint8_t> fetch_bytes(view from, uint32_t address, uint32_t size);
 dwords fetch_entries(indirect_access_type type, uint32_t first, uint32_t entries = 1); // one behind the other
 void store(view from, uint32_t address, uint32_t value);
+void store(view from, uint32_t address, const dwords& values);
 
 template <class Plain> Plain fetch_as(view from, uint32_t address) {
     return formats::get<Plain>(fetch_bytes(from, address, sizeof(Plain)));

@@ -8,6 +8,11 @@ proc looks_healthy {functions} {
         llength [regexp -all -inline -line {^\d\d:PF  7d5a:} [printed { cdbg pfs }]]
     } -result $functions
 
+    test idle {no ring has an odd limit, and nothing wakes the host} -body {
+        set text [printed { cdbg oob }]
+        list [regexp {[pv]f\d{3} |ring\d+:} $text] [regexp -all {No active filters} $text]
+    } -result {0 9}
+
     test sections {none misses anything, or finds a fault} -body {
         regexp -all -inline -line {no valid.*|No (?:valid|APE|NCSI).*|.*crashed.*|--- int:.*|^s\db.*|.*error=.*} \
             [printed { cdbg oob }]

@@ -45,10 +45,29 @@ proc with_registers {changes script} {
     try { uplevel 1 $script } finally { foreach {address value} $before { reg write $address $value -no_echo } }
 }
 
-# What `cdbg oob WORDS` prints under the title that begins with NAME.
+# What `cdbg all WORDS` prints under the title that begins with NAME.
 proc section {name args} {
-    regexp "\\\[ $name:\[^\n]*\\*\n(.*)" [printed { cdbg oob {*}$args }] - rest
+    set option [expr {[string match cfa* $name] ? "all" : "oob"}]
+    regexp "\\\[ $name:\[^\n]*\\*\n(.*)" [printed { cdbg $option {*}$args }] - rest
     regsub {\*+\[ .*} $rest {}
+}
+
+# Nothing if TEXT has each of LINES, in this order.
+proc lacks {text lines} {
+    set at -1
+    foreach line $lines {
+        if {[set at [lsearch -exact -start [expr {$at + 1}] [split $text \n] $line]] < 0} { return "no \"$line\" in $text" }
+    }
+}
+
+# With REGISTERS poked, the section has these lines.
+proc shows {name registers args} {
+    test [lindex $name 0] $registers -body { lacks [with_registers $registers { section {*}$name }] $args } -result {}
+}
+
+# The same for an option that is a section of its own.
+proc prints {words registers args} {
+    test [lindex $words 0] $registers -body { lacks [with_registers $registers { printed { cdbg {*}$words } }] $args } -result {}
 }
 
 # What `cdbg hwdiag` prints beside the lines that every run has.

@@ -1,6 +1,5 @@
 // What the data path keeps behind selectors, and its limits and filters as an idle chip has them.
 #include "adapter/chip.h"
-#include "adapter/scratchpad.h"
 #include "adapter/table.h"
 #include <list>
 
@@ -19,14 +18,6 @@ constexpr Table::Layout selected[] = {
     {0x21E030,  0x21E040,  8, 128}, // layers 3 and 4
     {0x244F000, 0x244F010, 4, 128}, // and those of the transmit engine
     {0x244F030, 0x244F040, 8, 128},
-};
-
-// The classification's TCAMs on the chips with wide keys, from the start of an engine's memories.
-constexpr Table::Layout wide_tcams[] = {
-    {0x121104, 0x121140,  8, 1024}, {0x121104, 0x121120,  8, 1024}, // L2 contexts: data and masks
-    {0x121304, 0x121320,  4,  512}, {0x121304, 0x121310,  4,  512}, // profiles
-    {0x125004, 0x1250A0, 32, 2048}, {0x125004, 0x125020, 32, 2048}, // wildcard keys
-    {0x127004, 0x127020,  4, 2048},                                 // the bridge: a row of data, a row of mask
 };
 // clang-format on
 
@@ -77,16 +68,6 @@ void add_vnic_window(Bus& bus) {
               [word](uint32_t address, uint32_t value) { word(address) = value; });
 }
 
-void add_wide_tcams(Bus& bus, Tables& tables) {
-    constexpr uint32_t receive = 0xBA000000, transmit = 0xBB000000, transmit_too = 0xB9000000;
-
-    for (const uint32_t engine : {receive, transmit}) {
-        for (const Table::Layout& it : wide_tcams)
-            tables.plain.emplace_back(bus, Table::Layout{engine + it.select, engine + it.data, it.words, it.entries});
-    }
-    bus.alias(transmit_too, 0x1000000, bus, transmit);
-}
-
 }
 
 void add_datapath(Chip& chip) {
@@ -97,7 +78,6 @@ void add_datapath(Chip& chip) {
     for (const Table::Layout& it : selected) tables.plain.emplace_back(bus, it);
     add_arbiter_windows(bus, tables);
     add_vnic_window(bus);
-    if (has_dazorez(chip.model)) add_wide_tcams(bus, tables);
 }
 
 }

@@ -56,12 +56,12 @@ void show_table(const table& form, const memory& place, bool verbose) {
     heading head(form.head);
     (place.*form.scan)([&](const entry& it) {
         head.print_row(form.row.of(it));
-        if (verbose && form.raw_name) print_raw(form.raw_name, it);
+        if (verbose && form.raw_name) shell::print(raw_line(form.raw_name, it));
     });
 }
 
-void print_raw(const char* name, const entry& it) {
-    print("%s(%08x): %s\n", name, it.address, it.dotted(it.words.size()));
+std::string raw_line(const char* name, const entry& it) {
+    return fill("%s(%08x): %s\n", {name, it.address, it.dotted(it.words.size())});
 }
 
 }

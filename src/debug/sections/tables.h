@@ -25,7 +25,7 @@ entry read_entry(view from, uint32_t address, uint32_t dwords_each);
 // What a line shows in one place: a bit, the bits LOW to HIGH, or the name for their value.
 struct column {
     constexpr column() = default;
-    constexpr column(formats::field where) : bits(where) {}
+    constexpr column(formats::field where, std::span<const char* const> texts = {}) : bits(where), names(texts) {}
     constexpr column(uint16_t bit) : bits{bit, 1} {}
     constexpr column(uint16_t low, uint16_t high, std::span<const char* const> texts = {})
         : bits{low, static_cast<uint8_t>(high - low + 1)}, names(texts) {}
@@ -95,6 +95,6 @@ struct table {
     decltype(&memory::walk) scan = &memory::walk;
 };
 void show_table(const table& form, const memory& place, bool verbose);
-void print_raw(const char* name, const entry& it);
+std::string raw_line(const char* name, const entry& it);
 
 }

@@ -1,0 +1,250 @@
+// An engine's action records: four regions of one format each, and the multicast groups behind them.
+#include "classify/action_layouts.h"
+#include "debug/sections/classification/block.h"
+#include "debug/text.h"
+#include "shell/display.h"
+#include <utility>
+
+namespace {
+
+using namespace debug;
+using classify::act_field;
+using enum act_field;
+
+constexpr uint32_t record_counts[] = {0, 256, 512, 1024, 2048, 4096, 8192, 16384}; // by size code
+constexpr uint32_t record_bytes[] = {2, 2, 4, 4, 8, 0, 0, 16};                     // by format
+constexpr uint32_t shown_formats = 5;
+
+struct record_form {
+    const char *re_head, *te_head, *row;
+    std::array<act_field, 12> columns; // behind the record's number; the row says how many there are
+    bool counts_from_base_id = false;
+};
+
+// clang-format off
+constexpr record_form first_forms[shown_formats] = {
+    {"  Ptr Hit|Drop|Mirror|Meter|VLAN|vnic\n===== ===|====|======|=====|====|====\n",
+     "  Ptr Hit|Drop|Mirror|Meter|VLAN|vport\n===== ===|====|======|=====|====|=====\n",
+     " %4x  %d   %d    %2d      %d     %d  %3x\n", {hit, drop, mirror, meter, vlan, vnic}},
+    {"  Ptr Hit|Drop|Encap|Port Map\n===== ===|====|=====|========\n", nullptr,
+     " %4x  %d   %d   %3x     %x\n", {hit, drop, encap_ptr, vnic}},
+    {"  Ptr Hit|Drop|Mirror|Meter|VLAN|vnic|Decap|TTL|Meter Ptr\n"
+     "===== ===|====|======|=====|====|====|=====|===|=========\n",
+     "  Ptr Hit|Drop|Mirror|Meter|VLAN|vport|Decap|TTL|Meter Ptr\n"
+     "===== ===|====|======|=====|====|=====|=====|===|=========\n",
+     " %4x  %d   %d    %2d      %d     %d   %3x     %x    %d    %3x\n",
+     {hit, drop, mirror, meter, vlan, vnic, decap, ttl, meter_ptr}},
+    {"  Ptr Hit|Drop|Mirror|Meter|VLAN|vnic|Decap|TTL|Encap Ptr\n"
+     "===== ===|====|======|=====|====|====|=====|===|=========\n",
+     "  Ptr Hit|Drop|Mirror|Meter|VLAN|vport|Decap|TTL|Encap Ptr\n"
+     "===== ===|====|======|=====|====|=====|=====|===|=========\n",
+     " %4x  %d   %d    %2d      %d     %d   %3x     %x   %d   %3x\n",
+     {hit, drop, mirror, meter, vlan, vnic, decap, ttl, encap_ptr}},
+    {"         |    |      |     |    |    |     |   |Meter|TCP|IP |Encap\n"
+     "  Ptr Hit|Drop|Mirror|Meter|VLAN|vnic|Decap|TTL| Ptr |Ptr|Ptr| Ptr\n"
+     "===== ===|====|======|=====|====|====|=====|===|=====|===|===|=====\n",
+     "         |    |      |     |    |     |     |   |Meter|TCP|IP |Encap\n"
+     "  Ptr Hit|Drop|Mirror|Meter|VLAN|vport|Decap|TTL| Ptr |Ptr|Ptr| Ptr\n"
+     "===== ===|====|======|=====|====|=====|=====|===|=====|===|===|=====\n",
+     " %4x  %d   %d    %2d      %d     %d  %3x    %x  %d  %3x   %3x  %3x   %3x\n",
+     {hit, drop, mirror, meter, vlan, vnic, decap, ttl, meter_ptr, tcp_ptr, ip_ptr, encap_ptr}},
+};
+
+constexpr record_form second_forms[shown_formats] = {
+    {"  Ptr Hit|Drop|Mirror|vnic\n===== ===|====|======|====\n",
+     "  Ptr Hit|Drop|Mirror|vport\n===== ===|====|======|=====\n",
+     " %4x  %d   %d    %2d    %3x\n", {hit, drop, mirror, vnic}, true},
+    {"  Ptr Hit|Mirror|Port Map\n===== ===|======|========\n", nullptr,
+     " %4x  %d   %3x     %x\n", {hit, mirror, vnic}},
+    {"   Id Hit|Drop|Mirror|Meter|VLAN|vnic|Decap|Meter Ptr\n===== ===|====|======|=====|====|====|=====|=========\n",
+     "   Id Hit|Drop|Mirror|Meter|VLAN|vport|Decap|Meter Ptr\n===== ===|====|======|=====|====|=====|=====|=========\n",
+     " %4x  %d   %d    %2d      %d     %d  %3x     %x    %3x\n",
+     {hit, drop, mirror, meter, vlan, vnic, decap, meter_ptr}, true},
+    {"   Id Hit|Drop|Mirror|VLAN|vnic|Decap|Encap Ptr\n===== ===|====|======|====|====|=====|=========\n",
+     "   Id Hit|Drop|Mirror|VLAN|vport|Decap|Encap Ptr\n===== ===|====|======|====|=====|=====|=========\n",
+     " %4x  %d   %d    %2d      %d   %3x     %x   %3x\n", {hit, drop, mirror, vlan, vnic, decap, encap_ptr}, true},
+    {"         |    |     |    |    |     |Meter|TCP|IP |Src|Encap\n"
+     "  Ptr Hit|Drop|Meter|VLAN|vnic|Decap| Ptr |Ptr|Ptr|Dst| Ptr\n"
+     "===== ===|====|=====|====|====|=====|=====|===|===|===|=====\n",
+     "         |    |     |    |     |     |Meter|TCP|IP |Src|Encap\n"
+     "  Ptr Hit|Drop|Meter|VLAN|vport|Decap| Ptr |Ptr|Ptr|Dst| Ptr\n"
+     "===== ===|====|=====|====|=====|=====|=====|===|===|===|=====\n",
+     " %4x  %d   %d     %d     %d   %3x    %x    %3x  %3x %3x  %d   %3x\n",
+     {hit, drop, meter, vlan, vnic, decap, meter_ptr, tcp_ptr, ip_ptr, nat_select, encap_ptr}},
+};
+// clang-format on
+
+// The second group's port maps are single bytes, but are listed in pairs.
+constexpr classify::action_layout pair_of_port_maps = {16, {{{vnic, {0, 5}}, {mirror, {5, 3}}, {hit, {15, 1}}}}};
+
+struct region {
+    uint32_t number;
+    reg control;
+    uint32_t format, records, offset, base_id;
+};
+
+struct action_stage {
+    explicit action_stage(const cfa_block& block) : cfa(block), sram(action_memory(block)) {
+        const registers r(block.from, block.base + act_abcr, 10);
+        control = r[0];
+        for (uint32_t i = 0; i < regions.size(); ++i) {
+            const reg it = r[4 + 4 * i];
+            regions[i] = {i,      it, it(19, 21), record_counts[it(16, 18)], it(0, 15) * (in_second_group() ? 8 : 2),
+                          records};
+            records += regions[i].records;
+        }
+    }
+
+    const cfa_block& cfa;
+    uint32_t sram, records = 0;
+    reg control;
+    std::array<region, 4> regions;
+};
+
+uint32_t sram_size() { return in_second_group() ? 0x60000 : 0x20000; }
+uint32_t sram_in_use() { return !on_emulator() ? sram_size() : in_second_group() ? 0x8000 : 0x10000; }
+
+const classify::action_layout& layout_of(const action_stage& stage, uint32_t format) {
+    return classify::action_layout_of(static_cast<uint8_t>(format), in_second_group(), stage.cfa.te);
+}
+
+void show_control(const action_stage& stage) {
+    const reg on = stage.control;
+    print("cfa actions@%08x\n", stage.cfa.base + act_abcr);
+    print("  abcr[%08x]@04|en:bypass=%d qcnIns=%d qcnDlt=%d mcast=%d vtagEdit=%d vebRemap=%d\n", on, on[0], on[2],
+          on[1], on[3], on[4], on[9]);
+    for (const region& it : stage.regions) {
+        print(" arcr%d[%08x]@%02x|format:%d(%dB)*%d recs baseAddr=%05x baseId=%05x\n", it.number, it.control,
+              8 + 4 * it.number, it.format, record_bytes[it.format], it.records, it.offset, it.base_id);
+    }
+}
+
+void print_part_title(const std::string& title) {
+    print("\n");
+    cdbg_print_title("-", title.c_str());
+}
+
+// VISIT gets the records that aren't blank.
+void walk_records(const action_stage& stage, const region& it, const std::function<void(const entry&)>& visit) {
+    const uint32_t start = stage.sram + it.offset, bytes = record_bytes[it.format];
+    if (bytes >= 4) return memory{stage.cfa.from, start, it.records, bytes / 4}.walk(visit);
+
+    memory{stage.cfa.from, start, it.records / 2}.walk([&](const entry& pair) {
+        if (pair(0, 15)) visit({{pair(0, 15)}, 2 * pair.number});
+        if (pair(16, 31)) visit({{pair(16, 31)}, 2 * pair.number + 1});
+    });
+}
+
+void show_regions(const action_stage& stage) {
+    std::array<bool, shown_formats> has_head{};
+    for (const region& it : stage.regions) {
+        if (it.format >= shown_formats) continue;
+
+        const record_form& form = (in_second_group() ? second_forms : first_forms)[it.format];
+        const auto& layout = in_second_group() && it.format == 1 ? pair_of_port_maps : layout_of(stage, it.format);
+        walk_records(stage, it, [&](const entry& record) {
+            if (!std::exchange(has_head[it.format], true)) {
+                print_part_title(format("Region %u@%x", it.number, stage.sram + it.offset));
+                shell::print(stage.cfa.te && form.te_head ? form.te_head : form.re_head);
+            }
+            std::vector<value> cells = {record.number + (form.counts_from_base_id ? it.base_id : 0)};
+            for (const act_field name : form.columns) cells.emplace_back(record(layout[name]));
+            shell::print(fill(form.row, cells));
+        });
+    }
+}
+
+std::string pointers_in(const entry& record, uint32_t count) {
+    std::string text;
+    for (uint32_t i = 0; i < count; ++i) text += format("   %4x", record(16 * i, 16 * i + 15));
+    return text;
+}
+
+// Answers how many further entries the group takes.
+uint32_t show_multicast_group(const action_stage& stage, const entry& first) {
+    namespace group = classify::multicast;
+    constexpr uint32_t in_first = 6, in_further = 8;
+
+    const uint32_t members = first(group::members);
+    print_part_title(format("Mcast @%x", first.address));
+    print("      Rep|Src|Cntr|          Action Record\n"
+          "  Ptr Cnt|KO |Idx |Ptr  0|Ptr  1|Ptr  2|Ptr  3|Ptr  4|Ptr  5\n"
+          "===== ===|===|====|======|======|======|======|======|======\n"
+          " %4x  %x  %d  %4x%s\n",
+          first.address - stage.sram, members, first(group::source_knockout), first(group::counter),
+          pointers_in(first, in_first));
+
+    const memory further = {stage.cfa.from, first.address + 16,
+                            members > in_first ? (members - in_first) / in_further + 1 : 0, 4};
+    for (uint32_t k = 0; k < further.entries; ++k) {
+        std::string labels, rules;
+        for (uint32_t i = 0; i < in_further; ++i) {
+            labels += format("|Ptr %2x", in_first + in_further * k + i);
+            rules += "|======";
+        }
+        print("\n%18s%s\n%18s%s\n%18s%s\n", "", labels, "", rules, "", pointers_in(further[k], in_further));
+    }
+    return further.entries;
+}
+
+void show_multicast_groups(const action_stage& stage) {
+    for (uint32_t offset = 2 * stage.records; offset < sram_in_use(); offset += 16) {
+        const entry it = read_entry(stage.cfa.from, stage.sram + offset, 4);
+        if (it.dead()) return;
+        if (it(classify::multicast::valid) && it(classify::multicast::members) != 0xFF)
+            offset += 16 * show_multicast_group(stage, it);
+    }
+}
+
+void dump_sram(const action_stage& stage) {
+    heading head(format("\nAction SRAM @%x\n", stage.sram));
+    memory{stage.cfa.from, stage.sram, sram_in_use() / 32, 8}.walk(
+        [&](const entry& it) { head.print_row(disp_32bit_array(it.words, it.address - stage.sram)); });
+    if (!head.shown()) print("All actions in SRAM are 0\n");
+}
+
+// The hit bit is each record's highest. The memory takes eight bytes at a time.
+void clear_hits(const action_stage& stage, const region& it) {
+    const uint32_t bits = layout_of(stage, it.format).bits;
+    uint64_t hit_bits = 0;
+    for (uint32_t bit = bits - 1; bit < 64; bit += bits) hit_bits |= uint64_t{1} << bit;
+
+    // A damaged control register may put its region where other memories lie.
+    const uint32_t bytes = std::min(it.records * bits / 8, sram_size() - std::min(it.offset, sram_size()));
+    memory{stage.cfa.from, stage.sram + it.offset, bytes / 8, 2}.walk([&](entry word) {
+        const uint64_t records = formats::get(word.words, {0, 64});
+        if (!(records & hit_bits)) return;
+
+        print("Clear hit - %08x: %08x-%08x\n", word.address, word.words[0], word.words[1]);
+        formats::set(word.words, {0, 64}, records & ~hit_bits);
+        store(stage.cfa.from, word.address, word.words);
+    });
+}
+
+}
+
+void cdbg_show_cfa_actions(engine side, section_flags flags) {
+    if (cfa_is_off()) return;
+
+    const cfa_block block(side);
+    if (in_tavik_group()) return cdbg_show_cfa_action_records(block, hits::kept);
+
+    const action_stage stage(block);
+    show_control(stage);
+    show_regions(stage);
+    show_multicast_groups(stage);
+    if (flags.verbose) dump_sram(stage);
+    print("\n");
+}
+
+void cdbg_cfa_clear_hit(engine side, section_flags) {
+    if (cfa_is_off()) return;
+
+    const cfa_block block(side);
+    if (in_tavik_group()) return cdbg_show_cfa_action_records(block, hits::cleared);
+
+    const action_stage stage(block);
+    for (const region& it : stage.regions)
+        if (it.format < shown_formats) clear_hits(stage, it);
+    print("\n");
+}

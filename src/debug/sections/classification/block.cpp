@@ -1,0 +1,64 @@
+#include "debug/sections/classification/block.h"
+#include "debug/text.h"
+
+namespace debug {
+
+cfa_block::cfa_block(engine side)
+    : te(side == engine::te), from(in_tavik_group() ? view::host : view::rodod),
+      base((in_tavik_group() ? 0x01000000 : 0xB2000000) + (te ? 0x01000000 : 0)),
+      memories(te ? 0xBB000000 : 0xBA000000) {
+    if (side == engine::rxp) give_up("Unknown Block\n");
+}
+
+bool cfa_is_off() {
+    if (cdbg_in_vaux) print("CFA not active in Vaux!!\n");
+    return cdbg_in_vaux;
+}
+
+classify::generation layout_generation() {
+    using enum classify::generation;
+    return is_skarrow() ? p45 : in_second_group() ? p4 : p3;
+}
+
+uint32_t action_memory(const cfa_block& block) {
+    if (in_tavik_group()) return block.memories + 0x200000;
+    return block.base + (in_second_group() ? 0xC0000 : 0x40000);
+}
+
+uint32_t profile_tcam_entries() {
+    constexpr uint16_t entries[] = {0,  512, 16, 1024, 16, 1024, 32, 256, 0,  0,   32,  256,
+                                    16, 16,  16, 16,   16, 512,  16, 16,  16, 512, 512, 1024};
+    return of_this_chip(entries);
+}
+
+ternary::ternary(entry ones, entry stored_mask, bool inverted) : data(std::move(ones)), mask(std::move(stored_mask)) {
+    mask.words.resize(data.words.size());
+    for (size_t i = 0; i < data.words.size(); ++i)
+        mask.words[i] = data.words[i] | (inverted ? ~mask.words[i] : mask.words[i]);
+}
+
+void ternary::print_raw(size_t dwords_each) const {
+    print(" data: %s\n mask: %s\n", data.dotted(dwords_each), mask.dotted(dwords_each));
+}
+
+entry tcam_row(indirect_access_type type, uint32_t row) { return {fetch_entries(type, row)}; }
+
+ternary tcam_entry(indirect_access_type type, uint32_t index, bool inverted) {
+    return {tcam_row(type, 2 * index), tcam_row(type, 2 * index + 1), inverted};
+}
+
+std::string partitions_head(const char* kind, uint32_t partitions) {
+    std::string names, rules;
+    for (uint32_t partition = 0; partition < partitions; ++partition) {
+        names += format("Par%X|", partition);
+        rules += "====|";
+    }
+    return format("%*sPartition %s Act Rec Ptr\n%s\n%s\n", partitions > 4 ? 25 : 0, "", kind, names.c_str(),
+                  rules.c_str());
+}
+
+std::string partition_cell(const entry& pointer, const char* raw_name, bool verbose) {
+    return format("%4x ", pointer(0, 15)) + (verbose ? raw_line(raw_name, pointer) : "");
+}
+
+}

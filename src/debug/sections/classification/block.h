@@ -1,0 +1,80 @@
+// What the sections of the classification engines share: where an engine lies, and its ternary entries.
+#pragma once
+#include "classify/key_layouts.h"
+#include "debug/sections/tables.h"
+
+namespace debug {
+
+struct cfa_block {
+    explicit cfa_block(engine side);
+
+    memory table(uint32_t offset, uint32_t entries, uint32_t dwords_each = 1) const {
+        return {from, base + offset, entries, dwords_each};
+    }
+    reg operator[](uint32_t offset) const { return {fetch(from, base + offset)}; }
+
+    bool te;
+    view from;
+    uint32_t base;
+    uint32_t memories; // the Tavik group has its large ones apart, in the host's view
+};
+
+inline constexpr uint32_t act_abcr = 0x604, prof_profile_tcam_remap_mem = 0x14000;
+inline constexpr uint32_t prof_tcam_key_cfg_mem_a0 = 0x5000, prof_em_key_cfg_mem_a0 = 0x6000;
+
+// clang-format off
+inline constexpr const char* tunnel_types[] = {
+    "VXLAN", "Geneve", "NVGRE", "GRE", "IPv4", "IPv6", "PPPoE", "MPLS", "User1", "User2",
+    "Res10", "Res11", "Res12", "Res13", "Res14", "None",
+};
+// clang-format on
+
+inline constexpr const char* em_records_head =
+    "      | Act|     |    |\n      | Rec|  EM | EM |\n id  S| Ptr| Prof| Key|\n=== ==|====|=====|====|\n";
+
+bool cfa_is_off(); // and says so
+
+inline bool in_second_group() { return cur_chip_cfg_id >= 2 && cur_chip_cfg_id <= 5; }
+inline bool in_first_group() { return !in_second_group() && !in_tavik_group(); }
+inline bool has_layouts() { return cur_chip_cfg_id == 0 || in_second_group(); } // of keys and source entries
+inline bool on_emulator() { return cur_emul_platform == 1; }
+classify::generation layout_generation(); // of the first two groups
+uint32_t action_memory(const cfa_block& block);
+uint32_t profile_tcam_entries();
+
+// The 16 bits of an address that are shown in the NTH place.
+constexpr column group_of(formats::field address, uint16_t nth) {
+    return formats::field{static_cast<uint16_t>(address.low + address.width - 16 * (nth + 1)), 16};
+}
+
+// An entry of a TCAM as it is shown: its mask has the bits that must match, those that must be 1 among them.
+struct ternary {
+    ternary(entry ones, entry stored_mask, bool inverted = false);
+
+    bool blank() const { return mask.blank(); }
+    void print_raw(size_t dwords_each) const;
+
+    entry data, mask;
+};
+
+entry tcam_row(indirect_access_type type, uint32_t row);
+ternary tcam_entry(indirect_access_type type, uint32_t index, bool inverted = false); // a row of data, a row of mask
+
+// The action records that each of the host's partitions falls back on.
+std::string partitions_head(const char* kind, uint32_t partitions);
+std::string partition_cell(const entry& pointer, const char* raw_name, bool verbose);
+
+enum class hits { kept, cleared };
+
+// What belongs to a section but has a file of its own.
+void show_profile_tcam(const cfa_block& block, int chosen, bool verbose);
+void show_wide_profile_tcam(const cfa_block& block, int chosen);
+void show_l2_contexts(const cfa_block& block, int chosen, bool verbose);
+
+}
+
+// The Tavik group's forms of the sections.
+void cdbg_show_cfa_action_records(const debug::cfa_block& block, debug::hits treatment);
+void cdbg_show_cfa_encap_records(const debug::cfa_block& block);
+void cdbg_show_cfa_em_records(const debug::cfa_block& block, debug::section_flags flags);
+void cdbg_show_cfa_prof_dbg(const debug::cfa_block& block, debug::section_flags flags);
