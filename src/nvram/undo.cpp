@@ -1,5 +1,5 @@
 #include "nvram/undo.h"
-#include "formats/crc.h"
+#include "formats/undo.h"
 #include "host/console.h"
 #include "nvram/items.h"
 #include "shell/print.h"
@@ -10,50 +10,18 @@ namespace nvram {
 
 namespace {
 
-using formats::bytes;
-
-// Its file holds the checksum and the size, both rows of bytes, and a seal.
-struct undo_record {
-    uint32_t new_checksum;
-    std::vector<uint8_t> before, after; // of one size; empty: the item was new
-};
-
-void save(const std::string& name, bytes before, bytes after) {
-    std::vector<uint8_t> file;
-    formats::put(file, formats::crc32(after));
-    formats::put(file, static_cast<uint32_t>(before.size()));
-    formats::append(file, before);
-    const size_t overwritten = std::min(before.size(), after.size());
-    formats::append(file, after.first(overwritten));
-    formats::append(file, before.subspan(overwritten));
-    formats::put(file, formats::crc32(file));
-    std::ofstream(name, std::ios::binary) << formats::text_in(file);
-}
+using formats::bytes, formats::undo_record;
 
 std::optional<undo_record> load(const std::string& name) {
     std::ifstream stream(name, std::ios::binary);
-    const std::vector<uint8_t> file(std::istreambuf_iterator<char>(stream), {});
-    formats::reader in(file);
-    const auto checksum = in.get<uint32_t>(), size = in.get<uint32_t>();
-    const bytes before = in.take(size), after = in.take(size);
-    if (!in.ok() || !formats::is_sealed(file)) return {};
-    return undo_record{checksum, {before.begin(), before.end()}, {after.begin(), after.end()}};
-}
-
-// Every byte is the old one or the new one.
-bool explains(const undo_record& record, bytes now) {
-    if (now.size() != record.before.size()) return false;
-    for (size_t i = 0; i < now.size(); ++i) {
-        if (now[i] != record.before[i] && now[i] != record.after[i]) return false;
-    }
-    return true;
+    return formats::parse_undo(std::vector<uint8_t>(std::istreambuf_iterator<char>(stream), {}));
 }
 
 int take_back(const nvm_dir_entry_t& entry, uint16_t slot, const undo_record& record) {
     const bool was_new = record.before.empty();
     std::vector<uint8_t> now(record.before.size());
     if (const int status = nvm_read_region(entry.offset, now)) return status;
-    if (was_new ? entry.checksum != record.new_checksum : !explains(record, now)) return 0;
+    if (was_new ? entry.checksum != record.new_checksum : !record.explains(now)) return 0;
 
     say("NVRAM item %s %u was left incomplete. Undoing that write.\n", nvm_dir_type_name(entry.type).c_str(),
         entry.ordinal);
@@ -81,7 +49,7 @@ std::string undo_name(const nvm_dir_entry_t& item) {
 
 int write_undoably(const std::string& name, bytes before, bytes after, const std::function<int()>& write) {
     const host::hold_ctrl_c with_its_file;
-    save(name, before, after);
+    std::ofstream(name, std::ios::binary) << formats::text_in(formats::build_undo(before, after));
     const int status = write();
     if (status == 0) std::remove(name.c_str());
     return status;
@@ -89,7 +57,7 @@ int write_undoably(const std::string& name, bytes before, bytes after, const std
 
 std::optional<std::vector<uint8_t>> before_tear(const std::string& name, bytes now) {
     const std::optional<undo_record> record = load(name);
-    if (!record || !explains(*record, now)) return {};
+    if (!record || !record->explains(now)) return {};
     return record->before;
 }
 
