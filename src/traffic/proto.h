@@ -23,7 +23,7 @@ uint32_t um_pick_last_posted_tseq(lm_device& device, uint32_t pipe);
 
 // For the commands. 0, or a negative status; the record gets its sequence number.
 int um_proto_send(lm_device& device, const traffic::packet& record);
-traffic::packet um_proto_receive(lm_device& device); // null: nothing has come
+traffic::packet um_proto_receive(lm_device& device); // null: nothing has come; in the ring's buffers until returned
 int um_proto_return_packet(lm_device& device, const l2_packet_t& record);
 
 // For the rings.

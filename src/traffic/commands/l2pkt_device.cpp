@@ -1,8 +1,10 @@
 // The options of l2pkt that work on the current device.
+#include "chip/rings.h"
 #include "device/device.h"
 #include "shell/print.h"
 #include "traffic/commands/l2pkt.h"
-#include "traffic/protocol.h"
+#include "traffic/proto.h"
+#include "traffic/service.h"
 
 using shell::args;
 using traffic::packet;
@@ -21,7 +23,7 @@ int dg_send_packet(std::span<const packet> records) {
         return invalid;
     }
     for (const packet& record : records) {
-        const int status = traffic::send(*device, record);
+        const int status = um_proto_send(*device, record);
         if (status != 0 && status != pending) return status;
     }
     return 0;
@@ -36,25 +38,24 @@ int dg_post_packet(std::span<const packet> records) {
 // The frame's length, or with KEEP a packet of our own. Null: nothing has come.
 Tcl_Obj* dg_receive_packet(bool keep) {
     lm_device* const device = current_device();
-    const l2_packet_t* const record = device ? traffic::receive(*device) : nullptr;
+    const packet record = device ? um_proto_receive(*device) : nullptr;
     if (!record) return nullptr;
 
     Tcl_Obj* const result =
         keep ? tcl_al_new_l2pkt_obj(l2_main_duplicate_packet(*record)) : Tcl_NewWideIntObj(record->length);
-    traffic::give_back(*device, *record);
+    um_proto_return_packet(*device, *record);
     return result;
 }
 
 // Without the entries of ::current, the first ring.
 void choose_current_ring(Tcl_Interp* interp) {
-    lm_device* const device = current_device();
-    if (!device) return;
+    if (!current_device()) return;
 
     uint32_t ring = 0;
     if (Tcl_Obj* const number = Tcl_GetVar2Ex(interp, "current", "TX_RING_ID", TCL_GLOBAL_ONLY))
         shell::number(nullptr, number, ring);
     const char* const type = Tcl_GetVar2(interp, "current", "TX_RING_TYPE", TCL_GLOBAL_ONLY);
-    traffic::choose_ring(*device, type ? type : "FIX", ring);
+    lm_hwrm_set_tx_ring_type(type ? type : "FIX", ring);
 }
 
 // A received packet goes as a copy.
@@ -144,8 +145,8 @@ int loopback(Tcl_Interp* interp, args words) {
         return TCL_ERROR;
     }
     const bool polled = std::ranges::any_of(words, [](Tcl_Obj* word) { return shell::view(word) == "poll"; });
-    set_interrupts(*device, !polled);
-    if (polled) service(*device);
+    um_intr_enable(*device, !polled);
+    if (polled) um_poll(*device);
     return TCL_OK;
 }
 
