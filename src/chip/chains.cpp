@@ -45,6 +45,11 @@ bool add_page_table(lm_device& device, const layout& ring, lm_bd_chain_t& chain)
     return true;
 }
 
+void lm_bd_chain_setup(lm_bd_chain_t& chain) {
+    chain.next_bd = chain.va_table.empty() ? chain.bd_chain_virt : chain.va_table[0];
+    chain.bd_left = chain.capacity;
+}
+
 int alloc_chains(lm_device& device, const layout& ring, uint32_t count, std::vector<lm_bd_chain_t>& chains) {
     chains.assign(count, {});
     for (lm_bd_chain_t& chain : chains) {
@@ -112,11 +117,4 @@ int lm_alloc_resc(lm_device& device) {
     if (status == 0) status = alloc_chains(device, aggregation, settings.agg_ring_cnt, rings.agg);
     if (status == 0) status = alloc_chains(device, completion, std::ranges::max(settings.cag_ring_cnt), rings.cmp);
     return status;
-}
-
-void lm_bd_chain_setup(lm_bd_chain_t& chain) {
-    chain.next_bd = chain.va_table.empty() ? chain.bd_chain_virt : chain.va_table[0];
-    chain.pending = nullptr;
-    chain.bd_left = chain.capacity;
-    chain.prod_idx = chain.cons_idx = chain.wrap_cnt = chain.page_idx = 0;
 }

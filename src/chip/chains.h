@@ -52,5 +52,3 @@ struct rings {
 // The chains and tables that the settings ask for, on the resource stack. 0; 1 for a geometry that no chain can have,
 // 2 without memory. What it got before a failure stays on the stack.
 int lm_alloc_resc(lm_device& device);
-
-void lm_bd_chain_setup(lm_bd_chain_t& chain); // empty again, in the same memory

@@ -33,14 +33,28 @@ bool has_buffers(lm_device& device) {
            allocate(channel.rss_tbl_buf, 256) && allocate(channel.vf_req_buf, std::max(vfs * 128, page), page);
 }
 
-hwrm_hist_entry_t* hwrm_store_history(lm_device& device, size_t length, uint16_t marker) {
+hwrm_hist_entry_t* hwrm_store_history(lm_device& device, formats::bytes message, uint16_t marker) {
     if (hwrm_mode == without_history) return nullptr;
 
     chip::hwrm_channel& channel = device.hwrm;
     hwrm_hist_entry_t& entry = channel.hist[channel.hist_idx];
     channel.hist_idx = (channel.hist_idx + 1) % static_cast<uint32_t>(channel.hist.size());
-    entry = {lm_reg_rd(device, firmware_time), static_cast<uint16_t>(std::min(length, hwrm_response_size)), marker};
+    entry = {lm_reg_rd(device, firmware_time), marker, {message.begin(), message.end()}};
     return &entry;
+}
+
+// For those who want to know: what the message was, how it ended, and its bytes.
+void decode(const hwrm_hist_entry_t& entry) {
+    const bool is_response = entry.marker == response_entry;
+    const uint16_t type = is_response ? formats::get<hwrm_resp_hdr_t>(entry.data).req_type
+                                      : formats::get<hwrm_req_hdr_t>(entry.data).req_type;
+    const char* const outcome = entry.marker == unanswered ? "no answer" : hwrm_err_name(entry.marker);
+    msg_printf(no_colour, print_inform, "    %s%s%s\n", hwrm_req_name(type), is_response ? "" : " -> ",
+               is_response ? "" : outcome);
+
+    const std::string bytes(entry.data.begin(), entry.data.end());
+    for (size_t at = 0; at < bytes.size(); at += 16)
+        msg_printf(no_colour, print_inform, "    %s\n", formats::hex_text(bytes.substr(at, 16), " ").c_str());
 }
 
 // Of the failures of one command the first is the cause.
@@ -79,7 +93,8 @@ chip::status wait_hwrm_resp(lm_device& device, const hwrm_req_hdr_t& asked, hwrm
                    hwrm_err_name(got.error_code), got.error_code);
         failed(device, type, hwrm_err_name(got.error_code), chip::refused);
     }
-    if (hwrm_store_history(device, got.resp_len, response_entry) && got.resp_len > buffer.size()) {
+    const formats::bytes kept = buffer.first(std::clamp<size_t>(got.resp_len, sizeof got, buffer.size()));
+    if (hwrm_store_history(device, kept, response_entry) && got.resp_len > buffer.size()) {
         chip::warn(device, "HWRM large msg trucated from %d to %zu for req_type 0x%x\n", got.resp_len, buffer.size(),
                    type);
     }
@@ -125,6 +140,7 @@ int hwrm_dump_history(const lm_device& device, int count) {
 
         const char* const kind = entry.marker == response_entry ? "resp" : "req";
         say("HWRM %s %u/%u: TS:0x%x \n", kind, k, size, entry.timestamp);
+        decode(entry);
     }
     return 0;
 }
@@ -139,7 +155,7 @@ chip::status chip::request(lm_device& device, uint16_t type, std::span<uint8_t> 
     const hwrm_req_hdr_t header = {type, 0xFFFF, channel.hwrm_seq++, 0xFFFF, channel.resp_buf->address()};
     formats::put(request, 0, header);
 
-    hwrm_hist_entry_t* const entry = hwrm_store_history(device, request.size(), unanswered);
+    hwrm_hist_entry_t* const entry = hwrm_store_history(device, request, unanswered);
     write_hwrm_req(device, request); // a function that doesn't take it doesn't answer either
     const status result = wait_hwrm_resp(device, header, entry, response.size());
     if (result == ok) std::copy_n(buffer.begin(), response.size(), response.begin());

@@ -7,8 +7,10 @@ int hwrm_mem_alloc(lm_device& device); // the buffers that it lacks, and an empt
 
 // For all devices: 0 the tool programs the chip itself, 1 the firmware does, 2 the same without a history.
 uint32_t hwrm_get_mode();
-int hwrm_set_mode(lm_device& device, uint32_t mode);       // 1: no memory, and the mode stays
-int hwrm_dump_history(const lm_device& device, int count); // 1 in mode 0, which has none to show
+int hwrm_set_mode(lm_device& device, uint32_t mode); // 1: no memory, and the mode stays
+
+// From `output inform` on with the messages themselves. 1 in mode 0, which has none to show.
+int hwrm_dump_history(const lm_device& device, int count);
 
 namespace chip {
 

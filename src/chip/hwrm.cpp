@@ -1,11 +1,23 @@
 #include "chip/hwrm.h"
 #include "chip/chip_id.h"
 #include "host/host.h"
+#include "host/random.h"
 #include "host/time.h"
 #include <algorithm>
 #include <cstring>
 
 namespace {
+
+uint16_t seq_id = 0; // of all devices
+
+// The clock gives the first, so that an answer meant for an earlier run of the tool isn't taken for ours.
+uint16_t next_seq_id() {
+    if (seq_id != 0) return ++seq_id;
+
+    static host::random_numbers own; // a draw from the tool's would change the frames of a seeded run
+    const uint64_t seconds = os_if_read_cycles() / 1'000'000'000;
+    return seq_id = static_cast<uint16_t>(seconds * own.next() * 32767 | 1);
+}
 
 // Zeroed, so that nothing of an earlier response can pass for the next one.
 bool has_response_buffer(chip::hwrm_channel& channel) {
@@ -61,7 +73,7 @@ chip::status chip::ask(lm_device& device, uint16_t type, std::span<uint8_t> requ
     if (!has_response_buffer(channel)) return no_memory;
 
     const uint16_t cmpl_ring = type == HWRM_NVM_GET_VARIABLE || type == HWRM_NVM_SET_VARIABLE ? 0 : 0xFFFF;
-    const hwrm_req_hdr_t header = {type, cmpl_ring, channel.seq++, 0xFFFF, channel.response->address()};
+    const hwrm_req_hdr_t header = {type, cmpl_ring, next_seq_id(), 0xFFFF, channel.response->address()};
     formats::put(request, 0, header);
     if (write_hwrm_req(device, request) != 0) return bar_write;
     if (!wait_for_answer(device, wait)) {
@@ -80,6 +92,8 @@ chip::status chip::ask(lm_device& device, uint16_t type, std::span<uint8_t> requ
     const bool ours = got.req_type == type && got.seq_id == header.seq_id;
     return ours && got.error_code == 0 && got.resp_len >= response.size() ? ok : refused;
 }
+
+uint16_t chip::last_seq_id() { return seq_id; }
 
 // Fills the whole window, so that no part of an earlier, longer request stays in it.
 int write_hwrm_req(lm_device& device, std::span<const uint8_t> request) {

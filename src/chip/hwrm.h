@@ -7,6 +7,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <vector>
 
 struct lm_device;
 
@@ -14,8 +15,8 @@ inline constexpr size_t hwrm_response_size = 704;
 
 struct hwrm_hist_entry_t {
     uint32_t timestamp = 0;
-    uint16_t length = 0;
-    uint16_t marker = 0x4110; // empty
+    uint16_t marker = 0x4110;  // empty
+    std::vector<uint8_t> data; // the message, as far as the response buffer would hold it
 };
 
 namespace chip {
@@ -52,7 +53,6 @@ struct hwrm_channel {
     // Of the tools' requests.
     std::unique_ptr<dma_block> response;
     hwrm_resp_hdr_t answer{}; // the header of the last response
-    uint16_t seq = 0;
 
     // Of the driver core's: see channel.h.
     std::unique_ptr<dma_block> resp_buf, rss_key_buf, rss_tbl_buf, vf_req_buf;
@@ -77,6 +77,8 @@ status ask(lm_device& device, uint16_t type, std::span<uint8_t> request, std::sp
 template <class Response, class Field> std::span<uint8_t> up_to(Response& response, Field& field) {
     return {reinterpret_cast<uint8_t*>(&response), reinterpret_cast<uint8_t*>(&field) + sizeof field + 1};
 }
+
+uint16_t last_seq_id(); // that ask has used, of whichever device
 
 using formats::bytes_of;
 }

@@ -58,8 +58,7 @@ int switch_off(lm_device& device) {
     return device.pci_io.config_write(msix_control, 4, control & ~msix_enable);
 }
 
-void um_timer_handler(void* context) {
-    lm_device& device = *static_cast<lm_device*>(context);
+void serve_vectors(lm_device& device) {
     if (device.intr.mode != 1 || !device.intr.service || device.intr.disabled) return;
 
     for (uint32_t vector = 0; vector < most_vectors; ++vector) {
@@ -68,6 +67,13 @@ void um_timer_handler(void* context) {
         written = 0;
         device.intr.service(device);
     }
+}
+
+void um_timer_handler(void* context) {
+    constexpr uint64_t statistics_period = 9;
+    lm_device& device = *static_cast<lm_device*>(context);
+    serve_vectors(device);
+    if (device.intr.ticks++ % statistics_period == 0) lm_stats_on_timer(device);
 }
 
 void line_handler(void* context) {

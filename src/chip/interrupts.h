@@ -10,6 +10,7 @@ struct interrupts {
     uint8_t mode = 0;                             // 0 off, 1 MSI-X
     std::unique_ptr<dma_block> vectors;           // a dword each, where the adapter writes the vector's data
     bool timer_attached = false;
+    uint64_t ticks = 0;     // of that timer
     bool disabled = true;   // neither line nor timer calls the service; a poll still does
     uint32_t last_intr = 0; // the status that the service saw last
 
@@ -28,7 +29,7 @@ int um_set_intr(lm_device& device, uint8_t mode); // 0, or -1 when there is no s
 void um_intr_attach(lm_device& device, void (*service)(lm_device& device));
 void um_intr_enable(lm_device& device, bool on);
 
-// The timer that looks for interrupts.
+// The timer that looks for interrupts, and gives the statistics every ninth tick.
 void um_attach_timer(lm_device& device);
 int um_detach_timer(lm_device& device); // -1: it isn't attached
 

@@ -55,8 +55,8 @@ void tell(const report& texts, chip::status result, const chip::hwrm_channel& ch
     }
     if (result == chip::refused && texts.name)
         say("%s: HWRM failure err:0x%x seq: actual=%x expected=%x\n", texts.name, got.error_code, got.seq_id,
-            (channel.seq - 1) & 0xFFFF);
-    if (texts.trace)
+            chip::last_seq_id());
+    if (texts.trace && (result == chip::ok || texts.type != HWRM_VER_GET))
         msg_printf(no_colour, print_inform, "%s: Resp Valid: 1 Errorcode: %d ID: %d\n", texts.trace, got.error_code,
                    got.seq_id);
 }
@@ -114,10 +114,7 @@ chip::status chip::write_data(lm_device& device, uint16_t type, std::span<uint8_
 }
 
 chip::status fw_get_hwrm_version(lm_device& device, chip::fw_version& version) {
-    hwrm_ver_get_input request = {};
-    request.hwrm_intf_maj = 1;
-    request.hwrm_intf_min = 10;
-    request.hwrm_intf_upd = 2;
+    hwrm_ver_get_input request = {.hwrm_intf_maj = 1, .hwrm_intf_min = 10, .hwrm_intf_upd = 2};
     hwrm_ver_get_output got;
     const chip::status result =
         chip::send(device, HWRM_VER_GET, chip::bytes_of(request), chip::up_to(got, got.fw_rsvd));
@@ -183,7 +180,7 @@ chip::status fw_raw_dump(lm_device& device, uint32_t offset, std::span<uint8_t> 
 }
 
 chip::status fw_nvm_modify(lm_device& device, uint16_t dir_idx, uint32_t offset, std::span<const uint8_t> data) {
-    msg_printf(no_colour, print_inform, "fw_nvm_modify: seqid=%d; dir_idx=%d; hi/lo=%p; len=%zu\n", device.hwrm.seq,
+    msg_printf(no_colour, print_inform, "fw_nvm_modify: seqid=%d; dir_idx=%d; hi/lo=%p; len=%zu\n", chip::last_seq_id(),
                dir_idx, static_cast<const void*>(data.data()), data.size());
 
     hwrm_nvm_modify_input request = {};
@@ -197,7 +194,7 @@ chip::status fw_nvm_modify(lm_device& device, uint16_t dir_idx, uint32_t offset,
 
 chip::status fw_raw_write(lm_device& device, uint32_t address, std::span<const uint8_t> data) {
     constexpr size_t most = 0x40000;
-    msg_printf(no_colour, print_inform, "fw_raw_write: seqid=%d; hi/lo=%p; len=%zu\n", device.hwrm.seq,
+    msg_printf(no_colour, print_inform, "fw_raw_write: seqid=%d; hi/lo=%p; len=%zu\n", chip::last_seq_id(),
                static_cast<const void*>(data.data()), data.size());
     if (data.size() > most) {
         say("fw_raw_write: len too big (0x%zx > 0x%zx)\n", data.size(), most);
@@ -212,7 +209,7 @@ chip::status fw_raw_write(lm_device& device, uint32_t address, std::span<const u
 }
 
 chip::status fw_raw_pg(lm_device& device, const chip::nvm_item& item, std::span<const uint8_t> data) {
-    msg_printf(no_colour, print_inform, "fw_raw_pg: seqid=%d; type=%d; hi/lo=%p; data_len=%zu\n", device.hwrm.seq,
+    msg_printf(no_colour, print_inform, "fw_raw_pg: seqid=%d; type=%d; hi/lo=%p; data_len=%zu\n", chip::last_seq_id(),
                item.dir_type, static_cast<const void*>(data.data()), data.size());
 
     hwrm_nvm_write_input request = {};

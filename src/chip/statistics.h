@@ -39,3 +39,4 @@ struct statistics {
 
 void lm_stats_zero_mirror(lm_device& device);
 void lm_set_stats_enable(lm_device& device, bool on);
+void lm_stats_on_timer(lm_device& device);

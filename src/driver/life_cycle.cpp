@@ -165,6 +165,7 @@ void return_to_setup(lm_device& device) {
     um_util_free_resources(device);
     clear_interrupt_counts(device);
     device.link = {};
+    device.stats = {.flows = std::move(device.stats.flows)}; // those go by `stats clear` only
     *device.driver = {};
     classify::state_of(device) = {};
 

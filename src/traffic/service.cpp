@@ -187,6 +187,7 @@ void service_rounds(lm_device& device) {
     if (!lm_get_interrupt_status(device, all_rings)) return;
 
     ++device.intr.intr_cnt;
+    device.intr.last_intr = 1; // all that the status tells: a ring had work
     for (uint32_t rounds = 0; rounds < most_rounds; ++rounds) {
         ++device.intr.intr_rounds;
         if (!um_service_all_rings(device) || !lm_get_interrupt_status(device, all_rings)) return;

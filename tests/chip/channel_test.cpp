@@ -59,6 +59,29 @@ TEST(Channel, WaitsTenTimesAsLongOnAnEmulationOnly) {
     }
 }
 
+TEST(Channel, ShowsTheMessagesThemselvesToThoseWhoWantInformation) {
+    Bench bench;
+    lm_device& device = bench.device();
+    hwrm_set_mode(device, 1);
+    for (const char* const fault : {"silent", "error=4", "length=900"}) {
+        bench.board->fail(fault);
+        ask_capabilities(device);
+        bench.board->repair();
+    }
+    hwrm_dump_history(device, 0);
+    EXPECT_EQ(bench.console.written.find("QCAPS"), std::string::npos);
+
+    msg_set_print_level(print_inform);
+    hwrm_dump_history(device, 0);
+    msg_set_print_level(print_error);
+    for (const char* const text :
+         {"HWRM_FUNC_QCAPS -> no answer\n    15 00 FF FF 00 00 FF FF ",
+          "HWRM_FUNC_QCAPS -> RESOURCE_ALLOC_ERROR\n    15 00 FF FF 01 00 ", "HWRM_FUNC_QCAPS\n    04 00 15 00 01 00 "})
+        EXPECT_NE(bench.console.written.find(text), std::string::npos) << text << bench.console.written;
+    EXPECT_EQ(device.hwrm.hist[4].data.size(), 704u);
+    hwrm_set_mode(device, 0);
+}
+
 TEST(Channel, RemembersItsOwnLastFiftyMessages) {
     Bench bench;
     lm_device& device = bench.device();

@@ -167,6 +167,25 @@ TEST(Firmware, VariablesAreAskedForWithCompletionRingZero) {
     EXPECT_EQ(first, 0x0000FFF2u);
 }
 
+TEST(Firmware, TheToolsRequestsShareOneSequenceThatBeginsOdd) {
+    Bench bench;
+    bench.device();
+    const auto next = [](size_t function) {
+        lm_device& device = *br_devices()[function]->device;
+        hwrm_req_hdr_t request = {};
+        chip::ask(device, HWRM_NVM_GET_DIR_INFO, chip::bytes_of(request));
+        return request.seq_id;
+    };
+    for (uint16_t last = next(0); last != 0;) {
+        ++last;
+        ASSERT_EQ(next(last % 2), last);
+    }
+
+    const uint16_t seeded = next(0);
+    EXPECT_EQ(seeded % 2, 1);
+    EXPECT_EQ(next(1), static_cast<uint16_t>(seeded + 1));
+}
+
 TEST(Firmware, ADmaTestIsNeverCutShort) {
     Bench bench;
     lm_device& device = bench.device();

@@ -98,6 +98,17 @@ TEST(LifeCycle, EjectedStatisticsGetRingsOfTheirOwn) {
     EXPECT_EQ(bench.settings.agg_ring_cnt, 1u);
 }
 
+TEST(LifeCycle, OfTheStatisticsOnlyTheFlowsOutlastAnUnload) {
+    DriverBench bench;
+    chip::statistics& stats = bench.function.stats;
+    ASSERT_TRUE(bench.load());
+    stats = {.collecting = true, .flows = {{7, {.tx_bytes = 60}}}, .driver = {3}};
+    ASSERT_EQ(um_unload_drv(bench.function), 0);
+    EXPECT_FALSE(stats.collecting);
+    EXPECT_EQ(stats.driver[0], 0u);
+    EXPECT_EQ(stats.flows[7].tx_bytes, 60u);
+}
+
 TEST(LifeCycle, BuffersAreCutFromFewBlocks) {
     DriverBench bench;
     bench.settings.mtu[0] = 1500;
@@ -147,6 +158,7 @@ TEST(LifeCycle, TheServiceRunsWhileInterruptsAreOnOrWhenPolled) {
     EXPECT_EQ(served_in_a_wait(), 1);
     um_intr_enable(device, false);
     EXPECT_EQ(served_in_a_wait(), 0);
+    EXPECT_EQ(device.intr.ticks, 2u); // one timer, which doesn't heed the switch
     um_poll(device);
     EXPECT_EQ(served, 1);
 
