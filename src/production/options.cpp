@@ -351,7 +351,8 @@ std::optional<int> production::read_options(Tcl_Interp* interp, std::span<char* 
     add_usable(options.devices, 1, br_devices().size());
     if (std::ranges::count(all, "-sysop")) options.table = test_table::sysop;
     test_matrix trial;
-    options.no_device = !dg_get_no_pci_mode() && Nictest_init(interp, options.table, trial) != 0;
+    if (!dg_get_no_pci_mode())
+        options.no_device = Nictest_init(interp, options.table, trial) != 0 || options.devices.empty();
     msg_set_print_level(print_error);
 
     for (parser p = {interp, options, all}; !p.left.empty();) {
