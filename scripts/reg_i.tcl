@@ -15,12 +15,14 @@ namespace eval _regtest {
         0x008d000 0x008efff  # controls and states of the transmit rings
         0x0090000 0x0092fff  # and how far they have come
         0x0100048 0x010004f  # transmit flush
+        0x010b408 0x010b46f  # windows into the tables of the transmit input
         0x011d000 0x011dfff  # fill of the transmit queues
         0x01c0010 0x01c0013  # packet flush of port 0
         0x01d0010 0x01d0013  # port 1
         0x01e0010 0x01e0013  # port 2
         0x01f0010 0x01f0013  # port 3
         0x0216b84 0x0216b87  # receive flush
+        0x021e010 0x021e05f  # windows into the management filters
         0x0250000 0x025003f  # access to the port macro and the PHYs
         0x0260030 0x0260033  # target flush
         0x0302000 0x0303fff  # how far the completion rings have come
@@ -38,6 +40,7 @@ namespace eval _regtest {
         0x10160b0 0x10160bf
         0x1016280 0x10162bb
         0x1400000 0x1400003  # initialises the receive tables
+        0x1448000 0x144bfff  # window into the lookup of the VNICs
         0x1480004 0x1480007  # flush of the receive decoder
         0x1480e00 0x1480e4f  # states of its queues
         0x14d5000 0x14d5fff  # fill of the receive queues
@@ -50,6 +53,7 @@ namespace eval _regtest {
         0x2006460 0x200649f
         0x20160b0 0x20160bf
         0x2016280 0x20162bb
+        0x244f010 0x244f05f  # windows into the management filters
         0x3040000 0x30400ff  # control, state and timers of the processor that runs the firmware
         0x3100000 0x313ffff  # the memory that this firmware lives in
         0x3424000 0x3425fff  # what the APE's firmware shares with the others
