@@ -1,6 +1,7 @@
 # Writes the stand-in images into this folder: tclsh generate.tcl
-# An image is a header of four little-endian words (version, length, CRC, 0) and its bytes. Ours are filler with two
-# last bytes that make the CRC come out, as the simulated microcontroller computes it.
+# An image is a header of four little-endian words (version, length, CRC, 0; qsce has the CRC before the length) and
+# its bytes. Ours are filler with two last bytes that make the CRC come out, as the simulated microcontroller
+# computes it.
 
 # CRC-16, polynomial 0x1021, highest bit first, from all ones.
 proc crc16 {bytes} {
@@ -25,10 +26,12 @@ proc image {name version length crc {info {}}} {
     for {set line 0} {[string length $bytes] < $length} {incr line} { append bytes "$name stand-in, line $line\n" }
     set bytes [string range $bytes 0 0xFF]$info[string range $bytes 0x100+[string length $info] $length-3]
 
+    set sizes [expr {$name eq "qsce" ? [list $crc $length] : [list $length $crc]}]
     set file [open [file dirname [info script]]/$name.bin wb]
-    puts -nonewline $file [binary format iiii $version $length $crc 0]$bytes[closing $bytes $crc]
+    puts -nonewline $file [binary format iiii $version {*}$sizes 0]$bytes[closing $bytes $crc]
     close $file
 }
 
+image qsce     0xD10F 0x7C00 0x6105
 image qscf     0xD10B 0x7FFC 0x2299
 image kavrel16 0xD103 0x8FEC 0xF411 [binary format a4issc@112 Inf2 0xD10300 0x4C0 0 4]

@@ -10,8 +10,9 @@ TEST(SerdesProbe, TellsTheCoresApart) {
         uint16_t id;
         uint32_t type, version;
         const char* name;
-    } cases[] = {{0x00D4, 3, 5, "QscfA7"}, {0x40D4, 3, 6, "QscfB7"},  {0x48D4, 3, 21, "QscfB7"},
-                 {0x80D4, 3, 0, "QscfC7"}, {0xC0D5, 3, 35, "QscfD7"}, {0x0115, 4, 19, "Qscf16A7"}};
+    } cases[] = {{0x00D4, 3, 5, "QscfA7"},  {0x40D4, 3, 6, "QscfB7"},  {0x48D4, 3, 21, "QscfB7"},
+                 {0x80D4, 3, 0, "QscfC7"},  {0xC0D5, 3, 35, "QscfD7"}, {0x0115, 4, 19, "Qscf16A7"},
+                 {0x00D2, 2, 3, "qsce4A7"}, {0x40D3, 2, 4, "qsce12B7"}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.id);
         DriverBench bench({"", with_id(adapter::serdes::qscf, c.id), PHYHUB_CORE_NONE});
@@ -368,17 +369,8 @@ TEST_P(SerdesBringUp, EveryFailedAccessIsReportedAndTheNextTryWorks) {
          }},
     };
     for (const auto& step : steps) {
-        // Of the thousands of words of the microcode, a few will do.
-        for (uint64_t spared = 0;; spared += spared < 250 ? 1 : 4001) {
-            bench.failing_access = UINT64_MAX;
-            step.before();
-            bench.failing_access = bench.reads + bench.writes + spared;
-            const int result = step.run();
-            const bool was_hit = bench.reads + bench.writes > bench.failing_access;
-            bench.failing_access = UINT64_MAX;
-            ASSERT_EQ(result < 0, was_hit) << step.name << ", access " << spared << ": " << result;
-            if (!was_hit) break;
-        }
+        SCOPED_TRACE(step.name);
+        bench.fail_each_access(step.run, step.before);
     }
     EXPECT_EQ(bench.link_rate(0x3), 50000);
 }

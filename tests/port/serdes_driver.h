@@ -13,6 +13,7 @@ struct CoreKind {
 inline constexpr CoreKind qscf_20 = {"Qscf20", adapter::serdes::qscf, PHYHUB_CORE_QSCF};
 inline constexpr CoreKind qscf_21 = {"Qscf21", with_id(adapter::serdes::qscf, 0xC0D5), PHYHUB_CORE_QSCF};
 inline constexpr CoreKind qscf_16 = {"Qscf16", adapter::serdes::qscf16, PHYHUB_CORE_QSCF16};
+inline constexpr CoreKind qsce_18 = {"Qsce", adapter::serdes::qsce, PHYHUB_CORE_QSCE};
 
 using Slot = phyhub_driver_t;
 
@@ -26,17 +27,14 @@ struct DriverBench : SerdesBench {
     uint16_t& pcs(uint16_t reg, uint8_t lane = 0) { return core.registers.at(adapter::serdes::pcs, lane, reg); }
     uint16_t& pmd(uint16_t reg, uint8_t lane = 0) { return core.registers.at(adapter::serdes::pmd, lane, reg); }
     int lane_word(uint8_t lane) { return core.micro.lane_variable(lane, 1) << 8 | core.micro.lane_variable(lane, 0); }
-    int core_word() {
-        int status = 0;
-        return serdes::uc_ram_read({access(1), status}, serdes::uc_size::word, 0x400);
-    }
+    int core_word() { return core.micro.core_word(); }
 
     int core_init() { return phyhub_core_init(handle(0), init, 0); }
     int speed(uint32_t lanes, const phyhub_phy_inf_config_t& config, uint32_t flags = 0) {
         return phyhub_phy_interface_config_set(handle(lanes), flags, config);
     }
     void start(uint32_t lanes, const phyhub_phy_inf_config_t& config) {
-        if (!(pmd(0xD104) & 0x8000)) { EXPECT_EQ(core_init(), 0); }
+        if (!(pmd(core.design.core_released.reg) & 0x8000)) { EXPECT_EQ(core_init(), 0); }
         EXPECT_EQ(phyhub_phy_init(handle(lanes), {}), 0);
         EXPECT_EQ(speed(lanes, config), 0);
     }
@@ -49,6 +47,27 @@ struct DriverBench : SerdesBench {
         Value value = {};
         EXPECT_EQ(phyhub_get(handle(lanes), slot, value, static_cast<Keys>(keys)...), 0);
         return value;
+    }
+
+    uint32_t probe() {
+        uint32_t identified = 0;
+        type = PHYHUB_CORE_NONE;
+        EXPECT_EQ(phyhub_core_probe(access(0), type, identified), 0);
+        return type;
+    }
+
+    // Fails each access of STEP in turn; of the thousands of words of the microcode, a few.
+    void fail_each_access(
+        const std::function<int()>& step, const std::function<void()>& before = [] {}) {
+        for (uint64_t spared = 0;; spared += spared < 250 ? 1 : 4001) {
+            before();
+            failing_access = reads + writes + spared;
+            const int result = step();
+            const bool was_hit = reads + writes > failing_access;
+            failing_access = UINT64_MAX;
+            ASSERT_EQ(result < 0, was_hit) << "access " << spared << ": " << result;
+            if (!was_hit) break;
+        }
     }
 
     // What the driver reports: 0 without a link.

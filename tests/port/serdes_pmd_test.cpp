@@ -197,8 +197,8 @@ TEST_F(QscfPmd, TransmitterAndDivider) {
     qscf_pmd_osr_div_set(lane0, 13);
     EXPECT_EQ(taken(), 17);
 
-    qscf_pmd_tx_lane_map_set(lane0, 0x5672);
-    EXPECT_EQ(std::tuple(reg(0xD10B), qscf_pmd_tx_lane_map_get(lane0)), std::tuple(0x862, 0x1232));
+    tx_lane_map_set(qscf_pmd, lane0, 0x5672);
+    EXPECT_EQ(std::tuple(reg(0xD10B), tx_lane_map_get(qscf_pmd, lane0)), std::tuple(0x862, 0x1232));
 }
 
 TEST_F(Kavrel16, TapSetsAreCheckedAsAWhole) {

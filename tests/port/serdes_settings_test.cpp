@@ -58,7 +58,7 @@ TEST_P(SerdesSettings, ReceiversAreStoppedWhileTheyAreSetByHand) {
     rx.dfe_count = taps;
     ASSERT_EQ(bench.set(0xC, &Slot::phy_rx_set, rx), 0);
 
-    const phyhub_phy_rx_t read = bench.get(0x8, &Slot::phy_rx_get);
+    const phyhub_phy_rx_t read = bench.get(0x8, &Slot::phy_rx_get, false);
     EXPECT_EQ(std::tie(read.dfe_count, read.dfe[taps - 1].value, read.peaking.value, read.peaking2.value),
               std::tuple(taps, -6, 9, 3));
     EXPECT_EQ(bench.pmd(0xD05C, 3), 0x8000 | 20 << 8);

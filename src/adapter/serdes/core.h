@@ -25,9 +25,13 @@ public:
 
     uint32_t port_speed(uint8_t port); // in Mb/s, 0: no link. Ports count the groups of lanes that are in use.
 
+    uint32_t locked_rate(uint8_t lane); // of the line, where the PLL and the oversampling are forced; 0: no lock
+
+    double reference_mhz = 156.25; // a PCS links only with this one
     const Kind kind;
+    const Design& design = *kind.design;
     const Faults& faults;
-    Registers registers; // behind the rules
+    Registers registers{design}; // behind the rules
     Micro micro{kind, registers, faults};
 
 private:
@@ -42,6 +46,8 @@ private:
     void pcs_written(uint8_t lane, uint16_t reg, uint16_t before);
 
     uint8_t lanes_from(uint8_t first);
+    bool negotiates(uint8_t lane);
+    bool is_running();
     bool is_looped(uint8_t lane);
     bool has_signal(uint8_t lane);
     bool carries_data(uint8_t lane);

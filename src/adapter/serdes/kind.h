@@ -1,17 +1,11 @@
 // The kinds of SerDes core, as descriptions of one model.
 #pragma once
-#include <cstdint>
+#include "adapter/serdes/design.h"
 
 namespace adapter::serdes {
 
-enum device : uint8_t { pcs, pmd };
-
-struct Field {
-    device of;
-    uint16_t reg, mask;
-};
-
 struct Kind {
+    const Design* design = &qscf_design;
     uint16_t serdes_id; // 0: it has no PCS
     Field lane_released, lane_status, pll_code;
     Field tx_disabled, tx_powered_down, rx_powered_down;
@@ -19,10 +13,31 @@ struct Kind {
     uint8_t pll_of_53g;
     bool has_speed_overrides;
 
+    uint32_t lowest_vco_mhz;
     uint32_t program_bytes;
     uint16_t lane_variables;
     uint16_t image_bytes, image_crc; // of the one program that it can run
     bool announces_itself;           // sets its active bit and its version when it starts
+};
+
+inline constexpr Kind qsce = {
+    .design = &qsce_design,
+    .serdes_id = 0x00D2,
+    .lane_released = {pmd, 0xD081, 0x2},
+    .lane_status = {pmd, 0xD089, 0x7},
+    .pll_code = {pmd, 0xD127, 0xF},
+    .tx_disabled = {pmd, 0xD118, 0x1},
+    .tx_powered_down = {pmd, 0xD081, 0x8},
+    .rx_powered_down = {pmd, 0xD081, 0x4},
+    .lane_status_follows = true,
+    .pll_of_53g = 0,
+    .has_speed_overrides = false,
+    .lowest_vco_mhz = 5500,
+    .program_bytes = 0x8000,
+    .lane_variables = 0x400,
+    .image_bytes = 0x7C00,
+    .image_crc = 0x6105,
+    .announces_itself = false,
 };
 
 inline constexpr Kind qscf = {
@@ -36,6 +51,7 @@ inline constexpr Kind qscf = {
     .lane_status_follows = false,
     .pll_of_53g = 7,
     .has_speed_overrides = false,
+    .lowest_vco_mhz = 14'000,
     .program_bytes = 0x8000,
     .lane_variables = 0x420,
     .image_bytes = 0x7FFC,
@@ -54,6 +70,7 @@ inline constexpr Kind qscf16 = {
     .lane_status_follows = true,
     .pll_of_53g = 10,
     .has_speed_overrides = true,
+    .lowest_vco_mhz = 14'500,
     .program_bytes = 0x14000,
     .lane_variables = 0x480,
     .image_bytes = 0x8FEC,

@@ -6,14 +6,22 @@ namespace adapter::serdes {
 
 namespace {
 
-constexpr uint16_t command = 0xD03D, command_data = 0xD03E, ready = 0x80, refused = 0x40;
+constexpr uint16_t ready = 0x80, refused = 0x40;
 constexpr uint16_t core_control = 0xD104, active = 0x8000;
 constexpr uint16_t clocks = 0xD200, resets = 0xD201, window = 0xD202, window_status = 0xD203;
 constexpr uint16_t write_address = 0xD204, write_data = 0xD206, read_address = 0xD208, read_data = 0xD20A;
 constexpr uint16_t write_advances = 0x1000, read_advances = 0x2000;
 
+// The older window, which takes the program as one block.
+namespace block {
+constexpr uint16_t last = 0xD200, address = 0xD201, control = 0xD202, write_data = 0xD203, read_data = 0xD204;
+constexpr uint16_t status = 0xD205, bus = 0xD20D;
+constexpr uint16_t writes = 0x0009, stops = 0x0002, released = 0x0010, clears = 0x8000; // in the control
+constexpr uint16_t mode = 0x0180, single = 0x0100, by_bytes = 0x0200;
+constexpr uint16_t cleared = 0x8000, wrong_length = 0x0001; // in the status
+}
+
 constexpr uint32_t data_start = 0x20000000, data_bytes = 0x1000;
-constexpr uint16_t lane_bytes = 0x130, stopped_variable = 21;
 constexpr uint32_t version_in_image = 0x104, version_high = 0x404, version_low = 0x40E;
 constexpr uint32_t weak_cell = 0x1234;
 
@@ -40,17 +48,20 @@ void Micro::reset() {
 }
 
 void Micro::written(uint8_t lane, uint16_t reg) {
+    if (reg == design.command) return obey(lane);
+    if (design.has_block_window) return block_window_written(reg);
+
     switch (reg) {
     case write_data: return store();
     case window: return clear_ram();
     case clocks:
     case resets: return follow_resets();
-    case command: return obey(lane);
     }
 }
 
 void Micro::before_read(uint16_t reg) {
-    if (reg == read_data) fetch();
+    if (design.has_block_window && reg == block::read_data) block_window_fetch();
+    if (!design.has_block_window && reg == read_data) fetch();
 }
 
 bool Micro::runs_whole_image() {
@@ -59,8 +70,12 @@ bool Micro::runs_whole_image() {
     return *whole;
 }
 
+uint16_t Micro::core_word() const {
+    return static_cast<uint16_t>(data[design.core_variables] | data[design.core_variables + 1U] << 8);
+}
+
 uint8_t& Micro::lane_variable(uint8_t lane, uint16_t offset) {
-    return data[size_t{kind.lane_variables} + size_t{lane} * lane_bytes + offset];
+    return data[size_t{kind.lane_variables} + size_t{lane} * design.lane_bytes + offset];
 }
 
 uint8_t* Micro::byte_at(uint32_t address) {
@@ -80,8 +95,11 @@ uint32_t Micro::next_address(uint16_t reg, uint32_t step) {
 void Micro::store() {
     const uint32_t size = word(window) & 0x3 ? 2 : 1;
     const uint32_t start = next_address(write_address, word(window) & write_advances ? size : 0);
-    uint32_t value = word(write_data);
     if (start < data_start && !(word(clocks) & 1)) return; // no clock: resetting the window keeps the program
+    put(start, size, word(write_data));
+}
+
+void Micro::put(uint32_t start, uint32_t size, uint32_t value) {
     if (start == weak_cell && faults.find(fault::microcode)) value ^= 1;
 
     for (uint32_t i = 0; i < size; ++i) {
@@ -109,12 +127,50 @@ void Micro::clear_ram() {
     whole.reset();
 }
 
-void Micro::follow_resets() {
-    const bool released = (word(clocks) & word(resets) & 3) == 3 && !faults.find(fault::unready);
-    if (released == running) return;
+void Micro::follow_resets() { run((word(clocks) & word(resets) & 3) == 3); }
 
-    running = released;
-    for (uint8_t lane = 0; lane < lane_count; ++lane) word(command, lane) = running ? ready : 0;
+void Micro::block_window_written(uint16_t reg) {
+    const uint16_t control = word(block::control);
+    const bool has_bus = (word(block::bus) & 3) == 3;
+    if (reg == block::address) block_bytes = 0;
+    if (reg == block::write_data && has_bus) block_window_store();
+    if (reg != block::control && reg != block::bus) return;
+
+    if (control & block::clears && has_bus) {
+        std::ranges::fill(program, 0);
+        whole.reset();
+        word(block::status) = block::cleared;
+    }
+    if (control & block::stops && block_bytes != word(block::last) + 1U) word(block::status) |= block::wrong_length;
+    run(has_bus && control & block::released);
+}
+
+// A single word travels with its bytes swapped; those of a block don't.
+void Micro::block_window_store() {
+    const uint32_t control = word(block::control), value = word(block::write_data), address = word(block::address);
+    if ((control & block::mode) == block::single) {
+        if (control & block::by_bytes) return put(data_start + address, 1, value);
+        put(data_start + address, 2, value << 8 | value >> 8);
+    } else if ((control & (block::mode | block::writes)) == block::writes) {
+        put(address + block_bytes, 2, value);
+        block_bytes += 2;
+    }
+}
+
+void Micro::block_window_fetch() {
+    const uint16_t control = word(block::control);
+    const size_t address = word(block::address);
+    if ((control & block::mode) != block::single || address + 1 >= data.size()) return;
+
+    const int value = control & block::by_bytes ? data[address] : data[address] << 8 | data[address + 1];
+    word(block::read_data) = static_cast<uint16_t>(value);
+}
+
+void Micro::run(bool released) {
+    if ((released && !faults.find(fault::unready)) == running) return;
+
+    running = !running;
+    for (uint8_t lane = 0; lane < lane_count; ++lane) word(design.command, lane) = running ? ready : 0;
     if (!kind.announces_itself) return;
 
     word(core_control) = running ? word(core_control) | active : word(core_control) & 0x7FFF;
@@ -123,14 +179,14 @@ void Micro::follow_resets() {
 }
 
 void Micro::obey(uint8_t lane) {
-    uint16_t& order = word(command, lane);
+    uint16_t& order = word(design.command, lane);
     if (order & ready || !is_alive()) return;
 
     const int what = order & 0xFF, supplement = order >> 8;
-    uint16_t& operand = word(command_data, lane);
+    uint16_t& operand = word(design.command + 1, lane);
     order = ready;
     if (what == control_lane && supplement <= resume) {
-        lane_variable(lane, stopped_variable) = supplement != resume;
+        lane_variable(lane, design.stopped_variable) = supplement != resume;
     } else if (what == compute_crc && operand <= program.size()) {
         operand = crc16(std::span(program).first(operand));
     } else {

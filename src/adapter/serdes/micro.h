@@ -22,6 +22,7 @@ public:
     void before_read(uint16_t reg);
 
     bool runs_whole_image();
+    uint16_t core_word() const;
     uint8_t& lane_variable(uint8_t lane, uint16_t offset);
 
 private:
@@ -32,13 +33,20 @@ private:
     void fetch();
     void clear_ram();
     void follow_resets();
+    void put(uint32_t start, uint32_t size, uint32_t value);
+    void block_window_written(uint16_t reg);
+    void block_window_store();
+    void block_window_fetch();
+    void run(bool released);
     void obey(uint8_t lane);
     bool is_alive() const { return running && !faults.find(fault::unready); }
 
     const Kind& kind;
+    const Design& design = *kind.design;
     Registers& registers;
     const Faults& faults;
     std::vector<uint8_t> program, data;
+    uint32_t block_bytes = 0; // that came since the address was written
     bool running = false;
     std::optional<bool> whole; // known until the program changes
 };

@@ -11,6 +11,9 @@ constexpr uint8_t lane_count = 4;
 
 class Registers {
 public:
+    explicit Registers(const Design& of) : design(of) {}
+
+    void clear() { pages = {}; }
     uint16_t& at(device of, uint8_t lane, uint16_t reg) {
         std::vector<uint16_t>& page = pages[of][is_shared(of, reg) ? 0 : lane][reg / page_size];
         if (page.empty()) page.resize(page_size);
@@ -19,16 +22,17 @@ public:
     uint16_t get(Field field, uint8_t lane = 0) {
         return static_cast<uint16_t>((at(field.of, lane, field.reg) & field.mask) >> std::countr_zero(field.mask));
     }
+    void set(Field field, uint8_t lane, uint32_t value) {
+        uint16_t& word = at(field.of, lane, field.reg);
+        word = static_cast<uint16_t>((word & ~field.mask) | (value << std::countr_zero(field.mask) & field.mask));
+    }
 
 private:
     static constexpr uint16_t page_size = 0x1000;
 
-    static bool is_shared(device of, uint16_t reg) {
-        if (of == pcs) return reg < 0xC000;
-        const int row = reg >> 4;
-        return (row >= 0xD10 && row <= 0xD12) || row == 0xD14 || row == 0xD18 || (row >= 0xD20 && row <= 0xD22);
-    }
+    bool is_shared(device of, uint16_t reg) const { return of == pcs ? reg < 0xC000 : design.is_shared(reg); }
 
+    const Design& design;
     std::array<std::array<std::array<std::vector<uint16_t>, 16>, lane_count>, 2> pages;
 };
 

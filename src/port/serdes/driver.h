@@ -54,9 +54,16 @@ struct phyhub_autoneg_pages_t {
     uint32_t mode = 0; // PHYHUB_AN_OUI: no speeds in the base page
 };
 
+// One field of the PCS's speed configuration, in force at once or kept in one of four sets.
+struct phyhub_pcs_userspeed_t {
+    uint32_t is_main = 0, type = 0, value = 0, set = 0;
+};
+constexpr uint32_t PHYHUB_CLEAR_AN = 8; // the one status that can be cleared
+
 namespace serdes {
 
 struct family;
+struct pmd_only;
 
 struct placement {
     uint32_t first, count;
@@ -72,6 +79,7 @@ struct phy {
 
     placement place() const;
     phy with_mask(uint32_t mask) const { return {handle, driver, core, pmd, on.with_mask(mask)}; }
+    phy reporting_to(int& status) const { return {handle, driver, core, pmd, {on.access(), status}}; }
     phy lane(uint32_t number) const { return with_mask(1U << number); }
     phy first_lane() const { return lane(place().first); }
     phy all_lanes() const { return with_mask(0xF); }
@@ -79,6 +87,10 @@ struct phy {
 
 template <class... Values> using setter = void (*)(const phy&, Values...);
 template <class Value, class... Keys> using getter = Value (*)(const phy&, Keys...);
+
+// For a slot that succeeds and does nothing.
+template <class... Values> void ignored(const phy&, Values...) {}
+template <class Value> Value nothing(const phy&) { return {}; }
 
 }
 
@@ -90,6 +102,7 @@ struct phyhub_driver_t {
     using u32 = uint32_t;
 
     const serdes::family* family = nullptr;
+    const serdes::pmd_only* alone = nullptr; // for a driver without PCS
 
     get<bool, u32>                             core_identify = {}; // the PHY ids, or 0 to have them read
     get<phyhub_core_info_t>                    core_info_get = {};
@@ -121,7 +134,7 @@ struct phyhub_driver_t {
     set<bool, int32_t>                         phy_tx_pi_freq_override_set = {};
     get<int32_t>                               phy_tx_pi_freq_override_get = {}, phy_rx_ppm_get = {};
     set<const phyhub_phy_rx_t&>                phy_rx_set = {};
-    get<phyhub_phy_rx_t>                       phy_rx_get = {};
+    get<phyhub_phy_rx_t, bool>                 phy_rx_get = {}; // true: resume adaptation, if reading stopped it
     set<>                                      phy_rx_restart = {}, phy_rx_adaptation_resume = {};
     get<u32>                                   phy_rx_pmd_locked_get = {}, phy_rx_signal_detect_get = {};
     get<u32, u32>                              phy_eye_margin_est_get = {}; // 0 left, 1 right, 2 upper, 3 lower
@@ -143,6 +156,9 @@ struct phyhub_driver_t {
     get<u32>                                   phy_lane_option_status_get = {};
     set<const phyhub_clock_ctrl_t&>            phy_clock_ctrl_set = {};
     get<phyhub_clock_ctrl_t>                   phy_clock_ctrl_get = {};
+    set<const phyhub_pcs_userspeed_t&>         phy_pcs_userspeed_set = {};
+    set<u32>                                   phy_status_clear = {}, phy_pcs_lane_mode_set = {};
+    get<u32>                                   phy_pcs_lane_mode_get = {};
 
     set<const phyhub_autoneg_oui_t&>           phy_autoneg_oui_set = {};
     get<phyhub_autoneg_oui_t>                  phy_autoneg_oui_get = {};
@@ -158,7 +174,8 @@ struct phyhub_driver_t {
 };
 // clang-format on
 
-extern const phyhub_driver_t qscf_driver, qscf16_driver;
+extern const phyhub_driver_t qsce_driver, qscf_driver, qscf16_driver;
+extern const phyhub_driver_t qsce_pmd_driver, qscf_pmd_driver, qscf16_pmd_driver;
 
 const phyhub_driver_t* phyhub_driver_of(const phyhub_phy_access_t& handle); // null: the handle is invalid
 int phyhub_run_locked(const phyhub_phy_access_t& handle, const std::function<void(const serdes::phy&)>& operation);

@@ -10,8 +10,8 @@ constexpr uint32_t clock_codes = 28;
 constexpr phyhub_driver_t no_driver;
 
 // By core type.
-constexpr const phyhub_driver_t* drivers[] = {&no_driver,     &no_driver, &no_driver, &qscf_driver,
-                                              &qscf16_driver, &no_driver, &no_driver};
+constexpr const phyhub_driver_t* drivers[] = {&qsce_pmd_driver, &qscf_pmd_driver,   &qsce_driver, &qscf_driver,
+                                              &qscf16_driver,   &qscf16_pmd_driver, &no_driver};
 
 bool is_valid(const phyhub_access_t& access) {
     return access.bus && access.bus->name && access.bus->read && access.bus->write;

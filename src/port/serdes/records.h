@@ -60,10 +60,14 @@ enum : uint32_t {
     PHYHUB_IF_SFI  = 16, PHYHUB_IF_1000X = 19, PHYHUB_IF_SGMII = 20, PHYHUB_IF_XAUI  = 21, PHYHUB_IF_RXAUI = 22,
     PHYHUB_IF_X2   = 23, PHYHUB_IF_XLAUI = 24, PHYHUB_IF_XLAUI2 = 25, PHYHUB_IF_CAUI = 26, PHYHUB_IF_SR2   = 34,
     PHYHUB_IF_CAUI4 = 36,
+    // Only qsce has these.
+    PHYHUB_IF_KX4  = 4,  PHYHUB_IF_CX    = 8,  PHYHUB_IF_CX2   = 9,  PHYHUB_IF_CX4   = 10, PHYHUB_IF_CR10  = 14,
+    PHYHUB_IF_SFP_CABLE = 17,                  PHYHUB_IF_XGMII = 18, PHYHUB_IF_LR    = 29, PHYHUB_IF_SR10  = 35,
 };
 // clang-format on
-constexpr uint32_t PHYHUB_MODE_ALTERNATIVE = 0x1, PHYHUB_MODE_OPTICAL = 0x10, PHYHUB_MODE_BACKPLANE = 0x200,
-                   PHYHUB_MODE_COPPER = 0x400, PHYHUB_MODE_LANE_OPTION = 0x2000;
+constexpr uint32_t PHYHUB_MODE_ALTERNATIVE = 0x1, PHYHUB_MODE_OVERSAMPLED = 0x2, PHYHUB_MODE_VARIANT = 0x4,
+                   PHYHUB_MODE_OPTICAL = 0x10, PHYHUB_MODE_BACKPLANE = 0x200, PHYHUB_MODE_COPPER = 0x400,
+                   PHYHUB_MODE_LANE_OPTION = 0x2000;
 enum : uint32_t { PHYHUB_REFCLK_156 = 0, PHYHUB_REFCLK_125 = 1 };
 constexpr uint32_t PHYHUB_KEEP_PLL = 1; // a flag for setting the interface: refuse a speed that needs another PLL
 
@@ -80,7 +84,7 @@ struct phyhub_pll_override_t {
 struct phyhub_phy_inf_config_t {
     uint32_t type = 0, data_rate = 0, modes = 0; // the rate in Mb/s
     uint32_t ref_clock = 0, second_clock = 0;
-    uint16_t pll_multiplier = 0; // 165: share the PLL with ports at 25G
+    uint16_t pll_multiplier = 0; // 165: share the PLL with ports at 25G; 40 (qsce): with those at 6.25G
     const phyhub_pll_override_t* pll_override = nullptr;
     uint32_t mode_code = 0;
 };
@@ -89,6 +93,8 @@ struct phyhub_phy_inf_config_t {
 enum : uint32_t {
     PHYHUB_AN_CL73 = 1, PHYHUB_AN_CL73_NEXT_PAGES = 3, PHYHUB_AN_VENDOR = 5, PHYHUB_AN_CL73_AND_OUI = 9,
     PHYHUB_AN_OUI = 10,
+    PHYHUB_AN_CL37 = 2, PHYHUB_AN_CL37_NEXT_PAGES = 4, PHYHUB_AN_SGMII = 6, PHYHUB_AN_CL37_FAST_PLL = 7,
+    PHYHUB_AN_CL37_SGMII = 8,
 };
 // clang-format on
 constexpr uint32_t PHYHUB_AN_WHOLE_CORE = 0x1, PHYHUB_AN_TRAINING_OFF = 0x4, PHYHUB_AN_OPTION = 0x10,
@@ -100,7 +106,8 @@ struct phyhub_autoneg_control_t {
 constexpr uint32_t PHYHUB_AN_FEC_ABLE = 1, PHYHUB_AN_FEC_BASE_R = 2, PHYHUB_AN_FEC_RS = 4;
 constexpr uint32_t PHYHUB_AN_PAUSE = 0x40, PHYHUB_AN_ASYMMETRIC_PAUSE = 0x80;
 struct phyhub_autoneg_ability_t {
-    uint32_t speeds = 0, more_speeds = 0, cl37_speeds = 0; // words 0 to 2: in the base page, in next pages, unused
+    uint32_t speeds = 0, more_speeds = 0,
+             cl37_speeds = 0; // words 0 to 2: in the base page, in next pages, by clause 37
     uint32_t fec = 0;
     uint32_t keep_training = 0, high_flag = 0; // words 4 and 5
     uint32_t flags = 0;                        // word 6: pause
@@ -120,6 +127,8 @@ struct phyhub_lane_mask_cfg_t {
 };
 
 enum : uint32_t { PHYHUB_LOAD_NONE, PHYHUB_LOAD_INTERNAL, PHYHUB_LOAD_EXTERNAL };
+// A driver without PCS can stop before the microcode is loaded by other means, and go on after it.
+constexpr uint32_t PHYHUB_INIT_UNTIL_LOAD = 1 << 0, PHYHUB_INIT_AFTER_LOAD = 1 << 1;
 constexpr uint32_t PHYHUB_INIT_VERIFY = 1 << 2, PHYHUB_INIT_PASS1_ONLY = 1 << 3, PHYHUB_INIT_PASS2_ONLY = 1 << 4,
                    PHYHUB_INIT_PLL_OPTION = 1 << 12, PHYHUB_INIT_HIGH_SPEED = 1 << 13;
 struct phyhub_core_init_config_t {

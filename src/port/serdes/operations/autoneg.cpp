@@ -7,7 +7,7 @@ namespace {
 
 // clang-format off
 constexpr bits oui_high     = pcs(0x9240),         oui_low       = pcs(0x9241);
-constexpr bits oui_flags    = pcs(0xC1C6, 15, 12), oui_mode      = pcs(0xC1E2); // model 21
+constexpr bits oui_mode     = pcs(0xC1E2); // model 21
 constexpr bits an_control   = pcs(0xC1C0),         an_restart    = pcs(0xC1C0, 0);
 constexpr bits an_kinds     = pcs(0xC1C0, 10, 8),  an_lanes      = pcs(0xC1C0, 12, 11);
 constexpr bits next_page    = pcs(0xC1C4, 10),     page_code     = pcs(0xC1C5);
@@ -15,7 +15,6 @@ constexpr bits an_option    = pcs(0xC1C6, 1),      error_timer   = pcs(0x9251);
 // clang-format on
 
 constexpr uint32_t cl73 = 1, vendor_pages = 2, next_pages = 4; // in an_kinds
-constexpr uint32_t lane_counts[] = {1, 2, 4, 10};              // by their code in an_lanes
 
 struct an_kind {
     uint32_t mode, kinds;
@@ -120,6 +119,13 @@ uint32_t running_mode(const lanes& on) {
 
 }
 
+uint32_t an_lanes_code(const lanes& on, uint32_t advertised) {
+    constexpr uint32_t counts[] = {1, 2, 4, 10};
+    const auto code = static_cast<uint32_t>(std::ranges::find(counts, advertised) - counts);
+    if (code == std::size(counts)) on.fail(PHYHUB_E_PARAM);
+    return code;
+}
+
 void an_lane_config_write(const phy& port, const uc_lane_config& config) {
     port.on.set(port.pmd.lane_released, 0);
     port.on.wait(1000);
@@ -128,26 +134,31 @@ void an_lane_config_write(const phy& port, const uc_lane_config& config) {
 }
 
 void phy_autoneg_oui_set(const phy& port, const phyhub_autoneg_oui_t& oui) {
-    uint32_t flags = 0;
-    for (size_t i = 0; i < 4; ++i) flags = flags << 1 | (oui.flags[i] & 1);
+    const pcs_layout& layout = port.core.layout;
+    uint32_t mask = 0, flags = 0;
+    for (size_t i = 0; i < layout.oui_flag_bits.size(); ++i) {
+        mask |= 1U << layout.oui_flag_bits[i];
+        flags |= (oui.flags[i] & 1U) << layout.oui_flag_bits[i];
+    }
     port.on.set(oui_low, oui.oui);
     port.on.set(oui_high, oui.oui >> 16 & 0xFF);
-    port.on.set(oui_flags, flags);
+    port.on.modify(layout.oui_flags, static_cast<uint16_t>(mask), flags);
 }
 
 phyhub_autoneg_oui_t phy_autoneg_oui_get(const phy& port) {
     phyhub_autoneg_oui_t oui = {port.on.get(oui_low)};
     oui.oui |= port.on.get(oui_high) << 16;
-    const uint32_t flags = port.on.get(oui_flags);
-    for (size_t i = 0; i < 4; ++i) oui.flags[i] = flags >> (3 - i) & 1;
+    const pcs_layout& layout = port.core.layout;
+    const uint32_t flags = port.on.get(layout.oui_flags);
+    for (size_t i = 0; i < layout.oui_flag_bits.size(); ++i) oui.flags[i] = flags >> layout.oui_flag_bits[i] & 1;
     return oui;
 }
 
 void phy_autoneg_set(const phy& port, const phyhub_autoneg_control_t& control) {
     const lanes& on = port.on;
     if (control.flags & port.core.an.refused_flags) return on.fail(PHYHUB_E_UNAVAILABLE);
-    const auto lanes_code = static_cast<uint32_t>(std::ranges::find(lane_counts, control.lanes) - lane_counts);
-    if (lanes_code == std::size(lane_counts)) return on.fail(PHYHUB_E_PARAM);
+    const uint32_t lanes_code = an_lanes_code(on, control.lanes);
+    if (!on.ok()) return;
 
     const placement place = port.place();
     const phy first = port.lane(place.first);
@@ -158,7 +169,7 @@ void phy_autoneg_set(const phy& port, const phyhub_autoneg_control_t& control) {
     tell_core(port, enable, whole_core);
     tell_lanes(port, enable);
     if (enable) {
-        if (whole_core) first.on.set(reg::master_lane, place.first);
+        if (whole_core) first.on.set(port.core.layout.master_lane, place.first);
         return tell_pcs(first, control, lanes_code);
     }
 
@@ -173,12 +184,12 @@ phyhub_autoneg_state_t phy_autoneg_get(const phy& port) {
     const lanes on = port.first_lane().on;
     const uint32_t mode = running_mode(on);
     return {{.mode = mode, .flags = on.get(an_option) ? PHYHUB_AN_OPTION : 0, .enable = mode != 0},
-            mode != 0 && on.get(reg::an_done)};
+            mode != 0 && on.get(port.core.layout.an_done)};
 }
 
 phyhub_autoneg_status_t phy_autoneg_status_get(const phy& port) {
     const auto [type, mbps] = running_interface(port, port.on.get(reg::ref_clock));
-    return {port.on.get(an_kinds) != 0, port.on.get(reg::an_done), mbps, type};
+    return {port.on.get(an_kinds) != 0, port.on.get(port.core.layout.an_done), mbps, type};
 }
 
 }

@@ -22,25 +22,21 @@ bool is_of_family(const phy& core, uint32_t phy_ids) {
 // The part of the core's word that is the driver's business.
 uc_core_config carried(const family& core, const uc_core_config& config) {
     uc_core_config part = {.core_cfg_from_pcs = config.core_cfg_from_pcs, .vco_code = config.vco_code};
-    part.*core.core_option = config.*core.core_option;
+    if (core.core_option) part.*core.core_option = config.*core.core_option;
     return part;
-}
-
-bool writes_disabled(const lanes& on) {
-    uint32_t disabled = 0;
-    if (on.ok()) on.fail(phyhub_bus_write_disabled(on.access(), disabled));
-    return disabled != 0;
 }
 
 void load_externally(const phy& core, const phyhub_core_init_config_t& config) {
     if (!config.loader) return core.on.fail(PHYHUB_E_PARAM);
 
-    phyhub_phy_access_t handle = core.handle;
-    handle.access = core.on.access();
-    uc_ram_clear(core.on);
-    ext_ucode_load_begin(core.on, false);
-    if (core.on.ok()) core.on.fail(config.loader(handle, core.pmd.micro.image().bytes));
-    ext_ucode_load_end(core.on);
+    const micro_generation& micro = core.pmd.micro.generation;
+    const std::optional<bits> gate = core.core.layout.loader_gate;
+    micro.ram_clear(core.on);
+    if (gate) core.on.set(*gate, 1);
+    micro.loader_begin(core.on, false);
+    loader_call(core, config);
+    micro.loader_end(core.on);
+    if (gate) core.on.set(*gate, 0);
 }
 
 void pcs_bypass(const phy& port) {
@@ -54,8 +50,7 @@ void pcs_bypass(const phy& port) {
 
 bool core_identify(const phy& core, uint32_t phy_ids) {
     int status = 0;
-    const bool found =
-        is_of_family({core.handle, core.driver, core.core, core.pmd, {core.on.access(), status}}, phy_ids);
+    const bool found = is_of_family(core.reporting_to(status), phy_ids);
     if (status != 0) core.on.fail(PHYHUB_E_IDENTIFY);
     return found;
 }
@@ -81,6 +76,53 @@ bool lane_map_check(const phy& core, const phyhub_lane_map_t& map) {
     for (size_t i = 0; i < 4; ++i) valid = valid && map.rx[i] < 4 && map.tx[i] < 4;
     if (!valid) core.on.fail(PHYHUB_E_VALUE);
     return valid;
+}
+
+// The PCS swaps both directions by the RX map; the PMD undoes that for RX, and adds what differs for TX.
+void core_lane_map_set(const phy& core, const phyhub_lane_map_t& map) {
+    if (!lane_map_check(core, map)) return;
+
+    std::array<uint32_t, 4> tx = {};
+    uint32_t from_rx = 0, from_tx = 0;
+    for (uint32_t i = 0; i < 4; ++i) {
+        tx[map.rx[i]] = map.tx[i];
+        from_rx |= i << 4 * map.rx[i];
+    }
+    for (uint32_t i = 0; i < 4; ++i) from_tx |= i << 4 * tx[i];
+
+    const lanes on = core.on.lane(0);
+    if (!(core.handle.flags & PHYHUB_PHY_PCS_BYPASSED)) {
+        if (is_model_21(on)) lane_swap_set(on, reg::tx_lane_swap, map.rx);
+        lane_swap_set(on, rx_lane_swap_of(on), map.rx);
+        rx_lane_map_set(core.pmd, on, from_rx);
+    }
+    tx_lane_map_set(core.pmd, on, from_tx);
+}
+
+phyhub_lane_map_t core_lane_map_get(const phy& core) {
+    const lanes on = core.on.lane(0);
+    phyhub_lane_map_t map = {.count = 4, .rx = lane_swap_get(on, rx_lane_swap_of(on))};
+    const uint32_t from_tx = tx_lane_map_get(core.pmd, on);
+    for (uint32_t i = 0; i < 4; ++i) {
+        for (uint32_t lane = 0; lane < 4; ++lane) {
+            if ((from_tx >> 4 * lane & 3) == map.rx[i]) map.tx[i] = lane;
+        }
+    }
+    return map;
+}
+
+bool writes_disabled(const lanes& on) {
+    uint32_t disabled = 0;
+    if (on.ok()) on.fail(phyhub_bus_write_disabled(on.access(), disabled));
+    return disabled != 0;
+}
+
+void loader_call(const phy& core, const phyhub_core_init_config_t& config) {
+    if (!config.loader) return core.on.fail(PHYHUB_E_PARAM);
+
+    phyhub_phy_access_t handle = core.handle;
+    handle.access = core.on.access();
+    if (core.on.ok()) core.on.fail(config.loader(handle, core.pmd.micro.image().bytes));
 }
 
 void firmware_load(const phy& core, const phyhub_core_init_config_t& config) {
@@ -129,20 +171,24 @@ uc_lane_config phy_firmware_lane_config_get(const phy& port) {
     return uc_lane_config_get(port.pmd, port.first_lane().on);
 }
 
-void phy_init(const phy& port, const phyhub_phy_init_config_t& config) {
-    const lanes& on = port.on;
+void lanes_init(const phy& port, const phyhub_polarity_t& polarity, std::span<const phyhub_phy_tx_t> tx) {
     const uint32_t first = port.place().first;
-    pulse(on, reg::pmd_lane_resets);
-    on.set(port.pmd.lane_released, 1);
-    for (const lanes& lane : on.each()) {
+    for (const lanes& lane : port.on.each()) {
         const uint32_t i = static_cast<uint32_t>(std::countr_zero(lane.mask())) - first;
-        if (i >= config.tx.size()) return on.fail(PHYHUB_E_PARAM);
+        if (i >= tx.size()) return port.on.fail(PHYHUB_E_PARAM);
 
         const phy one = port.with_mask(lane.mask());
-        phy_polarity_set(one, {config.polarity.rx >> i & 1, config.polarity.tx >> i & 1});
-        port.driver.phy_tx_set(one, config.tx[i]);
+        phy_polarity_set(one, {polarity.rx >> i & 1, polarity.tx >> i & 1});
+        port.driver.phy_tx_set(one, tx[i]);
     }
-    lane_config_write(port, {});
+}
+
+void phy_init(const phy& port, const phyhub_phy_init_config_t& config) {
+    const lanes& on = port.on;
+    pulse(on, reg::pmd_lane_resets);
+    on.set(port.pmd.lane_released, 1);
+    lanes_init(port, config.polarity, config.tx);
+    if (port.core.phy_init_clears_lanes) lane_config_write(port, {});
 
     if (port.handle.flags & PHYHUB_PHY_PCS_BYPASSED) pcs_bypass(port);
     port_mode_update(on);
@@ -153,8 +199,8 @@ void phy_init(const phy& port, const phyhub_phy_init_config_t& config) {
 }
 
 uint32_t phy_link_status_get(const phy& port) {
-    const bool up = port.on.get(reg::link_up);
-    return !port.on.get(reg::link_fault) && up;
+    const bool up = port.on.get(port.core.layout.link_up);
+    return !port.on.get(port.core.layout.link_fault) && up;
 }
 
 uint32_t phy_reg_read(const phy& port, uint32_t address) {

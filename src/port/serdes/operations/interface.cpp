@@ -34,21 +34,13 @@ speed_choice plan_speed(const phy& port, const phyhub_phy_inf_config_t& config) 
     return choice;
 }
 
-void speed_start(const phy& port, speed_id id) {
-    constexpr int polls = 10;
+// One FEC has a speed id of its own.
+speed_id with_fec(const phy& port, speed_id id) {
     const lanes first = port.first_lane().on;
     if (id == id_25g && is_model_21(first) && first.get(reg::tx_rs_fec) == rs_fec_25g &&
         first.get(reg::rx_rs_fec) == rs_fec_25g)
-        id = id_25g_rs;
-
-    port.on.set(reg::speed_id, id);
-    for (const auto& [field, value] : port.core.speed.before_start) first.set(field, value);
-    pulse(first, reg::speed_runs);
-    for (int poll = 0; poll < polls; ++poll) {
-        first.wait(1);
-        if (first.get(reg::speed_done)) return;
-    }
-    first.fail(PHYHUB_E_TIMEOUT);
+        return id_25g_rs;
+    return id;
 }
 
 uint32_t line_rate(uint32_t vco, uint32_t osr_mode) {
@@ -93,7 +85,7 @@ void phy_interface_config_set(const phy& port, uint32_t flags, const phyhub_phy_
         port.all_lanes().on.set(reg::speed_runs, 0); // the other ports lose their clock too
         speed.change_pll(port, config.ref_clock, choice.multiplier);
     }
-    if (has_pcs) speed_start(port, choice.id);
+    if (has_pcs) speed_start(port, with_fec(port, choice.id));
     lane_config_write(port, choice.lane);
     on.set(port.pmd.lane_released, 1);
 }
@@ -109,9 +101,6 @@ interface_rate running_interface(const phy& port, uint32_t ref_clock) {
 }
 
 phyhub_phy_inf_config_t phy_interface_config_get(const phy& port, uint32_t ref_clock) {
-    constexpr uint32_t media[] = {PHYHUB_MODE_BACKPLANE, PHYHUB_MODE_COPPER, PHYHUB_MODE_OPTICAL,
-                                  PHYHUB_MODE_BACKPLANE};
-
     auto [type, mbps] = running_interface(port, ref_clock);
     const uc_lane_config lane = phy_firmware_lane_config_get(port);
     const phyhub_autoneg_state_t an = phy_autoneg_get(port);
@@ -119,7 +108,7 @@ phyhub_phy_inf_config_t phy_interface_config_get(const phy& port, uint32_t ref_c
         type = port.place().count == 2 ? PHYHUB_IF_XLAUI2 : PHYHUB_IF_XLAUI;
     if (mbps == 100000 && lane.second_equaliser && lane.media == 0 && !an.done) type = PHYHUB_IF_CAUI4;
 
-    phyhub_phy_inf_config_t config = {.data_rate = mbps, .modes = media[lane.media], .ref_clock = ref_clock};
+    phyhub_phy_inf_config_t config = {.data_rate = mbps, .modes = media_mode(lane), .ref_clock = ref_clock};
     config.type = type_by_medium(type, config, an);
     return config;
 }

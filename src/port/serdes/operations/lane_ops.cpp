@@ -5,13 +5,11 @@
 namespace serdes {
 namespace {
 
+// The PMD counts its driver modes the other way round, and so back.
+constexpr int16_t driver_modes[] = {0, 3, 2, 1};
+
 bool on_every_lane(const lanes& on, bits flag) {
     return std::ranges::all_of(on.each(), [&](const lanes& lane) { return lane.get(flag) != 0; });
-}
-
-// The digital loopback cuts the lane off the line with the same bits.
-bool is_squelched(const phy& port, bits squelch) {
-    return port.on.get(squelch) && !port.on.get(port.pmd.digital_loopback);
 }
 
 void rx_write(const phy& port, const lanes& lane, const phyhub_phy_rx_t& rx) {
@@ -26,14 +24,17 @@ void rx_write(const phy& port, const lanes& lane, const phyhub_phy_rx_t& rx) {
 }
 
 void pcs_loopback_set(const phy& port, bool enable) {
-    constexpr uint16_t pmd_status_overrides = 0x23; // the PMD has no signal to lock on
+    const pcs_layout& layout = port.core.layout;
     const lanes& on = port.on;
     const lanes first = port.first_lane().on;
-    first.set(reg::speed_runs, 0);
-    first.modify(reg::loopback_lanes, static_cast<uint16_t>(on.mask() & 0xF), enable ? 0xF : 0);
-    on.modify(pcs(0xC014), pmd_status_overrides, enable ? pmd_status_overrides : 0);
+    const auto looped = static_cast<uint16_t>((on.mask() & 0xF) << layout.loopback_lanes.low);
+
+    if (layout.loopback_restarts_speed) first.set(reg::speed_runs, 0);
+    first.modify(layout.loopback_lanes, looped, enable ? looped : 0);
+    on.modify(pcs(0xC014), layout.loopback_overrides, enable ? layout.loopback_overrides : 0);
     on.set(pcs(0xC010, 8), enable);
-    first.set(reg::speed_runs, 1);
+    if (layout.loopback_restarts_speed) return first.set(reg::speed_runs, 1);
+    pulse(on, reg::rx_released);
 }
 
 void pmd_loopback_set(const phy& port, bool enable) {
@@ -45,6 +46,11 @@ void pmd_loopback_set(const phy& port, bool enable) {
 
 }
 
+// The digital loopback cuts the lane off the line with the same bits.
+bool is_squelched(const phy& port, bits squelch) {
+    return port.on.get(squelch) && !port.on.get(port.pmd.digital_loopback);
+}
+
 void phy_polarity_set(const phy& port, const phyhub_polarity_t& polarity) {
     polarity_set(port.pmd, port.on, polarity.tx, polarity.rx);
 }
@@ -53,10 +59,32 @@ phyhub_polarity_t phy_polarity_get(const phy& port) {
     return {port.on.get(port.pmd.rx_invert), port.on.get(port.pmd.tx_invert)};
 }
 
-phyhub_phy_tx_t phy_tx_get(const phy& port) {
+void tx_values_write(const phy& port, const phyhub_phy_tx_t& tx, uint32_t last_selector) {
+    for (uint32_t selector = tx_pre; selector <= last_selector; ++selector) {
+        const int16_t value = tx.*tx_values[selector];
+        if (value != PHYHUB_TX_UNSET) tx_afe_set(port.pmd, port.on, selector, static_cast<int8_t>(value));
+    }
+}
+
+phyhub_phy_tx_t tx_values_read(const phy& port) {
     phyhub_phy_tx_t tx;
     for (uint32_t selector = 0; selector < port.pmd.tx.size(); ++selector)
         tx.*tx_values[selector] = tx_afe_get(port.pmd, port.on, selector);
+    return tx;
+}
+
+void phy_tx_set(const phy& port, const phyhub_phy_tx_t& tx) {
+    tx_values_write(port, tx, tx_amplitude);
+    if (tx.driver_mode == PHYHUB_TX_UNSET || !(port.handle.flags & PHYHUB_PHY_TX_DRIVER_MODE)) return;
+
+    const auto mode = static_cast<uint8_t>(tx.driver_mode);
+    if (mode >= std::size(driver_modes)) return port.on.fail(PHYHUB_E_PARAM);
+    tx_afe_set(port.pmd, port.on, tx_driver_mode, static_cast<int8_t>(driver_modes[mode]));
+}
+
+phyhub_phy_tx_t phy_tx_get(const phy& port) {
+    phyhub_phy_tx_t tx = tx_values_read(port);
+    tx.driver_mode = driver_modes[tx.driver_mode & 3];
     return tx;
 }
 
@@ -73,16 +101,18 @@ void phy_rx_set(const phy& port, const phyhub_phy_rx_t& rx) {
     for (const lanes& lane : port.on.each()) rx_write(port, lane, rx);
 }
 
-phyhub_phy_rx_t phy_rx_get(const phy& port) {
+phyhub_phy_rx_t rx_values_read(const phy& port, uint32_t dfe_taps) {
     const auto read = [&](uint32_t selector) {
         return phyhub_phy_rx_t::parameter{1, rx_afe_get(port.pmd, port.on, selector)};
     };
-    phyhub_phy_rx_t rx = {.vga = read(rx_vga), .dfe_count = port.core.dfe_taps};
+    phyhub_phy_rx_t rx = {.vga = read(rx_vga), .dfe_count = dfe_taps};
     for (uint32_t tap = 0; tap < rx.dfe_count; ++tap) rx.dfe[tap] = read(rx_dfe1 + tap);
     rx.peaking = read(rx_peaking);
     rx.peaking2 = read(rx_peaking2);
     return rx;
 }
+
+phyhub_phy_rx_t phy_rx_get(const phy& port, bool) { return rx_values_read(port, port.core.dfe_taps); }
 
 void phy_rx_restart(const phy& port) { port.on.set(port.pmd.rx_restart, 1); }
 
@@ -114,7 +144,8 @@ void phy_power_set(const phy& port, const phyhub_phy_power_t& power) {
         rx_squelch_set(port.pmd, port.on, rx == PHYHUB_POWER_OFF);
     if (tx <= PHYHUB_POWER_ON && (rx == tx || rx == PHYHUB_POWER_UNCHANGED))
         port.on.set(port.pmd.tx_disable, tx == PHYHUB_POWER_OFF);
-    if (rx == PHYHUB_POWER_ON && tx == PHYHUB_POWER_ON) port.on.set(reg::pmd_power_down, 0);
+    const std::optional<bits> power_down = port.core.layout.pmd_power_down;
+    if (power_down && rx == PHYHUB_POWER_ON && tx == PHYHUB_POWER_ON) port.on.set(*power_down, 0);
 }
 
 phyhub_phy_power_t phy_power_get(const phy& port) {
@@ -132,8 +163,9 @@ void phy_tx_lane_control_set(const phy& port, uint32_t action) {
     case PHYHUB_TX_SQUELCH_OFF: return on.set(port.pmd.tx_disable, action == PHYHUB_TX_SQUELCH_ON);
     case PHYHUB_TX_IDLE_ON:
     case PHYHUB_TX_IDLE_OFF:
+        if (!port.pmd.tx_idle) return;
         if (phy_firmware_lane_config_get(port).an_from_pcs) return on.fail(PHYHUB_E_UNAVAILABLE);
-        return on.set(port.pmd.tx_idle, action == PHYHUB_TX_IDLE_ON);
+        return on.set(*port.pmd.tx_idle, action == PHYHUB_TX_IDLE_ON);
     }
 }
 
@@ -171,7 +203,7 @@ void phy_loopback_set(const phy& port, uint32_t type, bool enable) {
 
 uint32_t phy_loopback_get(const phy& port, uint32_t type) {
     switch (type) {
-    case PHYHUB_LOOP_PCS: return port.on.get(reg::loopback_lanes) >> port.place().first & 1;
+    case PHYHUB_LOOP_PCS: return port.on.get(port.core.layout.loopback_lanes) >> port.place().first & 1;
     case PHYHUB_LOOP_PMD: return port.on.get(port.pmd.digital_loopback);
     case PHYHUB_LOOP_REMOTE_PMD: return port.on.get(port.pmd.remote_loopback);
     case PHYHUB_LOOP_REMOTE_PCS: port.on.fail(PHYHUB_E_VALUE);

@@ -7,6 +7,8 @@ namespace serdes {
 // core.cpp
 bool core_identify(const phy& core, uint32_t phy_ids);
 phyhub_core_info_t core_info_get(const phy& core);
+void core_lane_map_set(const phy& core, const phyhub_lane_map_t& map);
+phyhub_lane_map_t core_lane_map_get(const phy& core);
 void core_reset_get(const phy& core, uint32_t mode);
 void phy_firmware_core_config_set(const phy& port, const uc_core_config& config);
 uc_core_config phy_firmware_core_config_get(const phy& port);
@@ -21,8 +23,11 @@ void phy_reg_write(const phy& port, uint32_t address, uint32_t value);
 bool runs_pass1(const phyhub_core_init_config_t& config);
 bool runs_pass2(const phyhub_core_init_config_t& config);
 bool lane_map_check(const phy& core, const phyhub_lane_map_t& map); // four lanes, each below 4
+bool writes_disabled(const lanes& on);
+void loader_call(const phy& core, const phyhub_core_init_config_t& config);
 void firmware_load(const phy& core, const phyhub_core_init_config_t& config);
 void lane_config_write(const phy& port, const uc_lane_config& config);
+void lanes_init(const phy& port, const phyhub_polarity_t& polarity, std::span<const phyhub_phy_tx_t> tx);
 
 // interface.cpp
 void phy_interface_config_set(const phy& port, uint32_t flags, const phyhub_phy_inf_config_t& config);
@@ -32,12 +37,13 @@ interface_rate running_interface(const phy& port, uint32_t ref_clock);
 // lane_ops.cpp
 void phy_polarity_set(const phy& port, const phyhub_polarity_t& polarity);
 phyhub_polarity_t phy_polarity_get(const phy& port);
+void phy_tx_set(const phy& port, const phyhub_phy_tx_t& tx);
 phyhub_phy_tx_t phy_tx_get(const phy& port);
 phyhub_phy_tx_t phy_media_type_tx_get(const phy& port, uint32_t media);
 void phy_tx_pi_freq_override_set(const phy& port, bool enable, int32_t value);
 int32_t phy_tx_pi_freq_override_get(const phy& port);
 void phy_rx_set(const phy& port, const phyhub_phy_rx_t& rx); // leaves the lanes' adaptation stopped
-phyhub_phy_rx_t phy_rx_get(const phy& port);
+phyhub_phy_rx_t phy_rx_get(const phy& port, bool resume);
 void phy_rx_restart(const phy& port);
 void phy_rx_adaptation_resume(const phy& port);
 int32_t phy_rx_ppm_get(const phy& port);
@@ -57,6 +63,10 @@ uint32_t phy_loopback_get(const phy& port, uint32_t type);
 constexpr int16_t phyhub_phy_tx_t::*tx_values[] = {
     &phyhub_phy_tx_t::pre,   &phyhub_phy_tx_t::main,      &phyhub_phy_tx_t::post,       &phyhub_phy_tx_t::post2,
     &phyhub_phy_tx_t::post3, &phyhub_phy_tx_t::amplitude, &phyhub_phy_tx_t::driver_mode};
+void tx_values_write(const phy& port, const phyhub_phy_tx_t& tx, uint32_t last_selector); // those that are set
+phyhub_phy_tx_t tx_values_read(const phy& port);
+phyhub_phy_rx_t rx_values_read(const phy& port, uint32_t dfe_taps);
+bool is_squelched(const phy& port, bits squelch);
 void reset_apply(const lanes& on, bits released, uint32_t direction); // PHYHUB_RESET_HOLD and its kin
 
 // pcs_ops.cpp
@@ -86,6 +96,7 @@ phyhub_autoneg_oui_t phy_autoneg_oui_get(const phy& port);
 void phy_autoneg_set(const phy& port, const phyhub_autoneg_control_t& control);
 phyhub_autoneg_state_t phy_autoneg_get(const phy& port);
 phyhub_autoneg_status_t phy_autoneg_status_get(const phy& port);
+uint32_t an_lanes_code(const lanes& on, uint32_t advertised);
 void an_lane_config_write(const phy& port, const uc_lane_config& config);
 
 // pages.cpp

@@ -51,6 +51,19 @@ void pulse(const lanes& on, bits field) {
     on.set(field, 0xFFFF);
 }
 
+void speed_start(const phy& port, uint8_t id) {
+    constexpr int polls = 10;
+    const lanes first = port.first_lane().on;
+    port.on.set(reg::speed_id, id);
+    for (const auto& [field, value] : port.core.speed.before_start) first.set(field, value);
+    pulse(first, reg::speed_runs);
+    for (int poll = 0; poll < polls; ++poll) {
+        first.wait(1);
+        if (first.get(reg::speed_done)) return;
+    }
+    first.fail(PHYHUB_E_TIMEOUT);
+}
+
 void speed_restart_if_running(const phy& port) {
     const lanes first = port.first_lane().on;
     if (first.get(reg::speed_runs)) pulse(first, reg::speed_runs);
@@ -97,8 +110,8 @@ void port_mode_set(const lanes& on, placement port) {
 }
 
 void pll_change_announce(const phy& port) {
-    port.on.set(reg::master_lane, port.place().first);
-    port.on.set(reg::pll_changed, 1);
+    port.on.set(port.core.layout.master_lane, port.place().first);
+    port.on.set(port.core.layout.pll_changed, 1);
 }
 
 void fast_vco_update(const phy& port) { port.on.set(reg::fast_vco, port.on.get(port.pmd.pll_code) > 4); }

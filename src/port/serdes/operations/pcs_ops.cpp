@@ -5,13 +5,11 @@ namespace serdes {
 namespace {
 
 // clang-format off
-constexpr bits tx_base_r_fec = pcs(0xC113, 10),     rx_base_r_fec     = pcs(0xC130, 1);
+constexpr bits rx_base_r_fec = pcs(0xC130, 1);
 constexpr bits core_tx_rs    = pcs(0x9202, 0),      core_rx_rs        = pcs(0x9223, 0); // model 20
 constexpr bits base_r_runs   = pcs(0xC078, 1),      core_rs_runs      = pcs(0xC078, 3);
 constexpr bits running_rs    = pcs(0xC078, 7, 5);
-constexpr bits tx_codec      = pcs(0xC111, 12, 10), rx_codec          = pcs(0xC134);
-constexpr bits rx_option     = pcs(0xC130, 0),      core_mode_select  = pcs(0x9003, 10, 9);
-constexpr bits rx_clock      = pcs(0xC13D);
+constexpr bits rx_clock      = pcs(0xC13D),         core_mode_select  = pcs(0x9003, 10, 9);
 // clang-format on
 constexpr uint16_t clock_modes1 = 0x9001, clock_modes2 = 0x9002;
 
@@ -50,7 +48,7 @@ void rs_fec_25g_set(const phy& port, bool enable) {
 void fec_switch(const phy& port, uint32_t word, bool enable) {
     if (word & PHYHUB_FEC_RS) return rs_fec_set(port, enable);
     if (word & PHYHUB_FEC_RS_25G) return rs_fec_25g_set(port, enable);
-    port.on.set({{tx_base_r_fec, enable}, {rx_base_r_fec, enable}});
+    port.on.set({{reg::tx_base_r_fec, enable}, {rx_base_r_fec, enable}});
 }
 
 // PHYHUB_FEC_RS, PHYHUB_FEC_RS_25G or 0, on model 21.
@@ -79,6 +77,8 @@ bits clock_mode(uint16_t modes, uint32_t lane) {
 
 }
 
+bits clock_mode_of(const phy& port, uint16_t modes) { return clock_mode(modes, physical_lane(port)); }
+
 // Values above 1 change nothing, but restart the port like the others.
 void phy_fec_enable_set(const phy& port, uint32_t word) {
     const uint32_t value = word & 3;
@@ -98,12 +98,12 @@ uint32_t phy_fec_enable_get(const phy& port, uint32_t word) {
 void phy_pcs_codec_set(const phy& port, uint32_t mode) {
     constexpr struct { uint16_t rx, tx; } codecs[] = {{0x2200, 6}, {0x3200, 7}, {0x3000, 3}};
     const auto& codec = codecs[mode < std::size(codecs) ? mode : 0];
-    port.on.modify(rx_codec, 0x3200, codec.rx);
-    port.on.set(tx_codec, codec.tx);
+    port.on.modify(reg::rx_codec, 0x3200, codec.rx);
+    port.on.set(reg::tx_codec, codec.tx);
 }
 
 uint32_t phy_pcs_codec_get(const phy& port) {
-    const uint32_t codec = port.on.get(tx_codec);
+    const uint32_t codec = port.on.get(reg::tx_codec);
     return !(codec & 1) ? 0 : codec & 4 ? 1 : 2;
 }
 
@@ -119,12 +119,12 @@ uint32_t phy_pcs_mode_select_get(const phy& port) {
 
 void phy_rx_pcs_option_set(const phy& port, uint32_t word) {
     if (!(word & PHYHUB_RX_OPTION)) return port.on.fail(PHYHUB_E_UNAVAILABLE);
-    port.on.set(rx_option, word);
+    port.on.set(port.core.layout.rx_option, word);
 }
 
 uint32_t phy_rx_pcs_option_get(const phy& port, uint32_t word) {
     if (!(word & PHYHUB_RX_OPTION)) port.on.fail(PHYHUB_E_UNAVAILABLE);
-    return PHYHUB_RX_OPTION | port.on.get(rx_option);
+    return PHYHUB_RX_OPTION | port.on.get(port.core.layout.rx_option);
 }
 
 // Training tunes the equaliser, so there must be one.

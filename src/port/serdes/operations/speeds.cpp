@@ -139,11 +139,6 @@ const speed_rule& find_rule(const family& core, const phyhub_phy_inf_config_t& c
     return own != core.speed.rules.end() ? *own : *std::ranges::find_if(common_rules, fits);
 }
 
-uint32_t media_code(medium media, uint32_t modes) {
-    if (media == as_asked && modes & PHYHUB_MODE_OPTICAL) return 2;
-    return media != backplane && modes & PHYHUB_MODE_COPPER ? 1 : 0;
-}
-
 interface_rate nominal_interface(uint32_t id) {
     constexpr uint32_t cables[] = {PHYHUB_IF_CR, PHYHUB_IF_CR2, PHYHUB_IF_CR4};
     constexpr uint32_t backplanes[] = {PHYHUB_IF_KR, PHYHUB_IF_KR2, PHYHUB_IF_KR4};
@@ -158,6 +153,15 @@ interface_rate nominal_interface(uint32_t id) {
     return {PHYHUB_IF_KR, 10000};
 }
 
+}
+
+uint32_t media_code(medium media, uint32_t modes) {
+    if (media == as_asked && modes & PHYHUB_MODE_OPTICAL) return 2;
+    return media != backplane && modes & PHYHUB_MODE_COPPER ? 1 : 0;
+}
+
+uint32_t media_mode(const uc_lane_config& lane) {
+    return lane.media == 2 ? PHYHUB_MODE_OPTICAL : lane.media == 1 ? PHYHUB_MODE_COPPER : PHYHUB_MODE_BACKPLANE;
 }
 
 speed_choice choose_speed(const family& core, const phyhub_phy_inf_config_t& config, uint32_t lane_count,

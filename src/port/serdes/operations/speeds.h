@@ -68,6 +68,9 @@ struct interface_rate {
 };
 interface_rate speed_id_to_interface(const family& core, uint32_t id, uint32_t ref_clock, uint32_t pll_code);
 
+uint32_t media_code(medium media, uint32_t modes); // for the lane's word, from the modes of an interface
+uint32_t media_mode(const uc_lane_config& lane);   // and back
+
 uint32_t vco_mhz(uint32_t ref_clock, uint32_t multiplier);
 std::optional<phyhub_pll_override_t::setting> pll_override_lookup(const phyhub_pll_override_t& table, uint32_t lane,
                                                                   uint16_t key);

@@ -6,7 +6,7 @@ namespace serdes {
 
 namespace {
 
-constexpr bits peaking = pmd(0xD000, 14, 11), peaking2 = pmd(0xD000, 10, 8), dfe1 = pmd(0xD04D, 6, 0);
+constexpr bits dfe1 = pmd(0xD04D, 6, 0);
 constexpr uint16_t vga_override = 0xD05C, dfe1_override = 0xD05D;
 constexpr uint32_t dfe_taps = 14;
 
@@ -72,11 +72,9 @@ int8_t tx_afe_get(const pmd_family& family, const lanes& on, uint32_t selector) 
     return static_cast<int8_t>(tap.sign && on.get(*tap.sign) ? -magnitude : magnitude);
 }
 
-void rx_afe_set(const pmd_family& family, const lanes& on, uint32_t selector, int8_t value) {
+void equaliser_set(const pmd_family& family, const lanes& on, uint32_t selector, int8_t value) {
     const auto byte = static_cast<uint8_t>(value);
     switch (selector) {
-    case rx_peaking: return peaking_set(on, peaking, byte);
-    case rx_peaking2: return peaking_set(on, peaking2, byte);
     case rx_vga:
         lane_stopped_check(family, on); // or the microcontroller would undo it
         if (byte > family.most_vga) on.fail(bad_vga);
@@ -86,14 +84,22 @@ void rx_afe_set(const pmd_family& family, const lanes& on, uint32_t selector, in
     }
 }
 
-int8_t rx_afe_get(const pmd_family& family, const lanes& on, uint32_t selector) {
+int32_t equaliser_get(const pmd_family& family, const lanes& on, uint32_t selector) {
     switch (selector) {
-    case rx_peaking: return static_cast<int8_t>(on.get(peaking));
-    case rx_peaking2: return static_cast<int8_t>(on.get(peaking2));
-    case rx_vga: return static_cast<int8_t>(on.get(family.vga));
-    case rx_dfe1: return static_cast<int8_t>(on.get_signed(dfe1));
-    default: return static_cast<int8_t>(dfe_get(on, selector - rx_dfe1 + 1));
+    case rx_vga: return static_cast<int32_t>(on.get(family.vga));
+    case rx_dfe1: return on.get_signed(dfe1);
+    default: return dfe_get(on, selector - rx_dfe1 + 1);
     }
+}
+
+void rx_afe_set(const pmd_family& family, const lanes& on, uint32_t selector, int8_t value) {
+    if (selector >= rx_vga) return family.equaliser_write(family, on, selector, value);
+    peaking_set(on, selector == rx_peaking ? family.peaking : family.peaking2, static_cast<uint8_t>(value));
+}
+
+int8_t rx_afe_get(const pmd_family& family, const lanes& on, uint32_t selector) {
+    if (selector >= rx_vga) return static_cast<int8_t>(family.equaliser_read(family, on, selector));
+    return static_cast<int8_t>(on.get(selector == rx_peaking ? family.peaking : family.peaking2));
 }
 
 }

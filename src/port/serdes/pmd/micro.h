@@ -8,45 +8,11 @@ struct microcode {
     uint16_t version, crc;
     std::span<const uint8_t> bytes;
 };
+const microcode& qsce_microcode();
 const microcode& qscf_microcode();
 const microcode& kavrel16_microcode();
 
-struct micro_family {
-    const microcode& (*image)();
-    uint32_t program_bytes;
-    uint8_t rams_to_clear;                   // before a load
-    std::span<const step> last_reset_values; // of the window's registers, after those that all families have
-    bits command = pmd(0xD03D), data = pmd(0xD03E);
-    pmd_error not_ready;
-
-    uint16_t core_variables = 0x400, core_bytes;
-    uint16_t lane_variables, lane_bytes = 0x130;
-    uint16_t eye_variable = 17, stop_variable = 21;
-    uint16_t core_word_bits, lane_word_bits; // those that may be written
-    uint32_t lowest_vco_mhz;
-    uint32_t eye_millivolts; // at full scale
-    uint32_t stop_ms;
-    bool can_force_stop, held_lane_is_stopped;
-};
-
-enum : uint8_t { uc_cmd_control = 1, uc_cmd_crc = 20 };
-
-void uc_ready_wait(const pmd_family& family, const lanes& on, uint32_t timeout_ms);
-// Sends when the last command is done. To see this one through, wait again.
-void uc_cmd_send(const pmd_family& family, const lanes& on, uint8_t command, uint8_t supplement,
-                 std::optional<uint16_t> data = {});
-
 enum class uc_size : uint8_t { byte, word };
-
-uint16_t uc_ram_read(const lanes& on, uc_size size, uint16_t address);
-void uc_ram_write(const lanes& on, uc_size size, uint16_t address, uint16_t value);
-// COUNT bytes of a ring, from OFFSET on. Program RAM starts at 0, data RAM at 0x20000000.
-std::vector<uint8_t> uc_ring_read(const lanes& on, uint32_t ring, uint16_t ring_bytes, uint16_t offset, uint16_t count);
-
-uint16_t uc_core_var_read(const pmd_family& family, const lanes& on, uc_size size, uint16_t offset);
-uint16_t uc_lane_var_read(const pmd_family& family, const lanes& on, uc_size size, uint16_t offset);
-void uc_core_var_write(const pmd_family& family, const lanes& on, uc_size size, uint16_t offset, uint16_t value);
-void uc_lane_var_write(const pmd_family& family, const lanes& on, uc_size size, uint16_t offset, uint16_t value);
 
 // The two configuration words. They are written only while the core's, or the lane's, datapath is held.
 struct uc_core_config {
@@ -65,6 +31,69 @@ struct uc_lane_config {
     uint32_t word = 0; // as read
 };
 
+// Where a field lies in the lane's word.
+struct lane_field {
+    uint32_t uc_lane_config::*field;
+    uint8_t low;
+    uint32_t mask = 1;
+};
+
+// What changed between the generations of microcontrollers: the window on their RAM, and how their words are coded.
+struct micro_generation {
+    uint16_t (*ram_read)(const lanes&, uc_size, uint16_t address);
+    void (*ram_write)(const lanes&, uc_size, uint16_t address, uint16_t value);
+    void (*reset_set)(const micro_family&, const lanes&, bool hold);
+    void (*load)(const micro_family&, const lanes&, std::span<const uint8_t> image);
+
+    // Around a loader that fills the program RAM by other means.
+    void (*ram_clear)(const lanes&);
+    void (*loader_begin)(const lanes&, bool wait);
+    void (*loader_end)(const lanes&);
+
+    std::span<const lane_field> lane_fields;
+    uc_core_config (*core_config_of)(const micro_family&, uint32_t word);
+    uint32_t (*core_word_of)(const micro_family&, const uc_core_config&);
+    uint32_t (*eye_height)(const micro_family&, const lanes&, uint8_t steps);
+};
+extern const micro_generation qscf_generation;
+
+struct micro_family {
+    const micro_generation& generation = qscf_generation;
+    const microcode& (*image)();
+    uint32_t program_bytes;
+    uint8_t rams_to_clear = 1;                    // before a load
+    std::span<const step> last_reset_values = {}; // of the window's registers, after those that all families have
+    bits command = pmd(0xD03D), data = pmd(0xD03E);
+    pmd_error not_ready;
+
+    uint16_t core_variables = 0x400, core_bytes;
+    uint16_t lane_variables, lane_bytes = 0x130;
+    uint16_t eye_variable = 17, stop_variable = 21;
+    uint16_t core_word_bits, lane_word_bits; // those that may be written
+    uint32_t lowest_vco_mhz;
+    uint32_t eye_millivolts = 0; // at full scale
+    uint32_t stop_ms;
+    bool can_force_stop, held_lane_is_stopped;
+};
+
+enum : uint8_t { uc_cmd_control = 1, uc_cmd_crc = 20 };
+
+void uc_ready_wait(const pmd_family& family, const lanes& on, uint32_t timeout_ms);
+// Sends when the last command is done. To see this one through, wait again.
+void uc_cmd_send(const pmd_family& family, const lanes& on, uint8_t command, uint8_t supplement,
+                 std::optional<uint16_t> data = {});
+
+// These three go through the window of the Qscf generation.
+uint16_t uc_ram_read(const lanes& on, uc_size size, uint16_t address);
+void uc_ram_write(const lanes& on, uc_size size, uint16_t address, uint16_t value);
+// COUNT bytes of a ring, from OFFSET on. Program RAM starts at 0, data RAM at 0x20000000.
+std::vector<uint8_t> uc_ring_read(const lanes& on, uint32_t ring, uint16_t ring_bytes, uint16_t offset, uint16_t count);
+
+uint16_t uc_core_var_read(const pmd_family& family, const lanes& on, uc_size size, uint16_t offset);
+uint16_t uc_lane_var_read(const pmd_family& family, const lanes& on, uc_size size, uint16_t offset);
+void uc_core_var_write(const pmd_family& family, const lanes& on, uc_size size, uint16_t offset, uint16_t value);
+void uc_lane_var_write(const pmd_family& family, const lanes& on, uc_size size, uint16_t offset, uint16_t value);
+
 uc_core_config uc_core_config_get(const pmd_family& family, const lanes& on);
 void uc_core_config_set(const pmd_family& family, const lanes& on, const uc_core_config& config);
 uc_lane_config uc_lane_config_get(const pmd_family& family, const lanes& on);
@@ -80,14 +109,12 @@ void uc_reset_set(const pmd_family& family, const lanes& on, bool hold); // hold
 void uc_active_wait(const pmd_family& family, const lanes& on);
 
 void ucode_load(const pmd_family& family, const lanes& on, std::span<const uint8_t> image);
-void ucode_load_verify(const pmd_family& family, const lanes& on, std::span<const uint8_t> image);
+void ucode_load_verify(const pmd_family& family, const lanes& on, std::span<const uint8_t> image); // not qsce
 void ucode_crc_start(const pmd_family& family, const lanes& on, const microcode& image);
 void ucode_crc_finish(const pmd_family& family, const lanes& on, const microcode& image, uint32_t timeout_ms);
 void ucode_crc_verify(const pmd_family& family, const lanes& on, const microcode& image); // both at once
 
-// Around a loader that fills the program RAM by other means.
-void uc_ram_clear(const lanes& on);
-void ext_ucode_load_begin(const lanes& on, bool wait);
-void ext_ucode_load_end(const lanes& on);
+// Bytes 2 * INDEX and the next, as they are written: zeros beyond the image.
+uint32_t ucode_word(std::span<const uint8_t> image, size_t index);
 
 }

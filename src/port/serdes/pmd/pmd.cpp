@@ -16,6 +16,11 @@ bits part(bits reg, uint8_t high, uint8_t low) { return {reg.address, high, low}
 
 bits pi(const pmd_family& family, uint8_t bit) { return part(family.tx_pi, bit, bit); }
 
+bits tx_lane(const pmd_family& family, uint8_t lane) {
+    const auto low = static_cast<uint8_t>(lane % 3 * 5);
+    return pmd(static_cast<uint16_t>(family.lane_maps + lane / 3), low + 4, low);
+}
+
 }
 
 pmd_identity identity_get(const pmd_family& family, const lanes& on) {
@@ -61,6 +66,22 @@ std::optional<uint32_t> pll_divider_to_code(uint32_t divider) {
     return static_cast<uint32_t>(found - integer_dividers);
 }
 
+void tx_lane_map_set(const pmd_family& family, const lanes& on, uint32_t map) {
+    for (uint8_t lane = 0; lane < 4; ++lane) on.set(tx_lane(family, lane), map >> 4 * lane & 3);
+}
+
+uint32_t tx_lane_map_get(const pmd_family& family, const lanes& on) {
+    uint32_t map = 0;
+    for (uint8_t lane = 0; lane < 4; ++lane) map |= (on.get(tx_lane(family, lane)) & 3) << 4 * lane;
+    return map;
+}
+
+void rx_lane_map_set(const pmd_family& family, const lanes& on, uint32_t map) {
+    const auto lane = [map](int number) { return map >> 4 * number & 3; };
+    on.set(pmd(family.lane_maps + 1, 14, 5), lane(1) << 5 | lane(0));
+    on.set(pmd(family.lane_maps + 2), lane(3) << 8 | lane(2));
+}
+
 void osr_mode_set(const pmd_family& family, const lanes& on, uint32_t mode) {
     on.set(family.osr_mode, mode);
     on.set(family.osr_forced, 1);
@@ -70,8 +91,12 @@ uint32_t osr_mode_get(const pmd_family& family, const lanes& on) {
     return on.get(on.get(family.osr_forced) ? family.osr_mode : family.osr_resolved);
 }
 
+void training_write(const pmd_family& family, const lanes& on, bool enable) {
+    on.set(family.training_switch, enable ? 0xFFFF : 0);
+}
+
 void training_enable_set(const pmd_family& family, const lanes& on, bool enable) {
-    on.set(family.training, enable);
+    training_write(family, on, enable);
     if (on.get(family.lane_released)) on.set({{family.lane_released, 0}, {family.lane_released, 1}});
 }
 
@@ -106,7 +131,8 @@ void rx_squelch_set(const pmd_family& family, const lanes& on, bool deaf) {
 }
 
 void digital_loopback_set(const pmd_family& family, const lanes& on, bool enable) {
-    on.set({{family.line_input, !enable}, {family.digital_loopback, enable}});
+    if (family.line_input) on.set(*family.line_input, !enable);
+    on.set(family.digital_loopback, enable);
 }
 
 void loopback_signal_set(const pmd_family& family, const lanes& on, bool enable) {

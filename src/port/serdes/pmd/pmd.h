@@ -13,6 +13,7 @@ enum pmd_error : int {
     poll_timeout = 3,
     image_too_long = 12,
     micro_not_started = 13,
+    load_failed = 14,
     image_mismatch = 15,
     bad_pll_setting = 17,
     bad_vga = 19,
@@ -59,12 +60,18 @@ struct pll_rate {
 };
 
 struct micro_family;
+struct pmd_family;
+
+// The VGA and the DFE taps, as the Qscf generation has them.
+void equaliser_set(const pmd_family& family, const lanes& on, uint32_t selector, int8_t value);
+int32_t equaliser_get(const pmd_family& family, const lanes& on, uint32_t selector);
 
 // Fields with a value here are those of the Qscf generation. One that is only read or written needs no routine:
 // port.set(family.tx_disable, 1).
 // clang-format off
 struct pmd_family {
     const micro_family& micro;
+    uint8_t model = 27;
 
     bits identity          = pmd(0xD100),       capability       = pmd(0xD10A);
     bits core_awake        = pmd(0xD101, 0),    heartbeat        = pmd(0xD104, 9, 0);
@@ -77,31 +84,36 @@ struct pmd_family {
     bits osr_mode          = pmd(0xD0B0, 3, 0), osr_forced       = pmd(0xD0B0, 15);
     bits osr_resolved      = pmd(0xD0BC, 3, 0);
     bits training          = pmd(0x0096, 1),    trained          = pmd(0x0097, 0);
+    bits training_switch   = pmd(0x0096, 1);    // all its bits go on or off
     bits tx_invert         = pmd(0xD173, 0),    rx_invert        = pmd(0xD163, 0);
     bits tx_disable,                            pcs_bypass;
-    bits tx_idle           = pmd(0xD0D2, 15);
     bits rx_forced         = pmd(0xD0E1, 7),    rx_forced_signal = pmd(0xD0E1, 8);
     bits rx_restart        = pmd(0xD069, 1);
     bits signal            = pmd(0xD0E8, 0),    rx_locked        = pmd(0xD16C, 0);
     bits rx_offset         = pmd(0xD078);
     bits tx_pi             = pmd(0xD0A0),       tx_pi_value      = pmd(0xD0A1, 14, 0);
-    bits digital_loopback  = pmd(0xD162, 0),    line_input;      // cleared by that loopback
+    bits digital_loopback  = pmd(0xD162, 0);
     bits remote_loopback   = pmd(0xD172, 0),    loop_timing      = pmd(0xD052, 6);
     bits tx_power_down,                         rx_power_down;
+    std::optional<bits> tx_idle = pmd(0xD0D2, 15);
+    std::optional<bits> line_input = {};   // cleared by the digital loopback
+    uint16_t lane_maps = 0xD10B;           // the first of three registers; kavrel16 has its own
     std::span<const uint16_t> clock_gates; // registers
-    bits lane_clock;
+    bits lane_clock = {};
     std::optional<bits> lane_clock_flag = {};
 
     std::span<const tx_parameter> tx; // by selector
     std::optional<bits> tx_load = {}; // makes written taps count
-    bits vga;
+    bits peaking = pmd(0xD000, 14, 11), peaking2 = pmd(0xD000, 10, 8), vga;
     int8_t most_vga;
+    decltype(&equaliser_set) equaliser_write = equaliser_set;
+    decltype(&equaliser_get) equaliser_read = equaliser_get;
     std::span<const pll_rate> rates;
     void (*before_loop_timing)(const lanes&) = nullptr;
 };
 // clang-format on
 
-extern const pmd_family qscf_pmd, kavrel16_pmd;
+extern const pmd_family qsce_pmd, qscf_pmd, kavrel16_pmd;
 
 struct pmd_identity {
     uint8_t model;
@@ -117,8 +129,14 @@ pll_rate speed_to_pll(const pmd_family& family, const lanes& on, uint32_t refclk
 uint32_t pll_code_to_divider(uint32_t code);                                                      // 0: no such code
 std::optional<uint32_t> pll_divider_to_code(uint32_t divider); // none: it takes the fractional mode
 
+// A nibble for each lane.
+void tx_lane_map_set(const pmd_family& family, const lanes& on, uint32_t map);
+uint32_t tx_lane_map_get(const pmd_family& family, const lanes& on);
+void rx_lane_map_set(const pmd_family& family, const lanes& on, uint32_t map);
+
 void osr_mode_set(const pmd_family& family, const lanes& on, uint32_t mode);
 uint32_t osr_mode_get(const pmd_family& family, const lanes& on);
+void training_write(const pmd_family& family, const lanes& on, bool enable);
 void training_enable_set(const pmd_family& family, const lanes& on, bool enable); // restarts a running lane
 void polarity_set(const pmd_family& family, const lanes& on, uint32_t tx, uint32_t rx);
 void lane_power_set(const pmd_family& family, const lanes& on, lane_power state);

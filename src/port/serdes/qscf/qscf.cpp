@@ -1,7 +1,6 @@
 // The Qscf core, of model 20 or 21.
 #include "port/serdes/operations/pcs.h"
 #include "port/serdes/operations/slots.h"
-#include "port/serdes/qscf/qscf_pmd.h"
 
 namespace serdes {
 namespace {
@@ -26,9 +25,6 @@ constexpr rate_exception rates[] = {{50, 50, 0, 10, 53000}, {70, 70, any, 10, 10
 // clang-format on
 
 constexpr step before_speed_start[] = {{reg::main0_bit11, 1}};
-
-// The PMD counts its driver modes the other way round, and so back.
-constexpr int16_t driver_modes[] = {0, 3, 2, 1};
 
 uint32_t core_version(uint32_t serdes_id) {
     const uint32_t model = serdes_id & 0x3F, revision = serdes_id >> 14, step = serdes_id >> 11 & 7;
@@ -65,40 +61,6 @@ void change_pll(const phy& port, uint32_t ref_clock, uint32_t multiplier) {
     on.set(port.pmd.core_released, 1);
 }
 
-// The PCS swaps both directions by the RX map; the PMD undoes that for RX, and adds what differs for TX.
-void qscf_core_lane_map_set(const phy& core, const phyhub_lane_map_t& map) {
-    if (!lane_map_check(core, map)) return;
-
-    std::array<uint32_t, 4> tx = {}, from_rx = {};
-    for (uint32_t i = 0; i < 4; ++i) {
-        tx[map.rx[i]] = map.tx[i];
-        from_rx[map.rx[i]] = i;
-    }
-    uint32_t from_tx = 0;
-    for (uint32_t i = 0; i < 4; ++i) from_tx |= i << 4 * tx[i];
-
-    const lanes on = core.on.lane(0);
-    if (!(core.handle.flags & PHYHUB_PHY_PCS_BYPASSED)) {
-        if (is_model_21(on)) lane_swap_set(on, reg::tx_lane_swap, map.rx);
-        lane_swap_set(on, rx_lane_swap_of(on), map.rx);
-        on.set(pmd(0xD10C, 14, 5), from_rx[1] << 5 | from_rx[0]);
-        on.set(pmd(0xD10D), from_rx[3] << 8 | from_rx[2]);
-    }
-    qscf_pmd_tx_lane_map_set(on, from_tx);
-}
-
-phyhub_lane_map_t qscf_core_lane_map_get(const phy& core) {
-    const lanes on = core.on.lane(0);
-    phyhub_lane_map_t map = {.count = 4, .rx = lane_swap_get(on, rx_lane_swap_of(on))};
-    const uint32_t from_tx = qscf_pmd_tx_lane_map_get(on);
-    for (uint32_t i = 0; i < 4; ++i) {
-        for (uint32_t lane = 0; lane < 4; ++lane) {
-            if ((from_tx >> 4 * lane & 3) == map.rx[i]) map.tx[i] = lane;
-        }
-    }
-    return map;
-}
-
 void load_microcode(const phy& core, const phyhub_core_init_config_t& config, uint32_t core_status) {
     const lanes& on = core.on;
     const bool may_keep_running = on.get(reg::revision) == 1 || is_model_21(on);
@@ -122,12 +84,12 @@ void configure_core(const phy& core, const phyhub_core_init_config_t& config) {
     const lanes& on = core.on;
     const auto [clock_enable, clock_value, clock_flag] = config.lane_clock;
 
-    if (core.handle.flags & PHYHUB_PHY_PCS_BYPASSED) core.all_lanes().on.set(pcs(0xC058, 0), 1);
+    if (core.handle.flags & PHYHUB_PHY_PCS_BYPASSED) core.all_lanes().on.set(reg::without_pcs, 1);
     on.set(core.pmd.pll_code, pll_175);
-    qscf_core_lane_map_set(core, config.lane_map);
+    core_lane_map_set(core, config.lane_map);
     if (is_model_21(on)) on.set(reg::main0_bit11, 1);
     an_timers_init(on);
-    on.set(reg::master_lane, 0);
+    on.set(core.core.layout.master_lane, 0);
     lane_clock_set(core.pmd, on, clock_enable != 0, clock_value, clock_flag);
     phy_firmware_core_config_set(core, {.vco_code = vco_175, .cfg_bit9 = clock_enable != 0});
     fec_state_clear(on);
@@ -143,53 +105,31 @@ void qscf_core_init(const phy& handle, const phyhub_core_init_config_t& config, 
     configure_core(core, config);
 }
 
-void qscf_phy_tx_set(const phy& port, const phyhub_phy_tx_t& tx) {
-    for (uint32_t selector = tx_pre; selector <= tx_amplitude; ++selector) {
-        const int16_t value = tx.*tx_values[selector];
-        if (value != PHYHUB_TX_UNSET) tx_afe_set(port.pmd, port.on, selector, static_cast<int8_t>(value));
-    }
-    if (tx.driver_mode == PHYHUB_TX_UNSET || !(port.handle.flags & PHYHUB_PHY_TX_DRIVER_MODE)) return;
-
-    const auto mode = static_cast<uint8_t>(tx.driver_mode);
-    if (mode >= std::size(driver_modes)) return port.on.fail(PHYHUB_E_PARAM);
-    tx_afe_set(port.pmd, port.on, tx_driver_mode, static_cast<int8_t>(driver_modes[mode]));
-}
-
-phyhub_phy_tx_t qscf_phy_tx_get(const phy& port) {
-    phyhub_phy_tx_t tx = phy_tx_get(port);
-    tx.driver_mode = driver_modes[tx.driver_mode & 3];
-    return tx;
-}
-
 // While autonegotiation is on, the resets are the PCS's.
 void refuse_during_autoneg(const phy& port) {
     if (phy_firmware_lane_config_get(port).an_from_pcs) port.on.fail(PHYHUB_E_UNAVAILABLE);
 }
 
-void release_if_held(const lanes& on, bits released) {
-    if (on.get(released)) return;
-    on.set(released, 1);
-    on.wait(10);
-}
-
-// The lane has a reset for both directions, and one for each: the kind that isn't used must be out of the way.
 void qscf_phy_reset_set(const phy& port, const phyhub_phy_reset_t& reset) {
-    const lanes& on = port.on;
     refuse_during_autoneg(port);
-    if (reset.rx == reset.tx) {
-        release_if_held(on, qscf_pmd_tx_released);
-        release_if_held(on, qscf_pmd_rx_released);
-        return reset_apply(on, port.pmd.lane_released, reset.tx);
-    }
-    release_if_held(on, port.pmd.lane_released);
-    reset_apply(on, qscf_pmd_tx_released, reset.tx);
-    reset_apply(on, qscf_pmd_rx_released, reset.rx);
+    qscf_pmd_driver.phy_reset_set(port, reset);
 }
 
 phyhub_phy_reset_t qscf_phy_reset_get(const phy& port) {
     refuse_during_autoneg(port);
-    if (!port.on.get(port.pmd.lane_released)) return {};
-    return {port.on.get(qscf_pmd_rx_released), port.on.get(qscf_pmd_tx_released)};
+    return qscf_pmd_driver.phy_reset_get(port);
+}
+
+constexpr phyhub_driver_t make_driver() {
+    phyhub_driver_t driver = qscf_generation_slots();
+    driver.family = &qscf;
+    driver.core_init = qscf_core_init;
+    driver.phy_pll_multiplier_get = qscf_phy_pll_multiplier_get;
+    driver.phy_reset_set = qscf_phy_reset_set;
+    driver.phy_reset_get = qscf_phy_reset_get;
+    return driver;
+}
+
 }
 
 constexpr family qscf = {
@@ -219,21 +159,6 @@ constexpr family qscf = {
            .id_25g_cable = 17},
 };
 
-constexpr phyhub_driver_t make_driver() {
-    phyhub_driver_t driver = shared_slots;
-    driver.family = &qscf;
-    driver.core_lane_map_set = qscf_core_lane_map_set;
-    driver.core_lane_map_get = qscf_core_lane_map_get;
-    driver.core_init = qscf_core_init;
-    driver.phy_pll_multiplier_get = qscf_phy_pll_multiplier_get;
-    driver.phy_tx_set = qscf_phy_tx_set;
-    driver.phy_tx_get = qscf_phy_tx_get;
-    driver.phy_reset_set = qscf_phy_reset_set;
-    driver.phy_reset_get = qscf_phy_reset_get;
-    return driver;
-}
-
-}
 }
 
 constinit const phyhub_driver_t qscf_driver = serdes::make_driver();

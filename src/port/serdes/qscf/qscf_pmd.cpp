@@ -35,12 +35,10 @@ constexpr pll_rate rates[] = {
 
 constexpr uint16_t clock_gates[] = {0xD0B7};
 constexpr step last_reset_values[] = {{pmd(0xD226), 0}, {pmd(0xD225), 0x0401}};
-constexpr bits tx_lane_map[] = {pmd(0xD10B, 4, 0), pmd(0xD10B, 9, 5), pmd(0xD10B, 14, 10), pmd(0xD10C, 4, 0)};
 
 constexpr micro_family micro = {
     .image = qscf_microcode,
     .program_bytes = 0x8000,
-    .rams_to_clear = 1,
     .last_reset_values = last_reset_values,
     .not_ready = poll_timeout,
     .core_bytes = 64,
@@ -57,7 +55,7 @@ constexpr micro_family micro = {
 // These two oversampling modes need the line input back for it.
 void before_loop_timing(const lanes& on) {
     const uint32_t mode = on.get(pmd(0xD0BB, 3, 0));
-    if (mode == 8 || mode == 12) on.set(qscf_pmd.line_input, 1);
+    if (mode == 8 || mode == 12) on.set(*qscf_pmd.line_input, 1);
 }
 
 }
@@ -69,9 +67,9 @@ constexpr pmd_family serdes::qscf_pmd = {
     .lane_status = pmd(0xD0B9, 2, 0),
     .tx_disable = pmd(0xD139, 0),
     .pcs_bypass = pmd(0xD139, 1),
-    .line_input = pmd(0xD053, 10),
     .tx_power_down = pmd(0xD0B1, 3),
     .rx_power_down = pmd(0xD0B1, 2),
+    .line_input = pmd(0xD053, 10),
     .clock_gates = clock_gates,
     .lane_clock = pmd(0xD112, 4, 1),
     .lane_clock_flag = pmd(0xD112, 0),
@@ -91,14 +89,4 @@ void qscf_pmd_osr_div_set(const lanes& on, uint32_t index) {
 
     on.set(qscf_pmd.pll_code, codes[index]);
     if (index == low_vco) on.set({{pmd(0xD114, 14), 1}, {pmd(0xD114, 13, 12), 3}, {pmd(0xD111, 10), 0}});
-}
-
-void qscf_pmd_tx_lane_map_set(const lanes& on, uint32_t map) {
-    for (uint32_t lane = 0; lane < 4; ++lane) on.set(tx_lane_map[lane], map >> 4 * lane & 3);
-}
-
-uint32_t qscf_pmd_tx_lane_map_get(const lanes& on) {
-    uint32_t map = 0;
-    for (uint32_t lane = 0; lane < 4; ++lane) map |= (on.get(tx_lane_map[lane]) & 3) << 4 * lane;
-    return map;
 }

@@ -5,7 +5,3 @@
 constexpr serdes::bits qscf_pmd_rx_released = serdes::pmd(0xD0B4, 1), qscf_pmd_tx_released = serdes::pmd(0xD0B4, 9);
 
 void qscf_pmd_osr_div_set(const serdes::lanes& on, uint32_t index); // the PLL's divider, by its place in a list
-
-// A nibble for each lane.
-void qscf_pmd_tx_lane_map_set(const serdes::lanes& on, uint32_t map);
-uint32_t qscf_pmd_tx_lane_map_get(const serdes::lanes& on);

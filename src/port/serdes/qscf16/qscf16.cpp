@@ -160,7 +160,7 @@ void qscf16_core_init_pass2(const phy& core, const phyhub_core_init_config_t& co
     start_pll(core, config);
     on.set(reg::main0_bit11, 1);
     an_timers_init(on);
-    on.set(reg::master_lane, 0);
+    on.set(core.core.layout.master_lane, 0);
     fec_state_clear(on);
     on.set(core.pmd.core_released, 1);
 }
@@ -202,6 +202,29 @@ phyhub_phy_reset_t qscf16_phy_reset_get(const phy& port) {
     return {runs, runs};
 }
 
+constexpr phyhub_driver_t make_driver() {
+    phyhub_driver_t driver = qscf_generation_slots();
+    driver.family = &qscf16;
+    driver.core_lane_map_set = qscf16_core_lane_map_set;
+    driver.core_lane_map_get = qscf16_core_lane_map_get;
+    driver.core_init = qscf16_core_init;
+    driver.phy_pll_multiplier_get = qscf16_phy_pll_multiplier_get;
+    driver.phy_tx_set = qscf16_phy_tx_set;
+    driver.phy_tx_get = tx_values_read;
+    driver.phy_tx_option_set = qscf16_phy_tx_option_set;
+    driver.phy_reset_set = qscf16_phy_reset_set;
+    driver.phy_reset_get = qscf16_phy_reset_get;
+    driver.phy_osr_mode_set = [](const phy& port, bool enable, uint32_t mode) {
+        kavrel16_pmd_osr_override_set(port.on, enable, mode);
+    };
+    driver.phy_osr_mode_get = [](const phy& port) { return kavrel16_pmd_osr_override_get(port.on); };
+    driver.phy_rx_pcs_option2_set = [](const phy& port, uint32_t value) { port.on.set(reg::rx_option2, value); };
+    driver.phy_rx_pcs_option2_get = [](const phy& port) { return port.on.get(reg::rx_option2); };
+    return driver;
+}
+
+}
+
 constexpr family qscf16 = {
     .name = "Qscf16",
     .pmd = kavrel16_pmd,
@@ -228,27 +251,6 @@ constexpr family qscf16 = {
            .id_25g_cable = 16},
 };
 
-constexpr phyhub_driver_t make_driver() {
-    phyhub_driver_t driver = shared_slots;
-    driver.family = &qscf16;
-    driver.core_lane_map_set = qscf16_core_lane_map_set;
-    driver.core_lane_map_get = qscf16_core_lane_map_get;
-    driver.core_init = qscf16_core_init;
-    driver.phy_pll_multiplier_get = qscf16_phy_pll_multiplier_get;
-    driver.phy_tx_set = qscf16_phy_tx_set;
-    driver.phy_tx_option_set = qscf16_phy_tx_option_set;
-    driver.phy_reset_set = qscf16_phy_reset_set;
-    driver.phy_reset_get = qscf16_phy_reset_get;
-    driver.phy_osr_mode_set = [](const phy& port, bool enable, uint32_t mode) {
-        kavrel16_pmd_osr_override_set(port.on, enable, mode);
-    };
-    driver.phy_osr_mode_get = [](const phy& port) { return kavrel16_pmd_osr_override_get(port.on); };
-    driver.phy_rx_pcs_option2_set = [](const phy& port, uint32_t value) { port.on.set(reg::rx_option2, value); };
-    driver.phy_rx_pcs_option2_get = [](const phy& port) { return port.on.get(reg::rx_option2); };
-    return driver;
-}
-
-}
 }
 
 constinit const phyhub_driver_t qscf16_driver = serdes::make_driver();

@@ -1,0 +1,98 @@
+// A core that is used without its PCS: a speed is a setting of the PLL and an oversampling mode, and the link is the
+// receiver's lock. Its driver is a table over the operations of its family, and a record of what is its own.
+#pragma once
+#include "port/serdes/operations/operations.h"
+
+namespace serdes {
+
+struct pmd_only {
+    uint32_t dfe_taps, most_dfe_count; // a request may list more taps than there are, disabled
+    bool polarity_by_core_lane;        // else the masks begin with the port's first lane
+    bool needs_loader_to_stop;         // even if core init stops before it is called
+
+    int unknown_rate;
+    bool releases_held_lanes;    // with a new speed; else they stay as they were
+    bool raw_rate_does_with_pll; // that is to be kept, whatever it runs at
+    void (*lane_word_set)(uc_lane_config&, const phyhub_phy_inf_config_t&);
+    uint32_t (*pll_get)(const phy&);
+    void (*pll_set)(const phy&, const pll_rate&); // the core is held; tells the microcode too
+};
+
+// The first half of core init, on lane 0. False: the caller wants to stop here.
+bool pmd_only_load(const phy& core, const phyhub_core_init_config_t& config, uint32_t core_status);
+constexpr uint32_t microcode_start_us = 10'000;
+
+bool pmd_model_fits(const phy& core);
+bool pmd_only_identify(const phy& core, uint32_t phy_ids); // a core that has PHY ids has a PCS
+void pmd_only_lane_map_set(const phy& core, const phyhub_lane_map_t& map);
+phyhub_lane_map_t pmd_only_lane_map_get(const phy& core);
+void pmd_only_lane_config_set(const phy& port, const uc_lane_config& config);
+void pmd_only_phy_init(const phy& port, const phyhub_phy_init_config_t& config);
+
+void pmd_only_interface_set(const phy& port, uint32_t flags, const phyhub_phy_inf_config_t& config);
+phyhub_phy_inf_config_t pmd_only_interface(const phy& port, uint32_t ref_clock, uint32_t multiplier_tenths,
+                                           uint32_t oversampling);
+
+// For the Qscf generation.
+constexpr uint32_t first_pll_code = 10;
+uint32_t first_vco_mhz(const phyhub_core_init_config_t& config);
+void pmd_only_start(const phy& core, const phyhub_core_init_config_t& config); // the microcode
+phyhub_phy_inf_config_t pmd_only_interface_get(const phy& port, uint32_t ref_clock);
+void pmd_only_lane_word_set(uc_lane_config& lane, const phyhub_phy_inf_config_t& config);
+uint32_t pmd_only_pll_get(const phy& port);
+
+void pmd_only_rx_set(const phy& port, const phyhub_phy_rx_t& rx);
+phyhub_phy_rx_t pmd_only_rx_get(const phy& port, bool resume);
+void pmd_only_power_set(const phy& port, const phyhub_phy_power_t& power);
+phyhub_phy_power_t pmd_only_power_get(const phy& port);
+void pmd_only_tx_lane_control_set(const phy& port, uint32_t action);
+uint32_t pmd_only_tx_lane_control_get(const phy& port);
+void pmd_only_rx_lane_control_set(const phy& port, uint32_t action);
+void pmd_only_loopback_set(const phy& port, uint32_t type, bool enable);
+uint32_t pmd_only_loopback_get(const phy& port, uint32_t type);
+void pmd_only_lane_option_set(const phy& port, uint32_t training);
+uint32_t pmd_only_locked_get(const phy& port);
+uint32_t pmd_only_signal_detect_get(const phy& port);
+
+// Each of the three tables starts as a copy.
+constexpr phyhub_driver_t pmd_only_slots = {
+    .core_identify = pmd_only_identify,
+    .core_info_get = nothing,
+    .core_lane_map_set = pmd_only_lane_map_set,
+    .core_lane_map_get = pmd_only_lane_map_get,
+    .core_firmware_info_get = nothing,
+    .core_reset_set = ignored,
+    .core_reset_get = ignored,
+    .phy_init = pmd_only_phy_init,
+    .phy_interface_config_set = pmd_only_interface_set,
+    .phy_link_status_get = pmd_only_locked_get,
+    .phy_reg_read = phy_reg_read,
+    .phy_reg_write = phy_reg_write,
+    .phy_polarity_set = phy_polarity_set,
+    .phy_polarity_get = phy_polarity_get,
+    .phy_tx_get = tx_values_read,
+    .phy_media_type_tx_get = phy_media_type_tx_get,
+    .phy_tx_pi_freq_override_set = phy_tx_pi_freq_override_set,
+    .phy_tx_pi_freq_override_get = nothing,
+    .phy_rx_set = pmd_only_rx_set,
+    .phy_rx_get = pmd_only_rx_get,
+    .phy_rx_restart = phy_rx_restart,
+    .phy_rx_pmd_locked_get = pmd_only_locked_get,
+    .phy_power_set = pmd_only_power_set,
+    .phy_power_get = pmd_only_power_get,
+    .phy_tx_lane_control_set = pmd_only_tx_lane_control_set,
+    .phy_rx_lane_control_set = pmd_only_rx_lane_control_set,
+    .phy_tx_lane_control_get = pmd_only_tx_lane_control_get,
+    .phy_loopback_set = pmd_only_loopback_set,
+    .phy_loopback_get = pmd_only_loopback_get,
+    .phy_lane_option_set = pmd_only_lane_option_set,
+    .phy_lane_option_get = phy_lane_option_get,
+    .phy_lane_option_status_get = phy_lane_option_status_get,
+    .phy_autoneg_ability_set = ignored,
+    .phy_autoneg_ability_get = nothing,
+    .phy_autoneg_set = ignored,
+    .phy_autoneg_get = nothing,
+    .phy_autoneg_status_get = nothing,
+};
+
+}

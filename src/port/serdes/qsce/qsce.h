@@ -1,0 +1,58 @@
+// The operations in which the qsce core goes its own way. Each has the name of its slot.
+#pragma once
+#include "port/serdes/operations/operations.h"
+#include "port/serdes/operations/pcs.h"
+#include "port/serdes/qsce/qsce_pmd.h"
+
+// From 100G on, three cores make one port. With one of the first four flags, setting the interface does that one step.
+constexpr uint32_t QSCE_SET_GANG = 1 << 6, QSCE_SET_SPEED_ONLY = 1 << 7, QSCE_SET_MEDIA_ONLY = 1 << 8,
+                   QSCE_SET_UNGANGED = 1 << 15;
+constexpr uint32_t QSCE_SET_GANG_SWAPPED = 1 << 14; // the two outer cores change their roles
+constexpr uint32_t QSCE_SET_NO_RESTART = 1 << 9, QSCE_SET_TRAINING = 3 << 10;
+constexpr uint32_t QSCE_SET_SCRAMBLED = 1 << 16, QSCE_SET_UNSCRAMBLED = 1 << 17;
+
+// Modes of the interface: that it has three cores, and which of them this is.
+constexpr uint32_t QSCE_MODE_GANGED = 0x20, QSCE_MODE_CORE_A = 0x40, QSCE_MODE_CORE_B = 0x80, QSCE_MODE_CORE_C = 0x100;
+
+// Flags of the autonegotiation control.
+constexpr uint32_t QSCE_AN_FOLLOWER = 0x2; // another core of the gang negotiates
+constexpr uint32_t QSCE_AN_KEEP_MEDIA = 0x8, QSCE_AN_LANE_MODE = 0x200;
+
+namespace serdes {
+
+namespace qsce_reg {
+constexpr bits gang_width = pcs(0x9005, 10, 9), gang_role = pcs(0x9005, 8, 7);
+constexpr bits pll_is_66 = pcs(0x9000, 12);
+constexpr bits lane_mode = pcs(0xC181, 9);
+}
+
+// qsce_speeds.cpp
+void qsce_phy_interface_config_set(const phy& port, uint32_t flags, const phyhub_phy_inf_config_t& config);
+
+// qsce_interface.cpp
+phyhub_phy_inf_config_t qsce_phy_interface_config_get(const phy& port, uint32_t ref_clock);
+uint32_t qsce_oversampling(const lanes& on); // the whole part of the ratio
+
+// qsce_abilities.cpp
+void qsce_phy_autoneg_ability_set(const phy& port, const phyhub_autoneg_ability_t& ability);
+phyhub_autoneg_ability_t qsce_phy_autoneg_ability_get(const phy& port);
+phyhub_autoneg_ability_t qsce_phy_autoneg_remote_ability_get(const phy& port);
+
+// qsce_autoneg.cpp
+void qsce_phy_autoneg_set(const phy& port, const phyhub_autoneg_control_t& control);
+phyhub_autoneg_state_t qsce_phy_autoneg_get(const phy& port);
+void qsce_phy_status_clear(const phy& port, uint32_t type);
+void qsce_pcs_an_timers_init(const lanes& on);
+
+// qsce_overrides.cpp: fields that are taken out of the speed control's hands, by the type codes of that slot.
+// clang-format off
+enum qsce_field : uint32_t {
+    qsce_speed_id = 1, qsce_all_fields = 2, qsce_tx_scrambler = 5, qsce_rx_scrambler = 11, qsce_credit_period = 22,
+    qsce_training = 27,
+};
+// clang-format on
+void qsce_phy_pcs_userspeed_set(const phy& port, const phyhub_pcs_userspeed_t& request);
+void qsce_pcs_field_override_set(const lanes& on, uint32_t type, uint32_t value);
+void qsce_pcs_field_override_clear(const lanes& on, qsce_field type);
+
+}

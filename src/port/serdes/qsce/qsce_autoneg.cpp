@@ -1,0 +1,160 @@
+#include "port/serdes/qsce/qsce.h"
+#include <algorithm>
+
+namespace serdes {
+namespace {
+
+// clang-format off
+constexpr bits an_control   = pcs(0xC180, 13, 0), an_lanes     = pcs(0xC180, 13, 12), an_variants = pcs(0xC180, 5, 2);
+constexpr bits restarts     = pcs(0xC180, 1, 0),  cl37_restart = pcs(0xC180, 1);
+constexpr bits an_option    = pcs(0xC188, 1),     an_option2   = pcs(0xC188, 0);
+constexpr bits cl37_timer   = pcs(0x9252),        cl73_timer   = pcs(0x9254);
+constexpr bits cl37_next    = pcs(0xC181, 8),     cl37_code    = pcs(0xC182, 11, 3);
+constexpr bits cl73_next    = pcs(0xC186, 10),    cl73_code    = pcs(0xC187, 10, 2);
+// clang-format on
+
+struct an_kind {
+    uint32_t mode;
+    uint16_t marks, also; // in the control register: what tells it from the kinds below, and the rest that starts it
+    uint16_t cl37_timer = 0, cl73_timer = 0;
+    bool cl37_next = false, cl73_next = false;
+    uint16_t cl73_code = 0;
+};
+
+// clang-format off
+constexpr an_kind kinds[] = {
+    {PHYHUB_AN_CL37_NEXT_PAGES, 0x800, 0x042, 0x055D, 0,      true},
+    {PHYHUB_AN_CL73_NEXT_PAGES, 0x400, 0x101, 0,      0x1A10, false, true, 3},
+    {PHYHUB_AN_VENDOR,          0x200, 0x101, 0,      0xFFF0, false, true},
+    {PHYHUB_AN_CL73,            0x100, 0x001},
+    {PHYHUB_AN_CL37_SGMII,      0x090, 0x042},
+    {PHYHUB_AN_SGMII,           0x080, 0x042},
+    {PHYHUB_AN_CL37,            0x040, 0x002},
+};
+// clang-format on
+
+const an_kind& kind_of(uint32_t mode) {
+    if (mode == PHYHUB_AN_CL37_FAST_PLL) return kind_of(PHYHUB_AN_CL37_NEXT_PAGES);
+    const an_kind* const found = std::ranges::find(kinds, mode, &an_kind::mode);
+    return found == std::end(kinds) ? kind_of(PHYHUB_AN_CL73) : *found;
+}
+
+void qsce_pcs_an_set(const phy& first, const phyhub_autoneg_control_t& control, uint32_t lanes_code) {
+    constexpr uint16_t enables_and_restarts = 0x143;
+    const lanes& on = first.on;
+    const an_kind& kind = kind_of(control.mode);
+
+    if (control.enable) on.set(reg::speed_runs, 0);
+    on.set({{cl37_timer, kind.cl37_timer},
+            {cl73_timer, kind.cl73_timer},
+            {cl37_code, kind.cl37_next},
+            {qsce_reg::lane_mode, (control.flags & QSCE_AN_LANE_MODE) != 0},
+            {cl37_next, kind.cl37_next},
+            {cl73_next, kind.cl73_next},
+            {cl73_code, kind.cl73_code},
+            {an_option, (control.flags & PHYHUB_AN_OPTION) != 0},
+            {an_option2, (control.flags & PHYHUB_AN_OPTION2) != 0}});
+    on.modify(an_control, enables_and_restarts, 0);
+    on.set(an_control, lanes_code << an_lanes.low | (control.enable ? kind.marks | kind.also : 0U));
+    if (control.enable) return on.set(restarts, 0);
+    speed_restart_if_running(first);
+}
+
+// A port negotiates on its first lane alone: its pair is dissolved until then.
+void qsce_pcs_port_mode_set(const phy& port, const phyhub_autoneg_control_t& control) {
+    const lanes& on = port.on;
+    const placement place = port.place();
+    if (control.lanes >= 4) {
+        on.set(reg::port_mode, 0);
+    } else if (control.enable) {
+        port_mode_set(on, {place.first, 1});
+    }
+    on.set(reg::single_port, control.enable && control.lanes == 4);
+    on.set(qsce_reg::pll_is_66, on.get(port.pmd.pll_code) == qsce_pll_66);
+}
+
+void fast_pll_start(const phy& port) {
+    constexpr uint32_t settle_us = 500;
+    const lanes on = port.first_lane().on;
+    if (on.get(port.pmd.pll_code) == qsce_pll_70) return;
+
+    on.set(port.pmd.core_released, 0);
+    on.wait(settle_us);
+    on.set({{port.pmd.pll_code, qsce_pll_70}, {port.core.layout.pll_changed, 1}, {port.pmd.core_released, 1}});
+    on.wait(settle_us);
+    pulse(port.on, reg::speed_runs);
+}
+
+uc_lane_config lane_word(const phy& port, const phyhub_autoneg_control_t& control) {
+    uc_lane_config lane = phy_firmware_lane_config_get(port);
+    lane.an_from_pcs = lane.an_enabled = control.enable;
+    lane.forced_speed = !control.enable;
+    if (control.flags & QSCE_AN_KEEP_MEDIA) return lane;
+
+    if (control.mode == PHYHUB_AN_CL37) lane.media = 2;
+    if (control.mode == PHYHUB_AN_SGMII) lane.media = 0;
+    return lane;
+}
+
+void follow_gang(const phy& port) {
+    port.first_lane().on.set(qsce_reg::gang_width, 0);
+    port.on.set({{reg::speed_runs, 0}, {port.pmd.lane_released, 0}});
+    uc_lane_config lane = phy_firmware_lane_config_get(port);
+    lane.an_from_pcs = lane.an_enabled = 1;
+    lane_config_write(port, lane);
+    port.on.set(port.pmd.lane_released, 1);
+}
+
+}
+
+void qsce_phy_autoneg_set(const phy& port, const phyhub_autoneg_control_t& control) {
+    if (control.flags & QSCE_AN_FOLLOWER && control.enable) return follow_gang(port);
+
+    const uint32_t lanes_code = an_lanes_code(port.on, control.lanes);
+    const phy first = port.first_lane();
+    const bool fast_pll = control.mode == PHYHUB_AN_CL37_FAST_PLL, whole_core = control.lanes == 4 && !fast_pll;
+
+    if (whole_core) first.on.set(port.pmd.core_released, 0);
+    port.on.set({{reg::speed_runs, 0}, {port.pmd.lane_released, 0}});
+    if (fast_pll) fast_pll_start(port);
+    if (whole_core) {
+        uc_core_config core = phy_firmware_core_config_get(port);
+        core.core_cfg_from_pcs = control.enable;
+        uc_core_config_set(port.pmd, first.on, core);
+    }
+    lane_config_write(port, lane_word(port, control));
+    if (whole_core) first.on.set(port.pmd.core_released, 1);
+    port.on.set(port.pmd.lane_released, 1);
+
+    pulse(first.on, reg::speed_runs);
+    if (!fast_pll) qsce_pcs_port_mode_set(port, control);
+    qsce_pcs_an_set(first, control, lanes_code);
+}
+
+phyhub_autoneg_state_t qsce_phy_autoneg_get(const phy& port) {
+    const lanes on = port.first_lane().on;
+    const uint32_t running = on.get(an_control);
+    const an_kind* const kind =
+        std::ranges::find_if(kinds, [=](const an_kind& row) { return (running & row.marks) == row.marks; });
+    const bool enabled = kind != std::end(kinds);
+
+    phyhub_autoneg_control_t control = {.mode = enabled ? kind->mode : 0, .enable = enabled};
+    if (on.get(an_option)) control.flags |= PHYHUB_AN_OPTION;
+    if (on.get(an_option2)) control.flags |= PHYHUB_AN_OPTION2;
+    if (on.get(qsce_reg::lane_mode) && !(running & an_variants.mask())) control.flags |= QSCE_AN_LANE_MODE;
+    return {control, enabled && on.get(port.core.layout.an_done)};
+}
+
+void qsce_phy_status_clear(const phy& port, uint32_t type) {
+    if (type == PHYHUB_CLEAR_AN) port.first_lane().on.set({{cl37_restart, 1}, {cl37_restart, 0}});
+}
+
+void qsce_pcs_an_timers_init(const lanes& on) {
+    // clang-format off
+    on.set({{pcs(0x9250), 666},   {pcs(0x9251), 666},   {pcs(0x9253), 4333}, {pcs(0x9255), 5332}, {pcs(0x9256), 666},
+            {pcs(0x9257), 33666}, {pcs(0x9258), 33666}, {pcs(0x9259), 2666}, {pcs(0x925A), 666},  {pcs(0x925B), 2666},
+            {pcs(0x925C), 666},   {pcs(0x925D), 15199}, {pcs(0x925E), 107}});
+    // clang-format on
+}
+
+}

@@ -1,0 +1,23 @@
+// What only the PMD of the qsce core has: a PLL with a list of settings, and the first generation's microcontroller.
+#pragma once
+#include "port/serdes/pmd/micro.h"
+
+namespace serdes {
+
+extern const micro_family qsce_micro;
+
+// The PMD names a setting of the PLL by its divider id, and so do the rates of its record.
+void qsce_pmd_pll_div_set(const lanes& on, uint32_t id);
+uint32_t qsce_pmd_pll_div_get(const lanes& on);
+uint32_t qsce_pmd_pll_div_to_multiplier(uint32_t id); // in tenths
+
+// The PCS names it by a mode code: the PLL's own code, or 16 and 17 for the multipliers 82.5 and 87.5.
+constexpr uint32_t qsce_pll_66 = 10, qsce_pll_70 = 12;
+std::optional<uint32_t> qsce_pmd_pll_div_to_mode_code(uint32_t id);
+std::optional<uint32_t> qsce_pll_mode_to_div(uint32_t code, uint32_t ref_clock);
+uint32_t qsce_pcs_pll_mode_get(const lanes& on);
+uint32_t qsce_pll_mode_to_vco(uint32_t code, uint32_t ref_clock); // in MHz
+
+constexpr uc_core_config qsce_first_core_config = {.vco_code = 19}; // for the multiplier 66
+
+}
