@@ -50,17 +50,23 @@ void insert_tag(inquiry& ask, uint32_t tag) {
     ask.frame = rooms.tagged;
 }
 
-// The tags right behind the addresses, where an adapter inserts and strips one.
-tagging first_tags(const l2_spec_t& spec, word l3, bool tagged) {
-    const tagging tags = outer_tags(spec, l3, tagged);
-    return spec.vntagType == none || tags.by_adapter() != 0 ? tags : tagging{};
+// The tags right behind the addresses, where an adapter inserts and strips one. A packet log overwrites ours.
+tagging first_tags(const inquiry& ask, word l3, bool tagged) {
+    const tagging tags = outer_tags(ask.spec, l3, tagged);
+    if (tags.by_adapter() != 0) return tags;
+
+    const bytes logged = slice(ask.log.start, header::macs, header::tag);
+    if (logged.empty()) return ask.spec.vntagType == none ? tags : tagging{};
+
+    const uint16_t type = be16(logged, 0), control = be16(logged, 2);
+    return is_tpid(type) ? tagging{software, {specified, control}, type, uint32_t{control} >> 13} : tagging{};
 }
 
 // Puts a tag that only the record has back into the frame. A missing one is noted and made up for, so that the
 // fields behind it are found in their places.
 void restore_tag(inquiry& ask, const l2_packet_t& record, bytes frame, word l3) {
-    const tagging possible = first_tags(ask.spec, l3, true);
-    const bool always = first_tags(ask.spec, l3, ask.spec.vlanMode != word::random).insertion != none;
+    const tagging possible = first_tags(ask, l3, true);
+    const bool always = first_tags(ask, l3, ask.spec.vlanMode != word::random).insertion != none;
     const uint32_t expected = possible.outermost(possible.tag.value);
     ask.frame = frame;
     ask.known.tag_fault = nullptr;
