@@ -1,32 +1,15 @@
 #include "formats/frames/dump.h"
 #include "formats/crc.h"
 #include "formats/frames/decode.h"
+#include "formats/frames/layers.h"
 #include <cstdio>
 
 namespace formats {
 
 namespace {
 
-constexpr uint16_t vxlan_port = 4789, nge_port = 43130, roce_port = 4791;
-constexpr uint16_t gre_checksum = 0x8000, gre_key = 0x2000, gre_sequence = 0x1000;
+constexpr uint16_t roce_port = 4791;
 constexpr int most_layers = 16; // a frame may be nothing but tunnels
-
-// What is still to be told: a frame, or a packet of one of the IP versions.
-struct layer {
-    uint16_t type = 0; // ether::bridged, ipv4 or ipv6; 0: nothing
-    bytes data;
-};
-
-// An IP packet whose own headers have been told.
-struct carrier {
-    bytes packet;
-    uint8_t protocol;
-    size_t headers, length; // the length that it claims
-    bool is_ipv6;
-
-    bytes rest() const { return within(packet, headers); }
-    bytes segment() const { return within(within(packet, 0, length), headers); }
-};
 
 void add_verdict(field_list& out, const char* name, uint32_t stored, uint32_t computed) {
     if (stored == computed) return out.add(name, "0x%04x  [CORRECT]", stored);
@@ -44,12 +27,6 @@ void add_class(field_list& out, const char* name, unsigned value) {
 void l2_dump_mark_outer(field_list& out, std::string_view first) {
     const auto start = std::ranges::find(out.entries, first, &field_list::entry::name);
     for (auto entry = start; entry != out.entries.end(); ++entry) entry->name.insert(0, "t_");
-}
-
-layer enter_tunnel(field_list& out, const char* name, layer inner) {
-    l2_dump_mark_outer(out, inner.type == ether::bridged ? "macHdr" : "ipVer");
-    out.add("TUNNEL", "%s", name);
-    return inner;
 }
 
 void dump_roce(field_list& out, bytes packet, size_t bth, bool behind_udp) {
@@ -85,55 +62,42 @@ void dump_tcp(field_list& out, const carrier& ip) {
     add_options(out, "tcpOptPad", "Options and Padding: ", within(within(tcp, 0, (word >> 12) * 4), header::tcp));
 }
 
-layer dump_udp(field_list& out, const carrier& ip) {
+void dump_udp(field_list& out, const carrier& ip) {
     const bytes udp = ip.rest();
-    if (udp.size() < header::udp) return {};
+    if (udp.size() < header::udp) return;
 
     const uint16_t port = be16(udp, 2);
     out.add("tcpSP", "0x%04x", be16(udp, 0));
     out.add("tcpDP", "0x%04x", port);
     out.add("udpMsgLen", "%d", be16(udp, 4));
     add_verdict(out, "udpChksum", be16(udp, 6), transport_checksum(ip.packet, ip.protocol, ip.segment()));
+    if (port != roce_port) return;
 
-    if (port == vxlan_port || port == nge_port)
-        return enter_tunnel(out, port == vxlan_port ? "VXLAN" : "NGE", {ether::bridged, within(udp, header::udp + 8)});
-    if (port == roce_port) {
-        dump_roce(out, within(ip.packet, 0, ip.length), ip.headers + header::udp, true);
-        out.add("TUNNEL", "RRoCE");
-    }
-    return {};
-}
-
-layer dump_gre(field_list& out, const carrier& ip) {
-    const bytes gre = ip.rest();
-    const uint16_t flags = be16(gre, 0), type = be16(gre, 2);
-    if (type == ether::bridged) {
-        const bool keyed = ip.is_ipv6 ? flags == gre_key : (flags & gre_key) != 0;
-        const size_t length = (keyed ? 8u : 4u) + (flags & (gre_sequence | gre_checksum) ? 4u : 0u);
-        return enter_tunnel(out, keyed ? "NVGRE" : "L2GRE", {type, within(gre, length)});
-    }
-    if (type != ether::ipv4 && type != ether::ipv6) return {};
-
-    const bool longer = ip.is_ipv6 ? flags != 0 : (flags & (gre_checksum | gre_key | gre_sequence)) != 0;
-    return enter_tunnel(out, "GRE", {type, within(gre, longer ? 8 : 4)});
+    dump_roce(out, within(ip.packet, 0, ip.length), ip.headers + header::udp, true);
+    out.add("TUNNEL", "RRoCE");
 }
 
 layer dump_carried(field_list& out, const carrier& ip) {
-    switch (ip.protocol) {
-    case protocol::tcp: dump_tcp(out, ip); return {};
-    case protocol::udp: return dump_udp(out, ip);
-    case protocol::gre: return dump_gre(out, ip);
-    case protocol::ipv4: return enter_tunnel(out, "IPV4", {ether::ipv4, ip.rest()});
-    case protocol::ipv6: return enter_tunnel(out, "IPV6", {ether::ipv6, ip.rest()});
-    default: out.add("l4Protocol", "UNKNOWN"); return {};
+    const layer inner = tunnel_in(ip);
+    if (ip.protocol == protocol::tcp) {
+        dump_tcp(out, ip);
+    } else if (ip.protocol == protocol::udp) {
+        dump_udp(out, ip);
+    } else if (ip.protocol != protocol::gre && !inner.tunnel) {
+        out.add("l4Protocol", "UNKNOWN");
     }
+    if (!inner.tunnel) return {};
+
+    l2_dump_mark_outer(out, inner.type == ether::bridged ? "macHdr" : "ipVer");
+    out.add("TUNNEL", "%s", inner.tunnel);
+    return inner;
 }
 
 layer l2_dump_ipv4(field_list& out, bytes packet) {
     if (packet.size() < header::ipv4) return {};
 
-    const size_t headers = std::max<size_t>((packet[0] & 0xFu) * 4, header::ipv4);
-    const bytes own = within(packet, 0, headers);
+    const carrier ip = carrier_in({ether::ipv4, packet});
+    const bytes own = within(packet, 0, ip.headers);
     out.add("ipVer", "0x0%1x", own[0] >> 4);
     out.add("ipHdrLen", "0x0%1x", own[0] & 0xF);
     add_class(out, "ipType", own[1]);
@@ -147,24 +111,10 @@ layer l2_dump_ipv4(field_list& out, bytes packet) {
     out.add("ipSA", "%s", ipv4_text(be32(own, 12)).c_str());
     out.add("ipDA", "%s", ipv4_text(be32(own, 16)).c_str());
     add_options(out, "ipOptPad", "", own.subspan(header::ipv4));
-    return dump_carried(out, {packet, own[9], headers, be16(own, 2), false});
-}
-
-// 0: none that we step over.
-size_t extension_length(uint8_t kind, uint8_t length_byte) {
-    switch (kind) {
-    case protocol::hop_by_hop:
-    case protocol::fragment:
-    case protocol::security: return 8;
-    case protocol::routing:
-    case protocol::authentication: return 24;
-    case protocol::destination: return length_byte <= 1 || length_byte == 5 ? 8 * (length_byte + 1u) : 0;
-    default: return 0;
-    }
+    return dump_carried(out, ip);
 }
 
 layer l2_dump_ipv6(field_list& out, bytes packet) {
-    constexpr int most_extensions = 8;
     if (packet.size() < header::ipv6) return {};
 
     out.add("ipVer", "0x0%1x", packet[0] >> 4);
@@ -174,15 +124,7 @@ layer l2_dump_ipv6(field_list& out, bytes packet) {
     out.add("ipHopLimit", "%d", packet[7]);
     out.add("ipv6SA", "%s", ipv6_text(packet.subspan(8)).c_str());
     out.add("ipv6DA", "%s", ipv6_text(packet.subspan(24)).c_str());
-
-    carrier ip = {packet, packet[6], header::ipv6, header::ipv6 + be16(packet, 4), true};
-    for (int i = 0; i < most_extensions; ++i) {
-        const bytes extension = slice(packet, ip.headers, extension_length(ip.protocol, byte_at(ip.rest(), 1)));
-        if (extension.empty()) break;
-        ip.protocol = extension[0];
-        ip.headers += extension.size();
-    }
-    return dump_carried(out, ip);
+    return dump_carried(out, carrier_in({ether::ipv6, packet}));
 }
 
 void l2_dump_arp(field_list& out, bytes arp) {

@@ -1,6 +1,7 @@
 // Nothing is kept of what was sent. The checker builds the frame again from the spec, and takes from the frame at hand
 // only what the spec leaves to chance or to a counter. Checksums are always its own.
 #include "traffic/frames/checker.h"
+#include "formats/frames/layers.h"
 #include "shell/print.h"
 #include "traffic/frames/draft.h"
 #include "traffic/frames/generator.h"
@@ -102,21 +103,31 @@ layout with_options_found(const inquiry& ask, shape guess) {
     return at;
 }
 
-// The adapter's work on a logged frame, whose headers only it can tell.
-void finish_sums(const l2_spec_t& spec, room frame) {
-    const l2_decoded_frame logged = l2_main_decode_frame(frame);
-    const auto place = [&](bytes part) { return static_cast<size_t>(part.data() - frame.data()); };
-    if (spec.ipChksumGen == hardware && !logged.ipv4.empty()) {
-        const bytes own = frame.subspan(place(logged.ipv4), header::ipv4 + logged.ip_options.size());
-        writer(frame, place(own) + 10).u16(l2_inet_checksum(own, 10));
-    }
+// PART is a view of FRAME.
+void put_checksum(room frame, bytes part, size_t field, uint16_t checksum) {
+    if (!part.empty())
+        writer(frame.subspan(static_cast<size_t>(part.data() - frame.data()), part.size()), field).u16(checksum);
+}
 
-    const bytes transport = logged.tcp.empty() ? logged.udp : logged.tcp;
-    if (spec.tcpChksumGen != hardware || transport.empty()) return;
-    const bytes network = logged.ipv4.empty() ? logged.ipv6 : logged.ipv4;
-    const size_t end = place(network) + (logged.ipv4.empty() ? header::ipv6 + be16(network, 4) : be16(network, 2));
-    writer(frame, place(transport) + checksum_field(logged.protocol))
-        .u16(transport_checksum(network, logged.protocol, within(within(frame, 0, end), place(transport))));
+void finish_packet(room frame, const carrier& packet, word header_by, word transport_by) {
+    constexpr size_t ip_checksum = 10;
+
+    const bytes own = within(packet.packet, 0, packet.headers), segment = packet.segment();
+    if (header_by == hardware && !packet.is_ipv6)
+        put_checksum(frame, own, ip_checksum, l2_inet_checksum(own, ip_checksum));
+    if (transport_by == hardware && (packet.protocol == protocol::tcp || packet.protocol == protocol::udp))
+        put_checksum(frame, segment, checksum_field(packet.protocol),
+                     transport_checksum(own, packet.protocol, segment));
+}
+
+// The adapter's work on a logged frame, whose headers only it can tell. An outer UDP checksum of 0 asks for none.
+void finish_sums(const l2_spec_t& spec, room frame) {
+    const carrier outer = carrier_in({ether::bridged, frame}), inner = carrier_in(tunnel_in(outer));
+    if (inner.packet.empty()) return finish_packet(frame, outer, spec.ipChksumGen, spec.tcpChksumGen);
+
+    const bool summed = be16(outer.rest(), checksum_field(protocol::udp)) != 0;
+    finish_packet(frame, inner, spec.ipChksumGen, spec.tcpChksumGen);
+    finish_packet(frame, outer, spec.tunnelIpChksumGen, summed ? spec.tcpChksumGen : none);
 }
 
 void build_reference(const inquiry& ask, const layout& at, uint32_t length, buffer& reference) {
