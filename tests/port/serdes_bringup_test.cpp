@@ -1,4 +1,5 @@
 // From the probe to a link at a forced speed.
+#include "port/serdes/family.h"
 #include "serdes_driver.h"
 
 namespace {
@@ -243,6 +244,33 @@ TEST_P(SerdesBringUp, RatesOfAnotherPllReadBack) {
         EXPECT_EQ(bench.get(0, &Slot::phy_pll_multiplier_get), c.multiplier);
         EXPECT_EQ(bench.get(c.lanes, &Slot::phy_interface_config_get, c.clock).data_rate, c.rate);
     }
+}
+
+TEST(SerdesSpeeds, EachSpeedModeHasItsIdAndClocking) {
+    using row = std::array<uint32_t, 4>; // speed id, oversampling, multiplier at 156.25 and at 125 MHz
+    const auto row_of = [](const serdes::family& core, uint32_t mode) {
+        uint32_t id = 0;
+        const auto* const found = phyhub_speed_id_to_index(mode, id) == 0 ? serdes::clocking_of(core, id) : nullptr;
+        return found ? row{id, found->osr_mode, found->multiplier[0], found->multiplier[1]} : row{};
+    };
+    // clang-format off
+    const std::pair<uint32_t, row> modes[] = {
+        {5,  {2,  1, 132, 165}}, {6,  {6,  1,  140, 175}}, {7,  {10, 0, 132, 165}}, {8,  {14, 0,  140, 175}},
+        {9,  {18, 0, 165, 165}}, {10, {22, 0,  175, 175}}, {11, {26, 1, 132, 165}}, {12, {30, 1,  140, 175}},
+        {13, {34, 0, 132, 165}}, {14, {38, 0,  140, 175}}, {15, {42, 1, 132, 165}}, {16, {46, 1,  140, 175}},
+        {17, {50, 0, 165, 165}}, {18, {54, 0,  175, 175}}, {19, {66, 0, 165, 165}}, {20, {70, 0,  175, 175}},
+        {54, {0,  1, 132, 165}}, {55, {4,  1,  140, 175}}, {56, {72, 8, 140, 175}}, {57, {80, 12, 140, 175}},
+        {58, {88, 8, 132, 165}}, {59, {96, 12, 165, 165}}, {52, {58, 1, 165, 165}}, {21, {}}, {61, {}},
+    };
+    // clang-format on
+    for (const auto& [mode, expected] : modes) {
+        EXPECT_EQ(row_of(serdes::qscf, mode), expected) << mode;
+        EXPECT_EQ(row_of(serdes::qscf16, mode), expected) << mode;
+    }
+    EXPECT_EQ(row_of(serdes::qscf, 53), (row{62, 1, 165, 165}));
+    EXPECT_EQ(row_of(serdes::qscf16, 53), (row{62, 1, 175, 165}));
+    EXPECT_EQ(row_of(serdes::qscf, 60), (row{98, 5, 160, 200}));
+    EXPECT_EQ(row_of(serdes::qscf16, 60), row{});
 }
 
 TEST(SerdesQscf, OnlyOneRevisionRuns10GOnFourLanes) {

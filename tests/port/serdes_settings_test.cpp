@@ -69,6 +69,20 @@ TEST_P(SerdesSettings, ReceiversAreStoppedWhileTheyAreSetByHand) {
     EXPECT_FALSE(stopped(2) || stopped(3));
 }
 
+TEST_P(SerdesSettings, ARestartReachesOnlyThePortsReceivers) {
+    ASSERT_EQ(bench.set(0xC, &Slot::phy_rx_restart), 0);
+    EXPECT_EQ(std::tuple(bench.pmd(0xD069, 1), bench.pmd(0xD069, 2), bench.pmd(0xD069, 3)), std::tuple(0, 2, 2));
+}
+
+TEST_P(SerdesSettings, TheTxOptionIsAVariableOfTheCore) {
+    bench.start(0xC, at_50g);
+    ASSERT_EQ(bench.set(0xC, &Slot::phy_tx_option_set, uint8_t{0x5A}), is_16 ? 0 : -12);
+
+    int status = 0;
+    EXPECT_EQ(serdes::uc_ram_read({bench.access(1), status}, serdes::uc_size::byte, 0x400 + 24), is_16 ? 0x5A : 0);
+    EXPECT_EQ(bench.link_rate(0xC), 50000);
+}
+
 TEST_P(SerdesSettings, WordsReachTheirFieldsAndReadBack) {
     using namespace serdes;
     const struct {
@@ -247,6 +261,28 @@ TEST(SerdesQscf16, TheFecOf25GHasItsOwnSpeedId) {
     EXPECT_EQ(fec(PHYHUB_FEC_RS), -1);
     ASSERT_EQ(fec(PHYHUB_FEC_RS | 1), 0);
     EXPECT_EQ(bench.pcs(0xC070) >> 8, 18);
+}
+
+TEST(SerdesPcs, AFieldOverrideEndsWithoutLosingItsValue) {
+    // The types that set and end it; its register and bits; those of its enable.
+    constexpr uint16_t overrides[][6] = {
+        {0x8001, 0xFF0C, 0xC113, 0xFFFF, 0xC061, 0x8000}, {0x8002, 0xFF0D, 0xC135, 0x0020, 0xC061, 0x4000},
+        {0x8004, 0xFF0E, 0xC135, 0x0010, 0xC061, 0x2000}, {0x8008, 0xFF0F, 0xC135, 0x000C, 0xC061, 0x1000},
+        {0x8010, 0xFF10, 0xC135, 0x0003, 0xC061, 0x0800}, {0x8020, 0xFF11, 0x9000, 0x3C00, 0xC060, 0x0080},
+        {0xF040, 0xFF12, 0xC100, 0x3FFF, 0xC061, 0x0200}, {0x8080, 0xFF13, 0xC101, 0x00FF, 0xC061, 0x0100},
+        {0x8100, 0xFF14, 0xC102, 0x3FC0, 0xC061, 0x0080}, {0x8200, 0xFF15, 0xC102, 0x003F, 0xC061, 0x0040},
+        {0x8400, 0xFF16, 0xC103, 0x1FFF, 0xC061, 0x0020}, {0x8040, 0xFF12, 0xC100, 0x0000, 0xC061, 0x0000},
+    };
+    DriverBench bench(qscf_20);
+    int status = 0;
+    for (const auto& [set, end, reg, field, enables, enable] : overrides) {
+        SCOPED_TRACE(set);
+        bench.pcs(reg) = 0;
+        serdes::field_override_set({bench.access(1), status}, set, 0xFFFF);
+        EXPECT_EQ(std::tuple(bench.pcs(reg), bench.pcs(enables)), std::tuple(field, enable));
+        serdes::field_override_set({bench.access(1), status}, end, 0);
+        EXPECT_EQ(std::tuple(bench.pcs(reg), bench.pcs(enables)), std::tuple(field, 0));
+    }
 }
 
 TEST(SerdesPcs, PortModeAfterAPortIsPlaced) {

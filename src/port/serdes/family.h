@@ -27,8 +27,10 @@ struct pcs_layout {
 
 // How the Qscf generation finds and sets a speed.
 struct speed_selection {
-    std::span<const speed_rule> rules;     // before those that all families have
-    std::span<const rate_exception> rates; // likewise
+    // These three come before the rows that all families have.
+    std::span<const speed_rule> rules;
+    std::span<const speed_clocking> clockings;
+    std::span<const rate_exception> rates;
     bool takes_pll_override = false;
     bool raw_keeps_bypass = false;
     int unknown_raw_rate;

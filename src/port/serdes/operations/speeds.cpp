@@ -10,14 +10,8 @@ using enum medium;
 
 constexpr uint8_t any = rate_exception::any;
 
-struct speed_clocking {
-    speed_id id;
-    uint8_t osr_mode;
-    uint16_t multiplier[2]; // by reference clock
-};
-
 // clang-format off
-constexpr speed_clocking clockings[] = {
+constexpr speed_clocking common_clockings[] = {
     {id_10g,    1, {132, 165}}, {id_11g,    1, {140, 175}},
     {id_20g,    0, {132, 165}}, {id_21g,    0, {140, 175}},
     {id_25g,    0, {165, 165}}, {id_27g,    0, {175, 175}},
@@ -25,10 +19,11 @@ constexpr speed_clocking clockings[] = {
     {id_40g_x2, 0, {132, 165}}, {id_42g_x2, 0, {140, 175}},
     {id_50g_x2, 0, {165, 165}}, {id_53g_x2, 0, {175, 175}},
     {id_40g_x4, 1, {132, 165}}, {id_42g_x4, 1, {140, 175}},
-    {id_50g_x4, 1, {165, 165}}, {id_53g_x4, 1, {165, 165}},
+    {id_50g_x4, 1, {165, 165}},
     {id_100g,   0, {165, 165}}, {id_106g,   0, {175, 175}},
     {id_1g,     8, {132, 165}}, {id_1g_fast_pll, 12, {165, 165}},
-    {id_10g_x4, 5, {160, 200}},
+    {id_10g_cable,      1, {132, 165}}, {id_11g_cable,       1, {140, 175}},
+    {id_20g_slow_lanes, 8, {140, 175}}, {id_25g_slow_lanes, 12, {140, 175}},
 };
 
 constexpr uint8_t gigabit = 0; // in the place of a lane count
@@ -164,6 +159,14 @@ uint32_t media_mode(const uc_lane_config& lane) {
     return lane.media == 2 ? PHYHUB_MODE_OPTICAL : lane.media == 1 ? PHYHUB_MODE_COPPER : PHYHUB_MODE_BACKPLANE;
 }
 
+const speed_clocking* clocking_of(const family& core, uint32_t id) {
+    for (const auto rows : {core.speed.clockings, std::span<const speed_clocking>(common_clockings)}) {
+        const auto row = std::ranges::find(rows, id, &speed_clocking::id);
+        if (row != rows.end()) return &*row;
+    }
+    return nullptr;
+}
+
 speed_choice choose_speed(const family& core, const phyhub_phy_inf_config_t& config, uint32_t lane_count,
                           const uc_lane_config& lane) {
     const speed_rule& rule = find_rule(core, config, lane_count);
@@ -175,8 +178,8 @@ speed_choice choose_speed(const family& core, const phyhub_phy_inf_config_t& con
     choice.lane.second_equaliser = rule.equalise == second || rule.equalise == both;
     choice.lane.media = media_code(rule.media, config.modes);
 
-    const auto clocking = std::ranges::find(clockings, rule.id, &speed_clocking::id);
-    if (clocking == std::end(clockings)) return choice;
+    const speed_clocking* const clocking = clocking_of(core, rule.id);
+    if (!clocking) return choice;
 
     const size_t clock = config.ref_clock == PHYHUB_REFCLK_125;
     const bool own_pll = rule.multiplier[clock] != 0 && rule.lanes == lane_count;

@@ -20,6 +20,8 @@ constexpr speed_rule speed_rules[] = {
     {4, 10000, 0,           0,            id_10g_x4, none},
 };
 
+constexpr speed_clocking clockings[] = {{id_53g_x4, 1, {165, 165}}, {id_10g_x4, 5, {160, 200}}};
+
 constexpr uint8_t any = rate_exception::any;
 constexpr rate_exception rates[] = {{50, 50, 0, 10, 53000}, {70, 70, any, 10, 106000}, {70, 70, any, any, 100000}};
 // clang-format on
@@ -142,6 +144,7 @@ constexpr family qscf = {
     .media_tx = {12, 102, 0, 0, 0, 12},
     .dfe_taps = 5,
     .speed = {.rules = speed_rules,
+              .clockings = clockings,
               .rates = rates,
               .takes_pll_override = true,
               .raw_keeps_bypass = true,

@@ -26,9 +26,10 @@ constexpr speed_rule speed_rules[] = {
     {2, 40000,  alternative,         0,                id_42g_x2, both,   electrical, {132, 132}},
     {2, 42000,  0,                   0,                id_42g_x2, both,   backplane},
     {2, 50000,  alternative,         0,                id_53g_x2, usual,  as_asked,   {165, 165}},
-    {4, 53000,  0,                   0,                id_53g_x4, usual,  as_asked,   {175, 165}},
     {4, 100000, type_caui | optical, alternative,      id_100g,   second, backplane},
 };
+
+constexpr speed_clocking clockings[] = {{id_53g_x4, 1, {175, 165}}};
 
 constexpr rate_exception rates[] = {
     {20, 22, rate_exception::any, 7, 25000}, {30, 30, 0, 4, 20000}, {38, 38, 0, 4, 40000}, {54, 54, 0, 7, 50000},
@@ -236,6 +237,7 @@ constexpr family qscf16 = {
     .dfe_taps = 6,
     .after_phy_init = after_phy_init,
     .speed = {.rules = speed_rules,
+              .clockings = clockings,
               .rates = rates,
               .unknown_raw_rate = PHYHUB_E_FAIL,
               .prepare = prepare_speed,
