@@ -69,14 +69,14 @@ constexpr key_row em_keys[] = {
 
 // Two bits before the context are spare, and so is the second byte of type 0.
 constexpr key_row wildcard_keys[] = {
-    {0, 150, {{context, t_type, t_id, dip, sip, proto, sport, dport}}, 18},
-    {1, 158, {{context, t_type, t_id, short_dip6, proto, sport, dport}}, 10},
-    {2, 158, {{context, t_type, t_id, short_sip6, proto, sport, dport}}, 10},
-    {3, 78,  {{context, t_type, dip, proto, dport}}, 10},
-    {4, 78,  {{context, t_type, sip, proto, dport}}, 10},
-    {5, 78,  {{context, t_type, dip, proto, sport}}, 10},
-    {6, 78,  {{context, t_type, sip, proto, sport}}, 10},
-    {7, 318, {{context, t_type, dip6, sip6, proto, sport, dport}}, 10},
+    {0, 150, {{context, t_type, t_id, sip, dip, proto, sport, dport}}, 18},
+    {1, 158, {{context, t_type, t_id, short_sip6, proto, sport, dport}}, 10},
+    {2, 158, {{context, t_type, t_id, short_dip6, proto, sport, dport}}, 10},
+    {3, 78,  {{context, t_type, sip, proto, dport}}, 10},
+    {4, 78,  {{context, t_type, dip, proto, dport}}, 10},
+    {5, 78,  {{context, t_type, sip, proto, sport}}, 10},
+    {6, 78,  {{context, t_type, dip, proto, sport}}, 10},
+    {7, 318, {{context, t_type, sip6, dip6, proto, sport, dport}}, 10},
 };
 // clang-format on
 

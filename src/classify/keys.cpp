@@ -25,6 +25,21 @@ bool has(const cfa_lookup_t& lookup, const key_part& part, lookup_kind kind) {
     return lookup.present & presence_of(part.name, kind);
 }
 
+// Answers with the presence bits of the IPv6 addresses whose upper half has given way to its number.
+uint32_t number_prefixes(lm_device& device, engine side, cfa_lookup_t& lookup, const key_layout& layout,
+                         lookup_kind kind) {
+    uint32_t numbered = 0;
+    for (const key_part& part : layout.parts) {
+        if (part.width != numbered_width || !has(lookup, part, kind)) continue;
+
+        key_value& address = lookup.key[part.name];
+        const uint8_t number = lm_cfa_add_ipv6sn_record(device, side, static_cast<uint64_t>(address >> 64));
+        address = key_value{number} << 64 | static_cast<uint64_t>(address);
+        numbered |= presence_of(part.name, kind);
+    }
+    return numbered;
+}
+
 uint32_t lm_cfa_em_crc_hash(lm_device& device, engine side, std::span<const uint32_t> key) {
     uint32_t folded = 0;
     for (const uint32_t word : key) folded ^= word ^ word >> 8 ^ word >> 16 ^ word >> 24;
@@ -52,18 +67,24 @@ em_key classify::pack_em_key(const cfa_lookup_t& lookup, generation chip) {
     return key;
 }
 
-wildcard_key classify::pack_wildcard_key(const cfa_lookup_t& lookup, bool p4) {
-    const key_layout layout = wildcard_key_layout(lookup.key_id);
-    if (layout.bits == 0) return {};
+uint8_t classify::wildcard_slices(uint8_t key_id) {
+    const uint16_t bits = wildcard_key_layout(key_id).bits;
+    return static_cast<uint8_t>((bits + wildcard_key::slice_bits - 1) / wildcard_key::slice_bits);
+}
 
-    wildcard_key key{static_cast<uint8_t>((layout.bits + wildcard_key::slice_bits - 1) / wildcard_key::slice_bits)};
-    const auto match = [&key](const key_part& part, key_value value, key_value mask) {
-        place(key.data, key.slices * uint32_t{wildcard_key::slice_bits}, part, value);
-        place(key.mask, key.slices * uint32_t{wildcard_key::slice_bits}, part, mask);
+wildcard_key classify::build_wildcard_key(lm_device& device, engine side, cfa_lookup_t lookup) {
+    const key_layout layout = wildcard_key_layout(lookup.key_id);
+    number_prefixes(device, side, lookup, layout, wildcard);
+
+    wildcard_key key;
+    const uint32_t total = wildcard_slices(lookup.key_id) * uint32_t{wildcard_key::slice_bits};
+    const auto match = [&key, total](const key_part& part, key_value value, key_value mask) {
+        place(key.data, total, part, value);
+        place(key.mask, total, part, mask);
     };
 
     const cfa_profile_t& profile = lookup.profile;
-    if (!p4 && lookup.key_id <= 2) {
+    if (!is_p4(device) && lookup.key_id <= 2) {
         match(first_byte, static_cast<uint8_t>(profile.ip_info << 6 | profile.profile_id), 0x3F);
     } else {
         match(first_byte, profile.profile_id, 0xFF);
@@ -86,15 +107,7 @@ ternary wildcard_key::slice(uint32_t number) const {
 
 std::optional<em_key> lm_cfa_build_em_key(lm_device& device, engine side, cfa_lookup_t lookup, uint32_t index) {
     const generation chip = generation_of(device);
-    uint32_t numbered = 0;
-    for (const key_part& part : em_key_layout(lookup.key_id, chip).parts) {
-        if (part.width != numbered_width || !has(lookup, part, exact_match)) continue;
-
-        key_value& address = lookup.key[part.name];
-        const uint8_t number = lm_cfa_add_ipv6sn_record(device, side, static_cast<uint64_t>(address >> 64));
-        address = key_value{number} << 64 | static_cast<uint64_t>(address);
-        numbered |= presence_of(part.name, exact_match);
-    }
+    const uint32_t numbered = number_prefixes(device, side, lookup, em_key_layout(lookup.key_id, chip), exact_match);
     if (is_p4(device)) lookup.profile.ip_info = 0;
 
     const em_key key = pack_em_key(lookup, chip);

@@ -16,14 +16,16 @@ struct em_key {
 struct wildcard_key {
     static constexpr uint16_t slice_bits = 80;
 
-    uint8_t slices = 0; // 0: there is no such key type
     std::array<uint32_t, 4 * slice_bits / 32> data{}, mask{};
 
     ternary slice(uint32_t number) const;
 };
 
 em_key pack_em_key(const cfa_lookup_t& lookup, generation chip); // without bits if there is no such key type
-wildcard_key pack_wildcard_key(const cfa_lookup_t& lookup, bool p4);
+
+uint8_t wildcard_slices(uint8_t key_id); // 0: there is no such key type
+// Gives the key's IPv6 prefix its number, and packs it.
+wildcard_key build_wildcard_key(lm_device& device, engine side, cfa_lookup_t lookup);
 
 enum hash_kind : uint8_t { crc_hash, lookup3_hash };
 inline constexpr uint32_t kept_hash_bits = 0x7FFFFFF; // what a receive completion tells of a hash

@@ -81,26 +81,11 @@ void take_last_slots(lm_device& device, engine side, const em_key& key, uint16_t
     }
 }
 
+// Some TCAMs are larger, but only 1,024 entries have a record word: registers lie behind those.
 uint32_t wildcard_entries(uint8_t chip_cfg_id) {
-    switch (chip_cfg_id) {
-    case 0:
-    case 9: return 512;
-    case 3:
-    case 5: return 1024;
-    case 2:
-    case 4:
-    case 8:
-    case 10: return 128;
-    case 6: return 32;
-    case 1:
-    case 7:
-    case 11:
-    case 17:
-    case 21:
-    case 22:
-    case 23: return 2048; // all that have a record word
-    default: return chip_cfg_id <= 20 ? 64 : 0;
-    }
+    constexpr uint16_t entries[] = {512, 1024, 128, 1024, 128, 1024, 32, 1024, 128, 512,  128,  1024,
+                                    64,  64,   64,  64,   64,  1024, 64, 64,   64,  1024, 1024, 1024};
+    return chip_cfg_id < std::size(entries) ? entries[chip_cfg_id] : 0;
 }
 
 // Each slice tells, above its 80 bits, how many of them make the entry.
@@ -181,19 +166,20 @@ int lm_cfa_add_em_record(lm_device& device, engine side, const cfa_lookup_t& loo
 
 int lm_cfa_add_tcam_record(lm_device& device, engine side, const cfa_lookup_t& lookup, uint32_t action, bool beside_em,
                            uint32_t index, uint32_t* taken) {
-    const wildcard_key key = pack_wildcard_key(lookup, is_p4(device));
-    if (key.slices == 0) return 1;
+    const uint8_t slices = wildcard_slices(lookup.key_id);
+    if (slices == 0) return 1;
 
     const auto bitmap = std::span(tables_of(device, side).wildcards).first(side == tx ? 8 : 16);
     const auto entry =
-        take_index(device, {bitmap, wildcard_entries(device.chip_cfg_id), nullptr, key.slices, key.slices - 1u}, index);
+        take_index(device, {bitmap, wildcard_entries(device.chip_cfg_id), nullptr, slices, slices - 1u}, index);
     if (!entry) return 1;
     if (use_wildcard_key(device, side, lookup, beside_em, index) != 0) {
-        if (index == any_index) lm_cfa_free_idx(bitmap, *entry, key.slices);
+        if (index == any_index) lm_cfa_free_idx(bitmap, *entry, slices);
         return 1;
     }
 
-    for (uint32_t i = key.slices; i-- > 0;) lm_cfa_wr_lkup_tcam(device, side, *entry + i, key.slice(i), key.slices);
+    const wildcard_key key = build_wildcard_key(device, side, lookup);
+    for (uint32_t i = slices; i-- > 0;) lm_cfa_wr_lkup_tcam(device, side, *entry + i, key.slice(i), slices);
     std::array<uint32_t, 1> record{};
     formats::set(record, wildcard_record::priority, lookup.priority());
     formats::set(record, wildcard_record::action, lm_cfa_act_rec_base(device, side, action));

@@ -38,38 +38,16 @@ constexpr formats::field profile_valid{80, 1};
 constexpr std::pair<key_field, uint8_t> numbered_addresses[] = {
     {key_field::l3_ip6src, 3}, {key_field::l3_ip6dst, 4}, {key_field::tl3_ip6src, 18}, {key_field::tl3_ip6dst, 19}};
 
-uint32_t profile_entries(uint8_t chip_cfg_id) {
-    switch (chip_cfg_id) {
-    case 1: return 512;
-    case 3:
-    case 5:
-    case 23: return 1024;
-    case 7:
-    case 11: return 256;
-    case 6:
-    case 10: return 32;
-    case 0:
-    case 8:
-    case 9: return 0;
-    default: return chip_cfg_id <= 22 ? 16 : 0;
-    }
-}
+struct tcam_sizes {
+    uint16_t profiles, ipv6_prefixes;
+};
 
-size_t ipv6_prefix_entries(uint8_t chip_cfg_id) {
-    switch (chip_cfg_id) {
-    case 0:
-    case 1:
-    case 3:
-    case 5:
-    case 7:
-    case 11:
-    case 17:
-    case 21:
-    case 22:
-    case 23: return 256;
-    case 16: return 0;
-    default: return chip_cfg_id <= 20 ? 32 : 0;
-    }
+tcam_sizes sizes_of(const lm_device& device) {
+    constexpr tcam_sizes by_configuration[] = {{0, 256}, {512, 256}, {16, 32}, {1024, 256}, {16, 32},  {1024, 256},
+                                               {32, 32}, {256, 256}, {0, 32},  {0, 32},     {32, 32},  {256, 256},
+                                               {16, 32}, {16, 32},   {16, 32}, {16, 32},    {16, 0},   {16, 256},
+                                               {16, 32}, {16, 32},   {16, 32}, {16, 256},   {16, 256}, {1024, 256}};
+    return device.chip_cfg_id < std::size(by_configuration) ? by_configuration[device.chip_cfg_id] : tcam_sizes{};
 }
 
 // Before p4 a profile has an entry for each value of the key's first two bits.
@@ -119,7 +97,7 @@ int lm_cfa_add_prof_tcam_record(lm_device& device, engine side, const cfa_profil
         if (found < 0) return 1;
         taken = static_cast<uint32_t>(found);
     } else {
-        const uint32_t entries = profile_entries(device.chip_cfg_id);
+        const uint32_t entries = sizes_of(device).profiles;
         if (entries == 0) return 1;
         taken = (key.values[cfa_profile_key_t::function] & 0x7Fu) % entries;
     }
@@ -145,7 +123,7 @@ uint8_t lm_cfa_add_ipv6sn_record(lm_device& device, engine side, uint64_t prefix
     const auto found = std::ranges::find(known, cfa_dev_state_t::ipv6_prefix{prefix, mask});
     if (found != known.end()) return static_cast<uint8_t>(found - known.begin());
 
-    if (known.size() >= ipv6_prefix_entries(device.chip_cfg_id)) known.clear();
+    if (known.size() >= sizes_of(device).ipv6_prefixes) known.clear();
     const auto number = static_cast<uint8_t>(known.size());
     known.push_back({prefix, mask});
 

@@ -99,7 +99,7 @@ TEST(Init, FailsWhenAMemoryStaysUnready) {
     bench.board->fail("stuck=0x1000088:0x37FFE61C");
     EXPECT_EQ(lm_cfa_init(bench.function), 1);
     EXPECT_TRUE(bench.said("Condition failed: if(idx >= 2000)\n"));
-    EXPECT_EQ(bench.at(0x1000000), 0u);
+    EXPECT_EQ(bench.at(0x1000098), 0u); // nothing is configured
 }
 
 TEST(Pointers, CountRecordsOnP4AndHalfWordsBefore) {

@@ -4,6 +4,7 @@
 #include "classify/engine_bench.h"
 #include "classify/lookups.h"
 #include "classify/profiles.h"
+#include "shell/print.h"
 
 namespace {
 
@@ -173,10 +174,47 @@ TEST(ExactMatch, KeysHaveTheirFieldsWhereTheEngineLooks) {
         lm_cfa_add_em_record(bench.function, rx, key_of(exact_match, type, {{name, 1}}, {0, 3}), 0, 0);
         EXPECT_EQ(bench.at(em_rows, 16), expected) << "type " << +type << " bit " << bit;
     }
-    for (uint8_t type = 0; type <= 25; ++type) {
-        const key_layout layout = em_key_layout(type, generation::p45);
-        if (type == 13 || type == 15) continue; // one ends in spare bits, the other doesn't exist
-        EXPECT_EQ(layout.parts.back().start + layout.parts.back().width, layout.bits) << +type;
+}
+
+TEST(ExactMatch, EveryKeyTypeHasItsFieldsAndItsLength) {
+    const words flow{0x400, 0x80, 0x100, 0x800, 0x1000, 0x40};
+    const auto flow_behind = [&flow](words head) {
+        head.insert(head.end(), flow.begin(), flow.end());
+        return head;
+    };
+    const words tunnel{0x200, 0x8000, 0x80000, 0x800000, 0x400000, 0x1000000, 0x2000000, 0x4000000, 0x40};
+    const struct {
+        words presence;
+        std::vector<std::pair<uint8_t, uint16_t>> types_and_bits;
+    } cases[] = {
+        {{0x1, 0x2, 0x8, 0x20, 0x40}, {{0, 95}}},
+        {{0x1, 0x2, 0x4, 0x10, 0x8, 0x20, 0x80, 0x100, 0x40}, {{1, 195}}},
+        {{0x200, 0x400, 0x80, 0x100, 0x1000, 0x40}, {{2, 109}}},
+        {flow_behind({0x200, 0x4}), {{3, 173}}},
+        {flow_behind({0x200, 0x2}), {{4, 173}}},
+        {flow_behind({0x200}), {{5, 205}}},
+        {flow_behind({0x200, 0x2, 0x4}), {{6, 301}, {7, 413}}},
+        {{0x200, 0x2000, 0x4000, 0x8000, 0x2, 0x8}, {{8, 109}}},
+        {{0x200, 0x2000, 0x4000, 0x8000, 0x200000, 0x40}, {{9, 92}}},
+        {{0x200, 0x400, 0x80, 0x800, 0x1000}, {{10, 109}}},
+        {{0x200, 0x2000, 0x4000, 0x8000, 0x4, 0x8}, {{11, 109}}},
+        {{0x200, 0x2, 0x8, 0x20, 0x40}, {{12, 97}}},
+        {{0x200, 0x40000, 0x10000, 0x100000}, {{13, 97}}},
+        {{0x200, 0x40000, 0x20000, 0x10000, 0x8000, 0x2, 0x10, 0x8, 0x40, 0x2000}, {{14, 201}}},
+        {flow_behind({0x200, 0x800000, 0x400000}), {{16, 189}, {17, 269}, {18, 269}, {19, 349}}},
+        {tunnel, {{20, 197}, {22, 277}, {24, 389}}},
+        {flow_behind({0x200, 0x8000, 0x4}), {{21, 197}, {23, 277}, {25, 389}}},
+    };
+    for (const auto& [presence, types_and_bits] : cases) {
+        for (const auto& [type, bits] : types_and_bits) {
+            const key_layout layout = em_key_layout(type, generation::p3);
+            words found;
+            for (const key_part& part : layout.parts) found.push_back(presence_of(part.name, exact_match));
+            const int spare = type == 13 ? 3 : 0;
+            EXPECT_EQ(found, presence) << +type;
+            EXPECT_EQ(layout.bits, bits) << +type;
+            EXPECT_EQ(layout.parts.back().start + layout.parts.back().width + spare, bits) << +type;
+        }
     }
 }
 
@@ -209,8 +247,8 @@ const cfa_lookup_t tuple = key_of(wildcard, 0,
                                   {{l2_ctxt, 0x123},
                                    {tunl_type, 4},
                                    {tunl_id, 0xABCDEF},
-                                   {l3_dst, 0x0A000001},
-                                   {l3_src, 0x0B000002},
+                                   {l3_src, 0x0A000001},
+                                   {l3_dst, 0x0B000002},
                                    {l3_proto, 6},
                                    {l4_src, 0x1234},
                                    {l4_dst, 0x50},
@@ -229,9 +267,9 @@ TEST(Wildcards, LieInSlicesWithTheProfileInTheHighest) {
     EXPECT_EQ(bench.at(0x1008018), 0x40401u);
 
     uint32_t index = 0;
-    lm_cfa_add_tcam_record(bench.function, rx, key_of(wildcard, 6, {{l3_src, 0x0B000002}, {l4_src, 0x1234}}), 0, false,
+    lm_cfa_add_tcam_record(bench.function, rx, key_of(wildcard, 6, {{l3_dst, 0x0B000002}, {l4_src, 0x1234}}), 0, false,
                            any_index);
-    lm_cfa_add_tcam_record(bench.function, rx, key_of(wildcard, 7, {{l3_ip6dst, ipv6(0xFE80000000000011, 0)}}), 0,
+    lm_cfa_add_tcam_record(bench.function, rx, key_of(wildcard, 7, {{l3_ip6src, ipv6(0xFE80000000000011, 0)}}), 0,
                            false, any_index, &index);
     EXPECT_EQ(row(0), (words{0x02001234, 0x0B0000, 0x500}));
     EXPECT_EQ(index, 4u);
@@ -239,6 +277,42 @@ TEST(Wildcards, LieInSlicesWithTheProfileInTheHighest) {
     EXPECT_EQ(row(11), (words{0, 0xFE8000, 0x30500}));
     EXPECT_EQ(lm_cfa_add_tcam_record(bench.function, rx, tuple, 0, false, 1023), 1);
     EXPECT_EQ(lm_cfa_add_tcam_record(bench.function, rx, key_of(wildcard, 8, {}), 0, false, 0), 1);
+}
+
+TEST(Wildcards, EveryKeyTypeHasItsBytes) {
+    constexpr std::string_view keys[] = {
+        "05 00 1234 abcdef 0a000001 0b000002 06 1234 0050",
+        "05 1234 abcdef 01 a1a2a3a4a5a6a7a8 06 1234 0050", // an IPv6 prefix has given way to its number
+        "05 1234 abcdef 02 b1b2b3b4b5b6b7b8 06 1234 0050",
+        "05 1234 0a000001 06 0050",
+        "05 1234 0b000002 06 0050",
+        "05 1234 0a000001 06 1234",
+        "05 1234 0b000002 06 1234",
+        "05 1234 20010db8000000aa a1a2a3a4a5a6a7a8 20010db8000000bb b1b2b3b4b5b6b7b8 06 1234 0050"};
+    EngineBench bench(p4_chip);
+    lm_cfa_add_ipv6sn_record(bench.function, rx, 1);
+    cfa_lookup_t lookup = tuple;
+    lookup.key[l3_ip6src] = ipv6(0x20010DB8000000AA, 0xA1A2A3A4A5A6A7A8);
+    lookup.key[l3_ip6dst] = ipv6(0x20010DB8000000BB, 0xB1B2B3B4B5B6B7B8);
+
+    for (; lookup.key_id < std::size(keys); ++lookup.key_id) {
+        std::string wanted(keys[lookup.key_id]), found;
+        std::erase(wanted, ' ');
+        EXPECT_EQ(lm_cfa_add_tcam_record(bench.function, rx, lookup, 0, false, 0), 0);
+        for (uint32_t slice = 0; slice < wanted.size() / 20; ++slice) {
+            const words row = bench.row(0x1016204, slice, 0x1016280, 3);
+            found.insert(0, format("%04x%08x%08x", row[2] & 0xFFFF, row[1], row[0]));
+        }
+        EXPECT_EQ(found, wanted);
+    }
+    EXPECT_EQ(bench.row(0x1000110, 4, 0x1000120, 3), (words{0xBB, 0x20010DB8, 1}));
+}
+
+TEST(Wildcards, EndWithTheirRecordWords) {
+    EngineBench bench(p4_chip);
+    bench.function.chip_cfg_id = 7;
+    EXPECT_EQ(lm_cfa_add_tcam_record(bench.function, rx, key_of(wildcard, 3, {}), 0, false, 1023), 0);
+    EXPECT_EQ(lm_cfa_add_tcam_record(bench.function, rx, key_of(wildcard, 3, {}), 0, false, 1024), 1);
 }
 
 TEST(Wildcards, OfAnOlderChip) {

@@ -96,18 +96,18 @@ std::vector<wildcard_line> wildcard_lines(uint32_t type) {
                      "      %03x    %x     %06x     %02x.%02x.%02x.%02x", {l2_ctxt, tunl_type, tunl_id, l3_src}},
                     {"dip-%02x.%02x.%02x.%02x prot-%02x sport-%04x dport-%04x",
                      "     %02x.%02x.%02x.%02x      %02x       %04x       %04x", {l3_dst, l3_proto, l4_src, l4_dst}}};
-    case 1: return {{"ctx-%03x tt-%x tid-%06x dip-%02x:%02x:%02x:%02x:%02x:%02x:%02x:%02x:%02x", of_nine_bytes,
-                     {l2_ctxt, tunl_type, tunl_id, l3_ip6dst}}, ports};
-    case 2: return {{"ctx-%03x tt-%x tid-%06x sip-%02x:%02x:%02x:%02x:%02x:%02x:%02x:%02x:%02x", of_nine_bytes,
+    case 1: return {{"ctx-%03x tt-%x tid-%06x sip-%02x:%02x:%02x:%02x:%02x:%02x:%02x:%02x:%02x", of_nine_bytes,
                      {l2_ctxt, tunl_type, tunl_id, l3_ip6src}}, ports};
-    case 3: return {{"ctx-%03x tt-%x dip-%02x:%02x:%02x:%02x prot-%02x dport-%04x", of_one_port,
-                     {l2_ctxt, tunl_type, l3_dst, l3_proto, l4_dst}}};
-    case 4: return {{"ctx-%03x tt-%x sip-%02x:%02x:%02x:%02x prot-%02x dport-%04x", of_one_port,
+    case 2: return {{"ctx-%03x tt-%x tid-%06x dip-%02x:%02x:%02x:%02x:%02x:%02x:%02x:%02x:%02x", of_nine_bytes,
+                     {l2_ctxt, tunl_type, tunl_id, l3_ip6dst}}, ports};
+    case 3: return {{"ctx-%03x tt-%x sip-%02x:%02x:%02x:%02x prot-%02x dport-%04x", of_one_port,
                      {l2_ctxt, tunl_type, l3_src, l3_proto, l4_dst}}};
-    case 5: return {{"ctx-%03x tt-%x dip-%02x:%02x:%02x:%02x prot-%02x sport-%04x", of_one_port,
-                     {l2_ctxt, tunl_type, l3_dst, l3_proto, l4_src}}};
-    case 6: return {{"ctx-%03x tt-%x sip-%02x:%02x:%02x:%02x prot-%02x sport-%04x", of_one_port,
+    case 4: return {{"ctx-%03x tt-%x dip-%02x:%02x:%02x:%02x prot-%02x dport-%04x", of_one_port,
+                     {l2_ctxt, tunl_type, l3_dst, l3_proto, l4_dst}}};
+    case 5: return {{"ctx-%03x tt-%x sip-%02x:%02x:%02x:%02x prot-%02x sport-%04x", of_one_port,
                      {l2_ctxt, tunl_type, l3_src, l3_proto, l4_src}}};
+    case 6: return {{"ctx-%03x tt-%x dip-%02x:%02x:%02x:%02x prot-%02x sport-%04x", of_one_port,
+                     {l2_ctxt, tunl_type, l3_dst, l3_proto, l4_src}}};
     case 7: return {{"ctx-%03x tt-%x sip-%04x:%04x:%04x:%04x:%04x:%04x:%04x:%04x",
                      "      %03x    %x     %04x:%04x:%04x:%04x:%04x:%04x:%04x:%04x", {l2_ctxt, tunl_type, l3_ip6src}},
                     {" dip-%04x:%04x:%04x:%04x:%04x:%04x:%04x:%04x",
