@@ -5,7 +5,7 @@ namespace {
 
 using namespace debug;
 
-constexpr uint32_t lkup_sp_tcam_record_mem = 0x7000, act_veb_rmp = 0xE000;
+constexpr uint32_t lkup_sp_tcam_record_mem = 0x7000, lkupp4p5_sp_tcam_record_mem = 0x16800, act_veb_rmp = 0xE000;
 constexpr uint32_t act_qtt_mem = 0x2000, act_vslt = 0x18000, actp4p5_vslt = 0x60000;
 
 // clang-format off
@@ -50,7 +50,8 @@ dwords show_source_entries(const cfa_block& block, bool verbose) {
 void show_source_records(const cfa_block& block, const dwords& in_use, bool verbose) {
     constexpr line svif = {"%3x  %2x\n", {number, {0, 7}}}, with_port = {"%3x %x  %2x\n", {number, {8, 11}, {0, 7}}};
 
-    const memory records = block.table(lkup_sp_tcam_record_mem, of_this_chip(source_entries));
+    const memory records =
+        block.table(is_skarrow() ? lkupp4p5_sp_tcam_record_mem : lkup_sp_tcam_record_mem, of_this_chip(source_entries));
     print("\n[CFA SP TCAM Record Memory]*%d @%08x\n", records.entries, records.address);
     heading head(in_second_group() ? " id p svif\n=== = ====\n" : " id svif\n=== ====\n");
     for (const uint32_t index : in_use) {
