@@ -84,6 +84,11 @@ public:
             const next then = on_each_device(board, std::bind_front(work, this));
             if (then != next::step) return then;
         }
+        const bool wants_tests = options.test_edits.empty() || options.test_edits.back().text;
+        if (wants_tests && counts.empty()) {
+            warn("None of the devices is a port: nothing was tested.\n");
+            return board.fail(code::selection);
+        }
         print_summary();
         return next::step;
     }
@@ -214,6 +219,9 @@ next production::run_tests(board& board) {
     const batch_options_t& options = board.options;
     if (options.mode == run_mode::no_pci || !options.fru.empty()) return next::step;
     if (dg_get_no_pci_mode()) return board.fail(code::no_device);
+
+    // Such a run hasn't read the configuration yet, and would skip a third and fourth port as further functions.
+    if (can_skip_chip_reset(board.interp)) dg_read_dev_info_all();
 
     bool needs_reset = false;
     for (uint64_t iteration = 1; options.iterations == 0 || iteration <= options.iterations; ++iteration) {
