@@ -38,6 +38,10 @@ bool failed(const std::string& name) {
 bool tcl_al_write_fmac(const fmac_range_t& range, const std::string& path, int folder) {
     struct stat old;
     if (access(path.c_str(), W_OK) != 0 || stat(path.c_str(), &old) != 0) return failed(path);
+    if (old.st_nlink > 1) {
+        say("%s has another name, which would keep the old addresses: share it by a symbolic link\n", path.c_str());
+        return false;
+    }
 
     const std::string text = formats::mac_range_text(range), draft = path + ".new";
     unlink(draft.c_str()); // of a run that was cut off
