@@ -12,6 +12,14 @@ namespace {
 
 constexpr mac_profile::kind primary = mac_profile::primary, bmc = mac_profile::bmc;
 
+// An address of a function: its option in the configuration, and its name in messages.
+struct address_kind {
+    uint32_t option;
+    const char* name;
+};
+enum { lan, iscsi, rdma };
+constexpr address_kind address_kinds[] = {{primary, "Mac"}, {37, "ISCSI Mac"}, {38, "RDMA Mac"}};
+
 std::optional<mac_profile> internal_profile(uint32_t index) {
     // clang-format off
     const mac_profile profiles[] = {
@@ -141,14 +149,14 @@ struct other_function {
 };
 
 // Whether it took shows when the address is read back.
-void write_address(Tcl_Interp* interp, mac_profile::kind type, const std::string& mac) {
+void write_address(Tcl_Interp* interp, uint32_t option, const std::string& mac) {
     std::optional<lent_entry> factory_mode;
     if (is_chip_tavik(interp) || is_chip_skarrow2(interp)) factory_mode.emplace(interp, "IS_NVM_FACTORY_MODE", "1");
-    attempt(interp, {"nvm", "cfg", format("%u=%s", type, mac.c_str())});
+    attempt(interp, {"nvm", "cfg", format("%u=%s", option, mac.c_str())});
 }
 
-std::string read_address(Tcl_Interp* interp, mac_profile::kind type) {
-    evaluate(interp, {"nvm", "cfg", format("%u=", type)});
+std::string read_address(Tcl_Interp* interp, uint32_t option) {
+    evaluate(interp, {"nvm", "cfg", format("%u=", option)});
     return Tcl_GetStringResult(interp);
 }
 
@@ -157,13 +165,13 @@ bool verify_mac_prg(const std::string& expected, const std::string& read) {
     return read == expected;
 }
 
-next program_mac_addr(board& board, const std::string& mac, uint32_t device) {
+next program_mac_addr(board& board, const std::string& mac, const address_kind& kind, uint32_t device) {
     say("Programming MAC addresses (%s) on device %u ..\n", mac.c_str(), device);
     if (do_select_device(board.interp, device) != 0) return board.fail(code::selection);
 
-    write_address(board.interp, primary, mac);
-    if (const std::string read = read_address(board.interp, primary); !verify_mac_prg(mac, read)) {
-        warn("\nError: %s address %s not programmed (read back:%s)\n", "Mac", mac.c_str(), read.c_str());
+    write_address(board.interp, kind.option, mac);
+    if (const std::string read = read_address(board.interp, kind.option); !verify_mac_prg(mac, read)) {
+        warn("\nError: %s address %s not programmed (read back:%s)\n", kind.name, mac.c_str(), read.c_str());
         return board.fail(code::primary_mac);
     }
     restart_firmware(board.interp);
@@ -222,7 +230,7 @@ next production::check_stride(board& board) {
 next production::program_addresses(board& board) {
     if (!board.profile) {
         for (size_t i = 0; i < std::min(board.macs.size(), board.devices.size()); ++i) {
-            const next then = program_mac_addr(board, board.macs[i], board.devices[i]);
+            const next then = program_mac_addr(board, board.macs[i], address_kinds[lan], board.devices[i]);
             if (then != next::step) return then;
         }
         return next::step;
