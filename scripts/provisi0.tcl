@@ -27,7 +27,7 @@ namespace eval _prvsn {
             if {$length < 1 || $length > $room} { error "the firmware gives $length as the request's length" }
             for {set i 0} {$i < $length} {incr i} { lappend bytes [hmem read -b [expr {$address + $i}]] }
         }
-        set file [open $path wb]
+        set file [open [file join . $path] wb] ;# a name, never a pipeline
         try { puts -nonewline $file [binary format c* $bytes] } finally { close $file }
     }
 
@@ -43,7 +43,7 @@ namespace eval _prvsn {
 
     proc import_cert {slot path} {
         variable room
-        set file [open $path rb]
+        set file [open [file join . $path] rb]
         try { binary scan [read $file [expr {$room + 1}]] cu* bytes } finally { close $file }
         if {[llength $bytes] > $room} { error "$path is too large for a certificate" }
 
