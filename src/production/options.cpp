@@ -253,7 +253,8 @@ outcome bus(parser& p) {
 }
 
 outcome script_words(parser& p) {
-    if (p.left.empty()) return misuse;
+    // The start has taken a "-bus" here for a script's word: the run would program the adapters of every bus.
+    if (p.left.empty() || p.left[0] == "-bus") return misuse;
     while (!p.left.empty() && !p.left[0].starts_with('-')) p.take();
     return taken;
 }
@@ -332,9 +333,10 @@ bool expand_parameter_file(words& line) {
         warn("\nFailed to get number of arguments in file.\n");
         return false;
     }
-    // The adapters were chosen before the file was read: the run would program those of every bus.
-    if (std::ranges::count(from_file, "-bus")) {
-        warn("-bus counts only on the command line: put it behind @%s\n", name.c_str());
+    // The adapters were chosen before the file was read: the run would program those that these words keep it from.
+    for (const char* const word : {"-bus", "-no_pci", "-noinit"}) {
+        if (!std::ranges::count(from_file, word)) continue;
+        warn("%s counts only on the command line: put it behind @%s\n", word, name.c_str());
         return false;
     }
     line.insert(line.erase(line.begin()), from_file.begin(), from_file.end());

@@ -17,6 +17,8 @@
 #include "shell/small_commands.h"
 #include "tool/commands.h"
 
+int status_of_run = 0;
+
 namespace {
 
 // The end of every road out: exit, end of input, Ctrl-C.
@@ -58,7 +60,7 @@ void exit_process(ClientData status) {
     tcl_io_flush();
     os_if_poll_ctrl_c(); // output that was lost at the last moment is no success either
     Tcl_SetExitProc(nullptr);
-    Tcl_Exit(static_cast<int>(reinterpret_cast<intptr_t>(status)));
+    Tcl_Exit(status ? static_cast<int>(reinterpret_cast<intptr_t>(status)) : status_of_run);
 }
 
 void tcl_al_default_vars(Tcl_Interp* interp) {

@@ -94,16 +94,15 @@ void tool::run(platform::Host& host, program which, std::span<char* const> words
     reprog_mode = !std::ifstream("start.tcl").is_open();
     tcl_al_load_scripts(interp, shell::scripts_files, registers::set_field_constants);
 
-    int code = 0;
     if (which == program::production) {
         const batch_result batch = start_batch_mode(interp, words);
-        code = production::code::exit_status(batch.code);
-        if (!batch.stay && !dg_get_no_pci_mode()) Tcl_Exit(code);
+        status_of_run = production::code::exit_status(batch.code);
+        if (!batch.stay && !dg_get_no_pci_mode()) Tcl_Exit(status_of_run);
     } else {
         read_configuration(interp);
     }
     if (!reprog_mode && !list_devices(interp)) Tcl_Exit(failed);
     shell::interactive_loop(interp);
-    Tcl_Exit(code);
+    Tcl_Exit(status_of_run);
     std::abort(); // not reached: the interpreter's header doesn't say so
 }
