@@ -8,8 +8,6 @@ namespace {
 
 using namespace port;
 
-constexpr uint32_t trace_verbose = 0xFFFFFF03;
-
 bool is_real(const lm_device& device) { return device.driver_flag & chip::real_silicon; }
 
 uint32_t wait_for_link(job& at) {

@@ -80,6 +80,17 @@ TEST(Copper, AFailedDownloadIsSaidOnceAndRepeated) {
     }
 }
 
+TEST(Copper, ABusyMailboxIsLeftAloneAndCostsNoLink) {
+    for (const uint16_t busy : {uint16_t{2}, uint16_t{0xBBBB}}) {
+        CopperBench bench("nimbra", 3, 0);
+        ASSERT_EQ(bench.bring_up(), 10000u);
+        bench.set_port(B::eee, {1});
+        bench.macro.phys.at(0).write(30, 0x4037, busy);
+        EXPECT_EQ(bench.bring_up(), 10000u);
+        EXPECT_EQ(std::pair(bench.times_said("didn't take its EEE mode"), +bench.read(30, 0x4038)), std::pair(1ul, 0));
+    }
+}
+
 TEST(Copper, TheGigabitPhyIsSetUp) {
     CopperBench bench("nimbra", 7, 9);
     EXPECT_EQ(bench.bring_up(chip::speed_1g), 1000u);

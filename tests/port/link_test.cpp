@@ -139,6 +139,9 @@ TEST(Link, PauseIsForcedOrNegotiated) {
     lm_hw_pm_config_mac(at, 2500);
     EXPECT_EQ(std::tuple(bench.macro.of_port(1, 0x60D), bench.macro.of_port(1, 0x60E), bench.macro.of_port(1, 0x601)),
               std::tuple(0u, 0x39ull << 32, 0x30u));
+    at.own().speed = 1000;
+    lm_hw_pm_config_mac(at, port::speed_of_port_mode);
+    EXPECT_EQ(bench.macro.of_port(1, 0x601), 0x20u);
 }
 
 TEST(Link, TheMacAndTheLedsFollow) {
@@ -278,6 +281,85 @@ TEST(Link, ABringUpThatIsCutShortIsMendedByTheNext) {
             EXPECT_EQ(bench.bring_up(speed), 25000u) << last;
         }
     }
+}
+
+TEST(Link, APortIsPoweredDownWithoutItsNeighbour) {
+    for (const char* board : {"nimbra", "skarrow"}) {
+        PortBench bench(board);
+        ASSERT_EQ(bench.bring_up(speed_25g, 0) + bench.bring_up(speed_25g, 1), 50000u);
+        for (const bool on : {false, true}) {
+            port::job at(bench.first);
+            EXPECT_EQ(lm_hw_pm_power_set(at, on), 0);
+            EXPECT_EQ(std::pair(bench.link(0), bench.link(1)), std::pair(on ? 25000u : 0u, 25000u)) << board;
+        }
+    }
+}
+
+TEST(Link, TheModulesPinsAreDrivenAsAsked) {
+    constexpr uint32_t laser = 1 << 1, power = 1 << 2, low_power = 1 << 3, reset = 1 << 4;
+    struct {
+        bool enable;
+        uint16_t options;
+        uint8_t phy;
+        uint32_t raised, lowered;
+    } const cases[] = {{true, 0, 0, reset, laser | power | low_power},
+                       {true, 0x08, 0, reset | laser, power | low_power},
+                       {true, 0x10, 0, reset | power, laser | low_power},
+                       {false, 0, 0, laser | power, 0},
+                       {true, 0, 3, 0, 0}};
+    PortBench bench;
+    bench.set_port(B::pins, {1, 0, 2, 0, 0, 0, 3, 4});
+    uint32_t raised, lowered;
+    bench.chip.registers.claim(0x3040048, 4, {}, [&](uint32_t, uint32_t pins) { raised |= pins; });
+    bench.chip.registers.claim(0x304004C, 4, {}, [&](uint32_t, uint32_t pins) { lowered |= pins; });
+    for (const auto& c : cases) {
+        raised = lowered = 0;
+        port::job at(bench.first);
+        at.config.option_flag = c.options;
+        at.config.external_phy_type = c.phy;
+        lm_hw_pm_set_port_gpios(at, c.enable);
+        EXPECT_EQ(std::pair(raised, lowered), std::pair(c.raised, c.lowered)) << &c - cases;
+    }
+}
+
+TEST(Link, TrainingIsSwitchedOnWhereTheSpeedHasIt) {
+    struct {
+        const char* board;
+        uint8_t speed;
+        bool trains;
+    } const cases[] = {{"nimbra", speed_25g, true}, {"skarrow", speed_25g, true}, {"skarrow", speed_10g, false}};
+    for (const auto& c : cases) {
+        PortBench bench(c.board);
+        const uint32_t speed = bench.bring_up(c.speed);
+        EXPECT_EQ(bench.core(pmd, 0, 0x0096) & 2, 0);
+        port::job at(bench.first);
+        at.config.option_flag |= port::with_training;
+        EXPECT_EQ(lm_hw_pm_config_port(at), 0);
+        EXPECT_EQ(std::tuple(bench.core(pmd, 0, 0x0096) & 2, bench.times_said("no link training"), bench.link()),
+                  std::tuple(c.trains ? 2 : 0, c.trains ? 0u : 1u, speed))
+            << c.board << " at " << speed;
+    }
+}
+
+TEST(Link, APam4SpeedTakesItsOwnTaps) {
+    PortBench bench("skarrow");
+    port::job at(bench.first);
+    at.config.speed = 50100;
+    at.config.taps[0] = {
+        .pam4_pre = 1, .pam4_main = 2, .pam4_post = 3, .pam4_pre2 = 4, .pam4_post2 = 5, .pam4_post3 = 6};
+    ASSERT_EQ(lm_hw_pm_init_lcpll(at), 0);
+    const phyhub_phy_tx_t& tx = at.own().init.tx[0];
+    EXPECT_EQ(std::tuple(tx.pre, tx.main, tx.post, tx.pre2, tx.post2, tx.post3, tx.tap_mode, tx.signalling),
+              std::tuple(1, 2, 3, 4, 5, 6, 1u, 2u));
+}
+
+TEST(Link, AVostrelMacroHasItsOwnClockAndNoDriver) {
+    PortBench bench;
+    port::job at(bench.first);
+    at.config.core_type = port::vostrel;
+    EXPECT_EQ(pmm_speed_to_interface_config_get(at, 25000).ref_clock, 5u);
+    EXPECT_EQ(lm_hw_pm_init_lcpll(at), -1);
+    EXPECT_EQ(std::pair(bench.times_said("didn't start (-12)"), bench.grc(0x4010138)), std::pair(1ul, 0u));
 }
 
 TEST(Link, APinThatTheChipLacksIsLeftAlone) {

@@ -100,5 +100,9 @@ uint8_t lm_hw_pm_get_pause_mode(const lm_pm_port_config_t& config) {
 
 uint8_t lm_hw_pm_ext_phy_cap(job& at) {
     if (!(at.config.pause_ctrl & pause_negotiated) || !at.config.an_enabled) return at.config.forced_pause;
-    return resolve_pause(at.behind_10gbase_t() ? lm_hw_pm_ext_phy_an_pause(at) : lm_hw_pm_get_an_pause(at));
+
+    const bool external = at.behind_10gbase_t();
+    const uint8_t word = external ? lm_hw_pm_ext_phy_an_pause(at) : lm_hw_pm_get_an_pause(at);
+    chip::trace(at.device, trace_verbose, external ? "10GBT phy_cap=0x%x\n" : "Kavrel phy_cap=0x%x\n", word);
+    return resolve_pause(word);
 }

@@ -40,11 +40,17 @@ std::optional<mailbox_words> lm_hw_pm_ext_phy_mbox_cmd(const copper_phy& phy, ui
     return results;
 }
 
-// True: that is a change.
-bool lm_hw_pm_ext_phy_set_mode(const copper_phy& phy, bool eee) {
+// A PHY that doesn't answer counts as one without it.
+bool uses_eee(const copper_phy& phy) {
     const uint16_t mode = lm_hw_pm_ext_phy_mbox_cmd(phy, get_eee_mode).value_or(mailbox_words{})[0];
-    lm_hw_pm_ext_phy_mbox_cmd(phy, set_eee_mode, mailbox_words{eee ? native_eee : uint16_t{0}, 0, 0x04AA, 0x04A9, 0});
-    return eee != (mode == 1 || mode == 2 || mode == native_eee || mode == no_phy);
+    return mode == 1 || mode == 2 || mode == native_eee || mode == no_phy;
+}
+
+// The link doesn't depend on it. Of a PHY that never started, enough has been said.
+void lm_hw_pm_ext_phy_set_mode(const job& at, bool eee) {
+    const mailbox_words arguments = {eee ? native_eee : uint16_t{0}, 0, 0x04AA, 0x04A9, 0};
+    if (!lm_hw_pm_ext_phy_mbox_cmd(phy_of(at), set_eee_mode, arguments) && at.shared.powered_up)
+        at.fail(trace_error, "The PHY at address %d didn't take its EEE mode\n", at.config.external_phy_address);
 }
 
 void restart_autoneg(const copper_phy& phy) {
@@ -106,9 +112,11 @@ void lm_hw_pm_ext_phy_config_an(job& at) {
     const copper_phy phy = phy_of(at);
     phy.change(pma_control, low_power, 0);
 
+    const bool wants_eee = config.option_flag & with_eee;
+    bool changed = uses_eee(phy) != wants_eee;
     const uint32_t eee = (config.autoneg_cap & can_eee_1g ? 4 : 0) | (config.autoneg_cap & can_eee_10g ? 8 : 0);
     if (eee != 0) phy.write(offer_eee, eee);
-    bool changed = lm_hw_pm_ext_phy_set_mode(phy, config.option_flag & with_eee);
+    lm_hw_pm_ext_phy_set_mode(at, wants_eee);
     phy.change(lpi_control, tx_lpi, config.option_flag & without_tx_lpi ? 0 : tx_lpi);
 
     const auto offers = [&](ability bit, uint32_t speed) {

@@ -31,6 +31,12 @@ uint64_t job::read(pm_register reg) {
     return value;
 }
 
+uint64_t job::modify(pm_register reg, uint64_t mask, uint64_t value) {
+    const uint64_t merged = (read(reg) & ~mask) | value;
+    write(reg, merged);
+    return merged;
+}
+
 phyhub_phy_access_t job::handle(uint32_t lane_mask) const {
     return {
         .access = {.user = &device, .bus = &bus_of(config), .lane_mask = lane_mask, .phy_address = config.core_addr},

@@ -32,9 +32,36 @@ uint64_t source_address(const chip::mac_address& address) {
     return value;
 }
 
+constexpr uint64_t pfc_on =
+    XLMAC_PFC_CTRL_TX_PFC_EN_HI | XLMAC_PFC_CTRL_RX_PFC_EN_HI | XLMAC_PFC_CTRL_PFC_REFRESH_EN_HI;
+
+uint32_t high(uint64_t value) { return static_cast<uint32_t>(value >> 32); }
+uint32_t low(uint64_t value) { return static_cast<uint32_t>(value); }
+
+// Answers PAUSE_CTRL and LLFC_CTRL.
+std::pair<uint64_t, uint64_t> set_pause_ways(job& at, uint8_t ways) {
+    const auto set = [&](xlmac_register index, uint64_t rx, uint64_t tx) {
+        return at.modify(xlmac(at.device, index), rx | tx, (ways & pause_rx ? rx : 0) | (ways & pause_tx ? tx : 0));
+    };
+    return {set(xlmac_pause_ctrl, XLMAC_PAUSE_CTRL_RX_PAUSE_EN, XLMAC_PAUSE_CTRL_TX_PAUSE_EN),
+            set(xlmac_llfc_ctrl, XLMAC_LLFC_CTRL_RX_LLFC_EN, XLMAC_LLFC_CTRL_TX_LLFC_EN)};
+}
+
+// The two kinds are never on together: the other goes off first.
+void pause_priorities(job& at) {
+    set_pause_ways(at, pause_none);
+    const uint64_t pfc = at.modify(xlmac(at.device, xlmac_pfc_ctrl), 0, pfc_on | XLMAC_PFC_CTRL_PFC_STATS_EN_HI);
+    chip::trace(at.device, trace_verbose, "PFC enabled: XLMAC_PFC_CTRL= 0x%x/%x\n", high(pfc), low(pfc));
+}
+
+void pause_whole_link(job& at, uint8_t ways) {
+    at.modify(xlmac(at.device, xlmac_pfc_ctrl), pfc_on, XLMAC_PFC_CTRL_PFC_STATS_EN_HI);
+    const auto [pause, llfc] = set_pause_ways(at, ways);
+    chip::trace(at.device, trace_verbose, "LLFC enabled: PAUSE_CTRL= 0x%x/%x; LLFC_CONTROL=0x%x/%x\n", high(pause),
+                low(pause), high(llfc), low(llfc));
+}
+
 void lm_hw_pm_config_pause_pfc(job& at) {
-    constexpr uint64_t pfc_on =
-        XLMAC_PFC_CTRL_TX_PFC_EN_HI | XLMAC_PFC_CTRL_RX_PFC_EN_HI | XLMAC_PFC_CTRL_PFC_REFRESH_EN_HI;
     constexpr uint64_t pfc_opcode = 0x0101;
     lm_device& device = at.device;
     if (const uint8_t id = device.chip_cfg_id; id == 0 || (id >= 3 && id <= 5)) // Nimbra and Skarrow
@@ -42,14 +69,8 @@ void lm_hw_pm_config_pause_pfc(job& at) {
     at.write(xlmac(device, xlmac_tx_mac_sa), source_address(at.config.mac_addr));
     at.modify(xlmac(device, xlmac_pfc_opcode), 0xFFFF, pfc_opcode);
 
-    const bool by_priority = at.config.pause_ctrl & pause_by_priority;
-    const uint8_t ways = by_priority ? uint8_t{pause_none} : lm_hw_pm_ext_phy_cap(at);
-    const auto set_ways = [&](xlmac_register index, uint64_t rx, uint64_t tx) {
-        at.modify(xlmac(device, index), rx | tx, (ways & pause_rx ? rx : 0) | (ways & pause_tx ? tx : 0));
-    };
-    at.modify(xlmac(device, xlmac_pfc_ctrl), pfc_on, XLMAC_PFC_CTRL_PFC_STATS_EN_HI | (by_priority ? pfc_on : 0));
-    set_ways(xlmac_pause_ctrl, XLMAC_PAUSE_CTRL_RX_PAUSE_EN, XLMAC_PAUSE_CTRL_TX_PAUSE_EN);
-    set_ways(xlmac_llfc_ctrl, XLMAC_LLFC_CTRL_RX_LLFC_EN, XLMAC_LLFC_CTRL_TX_LLFC_EN);
+    if (at.config.pause_ctrl & pause_by_priority) return pause_priorities(at);
+    pause_whole_link(at, lm_hw_pm_ext_phy_cap(at));
 }
 
 // The SerDes follows what the PHY has agreed on with its partner.
@@ -75,6 +96,7 @@ void lm_hw_pm_config_mac(job& at, uint32_t speed) {
     constexpr uint64_t kavrel_only = 0x4000;
     lm_device& device = at.device;
     const lm_pm_port_config_t& config = at.config;
+    if (speed == speed_of_port_mode) speed = at.has_port() ? at.own().speed : usual_speed;
     if (at.has_port() && at.behind_10gbase_t()) follow_external_phy(at, speed);
 
     at.write(xlmac(device, xlmac_ctrl), running | XLMAC_CTRL_SOFT_RESET);

@@ -33,13 +33,7 @@ void drive_pin(job& at, uint8_t pin, bool level) {
         at.fail(trace_error, "The NVRAM names GPIO %d, which the chip doesn't have\n", pin);
 }
 
-void lm_hw_pm_set_port_gpios(job& at) {
-    const lm_pm_port_config_t& config = at.config;
-    lm_hw_pm_drive_gpio_a(at, !(config.option_flag & power_held_off));
-    drive_pin(at, config.qsfp_ctrl_reset, true);
-    drive_pin(at, config.qsfp_ctrl_lp_mode, false);
-    drive_pin(at, config.sfp_ctrl_tx_laser, config.option_flag & laser_held_off);
-}
+void lm_hw_pm_drive_gpio_b(job& at, bool enable) { drive_pin(at, at.config.sfp_ctrl_tx_laser, !enable); }
 
 int set_interface(job& at, phyhub_phy_inf_config_t interface, uint32_t speed) {
     constexpr uint8_t fiber = 3;
@@ -91,9 +85,14 @@ void trim_transmitters(job& at) {
     at.write_core(pmd_of_all | 0xD133, 8);
 }
 
-void lm_hw_pm_power_set(job& at) {
-    if (phyhub_phy_power_set(at.handle(at.own().lane_mask), {PHYHUB_POWER_ON, PHYHUB_POWER_ON}) != 0)
-        at.fail(trace_error, "phyhub_phy_power_set() failed\n");
+int trace_core(job& at) {
+    phyhub_core_info_t info;
+    if (phyhub_core_info_get(at.handle(at.own().lane_mask), info) != 0)
+        return at.fail(trace_error, "Failed getting core info\n");
+
+    chip::trace(at.device, trace_detail, "PHY: core_version=0x%x, serdes_id=0x%x, PHYID=0x%x/0x%x, %s\n",
+                info.core_version, info.serdes_id, info.phy_id2, info.phy_id3, info.name.c_str());
+    return 0;
 }
 
 int lm_hw_pm_phy_init(job& at) {
@@ -115,12 +114,10 @@ int lm_hw_pm_phy_init(job& at) {
     if ((external || !at.config.an_enabled) && set_interface(at, interface, port.speed_in_use) != 0) return -1;
     port.interface_in_use = interface.type;
 
-    if (phyhub_core_info_t info; phyhub_core_info_get(lanes, info) != 0)
-        return at.fail(trace_error, "Failed getting core info\n");
-    if (!external && start_line(at) != 0) return -1;
+    if (trace_core(at) != 0 || (!external && start_line(at) != 0)) return -1;
 
     if (at.config.core_type == kavrel_16nm) trim_transmitters(at);
-    lm_hw_pm_power_set(at);
+    lm_hw_pm_power_set(at, true);
     return 0;
 }
 
@@ -150,7 +147,7 @@ int config_phy_side(job& at) {
         return 0;
     }
     if (lm_hw_pm_get_phy_type(at.config) == phy_qg194) lm_hw_pm_gphy_init(at);
-    lm_hw_pm_set_port_gpios(at);
+    lm_hw_pm_set_port_gpios(at, true);
     lm_hw_pm_config_port_map(at);
     if (at.config.core_type != vostrel) lm_hw_pm_reconfigure_port(at, at.own().high_speed);
     return 0;
@@ -210,6 +207,24 @@ uint32_t lm_hw_pm_get_link_status(job& at) {
     lm_hw_pm_set_link_led(at, speed != 0);
     if (!at.behind_10gbase_t()) lm_hw_pm_config_multi_lane(at);
     return speed;
+}
+
+int lm_hw_pm_power_set(job& at, bool on) {
+    const uint32_t state = on ? PHYHUB_POWER_ON : PHYHUB_POWER_OFF;
+    if (at.has_port() && phyhub_phy_power_set(at.handle(at.own().lane_mask), {state, state}) == 0) return 0;
+    return at.fail(trace_error, "phyhub_phy_power_set() failed\n");
+}
+
+void lm_hw_pm_set_port_gpios(job& at, bool enable) {
+    const lm_pm_port_config_t& config = at.config;
+    if (at.behind_10gbase_t()) return;
+
+    lm_hw_pm_drive_gpio_a(at, enable && !(config.option_flag & power_held_off));
+    if (enable) {
+        drive_pin(at, config.qsfp_ctrl_reset, true);
+        drive_pin(at, config.qsfp_ctrl_lp_mode, false);
+    }
+    lm_hw_pm_drive_gpio_b(at, enable && !(config.option_flag & laser_held_off));
 }
 
 void lm_hw_pm_drive_gpio_a(job& at, bool enable) { drive_pin(at, at.config.sfp_ctrl_pwr_dis, !enable); }

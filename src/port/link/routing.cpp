@@ -7,8 +7,6 @@ namespace {
 
 using namespace port;
 
-constexpr uint32_t trace_warning = 0xFFFFFF02;
-
 struct bank {
     uint32_t mode, swap, second_swap, control;
     uint32_t first_port, port_size;      // a block for each, which begins with its LED mode and two LED values
@@ -84,6 +82,7 @@ int lm_hw_pm_config_port_map(job& at) {
     if (mode != as_it_is) lm_reg_wr(at.device, registers->mode, static_cast<uint32_t>(mode));
     lm_reg_wr(at.device, registers->control, 0x100);
     const uint32_t swap = lm_hw_pm_get_swap_word(at.config);
+    chip::trace(at.device, trace_verbose, "led_swap=0x%x\n", swap);
     lm_reg_wr(at.device, registers->swap, is_nimbra_a(at) ? swap : swap << 16 | swap);
     lm_reg_wr(at.device, registers->second_swap, swap);
 

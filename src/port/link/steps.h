@@ -7,6 +7,9 @@
 
 namespace port {
 
+inline constexpr uint32_t trace_warning = 0xFFFFFF02, trace_verbose = 0xFFFFFF03, trace_detail = 0xFFFFFF04;
+inline constexpr uint32_t speed_of_port_mode = 0xFFFFFFFF;
+
 // One bring-up, or one look at the link, for one function.
 class job {
 public:
@@ -23,7 +26,7 @@ public:
     // The port macro's registers. After a failure they read 0.
     uint64_t read(pm_register reg);
     void write(pm_register reg, uint64_t value) { pm_intf_mac_reg_write(device, reg, value); }
-    void modify(pm_register reg, uint64_t mask, uint64_t value) { write(reg, (read(reg) & ~mask) | value); }
+    uint64_t modify(pm_register reg, uint64_t mask, uint64_t value); // answers what it wrote
 
     // The SerDes core: through its driver, or straight over the bus.
     phyhub_phy_access_t handle(uint32_t lane_mask) const;
@@ -54,8 +57,10 @@ bool lm_hw_pm_has_high_speed_port(port::job& at);
 // port.cpp: the function's port.
 int lm_hw_pm_config_port(port::job& at);
 phyhub_phy_inf_config_t pmm_speed_to_interface_config_get(const port::job& at, uint32_t speed);
-uint32_t lm_hw_pm_get_link_status(port::job& at); // its speed, 0: down. Keeps the LEDs up to date.
-void lm_hw_pm_drive_gpio_a(port::job& at, bool enable);
+uint32_t lm_hw_pm_get_link_status(port::job& at);         // its speed, 0: down. Keeps the LEDs up to date.
+int lm_hw_pm_power_set(port::job& at, bool on);           // of its lanes
+void lm_hw_pm_set_port_gpios(port::job& at, bool enable); // its module's power and laser
+void lm_hw_pm_drive_gpio_a(port::job& at, bool enable);   // the power alone; an external PHY has its reset there
 
 // autoneg.cpp. A pause word has our asymmetric and symmetric bits, then the partner's.
 int lm_hw_pm_autoneg_set(port::job& at);
@@ -64,7 +69,7 @@ uint8_t lm_hw_pm_get_pause_mode(const lm_pm_port_config_t& config); // our half 
 uint8_t lm_hw_pm_ext_phy_cap(port::job& at);                        // the pause_way that results
 
 // mac.cpp
-void lm_hw_pm_config_mac(port::job& at, uint32_t speed);
+void lm_hw_pm_config_mac(port::job& at, uint32_t speed); // or speed_of_port_mode
 void lm_init_port_emulation(port::job& at);
 
 // routing.cpp

@@ -30,11 +30,11 @@ void control(const pmd_family& family, const lanes& on, uint8_t what, uint32_t t
     uc_ready_wait(family, on, timeout_ms);
 }
 
-bool force_stop(const pmd_family& family, const phyhub_access_t& access) {
+int force_stop(const pmd_family& family, const phyhub_access_t& access) {
     int status = 0;
     const lanes on(access, status);
     if ((lane_stopped_get(family, on) & 0x7F) == 0) control(family, on, stop_at_once, family.micro.stop_ms);
-    return on.ok();
+    return status;
 }
 
 }
@@ -113,8 +113,8 @@ void uc_lane_stop_set(const pmd_family& family, const lanes& on, bool stop) {
 
     int graceful = 0;
     control(family, lanes(on.access(), graceful), stop_gracefully, family.micro.stop_ms);
-    if (graceful != 0 && family.micro.can_force_stop && force_stop(family, on.access())) return;
-    on.fail(graceful);
+    if (graceful == 0 || !family.micro.can_force_stop) return on.fail(graceful);
+    if (const int forced = force_stop(family, on.access())) on.fail(graceful | forced);
 }
 
 uint8_t lane_stopped_get(const pmd_family& family, const lanes& on) {
