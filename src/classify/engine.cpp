@@ -4,7 +4,6 @@
 namespace {
 
 constexpr uint32_t transmit_offset = 0x1000000;
-constexpr uint32_t trace_warning = 0xFFFFFF02, trace_access = 0xFFFFFF03;
 
 uint32_t address_in(classify::engine side, uint32_t address) {
     return side == classify::tx ? address + transmit_offset : address;
@@ -30,7 +29,7 @@ void read(lm_device& device, engine side, uint32_t address, std::span<uint32_t> 
 }
 
 void write(lm_device& device, engine side, uint32_t address, uint32_t value) {
-    chip::trace(device, trace_access, "wr 0x%04x 0x%08x\n", address_in(side, address), value);
+    chip::trace(device, trace_verbose, "wr 0x%04x 0x%08x\n", address_in(side, address), value);
     lm_reg_wr(device, address_in(side, address), value);
 }
 

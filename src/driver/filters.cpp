@@ -12,8 +12,6 @@ using namespace classify;
 using driver::rule;
 using filter = cfa_l2_filter_t;
 
-constexpr uint32_t trace_warning = 0xFFFFFF02;
-
 struct notation {
     char separator;
     uint8_t base, groups, group_bits;

@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr uint32_t trace_verbose = 0xFFFFFF03;
-
 // The pools that the rings' ids come from, as lm_hw_alloc_resource_id numbers them.
 enum pool : uint8_t { completion_pool = 0, transmit_pool = 2, receive_pool = 3, aggregation_pool = 4 };
 

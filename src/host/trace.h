@@ -6,7 +6,7 @@
 #include <source_location>
 
 // Bits 0-7 of a code: level, 1 for errors. Bits 8-31: classes.
-inline constexpr uint32_t trace_error = 0xFFFFFF01;
+inline constexpr uint32_t trace_error = 0xFFFFFF01, trace_warning = 0xFFFFFF02, trace_verbose = 0xFFFFFF03;
 
 // Formats know %d, %u, %x, %p, %s and %%, numbers of 32 bits, and a width.
 void os_if_trace_printf(uint32_t code, const char* format, ...) __attribute__((format(printf, 2, 3)));

@@ -9,7 +9,6 @@ namespace {
 
 using namespace direct;
 
-constexpr uint32_t trace_warning = 0xFFFFFF02;
 constexpr uint8_t own_queue = 0xFF;
 constexpr reg cag_target_flush{0x30D000}, rdi_flush{0x27002C};
 
