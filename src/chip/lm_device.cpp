@@ -79,8 +79,6 @@ uint8_t count_ports(const lm_device& device) {
     return device.chip_cfg_id >= 4 && device.chip_cfg_id <= last_with_four ? 4 : 2;
 }
 
-bool unusable(const chip::mac_address& mac) { return (mac[0] & 1) != 0 || mac == chip::mac_address{}; }
-
 }
 
 lm_device::lm_device(platform::PciFunction& io) : pci_io(io) {
@@ -119,12 +117,12 @@ int lm_get_dev_info(lm_device& device) {
     }
 
     device.num_ports = count_ports(device);
+    lm_get_shmem_info(device);
     if (device.state <= drv_state::setup) { // a loaded driver lives by what it has
         device.port_num = static_cast<uint8_t>(device.pf_num % device.num_ports);
         chip::default_settings(device);
+        chip::validate_params(device);
     }
-    lm_get_shmem_info(device);
-    if (unusable(device.mac_addr)) device.mac_addr = device.perm_mac;
     if (!device.is_vf) hwrm_mem_alloc(device); // without memory now, the first request tries again
     return 0;
 }

@@ -16,12 +16,30 @@ constexpr uint16_t fiber_boards[] = {0x16C8, 0x16C9, 0x16CA, 0x16CE, 0x16CF, 0x1
                                      0x16D1, 0x16D6, 0x16D7, 0x16DA, 0x16DB, 0x16DF};
 constexpr uint16_t copper_boards[] = {0x16D2, 0x16D8, 0x16D9, 0x16E0};
 
-void lm_init_params(chip::settings& settings, uint32_t clients) {
-    constexpr uint32_t automatic_flow_control = 0x80000000;
+// RULE gets each parameter that has a range: the field, its default, the least and the most.
+void for_each_param(chip::settings& settings, auto rule) {
+    rule(settings.mtu[0], largest_mtu, 1500, largest_mtu);
+    rule(settings.rx_padding, 0u, 0, 9000);
+    rule(settings.rx_desc_cnt[0], uint16_t{300}, 0, chip::most_rx_descriptors);
+    rule(settings.func_per_port, uint8_t{1}, 0, 15);
+}
 
-    // What stays of the first client on a chip that has none.
-    settings.mtu[0] = largest_mtu;
-    settings.rx_desc_cnt[0] = 300;
+void share_port(lm_device& device) {
+    constexpr uint8_t status_blocks = 16, firmware_clients = 28; // of a port
+    chip::settings& settings = device.settings;
+    if (device.is_vf) {
+        settings.sb_cnt = status_blocks;
+        return;
+    }
+    settings.sb_cnt = status_blocks / settings.func_per_port;
+    settings.fw_client_cnt = firmware_clients / settings.func_per_port;
+}
+
+void lm_init_params(lm_device& device, uint32_t clients) {
+    constexpr uint32_t automatic_flow_control = 0x80000000;
+    chip::settings& settings = device.settings;
+    for_each_param(settings, [](auto& field, auto standard, uint32_t, uint32_t) { field = standard; });
+    share_port(device);
 
     for (auto* slots : {&settings.tx_ring_client, &settings.rx_ring_client, &settings.agg_ring_client})
         std::iota(slots->begin(), slots->begin() + clients, uint16_t{0});
@@ -29,7 +47,6 @@ void lm_init_params(chip::settings& settings, uint32_t clients) {
     settings.cag_ring_cnt.fill(1);
     settings.agg_ring_base = clients;
     settings.bd_pte_depth = {};
-    settings.rx_padding = 0;
     settings.req_flow_ctrl = automatic_flow_control;
 }
 
@@ -56,9 +73,20 @@ void choose_medium(lm_device& device) {
 
 void chip::default_settings(lm_device& device) {
     const uint32_t clients = limits_of(device).clients;
-    lm_init_params(device.settings, clients);
+    lm_init_params(device, clients);
     if (!device.is_vf) choose_medium(device);
     mm_get_user_config(device.settings, clients);
+}
+
+void chip::validate_params(lm_device& device) {
+    for_each_param(device.settings, [](auto& field, auto standard, uint32_t least, uint32_t most) {
+        if (field < least || field > most) field = standard;
+    });
+
+    const bool multicast = (device.mac_addr[0] & 1) != 0;
+    if (!multicast && device.mac_addr != mac_address{}) return;
+    trace(device, trace_warning, "invalid MAC number.\n");
+    device.mac_addr = device.perm_mac;
 }
 
 void lm_reset_lmdev_config(lm_device& device) {

@@ -9,6 +9,7 @@ struct lm_device;
 namespace chip {
 
 inline constexpr uint32_t most_rings = 1280; // of each kind; a client has one
+inline constexpr uint32_t most_rx_descriptors = 32767;
 template <class Value> using per_ring = std::array<Value, most_rings>;
 
 enum ring_kind : uint8_t { tx_ring, rx_ring, cmp_ring, agg_ring }; // index of bd_pte_depth, num_bd and bd_page_size
@@ -27,6 +28,7 @@ struct settings {
     per_ring<uint16_t> tx_ring_client{}, rx_ring_client{}, agg_ring_client{}; // each ring's slot
     uint32_t agg_ring_base = 0;                                               // the first aggregation ring's id
     uint8_t tx_cos_cnt = 8, rx_cos_cnt = 8;
+    uint8_t func_per_port = 1, sb_cnt = 0, fw_client_cnt = 0; // and so its share of status blocks and clients
 
     std::array<uint8_t, 4> bd_pte_depth{};  // 1: the rings have page tables
     std::array<uint16_t, 4> num_bd{};       // descriptors of a ring; 0: as many as its pages hold
@@ -78,6 +80,7 @@ struct settings {
 };
 
 void default_settings(lm_device& device); // those of its chip, which must be known by now
+void validate_params(lm_device& device);  // one outside its range gets its default, an unusable address perm_mac
 
 }
 

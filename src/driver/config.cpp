@@ -184,7 +184,6 @@ int um_set_mtu(lm_device& device, uint32_t mtu, uint8_t client) {
 }
 
 int um_set_lmdev_rx(lm_device& device, std::string_view name, uint32_t ring, uint32_t value) {
-    constexpr uint32_t most_descriptors = 32767;
     settings& s = device.settings;
     if (!has_ring(s, rx_ring, ring)) return refuse(device, "RX RING Over MAX Index");
 
@@ -192,7 +191,7 @@ int um_set_lmdev_rx(lm_device& device, std::string_view name, uint32_t ring, uin
         s.rx_buf_len[ring] = value;
         return 0;
     }
-    if (!is(name, "desc_cnt") || value > most_descriptors) return -1;
+    if (!is(name, "desc_cnt") || value > most_rx_descriptors) return -1;
     s.rx_desc_cnt[ring] = static_cast<uint16_t>(value);
     return 0;
 }

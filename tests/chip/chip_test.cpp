@@ -47,6 +47,25 @@ TEST(ChipId, TellsChipsAndPlatformsApart) {
     }
 }
 
+TEST(Parameters, OutsideTheirRangeGetTheirDefaults) {
+    Bench bench;
+    lm_device& device = bench.device();
+    chip::settings& settings = device.settings;
+    for (const auto& [mtu, kept] : {std::pair{1499u, 9728u}, {1500, 1500}, {9729, 9728}}) {
+        settings.mtu[0] = mtu;
+        chip::validate_params(device);
+        EXPECT_EQ(settings.mtu[0], kept) << mtu;
+    }
+
+    settings.rx_padding = 9001;
+    settings.rx_desc_cnt[0] = 32768;
+    device.mac_addr = {0x03, 1, 2, 3, 4, 5}; // a group's
+    chip::validate_params(device);
+    EXPECT_EQ(settings.rx_padding, 0u);
+    EXPECT_EQ(settings.rx_desc_cnt[0], 300);
+    EXPECT_EQ(device.mac_addr, device.perm_mac);
+}
+
 TEST(Registers, AreFoundWhereverTheWindowStands) {
     for (const char* board : {"nimbra", "quillet"}) { // their window registers stand at different places
         Bench bench(board);
