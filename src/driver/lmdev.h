@@ -33,6 +33,7 @@ lmdev_option set_bd_depth, num_bd, set_bd_pagesize, get_bd_info, num_desc;
 // lmdev_receive.cpp
 lmdev_option set_mtu, get_mtu, vlan_remove, set_tpa, set_plc, set_agg, set_rx, set_rx_pad, stop_post, set_mbuf;
 lmdev_option post_buf, set_rss, set_lb, set_cos, enable_bd_cos_pause;
+inline constexpr char set_lb_words[] = "set_lb < increase|random|{42bytes data} > <index>";
 
 // lmdev_filters.cpp
 lmdev_option set_act_rec, set_l2_filter, set_veb_filter, build_key, set_profile, set_eem_filter, set_cfa_nat;

@@ -106,7 +106,18 @@ int dirty(Tcl_Interp* interp, args words) {
                   [&](lm_device& device) { lm_set_ownership(device, ownership); });
 }
 
+int list_dev_modes(Tcl_Interp* interp) {
+    std::string names;
+    for (const char* const name : device_modes) {
+        msg_printf(no_colour, print_inform, "concat'ing %s\n", name);
+        names += (names.empty() ? "" : ", ") + std::string(name);
+    }
+    return shell::fail_args(interp, format("set_dev_mode <%s>", names.c_str()).c_str());
+}
+
 int set_dev_mode(Tcl_Interp* interp, args words) {
+    if (words.size() != 1) return list_dev_modes(interp);
+
     const char* const mode = Tcl_GetString(words[0]);
     msg_printf(no_colour, print_inform, "Setting device mode to %s\n", mode);
     return apply(interp, format("%s is an invalid choice.", mode),
@@ -176,11 +187,17 @@ int set_mac_addrs(Tcl_Interp* interp, args words) {
         return shell::fail(interp, "Bad mac addresses list or with zero length\n");
 
     msg_printf(no_colour, print_inform, "User entered %zu MAC addresses\n", addresses.size());
+    std::vector<chip::mac_address> macs;
     for (Tcl_Obj* const address : addresses) {
-        unsigned last;
-        if (std::sscanf(Tcl_GetString(address), "%*x:%*x:%*x:%*x:%*x:%x", &last) != 1)
+        auto& [a, b, c, d, e, f] = macs.emplace_back();
+        if (std::sscanf(Tcl_GetString(address), "%hhx:%hhx:%hhx:%hhx:%hhx:%hhx", &a, &b, &c, &d, &e, &f) != 6)
             return shell::fail(interp, "Bad mac address format. Should be xx:xx:xx:xx:xx:xx\n");
     }
+    msg_printf(no_colour, print_inform,
+               "tcl_al_lmdev_set_mac_addresses: mac_addrs_count=%zu\n"
+               "tcl_al_lmdev_set_mac_addresses: mac_addr_buf_ptr=%p\n"
+               "mac address buffer starts with: 0x%x 0x%x 0x%x\n",
+               macs.size(), static_cast<void*>(macs.data()), macs[0][0], macs[0][1], macs[0][2]);
     return lacking(interp, "dg_lmdev_set_mac_addrs");
 }
 
@@ -246,8 +263,8 @@ constexpr shell::option options[] = {
     {"set_plc",          set_plc,          1, 2, "set_plc <normal | jumbo | hds>  <data_offset>"},
     {"set_agg",          set_agg,          1, 2, "set_agg <len>  <size>"},
     {"set_rx",           set_rx,           3, 3, "set_rx len  <ring idx> <size>   |  desc_cnt  <ring idx>  <number>"},
-    {"set_lb",           set_lb,           2, 3, "set_lb < increase|random|{42bytes data} > <index>"},
-    {"set_dev_mode",     set_dev_mode,     1, 1, "set_dev_mode <auto, sf, npar>"},
+    {"set_lb",           set_lb,           2, 3, set_lb_words},
+    {"set_dev_mode",     set_dev_mode},
     {"set_act_rec",      set_act_rec,      0, 30, "Max support 32 options"},
     {"set_l2_filter",    set_l2_filter},
     {"set_veb_filter",   set_veb_filter},

@@ -2,10 +2,10 @@
 #include "driver/config.h"
 #include "driver/lmdev.h"
 #include "driver/steering.h"
+#include "host/random.h"
 #include "shell/print.h"
 #include "traffic/rings/receive.h"
 #include <algorithm>
-#include <cstdlib>
 #include <numeric>
 
 namespace {
@@ -44,7 +44,7 @@ int parse_key(Tcl_Interp* interp, const char* option, Tcl_Obj* list, std::span<u
         return shell::fail_args(interp, format("%s {%s} %s", option, Tcl_GetString(list), forms.c_str()).c_str());
 
     if (shell::view(words[0]) == "random") {
-        std::ranges::generate(key, [] { return static_cast<uint8_t>(std::rand()); });
+        std::ranges::generate(key, [] { return static_cast<uint8_t>(host::chance.next()); });
     } else if (shell::view(words[0]) == "increase") {
         std::iota(key.begin(), key.end(), uint8_t{0});
     } else {
@@ -177,6 +177,8 @@ int set_lb(Tcl_Interp* interp, args words) {
         if (words.size() != 3) return shell::fail_args(interp, "set_lb fix <index> <value>");
         if (!parse_byte(interp, words[2], fill)) return TCL_ERROR;
         key.fill(fill);
+    } else if (words.size() != 2) {
+        return shell::fail_args(interp, set_lb_words);
     } else if (parse_key(interp, "set_lb", words[0], key) != TCL_OK) {
         return TCL_ERROR;
     }

@@ -49,16 +49,19 @@ struct counter_kind {
     std::span<const uint64_t> values; // empty: they couldn't be read
 };
 
-void publish(Tcl_Interp* interp, Tcl_Obj* upper, Tcl_Obj* lower, const counter_kind& kind) {
+// False, with Tcl's message: a name is no array's.
+bool publish(Tcl_Interp* interp, Tcl_Obj* upper, Tcl_Obj* lower, const counter_kind& kind) {
     const auto half = [&](size_t i, int shift) {
         return kind.values.empty() ? shell::text("uninitialized statistics attribute")
                                    : shell::hex(kind.values[i] >> shift & 0xFFFFFFFF);
     };
     for (size_t i = 0; i < kind.names.size(); ++i) {
         const std::string name = std::string(kind.prefix) + kind.names[i];
-        Tcl_SetVar2Ex(interp, Tcl_GetString(lower), name.c_str(), half(i, 0), 0);
-        Tcl_SetVar2Ex(interp, Tcl_GetString(upper), name.c_str(), half(i, 32), 0);
+        if (!Tcl_SetVar2Ex(interp, Tcl_GetString(lower), name.c_str(), half(i, 0), TCL_LEAVE_ERR_MSG) ||
+            !Tcl_SetVar2Ex(interp, Tcl_GetString(upper), name.c_str(), half(i, 32), TCL_LEAVE_ERR_MSG))
+            return false;
     }
+    return true;
 }
 
 }
@@ -80,10 +83,10 @@ int driver_get_stats(Tcl_Interp* interp, shell::args words) {
 
     const counter_kind kinds[] = {
         l2_chip, {"l4_chip_stats_", l4_chip_names}, l2_driver, {"l4_drv_stats_", l4_driver_names}};
-    bool all_read = true;
     for (const counter_kind& kind : kinds) {
-        publish(interp, words[0], words[1], kind);
-        all_read &= !kind.values.empty();
+        if (!publish(interp, words[0], words[1], kind)) return 1;
     }
-    return all_read ? 0 : 1;
+    shell::fail(interp, dg_current() ? "This family has no counters of layer 4; those of layer 2 are in the arrays"
+                                     : "No device is selected");
+    return 1;
 }

@@ -4,6 +4,6 @@
 
 Tcl_ObjCmdProc tcl_al_stats_cmd;
 
-// WORDS name two arrays, which get the upper and the lower half of every counter. 0, or 1 when a counter couldn't
-// be read: on this family always, for it has none of layer 4.
+// WORDS name two arrays, which get the upper and the lower half of every counter. 1, and the result says why, when
+// a counter couldn't be read: on this family always, for it has none of layer 4.
 int driver_get_stats(Tcl_Interp* interp, shell::args words);
