@@ -7,7 +7,7 @@
 
 namespace port {
 
-inline constexpr uint32_t trace_warning = 0xFFFFFF02, trace_verbose = 0xFFFFFF03, trace_detail = 0xFFFFFF04;
+inline constexpr uint32_t trace_detail = 0xFFFFFF04;
 inline constexpr uint32_t speed_of_port_mode = 0xFFFFFFFF;
 
 // One bring-up, or one look at the link, for one function.
