@@ -99,6 +99,25 @@ struct Parser {
         return layer;
     }
 
+    bool repeats_one_byte(size_t at, size_t count) const {
+        return at + count <= frame.size() &&
+               std::ranges::equal(frame.subspan(at, count - 1), frame.subspan(at + 1, count - 1));
+    }
+
+    // Nothing announces a stacking header, and two addresses may look like one: what follows must bear it out.
+    Layer outermost() const {
+        constexpr size_t stacking_sizes[] = {12, 16}, fcoe_reserved = 13;
+        const Layer plain = ethernet(0);
+        for (const size_t size : stacking_sizes) {
+            if (plain.kind != Layer::unknown || !repeats_one_byte(0, size)) break;
+
+            const Layer layer = ethernet(size);
+            if (layer.is_ip() && layer.end <= frame.size() + crc_size) return layer; // a RoCE CRC may be yet to come
+            if (layer.kind == Layer::fcoe && repeats_one_byte(layer.network, fcoe_reserved)) return layer;
+        }
+        return plain;
+    }
+
     Layer inside(const Layer& outer) const {
         constexpr uint8_t ipv4_in_ip = 4, ipv6_in_ip = 41, gre = 47;
         constexpr uint16_t vxlan_port = 4789, nge_port = 43130, gre_optional_fields = 0xB000;
@@ -128,7 +147,7 @@ bool is_tpid(uint16_t type, uint16_t configured_tpid) {
 
 Headers parse(bytes frame, uint16_t configured_tpid) {
     const Parser parser = {frame, configured_tpid};
-    const Layer first = parser.ethernet(0), second = parser.inside(first);
+    const Layer first = parser.outermost(), second = parser.inside(first);
     return second.kind != Layer::unknown ? Headers{first, second} : Headers{{}, first};
 }
 
