@@ -199,6 +199,13 @@ TEST_F(Rings, ALongBurstFrameIsThirtyOneEntries) {
     EXPECT_EQ(function.rings.tx[0].bd_left, 2048);
 }
 
+TEST_F(Rings, ABurstThatGrowsIntoTheLongFormStopsShortOfAFullRing) {
+    own.blast = {.max = 9001, .curr_len = 8990, .increment = true, .tx_en = true, .long_form = true};
+    function.rings.tx[0].bd_left = 32;
+    um_poll(function);
+    EXPECT_EQ(function.rings.tx[0].prod_idx, 11);
+}
+
 TEST_F(Rings, CountedPacketsLeaveTheirBuffersPosted) {
     complete({60 << 16 | RX_L2, 0xE000}, {});
     complete({70 << 16 | RX_L2, 0xE001}, {});

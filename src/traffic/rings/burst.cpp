@@ -10,6 +10,7 @@ using namespace traffic;
 namespace {
 
 constexpr uint32_t longest_short_frame = 9000;
+constexpr uint32_t least_room = 32; // a frame of the long form, and the entry that stays free
 
 // Each answers false when it has no room.
 bool produce_short_frame(lm_blast_t& blast, lm_bd_chain_t& chain, uint32_t ring) {
@@ -25,7 +26,7 @@ bool produce_short_frame(lm_blast_t& blast, lm_bd_chain_t& chain, uint32_t ring)
 
 bool produce_long_frame(lm_blast_t& blast, lm_bd_chain_t& chain, uint32_t ring) {
     constexpr size_t counter_in_header = 26;
-    if (chain.bd_left < 4) return false;
+    if (chain.bd_left < (blast.long_form ? least_room : 4)) return false;
 
     ring_bd first = blast.long_template;
     first.opaque = packet_opaque(first.len, ring, blast.opaque_counter);
@@ -117,7 +118,6 @@ bool traffic::release_burst_packet(lm_device& device, uint32_t ring, uint32_t op
 }
 
 void lm_blast_packets(lm_device& device, uint32_t ring) {
-    constexpr uint32_t least_room = 32; // a frame of the long form, and the entry that stays free
     lm_blast_t& blast = state_of(device).blast;
     if (!blast.tx_en) return debug_break(device, "Condition failed: if(pdev->blast.tx_en == 0)\n");
     if (ring >= device.rings.tx.size() || device.rings.tx[ring].bd_left < least_room) return;
