@@ -63,10 +63,17 @@ tagging first_tags(const inquiry& ask, word l3, bool tagged) {
     return is_tpid(type) ? tagging{software, {specified, control}, type, uint32_t{control} >> 13} : tagging{};
 }
 
+// Where our tag is left to chance: had the adapter inserted one, it would have stripped that and not the logged one.
+bool has_lost_logged_tag(const inquiry& ask, bytes frame) {
+    const bytes logged = slice(ask.log.start, header::macs, header::tag);
+    return ask.spec.vlanMode == word::random && is_tpid(be16(logged, 0)) &&
+           !std::ranges::equal(logged, slice(frame, header::macs, header::tag));
+}
+
 // Puts a tag that only the record has back into the frame. A missing one is noted and made up for, so that the
 // fields behind it are found in their places.
 void restore_tag(inquiry& ask, const l2_packet_t& record, bytes frame, word l3) {
-    const tagging possible = first_tags(ask, l3, true);
+    const tagging possible = first_tags(ask, l3, !has_lost_logged_tag(ask, frame));
     const bool always = first_tags(ask, l3, ask.spec.vlanMode != word::random).insertion != none;
     const uint32_t expected = possible.outermost(possible.tag.value);
     ask.frame = frame;

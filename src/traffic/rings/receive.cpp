@@ -34,6 +34,15 @@ lm_packet_t* take_posted(descriptors& pool, lm_bd_chain_t& chain, std::deque<lm_
     return packet;
 }
 
+// No returned packet will post it: were all of a ring's buffers lost so, nothing would arrive again.
+void post_again(lm_device& device, lm_packet_t& buffer, bool is_tpa) {
+    if (is_tpa || !device.settings.rx_post_stop) {
+        lm_post_buffers(device, buffer.ring, &buffer, is_tpa);
+    } else {
+        state_of(device).rx[buffer.ring].free_descq.push_back(&buffer);
+    }
+}
+
 // Null when the completion names no posted buffer, or more bytes than that holds. The frame is lost then, but not the
 // buffer: without a better word it is the oldest that the chip has used.
 lm_packet_t* take_buffer(lm_device& device, uint32_t ring, bool is_tpa, const completion& done) {
@@ -51,7 +60,7 @@ lm_packet_t* take_buffer(lm_device& device, uint32_t ring, bool is_tpa, const co
                 done.opaque, done.len);
     debug_break(device, is_tpa ? "Condition failed: if(aggpkt == ((void *) 0))\n" : no_packet);
     if (!active.empty())
-        pool.free_descq.push_back(take_posted(pool, chain, named != active.end() ? named : active.begin()));
+        post_again(device, *take_posted(pool, chain, named != active.end() ? named : active.begin()), is_tpa);
     return nullptr;
 }
 
@@ -235,7 +244,7 @@ void lm_get_packets_aggrd(lm_device& device, uint32_t ring, uint32_t agg_ring, u
         acknowledge(device, cmp_ring);
         if (incomplete.empty()) {
             debug_break(device, no_packet);
-            if (buffer) own.agg[agg_ring].free_descq.push_back(buffer);
+            if (buffer) post_again(device, *buffer, true);
             continue;
         }
 
