@@ -1,5 +1,6 @@
 // What a host that programs the ring engines itself needs to be told, beside the rules of their registers.
 #include "adapter/chip.h"
+#include "formats/maker.h"
 #include <set>
 
 namespace adapter {
@@ -45,7 +46,7 @@ void add_blocked_queues(Bus& bus) {
 
 void add_ring_engines(Chip& chip) {
     add_blocked_queues(chip.registers);
-    if (chip.model.name != "tavik") return;
+    if (maker::find_part(chip.model.device_id)->chip != maker::chip::tavik) return;
 
     for (const row status : ring_status) add_high_status(chip, status);
     for (const auto [first, ids] : queue_status)
