@@ -27,7 +27,7 @@ void lm_set_vnic_lookup_p45(lm_device& device, uint32_t index, const vnic_entry&
     lm_reg_wr(device, vnic_page_p45, page << 14);
     lm_reg_wr(device, vnic_page_p45, page);
     write_words(device, vnic_table_p45 + 32 * (index & 0x1FF),
-                {default_ring, flag(e, 6, 31) | e.cos_context,
+                {default_ring | e.extra, flag(e, 6, 31) | e.cos_context,
                  flag(e, 3, 31) | flag(e, 4, 30) | flag(e, 5, 29) | e.rss_context,
                  flag(e, 2, 31) | uint32_t{e.vf_num} << 8 | e.pf_num, flag(e, 0, 31) | flag(e, 1, 30) | e.mru});
 }
@@ -172,15 +172,19 @@ void lm_set_vnic_lookup(lm_device& device, uint32_t index, const lm_vnic_lookup_
 
     const uint32_t flags = flag(e, 0, 31) | flag(e, 1, 30) | flag(e, 2, 29) | flag(e, 3, 11) | flag(e, 4, 10) |
                            flag(e, 5, 9) | flag(e, 6, 0);
-    write_words(device, vnic_table + 8 * index,
-                {ring | uint32_t{e.mru} << 10 | uint32_t{e.cos_context} << 24,
-                 flags | uint32_t{e.rss_context} << 1 | uint32_t{e.pf_num} << 17 | uint32_t{e.vf_num} << 21});
+    write_words(
+        device, vnic_table + 8 * index,
+        {ring | (uint32_t{e.mru} | e.extra_mru) << 10 | uint32_t{e.cos_context} << 24 | e.extra << 27,
+         flags | e.extra >> 5 | uint32_t{e.rss_context} << 1 | uint32_t{e.pf_num} << 17 | uint32_t{e.vf_num} << 21});
 }
 
 void lm_set_cring_lookup(lm_device& device, uint32_t index, const lm_cring_lookup_req_t& group) {
     if (device.driver_flag & chip::p45) {
-        return write_words(device, group_table_p45 + 32 * index,
-                           {group.second_rx_ring, group.agg_ring, group.cmp_ring, group.rx_ring, 0, 0, 0, 0});
+        const uint32_t marks =
+            1u << 31 | uint32_t{group.second_valid} << 30 | uint32_t{group.extra_high} << 16 | group.extra_low;
+        return write_words(
+            device, group_table_p45 + 32 * index,
+            {group.second_rx_ring, group.agg_ring, group.cmp_ring, group.rx_ring, group.valid ? marks : 0, 0, 0, 0});
     }
     const uint64_t entry = group.second_rx_ring | uint64_t{group.agg_ring} << 10 | uint64_t{group.cmp_ring} << 20 |
                            uint64_t{group.rx_ring} << 30;

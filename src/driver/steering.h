@@ -10,10 +10,19 @@ struct lm_vnic_lookup_req_t {
     uint8_t rss_context = 0, cos_context = 0;
     uint16_t mru = 0;
     uint16_t default_ring = 0; // a completion ring; one that the chip doesn't have becomes 0
+
+    // The chip's own: they share their bits with the default ring, the MRU or the contexts.
+    uint32_t extra = 0;
+    uint16_t extra_mru = 0;
 };
 
 struct lm_cring_lookup_req_t {
     uint16_t rx_ring = 0, cmp_ring = 0, agg_ring = 0, second_rx_ring = 0;
+
+    // Only the wide entries have room for these, and only a valid one holds the others.
+    bool valid = false, second_valid = false;
+    uint8_t extra_low = 0;
+    uint16_t extra_high = 0;
 };
 
 void lm_set_vnic_lookup(lm_device& device, uint32_t index, const lm_vnic_lookup_req_t& entry);

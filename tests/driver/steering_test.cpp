@@ -35,6 +35,20 @@ TEST_F(Steering, WithoutRssAllGoesToTheFirstRing) {
     EXPECT_EQ(read(0x1440000 + 8 * 8, 2), (words{1 << 30 | 8 << 20 | 340 << 10 | 5, 1}));
 }
 
+TEST_F(Steering, TheChipsOwnFieldsHaveTheirPlaces) {
+    const lm_vnic_lookup_req_t vnic = {.flags = 3, .mru = 1, .default_ring = 604, .extra = 0x41, .extra_mru = 2};
+    lm_set_vnic_lookup(device, 1, vnic);
+    EXPECT_EQ(read(0x1401008, 2), (words{0x08000C00, 0xC0000002}));
+
+    device.driver_flag |= chip::p45;
+    lm_set_vnic_lookup(device, 1, vnic);
+    EXPECT_EQ(read(0x1448020, 5), (words{0x41, 0, 0, 0, 0xC0000001}));
+    lm_set_cring_lookup(device, 0, {.valid = true, .second_valid = true, .extra_low = 7, .extra_high = 9});
+    lm_set_cring_lookup(device, 1, {.second_valid = true, .extra_low = 7});
+    EXPECT_EQ(read(0x1460010, 1), words{0xC0090007});
+    EXPECT_EQ(read(0x1460030, 1), words{0});
+}
+
 TEST_F(Steering, LaterChipsHaveWideEntriesAndPlacedContexts) {
     device.driver_flag |= chip::p4 | chip::p45 | chip::skarrow_rev1;
     ASSERT_EQ(um_set_lmdev_cos(device, 0x21, 2, 1), 0);
