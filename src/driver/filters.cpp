@@ -290,7 +290,7 @@ int um_set_veb_l2ctxt_filter(lm_device& device, driver::veb_filter& staged, cons
     if (name == "enable" || name == "disable") {
         state_of(device).veb_enable = name == "enable";
     } else if (name == "dst_bmp") {
-        staged.ports = static_cast<uint16_t>(given.value);
+        staged.ports = static_cast<uint8_t>(given.value);
     } else {
         return stage(device, veb_rules, staged.match, given);
     }

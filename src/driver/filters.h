@@ -13,7 +13,7 @@ struct rule {
 
 struct veb_filter {
     cfa_l2_filter_t match;
-    uint16_t ports = 0;
+    uint8_t ports = 0;
 };
 
 // Where a context leads that needs no lookup: to the records written last, or without them to the VNIC or the port.

@@ -119,6 +119,9 @@ int driver::set_veb_filter(Tcl_Interp* interp, args words) {
     if (words.size() < 2) return show_usage("set_veb_filter");
     if (!shell::number(interp, words[0], index) || !parse_rules(interp, words.subspan(1), is_mac, rules))
         return TCL_ERROR;
+
+    const auto clear = [&](lm_device&) { filter = {}; };
+    if (change(interp, "Failed to use dg_lmdev_clear_veb_l2ctxt_filter", clear) != TCL_OK) return TCL_ERROR;
     if (stage(interp, "Failed to use dg_lmdev_set_veb_l2ctxt_filter", rules, set) != TCL_OK) return TCL_ERROR;
     return apply(interp, "Failed to use dg_lmdev_active_veb_l2ctxt_filter",
                  [&](lm_device& device) { return um_active_veb_l2ctxt_filter(device, filter, index); });

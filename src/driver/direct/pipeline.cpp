@@ -1,5 +1,6 @@
 // The blocks that a packet passes between ring and port: filters, parsers, placement and aggregation.
 #include "chip/rings.h"
+#include "driver/config.h"
 #include "driver/direct/steps.h"
 
 namespace direct {
@@ -8,12 +9,10 @@ namespace {
 
 // The transmit engine, the receive engine and the receive processor each have one.
 struct parser {
-    constexpr explicit parser(uint32_t base)
-        : vxlan{base}, l2_enables{base + 4}, l2_root_shift{base + 8}, vlan_tpid{base + 0x28}, tag_style{base + 0x2C},
-          nge_type{base + 0xC4}, tunnels{base + 0xC8}, ptp_port{base + 0xCC}, svif_table{base + 0xD0}, errors{base +
-                                                                                                              0xDC} {}
-
-    reg vxlan, l2_enables, l2_root_shift, vlan_tpid, tag_style, nge_type, tunnels, ptp_port, svif_table, errors;
+    uint32_t base;
+    reg vxlan{base}, l2_enables{base + 4}, l2_root_shift{base + 8}, vlan_tpid{base + 0x28}, tag_style{base + 0x2C};
+    reg nge_type{base + 0xC4}, tunnels{base + 0xC8}, ptp_port{base + 0xCC}, svif_table{base + 0xD0};
+    reg errors{base + 0xDC};
 };
 constexpr parser te{0x242F000}, re{0x14AF000}, rxp{0x21F000};
 
@@ -130,14 +129,13 @@ void set_up_placement(lm_device& device) {
 }
 
 void set_up_vnic_modes(lm_device& device) {
-    constexpr reg mode{0x14C1000}, split_offset{0x14C2000}, owner{0x14C3000}, buffer_size{0x14C4000}, rest{0x14C5000};
-    constexpr uint32_t modes[] = {32, 33, 63}, shared_buffer_entry = 1024; // by chip::placement
+    constexpr reg owner{0x14C3000}, buffer_size{0x14C4000}, rest{0x14C5000};
+    constexpr uint32_t shared_buffer_entry = 1024;
     const chip::settings& settings = device.settings;
     const identity who = identity_of(device);
     const uint32_t vnic = device.vnic_id;
-    write(device, {{mode[vnic], modes[static_cast<size_t>(settings.placement)]},
-                   {split_offset[vnic], settings.hds_offset},
-                   {owner[vnic], (who.pf & 15) << 8 | (who.is_vf ? 0x10000 | who.vf : 0)}});
+    driver::write_placement(device);
+    write(device, owner[vnic], (who.pf & 15) << 8 | (who.is_vf ? 0x10000 | who.vf : 0));
     lift_rate_limits(device);
 
     const bool has_entry = chip::limits_of(device).clients > shared_buffer_entry;
