@@ -57,6 +57,11 @@ namespace eval _prvsn {
 
     proc provision_state {slot} { expr {[request 0x213 $slot] != 0} }
 
+    ts_suite provision_check {} "Fails a board without a certificate in slot 0." {
+        if {![provision_state 0]} { error "slot 0 has no certificate" }
+        ts_skip "slot 0 has a certificate, but how the firmware proves it isn't known"
+    }
+
     proc get_out_dir {} { return $::sys(DIAG_ROOT) }
 
     foreach name {export_csr sign_cert import_cert provision_state} { interp alias {} ::$name {} ::_prvsn::$name }

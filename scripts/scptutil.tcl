@@ -19,7 +19,7 @@ namespace eval _ts {
     }
 
     proc parse {name options words} {
-        set found {options {} words {} passes 0 failures 0 case {}}
+        set found {options {} words {} passes 0 failures 0 code 1 case {}}
         while {$words ne {}} {
             set words [lassign $words word]
             if {![string match -* $word] && [dict exists $options --]} {
@@ -53,7 +53,7 @@ namespace eval _ts {
         set suite [parse $name $options $args]
         try {
             attempt 0 [list apply [list {} $body $space]]
-            expr {[dict get $suite failures] ? 1 : [dict get $suite passes] ? 0 : -1}
+            expr {[dict get $suite failures] ? [dict get $suite code] : [dict get $suite passes] ? 0 : -1}
         } finally {
             set suite $outer
         }
@@ -76,6 +76,11 @@ proc ts_suite {name options purpose body} {
     add_help $name "$purpose\n\nUsage: [::_ts::usage $name $options]\nAnswers 0 for passed, -1 for skipped, 1 for failed.\n"
 }
 
+# Gives plain commands their help. ROWS: the name, the words and the purpose of each.
+proc ts_help {rows} {
+    foreach {name words purpose} $rows { add_help $name "$purpose\n\nUsage: [string trim "$name $words"]\n" }
+}
+
 proc ts_arg_exists {option} { dict exists $::_ts::suite options $option }
 proc ts_arg_value {option {absent {}}} {
     if {[ts_arg_exists $option]} { return [dict get $::_ts::suite options $option] }
@@ -96,6 +101,12 @@ proc ts_remark {text} {
 }
 
 proc ts_skip {reason} { throw {TS SKIP} $reason }
+
+# Ends the suite or its case with a failure that the caller can tell from others: the answer is CODE in place of 1.
+proc ts_give_up {code reason} {
+    dict set ::_ts::suite code $code
+    error $reason
+}
 
 proc ts_log_pass {} {
     dict incr ::_ts::suite passes

@@ -2,6 +2,8 @@
 #include "device/access.h"
 #include "formats/text.h"
 #include "host/console.h"
+#include "host/host.h"
+#include "nvram/vpd.h"
 #include "registers/tables.h"
 #include "shell/words.h"
 #include <algorithm>
@@ -130,4 +132,29 @@ int tcl_al_run_program_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* co
     int status;
     if (waitpid(child, &status, 0) == child && status == 0) return TCL_OK;
     return shell::fail(interp, format("%s failed: see %s", words[0], Tcl_GetString(argv[1])));
+}
+
+// Nothing when the time is up or the input has ended. These are a person's seconds, not the virtual clock's.
+int tcl_al_wait_key_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    constexpr uint32_t glances_a_second = 10, longest = 24 * 3600;
+    uint32_t seconds;
+    if (argc != 2) return shell::fail_args(interp, "_led_test::key seconds");
+    if (!shell::number(interp, argv[1], seconds, 1, longest)) return TCL_ERROR;
+
+    for (uint32_t glance = 0; glance < seconds * glances_a_second; ++glance) {
+        if (host::current().console.key_waiting(1000 / glances_a_second)) return shell::run(interp, {"getc"});
+        os_if_poll_ctrl_c();
+    }
+    return TCL_OK;
+}
+
+int tcl_al_vpd_keywords_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const[]) {
+    if (argc != 1) return shell::fail_args(interp, "_reprog::vpd_keywords");
+    vpd_item_t item;
+    if (get_vpd_image(interp, item) != 0) return TCL_ERROR;
+    if (!item.sound) return shell::fail(interp, "the VPD item doesn't match its checksum");
+
+    Tcl_Obj* const list = Tcl_NewListObj(0, nullptr);
+    for (const vpd_tag_t& tag : item.table.tags) Tcl_ListObjAppendElement(nullptr, list, shell::text(tag.name));
+    return shell::answer(interp, list);
 }

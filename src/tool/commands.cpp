@@ -66,6 +66,8 @@ constexpr shell::command commands[] = {
     {"provision", tcl_al_provision_cmd, tcl_al_provision_usage},
     {"_regtest::rows", tcl_al_block_rows_cmd},
     {"_memtest::march", tcl_al_march_cmd},
+    {"_led_test::key", tcl_al_wait_key_cmd},
+    {"_reprog::vpd_keywords", tcl_al_vpd_keywords_cmd},
     {"_prvsn::run", tcl_al_run_program_cmd},
     {"output", tcl_al_output_cmd, tcl_al_output_usage},
     {"set_tcl_error", tcl_al_set_tcl_error_cmd},

@@ -11,6 +11,9 @@ namespace {
 using firmware::cfw_shmem;
 using firmware::srt_host_shmem;
 
+const Fault crystal{"crystal=PERMILLE", "the crystal swings at so many thousandths of its frequency"};
+const Fault crashed{"crashed=CODE", "the firmware has crashed with this code, and started again"};
+
 constexpr uint32_t state = 0x3040004, core_state = 0x3040108, delay_timer = 0x30400A8;
 constexpr uint32_t state_mask = 0xF000000, running = 0x6000000;
 constexpr uint32_t vmain_por_status = 0x40102A0, power_good = 0x40102AC;
@@ -73,6 +76,26 @@ void beat(Chip& chip) {
     if (has_srt(chip.model)) memory.set(srt_header, srt_host_shmem["fw_heartbeat"], memory.now());
 }
 
+uint32_t microseconds(Chip& chip) {
+    const uint32_t* const permille = chip.faults.find(crystal);
+    const uint64_t count = chip.clock.now() / 1000;
+    return static_cast<uint32_t>(permille ? count * *permille / 1000 : count);
+}
+
+// The record is written only when the fault comes or goes: what somebody pokes there stays.
+void keep_crash_record(Chip& chip, Scratchpad& memory) {
+    const uint32_t record = header + cfw_shmem["core_dump_info"].offset;
+    memory.watch(record, 4, [&chip, &memory, record, recorded = false]() mutable {
+        const uint32_t* const code = chip.faults.find(crashed);
+        if (recorded == (code != nullptr)) return;
+
+        recorded = code != nullptr;
+        memory.set(record, firmware::core_dump["active"], recorded);
+        memory.set(record, firmware::core_dump["err_code"], code ? *code : 0);
+        memory.set(record, firmware::core_dump["crash_cnt"], recorded);
+    });
+}
+
 void boot(Chip& chip, const char* cause) {
     constexpr uint32_t chip_number = 0xB1260048, chip_revision = 0xB126004C, chip_metal = 0xB1260050;
 
@@ -117,7 +140,7 @@ void add_processor(Chip& chip) {
     });
     bus.claim(core_state, 4,
               [&chip](uint32_t address) { return chip.registers.stored(address) | chip.firmware.halted; });
-    bus.claim(delay_timer, 4, [&chip](uint32_t) { return static_cast<uint32_t>(chip.clock.now() / 1000); });
+    bus.claim(delay_timer, 4, [&chip](uint32_t) { return microseconds(chip); });
     bus.claim(firmware::time_register, 4, [&memory](uint32_t) { return memory.now(); });
     bus.claim(firmware::control_register, 4, {}, [&chip](uint32_t, uint32_t value) { control(chip, value); });
 
@@ -129,6 +152,7 @@ void add_processor(Chip& chip) {
     const auto heartbeat = [&chip] { beat(chip); };
     memory.watch(header + cfw_shmem["fw_heartbeat"].offset, 4, heartbeat);
     if (has_srt(chip.model)) memory.watch(srt_header + srt_host_shmem["fw_heartbeat"].offset, 4, heartbeat);
+    keep_crash_record(chip, memory);
     chip.firmware.observe(note_request);
     boot(chip, "power-on");
 }

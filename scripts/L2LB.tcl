@@ -1,0 +1,59 @@
+# The loopback tests. The firmware brings the port up: only it can loop a PHY, and it does so on every chip.
+package provide _l2test 1.0
+
+namespace eval _l2test {
+    # Runs of frames, each short enough for the transmit ring.
+    variable runs {
+        {every short length} {pktCnt 100 pktLenMode increment minPktLen 60 maxPktLen 159}
+        {lengths up to 1514} {pktCnt 64 pktLenMode increment:23 minPktLen 65 maxPktLen 1514}
+        {alternating bits}   {pktCnt 16 maxPktLen 1514 payloadPttn aa55}
+        {their opposite}     {pktCnt 16 maxPktLen 1514 payloadPttn 55aa}
+        {TCP checksums}      {pktCnt 32 pktLenMode increment:45 minPktLen 74 maxPktLen 1514 l3Type ip
+                              ipChksumGen hardware tcpChksumGen hardware}
+    }
+
+    # Answers whether all frames came back as they were sent.
+    proc check_run {title attributes} {
+        set spec [::_l2utils::spec $attributes]
+        set sent [l2pkt gen $spec]
+        set back [l2pkt_loop $sent]
+        if {![ts_check {[llength $back] == [llength $sent]} "$title: [llength $back] of [llength $sent] frames came back"]} {
+            return 0
+        }
+        foreach packet $back {
+            set wrong [dict keys [l2pkt check $spec $packet]]
+            if {![ts_check {$wrong eq {}} "$title: frame [incr number] came back with a wrong [join $wrong {, }]"]} { return 0 }
+        }
+        return 1
+    }
+
+    # The first run that fails ends it: the others would tell the same.
+    proc check_traffic {medium {attributes {}}} {
+        variable runs
+        ::_l2utils::with_driver on $medium {
+            if {![ts_check {[is_linkup]} "the port has no link"]} return
+            l2pkt_rxflush
+            foreach {title run} $runs { if {![check_run $title [concat $run $attributes]]} break }
+        }
+    }
+
+    proc numbered_test {medium} {
+        if {![::_ts::is_among 3 [ts_arg_value -case 3]] || ![::_ts::is_among 1 [ts_arg_value -subcase 1]]} {
+            ts_skip "there is only case 3, subcase 1"
+        }
+        check_traffic $medium
+    }
+
+    # The rings are always polled. For a plug the medium is the ordinary one: EXT_LB loops inside the board.
+    variable options {-case 3 -subcase 1 -poll {} -link_speed SPEED}
+    ts_suite maclb_test $options "Loops frames at the MAC, and checks each." { numbered_test XMAC_LB }
+    ts_suite phylb_test $options "Loops frames at the PHY, and checks each." { numbered_test PHY_LB }
+    ts_suite extlb_test $options "Loops frames through a plug in the port, and checks each." { numbered_test HW_DEFAULT }
+    unset options
+
+    ts_suite extlb {-link_speed SPEED -- MAC} "Loops frames to an address, by default the port's own, through a plug." {
+        lassign [concat [ts_words] $::current(MAC_ADDR)] address
+        if {![regexp {^[[:xdigit:]]{12}$} [remove_colons $address]]} { error "bad address \"$address\"" }
+        check_traffic HW_DEFAULT [list macDA [string map {: -} [insert_colons $address]]]
+    }
+}

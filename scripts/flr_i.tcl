@@ -1,0 +1,18 @@
+namespace eval _flr {
+    proc identity {} { list [pcicfg read 0] [pcicfg read 0x10] [reg read $::GRC(chip_num)] }
+
+    proc check_identity {} {
+        set before [identity]
+        reset mac
+        set after [identity]
+        ts_check {$after eq $before} "ids, BAR and chip number were $before and are $after"
+        ts_check {[ping_rodod] == 0} "the firmware doesn't answer"
+    }
+
+    # The rings of the first run are what the reset has to clear away.
+    proc check_traffic {} {
+        ::_l2test::check_traffic XMAC_LB
+        reset mac
+        ::_l2test::check_traffic XMAC_LB
+    }
+}

@@ -1,0 +1,73 @@
+# Window N shows a page of the chip's registers at N * 4 KiB of BAR 0.
+namespace eval _grc {
+    variable windows {1 2 3 4 5 6 7 8 9 10 11 12 13 14 15}
+    variable memory 0x3500000 ;# the TANG's scratchpad
+
+    # `reg` goes through window 1, so its register is the one that follows.
+    proc register_of_window_0 {page} {
+        reg read $page
+        foreach base {0x400 0x3fc} { if {[bar 0 read [expr {$base + 4}] 4] == $page} { return $base } }
+        error "window 1 doesn't keep its page"
+    }
+
+    # Runs SCRIPT while all windows show the page of ADDRESS, and puts them and COUNT words from there back.
+    proc with_windows {address count script} {
+        variable windows
+        set page [expr {$address & ~0xfff}]
+        set base [register_of_window_0 $page]
+        set registers [lmap window $windows { expr {$base + 4 * $window} }]
+        set pages [lmap register $registers { bar 0 read $register 4 }]
+        set contents [read_through 1 $address $count]
+        try {
+            foreach register $registers { bar 0 write $register $page 4 }
+            uplevel 1 $script
+        } finally {
+            write_through 1 $address $contents
+            foreach register $registers before $pages { bar 0 write $register $before 4 }
+        }
+    }
+
+    proc view {window address} { expr {$window << 12 | $address & 0xfff} }
+
+    proc read_through {window address count} {
+        set at [expr {[view $window $address] - 4}]
+        lmap - [lrepeat $count {}] { expr {[bar 0 read [incr at 4] 4]} }
+    }
+
+    proc write_through {window address words} {
+        set at [expr {[view $window $address] - 4}]
+        foreach word $words { bar 0 write [incr at 4] $word 4 }
+    }
+
+    # The words differ from window to window, and from place to place.
+    proc check_pairs {address count pairs} {
+        with_windows $address $count {
+            foreach {writer reader} $pairs {
+                set words [lmap - [lrepeat $count {}] { expr {[incr serial] * 0x9e3779b1 & 0xffffffff} }]
+                write_through $writer $address $words
+                ts_check {[read_through $reader $address $count] eq $words} \
+                    "window $reader doesn't show what was written through window $writer"
+            }
+        }
+    }
+
+    # Every chip has the transmit buffer manager.
+    proc plain_register {} {
+        foreach {- address width} [::_regtest::rows bmtbm registers] { if {$width == 32} { return $address } }
+        error "no register to write to"
+    }
+
+    proc check_word {} {
+        variable windows
+        foreach writer $windows { foreach reader $windows { if {$writer != $reader} { lappend pairs $writer $reader } } }
+        check_pairs [plain_register] 1 $pairs
+    }
+
+    proc check_page {} {
+        variable windows
+        variable memory
+        if {![regexp {^(NJB?|KQ)_} $::current(CHIP_CFG)]} { ts_skip "no page of this chip is known that a test may write" }
+        foreach writer $windows { lappend pairs $writer [expr {$writer % [llength $windows] + 1}] }
+        check_pairs $memory 1024 $pairs
+    }
+}

@@ -1,0 +1,188 @@
+# The re-programming front end: in a folder without start.tcl the production tool hands it its words, and ends with its
+# answer, a code of the production run.
+package provide _reprog 1.0
+
+namespace eval _reprog {
+    variable usage {Programs a firmware package in place of an adapter's whole NVRAM.
+
+Usage: tdwxbwr -listdev
+       tdwxbwr -dev N [-set_pkg FILE] [-keep_mac | -set_mac ADDRESS] [-keep_vpd | -set_vpd FILE]
+  -keep_mac  every function of the adapter keeps its addresses; without it they are the package's
+  -set_mac   the first function gets ADDRESS, the others those behind it
+  -keep_vpd  the VPD keeps its fields, but for the firmware's version; without it they are the package's
+  -set_vpd   the VPD is made from a text file, as by "nvm upgrade -vpd"
+Answers 0, or the code of what failed.
+}
+    variable takes_value {-listdev 0 -dev 1 -set_pkg 1 -keep_mac 0 -set_mac 1 -keep_vpd 0 -set_vpd 1}
+    variable codes {
+        words 45  no_device 46  one_device 48  two_macs 49  mac_input 53  package 56  mac 57  selection 59  vpd 460
+    }
+    variable address_options {1 37 38 601 762 771} ;# of `nvm cfg`
+
+    proc stop {what reason} { throw [list REPROG $what] $reason }
+
+    # An error of SCRIPT is a failure of this kind.
+    proc step {what script} { try { uplevel 1 $script } on error {reason} { stop $what $reason } }
+
+    proc parse {words} {
+        variable takes_value
+        set asked {}
+        while {$words ne {}} {
+            set words [lassign $words word]
+            if {![dict exists $takes_value $word] || [dict exists $asked $word]} { stop words "bad word \"$word\"" }
+            set value {}
+            if {[dict get $takes_value $word]} {
+                if {$words eq {}} { stop words "$word needs a value" }
+                set words [lassign $words value]
+            }
+            dict set asked $word $value
+        }
+        return $asked
+    }
+
+    proc check_words {asked} {
+        set words [dict keys $asked]
+        if {"-listdev" in $words} { stop words "-listdev stands alone" }
+        if {"-keep_mac" in $words && "-set_mac" in $words} { stop two_macs "addresses are either kept or set" }
+        if {"-keep_vpd" in $words && "-set_vpd" in $words} { stop words "the VPD is either kept or set" }
+        if {![llength [dict filter $asked key -set_*]]} { stop words "there is nothing to set" }
+        if {"-dev" ni $words} { stop one_device "-dev must name the adapter" }
+        foreach {word what} {-set_pkg package -set_vpd vpd} {
+            if {$word in $words && ![file isfile [dict get $asked $word]]} { stop $what "no file [dict get $asked $word]" }
+        }
+    }
+
+    proc select {device} { device $device -no_display }
+
+    # The devices that share the NVRAM of DEVICE, which ends up selected.
+    proc functions_of {device} {
+        if {![regexp {^[1-9]\d*$} $device] || $device > $::current(TOTAL_DEV)} { error "there is no device $device" }
+        for {set other 1} {$other <= $::current(TOTAL_DEV)} {incr other} {
+            select $other
+            dict lappend cards $::current(CARD_IDX) $other
+        }
+        select $device
+        dict get $cards $::current(CARD_IDX)
+    }
+
+    # Addresses are lists of a device, an option of `nvm cfg` and its value.
+    proc read_addresses {functions} {
+        variable address_options
+        set addresses {}
+        foreach device $functions {
+            select $device
+            foreach option $address_options {
+                set address [nvm cfg $option=]
+                lappend addresses $device $option $address
+                if {$address ne "00:00:00:00:00:00"} { puts "Keeping address $option of device $device: $address" }
+            }
+        }
+        return $addresses
+    }
+
+    proc count_addresses {functions first} {
+        if {![regexp {^([[:xdigit:]]{6})([[:xdigit:]]{6})$} [remove_colons $first] - maker station]} {
+            error "bad address \"$first\""
+        }
+        if {"0x$maker" & 0x010000 || "0x$maker$station" == 0} { error "$first is no station's address" }
+        if {"0x$station" + [llength $functions] > 0x1000000} { error "too few addresses lie behind $first" }
+
+        set station [expr {"0x$station" - 1}]
+        concat {*}[lmap device $functions {
+            list $device 1 [insert_colons [format %s%06x [string tolower $maker] [incr station]]]
+        }]
+    }
+
+    proc write_address {option address} {
+        set mode $::current(IS_NVM_FACTORY_MODE)
+        if {[regexp {^(TQ_|KQ2)} $::current(CHIP_CFG)]} { set ::current(IS_NVM_FACTORY_MODE) 1 }
+        try { nvm cfg $option=$address } finally { set ::current(IS_NVM_FACTORY_MODE) $mode }
+    }
+
+    proc write_addresses {addresses} {
+        foreach {device option address} $addresses {
+            select $device
+            if {[nvm cfg $option=] eq $address} continue
+            write_address $option $address
+            if {[set has [nvm cfg $option=]] ne $address} { error "device $device has the address $has, not $address" }
+        }
+    }
+
+    # The firmware's version is the package's to tell.
+    proc read_vpd {} {
+        set fields {}
+        foreach name [list PRODUCT_NAME {*}[vpd_keywords]] {
+            set value [vpd read $name]
+            if {$name ni {V0 VA} || ![string match FFV* $value]} { dict set fields $name $value }
+        }
+        return $fields
+    }
+
+    proc write_vpd {fields} {
+        set now [read_vpd]
+        foreach name [dict keys $now] { if {![dict exists $fields $name]} { vpd delete $name } }
+        dict for {name value} $fields {
+            if {![dict exists $now $name] || [dict get $now $name] ne $value} { vpd write $name $value }
+            if {[vpd read $name] ne $value} { error "the VPD doesn't take the field $name" }
+        }
+    }
+
+    # Each step is tried even if one before has failed: a board should lose as little as can be. The first code counts.
+    proc try_each {steps} {
+        set failures {}
+        foreach {what command} $steps { if {[catch $command reason]} { lappend failures $what $reason } }
+        if {$failures ne {}} { stop [lindex $failures 0] [join [dict values $failures] \n] }
+    }
+
+    # All that is kept is read, and shown, before anything is erased.
+    proc kept {asked functions} {
+        set steps {}
+        if {[dict exists $asked -keep_vpd]} {
+            set fields [step vpd read_vpd]
+            dict for {name value} $fields { puts "Keeping VPD field $name: $value" }
+            lappend steps vpd [list write_vpd $fields]
+        }
+        if {[dict exists $asked -keep_mac]} {
+            lappend steps mac [list write_addresses [step mac { read_addresses $functions }]]
+        }
+        return $steps
+    }
+
+    proc reprogram {asked} {
+        set device [dict get $asked -dev]
+        set functions [step selection { functions_of $device }]
+        if {[dict exists $asked -set_mac]} {
+            set addresses [step mac_input { count_addresses $functions [dict get $asked -set_mac] }]
+        }
+        if {[dict exists $asked -set_pkg]} {
+            set restoring [kept $asked $functions]
+            try_each [list package [list nvm pkgprg [file normalize [dict get $asked -set_pkg]]] {*}$restoring]
+        }
+        if {[dict exists $asked -set_mac]} { step mac { write_addresses $addresses } }
+        if {[dict exists $asked -set_vpd]} { step vpd { nvm upgrade -F -vpd [file normalize [dict get $asked -set_vpd]] } }
+        step selection { select $device }
+    }
+
+    proc run {words} {
+        set asked [parse $words]
+        set lists [expr {[dict keys $asked] eq "-listdev"}]
+        if {!$lists} { check_words $asked }
+        if {$::current(TOTAL_DEV) in {NONE 0}} { stop no_device "there is no adapter" }
+        if {$lists} { step selection device } else { reprogram $asked }
+    }
+
+    add_help tdwxbwr $usage
+}
+
+proc reprog_usage {} { puts -nonewline $_reprog::usage }
+
+proc tdwxbwr {args} {
+    try { _reprog::run $args } trap REPROG {reason options} {
+        set what [lindex [dict get $options -errorcode] 1]
+        set code [dict get $_reprog::codes $what]
+        puts "tdwxbwr: error $code: [string trim $reason]"
+        if {$what eq "words"} reprog_usage
+        return $code
+    }
+    return 0
+}
