@@ -2,13 +2,13 @@
 package provide _l2test 1.0
 
 namespace eval _l2test {
-    # Runs of frames, each short enough for the transmit ring.
+    # Runs of frames, each short enough for the transmit ring. Lengths count the CRC.
     variable runs {
-        {every short length} {pktCnt 100 pktLenMode increment minPktLen 60 maxPktLen 159}
-        {lengths up to 1514} {pktCnt 64 pktLenMode increment:23 minPktLen 65 maxPktLen 1514}
-        {alternating bits}   {pktCnt 16 maxPktLen 1514 payloadPttn aa55}
-        {their opposite}     {pktCnt 16 maxPktLen 1514 payloadPttn 55aa}
-        {TCP checksums}      {pktCnt 32 pktLenMode increment:45 minPktLen 74 maxPktLen 1514 l3Type ip
+        {every short length} {pktCnt 100 pktLenMode increment minPktLen 64 maxPktLen 163}
+        {lengths up to 1518} {pktCnt 64 pktLenMode increment:23 minPktLen 69 maxPktLen 1518}
+        {alternating bits}   {pktCnt 16 maxPktLen 1518 payloadPttn aa55}
+        {their opposite}     {pktCnt 16 maxPktLen 1518 payloadPttn 55aa}
+        {TCP checksums}      {pktCnt 32 pktLenMode increment:45 minPktLen 74 maxPktLen 1518 l3Type ip
                               ipChksumGen hardware tcpChksumGen hardware}
     }
 
@@ -54,6 +54,6 @@ namespace eval _l2test {
     ts_suite extlb {-link_speed SPEED -- MAC} "Loops frames to an address, by default the port's own, through a plug." {
         lassign [concat [ts_words] $::current(MAC_ADDR)] address
         if {![regexp {^[[:xdigit:]]{12}$} [remove_colons $address]]} { error "bad address \"$address\"" }
-        check_traffic HW_DEFAULT [list macDA [string map {: -} [insert_colons $address]]]
+        check_traffic HW_DEFAULT [list macDA [insert_colons $address]]
     }
 }

@@ -24,7 +24,7 @@ namespace eval _cfa_ar {
         lassign $frame station tag
         set bytes [list 2 0 0 0 0 $station 2 0 0 0 0 9]
         if {$tag ne {}} { lappend bytes 0x81 0 0 $tag }
-        lappend bytes 0x88 0xb5 {*}[lrepeat 50 0] ;# the type for local experiments
+        lappend bytes 0x88 0xb5 ;# the type for local experiments
         llength [l2pkt_loop [list [gen_raw_pkt $bytes]]]
     }
 

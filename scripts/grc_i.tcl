@@ -40,10 +40,10 @@ namespace eval _grc {
     }
 
     # The words differ from window to window, and from place to place.
-    proc check_pairs {address count pairs} {
+    proc check_pairs {address count width pairs} {
         with_windows $address $count {
             foreach {writer reader} $pairs {
-                set words [lmap - [lrepeat $count {}] { expr {[incr serial] * 0x9e3779b1 & 0xffffffff} }]
+                set words [lmap - [lrepeat $count {}] { expr {[incr serial] * 0x9e3779b1 & (1 << $width) - 1} }]
                 write_through $writer $address $words
                 ts_check {[read_through $reader $address $count] eq $words} \
                     "window $reader doesn't show what was written through window $writer"
@@ -51,16 +51,12 @@ namespace eval _grc {
         }
     }
 
-    # Every chip has the transmit buffer manager.
-    proc plain_register {} {
-        foreach {- address width} [::_regtest::rows bmtbm registers] { if {$width == 32} { return $address } }
-        error "no register to write to"
-    }
-
+    # In the widest register of the transmit buffer manager, which every chip has.
     proc check_word {} {
         variable windows
         foreach writer $windows { foreach reader $windows { if {$writer != $reader} { lappend pairs $writer $reader } } }
-        check_pairs [plain_register] 1 $pairs
+        lassign [lsort -stride 3 -index 2 -integer -decreasing [::_regtest::rows bmtbm registers]] - address width
+        check_pairs $address 1 $width $pairs
     }
 
     proc check_page {} {
@@ -68,6 +64,6 @@ namespace eval _grc {
         variable memory
         if {![regexp {^(NJB?|KQ)_} $::current(CHIP_CFG)]} { ts_skip "no page of this chip is known that a test may write" }
         foreach writer $windows { lappend pairs $writer [expr {$writer % [llength $windows] + 1}] }
-        check_pairs $memory 1024 $pairs
+        check_pairs $memory 1024 32 $pairs
     }
 }

@@ -53,7 +53,8 @@ proc is_linkdown {} { expr {![is_linkup]} }
 proc gen_pkt {args} { l2pkt gen [_l2utils::spec $args] }
 
 proc gen_raw_pkt {bytes} {
-    set packet [lindex [gen_pkt maxPktLen [llength $bytes]] 0]
+    while {[llength $bytes] < 60} { lappend bytes 0 }
+    set packet [lindex [gen_pkt maxPktLen [expr {[llength $bytes] + 4}]] 0] ;# a spec counts the CRC
     set at -1
     l2pkt modify $packet [lmap byte $bytes { list [incr at] $byte }]
     return $packet
@@ -95,7 +96,7 @@ ts_help {
     is_linkup      {}                    {1 when the port has a link, else 0.}
     is_linkdown    {}                    {1 when the port has no link, else 0.}
     gen_pkt        {[ATTRIBUTE VALUE]..} {The packets of a spec with these attributes.}
-    gen_raw_pkt    BYTES                 {A packet that holds this list of bytes.}
+    gen_raw_pkt    BYTES                 {A packet that holds this list of bytes, padded to 60.}
     l2pkt_compare  {PACKET PACKET}       {0 when two packets hold the same bytes, else 1.}
     compare_pkts   {PACKETS PACKETS}     {In how many places two lists of packets differ.}
     l2pkt_rxflush  {}                    {Drops the frames that have arrived, and tells their number.}

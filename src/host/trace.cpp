@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <string>
+#include <utility>
 
 namespace {
 
@@ -129,6 +130,6 @@ void vtrace(trace_point point, const platform::Location* device, const char* for
     print(point.code, format, arguments);
 }
 
-void set_trace_output(void (*write)(std::string_view text)) { output = write; }
+trace_output set_trace_output(trace_output write) { return std::exchange(output, write); }
 
 }

@@ -25,6 +25,8 @@ struct trace_point {
 void trace(trace_point point, const platform::Location* device, const char* format, ...)
     __attribute__((format(printf, 3, 4)));
 void vtrace(trace_point point, const platform::Location* device, const char* format, va_list& arguments);
-void set_trace_output(void (*write)(std::string_view text)); // the console, unless the shell takes it
+
+using trace_output = void (*)(std::string_view text);
+trace_output set_trace_output(trace_output write); // answers the one before; at first that is the console
 
 }

@@ -1,12 +1,14 @@
 #include "device/device.h"
 #include "host/host.h"
 #include "host/time.h"
+#include "host/trace.h"
 #include "port/macro.h"
 #include "production/codes.h"
 #include "production/console.h"
 #include "production/nictest.h"
 #include "shell/console.h"
 #include "shell/interp.h"
+#include "shell/log.h"
 #include "shell/util.h"
 #include "shell/yield.h"
 #include <algorithm>
@@ -53,6 +55,13 @@ private:
     bool shown = false;
 };
 
+// The driver's traces would break into the test's line too.
+void remark_trace(std::string_view text) {
+    shell::log_trace(text);
+    Tcl_SetVar2Ex(shell::interpreter(), remarks_variable, nullptr, shell::text(text),
+                  TCL_GLOBAL_ONLY | TCL_APPEND_VALUE);
+}
+
 bool take_board(Tcl_Interp* interp) {
     const bool keep_configuration = shell::get(interp, "::sys", "NO_CHIP_RESET") == "1";
     if ((keep_configuration ? shell::run(interp, {"fwutil", "nocfg"}) : shell::run(interp, {"fwutil"})) != TCL_OK) {
@@ -80,7 +89,9 @@ result run_test(Tcl_Interp* interp, const words& command) {
 
     const running_banner banner;
     const uint64_t start = os_if_read_cycles();
+    const host::trace_output usual = host::set_trace_output(remark_trace);
     const bool evaluated = evaluate(interp, command);
+    host::set_trace_output(usual);
     const std::optional<int> answer = evaluated ? integer_result(interp) : std::nullopt;
     result outcome = {answer.value_or(failed), os_if_get_elapsed_ms(start), answer ? "" : shell::error_text(interp)};
 
