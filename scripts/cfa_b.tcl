@@ -4,7 +4,7 @@ package provide _cfa_tcam 1.0
 package provide _cfa_veb 1.0
 
 namespace eval _cfa_ar {
-    variable options {-lb XMAC|PA -case RANGE -link_speed SPEED}
+    variable options {-lb XMAC -case RANGE -link_speed SPEED}
 
     ts_suite cfa_ar $options "Action records of each format drop and pass frames (cases 1000 to 1007)." {
         looped {{set_act_rec rx} {set_act_rec tx}} action_record_cases

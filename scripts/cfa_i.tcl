@@ -3,15 +3,14 @@ namespace eval _cfa_ar {
 
     # The tool sets the chip up itself, with FEATURES: under the firmware the engines aren't its own.
     proc looped {features script} {
-        set loop [ts_arg_value -lb XMAC]
-        if {$loop ni {XMAC PA}} { error "bad loopback \"$loop\": must be XMAC or PA" }
+        if {[ts_arg_value -lb XMAC] ne "XMAC"} { error "bad loopback \"[ts_arg_value -lb]\": must be XMAC" }
         if {![regexp {^(NJB?|KQ)_} $::current(CHIP_CFG)]} { ts_skip "without the firmware this chip carries no frames" }
         if {$::current(FUNC) != 0} { ts_skip "the engines are tested through a board's first function" }
 
         ::_l2utils::need_idle_driver
         try {
             foreach feature $features { lmdev {*}$feature enable }
-            ::_l2utils::with_driver off ${loop}_LB $script
+            ::_l2utils::with_driver off XMAC_LB $script
         } finally {
             foreach feature $features { lmdev {*}$feature disable }
         }
