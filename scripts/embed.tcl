@@ -1,8 +1,9 @@
 # Writes files into a C++ source, so that the program carries them.
 #   tclsh embed.tcl library OUTPUT FOLDER    every file under FOLDER, by name
 #   tclsh embed.tcl microcode OUTPUT FOLDER  likewise
-#   tclsh embed.tcl scripts OUTPUT ORDER     the files that ORDER names, in its order; a name without
-#                                            a file stands for data that the program sets itself
+#   tclsh embed.tcl scripts OUTPUT ORDER     the files that ORDER names, in its order: beside it, or made by the build
+#                                            beside OUTPUT; a name without a file stands for data that the program
+#                                            sets itself
 
 proc literal {text} {
     set map {\\ {\\} \" {\"} \n "\\n\"\n\"" \r {\r} \t {\t} ? {\?}}
@@ -42,6 +43,7 @@ if {[file isdirectory $from]} {
         set name [string trim [regsub {#.*} $line {}]]
         if {$name eq ""} continue
         set path [file join [file dirname $from] $name]
+        if {![file exists $path]} { set path [file join [file dirname $output] $name] }
         append rows [row $name [expr {[file exists $path] ? [bytes $path] : ""}]]
     }
 }

@@ -2,3 +2,58 @@ package provide _debug 1.0
 
 # 1 when the processor runs a firmware that the host has given it, and not the one of its NVRAM.
 proc is_fastboot_mode {} { expr {[reg read 0x3040004] >> 5 & 1} }
+
+namespace eval _debug {
+    variable elsewhere {GRCPF GRCVF XLMAC} ;# their numbers are no addresses of the chip
+
+    proc blocks {pattern} {
+        set found [lmap block [lsearch -all -inline -nocase $::BLK_LIST $pattern] {
+            if {$block in $::_debug::elsewhere} continue
+            set block
+        }]
+        if {$found eq {}} { error "no block matches \"$pattern\": BLK_LIST names them" }
+        return $found
+    }
+
+    # Name, address and bytes of each entry of a name array, by address.
+    proc entries {array} {
+        upvar #0 $array addresses
+        set found {}
+        foreach {name address} [array get addresses] {
+            if {[regexp {_UNUSED$|_addr_offset$} $name] || $address % 4} continue
+            set last [expr {[info exists addresses(${name}_UNUSED)] ? $addresses(${name}_UNUSED) : $address + 3}]
+            lappend found $name $address [expr {$last + 1 - $address}]
+        }
+        lsort -stride 3 -index 1 -integer $found
+    }
+
+    proc show_register {array name address} {
+        puts [format "%07x %08x %s(%s)" $address [reg read $address] $array $name]
+    }
+
+    proc show_registers {array} {
+        foreach {name address bytes} [entries $array] { if {$bytes == 4} { show_register $array $name $address } }
+    }
+
+    proc quick_grc_dump_all {{blocks *}} { foreach block [blocks $blocks] { show_registers $block } }
+    proc pcie_grc_dump {} { show_registers PCIE }
+
+    proc grc_dump_all {{blocks *}} {
+        foreach block [blocks $blocks] {
+            show_registers $block
+            foreach {name address bytes} [entries $block] {
+                if {$bytes <= 4} continue
+                puts "${block}($name):"
+                reg show $address $bytes
+            }
+        }
+    }
+}
+
+ts_command grc_dump_all {{blocks *}} "Show the registers and tables of all blocks, or of those that match" {
+    _debug::grc_dump_all $blocks
+}
+ts_command quick_grc_dump_all {{blocks *}} "Show the blocks' registers without their tables" {
+    _debug::quick_grc_dump_all $blocks
+}
+ts_command pcie_grc_dump {} "Show the registers of the PCI Express end point" { _debug::pcie_grc_dump }

@@ -1,35 +1,188 @@
-# Requests to the adapter's firmware, for scripts.
+# Requests to the adapter's firmware: as words for scripts, and field by field from the templates of hwrmtmpl.tcl.
 package provide _hwrm2util 1.0
 
 namespace eval _hwrm2util {
-    variable sequence 0
-
-    # Sends a request: its type, and the 32-bit words behind the header. Returns the answer's words.
-    proc send_hwrm_req {type {body {}}} {
-        variable sequence
-        set sequence [expr {($sequence + 1) & 0xffff}]
-        set address [lindex [hmem palloc 512 hwrm] 0] ;# low half; the high one is 0
-        hmem fill $address 512 0
-        bar 0 buffer 0x200 [list [expr {$type | 0xffff << 16}] [expr {$sequence | 0xffff << 16}] $address 0 {*}$body]
-        bar 0 write 0x300 1 4
-        set answer [wait_for_answer $address] ;# after a time-out the firmware may still write there: not freed
-        hmem free $address
-        if {[lindex $answer 0] & 0xffff} {
-            error [format "the firmware refuses request 0x%04x: error %d" $type [expr {[lindex $answer 0] & 0xffff}]]
-        }
-        return $answer
-    }
+    variable sequence 0 timeout_ms 2000
+    variable window 0x200 window_words 32 doorbell 0x300 response_size 512 unanswered 0xdeadbeef
+    variable header_size 16
 
     # The answer's last byte is written last, and is 1.
     proc wait_for_answer {address} {
-        for {set ms 0} {$ms < 2000} {incr ms 10} {
+        variable timeout_ms
+        variable response_size
+        variable unanswered
+        for {set ms 0} {$ms <= $timeout_ms} {incr ms 100} {
             set length [expr {[hmem read [expr {$address + 4}]] >> 16}]
-            if {$length >= 9 && $length <= 512 && [hmem read -b [expr {$address + $length - 1}]] == 1} {
+            if {[hmem read $address] != $unanswered && $length >= 9 && $length <= $response_size &&
+                [hmem read -b [expr {$address + $length - 1}]] == 1} {
                 for {set i 0} {$i < $length} {incr i 4} { lappend words [hmem read [expr {$address + $i}]] }
                 return $words
             }
-            delay_msec 10
+            delay_msec 100
         }
         error "the firmware doesn't answer"
     }
+
+    # Sends a request: its type, and the 32-bit words behind the header. Returns the answer's words, whatever they say.
+    proc exchange {type body} {
+        namespace upvar ::_hwrm2util sequence sequence window window doorbell doorbell response_size size
+        set sequence [expr {($sequence + 1) & 0xffff}]
+        set address [lindex [hmem palloc $size hwrm] 0] ;# low half; the high one is 0
+        hmem fill $address $size 0
+        hmem write $address $::_hwrm2util::unanswered
+
+        # Nothing of an earlier, longer request may stay in the window.
+        set request [list [expr {$type | 0xffff << 16}] [expr {$sequence | 0xffff << 16}] $address 0 {*}$body]
+        lappend request {*}[lrepeat [expr {$::_hwrm2util::window_words - [llength $request]}] 0]
+        bar 0 buffer $window $request
+        bar 0 write $doorbell 1 4
+        set answer [wait_for_answer $address] ;# after a time-out the firmware may still write there: not freed
+        hmem free $address
+        return $answer
+    }
+
+    proc check_response {type answer} {
+        lassign $answer first second
+        if {$first >> 16 != $type || ($second & 0xffff) != $::_hwrm2util::sequence} {
+            error [format "the firmware answers another request than 0x%04x" $type]
+        }
+        if {$first & 0xffff} {
+            error [format "the firmware refuses request 0x%04x: error %d" $type [expr {$first & 0xffff}]]
+        }
+    }
+
+    proc send_hwrm_req {type {body {}}} {
+        set answer [exchange $type $body]
+        check_response $type $answer
+        return $answer
+    }
+
+    # A template's fields. For each name: offset, bits, count (0: no array), and its named values.
+    proc fields_of {name} {
+        set fields {}
+        foreach entry $::template($name) {
+            lassign $entry kind name offset bits - count
+            switch $kind {
+                FIELD - ENUM { dict set fields [set field $name] [list $offset $bits 0 {}] }
+                ARRAY { dict set fields $name [list $offset $bits $count {}] }
+                ENUM_VAL {
+                    set place [dict get $fields $field]
+                    lset place 3 [dict replace [lindex $place 3] $name [lindex $entry 4]]
+                    dict set fields $field $place
+                }
+            }
+        }
+        return $fields
+    }
+
+    proc find_hwrm_cmd_id {command} { dict get [lindex [dict get [fields_of cmd_nums] req_type] 3] $command }
+
+    proc get_hwrm_args {template} {
+        dict filter [fields_of $template] script {- place} { expr {[lindex $place 0] >= $::_hwrm2util::header_size} }
+    }
+
+    proc format_of {bits} { dict get {8 c 16 s 32 i 64 w} $bits }
+
+    # An array takes a list of its first elements, one of bytes also colon pairs.
+    proc numbers {name place value} {
+        lassign $place - bits count names
+        if {[dict exists $names $value]} { return [dict get $names $value] }
+        if {$count && $bits == 8 && [regexp {^\w\w(:\w\w)+$} $value]} { set value 0x[string map {: { 0x}} $value] }
+        set numbers [regexp -all -inline {\S+} $value]
+        foreach number $numbers {
+            if {![string is entier -strict $number] || $number < 0 || $number >> $bits} { set numbers {} }
+        }
+        if {$numbers eq {} || [llength $numbers] > max(1, $count)} {
+            error "bad $name \"$value\": should be [expr {$count ? "up to $count numbers" : "a number"}] of $bits bits"
+        }
+        return $numbers
+    }
+
+    # The words behind the header. WORDS: values in the order of the fields, or each behind -FIELD.
+    proc generate_hwrm_body {template words} {
+        set fields [get_hwrm_args $template]
+        set waiting [dict keys $fields]
+        set bytes [binary format x[lindex $::template($template) 0 4]]
+        while {$words ne {}} {
+            set words [lassign $words value]
+            if {[regexp {^-([a-z].*)} $value - name]} {
+                set words [lassign $words value]
+            } else {
+                set waiting [lassign $waiting name]
+            }
+            if {![dict exists $fields $name]} {
+                error "no field for \"[string trim "$name $value"]\": there are [join [dict keys $fields] {, }]"
+            }
+            lassign [set place [dict get $fields $name]] offset bits
+            set bytes [binary format "a* @$offset [format_of $bits]*" $bytes [numbers $name $place $value]]
+        }
+        binary scan $bytes "@$::_hwrm2util::header_size iu*" body
+        return $body
+    }
+
+    # Empty when the field lies behind the end of a short answer.
+    proc extract_value {bytes place} {
+        lassign $place offset bits count
+        if {[binary scan $bytes "@$offset [format_of $bits]u[expr {max(1, $count)}]" value]} { return $value }
+    }
+
+    proc print_field {name place value} {
+        lassign $place - bits count names
+        set text [lmap number $value { format 0x%0*llx [expr {$bits / 4}] $number }]
+        if {!$count} { append text " ($value)" }
+        puts [string trimright [format "%-24s %s %s" $name $text [dict keys [dict filter $names value $value]]]]
+    }
+
+    proc usage {command template} {
+        set text "Usage: test_hwrm_[string tolower $command] \[-quiet\] \[VALUE ...\] \[-FIELD VALUE ...\]\n"
+        dict for {name place} [get_hwrm_args $template] {
+            lassign $place - bits count names
+            set shape [expr {$count ? "$count x $bits bits" : "$bits bits"}]
+            append text [string trimright [format "    %-28s %-14s %s" $name $shape [dict keys $names]]] \n
+        }
+        return $text
+    }
+
+    proc test_hwrm_command {command args} {
+        set name hwrm_[string tolower $command]
+        if {"-help" in $args} { return [puts -nonewline [usage $command ${name}_input]] }
+        set type [find_hwrm_cmd_id $command]
+        set answer [exchange $type [generate_hwrm_body ${name}_input [lsearch -all -inline -not -exact $args -quiet]]]
+
+        # The valid byte ends an answer of any length, and is no part of another field.
+        set bytes [string range [binary format i* $answer] 0 [expr {([lindex $answer 1] >> 16) - 2}]]
+        set refused [expr {[lindex $answer 0] & 0xffff}]
+        set values {}
+        dict for {field place} [fields_of [expr {$refused ? "hwrm_resp_hdr" : "${name}_output"}]] {
+            if {[set value [extract_value $bytes $place]] eq {} || $field eq "valid"} continue
+            dict set values $field $value
+            if {"-quiet" ni $args} { print_field $field $place $value }
+        }
+        check_response $type $answer
+        if {"-quiet" in $args} { return $values }
+    }
+
+    proc test_hwrm_init_wrappers {} {
+        foreach {- command} $::template(input_list) {
+            interp alias {} ::test_hwrm_[string tolower $command] {} ::_hwrm2util::test_hwrm_command $command
+            interp alias {} ::test_hwrm_kong_[string tolower $command] {} ::_hwrm2util::refuse_kong
+        }
+    }
+
+    proc refuse_kong {args} { error "the channel to KONG's firmware isn't known" }
+
+    test_hwrm_init_wrappers
+}
+
+add_help test_hwrm {Send a request to the firmware, and show its response
+
+Usage: test_hwrm_NAME [-quiet] [VALUE ...] [-FIELD VALUE ...]
+       test_hwrm_NAME -help
+`info commands test_hwrm_*` lists the requests, -help the fields of one. Plain values fill them in their order; what is
+left out is 0. With -quiet nothing is shown, and the answer is a dictionary of the response's fields.
+}
+
+ts_command hwrm_timeout_ms {{ms {}}} "Tell or set how long scripts wait for the firmware" {
+    if {$ms ne {}} { set ::_hwrm2util::timeout_ms [ts_number milliseconds $ms 0x7fffffff] }
+    return $::_hwrm2util::timeout_ms
 }

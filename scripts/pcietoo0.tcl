@@ -47,3 +47,20 @@ proc force_gen_link {{generation 1}} {
     set reached [_pcietools::link_generation]
     if {$reached != $generation} { error "the link came back as Gen$reached" }
 }
+
+ts_command ep_parent {} "Answer domain, bus, device and function of the bridge above the adapter" {
+    lassign {0x060400 0x19} bridge_class secondary_bus
+    set adapter [pci setdut]
+    set selected $::current(DEV)
+    try {
+        foreach bridge [pci search -class $bridge_class] {
+            pci setdut {*}$bridge
+            if {[list [lindex $bridge 0] [expr {[pcicfg read $secondary_bus 1]}]] eq [lrange $adapter 0 1]} {
+                return $bridge
+            }
+        }
+    } finally {
+        device $selected
+    }
+    error "no bridge leads to bus [lindex $adapter 1]"
+}

@@ -9,3 +9,18 @@ proc reset {{what all}} {
     if {$what ne "mac"} { _hwrm2util::send_hwrm_req 0x00c0 0x00000200 }
     return
 }
+
+ts_command unload_drv {} "Unload the selected function's driver, if it is loaded" { chip_unload }
+
+ts_command unload_all_drv {} "Unload the drivers of all physical functions" {
+    set selected $::current(DEV)
+    try {
+        for {set number 1} {$number <= $::current(TOTAL_DEV)} {incr number} {
+            device $number
+            unload_drv
+        }
+    } finally {
+        device $selected
+    }
+    return
+}

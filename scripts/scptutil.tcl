@@ -129,3 +129,37 @@ proc ts_check {condition text} {
 
 # Date and time as two columns of a log.
 proc timestamp {} { join [clock format [clock seconds] -format {%Y-%m-%d %H:%M:%S}] $::current(TS_DELIM) }
+
+# Makes the procedure NAME, and a help text from its arguments.
+proc ts_command {name arguments purpose body} {
+    proc ::$name $arguments $body
+    set words [lmap argument $arguments {
+        set word [lindex $argument 0]
+        expr {$word eq "args" ? "\[...\]" : [llength $argument] > 1 ? "\[<$word>\]" : "<$word>"}
+    }]
+    add_help $name "$purpose\n\nUsage: [join [list $name {*}$words]]\n"
+}
+
+# WORD as a number from 0 to MOST; WHAT names it in the error.
+proc ts_number {what word {most 0xffffffff}} {
+    if {[string is entier -strict $word] && $word >= 0 && $word <= $most} { return [expr {$word}] }
+    error "bad $what \"$word\": should be a number from 0 to $most"
+}
+
+# What WORD stands for in the dictionary CHOICES.
+proc ts_choice {what word choices} {
+    if {[dict exists $choices $word]} { return [dict get $choices $word] }
+    error "bad $what \"$word\": should be one of [join [dict keys $choices] {, }]"
+}
+
+# The address of a word in a table of registers.
+proc ts_element {table index} { expr {$table + 4 * $index} }
+
+# Waits up to 50 ms for the bits MASK of a register to be WANTED, and answers its value.
+proc ts_await {address mask wanted complaint} {
+    for {set ms 0} {$ms < 50} {incr ms} {
+        if {([set value [reg read $address]] & $mask) == $wanted} { return $value }
+        delay_msec 1
+    }
+    error $complaint
+}

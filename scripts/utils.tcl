@@ -4,3 +4,19 @@ proc ping_rodod {} {
     if {$::sys(NO_PCI)} { return [expr {[catch { reg read 0x3040004 } state] || ($state >> 24 & 0xf) != 6}] }
     return [catch { _hwrm2util::send_hwrm_req 0x0000 0x00020a01 }]
 }
+
+ts_command disable_rodod {} "Halt the processor that runs the firmware" { rodod halt }
+ts_command enable_rodod {} "Let the processor that runs the firmware go on" { rodod run }
+
+ts_command is_vf {} "Answer 1 when a virtual function is selected, else 0" { string match *.* $::current(DEV) }
+ts_command pfnum {} "Answer the number of the selected physical function, or of the parent" { set ::current(PCI_FUNC) }
+
+ts_command vfnum {} "Answer N for the virtual function that was selected as DEVICE.N" {
+    if {![is_vf]} { error "the selected function is no virtual one" }
+    lindex [split $::current(DEV) .] 1
+}
+
+ts_command num_vfs {} "Answer how many virtual functions of the selected one are enabled" { llength [device vf_list] }
+ts_command ascii2dec {text} "Answer the codes of a text's characters" {
+    lmap letter [split $text {}] { scan $letter %c }
+}

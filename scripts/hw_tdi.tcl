@@ -1,0 +1,78 @@
+# The transmit input: each ring's way through its arbiters and rate limiters. `cdbg tdi` shows all of them at once.
+namespace eval _tdi {
+    variable tables {channel arb_input  queue ring_q  completion cmp_map  limiter rr_rl_mode  owner vf_map}
+    variable modes {off 0 active 1 blocked 2}
+
+    # The window of each level, and its last entry.
+    variable levels {
+        ring {ring_rl 339}  s3_min {s3_rl_min 143}  s3_max {s3_rl_max 143}  s3_wfq {s3_wfq 699}
+        s2_max {s2_rl 1}    s2_wfq {s2_wfq 143}     s1_wfq {s1_wfq 1}
+    }
+    variable fields {credit 0 weight 1 enable 2 default 4 max 5 usage 6}
+
+    proc address {ring name} {
+        set ring [ts_number ring $ring [expr {$::_hwdbg::transmit_rings - 1}]]
+        ts_element $::TDI([ts_choice setting $name $::_tdi::tables]) $ring
+    }
+
+    # Only rate limiters count their usage.
+    proc fields_of {level} {
+        expr {[string match *_wfq $level] ? [dict remove $::_tdi::fields usage] : $::_tdi::fields}
+    }
+
+    # Answers where the field's two words then show.
+    proc select {level entry field} {
+        lassign [ts_choice level $level $::_tdi::levels] window last
+        reg write $::TDI(${window}_channel) [ts_number entry $entry $last]
+        reg write $::TDI(${window}_reg_select) [ts_choice field $field [fields_of $level]]
+        lmap word {0 1} { ts_element $::TDI(${window}_counter_data) $word }
+    }
+}
+
+ts_command get_ring_info {ring} "Answer how the transmit input serves a ring" {
+    dict map {name -} $_tdi::tables { reg read [_tdi::address $ring $name] }
+}
+
+ts_command set_ring_info {ring setting value} "Change one of the settings that get_ring_info answers" {
+    reg write [_tdi::address $ring $setting] [ts_number value $value]
+}
+
+ts_command map_ring2chnl {ring channel} "Lead a transmit ring to an input of the arbiter" {
+    set_ring_info $ring channel $channel
+}
+
+ts_command dump_tdi_ring_info {} "Show how the transmit input serves the enabled rings" {
+    for {set ring 0} {$ring < $_hwdbg::transmit_rings} {incr ring} {
+        if {[dict get [_hwdbg::ring_state tx $ring] enabled]} { puts "ring $ring: [get_ring_info $ring]" }
+    }
+}
+
+ts_command get_rl_mode {ring} "Answer the state of a ring's rate limiter: off, active or blocked" {
+    lindex [list {*}[dict keys $_tdi::modes] invalid] [expr {[reg read [_tdi::address $ring limiter]] & 3}]
+}
+
+ts_command set_rl_mode {ring mode} "Set a ring's rate limiter off, active or blocked" {
+    set_ring_info $ring limiter [ts_choice mode $mode $_tdi::modes]
+}
+
+ts_command dump_rl_mode {} "Show the rings whose rate limiters aren't off" {
+    for {set ring 0} {$ring < $_hwdbg::transmit_rings} {incr ring} {
+        if {[get_rl_mode $ring] ne "off"} { puts "ring $ring: [get_rl_mode $ring]" }
+    }
+}
+
+ts_command get_arbiter_info {level entry} "Answer an entry of a rate limiter or an arbiter of the transmit input" {
+    dict map {field -} [_tdi::fields_of $level] {
+        lassign [_tdi::select $level $entry $field] low high
+        format 0x%llx [expr {[reg read $low] | [reg read $high] << 32}]
+    }
+}
+
+ts_command set_arbiter_info {level entry field value} "Change one of the fields that get_arbiter_info answers" {
+    ts_number value $value 0x1ffffffff
+    lassign [_tdi::select $level $entry $field] low high
+    reg write $low [expr {$value & 0xffffffff}]
+    reg write $high [expr {$value >> 32}]
+}
+
+ts_command l2pkt_flush {} "Drop the frames that were received, and answer their number" { l2pkt_rxflush }

@@ -1,0 +1,24 @@
+package provide _access_phy 1.0
+
+namespace eval _access_phy {
+    # PCS register, lowest bit and mask.
+    variable status {
+        "SerDes model"      0x900e 0  0x3f
+        "port mode"         0x9000 4  0x7
+        "speed id asked"    0xc050 0  0xff
+        "speed id running"  0xc070 8  0xff
+        "speed change done" 0xc051 1  0x1
+        "receiver locked"   0xc012 0  0x1
+        "link"              0xc161 1  0x1
+        "FEC"               0xc078 1  0x1
+        "autoneg enables"   0xc1c0 8  0x7
+        "autoneg complete"  0xc1e9 15 0x1
+    }
+
+    proc dump_phy {} {
+        set lines [lmap {name register low mask} $::_access_phy::status {
+            list $name {*}[lmap value [::_serdes::row $::_serdes::pcs $register] { expr {$value >> $low & $mask} }]
+        }]
+        foreach line [list {lane 0 1 2 3} {*}$lines] { puts [format "%-18s %4s %4s %4s %4s" {*}$line] }
+    }
+}

@@ -1,0 +1,31 @@
+namespace eval _regutils {
+    variable msix 0x11 saved {} ;# the tables, by device
+
+    # The BAR, and the offset of each word of the MSI-X table in it. BARs have 64 bits: two registers each.
+    proc msix_words {} {
+        set at [find_cap_offset $::_regutils::msix]
+        if {$at == 0} { error "the function has no MSI-X capability" }
+        set vectors [expr {([pcicfg read [expr {$at + 2}] 2] & 0x7ff) + 1}]
+        set place [pcicfg read [expr {$at + 4}] 4]
+        for {set word 0} {$word < 4 * $vectors} {incr word} { lappend offsets [expr {($place & ~7) + 4 * $word}] }
+        list [expr {($place & 7) / 2}] $offsets
+    }
+}
+
+ts_command save_msix_table {} "Remember the function's MSI-X table" {
+    lassign [_regutils::msix_words] bar offsets
+    dict set _regutils::saved $::current(DEV) [lmap offset $offsets { bar $bar read $offset 4 }]
+    return
+}
+
+ts_command restore_msix_table {} "Give the function the MSI-X table that was remembered" {
+    if {![dict exists $_regutils::saved $::current(DEV)]} { error "no table of this function was saved" }
+    lassign [_regutils::msix_words] bar offsets
+    foreach offset $offsets value [dict get $_regutils::saved $::current(DEV)] { bar $bar write $offset $value 4 }
+}
+
+ts_command reset_chip {} "Unload the drivers and reset the chip; the function keeps its MSI-X table" {
+    unload_all_drv
+    save_msix_table
+    try { reset all } finally { restore_msix_table }
+}
