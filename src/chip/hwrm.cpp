@@ -1,6 +1,6 @@
 #include "chip/hwrm.h"
 #include "chip/chip_id.h"
-#include "host/host.h"
+#include "host/memory.h"
 #include "host/random.h"
 #include "host/time.h"
 #include <algorithm>
@@ -58,11 +58,11 @@ bool wait_for_answer(const lm_device& device, chip::patience wait) {
 }
 
 chip::dma_block::dma_block(size_t size, size_t align) {
-    if (void* const block = host::current().memory.take(size, align)) memory = {static_cast<uint8_t*>(block), size};
+    if (void* const block = os_if_alloc_pcontig(size, align, "Diag")) memory = {static_cast<uint8_t*>(block), size};
 }
 
 chip::dma_block::~dma_block() {
-    if (!memory.empty()) host::current().memory.give(memory.data());
+    if (!memory.empty()) os_if_free_pcontig(memory.data());
 }
 
 chip::status chip::ask(lm_device& device, uint16_t type, std::span<uint8_t> request, std::span<uint8_t> response,

@@ -324,7 +324,7 @@ chip::status run_hdma_test(lm_device& device, const chip::hdma_test& test, std::
                            std::span<uint8_t> destination) {
     const size_t length = destination.size();
     if (length > UINT16_MAX || source.size() < length) { // the request has 16 bits for it
-        msg_printf(no_colour, print_error, "run_hdma_test: invalid length 0x%zx\n", length);
+        say("run_hdma_test: invalid length 0x%zx\n", length);
         return chip::refused;
     }
     chip::dma_block from(source.size()), to(length);

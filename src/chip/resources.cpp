@@ -1,6 +1,7 @@
 #include "chip/resources.h"
 #include "chip/lm_device.h"
 #include "host/host.h"
+#include "host/memory.h"
 
 void chip::on_release(lm_device& device, std::function<void()> give_back) {
     device.resources.push_back({lm_resource_desc_t::resource, std::move(give_back)});
@@ -25,12 +26,12 @@ void um_util_free_resources(lm_device& device) {
 }
 
 std::span<uint8_t> mm_alloc_phys_mem_align_imp(lm_device& device, uint64_t size, size_t align) {
-    void* const block = host::current().memory.take(size, align);
+    void* const block = os_if_alloc_pcontig(size, align, "driver");
     if (!block) {
         chip::trace(device, trace_error, "Cannot allocate %s Bytes physical memory\n",
                     std::to_string(size + align).c_str());
         return {};
     }
-    chip::on_release(device, [block] { host::current().memory.give(block); });
+    chip::on_release(device, [block] { os_if_free_pcontig(block); });
     return {static_cast<uint8_t*>(block), size};
 }

@@ -1,7 +1,6 @@
 #include "debug/text.h"
 #include "debug/structures/values.h"
 #include "debug/target.h"
-#include "host/console.h"
 #include "shell/console.h"
 #include "shell/print.h"
 #include "shell/tcl.h"
@@ -62,12 +61,7 @@ std::string cdbg_fmt_uptime(uint32_t seconds) {
 std::string rodod_fmt_uptime(uint32_t now, uint32_t then) { return debug::elapsed(now - then) + " ago\n"; }
 
 void debug::pause(const char* prompt) {
-    if (!shell::may_pause()) return; // from a pipe, the key would be a piece of the next command
-
-    shell::print(prompt);
-    tcl_io_flush();
-    os_if_console_getkey();
-    shell::print("\n");
+    if (shell::may_pause()) dg_os_prompt_getkey(prompt); // from a pipe, the key would be a piece of the next command
 }
 
 int debug::refuse(const std::string& reason) {

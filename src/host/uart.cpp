@@ -1,6 +1,7 @@
 #include "host/uart.h"
 #include "host/host.h"
 #include "host/ring.h"
+#include "host/time.h"
 #include "host/trace.h"
 
 namespace {
@@ -71,6 +72,16 @@ int os_if_uart_kbhit(uint32_t port) {
 
     receive(*open);
     return open->received.empty() ? 0 : 1;
+}
+
+uint8_t os_if_uart_getc(uint32_t port) {
+    constexpr uint32_t pause_us = 100;
+    while (os_if_uart_kbhit(port) == 0) os_if_udelay(pause_us);
+
+    uint8_t byte = 0;
+    size_t count = 0;
+    os_if_uart_read(port, {&byte, 1}, count);
+    return byte;
 }
 
 uint32_t os_if_uart_get_baud(uint32_t port) {

@@ -11,6 +11,7 @@ int os_if_uart_open(uint32_t port);
 void os_if_uart_close(uint32_t port);
 int os_if_uart_write(uint32_t port, std::span<const uint8_t> bytes);
 int os_if_uart_read(uint32_t port, std::span<uint8_t> bytes, size_t& count);
-int os_if_uart_kbhit(uint32_t port); // 1: received bytes wait
+int os_if_uart_kbhit(uint32_t port);    // 1: received bytes wait
+uint8_t os_if_uart_getc(uint32_t port); // waits for a byte; 0 for a port that isn't open
 uint32_t os_if_uart_get_baud(uint32_t port);
 void os_if_uart_flush_rb(uint32_t port, uint32_t count); // discards received bytes

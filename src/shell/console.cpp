@@ -39,10 +39,15 @@ bool page_is_full() {
     return lines_shown > 0 && lines_shown % page_lines == 0 && !shell::log_forbids_pause() && shell::may_pause();
 }
 
-bool wants_more() {
-    tcl_io_puts("more..., 'q' to quit");
+int ask_key(std::string_view prompt) {
+    tcl_io_puts(prompt);
     const int key = os_if_console_getkey();
     tcl_io_puts("\n");
+    return key;
+}
+
+bool wants_more() {
+    const int key = ask_key("more..., 'q' to quit");
     return key != 'q' && key != 'Q';
 }
 
@@ -119,4 +124,9 @@ void tcl_io_puts(std::string_view text) { host::current().console.write(text); }
 
 void tcl_io_flush() {
     if (Tcl_Channel out = Tcl_GetStdChannel(TCL_STDOUT)) Tcl_Flush(out);
+}
+
+int dg_os_prompt_getkey(std::string_view prompt) {
+    tcl_io_flush();
+    return ask_key(prompt);
 }

@@ -16,3 +16,5 @@ bool output_was_quit();
 
 void tcl_io_puts(std::string_view text); // straight to the console, past pager and log
 void tcl_io_flush();                     // the standard channels
+
+int dg_os_prompt_getkey(std::string_view prompt); // waits for a key and ends the line; the log gets none of it

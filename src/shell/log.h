@@ -11,6 +11,7 @@ void tcl_io_log_write(std::string_view text); // nothing while no log is open
 namespace shell {
 
 void log_test_time();                  // from now on a log ends with its duration as that of a test
+void log_trace(std::string_view text); // of a log opened for debugging
 bool log_forbids_pause();              // the pager must not stop
 
 // While it lives, output runs on as under `log -nopause`.
@@ -24,6 +25,5 @@ public:
 private:
     bool before;
 };
-void log_trace(std::string_view text); // of a log opened for debugging
 
 }

@@ -25,7 +25,8 @@ namespace {
 void tcl_al_cleanup(ClientData data) {
     const auto interp = static_cast<Tcl_Interp*>(data);
     shell::set_background_poll(nullptr);
-    if (!dg_get_no_pci_mode()) shell::run(interp, {"mcp", "run"});
+    // Only a script defines it. At a prompt an unknown name would be completed to any command that begins so.
+    if (!dg_get_no_pci_mode() && Tcl_FindCommand(interp, "::mcp", nullptr, 0)) shell::run(interp, {"mcp", "run"});
     tcl_al_delete_cmds(interp);
     if (dg_cleanup() != 0) say("dg_cleanup failed\n");
     dg_os_reset_color();

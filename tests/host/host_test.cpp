@@ -1,6 +1,7 @@
 #include "fake_host.h"
 #include "host/console.h"
 #include "host/intr.h"
+#include "host/memory.h"
 #include "host/pci.h"
 #include "host/time.h"
 #include "host/trace.h"
@@ -317,6 +318,12 @@ TEST_F(UartTest, CarriesAllBytesBothWays) {
     EXPECT_EQ(part[0], 3);
 }
 
+TEST_F(UartTest, WaitsForAByte) {
+    os_if_attach_isr(
+        1, [](void* late) { static_cast<FakeLine*>(late)->coming = {'x'}; }, line);
+    EXPECT_EQ(os_if_uart_getc(1), 'x');
+}
+
 TEST_F(UartTest, RefusesPortsThatAreClosedOrMissing) {
     size_t count = 1;
     os_if_uart_close(1);
@@ -324,9 +331,15 @@ TEST_F(UartTest, RefusesPortsThatAreClosedOrMissing) {
         EXPECT_EQ(os_if_uart_write(port, {}), -1) << port;
         EXPECT_EQ(os_if_uart_read(port, {}, count), -1) << port;
         EXPECT_EQ(os_if_uart_kbhit(port), -1) << port;
+        EXPECT_EQ(os_if_uart_getc(port), 0) << port;
         EXPECT_EQ(os_if_uart_get_baud(port), 0u) << port;
         EXPECT_EQ(os_if_uart_open(port), port == 1 ? 0 : -1) << port;
     }
+}
+
+TEST_F(HostTest, TellsWhoFoundNoMemory) {
+    EXPECT_EQ(os_if_alloc_pcontig(3'000'000'000, 64, "driver", "rings", 7), nullptr);
+    EXPECT_TRUE(console.written.ends_with("Failed to allocate 3000000000 bytes (phys. cont.): driver: rings: 7\n"));
 }
 
 TEST_F(HostTest, UnloadsTheMakersDriversOnly) {

@@ -62,6 +62,12 @@ tdwxbwr: error 45: bad word "\[exit 7\]"*}}
 
 test adapters_that_nobody_set_up_are_not_reset {} -body { run tdwxsh "puts on" -noinit } -result {0 on}
 
+test the_end_runs_a_scripts_mcp_and_nothing_that_only_begins_so {} -body {
+    lmap name {mcp mcpFlr} {
+        run tdwxsh "proc $name word { puts \$word }; set tcl_prompt1 {}; set tcl_interactive 1; exit" -noinit
+    }
+} -result {{0 run} {0 {}}}
+
 test errors_without_a_reader_are_dropped {} -body {
     run tdwxmt "close stderr\nputs -printlevel NONE x\nnothing\nputs on" -no_pci
 } -result {0 on}
