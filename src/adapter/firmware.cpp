@@ -3,8 +3,39 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <optional>
+#include <utility>
 
 namespace adapter {
+
+namespace {
+
+const Fault tardy{"tardy", "the firmware carries a request out only when the next one comes"};
+
+struct Backlog {
+    std::optional<uint8_t> function; // whose request waits
+    std::array<std::byte, hwrm_window_size> window;
+};
+
+// False: there is no power, or nowhere to answer.
+bool respond(Call& call, hwrm_error status) {
+    const Faults& faults = call.chip.faults;
+    const auto asked = call.in<hwrm_req_hdr_t>();
+    const uint32_t* const removed = faults.find(fault::removed);
+    const auto target = call.host(asked.resp_addr, call.length);
+    if ((removed && *removed == 0) || target.empty()) return false;
+
+    hwrm_resp_hdr_t header = {status, asked.req_type, asked.seq_id, call.length};
+    if (faults.hits_request(fault::sequence, asked.req_type)) ++header.seq_id;
+    if (faults.hits_request(fault::length, asked.req_type))
+        header.resp_len = static_cast<uint16_t>(*faults.find(fault::length));
+    std::memcpy(call.response.data(), &header, sizeof header);
+    call.response[call.length - 1u] = !faults.hits_request(fault::invalid, asked.req_type);
+    std::copy_n(call.response.begin(), call.length, target.begin());
+    return true;
+}
+
+}
 
 bool Call::from_vf() const { return function >= chip.model.functions; }
 
@@ -41,25 +72,21 @@ hwrm_error Firmware::answer(Call& call) {
 }
 
 void Firmware::request(uint8_t function, std::span<const std::byte, hwrm_window_size> window) {
-    Call call = {chip, function, window};
-    const Faults& faults = chip.faults;
-    const auto asked = call.in<hwrm_req_hdr_t>();
-    chip.faults.next_request(asked.req_type);
-    if (halted || faults.hits_request(fault::silent, asked.req_type)) return;
+    const auto carry_out = [this](Call call) {
+        if (!respond(call, answer(call))) return;
+        for (const observer& note : observers) note(call);
+    };
 
-    const hwrm_error status = answer(call);
-    const uint32_t* const removed = faults.find(fault::removed);
-    const auto target = call.host(asked.resp_addr, call.length);
-    if ((removed && *removed == 0) || target.empty()) return; // no power, or nowhere to answer
+    const Call call = {chip, function, window};
+    chip.faults.next_request(call.type());
+    if (halted || chip.faults.hits_request(fault::silent, call.type())) return;
 
-    hwrm_resp_hdr_t header = {status, asked.req_type, asked.seq_id, call.length};
-    if (faults.hits_request(fault::sequence, asked.req_type)) ++header.seq_id;
-    if (faults.hits_request(fault::length, asked.req_type))
-        header.resp_len = static_cast<uint16_t>(*faults.find(fault::length));
-    std::memcpy(call.response.data(), &header, sizeof header);
-    call.response[call.length - 1u] = !faults.hits_request(fault::invalid, asked.req_type);
-    std::copy_n(call.response.begin(), call.length, target.begin());
-    for (const observer& note : observers) note(call);
+    Backlog& backlog = chip.own<Backlog>();
+    if (const auto earlier = std::exchange(backlog.function, {})) carry_out({chip, *earlier, backlog.window});
+    if (!chip.faults.hits_request(tardy, call.type())) return carry_out(call);
+
+    backlog.function = function;
+    std::ranges::copy(window, backlog.window.begin());
 }
 
 bool Firmware::runs() const {

@@ -98,6 +98,7 @@ TEST(Requests, AFailureIsToldAndTheNextOneWorks) {
         size_t kept; // an answer may still come into it
     } const cases[] = {{"error=3", ", addr=60200000, len32=2) err 3\n", 0},
                        {"silent", ", addr=60200000, len32=2) timeout\n", 1},
+                       {"tardy", "timeout\n", 1},
                        {"invalid", "timeout\n", 1},
                        {"sequence", "timeout\n", 1},
                        {"dead=2", "Err: i=2 status=ffffffff\n", 0}};
@@ -112,6 +113,18 @@ TEST(Requests, AFailureIsToldAndTheNextOneWorks) {
         target.board->repair();
         EXPECT_NO_THROW(debug::fetch(view::rodod, no_window));
     }
+}
+
+TEST(Requests, ALateAnswerDoesNotPassForTheNextOne) {
+    Target target;
+    debug::store(view::rodod, no_window, {1, 2});
+    target.board->fail("tardy");
+    EXPECT_THROW(debug::fetch(view::rodod, no_window), debug::failure);
+    EXPECT_THROW(debug::fetch(view::rodod, no_window + 4), debug::failure); // the first one's answer comes meanwhile
+    EXPECT_THROW(debug::store(view::rodod, no_window, 3), debug::failure);
+
+    target.board->repair();
+    EXPECT_EQ(debug::fetch(view::rodod, no_window, 2), (dwords{3, 2}));
 }
 
 TEST(IndirectTables, ShowTheSameEntriesByWindowAndByRequest) {
