@@ -5,6 +5,8 @@ proc reset {{what all}} {
         reg write 0x3040000 1 -no_echo ;# the UART takes no requests
         return
     }
+    # Nor does a halted processor.
+    if {$what ne "mac" && ([reg read 0x3040000] & 3) == 2} { reg write 0x3040000 1 -no_echo }
     if {$what ne "rodod"} { _hwrm2util::send_hwrm_req 0x0011 {0 0x00010000} }
     if {$what ne "mac"} { _hwrm2util::send_hwrm_req 0x00c0 0x00000200 }
     return
