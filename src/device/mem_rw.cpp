@@ -53,7 +53,8 @@ int tcl_mem_rw_parse(shell::args words, mem_op op, uint32_t width, bool secondar
     }
 
     const size_t size = op == mem_op::fill ? width : length / width * width;
-    const std::unique_ptr<uint8_t[]> buffer(size > 0 ? new (std::nothrow) uint8_t[size]() : nullptr);
+    // Not filled: a wild length must cost nothing until the service has refused it.
+    const std::unique_ptr<uint8_t[]> buffer(size > 0 ? new (std::nothrow) uint8_t[size] : nullptr);
     if (!buffer) return refuse("Error: Cannot alloc mem data\n");
     const std::span data(buffer.get(), size);
     if (op != mem_op::read && read_items(words.subspan(2), width, data) != 0) return 1;
