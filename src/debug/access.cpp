@@ -1,5 +1,6 @@
 #include "debug/access.h"
 #include "debug/requests.h"
+#include "debug/window.h"
 #include "device/access.h"
 #include "device/device.h"
 #include "shell/display.h"
@@ -47,22 +48,6 @@ int write_direct_uart(uint32_t address, view from, std::span<const uint32_t> dat
     return 0;
 }
 
-int read_window(uint32_t offset, std::span<uint32_t> out) {
-    for (uint32_t& dword : out) {
-        if (const int status = dg_reg_read(offset, &dword)) return status;
-        offset += 4;
-    }
-    return 0;
-}
-
-int write_window(uint32_t offset, std::span<const uint32_t> data) {
-    for (const uint32_t dword : data) {
-        if (const int status = dg_reg_write(offset, dword)) return status;
-        offset += 4;
-    }
-    return 0;
-}
-
 int cdbg_indirect_read_entries(const formats::indirect_table& table, view from, uint32_t index,
                                std::span<uint32_t> out) {
     for (; !out.empty(); out = out.subspan(table.dwords), ++index) {
@@ -82,7 +67,7 @@ int cdbg_indirect_read_entries(const formats::indirect_table& table, view from, 
 int hwrm_dbg_read_direct(uint32_t address, view from, std::span<uint32_t> out) {
     if (out.empty()) return 0;
     if (dg_get_no_pci_mode()) return read_direct_uart(address, from, out);
-    if (const auto offset = debug::host_window(address, from)) return read_window(*offset, out);
+    if (const auto offset = debug::host_window(address, from)) return debug::window_read(*offset, out);
 
     const auto at = cdbg_view_to_rodod(address, from);
     return at ? debug::request_read(*at, out) : -1;
@@ -91,7 +76,7 @@ int hwrm_dbg_read_direct(uint32_t address, view from, std::span<uint32_t> out) {
 int hwrm_dbg_write_direct(uint32_t address, view from, std::span<const uint32_t> data) {
     if (data.empty()) return 0;
     if (dg_get_no_pci_mode()) return write_direct_uart(address, from, data);
-    if (const auto offset = debug::host_window(address, from)) return write_window(*offset, data);
+    if (const auto offset = debug::host_window(address, from)) return debug::window_write(*offset, data);
 
     const auto at = cdbg_view_to_rodod(address, from);
     return at ? debug::request_write(*at, data) : -1;

@@ -1,4 +1,5 @@
 #include "debug/rodod.h"
+#include "debug/window.h"
 #include "device/access.h"
 #include "device/device.h"
 #include "formats/firmware/anchors.h"
@@ -15,18 +16,16 @@ std::optional<uint32_t> register_of(uint32_t address) {
     return {};
 }
 
-int read_each(int (*read)(uint32_t, uint32_t*), uint32_t address, std::span<uint32_t> out) {
-    for (uint32_t& dword : out) {
-        if (read(address, &dword) != 0) return 1;
-        address += 4;
-    }
-    return 0;
-}
-
 }
 
 int rodod_uart_read(uint32_t address, std::span<uint32_t> out) {
-    return dg_get_no_pci_mode() ? read_each(dg_reg_read_raw, address, out) : 1;
+    if (!dg_get_no_pci_mode()) return 1;
+
+    for (uint32_t& dword : out) {
+        if (dg_reg_read_raw(address, &dword) != 0) return 1;
+        address += 4;
+    }
+    return 0;
 }
 
 int rodod_mem_read(uint32_t address, std::span<uint32_t> out) {
@@ -35,12 +34,12 @@ int rodod_mem_read(uint32_t address, std::span<uint32_t> out) {
         return rodod_uart_read(moved ? address + 0x60000000 : address, out); // where their monitor has the scratchpad
     }
     const auto first = register_of(address);
-    return first ? read_each(dg_reg_read, *first, out) : 1;
+    return first && debug::window_read(*first, out) == 0 ? 0 : 1;
 }
 
 int rodod_mem_write_dword(uint32_t address, uint32_t value) {
     const auto there = register_of(address);
-    return there && dg_reg_write(*there, value) == 0 ? 0 : 1;
+    return there && debug::window_write(*there, {&value, 1}) == 0 ? 0 : 1;
 }
 
 uint32_t rodod_shmem_view_offset() { return debug::rodod::header(0) ? 0 : firmware::scratchpad; }
@@ -74,7 +73,7 @@ void store(uint32_t address, uint32_t value) {
 
 uint32_t now() {
     uint32_t tenths = 0;
-    if (dg_reg_read(firmware::time_register, &tenths) != 0) throw failure{"Failed to read the processor's time"};
+    if (window_read(firmware::time_register, {&tenths, 1}) != 0) throw failure{"Failed to read the processor's time"};
     return tenths;
 }
 

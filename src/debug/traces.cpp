@@ -1,7 +1,8 @@
 // The firmware's two rings: the text that it prints, and its accesses to registers.
+#include "debug/access.h"
+#include "debug/anchors.h"
 #include "debug/rodod.h"
 #include "debug/text.h"
-#include "debug/views.h"
 #include "formats/firmware/anchors.h"
 #include "formats/firmware/header.h"
 #include "shell/print.h"
@@ -20,8 +21,14 @@ constexpr uint32_t usual_start = 0x28000, usual_size = 0x800; // of a firmware t
 
 struct ring {
     uint32_t start = usual_start, size = usual_size;
+    bool of_srt = false; // its memory lies below the scratchpad, where the host has a window in the Dazorez view only
 
     uint64_t end() const { return uint64_t{start} + size; }
+    uint32_t magic() const { return of_srt ? cdbg_read_dword(view::primate, start) : peek(start); }
+    uint32_t dword(uint64_t address) const {
+        const auto at = static_cast<uint32_t>(address);
+        return of_srt ? debug::fetch(view::primate, at) : debug::rodod::fetch(at);
+    }
 };
 
 // Prints line by line, and pauses at the end of each screen.
@@ -74,10 +81,13 @@ ring ape_ring() {
 }
 
 ring srt_ring() {
-    const uint32_t shmem = peek(firmware::srt_anchor);
-    if (peek(shmem) != srt_host_shmem.signature()) return {};
-    return ring_at(fetch(shmem + srt_host_shmem["trace_buf_offset"].offset),
-                   fetch(shmem + srt_host_shmem["trace_buf_size"].offset));
+    const uint32_t shmem = cdbg_srt_shmem_addr(view::primate);
+    if (!shmem) return {};
+
+    ring found = ring_at(debug::fetch(view::primate, shmem + srt_host_shmem["trace_buf_offset"].offset),
+                         debug::fetch(view::primate, shmem + srt_host_shmem["trace_buf_size"].offset));
+    found.of_srt = true;
+    return found;
 }
 
 ring ape_trace_anchor(view whose) {
@@ -88,8 +98,8 @@ ring ape_trace_anchor(view whose) {
 
 uint32_t cursor_of(const ring& trace) {
     if (trace.start == firmware::no_debug_mode) throw failure{"FW not in debug mode, trace buffer not available."};
-    if (peek(trace.start) != trace_head::valid) throw failure{"No trace buffer found in scratch-pad."};
-    return fetch_as<trace_head>(trace.start).cursor;
+    if (trace.magic() != trace_head::valid) throw failure{"No trace buffer found in scratch-pad."};
+    return trace.dword(trace.start + offsetof(trace_head, cursor));
 }
 
 void check_range(const ring& trace, uint32_t cursor) {
@@ -99,9 +109,9 @@ void check_range(const ring& trace, uint32_t cursor) {
 std::string_view characters(const uint32_t& dword) { return formats::text_in(formats::bytes_of(dword)); }
 
 // Up to a dword that was never written.
-void add_text(listing& out, uint64_t first, uint64_t end) {
+void add_text(listing& out, const ring& trace, uint64_t first, uint64_t end) {
     for (uint64_t address = first; address < end; address += 4) {
-        const uint32_t dword = fetch(static_cast<uint32_t>(address));
+        const uint32_t dword = trace.dword(address);
         if (dword == 0) return;
         out.add(characters(dword));
     }
@@ -111,12 +121,12 @@ void add_text(listing& out, uint64_t first, uint64_t end) {
 void show_text(const ring& trace, uint32_t cursor) {
     const uint64_t first = uint64_t{trace.start} + sizeof(trace_head), at = std::max<uint64_t>(cursor, first);
     const uint64_t seam = at / 4 * 4;
-    const uint32_t split = seam < trace.end() ? fetch(static_cast<uint32_t>(seam)) : 0;
+    const uint32_t split = seam < trace.end() ? trace.dword(seam) : 0;
 
     listing out;
     out.add(characters(split).substr(at % 4));
-    add_text(out, seam + 4, trace.end());
-    add_text(out, first, seam);
+    add_text(out, trace, seam + 4, trace.end());
+    add_text(out, trace, first, seam);
     out.add(characters(split).substr(0, at % 4));
 }
 
