@@ -13,12 +13,19 @@ using namespace firmware;
 
 constexpr uint32_t device = place::crt + place::device, management = place::crt + place::management;
 constexpr uint32_t vf_records = device + hw_device_info.size, logs = vf_records + 128 * vf_info.size;
-constexpr uint32_t management_macs = management + mgmt_shmem.size;
-constexpr uint32_t management_ports = management_macs + 2 * mgmt_mac_shmem.size;
-static_assert(logs + history_logs.size <= management);
-static_assert(management_ports + 2 * mgmt_port_info.size <= place::crt + place::thermal);
+constexpr uint32_t further_ports = logs + history_logs.size;
+constexpr uint32_t mac_count = 2, management_macs = management + mgmt_shmem.size;
+constexpr uint32_t managed_ports = mgmt_shmem["port_data"].holds.count;
+constexpr uint32_t management_ports = management_macs + mac_count * mgmt_mac_shmem.size;
+static_assert(further_ports + 2 * port_info.size <= management);
+static_assert(management_ports + managed_ports * mgmt_port_info.size <= place::crt + place::thermal);
 
-constexpr uint32_t port_record(uint32_t port) { return device + hw_device_info["port_data"].at(port); }
+// The device's record has room for two; only the management side points at a third and a fourth.
+constexpr uint32_t port_record(uint32_t port) {
+    constexpr const member& inside = hw_device_info["port_data"];
+    return port < inside.holds.count ? device + inside.at(port)
+                                     : further_ports + (port - inside.holds.count) * port_info.size;
+}
 constexpr uint32_t pf_record(uint32_t pf) { return device + hw_device_info["pf_data"].at(pf); }
 constexpr uint32_t management_port(uint32_t port) { return management_ports + port * mgmt_port_info.size; }
 
@@ -63,13 +70,16 @@ void publish_port(Chip& chip, uint8_t port) {
     memory.set(phy, pm_phy_cfg["pm_port_num"], port);
     keep_link_current(chip, port);
     keep_address_current(chip, port, phy + pm_phy_cfg["mac_addr"].offset);
+    memory.set(management, mgmt_shmem["port_info"], record, port);
+}
 
+void publish_managed_port(Chip& chip, uint8_t port) {
+    auto& memory = chip.own<Scratchpad>();
     const uint32_t managed = management_port(port);
     memory.set(managed, mgmt_port_info["size"], mgmt_port_info.size);
     memory.set(managed, mgmt_port_info["vendor_id"], maker::vendor_id);
     memory.set(managed, mgmt_port_info["device_id"], chip.model.device_id);
     keep_address_current(chip, port, managed + mgmt_port_info["host_mac_addr"].offset);
-    memory.set(management, mgmt_shmem["port_info"], record, port);
     memory.set(management, mgmt_shmem["port_data"], managed, port);
 }
 
@@ -130,7 +140,7 @@ void publish_management(const Model& model, Scratchpad& memory) {
     memory.set(management, mgmt_shmem["temperature_shut_gpio"], no_pin);
     memory.set(place::crt + place::header, cfw_shmem["mgmt_shmem_ptr"], management);
 
-    for (uint32_t mac = 0; has_dazorez(model) && mac < model.functions; mac++) {
+    for (uint32_t mac = 0; has_dazorez(model) && mac < std::min<uint32_t>(model.functions, mac_count); mac++) {
         const uint32_t block = management_macs + mac * mgmt_mac_shmem.size;
         memory.set(block, mgmt_mac_shmem["signature"], mgmt_mac_shmem.signature());
         memory.set(management, mgmt_shmem["mac_data"], block, mac);
@@ -154,6 +164,7 @@ void add_records(Chip& chip) {
     publish_management(chip.model, chip.own<Scratchpad>());
     for (uint8_t function = 0; function < chip.model.functions; function++) {
         publish_port(chip, function);
+        if (function < managed_ports) publish_managed_port(chip, function);
         publish_pf(chip, function);
     }
     chip.firmware.observe(note_driver);
