@@ -89,14 +89,14 @@ void cdbg_mgmtmac_stats(int wanted) {
     }
 }
 
-void cdbg_mgmtmac_clear_stats(int wanted) {
+void cdbg_mgmtmac_clear_stats(int wanted, bool quiet = false) {
     if (!wp_grc_unlocked()) return say("GRC is not writable, unlock to enable clearing stats\n");
 
     constexpr std::array<uint32_t, mgmt_mac_stats.size / 4> zeros{};
-    for (const mac& it : macs(wanted))
-        say(it.write(mgmt_mac_shmem["stats"], zeros) ? "Cleared mgmtmac%d statistics\n"
-                                                     : "Failed to clear mgmtmac%d stats\n",
-            it.id);
+    for (const mac& it : macs(wanted)) {
+        const bool cleared = it.write(mgmt_mac_shmem["stats"], zeros);
+        if (!quiet) say(cleared ? "Cleared mgmtmac%d statistics\n" : "Failed to clear mgmtmac%d stats\n", it.id);
+    }
 }
 
 int help(int, args) {

@@ -7,6 +7,7 @@
 #include "debug/structures/values.h"
 #include "debug/text.h"
 #include "formats/firmware/management.h"
+#include "shell/display.h"
 #include "shell/print.h"
 #include "shell/util.h"
 #include "shell/yield.h"
@@ -44,8 +45,10 @@ std::optional<located> existing_block() {
     return block && block->address ? block : std::nullopt;
 }
 
+// The sensor table of a firmware that has crashed may lead anywhere, even into registers.
 bool write(uint32_t address, uint32_t value) {
-    return hwrm_dbg_write_direct(address, firmware_view(), {&value, 1}) == 0;
+    return cdbg_addr_valid(firmware_view(), address) &&
+           hwrm_dbg_write_direct(address, firmware_view(), {&value, 1}) == 0;
 }
 
 bool cdbg_temp_set_flags(uint32_t value, uint32_t mask) {
@@ -120,19 +123,20 @@ struct monitor {
     const char* name;
     uint32_t control;
 
-    uint32_t sample() const {
-        const uint32_t enable = control + 4, hold = control + 8, data = control + 12;
+    // The last COUNT of them, while the value is held.
+    debug::dwords sample(uint32_t count) const {
+        const uint32_t enable = control + 4, hold = control + 8, end = control + 16;
         if (fetch(view::host, enable) & 1) {
             store(view::host, enable, 1);
             store(view::host, enable, 0);
             dg_delay_ms_yield(10);
         }
         store(view::host, hold, 1);
-        uint32_t value = 0;
-        const int status = hwrm_dbg_read_direct(data, view::host, {&value, 1});
+        debug::dwords held(count);
+        const int status = hwrm_dbg_read_direct(end - count * 4, view::host, held);
         store(view::host, hold, 0);
         if (status != 0) throw debug::failure{"The temperature monitor can't be read"};
-        return value;
+        return held;
     }
 };
 constexpr monitor monitors[] = {{"PortMacro", 0x04010178}, {"PCIE     ", 0x04010188}};
@@ -150,9 +154,9 @@ void read_nimbra_monitors(bool verbose) {
     if (verbose) say("  T = 410.04-(0.48705*DAC) = (41004000-(48705*DAC))/100000\n");
     say(monitor_heading);
     for (const monitor& it : monitors) {
-        const uint32_t reading = it.sample();
-        show_monitor(it, reading, 41004000 - 48705 * static_cast<int>(reading & adc_bits));
-        if (verbose) cdbg_dump_regs(it.control, view::host, 4);
+        const debug::dwords held = it.sample(4);
+        show_monitor(it, held.back(), 41004000 - 48705 * static_cast<int>(held.back() & adc_bits));
+        if (verbose) shell::print(disp_32bit_array(held, it.control));
     }
 }
 
@@ -168,7 +172,7 @@ void read_tavik_monitors(bool verbose) {
     if (verbose) say("  T = 477.5 - (0.5894 * DAC_DATA)%s\n", reads_high ? " * 92 / 95" : "");
     say(monitor_heading);
     for (const monitor& it : monitors) {
-        const uint32_t reading = it.sample() & adc_bits;
+        const uint32_t reading = it.sample(1).back() & adc_bits;
         const int ten_thousandths = 4775000 - 5894 * static_cast<int>(reading);
         show_monitor(it, reading, 10 * (reads_high ? ten_thousandths * 92 / 95 : ten_thousandths));
     }
