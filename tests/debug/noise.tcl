@@ -13,6 +13,10 @@ proc filled_dwords {} {
         set seen($target) 1
         for {set at $target} {$at < $target + 168} {incr at 4} { lappend found $at }
     }
+    # The pointers deep inside the device's record, and the indexes of its logs.
+    set logs [peek [expr {[pointer 16] + 42024}]]
+    foreach offset {8992 9224 10888 17416 24660 42024} { lappend found [expr {[pointer 16] + $offset}] }
+    foreach offset {160 932 1064} { lappend found [expr {$logs + $offset}] }
     return $found
 }
 
@@ -32,6 +36,8 @@ proc survives {processor} {
         {CPU decode shmem 12} {CPU decode port 1 2} {CPU decode device 1} {CPU decode vf 3} {CPU decode mhb} {CPU decode stat}
         {mem read 0x100000 300} {mem fill8 0x150001 9 1} {mem -srt read 0x200} {dcache flush all} {dbgcmd shmem}
         {cdbg nulist -v} {cdbg temp} {cdbg temp read} {cdbg mgmtmac stats} {cdbg decode sh} {cdbg decode pf 1} ping_rodod
+        {CPU decode pf 0 3} {CPU decode srt 2} {cdbg decode port 1} {cdbg mgmtmac} {cdbg mgmtmac dflag}
+        {cdbg temp show hist} {cdbg temp inject on} {cdbg temp inject 40,50} {cdbg temp stats clear}
     }]
     set ::filled [filled_dwords]
     set headers [lrange $::filled 0 79]

@@ -195,8 +195,10 @@ TEST_F(Structures, RowsStandUnderOneHeader) {
                   "\n 0x0          1          2          0          0          \n");
 }
 
+using StructuresNoise = Structures;
+
 // A slip in a table shows here: a member past the end, a name that isn't there, a row that wants more values.
-TEST_F(Structures, AnyBytesPrintInBothForms) {
+TEST_F(StructuresNoise, AnyBytesPrintInBothForms) {
     Noise noise;
     for (const layout* outer : outermost) {
         for_each_layout(*outer, [&](const layout& type) {
