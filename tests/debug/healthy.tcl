@@ -14,8 +14,8 @@ proc looks_healthy {functions} {
     } -result {0 9}
 
     test sections {none misses anything, or finds a fault} -body {
-        regexp -all -inline -line {no valid.*|No (?:valid|APE|NCSI).*|.*crashed.*|--- int:.*|^s\db.*|.*error=.*} \
-            [printed { cdbg oob }]
+        regexp -all -inline -line {no valid.*|No (?:valid|APE|NCSI).*|.*crashed.*|--- int:.*|^s\db.*|.*error=.*|Failed to.*} \
+            [printed { cdbg all }]
     } -result {}
 }
 

@@ -132,8 +132,9 @@ void show(std::span<const section> sections, flags f) {
         if (s.title) cdbg_print_title("*", s.title);
         try {
             s.show(f);
-        } catch (const failure&) {
-            // The chip under examination is a broken one: what the other sections show is needed all the more.
+        } catch (const failure& ended) {
+            // A table that couldn't be read mustn't pass for an empty one. The other sections are needed all the more.
+            if (!ended.reason.empty()) say("%s\n", ended.reason.c_str());
         }
     }
 }
