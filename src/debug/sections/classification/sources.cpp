@@ -152,6 +152,8 @@ void cdbg_show_cfa_src_knockout(engine, section_flags flags) {
     const memory sources = cfa_block(engine::re).table(form.offset, form.entries, form.dwords_each);
     print("[CFA Source Knockout]*%d @%08x\n%s", sources.entries, sources.address, form.head);
     sources.walk([&](const entry& it) {
+        if (it.words[0] == 0) return; // a second dword is no part of the source's entry
+
         shell::print(form.row.of(it));
         if (flags.verbose) print("  %08x:%08x\n", it.address, it.words[0]);
     });

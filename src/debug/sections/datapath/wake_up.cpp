@@ -35,7 +35,8 @@ std::string four_words(const registers& r, uint32_t at) {
 
 std::string magic_packet(const wake_up_block& block, uint32_t filter) {
     const reg low = block.patterns[filter * pattern_size + mac_lsb];
-    return fill("%04x:%04x:%04x", {block.patterns[filter * pattern_size + mac_msb], low(16, 31), low(0, 15)});
+    const reg high = block.patterns[filter * pattern_size + mac_msb];
+    return fill("%04x:%04x:%04x", {high(0, 15), low(16, 31), low(0, 15)});
 }
 
 std::string ipv4(const wake_up_block& block, uint32_t filter) {
