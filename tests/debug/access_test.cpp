@@ -152,6 +152,31 @@ TEST(Flash, AnswersACommandAndGetsItsControlBack) {
     EXPECT_EQ(debug::fetch(view::rodod, 0xB0011804), control);
 }
 
+TEST(Sections, ASelectorIsPutBackAfterAFailedRead) {
+    Target target;
+    debug::store(view::rodod, no_window, 7);
+    const auto section = [&] {
+        const debug::borrowed selector(view::rodod, no_window);
+        selector.set(1);
+        for (const char* fault : {"request=0xFF10", "error=1"}) target.board->fail(fault); // reads only
+        debug::fetch(view::rodod, no_window + 4);
+    };
+    EXPECT_THROW(section(), debug::failure);
+    target.board->repair();
+    EXPECT_EQ(debug::fetch(view::rodod, no_window), 7u);
+}
+
+TEST(Sections, AChosenEntryShowsEvenIfItIsEmpty) {
+    Target target;
+    cdbg_show_cfa_veb_tcam({}, 3);
+    cdbg_show_cfa_profiler(debug::engine::re, {}, 5);
+    const std::string& text = target.console.written;
+    for (const char* row : {"==\n  3 val: 0 0 0 000,000 0000-0000-0000\n    msk: 0 0 0 000,000 0000-0000-0000\n\n",
+                            "=|\n  3 0  \n\n", "==\n  5   0     0000    0     00/00   00/00    0     0    "})
+        EXPECT_NE(text.find(row), text.npos) << row << text;
+    EXPECT_EQ(text.find("default SPIF"), text.npos);
+}
+
 TEST(Checks, ARangeThatWrapsIsInNoRegion) {
     Target target;
     EXPECT_FALSE(cdbg_rodod_mem_region(0x61000000, 0x9F100011));
