@@ -16,7 +16,6 @@ struct rule {
 constexpr rule rules[] = {
     {0x80010, 1, ~6u, 2, 4},          // transmit buffer descriptors: ready
     {0x100048, 1, ~2u, 2, 0},         // transmit flush: done
-    {0x10004C, 1, 0, 0, 0},           // and without an error
     {0x11D000, 1024, 0, 0, 0},        // transmit queues: empty
     {0x18001C, 1, ~(1u << 30), 0, 0}, // flush of a transmit ring's completions: the request clears itself
     {0x1C0010, 1, 0, 1, 0},           // packet flush of port 0: done

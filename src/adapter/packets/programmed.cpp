@@ -15,7 +15,8 @@ constexpr struct {
     {0x404000, 0x406000, 0x40D000, 0x40F000, 0x282000},
 };
 static_assert(hwrm_ring_l2_cmpl == 0 && hwrm_ring_tx == 1 && hwrm_ring_rx == 2);
-constexpr uint32_t ring_ids = 1024;
+constexpr uint32_t ring_ids = 1024, enabled = 1;
+constexpr uint32_t doorbell_is_valid = 0x80000, doorbell_is_virtual = 0x40000;
 
 // Where the rings tell how far they are. An entry that has been fetched is completed at once.
 constexpr struct {
@@ -39,30 +40,67 @@ constexpr uint32_t queues_of_port = 10, vnic_ids = 512;
 // The port behind the last one leads straight to the receive side.
 uint32_t internal_port(const Model& model) { return model.name == "nimbra" ? 2 : 4; }
 
+const Ring* granted_ring(Chip& chip, hwrm_ring_type type, uint16_t id) {
+    const auto& rings = chip.own<Resources>().rings[type];
+    const auto found = rings.find(id);
+    return found != rings.end() ? &found->second : nullptr;
 }
 
+// The firmware notes whose a new ring is, as a host would. An id that a host has switched on itself stays as it is.
+void note_owner(const Call& call) {
+    constexpr uint32_t transmit_arbiter = 0x101000, transmit_function = 0x107000, receive_function = 0x402000;
+    if (call.type() != HWRM_RING_ALLOC || formats::get<hwrm_resp_hdr_t>(call.response).error_code) return;
+
+    const auto asked = call.in<hwrm_ring_alloc_input>();
+    const auto id = static_cast<uint32_t>(formats::get<hwrm_alloc_output>(call.response).id);
+    const auto in_row = [&](uint32_t row) -> uint32_t& { return call.chip.registers.stored(row + 4 * id); };
+    if (id >= ring_ids || in_row(engines[asked.ring_type].control) & enabled) return;
+
+    const bool is_virtual = call.from_vf();
+    const uint32_t pf = call.port(), vf = call.function - uint32_t{first_vf(call.chip.model, 0)};
+    in_row(engines[asked.ring_type].doorbell_map) =
+        doorbell_is_valid | (is_virtual ? doorbell_is_virtual | vf << 10 : pf << 10) | (asked.logical_id & 0x3FFu);
+    if (asked.ring_type == hwrm_ring_rx) in_row(receive_function) = pf | (is_virtual ? 1u << 31 | vf << 8 : 0);
+    if (asked.ring_type != hwrm_ring_tx) return;
+
+    in_row(transmit_function) = pf << 8 | (is_virtual ? 1u << 16 | vf : 0);
+    in_row(transmit_arbiter) = id;
+}
+
+}
+
+// The rings that the firmware has granted show in the same registers.
 ProgrammedRoutes::ProgrammedRoutes(Chip& board) : chip(board), classifier(board) {
     for (const hwrm_ring_type type : {hwrm_ring_l2_cmpl, hwrm_ring_tx, hwrm_ring_rx}) {
-        chip.registers.claim(engines[type].control, 4 * ring_ids, {}, [this, type](uint32_t address, uint32_t value) {
-            chip.registers.stored(address) = value;
-            control(type, static_cast<uint16_t>((address - engines[type].control) / 4), value);
-        });
+        const auto id_at = [type](uint32_t at) { return static_cast<uint16_t>((at - engines[type].control) / 4); };
+        chip.registers.claim(
+            engines[type].control, 4 * ring_ids,
+            [this, type, id_at](uint32_t address) {
+                return chip.registers.stored(address) | (granted_ring(chip, type, id_at(address)) ? enabled : 0);
+            },
+            [this, type, id_at](uint32_t address, uint32_t value) {
+                chip.registers.stored(address) = value;
+                control(type, id_at(address), value);
+            });
     }
     for (const auto& each : indices) {
         const uint32_t ids = each.type == hwrm_ring_l2_cmpl ? ring_ids : ids_with_indices;
         chip.registers.claim(each.row, 4 * ids, [this, &each](uint32_t address) {
-            const auto found = rings[each.type].find(static_cast<uint16_t>((address - each.row) / 4));
-            return found != rings[each.type].end() ? found->second.progress.*each.index
-                                                   : chip.registers.stored(address);
+            const auto id = static_cast<uint16_t>((address - each.row) / 4);
+            const auto found = rings[each.type].find(id);
+            const Ring* const ring =
+                found != rings[each.type].end() ? &found->second : granted_ring(chip, each.type, id);
+            return ring ? ring->progress.*each.index : chip.registers.stored(address);
         });
     }
+    chip.firmware.observe(note_owner);
 }
 
 // A ring is read in when it is switched on, and starts at its first entry.
 void ProgrammedRoutes::control(hwrm_ring_type type, uint16_t id, uint32_t value) {
     rings[type].erase(id);
     const uint32_t length = value >> 2 & 0xFFFF;
-    if (!(value & 1) || length == 0) return;
+    if (!(value & enabled) || length == 0) return;
 
     const uint32_t paging = chip.registers.latched(engines[type].paging + 4u * id);
     const uint32_t address = (paging & 1 ? engines[type].page_table : engines[type].first_page) + 8u * id;
@@ -77,14 +115,13 @@ void ProgrammedRoutes::control(hwrm_ring_type type, uint16_t id, uint32_t value)
 }
 
 Ring* ProgrammedRoutes::ring(hwrm_ring_type type, uint32_t id) {
-    constexpr uint32_t valid = 0x80000, is_virtual = 0x40000;
     const auto found = id < ring_ids ? rings[type].find(static_cast<uint16_t>(id)) : rings[type].end();
     const uint32_t map = found != rings[type].end() ? read(engines[type].doorbell_map, id) : 0;
-    if (!(map & valid)) return nullptr;
+    if (!(map & doorbell_is_valid)) return nullptr;
 
     Ring& ring = found->second;
     ring.logical_id = map & 0x3FF;
-    ring.function = static_cast<uint8_t>((map >> 10) + (map & is_virtual ? first_vf(chip.model, 0) : 0u));
+    ring.function = static_cast<uint8_t>((map >> 10) + (map & doorbell_is_virtual ? first_vf(chip.model, 0) : 0u));
     ring.msix = type == hwrm_ring_l2_cmpl && read(vector_control, id) >> 31;
     return &ring;
 }
