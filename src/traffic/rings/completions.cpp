@@ -45,8 +45,9 @@ std::optional<completion> lm_get_hwrm_record(lm_device& device, uint32_t ring) {
     return record;
 }
 
+// Not through um_bar_write: a Tavik's aggregation rings have their doorbells behind the range which that allows.
 void lm_ring_doorbell(lm_device& device, uint32_t cid, uint32_t offset, uint32_t value) {
-    um_bar_write(device, 1, cid * doorbell::window + (offset & (doorbell::window - 4)), sizeof value, value);
+    device.pci_io.bar_write(1, cid * doorbell::window + (offset & (doorbell::window - 4)), sizeof value, value);
 }
 
 void lm_cmp_ring_arm(lm_device& device, uint32_t ring) {
