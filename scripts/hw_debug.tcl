@@ -22,21 +22,7 @@ namespace eval _hwdbg {
         return
     }
 
-    # A Skarrow's temperature, by the port macro's monitor: a line for each reading, the mean of its samples.
-    proc tmon2 {{readings 1} {samples 1}} {
-        if {$samples < 1} { error "tmon2: a reading needs at least one sample" }
-        for {} {$readings > 0} {incr readings -1} {
-            set sum 0
-            for {set taken 0} {$taken < $samples} {incr taken} { incr sum [tmon_sample] }
-            set mean [expr {$sum / $samples}]
-            puts [format "  %03x\t\t\t%.4f" $mean [expr {483.6 - 0.5986 * $mean}]]
-        }
-    }
-
-    proc tmon_sample {} {
-        reg write $::IPC(pm_tmon_hold) 1 -no_echo
-        try { expr {[reg read $::IPC(pm_tmon_data)] & 0x3ff} } finally { reg write $::IPC(pm_tmon_hold) 0 -no_echo }
-    }
+    proc tmon2 {{readings 1} {samples 1}} { puts "tmon2: the address of the Kelvo temperature sensor isn't known" }
 
     proc dump_primate_trace {} { primate trace }
 

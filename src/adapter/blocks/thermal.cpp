@@ -28,8 +28,6 @@ constexpr uint32_t sensor_address(uint32_t index) {
 
 // The converters count down as it gets warmer.
 uint32_t converted(const Model& model, double degrees) {
-    constexpr uint32_t skarrow = 5;
-    if (chip_cfg_id(model) == skarrow) return static_cast<uint32_t>((483.6 - degrees) / 0.5986);
     if (!has_dazorez(model)) return static_cast<uint32_t>((410.04 - degrees) / 0.48705);
     return static_cast<uint32_t>((477.5 - degrees * (model.revision == 0 ? 95.0 / 92 : 1)) / 0.5894);
 }
