@@ -65,6 +65,12 @@ TEST(QscfAlone, TheSlowestRateLocksButCannotBeReadBack) {
     EXPECT_EQ(bench.pmd(0xD114), 0x7000); // divider 180 in its low range
 }
 
+TEST_P(PmdOnly, NothingIsWrittenToASleepingCore) {
+    failing_access = 2; // a field takes a read and a write
+    EXPECT_EQ(core_init(), -8);
+    EXPECT_EQ(tuple(pmd(pick<uint16_t>(0xD0F1, 0xD101, 0xD101)), writes), tuple(1, 1));
+}
+
 TEST_P(PmdOnly, BadMicrocodeGivesNoLock) {
     faults.add("microcode");
     EXPECT_EQ(core_init(), pick(0, -8, -8)); // the first driver has no check

@@ -106,6 +106,11 @@ TEST_F(Qsce, EverySpeedLinksFromTheProbeOn) {
     }
 }
 
+TEST_F(Qsce, RxauiAt12GHasNoSpeedIdOfItsOwn) {
+    start(0x3, {22, 12000});
+    EXPECT_EQ(tuple(pcs(0xC050), pmd(0xD127), pmd(0xD080), link_rate(0x3)), tuple(0x100, 13, 0x8005, 0));
+}
+
 TEST_F(Qsce, TheSlowerClockTakesFractionalDividers) {
     init.interface.ref_clock = 1;
     core.reference_mhz = 125;
@@ -134,6 +139,7 @@ TEST_F(Qsce, WithoutPcsTheRateIsThatOfTheLine) {
     }
     EXPECT_EQ(speed(1, {0, 9999}), -11);
     EXPECT_EQ(speed(1, {0, 11500}), -11); // its divider has no mode code
+    EXPECT_EQ(core.locked_rate(0), 11500);
 }
 
 TEST_F(Qsce, CoreInitSetsTheCoreUp) {
@@ -182,6 +188,20 @@ TEST_F(Qsce, ALoadThatFailsSaysHow) {
     };
     start(1, kr_10g);
     EXPECT_EQ(tuple(link_rate(1), pcs(0x9010), pmd(0xD20C)), tuple(10000, 3, 2));
+}
+
+TEST_F(Qsce, AShortImageIsPaddedAndAMiscountedOneRefused) {
+    constexpr uint8_t image[] = {1, 2, 3, 4, 5};
+    int status = 0;
+    const lanes on(access(1), status);
+    ucode_load(qsce_pmd, on, image);
+    EXPECT_EQ(tuple(status, pmd(0xD200)), tuple(0, 7));
+
+    uc_reset_set(qsce_pmd, on, true);
+    EXPECT_EQ(tuple(pmd(0xD200), pmd(0xD202), pmd(0xD20A), pmd(0xD20C), pmd(0xD20D)), tuple(0, 0, 0x080F, 2, 0));
+
+    ucode_load(qsce_pmd, on, {}); // announced as 64 KiB
+    EXPECT_EQ(tuple(status, pmd(0xD202) & 2), tuple(14, 0));
 }
 
 TEST_F(Qsce, DividersReadBackAndARefusedOneLeavesThePll) {
@@ -347,7 +367,13 @@ TEST_F(Qsce, SingleFieldsOfTheSpeedCanBeOverridden) {
         ASSERT_EQ(set(1, &Slot::phy_pcs_userspeed_set, c.request), 0);
         EXPECT_EQ(tuple(pcs(c.reg), pcs(0xC060), pcs(0xC061)), tuple(c.word, c.c060, c.c061)) << c.request.type;
     }
-    EXPECT_EQ(set(1, &Slot::phy_pcs_userspeed_set, phyhub_pcs_userspeed_t{1, 3}), -12);
+    for (const uint32_t type : {3U, 29U})
+        EXPECT_EQ(set(1, &Slot::phy_pcs_userspeed_set, phyhub_pcs_userspeed_t{1, type}), -12);
+
+    int status = 0;
+    for (const qsce_field field : {qsce_rx_field, qsce_tx_fec, qsce_all_credits})
+        qsce_pcs_field_override_set({access(1), status}, field, 0xF);
+    EXPECT_EQ(tuple(pcs(0xC137), pcs(0xC113), pcs(0xC060), pcs(0xC061)), tuple(0x78, 0x400, 0x1400, 0));
 }
 
 TEST_F(Qsce, AnalogValuesReadBack) {

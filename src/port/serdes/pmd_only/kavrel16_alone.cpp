@@ -17,7 +17,8 @@ void vco_announce(const phy& core, uint32_t mhz) {
 void qscf16_pmd_core_init(const phy& handle, const phyhub_core_init_config_t& config, uint32_t core_status) {
     const phy core = handle.lane(0);
     const lanes& on = core.on;
-    if (!pmd_only_load(core, config, core_status)) return;
+    pmd_only_wake(core, config, core_status);
+    if (!pmd_only_load(core, config)) return;
 
     if (config.load_method != PHYHUB_LOAD_NONE) {
         if (config.flags & PHYHUB_INIT_VERIFY) ucode_load_verify(core.pmd, on, kavrel16_microcode().bytes);

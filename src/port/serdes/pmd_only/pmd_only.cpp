@@ -59,8 +59,11 @@ bool pmd_only_identify(const phy& core, uint32_t phy_ids) {
     return found;
 }
 
-bool pmd_only_load(const phy& core, const phyhub_core_init_config_t& config, uint32_t core_status) {
+void pmd_only_wake(const phy& core, const phyhub_core_init_config_t& config, uint32_t core_status) {
     if (!(config.flags & PHYHUB_INIT_AFTER_LOAD)) core_reset_release(core.pmd, core.on, core_status);
+}
+
+bool pmd_only_load(const phy& core, const phyhub_core_init_config_t& config) {
     if (config.load_method == PHYHUB_LOAD_EXTERNAL) {
         load_in_steps(core, config);
     } else {

@@ -18,8 +18,9 @@ struct pmd_only {
     void (*pll_set)(const phy&, const pll_rate&); // the core is held; tells the microcode too
 };
 
-// The first half of core init, on lane 0. False: the caller wants to stop here.
-bool pmd_only_load(const phy& core, const phyhub_core_init_config_t& config, uint32_t core_status);
+// The first half of core init, on lane 0.
+void pmd_only_wake(const phy& core, const phyhub_core_init_config_t& config, uint32_t core_status);
+bool pmd_only_load(const phy& core, const phyhub_core_init_config_t& config); // false: the caller wants to stop here
 constexpr uint32_t microcode_start_us = 10'000;
 
 bool pmd_model_fits(const phy& core);

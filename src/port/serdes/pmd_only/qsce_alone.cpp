@@ -14,7 +14,8 @@ constexpr forced_reset rx_reset = {pmd(0xD082, 3), pmd(0xD082, 2)}, tx_reset = {
 void qsce_pmd_core_init(const phy& handle, const phyhub_core_init_config_t& config, uint32_t core_status) {
     const phy core = handle.lane(0);
     const lanes& on = core.on;
-    if (!pmd_only_load(core, config, core_status)) return;
+    pmd_only_wake(core, config, core_status);
+    if (!pmd_only_load(core, config)) return;
 
     if (config.load_method != PHYHUB_LOAD_NONE) {
         on.set({{core.pmd.uc_hold, 1}, {core.pmd.uc_active, 1}});

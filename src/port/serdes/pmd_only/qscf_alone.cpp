@@ -17,8 +17,9 @@ void qscf_pmd_phy_firmware_core_config_set(const phy& core, const uc_core_config
 void qscf_pmd_core_init(const phy& handle, const phyhub_core_init_config_t& config, uint32_t core_status) {
     const phy core = handle.lane(0);
     const lanes& on = core.on;
+    pmd_only_wake(core, config, core_status);
     core_heartbeat_set(core.pmd, on, config.interface.second_clock);
-    if (!pmd_only_load(core, config, core_status)) return;
+    if (!pmd_only_load(core, config)) return;
 
     if (config.load_method != PHYHUB_LOAD_NONE) pmd_only_start(core, config);
     lane_clock_set(core.pmd, on, config.lane_clock.enable != 0, config.lane_clock.value, config.lane_clock.flag);

@@ -54,8 +54,7 @@ void qsce_core_init_pass2(const phy& core, const phyhub_core_init_config_t& conf
     constexpr uint32_t first_of_gang = QSCE_MODE_GANGED | QSCE_MODE_CORE_A;
     const lanes &on = core.on, all = core.all_lanes().on;
 
-    on.set({{core.pmd.uc_hold, 1}, {core.pmd.uc_active, 1}});
-    uc_reset_set(core.pmd, on, false);
+    on.set({{core.pmd.uc_hold, 1}, {core.pmd.uc_active, 1}, {qsce_uc_released, 1}});
     if (config.flags & PHYHUB_INIT_VERIFY) ucode_crc_verify(core.pmd, on, qsce_microcode());
     on.set(core.pmd.uc_hold, 0);
 
@@ -92,12 +91,13 @@ uint32_t qsce_phy_fec_enable_get(const phy& port, uint32_t) {
 }
 
 void qsce_phy_lane_option_set(const phy& port, uint32_t training) {
-    constexpr uint32_t first_gang_id = 36, last_gang_id = 39;
+    constexpr uint32_t first_gang_id = 36, last_gang_id = 39, without_restart = 0x80;
     if (!phy_firmware_lane_config_get(port).equaliser) return port.on.fail(PHYHUB_E_VALUE);
 
     // The first lane leads the others, so it is told last.
     const std::vector<lanes> each = port.on.each();
     for (auto lane = each.rbegin(); lane != each.rend(); ++lane) training_write(port.pmd, *lane, training & 0xF);
+    if (training & without_restart) return;
 
     const lanes first = port.first_lane().on;
     const uint32_t id = first.get(reg::final_speed_id);

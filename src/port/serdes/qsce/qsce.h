@@ -48,7 +48,8 @@ void qsce_pcs_an_timers_init(const lanes& on);
 // clang-format off
 enum qsce_field : uint32_t {
     qsce_speed_id = 1, qsce_all_fields = 2, qsce_tx_scrambler = 5, qsce_rx_scrambler = 11, qsce_credit_period = 22,
-    qsce_training = 27,
+    qsce_training = 27, qsce_last_of_slot = 28,
+    qsce_rx_field, qsce_tx_fec, qsce_all_credits, // the slot has no codes for these
 };
 // clang-format on
 void qsce_phy_pcs_userspeed_set(const phy& port, const phyhub_pcs_userspeed_t& request);

@@ -7,7 +7,7 @@ namespace {
 // clang-format off
 constexpr bits block_last  = pmd(0xD200),       address     = pmd(0xD201);
 constexpr bits block_runs  = pmd(0xD202, 0),    block_stop  = pmd(0xD202, 1), block_writes = pmd(0xD202, 3);
-constexpr bits released    = pmd(0xD202, 4),    clear       = pmd(0xD202, 15);
+constexpr bits clear       = pmd(0xD202, 15);
 constexpr bits access_mode = pmd(0xD202, 8, 7), by_bytes    = pmd(0xD202, 9);
 constexpr bits write_data  = pmd(0xD203),       read_data   = pmd(0xD204);
 constexpr bits cleared     = pmd(0xD205, 15),   load_errors = pmd(0xD205, 1, 0);
@@ -47,7 +47,7 @@ void qsce_pmd_uc_ram_write(const lanes& on, uc_size size, uint16_t at, uint16_t 
 }
 
 void qsce_pmd_uc_ram_access_init(const micro_family&, const lanes& on, bool hold) {
-    if (!hold) return on.set({{bus_clock, 1}, {bus_released, 1}, {released, 1}});
+    if (!hold) return on.set({{bus_clock, 1}, {bus_released, 1}, {qsce_uc_released, 1}});
 
     for (const uint16_t reg : std::array<uint16_t, 6>{0xD200, 0xD201, 0xD202, 0xD203, 0xD207, 0xD208})
         on.set(pmd(reg), 0);
@@ -65,7 +65,7 @@ void cleared_check(const lanes& on) {
 void qsce_pmd_ucode_load(const micro_family&, const lanes& on, std::span<const uint8_t> image) {
     const auto padded = static_cast<uint32_t>(image.size() + 7) & ~7U;
 
-    on.set(released, 0);
+    on.set(qsce_uc_released, 0);
     bus_restart(on);
     on.set({{by_bytes, 0}, {address, 0}, {clear, 0}, {clear, 1}, {clear, 0}});
     on.wait(300);

@@ -41,6 +41,8 @@ constexpr field_override overrides[] = {
 
     {27, pcs(0xC253, 14),     pcs(0xC061, 13), pcs(0x9272, 9)},
     {28, pcs(0xC055, 2, 0),   pcs(0xC060, 14), pcs(0x9270, 2, 0)},
+    {29, pcs(0xC137, 6, 3),   pcs(0xC060, 12), pcs(0x9272, 15, 12)},
+    {30, pcs(0xC113, 10),     pcs(0xC060, 10), pcs(0x9272, 8)},
 };
 // clang-format on
 
@@ -69,6 +71,7 @@ void qsce_pcs_speed_override_set(const lanes& on, uint32_t set, uint32_t type, u
 void qsce_pcs_field_override_set(const lanes& on, uint32_t type, uint32_t value) {
     if (type == qsce_speed_id) return; // only a set has one
     if (type == qsce_all_fields) return on.set({{pcs(0xC060), 0}, {pcs(0xC061, 13, 11), 0}});
+    if (type == qsce_all_credits) return on.set(pcs(0xC061), 0);
 
     if (const field_override* const row = override_of(on, type)) {
         on.set(row->field, value);
@@ -81,6 +84,7 @@ void qsce_pcs_field_override_clear(const lanes& on, qsce_field type) {
 }
 
 void qsce_phy_pcs_userspeed_set(const phy& port, const phyhub_pcs_userspeed_t& request) {
+    if (request.type > qsce_last_of_slot) return port.on.fail(PHYHUB_E_UNAVAILABLE);
     if (request.is_main) return qsce_pcs_field_override_set(port.on, request.type, request.value);
     qsce_pcs_speed_override_set(port.on, request.set, request.type, request.value);
 }

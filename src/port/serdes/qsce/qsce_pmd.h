@@ -5,6 +5,7 @@
 namespace serdes {
 
 extern const micro_family qsce_micro;
+constexpr bits qsce_uc_released = pmd(0xD202, 4); // a load takes it back
 
 // The PMD names a setting of the PLL by its divider id, and so do the rates of its record.
 void qsce_pmd_pll_div_set(const lanes& on, uint32_t id);

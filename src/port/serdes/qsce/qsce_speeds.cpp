@@ -106,6 +106,7 @@ struct qsce_speed_entry_t {
 // The first row also has id 0, so that the zeros that fill the others' lists don't count.
 constexpr qsce_speed_entry_t entries[] = {
     {{0, 1, 2, 3},                 5, { 2,  5},     false, true},
+    {{5},                          8, {10, 16},     false, true},
     {{6},                          1, { 2,  5},     false, true},
     {{7, 16},                      0, { 2,  5},     true,  false},
     {{9},                          1, { 2,  5},     false, false},
@@ -114,8 +115,8 @@ constexpr qsce_speed_entry_t entries[] = {
     {{13},                         1, { 9, 13},     false, true},
     {{14, 15},                     0, { 2,  5},     false, true},
     {{17},                         0, { 2,  5},     true,  true},
-    {{19, 20, 21},                 0, { 3, no_pll}, true,  false},
-    {{22, 23},                     0, { 6, no_pll}, true,  false},
+    {{18, 19, 20, 21},             0, { 3, no_pll}, true,  false},
+    {{22, 23, 24},                 0, { 6, no_pll}, true,  false},
     {{26, 27, 28, 30, 33, 36, 38}, 0, {10, 16},     true,  false},
     {{29, 32, 35, 37, 39},         0, {12, 17},     true,  false},
     {{49},                         1, {10, 16},     false, false},
@@ -162,7 +163,9 @@ bool is_half_rxaui(const phyhub_phy_inf_config_t& config) {
 clocking raw_clocking(const phy& port, const phyhub_phy_inf_config_t& config) {
     int refusal = 0;
     const pll_rate rate = speed_to_pll(port.pmd, {port.on.access(), refusal}, config.ref_clock, config.data_rate);
-    return {refusal ? no_pll : qsce_pmd_pll_div_to_mode_code(rate.pll_code).value_or(no_pll), rate.osr_mode};
+    const std::optional<uint32_t> pll_mode = qsce_pmd_pll_div_to_mode_code(rate.pll_code);
+    if (refusal != 0 || !pll_mode) port.on.fail(PHYHUB_E_VALUE);
+    return {pll_mode.value_or(no_pll), rate.osr_mode};
 }
 
 clocking pcs_clocking(const phyhub_phy_inf_config_t& config, uint32_t traits, const qsce_speed_entry_t& entry) {
@@ -240,8 +243,7 @@ void pll_follow(const phy& port, uint32_t flags, uint32_t pll_mode, uint32_t ref
     if (flags & PHYHUB_KEEP_PLL) return on.fail(PHYHUB_E_VALUE);
 
     port.all_lanes().on.set(reg::speed_runs, 0); // the other ports lose their clock too
-    on.set(port.pmd.core_released, 0);
-    uc_reset_set(port.pmd, on, false);
+    on.set({{port.pmd.core_released, 0}, {qsce_uc_released, 1}});
     qsce_pmd_pll_div_set(on, *divider);
     pll_change_announce(port);
     uc_core_config_set(port.pmd, on, {.vco_mhz = qsce_pll_mode_to_vco(pll_mode, ref_clock)});
