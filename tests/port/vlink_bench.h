@@ -1,8 +1,9 @@
-// A PHY of the external-PHY library on the board's MDIO bus: storage, a rule for each bit that is waited for, and a
-// record of what is done to it. Cases are words, with numbers in hexadecimal:
+// A simulated PHY on the board's MDIO bus, the library's records for it, and a record of what is done to it.
+// Cases are words, with numbers in hexadecimal:
 //   1.CA10=18B  a register of clause 45      m.1C=7800  one of clause 22      @A5A8=1FF  one of the chip
 //   gpio2=1     a pin that is driven         speed=3E8  a member of the records, see `members`
 #pragma once
+#include "adapter/external_phy.h"
 #include "adapter/module.h"
 #include "formats/text.h"
 #include "port/vlink/templates.h"
@@ -24,11 +25,12 @@ struct VlinkBench : PortBench {
 
     VlinkBench() {
         vlink::trace_level = 1;
-        macro.phys[address] = {
-            [this](uint8_t device, uint16_t reg) { return read(name(device, reg)); },
-            [this](uint8_t device, uint16_t reg, uint16_t value) { write(name(device, reg), value); }};
+        macro.phys[address] = {[this](uint8_t device, uint16_t reg) { return read(device, reg); },
+                               [this](uint8_t device, uint16_t reg, uint16_t value) { write(device, reg, value); }};
         chip.registers.claim(0x3040048, 8, {}, [this](uint32_t at, uint32_t pins) {
-            record(format("gpio%d=%d", std::countr_zero(pins), at == 0x3040048));
+            const auto pin = static_cast<uint32_t>(std::countr_zero(pins));
+            record(format("gpio%d=%d", pin, at == 0x3040048));
+            simulated->drive(pin, at == 0x3040048);
         });
     }
     ~VlinkBench() { vlink::trace_level = 2; }
@@ -38,13 +40,13 @@ struct VlinkBench : PortBench {
         for (const uint32_t at : std::exchange(chip_words, {})) chip.registers.stored(at) = 0;
         chip.registers.stored(emac + 0xB4) = 0x80000000; // clause 45
         board->repair();
-        registers.clear(), stuck.clear(), reads.clear(), written.clear(), said.clear();
-        resetting = 0;
+        stuck.clear(), reads.clear(), written.clear(), said.clear();
+        simulated.emplace(chip, model_of(kind));
         vars = {};
         params = {.shmem_base = shmem, .shmem2_base = shmem2, .num_phys = 2, .device = &first};
         phy = vlink::template_of(kind);
-        phy.address = address, phy.device = 6, phy.mdio_base = emac, phy.version_address = version_word;
-        phy.req_duplex = 1;
+        phy.address = address, phy.device = Phy::serdes_device, phy.mdio_base = emac;
+        phy.version_address = version_word, phy.req_duplex = 1;
         given(words);
     }
 
@@ -54,7 +56,7 @@ struct VlinkBench : PortBench {
             if (word.find("==") != word.npos) {
                 stuck[key] = static_cast<uint16_t>(value);
             } else if (key.find('.') != key.npos) {
-                registers[key] = static_cast<uint16_t>(value);
+                phy_word(key) = static_cast<uint16_t>(value);
             } else if (key[0] == '@') {
                 chip_word(key) = value;
             } else if (members.contains(key)) {
@@ -69,7 +71,7 @@ struct VlinkBench : PortBench {
     std::string state(const std::string& words) {
         std::string now;
         for (const auto& [word, key, expected] : parse(words)) {
-            uint32_t value = key[0] == '@' ? chip_word(key) : registers[key];
+            uint32_t value = key[0] == '@' ? chip_word(key) : members.contains(key) ? 0 : phy_word(key);
             if (members.contains(key)) std::memcpy(&value, members.at(key).data(), members.at(key).size());
             now += format("%s%s=%X", now.empty() ? "" : " ", key.c_str(), value);
         }
@@ -77,6 +79,17 @@ struct VlinkBench : PortBench {
     }
 
 private:
+    using Phy = adapter::ExternalPhy;
+
+    static Phy::Kind model_of(vlink::kind kind) {
+        using enum vlink::kind;
+        const std::map<vlink::kind, Phy::Kind> models = {
+            {qp11, Phy::qp11},     {qp12, Phy::qp12},     {qp21, Phy::qp21},       {qp22, Phy::qp22},
+            {qp31, Phy::qp31},     {qg51se, Phy::qg51se}, {sfx7101, Phy::sfx7101}, {loomcore, Phy::loomcore},
+            {serdes, Phy::serdes}, {xgxs, Phy::serdes}};
+        return models.contains(kind) ? models.at(kind) : Phy::qp4xx;
+    }
+
     static std::string name(uint8_t device, uint32_t reg) {
         return device == adapter::PortMacro::clause22 ? format("m.%X", reg) : format("%d.%X", device, reg);
     }
@@ -95,33 +108,25 @@ private:
 
     void record(const std::string& word) { written += (written.empty() ? "" : " ") + word; }
 
-    uint16_t read(const std::string& reg) {
-        ++reads[reg];
-        if (stuck.contains(reg)) return stuck[reg];
-        if ((reg == "1.0" || reg == "m.0") && (resetting == 0 || --resetting == 0)) registers[reg] &= 0x7FFF;
-        if (reg == "1.8000" && registers[reg] == 4) return std::exchange(registers[reg], 0); // complete, then idle
-        return registers[reg];
+    uint16_t& phy_word(const std::string& key) {
+        const auto device = static_cast<uint8_t>(key[0] == 'm' ? adapter::PortMacro::clause22 : std::stoi(key));
+        return simulated->stored(device, static_cast<uint16_t>(std::stoi(key.substr(key.find('.') + 1), nullptr, 16)));
     }
 
-    void write(const std::string& reg, uint16_t value) {
-        record(format("%s=%X", reg.c_str(), value));
-        registers[reg] = value;
-        if ((reg == "1.0" || reg == "m.0") && value & 0x8000) resetting = 3;
-        if (reg == "1.8000" && value == 0x2C0F) fetch(registers["1.8002"] >> 8, 0xC820);
-        if (reg == "1.8000" && value == 0x8002) fetch(registers["1.8005"] >> 8, registers["1.8004"]);
-        if (reg == "1.A817") registers["1.A818"] = 1;
-        if (reg == "1.A817" && value == 10) registers["1.A81C"] = 0x0001, registers["1.A81B"] = 0x0203;
+    uint16_t read(uint8_t device, uint16_t reg) {
+        const std::string key = name(device, reg);
+        ++reads[key];
+        return stuck.contains(key) ? stuck[key] : simulated->read(device, reg);
     }
 
-    void fetch(uint32_t page, uint32_t buffer) {
-        std::vector<uint8_t> bytes(registers["1.8002"] & 0xFF);
-        registers["1.8000"] = module.read(page, registers["1.8003"], bytes) ? 4 : 0xC;
-        for (const uint8_t byte : bytes) registers[name(1, buffer++)] = byte;
+    void write(uint8_t device, uint16_t reg, uint16_t value) {
+        record(format("%s=%X", name(device, reg).c_str(), value));
+        simulated->write(device, reg, value);
     }
 
-    std::map<std::string, uint16_t> registers, stuck;
+    std::optional<Phy> simulated;
+    std::map<std::string, uint16_t> stuck;
     std::vector<uint32_t> chip_words;
-    int resetting = 0; // reads that it still takes
 
     template <class T> static std::span<uint8_t> member(T& value) { return formats::bytes_of(value); }
     // clang-format off

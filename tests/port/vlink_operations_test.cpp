@@ -93,7 +93,7 @@ const Case cases[] = {
     {qp12, init, 0, "1.CA19=1 1.CA1A=203 features=1 4.80CC=10",
      "gpio2=1 1.0=A040 4.80BC=7 4.80CC=17 4.80DC=7 4.80EC=7 7.8370=40C 7.FFE5=20 7.FFE0=1000 7.11=20 7.0=1200 1.9000=400 1.9002=4",
      "@1FF80=10203"},
-    {qp12, init, 0, "req=2710 @1F06C=1", "gpio2=1 1.0=A040 1.C808=400 1.9001=0 1.9002=3 1.C808=401", "", "initialized after 100 ms\n"},
+    {qp12, init, 0, "req=2710 @1F06C=1 1.CA19==0", "gpio2=1 1.0=A040 1.C808=400 1.9001=0 1.9002=3 1.C808=401", "", "initialized after 100 ms\n"},
     {qp12, status, 1, "1.A=1 3.20=1 1.9004=1 1.9001=3", "1.9001=2", "speed=2710 duplex=1 flow=400 fault=1"},
     {qp12, status, 0, "1.A=1", "1.9001=1"},
     {qp12, reset, 0, "", "gpio1=0 gpio2=0"},
@@ -218,6 +218,105 @@ TEST(Vlink, EachTemplateRunsItsOperations) {
         EXPECT_PRED2(matches, bench.written, c.writes);
         EXPECT_EQ(bench.state(c.after), c.after);
         EXPECT_NE(bench.said.find(c.trace), std::string::npos) << bench.said;
+    }
+}
+
+// Nothing is preset here: the simulated PHY has a link only after the right set-up.
+TEST(Vlink, ALinkComesWithTheSetUpAndGoesWithCableAndReset) {
+    struct {
+        vlink::kind phy;
+        const char* given;
+        uint32_t mbps;
+        // clang-format off
+    } const links[] = {
+        {serdes,   "phys=1 can=100000", 1000},            {serdes,   "can=200000", 2500},
+        {serdes,   "mode=2 speed=64", 100},               {xgxs,     "speed=2710", 10000},
+        {xgxs,     "phys=1 can=500000", 10000},           {xgxs,     "phys=1 can=500000 partner=1000", 1000},
+        {loomcore, "partner=100", 100},                   {loomcore, "@1F190=1000000 speed=2710", 10000},
+        {loomcore, "@1F190=1000000 req=3E8", 1000},       {loomcore, "@1F190=2000000 req0=2710 module", 10000},
+        {loomcore, "@1F190=3000000 loop=5", 10000},       {loomcore, "@1F190=3000000 can=500000 @A758=1", 10000},
+        {loomcore, "@1F190=3000000 can=100000 port=1 @A750=1 @A75C=1", 1000},
+        {qp11,     "", 10000},                            {sfx7101,  "", 10000},
+        {qp12,     "req=2710", 10000},                    {qp12,     "", 1000},
+        {qp21,     "module req0=2710", 10000},            {qp21,     "module eeprom=3:0", 1000},
+        {qp21,     "module can=100000", 1000},            {qp22,     "module", 10000},
+        {qp22,     "module req=3E8", 1000},               {qp22,     "module can=100000", 1000},
+        {qp31,     "can=700000", 10000},                  {qp31,     "can=700000 partner=2500 1.C801=1", 2500},
+        {qp31,     "can=700000 partner=2500", 1000},      {qp31,     "loop=5", 10000},
+        {qg51se,   "can=1F0000", 1000},                   {qg51se,   "can=1F0000 partner=100", 100},
+        {qg51se,   "can=30000 req_duplex=2", 10},         {qg51se,   "req=64", 100},
+    };
+    // clang-format on
+    VlinkBench bench;
+    const auto link = [&]() -> uint32_t {
+        const bool answer = bench.phy.ops.read_status(bench.on, bench.vars);
+        return (bench.phy.type == EXT_PHY_TYPE_DIRECT ? bench.vars.phy_link_up : answer) ? bench.vars.line_speed : 0;
+    };
+    for (const auto& c : links) {
+        SCOPED_TRACE(format("link %td: %s", &c - links, c.given));
+        const std::string given = std::string("@A5A8=0 ") + c.given;
+        bench.start(c.phy, given);
+        EXPECT_EQ(link(), 0u);
+        EXPECT_EQ(bench.phy.ops.config_init(bench.on, bench.vars), 0);
+        EXPECT_EQ(link(), c.mbps) << bench.said;
+
+        bench.given("unplugged");
+        EXPECT_EQ(link(), 0u);
+        bench.board->repair();
+        bench.given(given);
+        EXPECT_EQ(link(), c.mbps);
+        bench.phy.ops.link_reset(bench.on);
+        EXPECT_EQ(link(), 0u);
+    }
+}
+
+TEST(Vlink, WaitsTakeTheirTime) {
+    // The simulated PHY needs 2 ms for a reset, and a QP12 30 ms for its firmware.
+    const std::pair<Case, double> waits[] = {
+        {{xgxs, loop, 0, "", ""}, 200},
+        {{qp11, init, 0, "1.0==8000", ""}, 1000},
+        {{qp12, init, 0, "", ""}, 2 + 30},
+        {{qp12, init, 0, "1.CA19==0", ""}, 2 + 1000},
+        {{qp21, init, 0, "module", ""}, 2 + 100 + 150 + 200},
+        {{qp21, init, 0, "module 1.8000==4", ""}, 2 + 450 + 100},
+        {{qp31, init, 0, "", ""}, 500 + 500},
+        {{qp31, status, 0, "1.1=4 1.C820=E000", ""}, 3000},
+        {{qp31, status, 0, "1.1=4 1.C820=6000", ""}, 3000},
+        {{qg51se, init, 0, "", ""}, 1 + 50 + 2 + 50},
+    };
+    VlinkBench bench;
+    for (const auto& [c, ms] : waits) {
+        bench.start(c.phy, c.given);
+        const uint64_t before = bench.chip.clock.now();
+        run(bench, c);
+        const double took = static_cast<double>(bench.chip.clock.now() - before) / 1e6;
+        EXPECT_GE(took, ms);
+        EXPECT_LT(took, 1.04 * ms + 2); // the accesses take their time too
+    }
+}
+
+TEST(Vlink, TemplatesDescribeTheirPhys) {
+    // Type, flags, supported, media, and an x for each slot that is filled.
+    // clang-format off
+    const std::pair<vlink::kind, const char*> rows[] = {
+        {qp21,     "600 1008 F50 FF xxxxx---"},   {qp22,    "900 1004 D50 FF xxx-xxxx"},
+        {qp41,     "700 44 EDF 4 xxx-xxx-"},      {qp423,   "B00 1044 EDF 4 xxx-x-xx"},
+        {qp433,    "D00 5044 EDC 4 xxx-xxxx"},    {qp434,   "1100 44 EDC 4 xxx-xxxx"},
+        {qg51se,   "E00 8 E9F 4 xxxx--xx"},       {null,    "FF00 8 0 FF --------"},
+        {serdes,   "0 0 EBF 4 xxx-----"},         {xgxs,    "0 0 F7F F1 xxxx---x"},
+        {loomcore, "0 1000 200F5F 0 xxxx-x--"},   {sfx7101, "800 4 EC0 4 xxxxxxx-"},
+        {qp31,     "300 0 F70 F0 xxx-x--x"},      {qp11,    "400 8 D40 2 xxx-x---"},
+        {qp12,     "500 8 D50 1 xxx-x---"},
+    };
+    // clang-format on
+    for (const auto& [kind, expected] : rows) {
+        const vlink_phy_t& phy = vlink::template_of(kind);
+        const auto marks = [](auto*... slots) { return std::string{(slots ? 'x' : '-')...}; };
+        const auto& [a, b, c, d, e, f, g, h] = phy.ops;
+        EXPECT_EQ(format("%X %X %X %X ", phy.type, phy.flags, phy.supported, phy.media_type) +
+                      marks(a, b, c, d, e, f, g, h),
+                  expected);
+        EXPECT_EQ(phy.address, kind == null ? 0 : 0xFF);
     }
 }
 

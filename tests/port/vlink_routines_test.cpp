@@ -70,6 +70,29 @@ TEST(VlinkVersions, TextsEndWithinTheirRoom) {
     }
 }
 
+TEST(VlinkVersions, AQp433HasARegisterForIt) {
+    VlinkBench bench;
+    for (const auto kind : {qp433, qp434}) {
+        bench.start(kind, "30.400F=F185 @1FF80=0");
+        vlink_QP4xx_fw_ver_read(bench.on);
+        EXPECT_EQ(bench.state("@1FF80"), "@1FF80=185");
+        EXPECT_EQ(bench.written, "");
+    }
+}
+
+TEST(VlinkVersions, AQp4xxThatStopsHalfWayHasNone) {
+    VlinkBench bench;
+    bench.start(qp423, "@1FF80=1");
+    auto& write = bench.macro.phys[bench.address].write;
+    write = [&bench, pass_on = write](uint8_t device, uint16_t reg, uint16_t value) {
+        pass_on(device, reg, value);
+        if (reg == 0xA817 && value == 10) bench.given("1.A818==0");
+    };
+    vlink_QP4xx_fw_ver_read(bench.on);
+    EXPECT_EQ(bench.state("@1FF80"), "@1FF80=0");
+    EXPECT_EQ(bench.times_said("Unable to read QP4xx phy fw version(2)\n"), 1u);
+}
+
 TEST(VlinkModule, EachCageReadsAnyBytes) {
     VlinkBench bench;
     std::iota(bench.module.diagnostics.begin(), bench.module.diagnostics.end(), 0);

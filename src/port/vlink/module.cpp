@@ -136,7 +136,7 @@ result vlink_sfp_module_verify(handle on) {
         on.trace("FW does not support OPT MDL verification\n");
         return failed;
     }
-    uint8_t name[16]; // there is no list yet to look them up in
+    uint8_t name[16]; // read, but there is no list of approved modules
     for (const uint16_t address : {vendor_at, part_at}) vlink_sfp_eeprom_read(on, identity_page, address, name);
     if (wanted != report_only) on.phy.flags |= module_rejected;
     return failed;
