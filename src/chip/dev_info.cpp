@@ -57,7 +57,8 @@ um_dev_info_t um_get_dev_info(const lm_device& device) {
 
     info.fw_version = version_text(device.fw_version);
     info.bus_type = "PCIE-" + std::to_string(device.pcie_lane_width);
-    const maker::part* const part = maker::find_part(device.device_id);
+    const uint16_t part_id = device.is_vf ? static_cast<uint16_t>(device.chip_id >> 16) : device.device_id;
+    const maker::part* const part = maker::find_part(part_id); // the virtual functions of all parts share one id
     if (part) info.part_name = part->name;
     info.revision = static_cast<char>('A' + chip::revision(device.chip_id));
     info.revision += std::to_string(device.chip_id >> 4 & 0xFF);
