@@ -1,5 +1,6 @@
 #include "driver/driver_cmd.h"
 #include "device/env.h"
+#include "device/hmem.h"
 #include "driver/direct.h"
 #include "driver/life_cycle.h"
 #include "driver/statistics.h"
@@ -261,13 +262,11 @@ int driver_cfc_del_wb(Tcl_Interp* interp, args words) { return no_context(interp
 int driver_release_context(Tcl_Interp* interp, args words) {
     if (words.size() != 1) return wrong_args(interp, "vaddr");
 
-    int count = 0;
-    Tcl_Obj** halves = nullptr;
-    uint32_t half = 0;
-    if (Tcl_ListObjGetElements(nullptr, words[0], &count, &halves) != TCL_OK || count != 2)
+    args halves;
+    uint64_t address = 0;
+    if (!shell::elements(nullptr, words[0], halves) || halves.size() != 2)
         return wrong_args(interp, "vaddr: scalar or list of length 2 is expected");
-    if (!shell::number(nullptr, halves[0], half)) return wrong_args(interp, "vaddr: low 32-bit int value is expected");
-    if (!shell::number(nullptr, halves[1], half)) return wrong_args(interp, "vaddr: high 32-bit int value is expected");
+    hmem_addr_get(interp, words[0], &address); // tells which half is no number
     return failure;
 }
 
