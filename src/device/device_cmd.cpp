@@ -89,7 +89,7 @@ int tcl_al_device_select(Tcl_Interp* interp, std::string_view word) {
     return TCL_OK;
 }
 
-// Nothing is known of the devices then: the number only chooses the debug UART's port and the prompt.
+// Nothing is known of the devices then: the number only names the port, for scripts and the prompt.
 int tcl_al_device_select_no_pci(Tcl_Interp* interp, std::string_view word) {
     const bool dotted = word.find('.') != word.npos;
     const char* const unknown = dotted ? "Invalid device number" : "Invalid device number.";

@@ -6,7 +6,8 @@
 struct pci_dev_info_t;
 
 void disp_devices(); // the head of the list
-void disp_dev_line(const pci_dev_info_t& device, uint32_t colour = no_colour);
+// A firmware that is known not to answer isn't asked for its version again.
+void disp_dev_line(const pci_dev_info_t& device, bool firmware_answers = true, uint32_t colour = no_colour);
 
 namespace device {
 

@@ -122,7 +122,7 @@ void disp_devices() {
         "     MAC    ", family ? "FamVer" : "FmwVer", "Config.");
 }
 
-void disp_dev_line(const pci_dev_info_t& device, uint32_t colour) {
+void disp_dev_line(const pci_dev_info_t& device, bool firmware_answers, uint32_t colour) {
     um_dev_info_t info;
     if (!dg_get_dev_info(device, info)) {
         say("Invalid device number %d. Check configuration.\n", device.idx);
@@ -139,9 +139,10 @@ void disp_dev_line(const pci_dev_info_t& device, uint32_t colour) {
         msg_printf(colour, print_error, "%sInvalid NVM content\n", line.c_str());
     } else {
         const char protocol[] = {'M', info.m_letter, ',', 0};
-        msg_printf(colour, print_error, "%s %12s %-8s %s%s%s%s\n", line.c_str(), info.mac.c_str(),
-                   shown_version(device, info).c_str(), info.flag_w ? "W," : "", info.flag_m ? protocol : "",
-                   info.flag_mf ? "MF," : "", info.link_speed.c_str());
+        const std::string version = firmware_answers ? shown_version(device, info) : info.fw_version;
+        msg_printf(colour, print_error, "%s %12s %-8s %s%s%s%s\n", line.c_str(), info.mac.c_str(), version.c_str(),
+                   info.flag_w ? "W," : "", info.flag_m ? protocol : "", info.flag_mf ? "MF," : "",
+                   info.link_speed.c_str());
     }
 
     const unsigned base = info.bar[1] >> 16 & 0xFFFF;

@@ -59,10 +59,10 @@ void print_line(const batch_options_t& options) {
     shell::print(line + "\n\n");
 }
 
-void list_devices(const board& board, uint32_t colour) {
+void list_devices(const board& board, bool firmware_answers, uint32_t colour) {
     disp_devices();
     for (const uint32_t number : board.devices) {
-        if (const pci_dev_info_t* const device = dg_get_dev(number)) disp_dev_line(*device, colour);
+        if (const pci_dev_info_t* const device = dg_get_dev(number)) disp_dev_line(*device, firmware_answers, colour);
     }
 }
 
@@ -75,14 +75,14 @@ next meet_board(board& board) {
     if (options.mode != run_mode::no_pci) print_line(options);
 
     chip::fw_version version;
-    if (dg_current() && !can_skip_chip_reset(board.interp) &&
-        fw_get_hwrm_version(*dg_current()->device, version) == chip::ok)
-        dg_read_dev_info_all();
+    const bool answered = dg_current() && !can_skip_chip_reset(board.interp) &&
+                          fw_get_hwrm_version(*dg_current()->device, version) == chip::ok;
+    if (answered) dg_read_dev_info_all();
     if (shows_board(options)) {
         os_if_unload_drv();
         tcl_al_show_banner();
         select_first_device(board);
-        list_devices(board, no_colour);
+        list_devices(board, answered, no_colour);
     }
     if (options.no_device) return board.fail(code::pcie_link);
     if (dg_get_no_pci_mode()) return next::step;
@@ -117,7 +117,7 @@ void print_verdict(board& board) {
     Tcl_Interp* const interp = board.interp;
     const bool selected = !dg_get_no_pci_mode() && select_first_device(board);
     if (board.options.mode == run_mode::sysop && board.code == 0) {
-        list_devices(board, colour::success);
+        list_devices(board, true, colour::success);
         if (board.profile) display_mac_by_profile(interp, *board.profile);
     }
 
