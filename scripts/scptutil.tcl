@@ -76,11 +76,6 @@ proc ts_suite {name options purpose body} {
     add_help $name "$purpose\n\nUsage: [::_ts::usage $name $options]\nAnswers 0 for passed, -1 for skipped, 1 for failed.\n"
 }
 
-# Gives plain commands their help. ROWS: the name, the words and the purpose of each.
-proc ts_help {rows} {
-    foreach {name words purpose} $rows { add_help $name "$purpose\n\nUsage: [string trim "$name $words"]\n" }
-}
-
 proc ts_arg_exists {option} { dict exists $::_ts::suite options $option }
 proc ts_arg_value {option {absent {}}} {
     if {[ts_arg_exists $option]} { return [dict get $::_ts::suite options $option] }
@@ -127,9 +122,6 @@ proc ts_check {condition text} {
     return $holds
 }
 
-# Date and time as two columns of a log.
-proc timestamp {} { join [clock format [clock seconds] -format {%Y-%m-%d %H:%M:%S}] $::current(TS_DELIM) }
-
 # Makes the procedure NAME, and a help text from its arguments.
 proc ts_command {name arguments purpose body} {
     proc ::$name $arguments $body
@@ -138,6 +130,26 @@ proc ts_command {name arguments purpose body} {
         expr {$word eq "args" ? "\[...\]" : [llength $argument] > 1 ? "\[<$word>\]" : "<$word>"}
     }]
     add_help $name "$purpose\n\nUsage: [join [list $name {*}$words]]\n"
+}
+
+ts_command timestamp {} "Answer date and time as two columns of a log" {
+    join [clock format [clock seconds] -format {%Y-%m-%d %H:%M:%S}] $::current(TS_DELIM)
+}
+
+# Opens PATH as a file's name, even where `open` would see a pipeline in it.
+proc ts_open {path access} { open [file join . $path] $access }
+
+# Runs SCRIPT with each physical function selected in turn.
+proc ts_on_each_device {script} {
+    set selected $::current(DEV)
+    try {
+        for {set number 1} {$number <= $::current(TOTAL_DEV)} {incr number} {
+            device $number -no_display
+            uplevel 1 $script
+        }
+    } finally {
+        device $selected -no_display
+    }
 }
 
 # WORD as a number from 0 to MOST; WHAT names it in the error.

@@ -21,7 +21,7 @@ namespace eval _stdout {
 
     proc start {path} {
         stop
-        variable copy [open $path w]
+        variable copy [ts_open $path w]
         fconfigure $copy -buffering line
         rename ::puts ::__puts
         interp alias {} ::puts {} ::_stdout::puts_and_copy

@@ -8,6 +8,8 @@ namespace adapter {
 
 namespace {
 
+const Fault broken_phy{"phy", "the PHYs pass no frames: only a loop at the MAC brings them back"};
+
 constexpr size_t ethernet_header = 14, longest_packet = 0xFFFF + crc_size;
 
 bool exceeds_hint(const ring_bd& first, size_t size) {
@@ -135,6 +137,7 @@ void PacketPath::put_on_wire(uint8_t port, Frame& sent, bool good_crc) {
     frames_on_wire = every ? frames_on_wire + 1 : 0;
     if (every && frames_on_wire % std::max(*every, 1u) == 0) return;
     if (chip.ports[port].loopback == Port::Loopback::none && !chip.faults.find(fault::plug)) return;
+    if (chip.ports[port].loopback != Port::Loopback::mac && chip.faults.find(broken_phy)) return;
 
     macs.count_received(port, sent, good_crc);
     receive(port, sent, good_crc);

@@ -133,7 +133,7 @@ namespace eval nvmcfgT {
     # As words that `nvm cfg` takes again, one a line.
     proc dump {path} {
         set lines [lmap id [set [family]::IDs] { string cat $id= [value $id] }]
-        set file [open [file join . $path] w] ;# a name, never a pipeline
+        set file [ts_open $path w]
         try { puts $file [join $lines \n] } finally { close $file }
     }
 
@@ -177,4 +177,4 @@ namespace eval nvmcfgT {
     }
 }
 
-proc dump_all_cfg {} { puts [nvmcfgT::listing] }
+ts_command dump_all_cfg {} "Show all options of `nvm cfg`" { puts [nvmcfgT::listing] }

@@ -31,6 +31,6 @@ namespace eval _qscf {
 
 ts_command dump_qscf {{file qscf.log}} "Write the PCS registers into a file, by group and lane" {
     set text [_qscf::lines]
-    set log [open $file w]
+    set log [ts_open $file w]
     try { chan puts $log $text } finally { close $log }
 }

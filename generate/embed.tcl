@@ -1,9 +1,9 @@
 # Writes files into a C++ source, so that the program carries them.
 #   tclsh embed.tcl library OUTPUT FOLDER    every file under FOLDER, by name
 #   tclsh embed.tcl microcode OUTPUT FOLDER  likewise
-#   tclsh embed.tcl scripts OUTPUT ORDER     the files that ORDER names, in its order: beside it, or made by the build
-#                                            beside OUTPUT; a name without a file stands for data that the program
-#                                            sets itself
+#   tclsh embed.tcl scripts OUTPUT ORDER     the files that ORDER names, in its order: under its folder, or made by
+#                                            the build beside OUTPUT; a name without a file stands for data that the
+#                                            program sets itself
 
 proc literal {text} {
     set map {\\ {\\} \" {\"} \n "\\n\"\n\"" \r {\r} \t {\t} ? {\?}}
@@ -39,13 +39,15 @@ if {[file isdirectory $from]} {
     set names [lmap path [files $from] { string range $path [string length $from]+1 end }]
     foreach name [lsort $names] { append rows [row $name [bytes $from/$name]] }
 } else {
+    foreach path [files [file dirname $from]] { set paths([file tail $path]) $path }
     foreach line [split [bytes $from] \n] {
         set name [string trim [regsub {#.*} $line {}]]
         if {$name eq ""} continue
-        set path [file join [file dirname $from] $name]
-        if {![file exists $path]} { set path [file join [file dirname $output] $name] }
+        set path [file join [file dirname $output] $name]
+        if {[info exists paths($name)]} { set path $paths($name); lappend named $name }
         append rows [row $name [expr {[file exists $path] ? [bytes $path] : ""}]]
     }
+    foreach name [array names paths] { if {$name ni $named} { error "$name is missing in $from" } }
 }
 
 set file [open $output wb]

@@ -54,27 +54,35 @@ Answers 0, or the code of what failed.
 
     proc select {device} { device $device -no_display }
 
-    # The devices that share the NVRAM of DEVICE, which ends up selected.
+    # The numbers of the functions that share the NVRAM of DEVICE, which ends up selected.
     proc functions_of {device} {
         if {![regexp {^[1-9]\d*$} $device] || $device > $::current(TOTAL_DEV)} { error "there is no device $device" }
         for {set other 1} {$other <= $::current(TOTAL_DEV)} {incr other} {
             select $other
-            dict lappend cards $::current(CARD_IDX) $other
+            dict lappend cards $::current(CARD_IDX) $::current(FUNC)
         }
         select $device
         dict get $cards $::current(CARD_IDX)
     }
 
-    # Addresses are lists of a device, an option of `nvm cfg` and its value.
-    proc read_addresses {functions} {
+    # `nvm cfg` for any function of the selected adapter, whether the host sees it or not.
+    proc configure {function word} {
+        set before [array get ::current *NVM_*MODE*]
+        array set ::current [list IS_SPECIAL_NVM_MODE 1 SPECIAL_NVM_MODE_FUNC_NUM $function]
+        if {[string index $word end] ne "=" && ([IS_TQ] || [IS_KQ2])} { set ::current(IS_NVM_FACTORY_MODE) 1 }
+        try { nvm cfg $word } finally { array set ::current $before }
+    }
+
+    # Addresses are lists of a function, an option of `nvm cfg` and its value. Partitions that are switched off have
+    # theirs too.
+    proc read_addresses {} {
         variable address_options
         set addresses {}
-        foreach device $functions {
-            select $device
+        for {set function 0} {$function < $::MAX_PFS($::current(CHIP_CFG))} {incr function} {
             foreach option $address_options {
-                set address [nvm cfg $option=]
-                lappend addresses $device $option $address
-                if {$address ne "00:00:00:00:00:00"} { puts "Keeping address $option of device $device: $address" }
+                set address [configure $function $option=]
+                lappend addresses $function $option $address
+                if {$address ne "00:00:00:00:00:00"} { puts "Keeping address $option of function $function: $address" }
             }
         }
         return $addresses
@@ -88,23 +96,17 @@ Answers 0, or the code of what failed.
         if {"0x$station" + [llength $functions] > 0x1000000} { error "too few addresses lie behind $first" }
 
         set station [expr {"0x$station" - 1}]
-        concat {*}[lmap device $functions {
-            list $device 1 [insert_colons [format %s%06x [string tolower $maker] [incr station]]]
+        concat {*}[lmap function $functions {
+            list $function 1 [insert_colons [format %s%06x [string tolower $maker] [incr station]]]
         }]
     }
 
-    proc write_address {option address} {
-        set mode $::current(IS_NVM_FACTORY_MODE)
-        if {[regexp {^(TQ_|KQ2)} $::current(CHIP_CFG)]} { set ::current(IS_NVM_FACTORY_MODE) 1 }
-        try { nvm cfg $option=$address } finally { set ::current(IS_NVM_FACTORY_MODE) $mode }
-    }
-
     proc write_addresses {addresses} {
-        foreach {device option address} $addresses {
-            select $device
-            if {[nvm cfg $option=] eq $address} continue
-            write_address $option $address
-            if {[set has [nvm cfg $option=]] ne $address} { error "device $device has the address $has, not $address" }
+        foreach {function option address} $addresses {
+            if {[configure $function $option=] eq $address} continue
+            configure $function $option=$address
+            set has [configure $function $option=]
+            if {$has ne $address} { error "function $function has the address $has, not $address" }
         }
     }
 
@@ -135,7 +137,7 @@ Answers 0, or the code of what failed.
     }
 
     # All that is kept is read, and shown, before anything is erased.
-    proc kept {asked functions} {
+    proc kept {asked} {
         set steps {}
         if {[dict exists $asked -keep_vpd]} {
             set fields [step vpd read_vpd]
@@ -143,24 +145,22 @@ Answers 0, or the code of what failed.
             lappend steps vpd [list write_vpd $fields]
         }
         if {[dict exists $asked -keep_mac]} {
-            lappend steps mac [list write_addresses [step mac { read_addresses $functions }]]
+            lappend steps mac [list write_addresses [step mac read_addresses]]
         }
         return $steps
     }
 
     proc reprogram {asked} {
-        set device [dict get $asked -dev]
-        set functions [step selection { functions_of $device }]
+        set functions [step selection { functions_of [dict get $asked -dev] }]
         if {[dict exists $asked -set_mac]} {
             set addresses [step mac_input { count_addresses $functions [dict get $asked -set_mac] }]
         }
         if {[dict exists $asked -set_pkg]} {
-            set restoring [kept $asked $functions]
+            set restoring [kept $asked]
             try_each [list package [list nvm pkgprg [file normalize [dict get $asked -set_pkg]]] {*}$restoring]
         }
         if {[dict exists $asked -set_mac]} { step mac { write_addresses $addresses } }
         if {[dict exists $asked -set_vpd]} { step vpd { nvm upgrade -F -vpd [file normalize [dict get $asked -set_vpd]] } }
-        step selection { select $device }
     }
 
     proc run {words} {

@@ -1,7 +1,7 @@
 # The FRU EEPROM. The answer is a word for the production run: PASS, or the name of an error.
 package provide _fruop 1.0
 
-proc fru {operation args} {
+ts_command fru {operation args} "Lock or unlock the FRU EEPROM: `fru lock`, `fru unlock`" {
     if {$operation in {lock unlock} && $args eq {}} { return [fru_access [expr {$operation eq "lock"}]] }
     if {$operation ni {update program validate} || [llength $args] < 2} {
         error {wrong # args: should be "fru lock|unlock" or "fru update|program|validate bin spec ?serial? ?mac?"}

@@ -8,7 +8,7 @@ namespace eval _prvsn {
     # Answers the firmware's number.
     proc request {type slot {address 0} {length 0}} {
         if {![regexp {^[0-7]$} $slot]} { error "bad slot \"$slot\": must be 0 to 7" }
-        lindex [::_hwrm2util::send_hwrm_req $type [list $address 0 $length $slot]] 2
+        lindex [send_hwrm_req $type [list $address 0 $length $slot]] 2
     }
 
     proc with_buffer {name script} {
@@ -27,7 +27,7 @@ namespace eval _prvsn {
             if {$length < 1 || $length > $room} { error "the firmware gives $length as the request's length" }
             for {set i 0} {$i < $length} {incr i} { lappend bytes [hmem read -b [expr {$address + $i}]] }
         }
-        set file [open [file join . $path] wb] ;# a name, never a pipeline
+        set file [ts_open $path wb]
         try { puts -nonewline $file [binary format c* $bytes] } finally { close $file }
     }
 
@@ -43,7 +43,7 @@ namespace eval _prvsn {
 
     proc import_cert {slot path} {
         variable room
-        set file [open [file join . $path] rb]
+        set file [ts_open $path rb]
         try { binary scan [read $file [expr {$room + 1}]] cu* bytes } finally { close $file }
         if {[llength $bytes] > $room} { error "$path is too large for a certificate" }
 
@@ -63,7 +63,15 @@ namespace eval _prvsn {
     }
 
     proc get_out_dir {} { return $::sys(DIAG_ROOT) }
-
-    foreach name {export_csr sign_cert import_cert provision_state} { interp alias {} ::$name {} ::_prvsn::$name }
-    unset name
 }
+
+ts_command export_csr {slot file {overwrite {}}} "Write a slot's signing request into a file" {
+    _prvsn::export_csr $slot $file $overwrite
+}
+
+ts_command sign_cert {csr cert tool {prod {}}} "Have a tool make a certificate of a signing request; - is the usual one" {
+    _prvsn::sign_cert $csr $cert $tool {*}$prod
+}
+
+ts_command import_cert {slot file} "Give a slot its certificate" { _prvsn::import_cert $slot $file }
+ts_command provision_state {slot} "Answer 1 when a slot has a certificate, else 0" { _prvsn::provision_state $slot }

@@ -31,17 +31,16 @@ namespace eval _pcietools {
     }
 }
 
-# 0: the function has no such capability.
-proc find_cap_offset {id} {
+ts_command find_cap_offset {id} "Answer where a PCI capability lies, or 0 when the function lacks it" {
     foreach {found at} [_pcietools::capabilities] {
         if {$found == $id} { return $at }
     }
     return 0
 }
 
-proc force_gen_link {{generation 1}} {
+ts_command force_gen_link {{generation 1}} "Retrain the PCI Express link at this generation" {
     set retrain 0x20
-    _pcietools::modify $_pcietools::link_control_2 0xf $generation
+    _pcietools::modify $_pcietools::link_control_2 0xf [ts_number generation $generation 15]
     _pcietools::modify $_pcietools::link_control $retrain $retrain
     delay_msec 100
     set reached [_pcietools::link_generation]

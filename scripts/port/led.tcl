@@ -27,28 +27,24 @@ namespace eval _led {
     }
 }
 
-proc disp_led {{port {}}} { _led::state [expr {$port eq {} ? $::current(PORT_ID) : $port}] }
+ts_command disp_led {{port {}}} "Answer what drives a port's traffic LED: auto, off, on or blink" {
+    _led::state [expr {$port eq {} ? $::current(PORT_ID) : $port}]
+}
 
-proc led_override {port state} {
-    if {![dict exists $_led::states $state]} { error "bad state \"$state\": must be auto, off, on or blink" }
+ts_command led_override {port state} "Set a port's traffic LED off, on or to blink; auto gives it back to the link" {
+    set bits [ts_choice state $state $_led::states]
     set control [_led::register $port control]
-    reg write $control [expr {[reg read $control] & ~$_led::mask | [dict get $_led::states $state]}]
+    reg write $control [expr {[reg read $control] & ~$_led::mask | $bits}]
     return
 }
 
-proc led_blink {port} { led_override $port blink }
+ts_command led_blink {port} "Let a port's traffic LED blink, until `led_override PORT auto`" {
+    led_override $port blink
+}
 
-proc led_port_dump {port} {
+ts_command led_port_dump {port} "Show the LED registers of a port" {
     set values [dict map {name address} [_led::registers $port] { format 0x%08x [reg read $address] }]
     puts "port $port: [join $values], traffic LED [_led::state $port]"
 }
 
-proc led_dump {} { foreach port [_led::ports] { led_port_dump $port } }
-
-ts_help {
-    disp_led      {[PORT]}                 {What drives a port's traffic LED: auto, off, on or blink.}
-    led_override  {PORT auto|off|on|blink} {Takes a port's traffic LED from the link, or gives it back.}
-    led_blink     PORT                     {Lets a port's traffic LED blink, until "led_override PORT auto".}
-    led_port_dump PORT                     {Shows the LED registers of a port.}
-    led_dump      {}                       {Shows the LED registers of all ports.}
-}
+ts_command led_dump {} "Show the LED registers of all ports" { foreach port [_led::ports] { led_port_dump $port } }

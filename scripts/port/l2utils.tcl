@@ -20,6 +20,7 @@ namespace eval _l2utils {
             try { uplevel 1 $script } finally { chip_unload }
         } finally {
             lmdev hwrm $hwrm_before
+            if {[ts_arg_exists -link_speed]} { lmdev set_speed AUTONEG } ;# a load that failed has left it
         }
     }
 
@@ -36,10 +37,12 @@ namespace eval _l2utils {
     }
 }
 
-proc chip_load {} { if {$::current(DRV_STATE) eq "SETUP"} { driver load } }
-proc chip_unload {} { if {$::current(DRV_STATE) ne "SETUP"} { driver unload } }
+ts_command chip_load {} "Load the driver, unless it is loaded" { if {$::current(DRV_STATE) eq "SETUP"} { driver load } }
+ts_command chip_unload {} "Unload the driver, if it is loaded" {
+    if {$::current(DRV_STATE) ne "SETUP"} { driver unload }
+}
 
-proc load_drv {{medium HW_DEFAULT}} {
+ts_command load_drv {{medium HW_DEFAULT}} "Load the driver anew, with a medium of `lmdev set_medium`" {
     chip_unload
     lmdev set_medium $medium
     try { driver load } on error {- options} {
@@ -48,12 +51,14 @@ proc load_drv {{medium HW_DEFAULT}} {
     }
 }
 
-proc is_linkup {} { expr {[lindex [driver link_state] end] eq "UP"} }
-proc is_linkdown {} { expr {![is_linkup]} }
+ts_command is_linkup {} "Answer 1 when the port has a link, else 0" { expr {[lindex [driver link_state] end] eq "UP"} }
+ts_command is_linkdown {} "Answer 1 when the port has no link, else 0" { expr {![is_linkup]} }
 
-proc gen_pkt {args} { l2pkt gen [_l2utils::spec $args] }
+ts_command gen_pkt {args} "Answer the packets of a spec with these attributes and values" {
+    l2pkt gen [_l2utils::spec $args]
+}
 
-proc gen_raw_pkt {bytes} {
+ts_command gen_raw_pkt {bytes} "Answer a packet that holds this list of bytes, padded to 60" {
     while {[llength $bytes] < 60} { lappend bytes 0 }
     set packet [lindex [gen_pkt maxPktLen [expr {[llength $bytes] + 4}]] 0] ;# a spec counts the CRC
     set at -1
@@ -61,9 +66,11 @@ proc gen_raw_pkt {bytes} {
     return $packet
 }
 
-proc l2pkt_compare {first second} { expr {[_l2utils::bytes_of $first] ne [_l2utils::bytes_of $second]} }
+ts_command l2pkt_compare {first second} "Answer 0 when two packets hold the same bytes, else 1" {
+    expr {[_l2utils::bytes_of $first] ne [_l2utils::bytes_of $second]}
+}
 
-proc compare_pkts {firsts seconds} {
+ts_command compare_pkts {firsts seconds} "Answer in how many places two lists of packets differ" {
     set differing 0
     foreach first $firsts second $seconds {
         if {[incr place] > min([llength $firsts], [llength $seconds]) || [l2pkt_compare $first $second]} { incr differing }
@@ -71,12 +78,18 @@ proc compare_pkts {firsts seconds} {
     return $differing
 }
 
-proc l2pkt_rxflush {} {
+ts_command l2pkt_rxflush {} "Drop the frames that have arrived, and answer their number" {
     driver poll
     llength [l2pkt receive 1000000]
 }
 
-proc l2pkt_loop {packets} {
+ts_command l2pkt_rxflush_all {} "Drop the frames of all functions that have a driver, and answer their number" {
+    set count 0
+    ts_on_each_device { if {$::current(DRV_STATE) eq "RUNNING"} { incr count [l2pkt_rxflush] } }
+    return $count
+}
+
+ts_command l2pkt_loop {packets} "Send packets, and answer those that come back" {
     l2pkt send $packets
     set back {}
     for {set ms 0} {$ms < $_l2utils::patience_ms && [llength $back] < [llength $packets]} {incr ms} {
@@ -87,21 +100,8 @@ proc l2pkt_loop {packets} {
     return $back
 }
 
-proc insert_colons {address} { join [regexp -all -inline {..} [remove_colons $address]] : }
-proc remove_colons {address} { string map {: {}} $address }
-
-ts_help {
-    chip_load      {}                    {Loads the driver, unless it is loaded.}
-    chip_unload    {}                    {Unloads the driver, if it is loaded.}
-    load_drv       {[MEDIUM]}            {Loads the driver anew, with a medium of "lmdev set_medium".}
-    is_linkup      {}                    {1 when the port has a link, else 0.}
-    is_linkdown    {}                    {1 when the port has no link, else 0.}
-    gen_pkt        {[ATTRIBUTE VALUE]..} {The packets of a spec with these attributes.}
-    gen_raw_pkt    BYTES                 {A packet that holds this list of bytes, padded to 60.}
-    l2pkt_compare  {PACKET PACKET}       {0 when two packets hold the same bytes, else 1.}
-    compare_pkts   {PACKETS PACKETS}     {In how many places two lists of packets differ.}
-    l2pkt_rxflush  {}                    {Drops the frames that have arrived, and tells their number.}
-    l2pkt_loop     PACKETS               {Sends packets, and answers those that come back.}
-    insert_colons  ADDRESS               {A MAC address with colons.}
-    remove_colons  ADDRESS               {A MAC address without colons.}
+ts_command insert_colons {address} "Answer a MAC address with colons" {
+    join [regexp -all -inline {..} [remove_colons $address]] :
 }
+
+ts_command remove_colons {address} "Answer a MAC address without colons" { string map {: {}} $address }

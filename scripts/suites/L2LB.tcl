@@ -2,6 +2,10 @@
 package provide _l2test 1.0
 
 namespace eval _l2test {
+    # The media that close each loop. Their names mislead here: the driver asks the firmware for the PHY's loop with any
+    # of them, and for the MAC's, which comes first, only with PHY_LB. EXT_LB too loops inside the board.
+    variable media {mac PHY_LB  phy XGXS_LB  plug HW_DEFAULT}
+
     # Runs of frames, each short enough for the transmit ring. Lengths count the CRC.
     variable runs {
         {every short length} {pktCnt 100 pktLenMode increment minPktLen 64 maxPktLen 163}
@@ -28,32 +32,37 @@ namespace eval _l2test {
     }
 
     # The first run that fails ends it: the others would tell the same.
-    proc check_traffic {medium {attributes {}}} {
+    proc check_traffic {loop {attributes {}}} {
+        variable media
         variable runs
-        ::_l2utils::with_driver on $medium {
+        ::_l2utils::with_driver on [dict get $media $loop] {
             if {![ts_check {[is_linkup]} "the port has no link"]} return
             l2pkt_rxflush
             foreach {title run} $runs { if {![check_run $title [concat $run $attributes]]} break }
         }
     }
 
-    proc numbered_test {medium} {
+    proc numbered_test {loop} {
         if {![::_ts::is_among 3 [ts_arg_value -case 3]] || ![::_ts::is_among 1 [ts_arg_value -subcase 1]]} {
             ts_skip "there is only case 3, subcase 1"
         }
-        check_traffic $medium
+        check_traffic $loop
     }
 
-    # The rings are always polled. For a plug the medium is the ordinary one: EXT_LB loops inside the board.
+    # The rings are always polled.
     variable options {-case 3 -subcase 1 -poll {} -link_speed SPEED}
-    ts_suite maclb_test $options "Loops frames at the MAC, and checks each." { numbered_test XMAC_LB }
-    ts_suite phylb_test $options "Loops frames at the PHY, and checks each." { numbered_test PHY_LB }
-    ts_suite extlb_test $options "Loops frames through a plug in the port, and checks each." { numbered_test HW_DEFAULT }
+    ts_suite maclb_test $options "Loops frames at the MAC, and checks each." { numbered_test mac }
+    ts_suite phylb_test $options "Loops frames at the PHY, and checks each." { numbered_test phy }
+    ts_suite extlb_test $options "Loops frames through a plug in the port, and checks each." { numbered_test plug }
     unset options
 
     ts_suite extlb {-link_speed SPEED -- MAC} "Loops frames to an address, by default the port's own, through a plug." {
         lassign [concat [ts_words] $::current(MAC_ADDR)] address
         if {![regexp {^[[:xdigit:]]{12}$} [remove_colons $address]]} { error "bad address \"$address\"" }
-        check_traffic HW_DEFAULT [list macDA [insert_colons $address]]
+        check_traffic plug [list macDA [insert_colons $address]]
     }
+}
+
+ts_command lb_test_help {} "Show the words of the loopback tests" {
+    foreach name {maclb_test phylb_test extlb_test extlb lb} { puts -nonewline [help $name] }
 }

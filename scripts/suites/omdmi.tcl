@@ -42,10 +42,11 @@ namespace eval _omdmi {
     }
 
     ts_suite omdmi_test {} "Reads the EEPROM of an SFP+ module, and checks its sums." {
-        set sfp 3
+        lassign {3 {12 13 17}} sfp qsfps
         if {[read_line 0xa0 0] eq {}} { ts_skip "there is no module" }
 
         set identity [read_page 0xa0]
+        if {[lindex $identity 0] in $qsfps} { ts_skip "the places of a QSFP module's sums aren't known" }
         ts_check {[lindex $identity 0] == $sfp} "the module's type is [lindex $identity 0], not that of an SFP"
         check_sum "base ids" [lrange $identity 0 63]
         check_sum "extended ids" [lrange $identity 64 95]

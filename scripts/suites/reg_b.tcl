@@ -6,4 +6,4 @@ namespace eval _regtest {
     }
 }
 
-proc regtest_all {} { regtest }
+ts_command regtest_all {} "Run regtest on all blocks" { regtest }

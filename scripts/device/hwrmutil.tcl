@@ -51,12 +51,6 @@ namespace eval _hwrm2util {
         }
     }
 
-    proc send_hwrm_req {type {body {}}} {
-        set answer [exchange $type $body]
-        check_response $type $answer
-        return $answer
-    }
-
     # A template's fields. For each name: offset, bits, count (0: no array), and its named values.
     proc fields_of {name} {
         set fields {}
@@ -74,8 +68,6 @@ namespace eval _hwrm2util {
         }
         return $fields
     }
-
-    proc find_hwrm_cmd_id {command} { dict get [lindex [dict get [fields_of cmd_nums] req_type] 3] $command }
 
     proc get_hwrm_args {template} {
         dict filter [fields_of $template] script {- place} { expr {[lindex $place 0] >= $::_hwrm2util::header_size} }
@@ -180,6 +172,18 @@ Usage: test_hwrm_NAME [-quiet] [VALUE ...] [-FIELD VALUE ...]
        test_hwrm_NAME -help
 `info commands test_hwrm_*` lists the requests, -help the fields of one. Plain values fill them in their order; what is
 left out is 0. With -quiet nothing is shown, and the answer is a dictionary of the response's fields.
+}
+
+ts_command send_hwrm_req {type {body {}}} "Send any request, its body a list of 32-bit words; answers the response's" {
+    set most [expr {$_hwrm2util::window_words - $_hwrm2util::header_size / 4}]
+    if {[llength $body] > $most} { error "bad body: should be at most $most words" }
+    set answer [_hwrm2util::exchange [ts_number type $type 0xffff] [lmap word $body { ts_number word $word }]]
+    _hwrm2util::check_response $type $answer
+    return $answer
+}
+
+ts_command find_hwrm_cmd_id {name} "Answer the type of a request that has a template, such as VER_GET" {
+    ts_choice request $name [lindex [dict get [_hwrm2util::fields_of cmd_nums] req_type] 3]
 }
 
 ts_command hwrm_timeout_ms {{ms {}}} "Tell or set how long scripts wait for the firmware" {

@@ -1,7 +1,7 @@
 package provide _lldp_chk 1.0
 
 namespace eval _lldp_chk {
-    proc find_item {type} { ::_hwrm2util::send_hwrm_req 0xfff9 [list 0 [expr {$type << 16}] 0 0] }
+    proc find_item {type} { send_hwrm_req 0xfff9 [list 0 [expr {$type << 16}] 0 0] }
 
     ts_suite lldp_chk {-debug {}} "Looks for the LLDP parameters in the NVRAM." {
         set parameters 55

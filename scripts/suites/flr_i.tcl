@@ -11,8 +11,8 @@ namespace eval _flr {
 
     # The rings of the first run are what the reset has to clear away.
     proc check_traffic {} {
-        ::_l2test::check_traffic XMAC_LB
+        ::_l2test::check_traffic mac
         reset mac
-        ::_l2test::check_traffic XMAC_LB
+        ::_l2test::check_traffic mac
     }
 }

@@ -1,7 +1,8 @@
 package provide _debug 1.0
 
-# 1 when the processor runs a firmware that the host has given it, and not the one of its NVRAM.
-proc is_fastboot_mode {} { expr {[reg read 0x3040004] >> 5 & 1} }
+ts_command is_fastboot_mode {} "Answer 1 when the firmware that runs is the host's, and not the NVRAM's" {
+    expr {[reg read 0x3040004] >> 5 & 1}
+}
 
 namespace eval _debug {
     variable elsewhere {GRCPF GRCVF XLMAC} ;# their numbers are no addresses of the chip

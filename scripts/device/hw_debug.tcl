@@ -1,22 +1,13 @@
-# Makes sure that the adapter's firmware runs and takes requests; "nocfg" leaves its configuration as it is.
-proc fwutil {{what ""}} {
+package provide _hwdbg 1.0
+
+ts_command fwutil {{what ""}} "Make sure that the firmware takes requests; nocfg leaves its configuration alone" {
     if {$what ni {"" nocfg}} { error "fwutil: unknown option \"$what\", should be nocfg" }
     if {[ping_rodod]} { error "fwutil: the firmware doesn't answer" }
 }
 
-package provide _hwdbg 1.0
-
 namespace eval _hwdbg {
     proc set_bits {address bits} { reg write $address [expr {[reg read $address] | $bits}] -no_echo }
 
-    # Stops a processor where it is; `rodod run` lets the RodOD go on.
-    proc halt_cpu {name} {
-        if {$name ne "RODOD"} { error "halt_cpu: unknown processor \"$name\", should be RODOD" }
-        set_bits 0x3040000 0x2
-        return
-    }
-
-    # Lets the host at what the chip protects: watchpoints, the firmware's controls and counters.
     proc unlock_grcp {} {
         set_bits 0x261600 0x10
         return
@@ -24,29 +15,36 @@ namespace eval _hwdbg {
 
     proc tmon2 {{readings 1} {samples 1}} { puts "tmon2: the address of the Kelvo temperature sensor isn't known" }
 
-    proc dump_primate_trace {} { primate trace }
-
-    foreach name {halt_cpu unlock_grcp tmon2 dump_primate_trace} { interp alias {} ::$name {} ::_hwdbg::$name }
-    unset name
+    interp alias {} ::tmon2 {} ::_hwdbg::tmon2
 }
 
-proc is_4port_mode {} { expr {$::current(PORT_MAX) == 4} }
+ts_command halt_cpu {name} "Stop a processor where it is: RODOD. `rodod run` lets it go on" {
+    ts_choice processor $name {RODOD {}}
+    _hwdbg::set_bits $::RODOD(bpe_mode) 0x2
+    return
+}
 
-# Has the firmware bring its second copies of the images up to date. Answers nothing, or what went wrong.
-proc fw_sync {} { expr {[catch { _hwrm2util::send_hwrm_req 0x00c3 } why] ? $why : ""} }
+ts_command unlock_grcp {} "Let the host at watchpoints and the firmware's controls and counters" _hwdbg::unlock_grcp
+ts_command dump_primate_trace {} "Show the firmware's trace, as `primate trace` does" { primate trace }
+
+ts_command is_4port_mode {} "Answer 1 when the chip has four ports, else 0" { expr {$::current(PORT_MAX) == 4} }
+
+ts_command fw_sync {} "Have the firmware update its images' second copies; answers what went wrong" {
+    expr {[catch { send_hwrm_req 0x00c3 } why] ? $why : ""}
+}
 
 # The one-time values: the CRID, and the lowest revisions of SRT and CRT that the chip will start.
 namespace eval _hwdbg {
     proc otp_values {} {
-        lassign [::_hwrm2util::send_hwrm_req 0x0208 {0 0}] - - - first second
+        lassign [send_hwrm_req 0x0208 {0 0}] - - - first second
         dict create crid [expr {$first & 0xffff}] srtrid [expr {$first >> 16}] crtrid [expr {$second & 0xffff}]
     }
 }
 
-proc get_otp_vals {} { get_otp }
+ts_command get_otp_vals {} "Show the one-time values" { get_otp }
 
-# Burns the values of "crid N srtrid N crtrid N"; 0 leaves one alone. Answers 0, or 1 when the board has them already.
-proc promote_otp_vals {args} {
+ts_command promote_otp_vals {args} \
+    "Burn `crid N srtrid N crtrid N`, 0 leaving one alone; answers 1 when the board has them, else 0" {
     set wanted [_hwdbg::otp_values]
     set burnt {crid 0 srtrid 0 crtrid 0}
     dict for {name value} $args {
@@ -70,17 +68,55 @@ proc promote {what} { error "promote $what: the value to burn isn't known to thi
 
 ts_command get_crid {} "Answer the CRID that is burnt into the chip" { dict get [_hwdbg::otp_values] crid }
 
-# Which chip the selected function is of: _A is the silicon, _E a platform that stands in for it.
 apply {{} {
-    foreach {name pattern} {
-        IS_TQ TQ_*  IS_TQ_A TQ_A  IS_TQ_E TQ_E  IS_KQ KQ_*  IS_KQ2 KQ2_*  IS_KQ2_A KQ2_A  IS_KQ2_E KQ2_E  IS_QJ QJ_*
+    foreach {name pattern chip} {
+        IS_TQ  TQ_*  {a Tavik}     IS_TQ_A  TQ_A  {a Tavik in silicon}     IS_TQ_E  TQ_E  {an emulated Tavik}
+        IS_KQ2 KQ2_* {a Skarrow2}  IS_KQ2_A KQ2_A {a Skarrow2 in silicon}  IS_KQ2_E KQ2_E {an emulated Skarrow2}
+        IS_KQ  KQ_*  {a Skarrow}   IS_QJ    QJ_*  {a Quillet}
     } {
-        proc ::$name {} "string match $pattern \$::current(CHIP_CFG)"
+        ts_command $name {} "Answer 1 on $chip, else 0" "string match $pattern \$::current(CHIP_CFG)"
     }
 }}
-proc IS_EMULATION {} { expr {$::current(CHIP_BUILD) ne "ASIC"} }
-proc PRIMATE_PRESENT {} { expr {[IS_TQ] || [IS_QJ] || [IS_KQ2]} }
-proc RODOD_PRESENT {} { expr {![PRIMATE_PRESENT]} }
+ts_command IS_EMULATION {} "Answer 1 on an emulated chip, else 0" { expr {$::current(CHIP_BUILD) ne "ASIC"} }
+ts_command PRIMATE_PRESENT {} "Answer 1 on a chip for `primate`, else 0" { expr {[IS_TQ] || [IS_QJ] || [IS_KQ2]} }
+ts_command RODOD_PRESENT {} "Answer 1 on a chip for `rodod`, else 0" { expr {![PRIMATE_PRESENT]} }
+
+ts_command reset_cpu {name} "Restart a processor by its register, without asking its firmware: RODOD" {
+    ts_choice processor $name {RODOD {}}
+    reg write $::RODOD(bpe_mode) 1 -no_echo
+    return
+}
+
+ts_command primate_reset {} "Have the firmware of a Tavik, Quillet or Skarrow2 restart" {
+    if {![PRIMATE_PRESENT]} { error "this chip has a RodOD: use \"reset rodod\"" }
+    reset rodod
+}
+
+ts_command fw_status {} "Answer whether the firmware is halted, was given by the host, and answers" {
+    set halted [expr {[reg read $::RODOD(bpe_mode)] >> 1 & 1}]
+    dict create halted $halted fastboot [is_fastboot_mode] answers [expr {!$halted && ![ping_rodod]}]
+}
+
+ts_command erase_nvram {} "Erase all of the NVRAM, as `nvm clear` does" { nvm clear }
+
+ts_command write_nvram {file {offset 0}} "Program a raw image into the NVRAM, as `nvm prg` does" {
+    nvm prg [ts_number offset $offset] [file normalize $file]
+}
+
+ts_command rodod_nvm_read {offset {words 1}} "Answer words of the NVRAM, as the firmware reads them" {
+    set bytes [expr {4 * [ts_number count $words 1024]}]
+    set buffer [lindex [hmem palloc 4096 nvm] 0]
+    try {
+        test_hwrm_nvm_raw_dump -quiet -host_dest_addr $buffer -offset $offset -len $bytes
+        lmap - [lrepeat $words {}] { hmem read [ts_element $buffer [expr {[incr count] - 1}]] }
+    } finally {
+        hmem free $buffer
+    }
+}
+
+ts_command change_pf_mac {address} "Store the selected function's MAC address, and answer what the NVRAM has then" {
+    nvm cfg 1=[insert_colons $address] 1=
+}
 
 ts_command debug_chip_cfg {} "Show the parameters of the selected chip" {
     uplevel #0 [list parray $::current(CHIP_CFG)]
