@@ -138,6 +138,27 @@ bool build(const dump& dump, std::vector<uint8_t>& file) {
     return true;
 }
 
+// Answers the part of the package that the file didn't take; null: none.
+const char* write_parts(Tcl_Channel file, formats::bytes package, size_t items) {
+    const size_t listing = items * sizeof(pkg_manifest_item_t);
+    const size_t data_start = sizeof(pkg_header_t) + pkg_stream_size + sizeof(pkg_manifest_hdr_t) + listing;
+    const std::pair<size_t, const char*> parts[] = {
+        {sizeof(pkg_header_t), "the file header"},
+        {pkg_stream_size, "property stream"},
+        {sizeof(pkg_manifest_hdr_t), "the manifest header"},
+        {listing, "the directory entry"},
+        {package.size() - data_start - sizeof(uint32_t), "the entry data to package file."},
+        {sizeof(uint32_t), "the trailer"},
+    };
+    formats::reader rest(package);
+    for (const auto& [size, name] : parts) {
+        const int count = static_cast<int>(size);
+        if (Tcl_Write(file, formats::text_in(rest.take(size)).data(), count) != count || Tcl_Flush(file) != TCL_OK)
+            return name;
+    }
+    return nullptr;
+}
+
 }
 
 // The file is touched last: a board that fails doesn't cost the dump that was there.
@@ -160,10 +181,9 @@ int tcl_al_nvm_pkgdump_cmd(Tcl_Interp* interp, args words) {
 
     const Tcl_Channel file = Tcl_FSOpenFileChannel(nullptr, name, "wb", 0666);
     if (!file) return shell::fail(interp, "Could not open the package file");
-    const int size = static_cast<int>(package.size());
-    const bool written = Tcl_Write(file, formats::text_in(package).data(), size) == size;
-    if (Tcl_Close(nullptr, file) != TCL_OK || !written)
-        return shell::fail(interp, "Could not write the entry data to package file.");
+    const char* const unwritten = write_parts(file, package, dump.entries.size());
+    if (Tcl_Close(nullptr, file) != TCL_OK || unwritten)
+        return shell::fail(interp, format("Could not write %s", unwritten ? unwritten : "the trailer"));
 
     say("\nPackage file %s is prepared!!\n", Tcl_GetString(name));
     return shell::answer(interp, "");
