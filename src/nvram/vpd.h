@@ -19,6 +19,7 @@ int vpd_apply_patch(Tcl_Interp* interp, std::string_view text); // 1: the item w
 namespace nvram {
 
 size_t tight_vpd_area(const vpd_table_t& table); // the smallest that we make for it
+void trace_new_vpd_area(const char* option, const vpd_item_t& item, size_t size);
 
 // With an area of SIZE bytes, or larger where the table has outgrown that. TCL_OK, or TCL_ERROR with a message.
 int store_vpd(Tcl_Interp* interp, const vpd_item_t& item, size_t size);

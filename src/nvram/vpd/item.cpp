@@ -26,13 +26,22 @@ int get_vpd_image_len(Tcl_Interp* interp, nvm_dir_entry_t& entry) {
 }
 
 void trace_table(const vpd_table_t& table, size_t size) {
+    constexpr size_t keyword_header = 3, headers_and_end = 7;
+    const size_t required = calc_vpd_info_total_length(table);
+    msg_printf(no_colour, print_warning, "calc_vpd_info_total_length(): total_len=%zu no_tags=%zu\n", required,
+               table.tags.size());
     msg_printf(no_colour, print_warning, "create_vpd_image(): vpd_table_size=%zu required length=%zu\n", size,
-               calc_vpd_info_total_length(table));
+               required);
+
+    size_t remaining = size - table.identifier.size() - headers_and_end;
     for (size_t i = 0; i < table.tags.size(); ++i) {
         const vpd_tag_t& tag = table.tags[i];
-        msg_printf(no_colour, print_warning, "create_vpd_image(): tag_idx=%zu tag_name=%s tag_len=%zu tag_data=%s\n", i,
-                   tag.name.c_str(), tag.data.size(), tag.data.c_str());
+        remaining -= keyword_header + tag.data.size();
+        msg_printf(no_colour, print_warning,
+                   "create_vpd_image(): tag_idx=%zu tag_name=%s tag_len=%zu tag_data=%s len_remaining=%zu\n", i,
+                   tag.name.c_str(), tag.data.size(), tag.data.c_str(), remaining);
     }
+    msg_printf(no_colour, print_warning, "create_vpd_image(): len_remaining=%zu\n", remaining);
 }
 
 }
@@ -64,13 +73,17 @@ namespace nvram {
 
 size_t tight_vpd_area(const vpd_table_t& table) { return calc_vpd_info_total_length(table) / 4 * 4 + 4; }
 
+void trace_new_vpd_area(const char* option, const vpd_item_t& item, size_t size) {
+    msg_printf(no_colour, print_warning, "tcl_al_vpd_%s_cmd(): vpd_info_total_len=%zu vpd_table_size=%zu\n", option,
+               calc_vpd_info_total_length(item.table), item.area_size());
+    msg_printf(no_colour, print_warning, "tcl_al_vpd_%s_cmd(): Required vpd_image_size=%zu\n", option, size + 4);
+}
+
 int store_vpd(Tcl_Interp* interp, const vpd_item_t& item, size_t size) {
     constexpr uint32_t revision = 1;
-    if (const size_t needed = calc_vpd_info_total_length(item.table); needed > size) {
-        msg_printf(no_colour, print_warning, "tcl_al_vpd_write_cmd(): vpd_info_total_len=%zu vpd_table_size=%zu\n",
-                   needed, size);
+    if (calc_vpd_info_total_length(item.table) > size) {
         size = tight_vpd_area(item.table);
-        msg_printf(no_colour, print_warning, "tcl_al_vpd_write_cmd(): Required vpd_image_size=%zu\n", size + 4);
+        trace_new_vpd_area("write", item, size);
     }
     trace_table(item.table, size);
 

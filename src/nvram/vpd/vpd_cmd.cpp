@@ -185,12 +185,20 @@ int tcl_al_vpd_delete_cmd(Tcl_Interp* interp, args words) {
     if (name == product_name) return shell::fail(interp, "You can not delete the Product Name tag from VPD !");
 
     std::vector<vpd_tag_t>& tags = item.table.tags;
-    const auto tag = std::ranges::find(tags, name, &vpd_tag_t::name);
+    auto tag = tags.begin();
+    for (; tag != tags.end(); ++tag) {
+        msg_printf(no_colour, print_warning, "tcl_al_vpd_delete_cmd(): i=%td tag_name=%s\n", tag - tags.begin(),
+                   tag->name.c_str());
+        if (tag->name == name) break;
+    }
     if (tag == tags.end()) return shell::fail(interp, "VPD tag not found. Nothing to delete ..");
     msg_printf(no_colour, print_warning, "tcl_al_vpd_delete_cmd(): Found a matching VPD tag to delete\n");
     tags.erase(tag);
     msg_printf(no_colour, print_warning, "tcl_al_vpd_delete_cmd(): vpd_table.no_tags=%zu\n", tags.size());
-    return nvram::store_vpd(interp, item, std::min(item.area_size(), nvram::tight_vpd_area(item.table)));
+
+    const size_t size = std::min(item.area_size(), nvram::tight_vpd_area(item.table));
+    if (size < item.area_size()) nvram::trace_new_vpd_area("delete", item, size);
+    return nvram::store_vpd(interp, item, size);
 }
 
 int tcl_al_vpd_help(Tcl_Interp*, args) {
