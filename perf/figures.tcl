@@ -1,0 +1,112 @@
+# What the tool promises of its speed, each figure with its limit. `run` starts this in an empty folder.
+#   tclsh figures.tcl PROGRAMS PATTERN
+source [file dirname [info script]]/measure.tcl
+lassign $argv programs pattern
+set shell $programs/tdwxsh
+set production $programs/tdwxmt
+set probe $programs/probe
+
+# The ms of a command in a new bench shell.
+proc command {script {before {}} {board nimbra}} {
+    start $::shell $board
+    ask $before
+    ms [each $script]
+}
+
+# A hundred frames of 1,518 bytes, looped back at the MAC.
+set looping {
+    lmdev hwrm on
+    lmdev set_medium XMAC_LB
+    driver load
+    set spec [l2spec gen]
+    l2spec update $spec {pktCnt 100 l3Type ip}
+    proc loop_frames {} {
+        l2pkt send [l2pkt gen $::spec]
+        driver poll
+        foreach packet [l2pkt receive 100] { incr good [expr {[llength [l2pkt check $::spec $packet]] == 0}] }
+        if {$good != 100} { error "$good frames of 100 came back whole" }
+    }
+}
+
+proc peak_mib {} {
+    set file [open /proc/[pid $::questions]/status]
+    try { regexp {VmHWM:\s*(\d+)} [read $file] -> kib } finally { close $file }
+    expr {$kib / 1024.0}
+}
+
+row What Measured Limit {}
+
+figure "start to the prompt and out, every script loaded" < 100 ms { ms [whole_run $::shell] }
+figure "power-on of the board, its living firmware included" < 2 ms {
+    start $::probe
+    ms [each power_on]
+}
+figure "scan of 256 PCI functions" < 10 ms {
+    start $::probe
+    ask plug_256
+    ms [each scan_pci]
+}
+figure "loop of small commands, against tclsh" <= 1 times {
+    set loop {nothing; string length $i; format 0x%08x $i}
+    lassign [lmap program [list $::shell [info nameofexecutable]] {
+        start $program
+        ask {proc nothing {} {}}
+        each $loop
+    }] ours stock
+    expr {$ours / $stock}
+}
+
+figure "reg read" > 4 million/s { expr {1e-3 / [command {reg read 0x260048}]} }
+figure "decode of a register, against snprintf of its text" <= 2 times {
+    start $::probe
+    expr {[each decode_1000] / [each print_1000]}
+}
+
+figure "driver load and unload, by the firmware" < 20 ms { command {driver load; driver unload} {lmdev hwrm on} }
+figure "driver load and unload, direct" < 25 ms { command {driver load; driver unload} }
+figure "lmdev option, the slowest of the classification engine's" < 0.1 ms {
+    start $::shell
+    ask {lmdev set_dev_mode npar; lmdev set_act_rec rx enable; lmdev set_act_rec tx enable; driver load}
+    ms [tcl::mathfunc::max {*}[lmap script {
+        {lmdev set_act_rec rx fmt_full 40 {vnic 1} {mirror 3} {spif_en 1}}
+        {lmdev set_l2_filter rx 9 {mac 2:0:0:0:0:1} {ovid 5}}
+        {lmdev set_veb_filter 9 {mac 2:0:0:0:0:1} {dst_bmp 1}}
+        {lmdev build_key rx EM 0 0 {l2_dst 2:0:0:0:0:1}; lmdev set_l2_filter rx 9 null}
+        {lmdev set_cfa_nat tx ipv6 1:2:3:4:5:6:7:8 80 1}
+    } { each $script }]]
+}
+figure "power-up of a port with its microcode, the slowest board" < 20 ms {
+    tcl::mathfunc::max {*}[lmap board {nimbra skarrow quillet} { command {lmdev init_pm} {} $board }]
+}
+
+figure "frames of 1,518 bytes generated, looped back and checked" >= 200 thousand/s {
+    expr {100 / [command loop_frames $::looping]}
+}
+figure "growth of memory from 10,000 frames to 500,000" < 1 MiB {
+    start $::shell
+    ask $::looping
+    ask {time loop_frames 100}
+    set before [peak_mib]
+    ask {time loop_frames 4900}
+    expr {[peak_mib] - $before}
+}
+
+figure "whole NVRAM programmed and verified" >= 16 MiB/s {
+    set ms [command {nvm prg 0 image.bin; file delete back.bin; nvm dump back.bin} {nvm dump image.bin}]
+    exec cmp image.bin back.bin
+    expr {[file size image.bin] / 1048576.0 / $ms * 1000}
+}
+figure "nvm dir" < 2 ms { command {nvm dir} }
+
+figure "rodod decode device 100" < 20 ms { command {rodod decode device 100} }
+figure "mem read of 64 KiB" < 50 ms { command {mem read 0x110000 65536} }
+figure "cdbg hwdiag" < 10 ms { command {cdbg hwdiag} }
+figure "cdbg all -v" < 300 ms { command {cdbg all -v} }
+figure "cdbg all -v over the UART" < 5 s {
+    start $::production nimbra -no_pci
+    each {cdbg all -v}
+}
+
+figure "a board with all default tests" < 8 s { whole_run $::production }
+
+exit [expr {$missed > 0}]

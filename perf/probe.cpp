@@ -1,0 +1,67 @@
+// An interpreter whose commands do what no command of the tool does alone, so that it can be timed.
+#include "../tests/bench.h"
+#include "registers/registers.h"
+#include "shell/tcl.h"
+#include <cstdio>
+#include <iostream>
+
+namespace {
+
+constexpr uint32_t chip_top = 0x4010348, chip_top_value = 0x127;
+constexpr int calls = 1000; // so many that the command around them doesn't count
+
+Bench* bench;
+std::vector<std::unique_ptr<adapter::Board>> boards;
+char printed[REGDEC_TEXT_SIZE];
+
+void print_chip_top() {
+    std::snprintf(printed, sizeof printed,
+                  "\nIPC_CHIP_TOP: %05x=%08x(ACCESS:  DataWidth:9)\nMulti Field Register. %-40s 0x%x (%d decimal)"
+                  "  %-40s 0x%x (%d decimal)\n",
+                  chip_top, chip_top_value, "\n    Debug\n      debug_cm (5:0) :", 0x27, 39,
+                  "\n    Debug\n      debug_byp (8:8) :", 1, 1);
+}
+
+int print_1000(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
+    for (int i = 0; i < calls; ++i) print_chip_top();
+    if (regdec_decode_reg(chip_top, chip_top_value) != printed) return shell::fail(interp, "the texts differ");
+    return TCL_OK;
+}
+
+int decode_1000(ClientData, Tcl_Interp*, int, Tcl_Obj* const[]) {
+    for (int i = 0; i < calls; ++i) regdec_decode_reg(chip_top, chip_top_value);
+    return TCL_OK;
+}
+
+int power_on(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
+    const adapter::Board board(bench->clock, bench->memory, "", bench->folder);
+    return board.error().empty() ? TCL_OK : shell::fail(interp, board.error());
+}
+
+int plug_256(ClientData, Tcl_Interp*, int, Tcl_Obj* const[]) {
+    while (bench->host.functions.size() < 256) {
+        boards.push_back(std::make_unique<adapter::Board>(bench->clock, bench->memory, "", bench->folder));
+        boards.back()->plug_into(bench->host);
+    }
+    return TCL_OK;
+}
+
+int scan_pci(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
+    dg_cleanup();
+    dg_pci_scan(0xFFFFFFFF, 0xFFFFFFFF);
+    return br_devices().empty() ? shell::fail(interp, "no adapter was found") : TCL_OK;
+}
+
+}
+
+int main() {
+    Bench host;
+    bench = &host;
+    Tcl_Interp* const interp = shell::interpreter();
+    Tcl_CreateObjCommand(interp, "print_1000", print_1000, nullptr, nullptr);
+    Tcl_CreateObjCommand(interp, "decode_1000", decode_1000, nullptr, nullptr);
+    Tcl_CreateObjCommand(interp, "power_on", power_on, nullptr, nullptr);
+    Tcl_CreateObjCommand(interp, "plug_256", plug_256, nullptr, nullptr);
+    Tcl_CreateObjCommand(interp, "scan_pci", scan_pci, nullptr, nullptr);
+    for (std::string line; std::getline(std::cin, line);) Tcl_Eval(interp, line.c_str());
+}
