@@ -2,6 +2,7 @@
 #include "device/env.h"
 #include "device/selection.h"
 #include "host/host.h"
+#include "platform/heap.h"
 #include "production/batch.h"
 #include "production/codes.h"
 #include "registers/registers.h"
@@ -20,6 +21,9 @@
 namespace {
 
 constexpr int failed = 1;
+
+// Mostly the variables that name registers and fields. Page by page, getting this memory is half of a start.
+constexpr size_t heap_of_start = 14 << 20;
 
 Tcl_Obj* from_outside(const char* word) {
     Tcl_DString converted;
@@ -82,6 +86,7 @@ bool list_devices(Tcl_Interp* interp) {
 }
 
 void tool::run(platform::Host& host, program which, std::span<char* const> words) {
+    platform::expect_heap_use(heap_of_start);
     host::attach(host);
     Tcl_Interp* const interp = shell::create_interpreter(words[0]);
     scan_args_no_pci(interp, words);

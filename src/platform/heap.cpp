@@ -1,0 +1,16 @@
+#include "platform/heap.h"
+#include <cstdlib>
+#include <malloc.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+// A block is taken, marked for large pages and given back untouched: the allocator cuts the next pieces from it.
+void platform::expect_heap_use(size_t bytes) {
+    const int kept = static_cast<int>(2 * bytes);
+    if (!mallopt(M_MMAP_THRESHOLD, kept) || !mallopt(M_TRIM_THRESHOLD, kept)) return;
+
+    void* block = nullptr;
+    if (posix_memalign(&block, static_cast<size_t>(sysconf(_SC_PAGESIZE)), bytes) != 0) return;
+    madvise(block, bytes, MADV_HUGEPAGE);
+    std::free(block);
+}

@@ -1,0 +1,11 @@
+// The ordinary heap of the process.
+#pragma once
+#include <cstddef>
+
+namespace platform {
+
+// Says that so much will be taken in small pieces at once. Only a hint: where the system has no large pages, or the
+// allocator is a sanitiser's, nothing changes.
+void expect_heap_use(size_t bytes);
+
+}
