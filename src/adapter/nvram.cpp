@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
+#include <filesystem>
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -36,7 +37,7 @@ Nvram::~Nvram() {
     if (file) munmap(file, sizeof *file);
 }
 
-std::string Nvram::open(const std::filesystem::path& path, const Model& model) {
+std::string Nvram::open(const std::string& path, const Model& model) {
     const std::string signature = "NVRAM of the simulated board " + std::string(model.name);
     std::error_code code;
     if (!std::filesystem::exists(path, code)) return create(path, model, signature);
@@ -48,9 +49,9 @@ std::string Nvram::open(const std::filesystem::path& path, const Model& model) {
         if (!file) code.assign(errno, std::generic_category());
         if (handle >= 0) close(handle);
     }
-    if (code) return path.string() + ": " + code.message();
+    if (code) return path + ": " + code.message();
     if (!file || strncmp(file->signature, signature.c_str(), sizeof file->signature) != 0)
-        return path.string() + " is damaged, or no NVRAM of this board. Without the file the board starts as new.";
+        return path + " is damaged, or no NVRAM of this board. Without the file the board starts as new.";
     return {};
 }
 
@@ -154,10 +155,10 @@ Nvram::Otp& Nvram::otp() { return file->otp; }
 std::span<Nvram::Identity> Nvram::identities() { return file->identities; }
 
 // The file gets its name when it is complete: another program may start at this moment.
-std::string Nvram::create(const std::filesystem::path& path, const Model& model, std::string_view signature) {
-    const std::string unfinished = path.string() + "." + std::to_string(getpid());
+std::string Nvram::create(const std::string& path, const Model& model, std::string_view signature) {
+    const std::string unfinished = path + "." + std::to_string(getpid());
     const int handle = ::open(unfinished.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
-    if (handle < 0) return path.string() + ": " + std::strerror(errno);
+    if (handle < 0) return path + ": " + std::strerror(errno);
 
     int problem = posix_fallocate(handle, 0, sizeof(File));
     if (problem == 0) file = File::map(handle);
@@ -174,7 +175,7 @@ std::string Nvram::create(const std::filesystem::path& path, const Model& model,
     if (problem == 0) return {};
 
     unlink(unfinished.c_str());
-    return path.string() + ": " + std::strerror(problem);
+    return path + ": " + std::strerror(problem);
 }
 
 uint32_t Nvram::choose_slot(uint16_t type, uint16_t ordinal) const {

@@ -3,7 +3,6 @@
 #include "adapter/faults.h"
 #include "formats/hwrm.h"
 #include "formats/nvram.h"
-#include <filesystem>
 #include <span>
 #include <string>
 
@@ -20,7 +19,7 @@ public:
     Nvram(const Nvram&) = delete;
     Nvram& operator=(const Nvram&) = delete;
 
-    std::string open(const std::filesystem::path& path, const Model& model); // why it can't be used, or empty
+    std::string open(const std::string& path, const Model& model); // why it can't be used, or empty
 
     std::span<const uint8_t> bytes() const;
     hwrm_error write(uint64_t offset, std::span<const uint8_t> data);
@@ -58,7 +57,7 @@ public:
 private:
     struct File;
 
-    std::string create(const std::filesystem::path& path, const Model& model, std::string_view signature);
+    std::string create(const std::string& path, const Model& model, std::string_view signature);
     bool has_master_block() const;
     uint32_t choose_slot(uint16_t type, uint16_t ordinal) const;
     hwrm_error write_entry(uint32_t slot, const nvm_dir_entry_t& entry);
