@@ -13,6 +13,9 @@ namespace {
 constexpr uint64_t first_base = 0x20000000, base_step = 0x01000000, address_limit = 0x80000000;
 constexpr uint64_t least_align = 64;
 
+// The sanitiser watches what was given back, and so much behind the last block: marking all would be half of a start.
+constexpr uint64_t guard = 256 << 10;
+
 uint64_t align_up(uint64_t address, uint64_t align) { return (address + align - 1) & ~(align - 1); }
 
 uint8_t* reserve(size_t bytes) {
@@ -45,7 +48,6 @@ void clear(uint8_t* block, size_t size) {
 
 Arena::Arena(size_t size) : base(reserve(size)), bytes(size), full_below(reinterpret_cast<uintptr_t>(base)) {
     if (!base) throw std::bad_alloc();
-    ASAN_POISON_MEMORY_REGION(base, bytes);
 }
 
 Arena::~Arena() {
@@ -70,6 +72,7 @@ void* Arena::take(size_t size, size_t align) {
 
     blocks.emplace_hint(after, start, size);
     auto* const block = reinterpret_cast<uint8_t*>(start);
+    if (after == blocks.end()) ASAN_POISON_MEMORY_REGION(block + size, std::min(guard, end - start - size));
     ASAN_UNPOISON_MEMORY_REGION(block, size);
     clear(block, size);
     return block;

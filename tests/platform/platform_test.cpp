@@ -7,6 +7,7 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <pty.h>
+#include <sanitizer/asan_interface.h>
 #include <sys/ioctl.h>
 #include <sys/wait.h>
 #include <system_error>
@@ -95,6 +96,15 @@ TEST(Arena, GivesTheWholeRoomAgainAndZeroed) {
     ASSERT_EQ(joined, blocks[1]);
     EXPECT_EQ(std::count(joined, joined + 3 * size / 16, 0), 3 * size / 16);
     EXPECT_EQ(arena.take(1), nullptr);
+}
+
+TEST(Arena, ShowsTheSanitiserWhereBlocksEnd) {
+    Arena arena(1 << 20);
+    auto* const first = static_cast<uint8_t*>(arena.take(100));
+    auto* const second = static_cast<uint8_t*>(arena.take(100, 4096));
+    for (const uint8_t* const outside : {first + 100, second - 1, second + 100, second + 0x10000}) {
+        EXPECT_TRUE(__asan_address_is_poisoned(outside)) << outside - first;
+    }
 }
 
 TEST(Arena, RefusesSizesThatWrap) {
