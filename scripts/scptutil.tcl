@@ -73,7 +73,8 @@ namespace eval _ts {
 # BODY runs as a procedure of the namespace that defines it.
 proc ts_suite {name options purpose body} {
     interp alias {} ::$name {} ::_ts::run $name $options [uplevel 1 { namespace current }] $body
-    add_help $name "$purpose\n\nUsage: [::_ts::usage $name $options]\nAnswers 0 for passed, -1 for skipped, 1 for failed.\n"
+    set answers "Answers 0 for passed, -1 for skipped, 1 for failed."
+    add_help $name "$purpose\n\nUsage: [::_ts::usage $name $options]\n$answers\n"
 }
 
 proc ts_arg_exists {option} { dict exists $::_ts::suite options $option }
@@ -111,7 +112,9 @@ proc ts_log_pass {} {
 # A board that is gone fails everything: the first few tell it.
 proc ts_log_failure {text} {
     dict incr ::_ts::suite failures
-    if {[dict get $::_ts::suite failures] <= $::_ts::most_failures_told} { ts_remark [dict get $::_ts::suite case]$text }
+    if {[dict get $::_ts::suite failures] <= $::_ts::most_failures_told} {
+        ts_remark [dict get $::_ts::suite case]$text
+    }
     return
 }
 

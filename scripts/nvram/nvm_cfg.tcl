@@ -48,7 +48,9 @@ namespace eval nvmcfgT {
     }
     proc width {id} { expr {[getElementSize $id] ? [getElementSize $id] : [getSize $id]} }
     proc element_offsets {id} {
-        for {set bit 0} {$bit < [getSize $id]} {incr bit [width $id]} { lappend offsets [expr {[field $id offset] + $bit}] }
+        for {set bit 0} {$bit < [getSize $id]} {incr bit [width $id]} {
+            lappend offsets [expr {[field $id offset] + $bit}]
+        }
         return $offsets
     }
 
@@ -102,7 +104,9 @@ namespace eval nvmcfgT {
     }
     proc expected {id} {
         if {[is_address $id]} { return "six hexadecimal bytes, such as 02:00:00:00:00:01" }
-        if {[choices $id] ne {}} { return [join [lmap {number text} [choices $id] { string cat "$number ($text)" }] {, }] }
+        if {[choices $id] ne {}} {
+            return [join [lmap {number text} [choices $id] { string cat "$number ($text)" }] {, }]
+        }
         return "[getNumElements $id] numbers below [expr {1 << [width $id]}], with colons between them"
     }
     proc parse {id text} {

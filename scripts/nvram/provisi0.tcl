@@ -69,7 +69,7 @@ ts_command export_csr {slot file {overwrite {}}} "Write a slot's signing request
     _prvsn::export_csr $slot $file $overwrite
 }
 
-ts_command sign_cert {csr cert tool {prod {}}} "Have a tool make a certificate of a signing request; - is the usual one" {
+ts_command sign_cert {csr cert tool {prod {}}} "Have a tool (-: the usual one) sign a request" {
     _prvsn::sign_cert $csr $cert $tool {*}$prod
 }
 

@@ -48,7 +48,9 @@ Answers 0, or the code of what failed.
         if {![llength [dict filter $asked key -set_*]]} { stop words "there is nothing to set" }
         if {"-dev" ni $words} { stop one_device "-dev must name the adapter" }
         foreach {word what} {-set_pkg package -set_vpd vpd} {
-            if {$word in $words && ![file isfile [dict get $asked $word]]} { stop $what "no file [dict get $asked $word]" }
+            if {$word in $words && ![file isfile [dict get $asked $word]]} {
+                stop $what "no file [dict get $asked $word]"
+            }
         }
     }
 
@@ -160,7 +162,9 @@ Answers 0, or the code of what failed.
             try_each [list package [list nvm pkgprg [file normalize [dict get $asked -set_pkg]]] {*}$restoring]
         }
         if {[dict exists $asked -set_mac]} { step mac { write_addresses $addresses } }
-        if {[dict exists $asked -set_vpd]} { step vpd { nvm upgrade -F -vpd [file normalize [dict get $asked -set_vpd]] } }
+        if {[dict exists $asked -set_vpd]} {
+            step vpd { nvm upgrade -F -vpd [file normalize [dict get $asked -set_vpd]] }
+        }
     }
 
     proc run {words} {

@@ -73,7 +73,9 @@ ts_command l2pkt_compare {first second} "Answer 0 when two packets hold the same
 ts_command compare_pkts {firsts seconds} "Answer in how many places two lists of packets differ" {
     set differing 0
     foreach first $firsts second $seconds {
-        if {[incr place] > min([llength $firsts], [llength $seconds]) || [l2pkt_compare $first $second]} { incr differing }
+        if {[incr place] > min([llength $firsts], [llength $seconds]) || [l2pkt_compare $first $second]} {
+            incr differing
+        }
     }
     return $differing
 }

@@ -21,12 +21,13 @@ namespace eval _l2test {
         set spec [::_l2utils::spec $attributes]
         set sent [l2pkt gen $spec]
         set back [l2pkt_loop $sent]
-        if {![ts_check {[llength $back] == [llength $sent]} "$title: [llength $back] of [llength $sent] frames came back"]} {
-            return 0
-        }
+        set count "[llength $back] of [llength $sent]"
+        if {![ts_check {[llength $back] == [llength $sent]} "$title: $count frames came back"]} { return 0 }
         foreach packet $back {
             set wrong [dict keys [l2pkt check $spec $packet]]
-            if {![ts_check {$wrong eq {}} "$title: frame [incr number] came back with a wrong [join $wrong {, }]"]} { return 0 }
+            if {![ts_check {$wrong eq {}} "$title: frame [incr number] came back with a wrong [join $wrong {, }]"]} {
+                return 0
+            }
         }
         return 1
     }

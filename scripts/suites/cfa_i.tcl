@@ -41,7 +41,9 @@ namespace eval _cfa_ar {
     proc with_filters {side script} {
         variable low
         variable high
-        try { uplevel 1 $script } finally { foreach entry [list $low $high] { lmdev set_l2_filter $side $entry {svif 255} } }
+        try { uplevel 1 $script } finally {
+            foreach entry [list $low $high] { lmdev set_l2_filter $side $entry {svif 255} }
+        }
     }
 
     # A filter leads to the record that was written last.

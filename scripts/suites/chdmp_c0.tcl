@@ -10,7 +10,9 @@ namespace eval _chdmp_chk {
         set pointer [reg read $anchor]
         foreach start {0x3000000 0x3100000} {
             set address [expr {$start + $pointer}]
-            if {$address >> 20 == $anchor >> 20 && $address % 4 == 0 && [reg read $address] == $signature} { return $address }
+            if {$address >> 20 == $anchor >> 20 && $address % 4 == 0 && [reg read $address] == $signature} {
+                return $address
+            }
         }
         error "the firmware's shared memory isn't found"
     }

@@ -54,7 +54,9 @@ namespace eval _grc {
     # In the widest register of the transmit buffer manager, which every chip has.
     proc check_word {} {
         variable windows
-        foreach writer $windows { foreach reader $windows { if {$writer != $reader} { lappend pairs $writer $reader } } }
+        foreach writer $windows {
+            foreach reader $windows { if {$writer != $reader} { lappend pairs $writer $reader } }
+        }
         lassign [lsort -stride 3 -index 2 -integer -decreasing [::_regtest::rows bmtbm registers]] - address width
         check_pairs $address 1 $width $pairs
     }
@@ -62,7 +64,9 @@ namespace eval _grc {
     proc check_page {} {
         variable windows
         variable memory
-        if {![regexp {^(NJB?|KQ)_} $::current(CHIP_CFG)]} { ts_skip "no page of this chip is known that a test may write" }
+        if {![regexp {^(NJB?|KQ)_} $::current(CHIP_CFG)]} {
+            ts_skip "no page of this chip is known that a test may write"
+        }
         foreach writer $windows { lappend pairs $writer [expr {$writer % [llength $windows] + 1}] }
         check_pairs $memory 1024 32 $pairs
     }

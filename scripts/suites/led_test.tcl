@@ -53,7 +53,9 @@ namespace eval _led_test {
         restoring [ports] { foreach state {on off blink auto} { show [ports] $state } }
         if {![ts_arg_exists -l]} return
         foreach port [ports] {
-            foreach name {speed0 speed1} { ::_regtest::test_register "port $port: $name" [::_led::register $port $name] 8 }
+            foreach name {speed0 speed1} {
+                ::_regtest::test_register "port $port: $name" [::_led::register $port $name] 8
+            }
         }
     }
 

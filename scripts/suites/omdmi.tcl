@@ -29,7 +29,9 @@ namespace eval _omdmi {
     # The 96 bytes that have checksums.
     proc read_page {page} {
         for {set offset 0} {$offset < 96} {incr offset 16} {
-            if {[set line [read_line $page $offset]] eq {}} { error "the module doesn't answer at $page, offset $offset" }
+            if {[set line [read_line $page $offset]] eq {}} {
+                error "the module doesn't answer at $page, offset $offset"
+            }
             lappend bytes {*}$line
         }
         return $bytes
@@ -38,7 +40,8 @@ namespace eval _omdmi {
     # The last byte is the sum of the others.
     proc check_sum {name bytes} {
         set sum [expr {[tcl::mathop::+ {*}[lrange $bytes 0 end-1]] & 0xff}]
-        ts_check {$sum == [lindex $bytes end]} [format {the %s add up to 0x%02x, not 0x%02x} $name $sum [lindex $bytes end]]
+        ts_check {$sum == [lindex $bytes end]} \
+            [format {the %s add up to 0x%02x, not 0x%02x} $name $sum [lindex $bytes end]]
     }
 
     ts_suite omdmi_test {} "Reads the EEPROM of an SFP+ module, and checks its sums." {

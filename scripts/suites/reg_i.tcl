@@ -96,7 +96,8 @@ namespace eval _regtest {
                 reg write $address $written
                 set read [reg read $address]
                 if {($read ^ $written) & $mask} {
-                    return [ts_log_failure [format {%s: wrote 0x%08x to 0x%x, read 0x%08x} $name $written $address $read]]
+                    set text [format {%s: wrote 0x%08x to 0x%x, read 0x%08x} $name $written $address $read]
+                    return [ts_log_failure $text]
                 }
             }
             ts_log_pass
