@@ -27,6 +27,13 @@ constexpr bits lane_mode = pcs(0xC181, 9);
 }
 
 // qsce_speeds.cpp
+struct qsce_speed_entry_t {
+    std::array<uint8_t, 7> ids;
+    uint8_t osr_mode;
+    uint8_t pll_mode[2]; // by reference clock
+    bool equalises, unscrambled;
+};
+const qsce_speed_entry_t& qsce_speed_entry_of(uint8_t id); // an unknown id has that of id 0
 void qsce_phy_interface_config_set(const phy& port, uint32_t flags, const phyhub_phy_inf_config_t& config);
 
 // qsce_interface.cpp

@@ -96,13 +96,6 @@ constexpr rule other_rates = {0, any, 0, 53};
 
 constexpr uint8_t no_pll = 18;
 
-struct qsce_speed_entry_t {
-    std::array<uint8_t, 7> ids;
-    uint8_t osr_mode;
-    uint8_t pll_mode[2]; // by reference clock
-    bool equalises, unscrambled;
-};
-
 // The first row also has id 0, so that the zeros that fill the others' lists don't count.
 constexpr qsce_speed_entry_t entries[] = {
     {{0, 1, 2, 3},                 5, { 2,  5},     false, true},
@@ -151,10 +144,6 @@ const rule& find_rule(const phyhub_phy_inf_config_t& config, uint32_t traits) {
     return found == std::end(rules) ? other_rates : *found;
 }
 
-const qsce_speed_entry_t& entry_of(uint8_t id) {
-    return *std::ranges::find_if(entries, [id](const auto& entry) { return std::ranges::count(entry.ids, id) > 0; });
-}
-
 // The id of 10G, oversampled.
 bool is_half_rxaui(const phyhub_phy_inf_config_t& config) {
     return config.data_rate == 5000 && config.type == PHYHUB_IF_RXAUI;
@@ -178,7 +167,7 @@ clocking pcs_clocking(const phyhub_phy_inf_config_t& config, uint32_t traits, co
 }
 
 clocking choose_clocking(const phy& port, const phyhub_phy_inf_config_t& config, uint32_t traits, uint8_t id) {
-    const qsce_speed_entry_t& entry = entry_of(id);
+    const qsce_speed_entry_t& entry = qsce_speed_entry_of(id);
     const clocking own =
         config.type == PHYHUB_IF_RAW ? raw_clocking(port, config) : pcs_clocking(config, traits, entry);
     const auto given = config.pll_override ? pll_override_lookup(*config.pll_override, port.place().first, id) : usual;
@@ -205,7 +194,7 @@ bool is_unscrambled(uint32_t flags, const qsce_speed_entry_t& entry) {
 }
 
 uc_lane_config lane_word(const phy& port, uint32_t flags, const phyhub_phy_inf_config_t& config, const rule& chosen) {
-    const qsce_speed_entry_t& entry = entry_of(chosen.id);
+    const qsce_speed_entry_t& entry = qsce_speed_entry_of(chosen.id);
     uc_lane_config lane = phy_firmware_lane_config_get(port);
     lane.an_from_pcs = lane.an_enabled = lane.option8 = 0;
     lane.forced_speed = 1;
@@ -225,7 +214,7 @@ void coding_set(const phy& port, uint32_t flags, const phyhub_phy_inf_config_t& 
     on.set(reg::tx_codec, codec);
     on.modify(reg::rx_codec, rx_codec_bits, codec);
 
-    const bool forced = flags & QSCE_SET_SCRAMBLED || is_unscrambled(flags, entry_of(chosen.id));
+    const bool forced = flags & QSCE_SET_SCRAMBLED || is_unscrambled(flags, qsce_speed_entry_of(chosen.id));
     for (const qsce_field scrambler : {qsce_tx_scrambler, qsce_rx_scrambler}) {
         if (forced) {
             qsce_pcs_field_override_set(on, scrambler, (flags & QSCE_SET_SCRAMBLED) != 0);
@@ -301,6 +290,12 @@ void gang_media_set(const phy& core, const phyhub_phy_inf_config_t& config) {
     core.on.set(core.pmd.lane_released, 1);
 }
 
+}
+
+const qsce_speed_entry_t& qsce_speed_entry_of(uint8_t id) {
+    const auto* const found =
+        std::ranges::find_if(entries, [id](const auto& entry) { return std::ranges::count(entry.ids, id) > 0; });
+    return found == std::end(entries) ? entries[0] : *found;
 }
 
 void qsce_phy_interface_config_set(const phy& port, uint32_t flags, const phyhub_phy_inf_config_t& config) {
