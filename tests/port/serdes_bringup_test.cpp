@@ -1,6 +1,7 @@
 // From the probe to a link at a forced speed.
 #include "port/serdes/family.h"
 #include "serdes_driver.h"
+#include <map>
 
 namespace {
 
@@ -156,93 +157,89 @@ TEST_P(SerdesBringUp, LaneMapsReadBack) {
 
 TEST_P(SerdesBringUp, EverySpeedLinksAndReadsBack) {
     constexpr uint32_t alt = 1, fibre = 0x10, cable = 0x400;
+    const std::map<uint32_t, uint32_t> multipliers = {{4, 132}, {5, 140}, {6, 160}, {7, 165}, {10, 175}, {13, 200}};
     enum { both, qscf, qscf16 };
     // clang-format off
     const struct {
         int family;
         uint32_t lanes, type, rate, modes;
         uint16_t multiplier;
-        uint32_t id, pll_code, lane_word; // the word without bit 10, which says "forced"
-        uint32_t type_read, rate_read;    // 0: as asked
+        uint32_t id;
+        uint32_t pll_code[2];          // by clock; 0: the driver's divider misses the rate, so there is no link
+        uint32_t lane_word;            // without bit 10, which says "forced"
+        uint32_t type_read, rate_read; // 0: as asked
     } cases[] = {
-        {both,   0x1, 20, 1000,   0,     0,   88, 4,  0x00},
-        {both,   0x2, 19, 1000,   fibre, 165, 96, 7,  0x40},
-        {both,   0x1, 20, 100,    0,     0,   88, 4,  0x04, 20, 1000},
-        {qscf,   0x4, 16, 10000,  fibre, 0,   2,  4,  0x44},
-        {qscf16, 0x4, 16, 10000,  fibre, 0,   2,  4,  0x40},
-        {qscf16, 0x4, 15, 10000,  0x2000, 165, 2, 7,  0x80},
-        {both,   0x8, 11, 10000,  cable, 0,   2,  4,  0x24},
-        {both,   0x1, 5,  2500,   0,     0,   2,  4,  0x00, 15, 10000},
-        {both,   0x1, 5,  11000,  0,     0,   6,  5,  0x00},
-        {qscf16, 0x1, 11, 10600,  cable, 0,   6,  5,  0x24, 11, 11000},
-        {both,   0x1, 5,  20000,  0,     0,   10, 4,  0x04},
-        {both,   0x1, 5,  21200,  0,     0,   14, 5,  0x04, 5,  21000},
-        {both,   0x2, 11, 25000,  cable, 0,   18, 7,  0x24},
-        {qscf,   0x2, 1,  25000,  fibre, 0,   18, 7,  0x44},
-        {qscf16, 0x2, 1,  25000,  fibre, 0,   18, 7,  0x40},
-        {both,   0x1, 5,  27000,  fibre, 0,   22, 10, 0x04},
-        {both,   0x3, 34, 20000,  fibre, 0,   26, 4,  0x44},
-        {qscf,   0x3, 6,  20000,  alt,   0,   26, 4,  0x00},
-        {qscf,   0xC, 12, 21000,  cable, 0,   30, 5,  0x20},
-        {qscf16, 0xC, 12, 21000,  cable, 0,   30, 5,  0x00, 6,  21000},
-        {both,   0xC, 6,  40000,  0,     0,   34, 4,  0x0C},
-        {both,   0xC, 25, 40000,  0,     0,   34, 4,  0x00},
-        {both,   0x3, 6,  42000,  0,     0,   38, 5,  0x0C},
-        {both,   0x3, 12, 50000,  cable, 0,   50, 7,  0x24},
-        {both,   0x3, 6,  53000,  alt,   0,   54, 10, 0x04},
-        {both,   0x3, 7,  100000, 0,     0,   26, 4,  0x04, 6,  20000},
-        {both,   0xF, 7,  40000,  0,     0,   42, 4,  0x0C},
-        {both,   0xF, 24, 40000,  0,     0,   42, 4,  0x00},
-        {both,   0xF, 2,  40000,  fibre, 0,   42, 4,  0x40},
-        {both,   0xF, 7,  42000,  0,     0,   46, 5,  0x0C},
-        {both,   0xF, 7,  50000,  0,     0,   58, 7,  0x04},
-        {qscf,   0xF, 7,  53000,  0,     0,   62, 7,  0x04},
-        {qscf16, 0xF, 7,  53000,  0,     0,   62, 10, 0x04},
-        {both,   0xF, 13, 100000, cable, 0,   66, 7,  0x24},
-        {both,   0xF, 2,  100000, fibre, 0,   66, 7,  0x40},
-        {both,   0xF, 36, 100000, cable, 0,   66, 7,  0x0C},
-        {both,   0xF, 7,  106000, 0,     0,   70, 10, 0x04},
-        {qscf16, 0xF, 7,  10000,  0,     0,   42, 4,  0x00, 24, 40000},
+        {both,   0x1, 20, 1000,   0,     0,   88, {4,  7},  0x00},
+        {both,   0x2, 19, 1000,   fibre, 165, 96, {7,  0},  0x40},
+        {both,   0x1, 20, 100,    0,     0,   88, {4,  7},  0x04, 20, 1000},
+        {qscf,   0x4, 16, 10000,  fibre, 0,   2,  {4,  7},  0x44},
+        {qscf16, 0x4, 16, 10000,  fibre, 0,   2,  {4,  7},  0x40},
+        {qscf16, 0x4, 15, 10000,  0x2000, 165, 2, {7,  0},  0x80},
+        {both,   0x8, 11, 10000,  cable, 0,   2,  {4,  7},  0x24},
+        {both,   0x1, 5,  2500,   0,     0,   2,  {4,  7},  0x00, 15, 10000},
+        {both,   0x1, 5,  11000,  0,     0,   6,  {5,  10}, 0x00},
+        {qscf16, 0x1, 11, 10600,  cable, 0,   6,  {5,  10}, 0x24, 11, 11000},
+        {both,   0x1, 5,  20000,  0,     0,   10, {4,  7},  0x04},
+        {both,   0x1, 5,  21200,  0,     0,   14, {5,  10}, 0x04, 5,  21000},
+        {both,   0x2, 11, 25000,  cable, 0,   18, {7,  0},  0x24},
+        {qscf,   0x2, 1,  25000,  fibre, 0,   18, {7,  0},  0x44},
+        {qscf16, 0x2, 1,  25000,  fibre, 0,   18, {7,  0},  0x40},
+        {qscf16, 0x1, 5,  25000,  alt,   0,   22, {7,  0},  0x04},
+        {both,   0x1, 5,  27000,  fibre, 0,   22, {10, 0},  0x04},
+        {both,   0x3, 34, 20000,  fibre, 0,   26, {4,  7},  0x44},
+        {qscf,   0x3, 6,  20000,  alt,   0,   26, {4,  7},  0x00},
+        {qscf16, 0x3, 6,  20000,  alt,   0,   30, {4,  0},  0x00},
+        {qscf,   0xC, 12, 21000,  cable, 0,   30, {5,  10}, 0x20},
+        {qscf16, 0xC, 12, 21000,  cable, 0,   30, {5,  10}, 0x00, 6,  21000},
+        {both,   0xC, 6,  40000,  0,     0,   34, {4,  7},  0x0C},
+        {both,   0xC, 25, 40000,  0,     0,   34, {4,  7},  0x00},
+        {qscf16, 0x3, 6,  40000,  alt,   0,   38, {4,  0},  0x0C},
+        {both,   0x3, 6,  42000,  0,     0,   38, {5,  10}, 0x0C},
+        {both,   0x3, 12, 50000,  cable, 0,   50, {7,  0},  0x24},
+        {qscf16, 0x3, 6,  50000,  alt,   0,   54, {7,  0},  0x04},
+        {qscf,   0x3, 6,  53000,  0,     0,   50, {10, 0},  0x04},
+        {qscf16, 0x3, 6,  53000,  0,     0,   54, {10, 0},  0x04},
+        {both,   0x3, 6,  53000,  alt,   0,   54, {10, 0},  0x04},
+        {both,   0x3, 7,  100000, 0,     0,   26, {4,  7},  0x04, 6,  20000},
+        {both,   0xF, 7,  40000,  0,     0,   42, {4,  7},  0x0C},
+        {both,   0xF, 24, 40000,  0,     0,   42, {4,  7},  0x00},
+        {both,   0xF, 2,  40000,  fibre, 0,   42, {4,  7},  0x40},
+        {both,   0xF, 7,  40000,  alt,   0,   46, {4,  7},  0x0C},
+        {both,   0xF, 7,  42000,  0,     0,   46, {5,  10}, 0x0C},
+        {both,   0xF, 7,  48000,  0,     0,   42, {6,  13}, 0x00},
+        {both,   0xF, 7,  50000,  0,     0,   58, {7,  0},  0x04},
+        {qscf,   0xF, 7,  53000,  0,     0,   62, {7,  0},  0x04},
+        {qscf16, 0xF, 7,  53000,  0,     0,   62, {10, 0},  0x04},
+        {both,   0xF, 13, 100000, cable, 0,   66, {7,  0},  0x24},
+        {both,   0xF, 2,  100000, fibre, 0,   66, {7,  0},  0x40},
+        {both,   0xF, 36, 100000, cable, 0,   66, {7,  0},  0x0C},
+        {both,   0xF, 7,  100000, alt,   0,   70, {7,  0},  0x04},
+        {both,   0xF, 7,  106000, 0,     0,   70, {10, 0},  0x04},
+        {both,   0x1, 5,  12000,  0,     0,   2,  {6,  13}, 0x04},
+        {qscf16, 0xF, 7,  10000,  0,     0,   42, {4,  7},  0x00, 24, 40000},
     };
     // clang-format on
-    for (const auto& c : cases) {
-        if (c.family == (is_16 ? qscf : qscf16)) continue;
-        SCOPED_TRACE(testing::Message() << "type " << c.type << " at " << c.rate);
-        bench.start(c.lanes, {c.type, c.rate, c.modes, 0, 0, c.multiplier});
+    for (const uint32_t clock : {0U, 1U}) {
+        bench.power_up(clock);
+        ASSERT_EQ(bench.probe(), GetParam().type);
+        for (const auto& c : cases) {
+            if (c.family == (is_16 ? qscf : qscf16)) continue;
+            SCOPED_TRACE(testing::Message() << "type " << c.type << " at " << c.rate << " with clock " << clock);
+            bench.start(c.lanes, {c.type, c.rate, c.modes, clock, 0, c.multiplier});
 
-        const auto first = static_cast<uint8_t>(std::countr_zero(c.lanes));
-        const auto last = static_cast<uint8_t>(std::bit_width(c.lanes) - 1);
-        EXPECT_EQ(bench.pcs(0xC050, first), 0x100 | c.id);
-        EXPECT_EQ(bench.pmd(0xD147) & 0x1F, c.pll_code);
-        EXPECT_EQ(bench.lane_word(last), 0x400 | c.lane_word);
-        EXPECT_EQ(bench.link_rate(c.lanes), c.rate_read ? c.rate_read : c.rate);
-        EXPECT_EQ(bench.get(c.lanes, &Slot::phy_interface_config_get, 0).type, c.type_read ? c.type_read : c.type);
-    }
-}
+            const auto first = static_cast<uint8_t>(std::countr_zero(c.lanes));
+            const auto last = static_cast<uint8_t>(std::bit_width(c.lanes) - 1);
+            const uint32_t rate = c.pll_code[clock] == 0 ? 0 : c.rate_read ? c.rate_read : c.rate;
+            EXPECT_EQ(bench.pcs(0xC050, first), 0x100 | c.id);
+            EXPECT_EQ(bench.lane_word(last), 0x400 | c.lane_word);
+            EXPECT_EQ(std::pair(bench.core.link_speed(first), bench.link_rate(c.lanes)), std::pair(rate, rate));
+            if (rate == 0) continue;
 
-// The simulated partner has none of these rates: they run a speed id from another PLL than its own.
-TEST_P(SerdesBringUp, RatesOfAnotherPllReadBack) {
-    // clang-format off
-    const struct {
-        bool applies;
-        uint32_t lanes, type, rate, modes, clock, id, multiplier;
-    } cases[] = {
-        {true,   0x1, 5, 12000,  0, 0, 2,  160}, {true,  0x1, 5, 12000, 0, 1, 2,  200},
-        {true,   0xF, 7, 48000,  0, 0, 42, 160}, {true,  0xF, 7, 48000, 0, 1, 42, 200},
-        {true,   0xF, 7, 40000,  1, 0, 46, 132}, {true,  0xF, 7, 40000, 1, 1, 46, 165},
-        {true,   0xF, 7, 100000, 1, 0, 70, 165}, {true,  0x1, 5, 10000, 0, 1, 2,  165},
-        {!is_16, 0x3, 6, 53000,  0, 0, 50, 175}, {is_16, 0x1, 5, 25000, 1, 0, 22, 165},
-        {is_16,  0x3, 6, 20000,  1, 0, 30, 132}, {is_16, 0x3, 6, 40000, 1, 0, 38, 132},
-        {is_16,  0x3, 6, 50000,  1, 0, 54, 165},
-    };
-    // clang-format on
-    for (const auto& c : cases) {
-        if (!c.applies) continue;
-        SCOPED_TRACE(testing::Message() << c.rate << " with clock " << c.clock);
-        bench.start(c.lanes, {c.type, c.rate, c.modes, c.clock});
-        EXPECT_EQ(bench.pcs(0xC050), 0x100 | c.id);
-        EXPECT_EQ(bench.get(0, &Slot::phy_pll_multiplier_get), c.multiplier);
-        EXPECT_EQ(bench.get(c.lanes, &Slot::phy_interface_config_get, c.clock).data_rate, c.rate);
+            EXPECT_EQ(bench.pmd(0xD147) & 0x1F, c.pll_code[clock]);
+            EXPECT_EQ(bench.get(0, &Slot::phy_pll_multiplier_get), multipliers.at(c.pll_code[clock]));
+            EXPECT_EQ(bench.get(c.lanes, &Slot::phy_interface_config_get, clock).type,
+                      c.type_read ? c.type_read : c.type);
+        }
     }
 }
 
@@ -275,8 +272,11 @@ TEST(SerdesSpeeds, EachSpeedModeHasItsIdAndClocking) {
 
 TEST(SerdesQscf, OnlyOneRevisionRuns10GOnFourLanes) {
     DriverBench able({"", with_id(adapter::serdes::qscf, 0x80D4), PHYHUB_CORE_QSCF});
-    able.start(0xF, {PHYHUB_IF_XAUI, 10000});
-    EXPECT_EQ(able.link_rate(0xF), 10000);
+    for (const uint32_t clock : {0U, 1U}) {
+        able.power_up(clock);
+        able.start(0xF, {PHYHUB_IF_XAUI, 10000, 0, clock});
+        EXPECT_EQ(able.link_rate(0xF), 10000) << clock;
+    }
     EXPECT_EQ(able.lane_word(3), 0x500);
 }
 

@@ -29,6 +29,12 @@ struct DriverBench : SerdesBench {
     int lane_word(uint8_t lane) { return core.micro.lane_variable(lane, 1) << 8 | core.micro.lane_variable(lane, 0); }
     int core_word() { return core.micro.core_word(); }
 
+    // A fresh core on a board with this reference clock.
+    void power_up(uint32_t clock) {
+        core.reset();
+        core.reference_mhz = clock == PHYHUB_REFCLK_125 ? 125 : 156.25;
+        init.interface.ref_clock = clock;
+    }
     int core_init() { return phyhub_core_init(handle(0), init, 0); }
     int speed(uint32_t lanes, const phyhub_phy_inf_config_t& config, uint32_t flags = 0) {
         return phyhub_phy_interface_config_set(handle(lanes), flags, config);
@@ -75,7 +81,7 @@ struct DriverBench : SerdesBench {
         uint32_t link = 0;
         phyhub_phy_inf_config_t config;
         EXPECT_EQ(phyhub_phy_link_status_get(handle(lanes), link), 0);
-        EXPECT_EQ(phyhub_phy_interface_config_get(handle(lanes), 0, config), 0);
+        EXPECT_EQ(phyhub_phy_interface_config_get(handle(lanes), init.interface.ref_clock, config), 0);
         return link ? config.data_rate : 0;
     }
 };

@@ -61,6 +61,41 @@ TEST_F(SerdesLink, EveryStepCounts) {
     EXPECT_FALSE(core.micro.runs_whole_image());
 }
 
+TEST_F(SerdesLink, NoOtherPllOrOversamplingLinks) {
+    using links = std::vector<std::array<uint32_t, 3>>; // PLL code, oversampling mode, Mb/s
+    const struct {
+        uint32_t id;
+        double clock_mhz;
+        uint32_t heartbeat;
+        links expected;
+    } cases[] = {
+        {2, 156.25, 625, {{4, 1, 10'000}, {6, 1, 12'000}}},
+        {2, 125, 500, {{7, 1, 10'000}, {13, 1, 12'000}}},
+        {2, 125, 625, {}},
+        {2, 125, 0, {}},
+        {2, 156.25, 500, {}},
+        {1, 156.25, 0, {{4, 1, 10'000}}},
+        {50, 156.25, 0, {{7, 0, 50'000}}},
+        {54, 156.25, 0, {{7, 0, 50'000}, {10, 0, 53'000}}},
+        {54, 125, 500, {}},
+    };
+    for (const auto& c : cases) {
+        core.reference_mhz = c.clock_mhz;
+        first.set(pmd(0xD104, 9, 0), c.heartbeat);
+        first.set(pcs(0xC050), c.id);
+        first.set(pcs(0xC050, 8), 1);
+        links found;
+        for (uint32_t code = 0; code < 32; ++code) {
+            for (uint32_t mode = 0; mode < 16; ++mode) {
+                first.set(pmd(0xD147), code);
+                port.set(pmd(0xD0B0, 3, 0), mode);
+                if (const uint32_t mbps = speed()) found.push_back({code, mode, mbps});
+            }
+        }
+        EXPECT_EQ(found, c.expected) << "case " << &c - cases;
+    }
+}
+
 TEST_F(SerdesLink, BestCommonSpeedThatFitsWins) {
     negotiate();
     first.set({{pcs(0xC1C4), 0x3F}, {pcs(0xC1C1), 0x40}, {pcs(0xC1C2), 0x8}});

@@ -33,9 +33,8 @@ TEST_P(PmdOnly, EveryRateLocksFromTheProbeOn) {
           {5750, 6250, 10312, 11250, 11500, 12500, 20625, 22500, 23000, 25000}}});
 
     for (const uint32_t clock : {0U, 1U}) {
-        core.reset();
-        core.reference_mhz = clock ? 125 : 156.25;
-        init.interface = {.ref_clock = clock, .second_clock = clock};
+        power_up(clock);
+        init.interface.second_clock = clock;
         ASSERT_EQ(probe(), GetParam().type);
         ASSERT_EQ(core_init(), 0);
         ASSERT_EQ(phyhub_phy_init(handle(0xC), {}), 0);

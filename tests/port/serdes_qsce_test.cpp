@@ -1,6 +1,7 @@
 // The qsce driver on a simulated core.
 #include "port/serdes/qsce/qsce.h"
 #include "serdes_driver.h"
+#include <map>
 
 namespace {
 
@@ -90,19 +91,59 @@ TEST_F(Qsce, EverySpeedLinksFromTheProbeOn) {
         {0xF, 26, 127000, 0,       0,  39, 12, 0, 0x04},
     };
     // clang-format on
-    ASSERT_EQ(probe(), 2);
-    ASSERT_EQ(core_init(), 0);
-    for (const auto& c : cases) {
-        SCOPED_TRACE(testing::Message() << "type " << c.type << " at " << c.rate);
-        const auto last = static_cast<uint8_t>(std::bit_width(c.lanes) - 1);
-        ASSERT_EQ(set(c.lanes, &Slot::phy_firmware_lane_config_set, uc_lane_config{}), 0); // or an equaliser stays on
-        start(c.lanes, {c.type, c.rate, c.modes, 0, 0, c.multiplier});
+    // The same VCO from 125 MHz, as the integer code and the fractional divider. The other VCOs can't be had.
+    const std::map<uint32_t, tuple<uint32_t, uint32_t>> at_125 = {
+        {2, {5, 0}}, {9, {13, 0}}, {10, {10, 0xC522}}, {12, {10, 0xC572}}, {13, {15, 0}}};
 
-        EXPECT_EQ(tuple(pcs(0xC050, last) & 0xFF, pmd(0xD127), pmd(0xD080, last), lane_word(last)),
-                  tuple(c.id, c.pll, 0x8000 | c.osr, 0x200 | c.lane_word));
-        EXPECT_EQ(link_rate(c.lanes), c.rate_read ? c.rate_read : c.rate);
-        EXPECT_EQ(tuple(interface(c.lanes).type, interface(c.lanes).modes & alt),
-                  tuple(c.type_read ? c.type_read : c.type, c.modes & alt));
+    for (const uint32_t clock : {0U, 1U}) {
+        power_up(clock);
+        ASSERT_EQ(probe(), 2);
+        ASSERT_EQ(core_init(), 0);
+        for (const auto& c : cases) {
+            SCOPED_TRACE(testing::Message() << "type " << c.type << " at " << c.rate << " with clock " << clock);
+            const phyhub_phy_inf_config_t config = {c.type, c.rate, c.modes, clock, 0, c.multiplier};
+            if (clock == 1 && !at_125.contains(c.pll)) {
+                EXPECT_EQ(speed(c.lanes, config), c.id == 50 ? 0 : -11); // that id keeps its divider, and runs slow
+                EXPECT_EQ(link_rate(c.lanes), 0);
+                continue;
+            }
+            // Or an equaliser stays on.
+            ASSERT_EQ(set(c.lanes, &Slot::phy_firmware_lane_config_set, uc_lane_config{}), 0);
+            start(c.lanes, config);
+
+            const auto first = static_cast<uint8_t>(std::countr_zero(c.lanes));
+            const auto last = static_cast<uint8_t>(std::bit_width(c.lanes) - 1);
+            const uint32_t rate = c.rate_read ? c.rate_read : c.rate;
+            EXPECT_EQ(tuple(pmd(0xD127), pmd(0xD0B8)), clock == 1 ? at_125.at(c.pll) : tuple(c.pll, 0U));
+            EXPECT_EQ(tuple(pcs(0xC050, last) & 0xFF, pmd(0xD080, last), lane_word(last)),
+                      tuple(c.id, 0x8000 | c.osr, 0x200 | c.lane_word));
+            EXPECT_EQ(tuple(core.link_speed(first), link_rate(c.lanes)), tuple(rate, rate));
+            EXPECT_EQ(tuple(interface(c.lanes, clock).type, interface(c.lanes, clock).modes & alt),
+                      tuple(c.type_read ? c.type_read : c.type, c.modes & alt));
+        }
+    }
+}
+
+TEST(QsceSpeeds, IdsThatNoRequestChoosesHaveTheirEntries) {
+    using row = std::array<int, 5>; // oversampling, PLL mode by clock, equaliser, unscrambled
+    const std::pair<uint8_t, row> cases[] = {
+        {5, {8, 10, 16, 0, 1}}, {18, {0, 3, 18, 1, 0}}, {24, {0, 6, 18, 1, 0}}, {57, {5, 2, 5, 0, 1}}};
+    for (const auto& [id, expected] : cases) {
+        const qsce_speed_entry_t& entry = qsce_speed_entry_of(id);
+        EXPECT_EQ((row{entry.osr_mode, entry.pll_mode[0], entry.pll_mode[1], entry.equalises, entry.unscrambled}),
+                  expected)
+            << +id;
+    }
+}
+
+TEST_F(Qsce, AWrongPllOrOversamplingGivesNoLink) {
+    // The PLL mode, the oversampling and the rate that they give the id of 10G, from 125 MHz.
+    const uint16_t cases[][3] = {{16, 0, 10000}, {16, 1, 0}, {10, 0, 0}, {13, 0, 0}, {17, 0, 11000}};
+    power_up(1);
+    for (const auto [pll, osr, rate] : cases) {
+        const phyhub_pll_override_t table = {.keys = {28}, .by_key = {{{pll, osr}}}};
+        start(1, {.type = 5, .data_rate = 10000, .ref_clock = 1, .pll_override = &table});
+        EXPECT_EQ(core.link_speed(0), rate) << pll << ' ' << osr;
     }
 }
 
@@ -112,8 +153,7 @@ TEST_F(Qsce, RxauiAt12GHasNoSpeedIdOfItsOwn) {
 }
 
 TEST_F(Qsce, TheSlowerClockTakesFractionalDividers) {
-    init.interface.ref_clock = 1;
-    core.reference_mhz = 125;
+    power_up(1);
     const uint32_t cases[][3] = {{10000, 0xC522, 10312}, {11000, 0xC572, 10937}, {12000, 0, 12500}};
     for (const auto [rate, fraction, on_the_line] : cases) {
         start(1, {5, rate, 0, 1});
@@ -121,7 +161,6 @@ TEST_F(Qsce, TheSlowerClockTakesFractionalDividers) {
                   tuple(fraction, on_the_line, rate));
     }
     EXPECT_EQ(tuple(pcs(0x9000) >> 13, pmd(0xD0F4) & 0x3FF), tuple(2, 500));
-    EXPECT_EQ(speed(0xF, {18, 13000, 0, 1}), -11);
 }
 
 TEST_F(Qsce, WithoutPcsTheRateIsThatOfTheLine) {
@@ -287,7 +326,9 @@ TEST_F(Qsce, EachModeOfAutonegotiationReadsBack) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.mode);
         start(0x3, {12, 20000, 0x400});
+        ASSERT_EQ(phyhub_phy_autoneg_ability_set(handle(0x3), {.speeds = 0x05}), 0);
         ASSERT_EQ(phyhub_phy_autoneg_set(handle(0x3), {c.mode, 2, 0x230, 1}), 0);
+        if (c.control & 0x100) { EXPECT_EQ(link_rate(0x3), 10000); } // the partner speaks only clause 73
         EXPECT_EQ(tuple(pcs(0xC180), pcs(0x9252) << 16 | pcs(0x9254), lane_word(1)),
                   tuple(0x1000 | c.control, c.timers, c.media << 4 | 7));
         EXPECT_EQ(tuple(pmd(0xD127), pcs(0x9000) & 0x70), c.mode == 7 ? tuple(12, 0x20) : tuple(10, 0));
@@ -349,6 +390,17 @@ TEST_F(Qsce, PcsOptionsReadBack) {
     EXPECT_EQ(get(2, &Slot::phy_fec_enable_get, 0), 0); // what was negotiated
     EXPECT_EQ(set(2, &Slot::phy_status_clear, 8U), 0);
     EXPECT_EQ(pcs(0xC180, 1), 0x100);
+}
+
+TEST_F(Qsce, TrainingRestartsTheSpeedUnlessToldNotTo) {
+    const uint32_t cases[][3] = {{0x81, 3, 28}, {0x80, 0, 28}, {0x01, 3, 29}, {0x10, 0, 29}};
+    for (const auto [value, training, running_id] : cases) {
+        start(1, kr_10g);
+        pcs(0xC050) = 0x100 | 29; // counts from the next restart
+        pmd(0x96) = training ? 0 : 3;
+        ASSERT_EQ(phyhub_phy_lane_option_set(handle(1), value), 0);
+        EXPECT_EQ(tuple(pmd(0x96), pcs(0xC070) >> 8), tuple(training, running_id)) << value;
+    }
 }
 
 TEST_F(Qsce, SingleFieldsOfTheSpeedCanBeOverridden) {

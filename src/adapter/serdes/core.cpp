@@ -21,7 +21,7 @@ constexpr Field base_r_fec    = {pcs, 0xC113, 0x0400}, core_rs_fec    = {pcs, 0x
 constexpr Field lane_fec      = {pcs, 0xC115, 0x0E00}, override2_id   = {pcs, 0x9290, 0xFF00};
 // clang-format on
 
-constexpr Need slow_on_fast_pll = {2, 1, 10'000, 7, 0};    // with the second override set
+constexpr Need slow_on_fast_pll = {2, 1, 10'000, 165, 0};  // with the second override set
 constexpr uint16_t an_types = 0x0700, an_restart = 0x0001; // in the control register
 constexpr uint8_t an_enabled = 2;                          // in a lane's first variable
 
@@ -73,9 +73,8 @@ uint32_t Core::locked_rate(uint8_t lane) {
     if (!is_running() || !carries_data(lane) || !registers.get(design.osr_forced, lane)) return 0;
     if (mode >= design.oversampling.size() || design.oversampling[mode] == 0) return 0;
 
-    const double vco_mhz = design.multiplier(registers, kind) * reference_mhz;
-    const auto mbps = static_cast<uint32_t>(vco_mhz / design.oversampling[mode] + 0.01);
-    const bool microcode_knows = std::abs(design.vco_mhz(kind, micro.core_word()) - vco_mhz) <= design.vco_step_mhz;
+    const auto mbps = static_cast<uint32_t>(vco_mhz() / design.oversampling[mode] + 0.01);
+    const bool microcode_knows = std::abs(design.vco_mhz(kind, micro.core_word()) - vco_mhz()) <= design.vco_step_mhz;
     return microcode_knows && (partner_can(mbps) || is_looped(lane)) ? mbps : 0;
 }
 
@@ -171,7 +170,15 @@ bool Core::carries_data(uint8_t lane) {
            (line_works || is_looped(lane));
 }
 
+double Core::vco_mhz() { return design.multiplier(registers, kind) * reference_mhz; }
+
 bool Core::is_running() { return micro.runs_whole_image() && registers.get(design.core_released); }
+
+// The heartbeat counts quarters of a MHz. Until it is set, the core takes its clock for the usual one.
+bool Core::knows_its_clock() {
+    const uint16_t quarters = registers.get(design.heartbeat);
+    return reference_mhz == (quarters != 0 ? quarters / 4.0 : usual_reference_mhz);
+}
 
 bool Core::partner_can(uint32_t mbps) const {
     const uint32_t* const most = faults.find(fault::partner);
@@ -180,11 +187,11 @@ bool Core::partner_can(uint32_t mbps) const {
 
 std::optional<Core::Speed> Core::forced_speed(uint8_t first) {
     const uint16_t id = registers.get(running_id, first);
-    const bool overridden = kind.has_speed_overrides && id == slow_on_fast_pll.id && registers.get(override2_id) == id;
+    const bool overridden = kind.has_speed_overrides && registers.get(override2_id) == id;
 
     const auto is_met = [&](const Need& need) {
-        if (need.lanes > lanes_from(first) || registers.get(design.pll_fractional)) return false;
-        if (registers.get(kind.pll_code) != (need.pll_code == by_kind ? kind.pll_of_53g : need.pll_code)) return false;
+        if (id < need.id || id >= need.id + need.ids) return false;
+        if (need.lanes > lanes_from(first) || vco_mhz() != need.vco * usual_reference_mhz) return false;
 
         for (uint8_t lane = first; lane < first + need.lanes; ++lane) {
             if (!registers.get(design.osr_forced, lane) || registers.get(design.osr_mode, lane) != need.osr_mode)
@@ -195,8 +202,8 @@ std::optional<Core::Speed> Core::forced_speed(uint8_t first) {
     const auto speed = [id](const Need& need) { return Speed{static_cast<uint8_t>(id), need.lanes, need.mbps}; };
 
     if (overridden && is_met(slow_on_fast_pll)) return speed(slow_on_fast_pll);
-    for (const Need& need : design.needs) {
-        if (id >= need.id && id < need.id + design.ids_per_speed && is_met(need)) return speed(need);
+    for (const std::span<const Need> needs : {design.needs, kind.own_needs}) {
+        if (const auto met = std::ranges::find_if(needs, is_met); met != needs.end()) return speed(*met);
     }
     return {};
 }
@@ -214,7 +221,7 @@ std::optional<Core::Speed> Core::negotiated_speed(uint8_t first) {
 }
 
 uint32_t Core::link_speed(uint8_t first) {
-    if (!is_running()) return 0;
+    if (!is_running() || !knows_its_clock()) return 0;
     if (registers.get(pcs_sends, first) != 3 || !registers.get(pcs_receives, first)) return 0;
 
     const std::optional<Speed> speed = registers.get(speed_runs, first) ? forced_speed(first) : negotiated_speed(first);

@@ -23,11 +23,12 @@ public:
     void write(uint8_t device, uint8_t lane, uint16_t reg, uint16_t value);
     void reset();
 
-    uint32_t port_speed(uint8_t port); // in Mb/s, 0: no link. Ports count the groups of lanes that are in use.
+    uint32_t port_speed(uint8_t port);  // in Mb/s, 0: no link. Ports count the groups of lanes that are in use.
+    uint32_t link_speed(uint8_t first); // the same, of the port that begins at this lane
 
     uint32_t locked_rate(uint8_t lane); // of the line, where the PLL and the oversampling are forced; 0: no lock
 
-    double reference_mhz = 156.25; // a PCS links only with this one
+    double reference_mhz = usual_reference_mhz;
     const Kind kind;
     const Design& design = *kind.design;
     const Faults& faults;
@@ -47,14 +48,15 @@ private:
 
     uint8_t lanes_from(uint8_t first);
     bool negotiates(uint8_t lane);
+    double vco_mhz();
     bool is_running();
+    bool knows_its_clock();
     bool is_looped(uint8_t lane);
     bool has_signal(uint8_t lane);
     bool carries_data(uint8_t lane);
     bool partner_can(uint32_t mbps) const;
     std::optional<Speed> forced_speed(uint8_t first);
     std::optional<Speed> negotiated_speed(uint8_t first);
-    uint32_t link_speed(uint8_t first);
 
     std::array<Lane, lane_count> lanes;
 };

@@ -15,12 +15,13 @@ struct Field {
     uint16_t reg, mask;
 };
 
-// What a speed id needs, with a reference clock of 156.25 MHz.
-constexpr uint8_t by_kind = 0xFF;
+// What a speed id needs. The VCO is given as a multiple of the usual reference clock; any clock may produce it.
+constexpr double usual_reference_mhz = 156.25;
 struct Need {
     uint8_t id, lanes;
     uint32_t mbps;
-    uint8_t pll_code, osr_mode;
+    uint8_t vco, osr_mode;
+    uint8_t ids = 1; // in a row, for its media
 };
 
 struct Ability {
@@ -33,7 +34,7 @@ struct Ability {
 struct Design {
     uint16_t model, identity; // the core's status and its lane count follow that register
     uint16_t signal, locked;
-    Field core_released, pll_fractional, osr_mode, osr_forced, rx_forced, pmd_loopback;
+    Field core_released, heartbeat, pll_fractional, osr_mode, osr_forced, rx_forced, pmd_loopback;
     bool (*is_shared)(uint16_t pmd_register);
     void (*after_write)(Registers&, uint8_t lane, uint16_t pmd_register) = nullptr;
 
@@ -47,7 +48,6 @@ struct Design {
 
     Field link_up, link_fault, pcs_loopbacks, an_done, partner_pause;
     uint16_t an_control, partner_pages[2];
-    uint8_t ids_per_speed; // in a row, for its media
     std::span<const Need> needs;
     std::span<const Ability> abilities; // best first
 };

@@ -9,8 +9,8 @@ struct Kind {
     uint16_t serdes_id; // 0: it has no PCS
     Field lane_released, lane_status, pll_code;
     Field tx_disabled, tx_powered_down, rx_powered_down;
-    bool lane_status_follows; // the lane's reset; else it always says "held"
-    uint8_t pll_of_53g;
+    bool lane_status_follows;             // the lane's reset; else it always says "held"
+    std::span<const Need> own_needs = {}; // beside those of its design
     bool has_speed_overrides;
 
     uint32_t lowest_vco_mhz;
@@ -19,6 +19,14 @@ struct Kind {
     uint16_t image_bytes, image_crc; // of the one program that it can run
     bool announces_itself;           // sets its active bit and its version when it starts
 };
+
+// clang-format off
+inline constexpr Need qscf_needs[] = {{60, 4, 53'000, 165, 1, 4}, {50, 2, 53'000, 175, 0}};
+inline constexpr Need qscf16_needs[] = {
+    {60, 4, 53'000, 175, 1, 4}, {20, 1, 25'000, 165, 0, 3}, {30, 2, 20'000, 132, 1}, {38, 2, 40'000, 132, 0},
+    {54, 2, 50'000, 165, 0},
+};
+// clang-format on
 
 inline constexpr Kind qsce = {
     .design = &qsce_design,
@@ -30,7 +38,6 @@ inline constexpr Kind qsce = {
     .tx_powered_down = {pmd, 0xD081, 0x8},
     .rx_powered_down = {pmd, 0xD081, 0x4},
     .lane_status_follows = true,
-    .pll_of_53g = 0,
     .has_speed_overrides = false,
     .lowest_vco_mhz = 5500,
     .program_bytes = 0x8000,
@@ -49,7 +56,7 @@ inline constexpr Kind qscf = {
     .tx_powered_down = {pmd, 0xD0B1, 0x8},
     .rx_powered_down = {pmd, 0xD0B1, 0x4},
     .lane_status_follows = false,
-    .pll_of_53g = 7,
+    .own_needs = qscf_needs,
     .has_speed_overrides = false,
     .lowest_vco_mhz = 14'000,
     .program_bytes = 0x8000,
@@ -68,7 +75,7 @@ inline constexpr Kind qscf16 = {
     .tx_powered_down = {pmd, 0xD1A1, 0x1},
     .rx_powered_down = {pmd, 0xD191, 0x1},
     .lane_status_follows = true,
-    .pll_of_53g = 10,
+    .own_needs = qscf16_needs,
     .has_speed_overrides = true,
     .lowest_vco_mhz = 14'500,
     .program_bytes = 0x14000,
