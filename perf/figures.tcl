@@ -37,9 +37,9 @@ proc peak_mib {} {
 row What Measured Limit {}
 
 figure "start to the prompt and out, every script loaded" < 100 ms { ms [whole_run $::shell] }
-figure "power-on of the board, its living firmware included" < 2 ms {
+figure "what the living firmware adds to a start" < 2 ms {
     start $::probe
-    ms [each power_on]
+    ms [each start_firmware]
 }
 figure "scan of 256 PCI functions" < 10 ms {
     start $::probe

@@ -1,5 +1,7 @@
 // An interpreter whose commands do what no command of the tool does alone, so that it can be timed.
 #include "../tests/bench.h"
+#include "adapter/blocks.h"
+#include "adapter/chip.h"
 #include "registers/registers.h"
 #include "shell/tcl.h"
 #include <cstdio>
@@ -33,9 +35,18 @@ int decode_1000(ClientData, Tcl_Interp*, int, Tcl_Obj* const[]) {
     return TCL_OK;
 }
 
-int power_on(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
-    const adapter::Board board(bench->clock, bench->memory, "", bench->folder);
-    return board.error().empty() ? TCL_OK : shell::fail(interp, board.error());
+// A new chip with only the blocks that make its firmware live.
+int start_firmware(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
+    using namespace adapter;
+    Chip chip(bench->board->inside().model, bench->clock, bench->memory);
+    const std::string problem = chip.nvram.open(bench->folder / "nimbra.nvram", chip.model);
+    if (!problem.empty()) return shell::fail(interp, problem);
+
+    for (const auto add :
+         {add_cores, add_history, add_mailbox, add_memories, add_operating_system, add_processor, add_records}) {
+        add(chip);
+    }
+    return TCL_OK;
 }
 
 int plug_256(ClientData, Tcl_Interp*, int, Tcl_Obj* const[]) {
@@ -60,7 +71,7 @@ int main() {
     Tcl_Interp* const interp = shell::interpreter();
     Tcl_CreateObjCommand(interp, "print_1000", print_1000, nullptr, nullptr);
     Tcl_CreateObjCommand(interp, "decode_1000", decode_1000, nullptr, nullptr);
-    Tcl_CreateObjCommand(interp, "power_on", power_on, nullptr, nullptr);
+    Tcl_CreateObjCommand(interp, "start_firmware", start_firmware, nullptr, nullptr);
     Tcl_CreateObjCommand(interp, "plug_256", plug_256, nullptr, nullptr);
     Tcl_CreateObjCommand(interp, "scan_pci", scan_pci, nullptr, nullptr);
     for (std::string line; std::getline(std::cin, line);) Tcl_Eval(interp, line.c_str());
