@@ -100,6 +100,19 @@ next take_from_range(board& board) {
     return next::step;
 }
 
+// Counted on past ff:ff:ff, they would begin again with the addresses of the maker's first board.
+bool has_room_to_count_on(const board& board, const std::string& first) {
+    constexpr uint32_t last = 0xFFFFFF;
+
+    uint32_t highest = board.options.auto_mac ? static_cast<uint32_t>(board.devices.size()) - 1 : 0;
+    if (board.profile)
+        highest = std::ranges::max(board.profile->records, {}, &mac_profile::record::increment).increment;
+    if (mac_str_lo24_to_u32(first) + highest <= last) return true;
+
+    warn("\nWarning: Counted on from %s, the board's addresses would pass ff:ff:ff.\n", first.c_str());
+    return false;
+}
+
 // Those that the command line hasn't given.
 next ask_operator(board& board) {
     const std::string line(52, '-');
@@ -120,7 +133,7 @@ next ask_operator(board& board) {
         }
         board.macs.push_back(mac);
     }
-    return next::step;
+    return has_room_to_count_on(board, board.macs[0]) ? next::step : board.stop(code::primary_mac);
 }
 
 // An entry of ::current with another value, as long as this lives.
