@@ -120,7 +120,8 @@ bool traffic::release_burst_packet(lm_device& device, uint32_t ring, uint32_t op
 void lm_blast_packets(lm_device& device, uint32_t ring) {
     lm_blast_t& blast = state_of(device).blast;
     if (!blast.tx_en) return debug_break(device, "Condition failed: if(pdev->blast.tx_en == 0)\n");
-    if (ring >= device.rings.tx.size() || device.rings.tx[ring].bd_left < least_room) return;
+    if (ring >= most_sending_rings || ring >= device.rings.tx.size() || device.rings.tx[ring].bd_left < least_room)
+        return;
 
     lm_bd_chain_t& chain = device.rings.tx[ring];
     for (bool more = true; more;) {
