@@ -165,7 +165,7 @@ TEST(VirtualFunctions, ComeAndGoTogether) {
     ASSERT_TRUE(dg_get_dev_info(*vf, info));
     EXPECT_EQ(info.device_id, maker::vf_device_id);
     EXPECT_EQ(info.chip_id >> 16, 0x16D7u);
-    EXPECT_EQ(info.bar[0] - dg_get_dev(1, 2)->device->bar_addr[0], 0x4000u);
+    for (size_t bar = 0; bar < 3; ++bar) EXPECT_EQ(info.bar[bar] - dg_get_dev(1, 2)->device->bar_addr[bar], 0x4000u);
     dg_select_dev(*vf);
     EXPECT_EQ(dg_vf_en(1), -1); // only physical functions have some
 

@@ -1,4 +1,5 @@
 // What goes over the wire, field by field at its offset.
+#include "chip/manuf.h"
 #include "driver/loaded.h"
 #include <gtest/gtest.h>
 
@@ -172,5 +173,20 @@ TEST(BringUp, GoesOnOnlyWithAFirmwareThatMakesSense) {
             if (type == c.type) formats::put(response, c.offset, c.value);
         };
         EXPECT_EQ(bench.load(), c.loads);
+    }
+}
+
+TEST(BringUp, ADirectoryOfAnImpossibleSizeIsNotAskedFor) {
+    const struct {
+        std::array<uint32_t, 2> entries_and_length;
+        size_t reads;
+    } cases[] = {{{256, 64}, 1}, {{257, 24}, 0}, {{8, 3}, 0}, {{2, 0x80000000}, 0}};
+    for (const auto& c : cases) {
+        DriverBench bench;
+        bench.wire.edit = [&](uint16_t type, std::span<uint8_t> response) {
+            if (type == HWRM_NVM_GET_DIR_INFO) formats::put(response, 8, c.entries_and_length);
+        };
+        EXPECT_EQ(lm_read_dev_info(bench.function), 0);
+        EXPECT_EQ(bench.wire.fields<uint16_t>(HWRM_NVM_GET_DIR_ENTRIES, 0).size(), c.reads) << &c - cases;
     }
 }

@@ -126,6 +126,19 @@ TEST_F(Manager, WholeImageSealsItsRegionsAndKeepsTheSerialNumber) {
     EXPECT_EQ(now.serial_number + now.ec_number, old_vpd.serial_number + "EC1");
 }
 
+TEST_F(Manager, ADamagedVpdBlockLendsAnImageNoSerialNumber) {
+    vpd_info_t vpd = {"Name", "PN1", "EC1", "SN1", "7d5a"}, now;
+    Bytes image = counting(1600);
+    std::ranges::copy(formats::swapped_words(dg_vpd_build_image(vpd)), &image[vpd_block_offset]);
+    ASSERT_EQ(nvram::write_raw(vpd_block_offset + 6, counting(1)), 0);
+
+    EXPECT_EQ(common_nvm_nvm_write(std::span(image).first(1400), 0, nvm_swap | nvm_keep_sn), -1); // half a block
+    ASSERT_EQ(common_nvm_nvm_write(image, 0, nvm_swap | nvm_keep_sn), 0);
+    std::string complaints;
+    ASSERT_TRUE(dg_parse_vpd(now, formats::swapped_words(stored(vpd_block_offset, vpd_block_size)), complaints));
+    EXPECT_EQ(now.serial_number, "SN1");
+}
+
 TEST_F(Manager, LegacyOptionsLieByFunction) {
     struct {
         const char* function;

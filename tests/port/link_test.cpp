@@ -58,6 +58,14 @@ TEST(Link, AWidePortChangesItsSpeedWithoutAPowerUp) {
     EXPECT_EQ(bench.bring_up(speed_10g), 10000u);
 }
 
+TEST(Link, APortThatTheModeLacksStaysDown) {
+    PortBench bench;
+    bench.set_shared(B::port_mode, {3});
+    EXPECT_EQ(bench.bring_up(speed_25g, 1), 0u);
+    EXPECT_EQ(bench.times_said("Port mode 3 has no port 1"), 1u);
+    EXPECT_EQ(bench.bring_up(speed_25g, 0), 25000u);
+}
+
 TEST(Link, ASlowPortFollowsItsNeighboursPll) {
     PortBench bench;
     EXPECT_EQ(bench.bring_up(speed_1g, 0), 1000u);

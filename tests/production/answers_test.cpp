@@ -1,0 +1,42 @@
+// Only a script that answers 0 has done its work. Ours always answer a number, so others stand in for them here.
+#include "bench.h"
+#include "device/commands.h"
+#include "production/batch.h"
+#include "production/nictest.h"
+#include <gtest/gtest.h>
+
+namespace {
+
+// The body of a script's command, and whether it passes.
+constexpr std::pair<const char*, bool> scripts[] = {
+    {"return 0", true}, {"return passed", false}, {"return", false}, {"error 0", false}};
+
+}
+
+TEST(Answers, ATestPassesOnlyWithItsNumber) {
+    Bench bench;
+    bench.device();
+    Tcl_Interp* const interp = shell::interpreter();
+    production::test_matrix chosen;
+    chosen.at('A', 4) = production::choice::on;
+    shell::run(interp, {"proc", "fwutil", "args", ""});
+
+    for (const auto& [body, passes] : scripts) {
+        production::test_counts counts;
+        shell::run(interp, {"proc", "regtest", "args", body});
+        EXPECT_EQ(nictest_run(interp, chosen, {production::test_table::nictest}, counts), passes ? 0 : 103) << body;
+    }
+}
+
+TEST(Answers, AndSoDoesTheFrontEnd) {
+    Bench bench;
+    char program[] = "tdwxmt";
+    char* const line[] = {program};
+
+    reprog_mode = true;
+    for (const auto& [body, passes] : scripts) {
+        shell::run(shell::interpreter(), {"proc", "tdwxbwr", "args", body});
+        EXPECT_EQ(start_batch_mode(shell::interpreter(), line).code, passes ? 0 : 45) << body;
+    }
+    reprog_mode = false;
+}
