@@ -144,7 +144,7 @@ set types [string map {HWRM_ {}} [enumeration hwrm_type]]
 regexp {namespace debug_request \{\s*inline constexpr uint16_t ([^;]*);} $text - debug_types
 dict for {name type} [enumerators $debug_types] { lappend types DBG_[string toupper $name] $type }
 
-regexp {row errors\[\] = \{([^;]*);} [source_of hwrm_names.cpp] - error_rows
+regexp {code_name errors\[\] = \{([^;]*);} [source_of hwrm_names.cpp] - error_rows
 set errors {}
 foreach {- code name} [regexp -all -inline {(0x\w+), "(\w+)"} $error_rows] { lappend errors $name [expr {$code}] }
 

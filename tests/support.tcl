@@ -20,6 +20,8 @@ proc requests_of {script} {
     expr {[board requests] - $before}
 }
 
+proc driver_state {} { return $::current(DRV_STATE) }
+
 proc read_file {path} {
     set file [open $path rb]
     try { read $file } finally { close $file }
@@ -63,6 +65,7 @@ proc told {script} {
 # again and again with other seeds.
 expr {srand([info exists env(TDWX_SEED)] ? $env(TDWX_SEED) : 1)}
 proc noise {{limit 0x100000000}} { expr {(int(rand() * 0x10000) << 16 | int(rand() * 0x10000)) % $limit} }
+proc any {args} { lindex $args [noise [llength $args]] }
 
 # Runs a test file and ends the process with its verdict.
 proc run_test {path} {

@@ -1,5 +1,6 @@
 #include "chip/channel.h"
 #include "chip/chip_id.h"
+#include "formats/firmware/anchors.h"
 #include "formats/hwrm_names.h"
 #include "host/time.h"
 #include "shell/print.h"
@@ -8,7 +9,6 @@
 
 namespace {
 
-constexpr uint32_t firmware_time = 0x030400B0; // a register that counts while the firmware runs
 constexpr uint32_t unanswered_mark = 0x1234ABCD;
 constexpr uint16_t empty_entry = 0x4110, unanswered = 0xFFFE, response_entry = 0xBEEF;
 constexpr uint32_t without_history = 2;
@@ -39,7 +39,7 @@ hwrm_hist_entry_t* hwrm_store_history(lm_device& device, formats::bytes message,
     chip::hwrm_channel& channel = device.hwrm;
     hwrm_hist_entry_t& entry = channel.hist[channel.hist_idx];
     channel.hist_idx = (channel.hist_idx + 1) % static_cast<uint32_t>(channel.hist.size());
-    entry = {lm_reg_rd(device, firmware_time), marker, {message.begin(), message.end()}};
+    entry = {lm_reg_rd(device, firmware::time_register), marker, {message.begin(), message.end()}};
     return &entry;
 }
 
@@ -187,10 +187,10 @@ void chip::warn(const lm_device& device, const char* format, ...) {
 
 bool send_hwrm_ver_get(lm_device& device, std::span<uint8_t> response) {
     hwrm_ver_get_input request = {.hwrm_intf_maj = 1, .hwrm_intf_min = 10, .hwrm_intf_upd = 2};
-    return chip::request(device, HWRM_VER_GET, chip::bytes_of(request), response) == chip::ok;
+    return chip::request(device, HWRM_VER_GET, formats::bytes_of(request), response) == chip::ok;
 }
 
 bool send_hwrm_func_qcaps(lm_device& device, std::span<uint8_t> response) {
     hwrm_func_qcaps_input request = {.fid = 0xFFFF};
-    return chip::request(device, HWRM_FUNC_QCAPS, chip::bytes_of(request), response) == chip::ok;
+    return chip::request(device, HWRM_FUNC_QCAPS, formats::bytes_of(request), response) == chip::ok;
 }

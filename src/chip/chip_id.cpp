@@ -3,7 +3,7 @@
 
 namespace {
 
-constexpr uint32_t GRC_CHIP_NUM = 0x260048, GRC_CHIP_REV = 0x26004C, GRC_CHIP_METAL = 0x260050;
+constexpr uint32_t GRC_CHIP_REV = 0x26004C, GRC_CHIP_METAL = 0x260050;
 
 struct release {
     uint32_t platform, major, minor; // platform 0: a real chip, 1 an FPGA, 2 an emulation

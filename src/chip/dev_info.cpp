@@ -2,7 +2,7 @@
 #include "chip/chip_id.h"
 #include "chip/manuf.h"
 #include "formats/maker.h"
-#include <cstdio>
+#include "formats/text.h"
 
 namespace {
 
@@ -13,18 +13,8 @@ constexpr uint16_t net_speeds[] = {1, 10, 25, 40, 50, 100, 200}; // by bit
 constexpr uint32_t port_maps[] = {0xFFFFFF10, 0xFFFFFF01, 0xFFFF3210, 0xFFFF2301, 0xFFFF1032, 0xFFFF0123};
 
 std::string version_text(uint32_t version) {
-    char text[20];
-    const int length =
-        std::snprintf(text, sizeof text, "%u.%u.%u", version >> 24, version >> 16 & 0xFF, version >> 8 & 0xFF);
-    std::string result(text, static_cast<size_t>(length));
-    if ((version & 0xFF) != 0) result += "." + std::to_string(version & 0xFF);
-    return result;
-}
-
-std::string mac_text(const chip::mac_address& mac) {
-    char text[13];
-    std::snprintf(text, sizeof text, "%02X%02X%02X%02X%02X%02X", mac[0], mac[1], mac[2], mac[3], mac[4], mac[5]);
-    return text;
+    const std::string text = formats::dotted_bytes(version);
+    return version & 0xFF ? text : text.substr(0, text.rfind('.'));
 }
 
 uint8_t phy_type(const chip::manuf_block& port_cfg) {
@@ -62,7 +52,7 @@ um_dev_info_t um_get_dev_info(const lm_device& device) {
     if (part) info.part_name = part->name;
     info.revision = static_cast<char>('A' + chip::revision(device.chip_id));
     info.revision += std::to_string(device.chip_id >> 4 & 0xFF);
-    info.mac = mac_text(device.mac_addr);
+    info.mac = formats::hex_text(formats::text_in(device.mac_addr));
     const uint32_t link = device.link_cfg >> 16 & 0xF;
     info.link_speed = link < std::size(link_speeds) ? link_speeds[link] : "unknown";
     info.pcie_speed = pcie_speeds[device.pcie_lane_speed < std::size(pcie_speeds) ? device.pcie_lane_speed : 0];

@@ -1,4 +1,5 @@
 #include "chip/duart.h"
+#include "formats/bytes.h"
 #include "host/time.h"
 #include "host/trace.h"
 #include "host/uart.h"
@@ -15,7 +16,7 @@ constexpr int illegal = -2;                      // the monitor's '?'
 constexpr char debug_break[] = "DEBUG BREAK!\n"; // marks the place in the source, behind the message
 
 int send(uint32_t port, const char* command, size_t length, const char* writer) {
-    const int status = os_if_uart_write(port, {reinterpret_cast<const uint8_t*>(command), length});
+    const int status = os_if_uart_write(port, formats::bytes_in({command, length}));
     if (status == 0) return 0;
 
     say("%s returned a bad status: %d\n", writer, status);

@@ -79,8 +79,6 @@ template <class Response, class Field> std::span<uint8_t> up_to(Response& respon
 }
 
 uint16_t last_seq_id(); // that ask has used, of whichever device
-
-using formats::bytes_of;
 }
 
 int write_hwrm_req(lm_device& device, std::span<const uint8_t> request); // and rings; -1: the function doesn't answer

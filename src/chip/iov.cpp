@@ -24,7 +24,7 @@ int func_cfg_vfs(lm_device& pf) {
         request.num_rsscos_ctxs = request.num_cmpl_rings = request.num_tx_rings = request.num_rx_rings = 1;
         request.num_l2_ctxs = request.num_vnics = request.num_stat_ctxs = request.num_hw_ring_grps = 1;
         request.num_mcast_filters = 1;
-        if (chip::request(pf, HWRM_FUNC_CFG, chip::bytes_of(request)) != chip::ok) return 1;
+        if (chip::request(pf, HWRM_FUNC_CFG, formats::bytes_of(request)) != chip::ok) return 1;
     }
     pf.vfs_configured = true;
     return 0;

@@ -65,8 +65,8 @@ bool read_directory(lm_device& device, uint32_t firmware, directory& found) {
 
     hwrm_req_hdr_t ask_size = {};
     hwrm_nvm_get_dir_info_output size;
-    if (chip::request(device, HWRM_NVM_GET_DIR_INFO, chip::bytes_of(ask_size), chip::up_to(size, size.entry_length)) !=
-        chip::ok) {
+    if (chip::request(device, HWRM_NVM_GET_DIR_INFO, formats::bytes_of(ask_size),
+                      chip::up_to(size, size.entry_length)) != chip::ok) {
         chip::warn(device, "HWRM get dir failed\n");
         return false;
     }
@@ -76,7 +76,7 @@ bool read_directory(lm_device& device, uint32_t firmware, directory& found) {
     std::vector<uint8_t> bytes(size_t{entries} * length);
     hwrm_nvm_get_dir_entries_input request = {};
     const chip::status result =
-        chip::request_data(device, HWRM_NVM_GET_DIR_ENTRIES, chip::bytes_of(request), request.host_dest_addr, bytes);
+        chip::request_data(device, HWRM_NVM_GET_DIR_ENTRIES, formats::bytes_of(request), request.host_dest_addr, bytes);
     if (result != chip::ok) {
         chip::warn(device,
                    result == chip::no_memory ? "Malloc for dir entries failed\n" : "HWRM get dir entries failed\n");
@@ -101,7 +101,7 @@ void read_item(lm_device& device, int index, valid_bit bit, chip::manuf_block& b
 
     std::array<uint8_t, 4096> read;
     hwrm_nvm_read_input request = {.dir_idx = static_cast<uint16_t>(index), .len = read.size()};
-    if (chip::request_data(device, HWRM_NVM_READ, chip::bytes_of(request), request.host_dest_addr, read) != chip::ok)
+    if (chip::request_data(device, HWRM_NVM_READ, formats::bytes_of(request), request.host_dest_addr, read) != chip::ok)
         return;
 
     std::copy_n(read.begin(), block.size(), block.begin());
@@ -121,8 +121,8 @@ void set_defaults(const lm_device& device, std::span<const default_word> words, 
 
 bool read_option(lm_device& device, uint16_t option, uint8_t& value) {
     hwrm_nvm_variable_input request = {.data_len = 8, .option_num = option};
-    return chip::request_data(device, HWRM_NVM_GET_VARIABLE, chip::bytes_of(request), request.data_addr, {&value, 1}) ==
-           chip::ok;
+    return chip::request_data(device, HWRM_NVM_GET_VARIABLE, formats::bytes_of(request), request.data_addr,
+                              {&value, 1}) == chip::ok;
 }
 
 // These chips may keep the board word in two variables.

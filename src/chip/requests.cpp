@@ -117,7 +117,7 @@ chip::status fw_get_hwrm_version(lm_device& device, chip::fw_version& version) {
     hwrm_ver_get_input request = {.hwrm_intf_maj = 1, .hwrm_intf_min = 10, .hwrm_intf_upd = 2};
     hwrm_ver_get_output got;
     const chip::status result =
-        chip::send(device, HWRM_VER_GET, chip::bytes_of(request), chip::up_to(got, got.fw_rsvd));
+        chip::send(device, HWRM_VER_GET, formats::bytes_of(request), chip::up_to(got, got.fw_rsvd));
     if (result == chip::ok)
         version = {got.intf_maj, got.intf_min, got.intf_upd, got.fw_maj, got.fw_min, got.fw_bld, got.fw_rsvd};
     return result;
@@ -128,7 +128,7 @@ chip::status fw_warmboot_reset(lm_device& device) {
     hwrm_fw_reset_input request = {};
     request.embedded_proc_type = boot_processor;
     request.selfrst_status = reset_with_pcie;
-    return chip::send(device, HWRM_FW_RESET, chip::bytes_of(request));
+    return chip::send(device, HWRM_FW_RESET, formats::bytes_of(request));
 }
 
 chip::status nvm_find_dir_entry(lm_device& device, uint32_t enables, uint16_t dir_idx, uint16_t dir_type,
@@ -136,7 +136,7 @@ chip::status nvm_find_dir_entry(lm_device& device, uint32_t enables, uint16_t di
     hwrm_nvm_find_dir_entry_input request = {{}, enables, dir_idx, dir_type, dir_ordinal, dir_ext, opt_ordinal, {}};
     hwrm_nvm_find_dir_entry_output got;
     const chip::status result =
-        chip::send(device, HWRM_NVM_FIND_DIR_ENTRY, chip::bytes_of(request), chip::up_to(got, got.dir_idx));
+        chip::send(device, HWRM_NVM_FIND_DIR_ENTRY, formats::bytes_of(request), chip::up_to(got, got.dir_idx));
     if (result == chip::ok) found = {got.dir_idx, got.dir_data_length, got.dir_item_length};
     return result;
 }
@@ -145,7 +145,7 @@ chip::status nvm_get_dir_header(lm_device& device, uint32_t& entries, uint32_t& 
     hwrm_req_hdr_t request = {};
     hwrm_nvm_get_dir_info_output got;
     const chip::status result =
-        chip::send(device, HWRM_NVM_GET_DIR_INFO, chip::bytes_of(request), chip::up_to(got, got.entry_length));
+        chip::send(device, HWRM_NVM_GET_DIR_INFO, formats::bytes_of(request), chip::up_to(got, got.entry_length));
     if (result != chip::ok) return result;
 
     entries = got.entries;
@@ -155,13 +155,14 @@ chip::status nvm_get_dir_header(lm_device& device, uint32_t& entries, uint32_t& 
 
 chip::status nvm_get_dir_entries(lm_device& device, std::span<uint8_t> entries) {
     hwrm_nvm_get_dir_entries_input request = {};
-    return chip::read_data(device, HWRM_NVM_GET_DIR_ENTRIES, chip::bytes_of(request), request.host_dest_addr, entries);
+    return chip::read_data(device, HWRM_NVM_GET_DIR_ENTRIES, formats::bytes_of(request), request.host_dest_addr,
+                           entries);
 }
 
 chip::status nvm_dir_erase(lm_device& device, uint16_t dir_idx) {
     hwrm_nvm_erase_dir_entry_input request = {};
     request.dir_idx = dir_idx;
-    return chip::send(device, HWRM_NVM_ERASE_DIR_ENTRY, chip::bytes_of(request));
+    return chip::send(device, HWRM_NVM_ERASE_DIR_ENTRY, formats::bytes_of(request));
 }
 
 chip::status fw_dump(lm_device& device, uint16_t dir_idx, uint32_t offset, std::span<uint8_t> data) {
@@ -169,14 +170,14 @@ chip::status fw_dump(lm_device& device, uint16_t dir_idx, uint32_t offset, std::
     request.dir_idx = dir_idx;
     request.offset = offset;
     request.len = static_cast<uint32_t>(data.size());
-    return chip::read_data(device, HWRM_NVM_READ, chip::bytes_of(request), request.host_dest_addr, data);
+    return chip::read_data(device, HWRM_NVM_READ, formats::bytes_of(request), request.host_dest_addr, data);
 }
 
 chip::status fw_raw_dump(lm_device& device, uint32_t offset, std::span<uint8_t> data) {
     hwrm_nvm_raw_input request = {};
     request.offset = offset;
     request.len = static_cast<uint32_t>(data.size());
-    return chip::read_data(device, HWRM_NVM_RAW_DUMP, chip::bytes_of(request), request.host_addr, data);
+    return chip::read_data(device, HWRM_NVM_RAW_DUMP, formats::bytes_of(request), request.host_addr, data);
 }
 
 chip::status fw_nvm_modify(lm_device& device, uint16_t dir_idx, uint32_t offset, std::span<const uint8_t> data) {
@@ -189,7 +190,7 @@ chip::status fw_nvm_modify(lm_device& device, uint16_t dir_idx, uint32_t offset,
     request.len = static_cast<uint32_t>(data.size());
     const chip::patience wait = time_to_write(data.size());
     tell_long_wait("modify", data.size(), wait);
-    return chip::write_data(device, HWRM_NVM_MODIFY, chip::bytes_of(request), request.host_src_addr, data, wait);
+    return chip::write_data(device, HWRM_NVM_MODIFY, formats::bytes_of(request), request.host_src_addr, data, wait);
 }
 
 chip::status fw_raw_write(lm_device& device, uint32_t address, std::span<const uint8_t> data) {
@@ -204,7 +205,7 @@ chip::status fw_raw_write(lm_device& device, uint32_t address, std::span<const u
     hwrm_nvm_raw_input request = {};
     request.offset = address;
     request.len = static_cast<uint32_t>(data.size());
-    return chip::write_data(device, HWRM_NVM_RAW_WRITE_BLK, chip::bytes_of(request), request.host_addr, data,
+    return chip::write_data(device, HWRM_NVM_RAW_WRITE_BLK, formats::bytes_of(request), request.host_addr, data,
                             time_to_write(data.size()));
 }
 
@@ -226,14 +227,14 @@ chip::status fw_raw_pg(lm_device& device, const chip::nvm_item& item, std::span<
     chip::patience wait = time_to_write(data.size());
     if (chip::is_fpga(device.chip_id)) wait.polls *= 20;
     tell_long_wait("pg", data.size(), wait);
-    return chip::write_data(device, HWRM_NVM_WRITE, chip::bytes_of(request), request.host_src_addr, data, wait);
+    return chip::write_data(device, HWRM_NVM_WRITE, formats::bytes_of(request), request.host_src_addr, data, wait);
 }
 
 chip::status nvm_get_nvm_size(lm_device& device, uint32_t& size) {
     hwrm_req_hdr_t request = {};
     hwrm_nvm_get_dev_info_output got;
     const chip::status result =
-        chip::send(device, HWRM_NVM_GET_DEV_INFO, chip::bytes_of(request), chip::up_to(got, got.nvram_size));
+        chip::send(device, HWRM_NVM_GET_DEV_INFO, formats::bytes_of(request), chip::up_to(got, got.nvram_size));
     if (result == chip::ok) size = got.nvram_size;
     return result;
 }
@@ -242,7 +243,7 @@ chip::status nvm_erase_cmd(lm_device& device) {
     constexpr uint32_t everything = 1;
     hwrm_dbg_erase_nvm_input request = {};
     request.flags = everything;
-    const chip::status result = chip::send(device, HWRM_DBG_ERASE_NVM, chip::bytes_of(request), {}, {200, 500'000});
+    const chip::status result = chip::send(device, HWRM_DBG_ERASE_NVM, formats::bytes_of(request), {}, {200, 500'000});
     if (result == chip::bar_write) say("HWRM_DBG_ERASE_NVM write failed\n");
     if (result != chip::refused) return result;
     if (device.hwrm.answer.error_code == HWRM_ERR_RESOURCE_ACCESS_DENIED) return chip::access_denied;
@@ -264,8 +265,8 @@ chip::status nvm_getvar(lm_device& device, uint16_t option, uint16_t bits, uint3
     request.option_num = option;
     set_index(request, index);
     hwrm_nvm_get_variable_output got;
-    const chip::status result = chip::read_data(device, HWRM_NVM_GET_VARIABLE, chip::bytes_of(request),
-                                                request.data_addr, data.first(size), chip::bytes_of(got));
+    const chip::status result = chip::read_data(device, HWRM_NVM_GET_VARIABLE, formats::bytes_of(request),
+                                                request.data_addr, data.first(size), formats::bytes_of(got));
     if (result != chip::refused) return result;
 
     const uint16_t error = got.hdr.error_code;
@@ -286,8 +287,8 @@ chip::status nvm_setvar(lm_device& device, uint16_t option, uint16_t bits, uint1
     request.option_num = option;
     request.flags = factory_default ? hwrm_nvm_factory_default : 0;
     set_index(request, index);
-    const chip::status result =
-        chip::write_data(device, HWRM_NVM_SET_VARIABLE, chip::bytes_of(request), request.data_addr, data.first(size));
+    const chip::status result = chip::write_data(device, HWRM_NVM_SET_VARIABLE, formats::bytes_of(request),
+                                                 request.data_addr, data.first(size));
     if (result != chip::refused) return result;
 
     say("Failed to set nvm option %d, Err: %x\n", option, device.hwrm.answer.error_code);
@@ -299,7 +300,7 @@ chip::status get_otp_values(lm_device& device, chip::otp_values& values) {
     request.enables = 0x0F;
     hwrm_mfg_otp_qcfg_output got;
     const chip::status result =
-        chip::send(device, HWRM_MFG_OTP_QCFG, chip::bytes_of(request), chip::up_to(got, got.sbi_rev_id));
+        chip::send(device, HWRM_MFG_OTP_QCFG, formats::bytes_of(request), chip::up_to(got, got.sbi_rev_id));
     if (result == chip::ok) values = {got.enc_device_type, got.crid, got.sbi_rev_id, got.srt_rev_id, got.crt_rev_id};
     return result;
 }
@@ -311,13 +312,13 @@ chip::status set_otp_values(lm_device& device, uint16_t crid, uint16_t srt_rev_i
     request.srt_rev_id_cfg_value = srt_rev_id;
     request.crt_rev_id_cfg_value = crt_rev_id;
     say("\nIssuing HWRM_MFG_OTP_CFG %x, %x, %x\n", crid, srt_rev_id, crt_rev_id);
-    return chip::send(device, HWRM_MFG_OTP_CFG, chip::bytes_of(request));
+    return chip::send(device, HWRM_MFG_OTP_CFG, formats::bytes_of(request));
 }
 
 chip::status set_fru_write_access(lm_device& device, uint32_t lock) {
     hwrm_mfg_fru_write_control_input request = {};
     request.fru_lock = lock;
-    return chip::send(device, HWRM_MFG_FRU_WRITE_CONTROL, chip::bytes_of(request));
+    return chip::send(device, HWRM_MFG_FRU_WRITE_CONTROL, formats::bytes_of(request));
 }
 
 chip::status run_hdma_test(lm_device& device, const chip::hdma_test& test, std::span<const uint8_t> source,
@@ -339,7 +340,7 @@ chip::status run_hdma_test(lm_device& device, const chip::hdma_test& test, std::
     request.repeat_count = test.repeat_count;
     request.subtype = test.subtype;
     request.data_len = static_cast<uint16_t>(length);
-    const chip::status result = chip::send(device, HWRM_MFG_HDMA_TEST, chip::bytes_of(request));
+    const chip::status result = chip::send(device, HWRM_MFG_HDMA_TEST, formats::bytes_of(request));
     if (result == chip::no_answer) {
         from.leave();
         to.leave();
@@ -354,7 +355,7 @@ chip::status selftest_retrieve_eyescan_data(lm_device& device, uint8_t lane, uin
     request.data_len = static_cast<uint16_t>(data.size());
     request.flags = wait > 0 ? hwrm_pcie_serdes_test : hwrm_eye_projection;
     request.options = lane;
-    const chip::status result = chip::read_data(device, HWRM_SELFTEST_RETRIEVE_SERDES_DATA, chip::bytes_of(request),
+    const chip::status result = chip::read_data(device, HWRM_SELFTEST_RETRIEVE_SERDES_DATA, formats::bytes_of(request),
                                                 request.resp_data_addr, data, {}, {200 + 2000 * wait, 10000});
     if (result == chip::refused)
         say(":HWRM_SELFTEST_RETRIEVE_SERDES_DATA failed, error: 0x%x\n", device.hwrm.answer.error_code);

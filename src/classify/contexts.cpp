@@ -23,12 +23,6 @@ constexpr tcam_registers veb_tcam{0x1000790, 0x1000794, 0x10007A0, 3, 4, down, u
 constexpr formats::field context_target{0, 17}, bypass_lookup{17, 1}, context_function{18, 3}, descriptor_action{42, 1},
     context_source{43, 16}, bypass_source_lookup{59, 1};
 
-uint64_t number_of(const chip::mac_address& address) {
-    uint64_t number = 0;
-    for (const uint8_t byte : address) number = number << 8 | byte;
-    return number;
-}
-
 ternary key_of(const cfa_l2_filter_t& filter, const l2_layout& layout) {
     using is = cfa_l2_filter_t;
     ternary key;
@@ -38,11 +32,11 @@ ternary key_of(const cfa_l2_filter_t& filter, const l2_layout& layout) {
     match(is::has_svif, layout.svif, filter.svif);
     match(is::has_ivid, layout.ivid, filter.ivid);
     match(is::has_ovid, layout.ovid, filter.ovid);
-    match(is::has_mac, layout.mac, number_of(filter.mac));
+    match(is::has_mac, layout.mac, formats::big_endian(filter.mac));
     match(is::has_num_tag, layout.num_tag, filter.num_tag);
     match(is::has_t_ivid, layout.t_ivid, filter.t_ivid);
     match(is::has_t_ovid, layout.t_ovid, filter.t_ovid);
-    match(is::has_t_mac, layout.t_mac, number_of(filter.t_mac));
+    match(is::has_t_mac, layout.t_mac, formats::big_endian(filter.t_mac));
     match(is::has_t_num_tag, layout.t_num_tag, filter.t_num_tag);
     match(is::has_tunnel_type, layout.tunnel_type, filter.tunnel_type);
     match(is::has_key_type, layout.key_type, filter.key_type);

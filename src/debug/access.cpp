@@ -1,4 +1,5 @@
 #include "debug/access.h"
+#include "chip/addresses.h"
 #include "debug/requests.h"
 #include "debug/window.h"
 #include "device/access.h"
@@ -108,8 +109,8 @@ debug::dwords debug::fetch(view from, uint32_t address, uint32_t count) {
 
 std::vector<uint8_t> debug::fetch_bytes(view from, uint32_t address, uint32_t size) {
     const dwords read = fetch(from, address, size / 4 + (size % 4 != 0));
-    const auto* const first = reinterpret_cast<const uint8_t*>(read.data());
-    return {first, first + size};
+    const formats::bytes wanted = formats::bytes_of_row(read).first(size);
+    return {wanted.begin(), wanted.end()};
 }
 
 debug::dwords debug::fetch_entries(indirect_access_type type, uint32_t first, uint32_t entries) {
@@ -139,12 +140,12 @@ uint64_t cdbg_read_window(uint32_t base, uint32_t index, uint32_t control) {
 }
 
 uint32_t cdbg_nvm_flash_xfer(uint8_t opcode, uint32_t bits) {
-    constexpr uint32_t spi_data = 0xB0011800, spi_control = 0xB0011804, enable = 1, start = 0x800;
+    namespace spi = chip::spi;
 
     const uint32_t length = bits == 8 || bits == 16 || bits == 24 ? (bits + 8) << 16 : 0; // with the opcode
-    debug::store(view::rodod, spi_data, uint32_t{opcode} << bits % 32);
-    const debug::borrowed control(view::rodod, spi_control);
-    control.set(length | enable);
-    control.set(length | start);
-    return debug::fetch(view::rodod, spi_data);
+    debug::store(view::rodod, spi::data, uint32_t{opcode} << bits % 32);
+    const debug::borrowed control(view::rodod, spi::control);
+    control.set(length | spi::select_part);
+    control.set(length | spi::start_transfer);
+    return debug::fetch(view::rodod, spi::data);
 }

@@ -95,7 +95,7 @@ void show_profiler(engine block, section_flags flags) { cdbg_show_cfa_profiler(b
 int show_lists(const call& words) {
     uint32_t without_lists = bit(view::tang) | bit(view::kong) | bit(view::bono);
     if (!chip_is_primate_family()) without_lists |= bit(view::ape);
-    if (words.named & without_lists) return debug::refuse("  >nulist supported on rodod, Dazorez and APE only.\n");
+    if (words.named & without_lists) return shell::refuse("  >nulist supported on rodod, Dazorez and APE only.\n");
     return section<cdbg_nulist>(words);
 }
 
@@ -115,9 +115,9 @@ int function_addresses(const call& words) {
         const std::string text(shell::view(words.rest[0]));
         const bool colons = text.size() == 17;
         if (!colons && text.size() != 12)
-            return debug::refuse("  >pfmac requires base MAC address in xx:xx:xx:xx:xx:xx format\n");
+            return shell::refuse("  >pfmac requires base MAC address in xx:xx:xx:xx:xx:xx format\n");
         if (!parse_address(text, colons ? 3 : 2, base.emplace())) {
-            return debug::refuse(format("  >pfmac expects %s format, but detected an invalid MAC address string: %s\n",
+            return shell::refuse(format("  >pfmac expects %s format, but detected an invalid MAC address string: %s\n",
                                         colons ? "xx:xx:xx:xx:xx:xx" : "12-hex char", text.c_str()));
         }
     }

@@ -34,11 +34,11 @@ uint32_t device_address() {
 }
 
 void show_health(formats::bytes header) {
-    constexpr uint32_t state_register = 0x03040004, fast_boot = 1 << 5, most_tenths_between_beats = 20;
+    constexpr uint32_t fast_boot = 1 << 5, most_tenths_between_beats = 20;
 
     if (debug::fetch(debug::view::host, control_register) & control_halt) {
         say("Rodod Halted!!! ");
-    } else if (debug::fetch(debug::view::host, state_register) & fast_boot) {
+    } else if (debug::fetch(debug::view::host, firmware::state_register) & fast_boot) {
         say("Rodod running in fastboot mode!!! ");
     }
     const uint32_t now = debug::rodod::now(), heartbeat = get(header, cfw_shmem["fw_heartbeat"]);
@@ -213,7 +213,7 @@ int rodod_decode_cmd(Tcl_Interp* interp, args words) {
 
     const subject* const chosen = shell::find_row(nullptr, words[0], subjects);
     if (!chosen || (chosen->decode == decode_srt && !(has_srt && chip_is_primate_family())))
-        return debug::refuse(format("Usage: rodod decode %s\n", choices));
+        return shell::refuse(format("Usage: rodod decode %s\n", choices));
 
     uint32_t index = 0, depth = chosen->usual_depth;
     const size_t depth_word = chosen->count ? 2 : 1;

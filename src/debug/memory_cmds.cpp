@@ -20,8 +20,8 @@ const char tcl_al_dbgcmd_usage[] = "Usage: dbgcmd shmem commands\n"
 namespace {
 
 using debug::image;
-using debug::refuse;
 using shell::args;
+using shell::refuse;
 
 constexpr char mem_commands[] =
     "Usage: firmware memory operations\n"

@@ -34,7 +34,7 @@ constexpr char usage[] =
 constexpr char missing[] = "\t ERROR: Missing params\n", invalid[] = "\t ERROR: Invalid parameter\n";
 constexpr char write_protected[] = "\t ERROR: write failed, write protected\n";
 
-int rodod_hwrm_usage(const std::string& reason = "") { return debug::refuse(reason + usage); }
+int rodod_hwrm_usage(const std::string& reason = "") { return shell::refuse(reason + usage); }
 
 // The descriptor as it was when the command began.
 struct history : hwrm_history {
@@ -111,7 +111,7 @@ int rodod_hwrm_show_chnl(Tcl_Interp* interp, args words) {
     for (uint32_t channel = first; channel < first + count; ++channel) {
         std::array<uint32_t, 32> data;
         const uint32_t address = channels + channel * uint32_t{sizeof data};
-        if (rodod_uart_read(address, data) != 0) return debug::refuse("HWRM rodod read failed\n");
+        if (rodod_uart_read(address, data) != 0) return shell::refuse("HWRM rodod read failed\n");
 
         out.add(format("fid or chnl %u (0x%x) comm chnl data at 0x%x\n", channel, channel, address),
                 formats::bytes_of(data));
@@ -130,7 +130,7 @@ int set_control(Tcl_Interp* interp, args words, uint32_t address) {
     uint32_t value = 0;
     if (words.size() != 1) return TCL_OK;
     if (!shell::number(interp, words[0], value)) return TCL_ERROR;
-    return takes(address, value) ? TCL_OK : debug::refuse("\t write failed, write protect\n");
+    return takes(address, value) ? TCL_OK : shell::refuse("\t write failed, write protect\n");
 }
 
 void change_bit(const char* name, uint32_t bitmap, uint32_t bit, bool set) {

@@ -1,18 +1,15 @@
 #include "debug/names.h"
+#include "formats/names.h"
 #include "formats/nvram.h"
 #include "shell/print.h"
-#include <algorithm>
 #include <span>
 
 namespace {
 
-struct name {
-    uint8_t code;
-    const char* text;
-};
+using formats::code_name;
 
 // clang-format off
-constexpr name ncsi_commands[] = {
+constexpr code_name ncsi_commands[] = {
     {0x00, "ClrInitState"}, {0x01, "SelPkg"},       {0x02, "DeSelPkg"},     {0x03, "EnableCh"},
     {0x04, "DisableCh"},    {0x05, "ResetCh"},      {0x06, "EnableChTx"},   {0x07, "DisableChTx"},
     {0x08, "EnableAEN"},    {0x09, "SetLnk"},       {0x0A, "GetLnkStatus"}, {0x0B, "SetVlanFilt"},
@@ -23,7 +20,7 @@ constexpr name ncsi_commands[] = {
     {0x2B, "GetPartnCfg"},  {0x50, "OEM"},          {0x51, "Pldm"},
 };
 
-constexpr name ncsi_oem_commands[] = {
+constexpr code_name ncsi_oem_commands[] = {
     { 0, "GetInventory"}, { 1, "GetExtCap"},    { 2, "GetPartInfo"},  { 3, "GetFcoeCap"},
     { 4, "GetVirLink"},   { 5, "GetLanStat"},   { 6, "GetFcoeStat"},  { 7, "SetAddr"},
     { 8, "GetAddr"},      {11, "SetPtCtrl"},    {12, "GetPtCtrl"},    {13, "SetPartTxBw"},
@@ -36,39 +33,34 @@ constexpr name ncsi_oem_commands[] = {
     {38, "GetPfAssign"},  {39, "GetRdmaStat"},  {98, "SendLLDP"},
 };
 
-constexpr name mctp_commands[] = {
+constexpr code_name mctp_commands[] = {
     {0x01, "SetEndpointID"},          {0x02, "GetEndpointID"},          {0x03, "GetEndpointUUID"},
     {0x04, "GetMCTPVerSupport"},      {0x05, "GetMsgTypeSupport"},      {0x06, "GetVendorDefMsgSupport"},
     {0x0B, "PrepEpDiscovery"},        {0x0C, "EndpointDiscovery"},      {0x0D, "DiscoveryNotify"},
 };
 
-constexpr name mctp_completions[] = {
+constexpr code_name mctp_completions[] = {
     {0x00, "SUCCESS"},        {0x01, "ERROR"},          {0x02, "InvalidData"},    {0x03, "InvalidLen"},
     {0x04, "NotReady"},       {0x05, "UnsupportedCmd"},
 };
 
-constexpr name pldm_control_commands[] = {
+constexpr code_name pldm_control_commands[] = {
     {0x01, "SetTID"},       {0x02, "GetTID"},       {0x03, "GetPldmVer"},   {0x04, "GetPldmTypes"},
     {0x05, "GetPldmCmds"},
 };
 
-constexpr name pldm_monitoring_commands[] = {
+constexpr code_name pldm_monitoring_commands[] = {
     {0x11, "GetSnsrRding"},   {0x12, "GetSnsrThres"},   {0x15, "GetSnsrHys"},     {0x21, "GetStSnsrRding"},
     {0x50, "GetPdrRepInfo"},  {0x51, "GetPdr"},
 };
 // clang-format on
 
-std::string name_of(std::span<const name> names, uint8_t code, const std::string& otherwise) {
-    const auto found = std::ranges::find(names, code, &name::code);
-    return found == names.end() ? otherwise : found->text;
+std::string ncsi_name(std::span<const code_name> names, uint8_t code) {
+    return format("%-12s", name_of(names, code, format("invalid[%02x]", code).c_str()));
 }
 
-std::string ncsi_name(std::span<const name> names, uint8_t code) {
-    return format("%-12s", name_of(names, code, format("invalid[%02x]", code)).c_str());
-}
-
-std::string mctp_name(std::span<const name> names, uint8_t code) {
-    return name_of(names, code, format("???[%02x]", code));
+std::string mctp_name(std::span<const code_name> names, uint8_t code) {
+    return name_of(names, code, format("???[%02x]", code).c_str());
 }
 
 }
@@ -83,14 +75,14 @@ std::string mctp_cc_name(uint8_t completion_code) { return mctp_name(mctp_comple
 
 std::string pldm_cmd_name(uint8_t type_byte, uint8_t command) {
     switch (const int type = type_byte & 0x3F) {
-    case 0: return name_of(pldm_control_commands, command, format("ctrl&discovery cmd=%d???", command));
-    case 2: return name_of(pldm_monitoring_commands, command, format("mon&ctrl cmd=%d???", command));
+    case 0: return name_of(pldm_control_commands, command, format("ctrl&discovery cmd=%d???", command).c_str());
+    case 2: return name_of(pldm_monitoring_commands, command, format("mon&ctrl cmd=%d???", command).c_str());
     default: return format("type%d cmd:%d", type, command);
     }
 }
 
 std::string cdbg_nvm_dir_type_name(uint32_t type) {
-    if (type == 0) return "_____________";
+    if (type == NVM_TYPE_UNUSED) return "_____________";
 
     const char* const known = pkg_dir_type_name(type);
     return known ? known : format("???:0x%02x", type);

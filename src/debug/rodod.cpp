@@ -62,8 +62,8 @@ std::vector<uint8_t> fetch_bytes(uint32_t address, uint32_t size) {
     std::vector<uint32_t> dwords(size / 4 + (size % 4 != 0));
     if (rodod_mem_read(address, dwords) != 0) throw failure{format("Failed to read processor address 0x%x", address)};
 
-    const auto* const first = reinterpret_cast<const uint8_t*>(dwords.data());
-    return {first, first + size};
+    const formats::bytes wanted = formats::bytes_of_row(dwords).first(size);
+    return {wanted.begin(), wanted.end()};
 }
 
 void store(uint32_t address, uint32_t value) {

@@ -64,11 +64,6 @@ void debug::pause(const char* prompt) {
     if (shell::may_pause()) dg_os_prompt_getkey(prompt); // from a pipe, the key would be a piece of the next command
 }
 
-int debug::refuse(const std::string& reason) {
-    shell::print(reason);
-    return TCL_ERROR;
-}
-
 void debug::give_up(const std::string& reason) {
     shell::print(reason);
     throw failure{};

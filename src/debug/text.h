@@ -21,7 +21,6 @@ namespace debug {
 // Shows PROMPT and waits for a key, where the shell may pause.
 void pause(const char* prompt);
 
-int refuse(const std::string& reason);                // prints it, and answers TCL_ERROR
 [[noreturn]] void give_up(const std::string& reason); // prints it, and throws a failure
 
 }

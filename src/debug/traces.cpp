@@ -150,7 +150,7 @@ int rodod_trace_cmd(Tcl_Interp*, shell::args words) {
     const std::string_view word = words.empty() ? "" : shell::view(words[0]);
     view whose = word == "ape" ? view::ape : view::rodod;
     if (chip_is_primate_family() && !words.empty()) {
-        if (word != "srt") return debug::refuse("Usage: primate trace [srt]\n");
+        if (word != "srt") return shell::refuse("Usage: primate trace [srt]\n");
         whose = view::srt;
     }
 

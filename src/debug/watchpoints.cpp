@@ -209,8 +209,8 @@ void change_watchpoint(shell::args words, uint32_t core) {
 bool wp_grc_unlocked() { return has_bit(grc_protection, grc_open); }
 
 int tcl_al_mem_watch(shell::args words, uint32_t core) {
-    if (!chip_is_primate_family()) return debug::refuse("watchpoint not supported\n");
-    if (words.empty()) return debug::refuse("Missing argument\n");
+    if (!chip_is_primate_family()) return shell::refuse("watchpoint not supported\n");
+    if (words.empty()) return shell::refuse("Missing argument\n");
 
     const std::string_view word = shell::view(words[0]);
     if (word == "show") {

@@ -13,11 +13,6 @@ constexpr uint32_t window_mode = 0x78, window_data = 0x80, latch_address = 0x400
 
 platform::Location pcicfg_dut_bdf;
 
-lm_device* current_device() {
-    const pci_dev_info_t* const current = dg_current();
-    return current ? current->device.get() : nullptr;
-}
-
 // Only of our adapters: others, such as the host's bridge, keep registers of their own at these offsets.
 int open_window(uint32_t address) {
     constexpr uint32_t of_virtual_function = 0xFFFF;
@@ -45,14 +40,14 @@ int dg_reg_write(uint32_t address, uint32_t value) {
 int dg_reg_read_direct(uint32_t address, uint32_t* value) {
     if (dg_get_no_pci_mode()) return dg_reg_read_raw(address + chip::duart_grc, value);
 
-    lm_device* const device = current_device();
+    lm_device* const device = device::selected();
     return device ? um_grc_read(*device, address, value) : -1;
 }
 
 int dg_reg_write_direct(uint32_t address, uint32_t value) {
     if (dg_get_no_pci_mode()) return dg_reg_write_raw(address + chip::duart_grc, value);
 
-    lm_device* const device = current_device();
+    lm_device* const device = device::selected();
     return device ? um_grc_write(*device, address, value) : -1;
 }
 
@@ -75,17 +70,17 @@ int dg_reg_write_raw(uint32_t address, uint32_t value) {
 }
 
 int dg_bar_read(uint8_t bar, uint32_t offset, uint32_t nbytes, uint64_t* value) {
-    lm_device* const device = current_device();
+    lm_device* const device = device::selected();
     return device ? um_bar_read(*device, bar, offset, nbytes, value) : -1;
 }
 
 int dg_bar_write(uint8_t bar, uint32_t offset, uint32_t nbytes, uint64_t value) {
-    lm_device* const device = current_device();
+    lm_device* const device = device::selected();
     return device ? um_bar_write(*device, bar, offset, nbytes, value) : -1;
 }
 
 int dg_bar_copy_buffer(uint8_t bar, uint32_t offset, std::span<const uint32_t> dwords) {
-    lm_device* const device = current_device();
+    lm_device* const device = device::selected();
     return device ? um_bar_write_buffer(*device, bar, offset, dwords) : -1;
 }
 

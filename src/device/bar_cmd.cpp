@@ -75,16 +75,13 @@ int show_bar(Tcl_Interp* interp, uint8_t bar, args words) {
 // A braced word counts as a list only after some list command took it for one: a typed text is refused.
 int fill_bar(Tcl_Interp* interp, uint8_t bar, args words) {
     uint32_t offset;
-    int count;
-    Tcl_Obj** values;
+    args data;
     if (words.size() < 2) return shell::fail_args(interp, "bar <bar index: 0,1 or 2> buffer <addr> <buffer list>");
     if (!shell::number(nullptr, words[0], offset)) return shell::fail(interp, "<addr> must be integer");
     if (words[1]->typePtr != Tcl_GetObjType("list")) return shell::fail(interp, "Expected data list\n");
-    if (Tcl_ListObjGetElements(interp, words[1], &count, &values) != TCL_OK) return TCL_ERROR;
-
-    const args data(values, static_cast<size_t>(count));
+    if (!shell::elements(interp, words[1], data)) return TCL_ERROR;
     if (data.size() > most_values)
-        return shell::fail(interp, format("At most %zu values at once, got %d", most_values, count));
+        return shell::fail(interp, format("At most %zu values at once, got %zu", most_values, data.size()));
 
     std::vector<uint32_t> dwords;
     for (Tcl_Obj* const word : data) {

@@ -10,15 +10,14 @@ constexpr const char* actions[] = {"clear", "set", nullptr};
 
 // WORD is one number, of which the low five bits count, or a list of positions, which are checked.
 int add_positions(Tcl_Interp* interp, Tcl_Obj* word, std::vector<uint8_t>& positions) {
-    int count;
-    Tcl_Obj** numbers;
-    if (Tcl_ListObjGetElements(interp, word, &count, &numbers) != TCL_OK) return TCL_ERROR;
-    if (count == 0) return shell::fail(interp, "expected a bit position but got \"\"");
+    shell::args numbers;
+    if (!shell::elements(interp, word, numbers)) return TCL_ERROR;
+    if (numbers.empty()) return shell::fail(interp, "expected a bit position but got \"\"");
 
-    for (Tcl_Obj* const number : std::span(numbers, static_cast<size_t>(count))) {
+    for (Tcl_Obj* const number : numbers) {
         uint32_t position;
         if (!shell::number(interp, number, position)) return TCL_ERROR;
-        if (count > 1 && position > 31) return shell::fail(interp, " args must be within 0 to 31");
+        if (numbers.size() > 1 && position > 31) return shell::fail(interp, " args must be within 0 to 31");
         if (positions.size() == most_positions) return shell::fail(interp, " too many numbers");
         positions.push_back(static_cast<uint8_t>(position & 31));
     }

@@ -1,7 +1,9 @@
 #include "device/device.h"
+#include "chip/addresses.h"
 #include "chip/manuf.h"
 #include "device/access.h"
 #include "device/adapter.h"
+#include "formats/firmware/anchors.h"
 #include "formats/maker.h"
 #include "shell/print.h"
 
@@ -83,6 +85,8 @@ pci_dev_info_t* dg_get_dev(uint32_t number, uint32_t vf) {
 
 pci_dev_info_t* dg_current() { return current; }
 
+lm_device* device::selected() { return current ? current->device.get() : nullptr; }
+
 void dg_select_dev(pci_dev_info_t& device) {
     if (device.parent_pf_dev) {
         msg_printf(no_colour, print_inform, "Checking device %u.%u\n", device.parent_pf_dev->idx, device.idx);
@@ -117,9 +121,9 @@ um_dev_info_t dg_get_info() {
 }
 
 uint32_t dg_get_nvram_size() {
-    constexpr uint32_t nvm_strap = 0x8642C, smallest = 0x20000;
+    constexpr uint32_t smallest = 0x20000;
     uint32_t value = 0;
-    return dg_reg_read(nvm_strap, &value) == 0 ? smallest << (value & 7) : smallest;
+    return dg_reg_read(chip::nvm_configuration, &value) == 0 ? smallest << (value & 7) : smallest;
 }
 
 int dg_refresh_cur_dev() {
@@ -136,14 +140,14 @@ void dg_read_dev_info_all() {
 }
 
 void dg_reset_fastboot() {
-    constexpr uint32_t fastboot = 0x3040000, mailbox_pointer = 0x3040008, mailbox_space = 0x3000000;
+    constexpr uint32_t mailbox_pointer = 0x3040008, mailbox_space = 0x3000000;
     constexpr uint32_t command = 0x3128000, test_id = 0x3128004, diag = 0x47414944; // "DIAG"
     constexpr uint32_t in_mailbox = 1 << 2;
 
     if (!current || current->hidden) return;
     lm_device& device = *current->device;
     uint32_t state = 0;
-    if (um_grc_read(device, fastboot, &state) != 0 || !(state & in_mailbox)) return;
+    if (um_grc_read(device, firmware::control_register, &state) != 0 || !(state & in_mailbox)) return;
     const uint32_t mailbox = (lm_reg_rd(device, mailbox_pointer) & ~3u) + mailbox_space;
     if (lm_reg_rd(device, mailbox) != diag) return;
 
@@ -151,7 +155,7 @@ void dg_reset_fastboot() {
     msg_printf(no_colour, print_inform, "Rodod is in DIAG fastboot mode, cmd=0x%x; testid(0x%x)=0x%x;\n", cmd, test_id,
                test);
     const bool asked_for = (cmd == 5 && test == 39) || (cmd == 1 && test == 8);
-    if (!asked_for) lm_reg_wr(device, fastboot, 1);
+    if (!asked_for) lm_reg_wr(device, firmware::control_register, 1);
 }
 
 bool dg_get_no_pci_mode() { return no_pci_mode; }

@@ -40,6 +40,7 @@ void dg_set_no_pci_mode();
 
 namespace device {
 
-void forget_all(); // once their drivers are unloaded: the next scan starts anew
+lm_device* selected(); // the function of dg_current; null: none
+void forget_all();     // once their drivers are unloaded: the next scan starts anew
 
 }

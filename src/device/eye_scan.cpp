@@ -235,8 +235,7 @@ int pci_eyescan(Tcl_Interp* interp, shell::args words) {
         passed &= result == lane_result::passed;
     }
     if (!passed) say("\n%s failed%s\n", scan->title, failed_lanes.c_str());
-    Tcl_SetObjResult(interp, Tcl_NewIntObj(!passed));
-    return TCL_OK;
+    return shell::answer_number(interp, !passed);
 }
 
 std::optional<eye_edges> find_eye_edges(std::span<const double> rates, double unit) {

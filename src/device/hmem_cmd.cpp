@@ -250,7 +250,7 @@ int hmem_compare(Tcl_Interp* interp, args words) {
     if (parse_blocks(interp, words, expected, blocks) != TCL_OK) return TCL_ERROR;
 
     const auto [ours, theirs] = std::ranges::mismatch(blocks.destination, blocks.source);
-    return shell::answer(interp, Tcl_NewIntObj(ours == blocks.destination.end() ? 0 : *ours - *theirs));
+    return shell::answer_number(interp, ours == blocks.destination.end() ? 0 : *ours - *theirs);
 }
 
 constexpr shell::option options[] = {{"read", hmem_read},
@@ -277,14 +277,13 @@ int tcl_al_hmem_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const arg
 }
 
 int hmem_addr_get(Tcl_Interp* interp, Tcl_Obj* word, uint64_t* address) {
-    int count;
     uint32_t low, high = 0;
-    Tcl_Obj** halves;
-    if (Tcl_ListObjGetElements(interp, word, &count, &halves) != TCL_OK) return TCL_ERROR;
-    if (count > 2) return shell::fail_args(interp, "vaddr: scalar or list of length 2 is expected");
-    if (count == 0 || !shell::number(nullptr, halves[0], low))
+    args halves;
+    if (!shell::elements(interp, word, halves)) return TCL_ERROR;
+    if (halves.size() > 2) return shell::fail_args(interp, "vaddr: scalar or list of length 2 is expected");
+    if (halves.empty() || !shell::number(nullptr, halves[0], low))
         return shell::fail_args(interp, "vaddr: low 32-bit int value is expected");
-    if (count == 2 && !shell::number(nullptr, halves[1], high))
+    if (halves.size() == 2 && !shell::number(nullptr, halves[1], high))
         return shell::fail_args(interp, "vaddr: high 32-bit int value is expected");
     *address = join(high, low);
     return TCL_OK;

@@ -1,4 +1,5 @@
 #include "device/mem_rw.h"
+#include "chip/addresses.h"
 #include "shell/display.h"
 #include "shell/print.h"
 #include "shell/util.h"
@@ -9,10 +10,7 @@
 
 namespace {
 
-int refuse(std::string_view message) {
-    shell::print(message);
-    return 1;
-}
+using shell::refuse;
 
 int read_items(shell::args words, uint32_t width, std::span<uint8_t> data) {
     const size_t count = data.size() / width;
@@ -27,14 +25,14 @@ int read_items(shell::args words, uint32_t width, std::span<uint8_t> data) {
 }
 
 void show_items(uint32_t address, uint32_t width, std::span<const uint8_t> data) {
-    constexpr uint32_t dead_memory = 0xDEADDEAD;
+    using chip::dead_register;
     const void* const items = data.data();
     const size_t count = data.size() / width;
     switch (width) {
     case 1: return shell::print(disp_8bit_array(data, address));
-    case 2: return shell::print(disp_16bit_array({static_cast<const uint16_t*>(items), count}, address, dead_memory));
-    case 4: return shell::print(disp_32bit_array({static_cast<const uint32_t*>(items), count}, address, dead_memory));
-    case 8: return shell::print(disp_64bit_array({static_cast<const uint64_t*>(items), count}, address, dead_memory));
+    case 2: return shell::print(disp_16bit_array({static_cast<const uint16_t*>(items), count}, address, dead_register));
+    case 4: return shell::print(disp_32bit_array({static_cast<const uint32_t*>(items), count}, address, dead_register));
+    case 8: return shell::print(disp_64bit_array({static_cast<const uint64_t*>(items), count}, address, dead_register));
     }
 }
 

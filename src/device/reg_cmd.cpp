@@ -1,4 +1,5 @@
 // reg: the chip's registers.
+#include "chip/addresses.h"
 #include "device/access.h"
 #include "device/commands.h"
 #include "device/device.h"
@@ -29,7 +30,6 @@ struct reg_option {
 };
 
 constexpr uint32_t chunk_size = 4096; // read and shown at once
-constexpr uint32_t dead_register = 0xDEADDEAD;
 
 bool get_register(Tcl_Interp* interp, Tcl_Obj* word, uint32_t& address) {
     if (!shell::number(interp, word, address)) return false;
@@ -67,7 +67,7 @@ int tcl_al_reg_show(Tcl_Interp* interp, args words, const reg_option& option) {
     for (uint64_t done = 0; done < wanted.size; done += chunk_size) {
         const device::block chunk = {wanted.start + done, std::min<uint64_t>(wanted.size - done, chunk_size)};
         if (device::read_block(interp, chunk, option.read, dwords) != TCL_OK) return TCL_ERROR;
-        device::print_block(interp, chunk.start, dwords, dead_register);
+        device::print_block(interp, chunk.start, dwords, chip::dead_register);
         if (shell::output_was_quit()) return TCL_OK;
         os_if_poll_ctrl_c();
     }

@@ -1,5 +1,6 @@
 #include "device/show.h"
 #include "device/env.h"
+#include "formats/bytes.h"
 #include "shell/display.h"
 #include "shell/print.h"
 
@@ -44,7 +45,7 @@ int read_block(Tcl_Interp* interp, const block& wanted, const dword_reader& read
 void print_block(Tcl_Interp* interp, uint64_t start, std::span<const uint32_t> dwords,
                  std::optional<uint32_t> collapse) {
     if (shows_bytes(interp)) {
-        shell::print(disp_8bit_array(std::as_bytes(dwords), start));
+        shell::print(disp_8bit_array(formats::bytes_of_row(dwords), start));
     } else {
         shell::print(disp_32bit_array(dwords, start, collapse));
     }

@@ -13,7 +13,7 @@ constexpr uint32_t MAX_STAT_CTX_PER_FUNC = 256, MAX_RING_GRP_PER_FUNC = 340;
 
 template <class Request>
 bool send(lm_device& device, hwrm_type type, Request request, std::span<uint8_t> response = {}) {
-    return chip::request(device, type, chip::bytes_of(request), response) == chip::ok;
+    return chip::request(device, type, formats::bytes_of(request), response) == chip::ok;
 }
 
 template <class Request> bool allocate(lm_device& device, hwrm_type type, const Request& request, uint16_t& id) {

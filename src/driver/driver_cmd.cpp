@@ -4,6 +4,7 @@
 #include "driver/direct.h"
 #include "driver/life_cycle.h"
 #include "driver/statistics.h"
+#include "formats/names.h"
 #include "port/phy.h"
 #include "shell/interp.h"
 #include "shell/print.h"
@@ -23,6 +24,8 @@ const char tcl_al_driver_usage[] = "Perform different operations on driver.\n\n"
 
 namespace {
 
+using device::selected;
+using shell::answer_number;
 using shell::args;
 
 constexpr char usage[] =
@@ -35,8 +38,6 @@ constexpr int failure = -1;
 
 bool dg_drv_bgpoll = false;
 
-lm_device* selected() { return dg_current() ? dg_current()->device.get() : nullptr; }
-
 int fail(Tcl_Interp* interp, std::string_view text) {
     shell::fail(interp, text);
     return failure;
@@ -48,8 +49,6 @@ int wrong_args(Tcl_Interp* interp, const char* expected) {
 }
 
 bool is_flag(args words, uint32_t& value) { return !words.empty() && shell::number(nullptr, words[0], value, 0, 1); }
-
-int answer(Tcl_Interp* interp, int64_t number) { return shell::answer(interp, Tcl_NewWideIntObj(number)); }
 
 // A step of the life cycle. Where the firmware was in the way, the result says how.
 int move(Tcl_Interp* interp, int (*step)(lm_device&)) {
@@ -114,11 +113,11 @@ int switch_interrupts(Tcl_Interp* interp, args words) {
 }
 
 int count_interrupts(Tcl_Interp* interp, args) {
-    return answer(interp, selected() ? int64_t{selected()->intr.intr_cnt} : -1);
+    return answer_number(interp, selected() ? int64_t{selected()->intr.intr_cnt} : -1);
 }
 
 int last_interrupt(Tcl_Interp* interp, args) {
-    return answer(interp, selected() ? int64_t{std::exchange(selected()->intr.last_intr, 0)} : -1);
+    return answer_number(interp, selected() ? int64_t{std::exchange(selected()->intr.last_intr, 0)} : -1);
 }
 
 int poll(Tcl_Interp*, args) {
@@ -129,7 +128,7 @@ int poll(Tcl_Interp*, args) {
 }
 
 int background_poll(Tcl_Interp* interp, args words) {
-    if (words.empty()) return answer(interp, dg_drv_bgpoll);
+    if (words.empty()) return answer_number(interp, dg_drv_bgpoll);
 
     uint32_t on = 0;
     if (words.size() > 1 || !is_flag(words, on)) return wrong_args(interp, "[0|1]");
@@ -138,41 +137,32 @@ int background_poll(Tcl_Interp* interp, args words) {
     return TCL_OK;
 }
 
-struct code_name {
-    uint8_t code;
-    const char* name;
-};
-
 // clang-format off
-constexpr code_name media[] = {
+constexpr formats::code_name media[] = {
     {1, "BNC"}, {2, "UTP"}, {3, "FIBER"}, {4, "SERDES"}, {5, "SERDES_SGMII"}, {6, "XGXS"}, {7, "XGXS_SGMII"},
     {8, "MAC_LOOPBACK"}, {10, "PA_LOOPBACK"}, {248, "SERDES_LOOPBACK"}, {249, "XGXS_LOOPBACK"},
     {250, "XGXS_10_LOOPBACK"}, {251, "BMAC_LOOPBACK"}, {252, "EMAC_LOOPBACK"}, {253, "PHY_LOOPBACK"},
     {254, "MAC_LOOPBACK"}, {255, "NULL"},
 };
-constexpr code_name speeds[] = {
+constexpr formats::code_name speeds[] = {
     {0, "AUTONEG"}, {1, "10MBPS"}, {2, "100MBPS"}, {3, "1000MBPS"}, {4, "2500MBPS"}, {6, "10GBPS"}, {12, "20GBPS"},
     {13, "25GBPS"}, {14, "40GBPS"}, {15, "50GBPS"},
     {253, "AUTONEG_1G_FALLBACK"}, {254, "AUTONEG_2_5G_FALLBACK"}, {255, "HARDWARE_DEFAULT"},
 };
 // clang-format on
 
-const char* name_of(std::span<const code_name> table, uint32_t code) {
-    const auto found = std::ranges::find(table, code, &code_name::code);
-    return found != table.end() ? found->name : "UNKNOWN";
-}
-
 std::string speed_name(uint32_t code) {
     constexpr uint32_t first_step = 30, last_step = 227; // of 100 Mbit/s, from 200 on
-    return code >= first_step && code <= last_step ? format("%uMBPS", (code - 28) * 100) : name_of(speeds, code);
+    return code >= first_step && code <= last_step ? format("%uMBPS", (code - 28) * 100)
+                                                   : name_of(speeds, code, "UNKNOWN");
 }
 
 int driver_link_state(Tcl_Interp* interp, args) {
     uint32_t medium = 0;
     const bool up = um_phy_get_link_state(*selected(), medium);
-    Tcl_Obj* const state[] = {shell::text(name_of(media, medium & 0xFF)), shell::text(speed_name(medium >> 8 & 0xFF)),
-                              shell::text(medium & chip::half_duplex ? "HALF_DUPLEX" : "FULL_DUPLEX"),
-                              shell::text(up ? "UP" : "DOWN")};
+    Tcl_Obj* const state[] = {
+        shell::text(name_of(media, medium & 0xFF, "UNKNOWN")), shell::text(speed_name(medium >> 8 & 0xFF)),
+        shell::text(medium & chip::half_duplex ? "HALF_DUPLEX" : "FULL_DUPLEX"), shell::text(up ? "UP" : "DOWN")};
     return shell::answer(interp, Tcl_NewListObj(std::size(state), state));
 }
 
@@ -192,7 +182,7 @@ int count_free_descriptors(Tcl_Interp* interp, args words) {
     if (!shell::number(interp, words[0], ring)) return failure;
 
     const int status = selected() ? um_tx_avail(*selected(), ring, avail) : failure;
-    if (status == 0) return answer(interp, avail);
+    if (status == 0) return answer_number(interp, avail);
     say("driver_tx_avail on ring %d failed: %s\n", static_cast<int>(ring), diag_status_str(status));
     return failure;
 }

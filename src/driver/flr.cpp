@@ -9,13 +9,12 @@ constexpr int failure = -1;
 
 // Every word must name a function of one adapter. The numbers of the physical ones go to PFS.
 bool parse_flr_dev_list(Tcl_Obj* list, std::vector<uint32_t>& pfs) {
-    int count = 0;
-    Tcl_Obj** words = nullptr;
+    shell::args words;
     if (list->typePtr != Tcl_GetObjType("list")) return false;
-    if (Tcl_ListObjGetElements(nullptr, list, &count, &words) != TCL_OK || count == 0) return false;
+    if (!shell::elements(nullptr, list, words) || words.empty()) return false;
 
     const pci_dev_info_t* first = nullptr;
-    for (Tcl_Obj* const word : std::span(words, words + count)) {
+    for (Tcl_Obj* const word : words) {
         uint32_t number = 0, vf = 0;
         if (split_dev_arg(shell::view(word), &number, &vf) != 0 || !dg_get_dev(number, vf)) return false;
 

@@ -316,7 +316,7 @@ int driver::show_usage(std::string_view option) {
 }
 
 int driver::apply(Tcl_Interp* interp, std::string_view failure, const std::function<int(lm_device&)>& operation) {
-    lm_device* const device = dg_current() ? dg_current()->device.get() : nullptr;
+    lm_device* const device = device::selected();
     return device && device->state >= drv_state::setup && operation(*device) == 0 ? TCL_OK
                                                                                   : shell::fail(interp, failure);
 }

@@ -78,9 +78,8 @@ int get_mtu(Tcl_Interp* interp, args words) {
     uint32_t client;
     if (!within(interp, words[0], client, 0, last_client, format("get_mtu %s <0 - 4>", Tcl_GetString(words[0]))))
         return TCL_ERROR;
-    return apply(interp, "Failed to use dg_read_lmdev_mtu", [&](lm_device& device) {
-        return shell::answer(interp, Tcl_NewWideIntObj(device.settings.mtu[client]));
-    });
+    return apply(interp, "Failed to use dg_read_lmdev_mtu",
+                 [&](lm_device& device) { return shell::answer_number(interp, device.settings.mtu[client]); });
 }
 
 int vlan_remove(Tcl_Interp* interp, args words) {

@@ -129,7 +129,7 @@ int num_bd(Tcl_Interp* interp, args words) {
     if (words.size() == 1) {
         bd_info info;
         if (read_bd_info(interp, words[0], info) != TCL_OK) return TCL_ERROR;
-        return shell::answer(interp, Tcl_NewWideIntObj(info.num_bd));
+        return shell::answer_number(interp, info.num_bd);
     }
 
     chip::ring_kind kind;
@@ -170,8 +170,7 @@ int num_desc(Tcl_Interp* interp, args words) {
     if (!parse_direction(interp, words[0], kind) || !shell::number(interp, words[1], ring)) return TCL_ERROR;
     if (words.size() == 2) {
         return apply(interp, "Can't get num desc\n", [&](lm_device& device) {
-            return um_get_num_desc(device, kind, ring, count) == 0 ? shell::answer(interp, Tcl_NewWideIntObj(count))
-                                                                   : -1;
+            return um_get_num_desc(device, kind, ring, count) == 0 ? shell::answer_number(interp, count) : -1;
         });
     }
 

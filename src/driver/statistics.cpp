@@ -77,8 +77,8 @@ int driver_get_stats(Tcl_Interp* interp, shell::args words) {
     std::array<uint64_t, std::size(l2_driver_names)> of_driver;
     counter_kind l2_chip = {"l2_chip_stats_", l2_chip_names}, l2_driver = {"l2_drv_stats_", l2_driver_names};
     if (dg_current()) {
-        l2_chip.values = of_chip = lm_get_stats(*dg_current()->device);
-        l2_driver.values = of_driver = lm_get_port_stats(*dg_current()->device);
+        l2_chip.values = of_chip = lm_get_stats(*device::selected());
+        l2_driver.values = of_driver = lm_get_port_stats(*device::selected());
     }
 
     const counter_kind kinds[] = {

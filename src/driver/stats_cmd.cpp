@@ -102,7 +102,7 @@ constexpr char mac_words[] = "stats mac|mac_clear <port id> <grp_id>";
 
 int collect(Tcl_Interp* interp, bool on) {
     if (!cmd_has_full_access(interp)) return TCL_ERROR;
-    if (dg_current()) lm_set_stats_enable(*dg_current()->device, on);
+    if (dg_current()) lm_set_stats_enable(*device::selected(), on);
     return TCL_OK;
 }
 

@@ -1,4 +1,5 @@
 #include "driver/steering.h"
+#include "chip/addresses.h"
 #include "chip/chip_id.h"
 #include "chip/rings.h"
 #include "driver/state.h"
@@ -9,7 +10,6 @@ namespace {
 using vnic_entry = lm_vnic_lookup_req_t;
 using context_image = std::array<uint8_t, 64>;
 
-constexpr uint32_t vnic_table = 0x1401000, vnic_table_p45 = 0x1448000, vnic_page_p45 = 0x140001C;
 constexpr uint32_t group_table_a0 = 0x1440000, group_table_p35 = 0x1444000, group_table_p45 = 0x1460000;
 constexpr uint32_t tuple_table = 0x1400800, context_table = 0x1404000;
 constexpr uint32_t indirection_table = 0x1420000, indirection_place = 0x1446000; // the latter for each context
@@ -24,9 +24,9 @@ uint32_t flag(const vnic_entry& entry, int from, int to) { return (entry.flags >
 
 void lm_set_vnic_lookup_p45(lm_device& device, uint32_t index, const vnic_entry& e, uint32_t default_ring) {
     const uint32_t page = index >> 9;
-    lm_reg_wr(device, vnic_page_p45, page << 14);
-    lm_reg_wr(device, vnic_page_p45, page);
-    write_words(device, vnic_table_p45 + 32 * (index & 0x1FF),
+    lm_reg_wr(device, chip::vnic_page_p45, page << 14);
+    lm_reg_wr(device, chip::vnic_page_p45, page);
+    write_words(device, chip::vnic_table_p45 + 32 * (index & 0x1FF),
                 {default_ring | e.extra, flag(e, 6, 31) | e.cos_context,
                  flag(e, 3, 31) | flag(e, 4, 30) | flag(e, 5, 29) | e.rss_context,
                  flag(e, 2, 31) | uint32_t{e.vf_num} << 8 | e.pf_num, flag(e, 0, 31) | flag(e, 1, 30) | e.mru});
@@ -173,7 +173,7 @@ void lm_set_vnic_lookup(lm_device& device, uint32_t index, const lm_vnic_lookup_
     const uint32_t flags = flag(e, 0, 31) | flag(e, 1, 30) | flag(e, 2, 29) | flag(e, 3, 11) | flag(e, 4, 10) |
                            flag(e, 5, 9) | flag(e, 6, 0);
     write_words(
-        device, vnic_table + 8 * index,
+        device, chip::vnic_table + 8 * index,
         {ring | (uint32_t{e.mru} | e.extra_mru) << 10 | uint32_t{e.cos_context} << 24 | e.extra << 27,
          flags | e.extra >> 5 | uint32_t{e.rss_context} << 1 | uint32_t{e.pf_num} << 17 | uint32_t{e.vf_num} << 21});
 }

@@ -17,6 +17,14 @@ template <class Plain> auto bytes_of(Plain& value) {
     return std::span<byte>(reinterpret_cast<byte*>(&value), sizeof value);
 }
 
+// Of all that a vector or a span holds.
+template <class Row> auto bytes_of_row(Row&& row) {
+    using plain = std::remove_pointer_t<decltype(row.data())>;
+    static_assert(std::is_trivially_copyable_v<plain>);
+    using byte = std::conditional_t<std::is_const_v<plain>, const uint8_t, uint8_t>;
+    return std::span<byte>(reinterpret_cast<byte*>(row.data()), row.size() * sizeof(plain));
+}
+
 inline bytes bytes_in(std::string_view text) { return {reinterpret_cast<const uint8_t*>(text.data()), text.size()}; }
 inline std::string_view text_in(bytes data) { return {reinterpret_cast<const char*>(data.data()), data.size()}; }
 
@@ -72,6 +80,13 @@ template <class Plain> void put(std::vector<uint8_t>& data, const Plain& value) 
 // Between network order and ours, either way: put(frame, swapped(type)).
 constexpr uint16_t swapped(uint16_t value) { return __builtin_bswap16(value); }
 constexpr uint32_t swapped(uint32_t value) { return __builtin_bswap32(value); }
+
+// Up to eight bytes as one number, the first of them highest: a MAC address as registers hold it.
+inline uint64_t big_endian(bytes data) {
+    uint64_t number = 0;
+    for (const uint8_t byte : data) number = number << 8 | byte;
+    return number;
+}
 
 // Each whole 32-bit word of DATA in the other byte order.
 inline std::vector<uint8_t> swapped_words(bytes data) {

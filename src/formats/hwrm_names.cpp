@@ -1,14 +1,13 @@
 #include "formats/hwrm_names.h"
-#include <span>
+#include "formats/names.h"
 
 namespace {
 
-struct row {
-    uint16_t code;
-    const char* name;
-};
+using formats::code_name;
 
-constexpr row requests[] = {
+constexpr char unknown[] = "Unknown decode";
+
+constexpr code_name requests[] = {
     {0x0000, "HWRM_VER_GET"},
     {0x000B, "HWRM_FUNC_ECHO_RESPONSE"},
     {0x000C, "HWRM_ERROR_RECOVERY_QCFG"},
@@ -387,7 +386,7 @@ constexpr row requests[] = {
 };
 
 // clang-format off
-constexpr row errors[] = {
+constexpr code_name errors[] = {
     {0x0000, "SUCCESS"},
     {0x0001, "FAIL"},
     {0x0002, "INVALID_PARAMS"},
@@ -413,14 +412,7 @@ constexpr row errors[] = {
 };
 // clang-format on
 
-const char* name_of(std::span<const row> table, uint16_t code) {
-    for (const row& known : table) {
-        if (known.code == code) return known.name;
-    }
-    return "Unknown decode";
 }
 
-}
-
-const char* hwrm_req_name(uint16_t type) { return name_of(requests, type); }
-const char* hwrm_err_name(uint16_t error) { return name_of(errors, error); }
+const char* hwrm_req_name(uint16_t type) { return name_of(requests, type, unknown); }
+const char* hwrm_err_name(uint16_t error) { return name_of(errors, error, unknown); }

@@ -52,17 +52,15 @@ std::string upper_case(std::string_view text) {
     return upper;
 }
 
-bool decimal_number(std::string_view text, uint32_t& value) {
-    const char* const end = text.data() + text.size();
-    const auto [stop, error] = std::from_chars(text.data(), end, value);
+bool number_in_base(std::string_view digits, int base, uint32_t& value) {
+    const char* const end = digits.data() + digits.size();
+    const auto [stop, error] = std::from_chars(digits.data(), end, value, base);
     return error == std::errc{} && stop == end;
 }
 
 bool hex_number(std::string_view text, uint32_t& value) {
     if (text.starts_with("0x") || text.starts_with("0X")) text.remove_prefix(2);
-    const char* const end = text.data() + text.size();
-    const auto [stop, error] = std::from_chars(text.data(), end, value, 16);
-    return error == std::errc{} && stop == end;
+    return number_in_base(text, 16, value);
 }
 
 bool hex_bytes(std::string_view text, std::string& bytes) {
@@ -80,6 +78,10 @@ std::string hex_text(std::string_view bytes, const char* separator) {
     std::string text;
     for (const char byte : bytes) text += format("%s%02X", text.empty() ? "" : separator, static_cast<uint8_t>(byte));
     return text;
+}
+
+std::string dotted_bytes(uint32_t number) {
+    return format("%u.%u.%u.%u", number >> 24, number >> 16 & 0xFF, number >> 8 & 0xFF, number & 0xFF);
 }
 
 }

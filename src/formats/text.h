@@ -19,9 +19,11 @@ std::string upper_case(std::string_view text);
 
 inline bool contains(std::string_view text, std::string_view part) { return text.find(part) != text.npos; }
 
-bool decimal_number(std::string_view text, uint32_t& value); // all of TEXT, and no sign
-bool hex_number(std::string_view text, uint32_t& value);     // all of TEXT, with or without "0x"
-bool hex_bytes(std::string_view text, std::string& bytes);   // "01 ff"
+bool number_in_base(std::string_view digits, int base, uint32_t& value); // all of DIGITS, and no sign
+inline bool decimal_number(std::string_view text, uint32_t& value) { return number_in_base(text, 10, value); }
+bool hex_number(std::string_view text, uint32_t& value);   // all of TEXT, with or without "0x"
+bool hex_bytes(std::string_view text, std::string& bytes); // "01 ff"
 std::string hex_text(std::string_view bytes, const char* separator = "");
+std::string dotted_bytes(uint32_t number); // "1.2.3.4", the highest first: a version, an IPv4 address
 
 }

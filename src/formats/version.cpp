@@ -26,7 +26,7 @@ std::string_view text_at(bytes image, size_t offset, size_t longest) {
 pkg_status secure_firmware_version(bytes image, int kind, pkg_version_t& version) {
     if (kind != 0) return pkg_no_such_kind;
     if (image.size() < 60) return pkg_bad_length;
-    return as_text(version, format("%u.%u.%u.%u", image[59], image[58], image[57], image[56]));
+    return as_text(version, dotted_bytes(get<uint32_t>(image, 56)));
 }
 
 pkg_status log_version(bytes log, int kind, pkg_version_t& version) {

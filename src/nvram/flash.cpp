@@ -1,4 +1,5 @@
 #include "nvram/flash.h"
+#include "chip/addresses.h"
 #include "formats/crc.h"
 #include "formats/nvram.h"
 #include "host/console.h"
@@ -7,12 +8,12 @@
 #include "shell/print.h"
 
 using nvram::monitor;
+namespace spi = chip::spi;
 
 namespace {
 
-constexpr uint32_t data_register = 0xB0011800, control = 0xB0011804, opcodes = 0xB0011808, modes = 0xB001180C;
-constexpr uint32_t status_register = 0xB0011814, window = 0xC0000000;
-constexpr uint32_t select_part = 0x1, start_transfer = 0x800, programming = 1 << 27;
+constexpr uint32_t opcodes = 0xB0011808, modes = 0xB001180C, status_register = 0xB0011814;
+constexpr uint32_t programming = 1 << 27;
 constexpr uint32_t busy = 1;
 
 constexpr uint32_t sector = 4096;
@@ -65,12 +66,12 @@ struct {
 // An opcode with BITS of data; answers what the part sent meanwhile.
 uint32_t transfer(monitor& line, uint32_t code, uint32_t bits = 0, uint32_t data = 0) {
     const uint32_t length = (bits / 8 + 1) << 19;
-    line.write(data_register, code << bits | data);
-    const uint32_t saved = line.read(control);
-    line.write(control, length | select_part);
-    line.write(control, length | start_transfer);
-    const uint32_t response = code == read_status || code == read_id ? line.read(data_register) : 0;
-    line.write(control, saved);
+    line.write(spi::data, code << bits | data);
+    const uint32_t saved = line.read(spi::control);
+    line.write(spi::control, length | spi::select_part);
+    line.write(spi::control, length | spi::start_transfer);
+    const uint32_t response = code == read_status || code == read_id ? line.read(spi::data) : 0;
+    line.write(spi::control, saved);
     return response & ((1u << bits) - 1);
 }
 
@@ -98,12 +99,12 @@ int uart_flash_program_page(uint32_t offset, formats::bytes page) {
 
     monitor line;
     int status = 0;
-    line.modify(control, programming, programming);
+    line.modify(spi::control, programming, programming);
     for (uint32_t at = 0; status == 0 && at < page.size(); at += 4) {
-        line.write(window + offset + at, formats::get<uint32_t>(page, at));
+        line.write(spi::window + offset + at, formats::get<uint32_t>(page, at));
         status = uart_flash_wait_ready(line);
     }
-    line.modify(control, programming, 0);
+    line.modify(spi::control, programming, 0);
     if (status != 0) return status;
 
     std::vector<uint8_t> written(page.size());
@@ -181,7 +182,7 @@ int uart_flash_configure(uint32_t read_mode, uint32_t program_mode) {
 
     const mode_bits reading = read_modes[read_mode], writing = program_modes[program_mode];
     const uint32_t setting = read_mode == 0 ? flash.part->plain_read_setting : fast_read_setting;
-    line.modify(control, control_modes, reading.in_control | writing.in_control);
+    line.modify(spi::control, control_modes, reading.in_control | writing.in_control);
     line.modify(opcodes, ~kept_opcodes, read << 24 | program << 16 | setting);
     line.modify(modes, further_modes, reading.in_modes | writing.in_modes);
     return line.ok() ? 0 : 1;
@@ -208,7 +209,7 @@ int uart_flash_read(uint32_t offset, std::span<uint8_t> data) {
     uint32_t word = 0;
     for (uint32_t i = 0; i < data.size() && line.ok(); ++i) {
         const uint32_t at = offset + i;
-        if (i == 0 || at % 4 == 0) word = line.read(window + at / 4 * 4);
+        if (i == 0 || at % 4 == 0) word = line.read(spi::window + at / 4 * 4);
         data[i] = static_cast<uint8_t>(word >> at % 4 * 8);
     }
     return line.ok() ? 0 : -1;

@@ -2,6 +2,7 @@
 #include "chip/requests.h"
 #include "device/access.h"
 #include "device/device.h"
+#include "formats/firmware/anchors.h"
 #include "host/console.h"
 #include "nvram/flash.h"
 #include "shell/print.h"
@@ -15,7 +16,7 @@ constexpr size_t read_piece = 0x8000, write_piece = 0x40000;
 constexpr size_t largest_file = 256 << 20;
 
 template <class Request> int ask_firmware(Request request) {
-    lm_device* const device = nvram::selected();
+    lm_device* const device = device::selected();
     return device ? request(*device) : -1;
 }
 
@@ -24,14 +25,14 @@ template <class Byte> std::span<Byte> piece_of(std::span<Byte> data, size_t at, 
 }
 
 int wait_for_rodod(Tcl_Interp* interp) {
-    constexpr uint32_t state_register = 0x3040004, running = 6;
+    constexpr uint32_t running = 6;
     constexpr int seconds = 24;
 
     bool runs = false;
     for (int second = 0; !runs && second < seconds; ++second) {
         uint32_t state = 0;
         shell::run(interp, {"delay_msec", "1000"});
-        if (dg_reg_read_direct(state_register, &state) != 0)
+        if (dg_reg_read_direct(firmware::state_register, &state) != 0)
             return shell::fail(interp, "RodOD ctrl register read fail.");
         runs = (state >> 24 & 0xF) == running;
     }
@@ -176,11 +177,6 @@ int nvm_read_file(Tcl_Interp* interp, std::string_view name, std::vector<uint8_t
 }
 
 namespace nvram {
-
-lm_device* selected() {
-    const pci_dev_info_t* const current = dg_current();
-    return current ? current->device.get() : nullptr;
-}
 
 int size(uint32_t& bytes) {
     if (!dg_get_no_pci_mode()) return ask_firmware([&](lm_device& device) { return nvm_get_nvm_size(device, bytes); });

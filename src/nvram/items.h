@@ -1,6 +1,7 @@
 // The NVRAM of the selected device, by items and by offsets: through its firmware, or in no-PCI mode through the
 // serial flash. Without an interpreter: 0, or the status of what failed.
 #pragma once
+#include "device/device.h"
 #include "formats/image.h"
 #include <tcl.h>
 
@@ -31,7 +32,6 @@ namespace nvram {
 
 inline constexpr int no_such_item = -12;
 
-lm_device* selected();     // null: there is none
 int size(uint32_t& bytes); // of the whole NVRAM
 
 int read_item(const nvm_dir_entry_t& entry, std::vector<uint8_t>& data);

@@ -1,4 +1,5 @@
 #include "nvram/manager.h"
+#include "chip/addresses.h"
 #include "chip/requests.h"
 #include "device/access.h"
 #include "device/device.h"
@@ -47,11 +48,11 @@ void modify_register(uint32_t address, uint32_t cleared, uint32_t set) {
 
 // A controller that is strapped to find the flash by itself must be told the part's commands before a write.
 void configure_auto_mode() {
-    constexpr uint32_t commands = 0x86418, configuration = 0x8642C, straps = 0x86430;
+    constexpr uint32_t commands = 0x86418, straps = 0x86430;
     constexpr uint32_t auto_mode = 0x8, second_vendor = 0x8;
 
     uint32_t strap = 0, vendor = 0;
-    if (dg_reg_read(straps, &strap) != 0 || dg_reg_read(configuration, &vendor) != 0) return;
+    if (dg_reg_read(straps, &strap) != 0 || dg_reg_read(chip::nvm_configuration, &vendor) != 0) return;
     strap &= 0xF;
     vendor &= second_vendor;
     msg_printf(no_colour, print_inform, "flash_strap is 0x%x flash_vendor is 0x%x\n", strap, vendor);
@@ -62,12 +63,12 @@ void configure_auto_mode() {
     if (!is_chip_rev_b(shell::interpreter())) return modify_register(commands, 0xA8BF00, 0x574000);
 
     msg_printf(no_colour, print_inform, "The device is of revision B\n");
-    modify_register(configuration, 1 << 10, 0);
+    modify_register(chip::nvm_configuration, 1 << 10, 0);
     modify_register(commands, 0x28BF00, 0xD74000);
 }
 
 int read_bytes(uint32_t offset, std::span<uint8_t> data) {
-    lm_device* const device = nvram::selected();
+    lm_device* const device = device::selected();
     if (!dg_get_no_pci_mode() && !device) return -1;
     if ((dg_get_no_pci_mode() ? dg_dev_duart_nvm_read(offset, data) : um_nvram_read(*device, offset, data)) == 0)
         return 0;
@@ -79,7 +80,7 @@ int read_bytes(uint32_t offset, std::span<uint8_t> data) {
 int write_bytes(uint32_t offset, formats::bytes data) {
     if (dg_get_no_pci_mode()) return dg_dev_duart_nvm_write(offset, data) == 0 ? 0 : -1;
 
-    lm_device* const device = nvram::selected();
+    lm_device* const device = device::selected();
     if (!device) return -1;
     configure_auto_mode();
     return um_nvram_write(*device, offset, data);
@@ -225,7 +226,7 @@ int common_nvm_get_offset(uint32_t bit_offset, uint32_t& offset) {
 uint32_t dg_get_func_num() {
     Tcl_Interp* const interp = shell::interpreter();
     if (current_number(interp, "IS_SPECIAL_NVM_MODE") != 0) return current_number(interp, "SPECIAL_NVM_MODE_FUNC_NUM");
-    const lm_device* const device = nvram::selected();
+    const lm_device* const device = device::selected();
     return device ? device->pci_io.location().function : 0;
 }
 

@@ -148,7 +148,7 @@ int tcl_al_nvm_fill_cmd(Tcl_Interp* interp, args words) {
 
 int tcl_al_nvm_clear_cmd(Tcl_Interp* interp, args) {
     constexpr char failed[] = "nvm clear Failed";
-    lm_device* const device = nvram::selected();
+    lm_device* const device = device::selected();
     if (!device) return shell::fail(interp, failed);
 
     const host::hold_ctrl_c all_areas;

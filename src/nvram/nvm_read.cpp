@@ -25,7 +25,7 @@ bool lies_inside(uint64_t start, uint64_t size) {
 
 int print_bytes(Tcl_Interp* interp, const device::block& wanted) {
     std::vector<uint32_t> dwords((wanted.size + 3) / 4);
-    const std::span bytes(reinterpret_cast<uint8_t*>(dwords.data()), wanted.size);
+    const std::span bytes = formats::bytes_of_row(dwords).first(wanted.size);
     if (nvm_read_region(static_cast<uint32_t>(wanted.start), bytes) != 0) return shell::fail(interp, bad_address);
 
     shell::print(device::shows_bytes(interp)

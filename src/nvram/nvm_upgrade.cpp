@@ -209,7 +209,7 @@ int refuse_append_header(Tcl_Interp* interp, bytes file) {
 }
 
 int install_image(Tcl_Interp* interp, upgrade& asked) {
-    const lm_device* const device = nvram::selected();
+    const lm_device* const device = device::selected();
     if (!device) return shell::fail(interp, program_failed);
     if (asked.file.empty() || !validate(asked.file, asked.type)) return shell::fail(interp, invalid_image);
     if (asked.type == NVM_TYPE_QBA && !nvm_fix_option_rom_ids(asked.file, device->vendor_id, device->device_id))

@@ -44,7 +44,7 @@ int fill_window(lm_device& device, port::firmware_window& window, uint32_t start
     constexpr uint32_t window_size = 4096;
     std::vector<uint8_t> bytes(std::min(window_size, window.item_length - start));
     hwrm_nvm_read_input read = {.dir_idx = window.dir_idx, .offset = start, .len = static_cast<uint32_t>(bytes.size())};
-    if (request_data(device, HWRM_NVM_READ, bytes_of(read), read.host_dest_addr, bytes) != ok) return -1;
+    if (request_data(device, HWRM_NVM_READ, formats::bytes_of(read), read.host_dest_addr, bytes) != ok) return -1;
 
     window.start = start;
     window.bytes = std::move(bytes);
@@ -104,7 +104,7 @@ int lm_phy_ext_fw_open(lm_device& device, uint32_t& length) {
 
     hwrm_nvm_find_dir_entry_input find = {.dir_type = NVM_TYPE_EXT_PHY};
     hwrm_nvm_find_dir_entry_output item;
-    if (request(device, HWRM_NVM_FIND_DIR_ENTRY, bytes_of(find), up_to(item, item.dir_idx)) != ok) return -1;
+    if (request(device, HWRM_NVM_FIND_DIR_ENTRY, formats::bytes_of(find), up_to(item, item.dir_idx)) != ok) return -1;
     port::firmware_window opened = {item.dir_idx, item.dir_data_length};
     if (fill_window(device, opened, 0) != 0) return -1;
 

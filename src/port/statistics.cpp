@@ -55,10 +55,10 @@ std::array<uint64_t, 10> lm_get_port_stats(const lm_device& device) {
 
 int dg_get_mac_stat(uint8_t port, uint16_t counter, uint64_t& value) {
     if (dg_get_no_pci_mode()) return dg_uart_get_mac_stat({counter, port}, value);
-    return dg_current() ? pm_intf_mac_reg_read(*dg_current()->device, {counter, port}, value) : -1;
+    return dg_current() ? pm_intf_mac_reg_read(*device::selected(), {counter, port}, value) : -1;
 }
 
 int dg_clear_mac_stat(uint8_t port, uint16_t counter) {
     if (dg_get_no_pci_mode()) return dg_uart_clear_mac_stat({counter, port});
-    return dg_current() ? pm_intf_mac_reg_write(*dg_current()->device, {counter, port}, 0) : -1;
+    return dg_current() ? pm_intf_mac_reg_write(*device::selected(), {counter, port}, 0) : -1;
 }

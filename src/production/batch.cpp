@@ -76,7 +76,7 @@ next meet_board(board& board) {
 
     chip::fw_version version;
     const bool answered = dg_current() && !can_skip_chip_reset(board.interp) &&
-                          fw_get_hwrm_version(*dg_current()->device, version) == chip::ok;
+                          fw_get_hwrm_version(*device::selected(), version) == chip::ok;
     if (answered) dg_read_dev_info_all();
     if (shows_board(options)) {
         os_if_unload_drv();

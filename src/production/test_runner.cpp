@@ -68,7 +68,7 @@ bool take_board(Tcl_Interp* interp) {
         say("Fastboot RodOD failed\n");
         return false;
     }
-    lm_set_ownership(*dg_current()->device, 1);
+    lm_set_ownership(*device::selected(), 1);
     return true;
 }
 

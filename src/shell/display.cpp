@@ -104,10 +104,6 @@ std::string disp_8bit_array(std::span<const uint8_t> bytes, uint64_t address) {
     return text;
 }
 
-std::string disp_8bit_array(std::span<const std::byte> bytes, uint64_t address) {
-    return disp_8bit_array(std::span(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()), address);
-}
-
 std::string disp_16bit_array(std::span<const uint16_t> words, uint64_t address, std::optional<uint32_t> collapse) {
     return dump(words_layout, words.size(), static_cast<uint32_t>(address), collapse, [&](std::string& text, size_t i) {
         add_hex(text, words[i], 4);

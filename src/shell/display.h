@@ -6,7 +6,6 @@
 #include <string>
 
 std::string disp_8bit_array(std::span<const uint8_t> bytes, uint64_t address); // with their characters
-std::string disp_8bit_array(std::span<const std::byte> bytes, uint64_t address);
 
 // Lines that hold nothing but the value COLLAPSE are shown as one marker for each run.
 std::string disp_16bit_array(std::span<const uint16_t> words, uint64_t address, std::optional<uint32_t> collapse = {});

@@ -52,3 +52,8 @@ uint32_t msg_get_print_level() { return level_word; }
 void shell::print(std::string_view text) { write(TCL_STDOUT, text); }
 
 void shell::complain(std::string_view text) { write(TCL_STDERR, text); }
+
+int shell::refuse(std::string_view text) {
+    print(text);
+    return TCL_ERROR;
+}

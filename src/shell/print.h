@@ -21,5 +21,6 @@ namespace shell {
 
 void print(std::string_view text);    // any length, unfiltered, by way of the pager and the log
 void complain(std::string_view text); // the same, to those who read errors
+int refuse(std::string_view text);    // prints it, and answers TCL_ERROR without a result
 
 }

@@ -75,7 +75,7 @@ int delay_ticks(Tcl_Interp* interp, uint32_t ms) {
     if (!read_register(interp, address, first)) return TCL_ERROR;
     dg_delay_ms_yield(ms);
     if (!read_register(interp, address, second)) return TCL_ERROR;
-    return shell::answer(interp, Tcl_NewWideIntObj(static_cast<int32_t>(second - first)));
+    return shell::answer_number(interp, static_cast<int32_t>(second - first));
 }
 
 }

@@ -54,4 +54,6 @@ int answer(Tcl_Interp* interp, Tcl_Obj* result) {
 
 int answer(Tcl_Interp* interp, std::string_view result) { return answer(interp, text(result)); }
 
+int answer_number(Tcl_Interp* interp, int64_t number) { return answer(interp, Tcl_NewWideIntObj(number)); }
+
 }

@@ -47,5 +47,6 @@ int call(Tcl_Interp* interp, const char* procedure, args words);
 // Sets the result; answers TCL_OK.
 int answer(Tcl_Interp* interp, Tcl_Obj* result);
 int answer(Tcl_Interp* interp, std::string_view result);
+int answer_number(Tcl_Interp* interp, int64_t number);
 
 }

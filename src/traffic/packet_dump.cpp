@@ -1,4 +1,5 @@
 // A packet record in words.
+#include "chip/resources.h"
 #include "formats/frames/dump.h"
 #include "formats/frames/network.h"
 #include "shell/print.h"
@@ -106,7 +107,7 @@ void add_transmit(field_list& out, const l2_packet_t& record, formats::bytes fra
 }
 
 std::string traffic::address_text(const void* place) {
-    const auto address = reinterpret_cast<uint64_t>(place);
+    const uint64_t address = chip::physical(place);
     return format("0x%x 0x%x ", static_cast<uint32_t>(address), static_cast<uint32_t>(address >> 32));
 }
 

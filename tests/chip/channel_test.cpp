@@ -8,7 +8,7 @@ namespace {
 chip::status ask_capabilities(lm_device& device) {
     hwrm_func_qcaps_input request = {};
     hwrm_func_qcaps_output got;
-    return chip::request(device, HWRM_FUNC_QCAPS, chip::bytes_of(request), chip::up_to(got, got.mac_address));
+    return chip::request(device, HWRM_FUNC_QCAPS, formats::bytes_of(request), chip::up_to(got, got.mac_address));
 }
 
 }

@@ -142,11 +142,11 @@ TEST(Firmware, FailuresAreToldAndLeaveTheChannelUsable) {
         hwrm_func_qcaps_output got;
         const uint64_t start = bench.clock.now();
         ASSERT_TRUE(bench.board->fail(c.fault));
-        EXPECT_EQ(chip::ask(device, HWRM_FUNC_QCAPS, chip::bytes_of(request), chip::bytes_of(got)), c.status);
+        EXPECT_EQ(chip::ask(device, HWRM_FUNC_QCAPS, formats::bytes_of(request), formats::bytes_of(got)), c.status);
         EXPECT_EQ((bench.clock.now() - start) / 1'000'000'000, c.seconds);
 
         bench.board->repair();
-        EXPECT_EQ(chip::ask(device, HWRM_FUNC_QCAPS, chip::bytes_of(request), chip::bytes_of(got)), chip::ok);
+        EXPECT_EQ(chip::ask(device, HWRM_FUNC_QCAPS, formats::bytes_of(request), formats::bytes_of(got)), chip::ok);
         EXPECT_EQ(got.mac_address[0], 0x02);
     }
 }
@@ -172,7 +172,7 @@ TEST(Firmware, TellsOfAnyRequestThatIsNotAnswered) {
     lm_device& device = bench.device();
     bench.board->fail("silent");
     hwrm_req_hdr_t request = {};
-    EXPECT_EQ(chip::send(device, 0x1234, chip::bytes_of(request)), chip::no_answer);
+    EXPECT_EQ(chip::send(device, 0x1234, formats::bytes_of(request)), chip::no_answer);
     EXPECT_EQ(bench.console.written, "HWRM timeout (200/200)\n");
 }
 
@@ -192,7 +192,7 @@ TEST(Firmware, TheToolsRequestsShareOneSequenceThatBeginsOdd) {
     const auto next = [](size_t function) {
         lm_device& device = *br_devices()[function]->device;
         hwrm_req_hdr_t request = {};
-        chip::ask(device, HWRM_NVM_GET_DIR_INFO, chip::bytes_of(request));
+        chip::ask(device, HWRM_NVM_GET_DIR_INFO, formats::bytes_of(request));
         return request.seq_id;
     };
     for (uint16_t last = next(0); last != 0;) {

@@ -2,8 +2,6 @@
 
 set exit "Driver operation could not be accomplished: Failure\n"
 
-proc state {} { return $::current(DRV_STATE) }
-
 # With few buffers, after SETTINGS.
 proc load_with {{settings {}}} {
     lmdev set_rx desc_cnt 0 8

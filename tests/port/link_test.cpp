@@ -195,7 +195,7 @@ TEST(Link, TheChipHasOneLinkWhoeverBringsItUp) {
     PortBench bench("skarrow");
     const auto& speed = bench.chip.ports[0].line_speed;
     hwrm_port_phy_cfg_input request = {};
-    ASSERT_EQ(send(bench.first, HWRM_PORT_PHY_CFG, bytes_of(request)), ok);
+    ASSERT_EQ(send(bench.first, HWRM_PORT_PHY_CFG, formats::bytes_of(request)), ok);
     EXPECT_EQ(speed(), 100000u);
     bench.board->fail("partner=40000");
     EXPECT_EQ(speed(), 25000u);

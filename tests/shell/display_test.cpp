@@ -1,4 +1,5 @@
 #include "fake_host.h"
+#include "formats/bytes.h"
 #include "shell/display.h"
 #include <gtest/gtest.h>
 #include <vector>
@@ -71,7 +72,7 @@ TEST(Display, BytesWithTheirCharacters) {
              std::string(50, ' ') + "Z\n"},
     };
     for (const auto& test : cases) {
-        EXPECT_EQ(disp_8bit_array(std::as_bytes(std::span(test.bytes)), test.address), test.text) << test.what;
+        EXPECT_EQ(disp_8bit_array(formats::bytes_in(test.bytes), test.address), test.text) << test.what;
     }
 }
 

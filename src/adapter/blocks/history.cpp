@@ -43,7 +43,7 @@ void append(Scratchpad& memory, uint8_t channel, uint16_t code, formats::bytes m
 
 // A request doesn't tell its length: it ends with the last eight bytes of its window that aren't all zero.
 formats::bytes request_of(const Call& call) {
-    formats::bytes request = {reinterpret_cast<const uint8_t*>(call.request.data()), call.request.size()};
+    formats::bytes request = formats::bytes_of_row(call.request);
     while (request.size() > sizeof(hwrm_req_hdr_t) && formats::get<uint64_t>(request.last(8)) == 0)
         request = request.first(request.size() - 8);
     return request;

@@ -46,8 +46,7 @@ hwrm_error find_item(Call& call) {
 }
 
 hwrm_error get_directory(Call& call) {
-    const auto entries = std::as_bytes(call.chip.nvram.directory());
-    const std::span<const uint8_t> bytes = {reinterpret_cast<const uint8_t*>(entries.data()), entries.size()};
+    const formats::bytes bytes = formats::bytes_of_row(call.chip.nvram.directory());
     return call.send(call.in<hwrm_nvm_get_dir_entries_input>().host_dest_addr, bytes, bytes.size());
 }
 

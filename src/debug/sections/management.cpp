@@ -1,5 +1,6 @@
 // cdbg decode, dflag and reg: the management firmware's records, log flags and registers.
 #include "debug/sections/management.h"
+#include "chip/addresses.h"
 #include "debug/anchors.h"
 #include "debug/mailbox.h"
 #include "debug/sections/sections.h"
@@ -18,9 +19,9 @@ using namespace firmware;
 using debug::fetch_bytes;
 using debug::firmware_view;
 using debug::print_structure;
-using debug::refuse;
 using debug::view;
 using shell::args;
+using shell::refuse;
 
 void show_function(formats::bytes shared, uint32_t number) {
     const uint32_t address = get(shared, mgmt_shmem["pf_info"], number);
@@ -74,10 +75,9 @@ int cdbg_reg_read(uint32_t address, args words, bool srt) {
     if (!cdbg_check_reg_addr(firmware_view(), address, count)) return TCL_ERROR;
 
     std::vector<uint32_t> registers(count);
-    const std::span bytes(reinterpret_cast<uint8_t*>(registers.data()), count * 4);
-    if (const int code = fw_mem_op(mem_op::read, address, count * 4, 4, bytes, srt))
+    if (const int code = fw_mem_op(mem_op::read, address, count * 4, 4, formats::bytes_of_row(registers), srt))
         return refuse(format("Reg read failed, addr 0x%x, num_regs %u, rv %d\n", address, count, code));
-    shell::print(disp_32bit_array(registers, address, 0xDEADDEAD));
+    shell::print(disp_32bit_array(registers, address, chip::dead_register));
     return TCL_OK;
 }
 

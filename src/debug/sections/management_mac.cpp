@@ -11,9 +11,9 @@ namespace {
 
 using namespace firmware;
 using debug::every;
-using debug::refuse;
 using debug::view;
 using shell::args;
+using shell::refuse;
 
 constexpr int mac_count = 2;
 

@@ -1,8 +1,11 @@
 // What the chip keeps without power: the NVRAM's directory as the firmware sees it, and the OTP rows.
+#include "chip/addresses.h"
 #include "debug/format.h"
+#include "debug/names.h"
 #include "debug/sections/sections.h"
 #include "debug/structures/printer.h"
 #include "formats/firmware/otp.h"
+#include "formats/names.h"
 #include "formats/nvram.h"
 #include "shell/display.h"
 #include "shell/print.h"
@@ -13,15 +16,10 @@ namespace {
 using debug::fetch;
 using debug::store;
 using debug::view;
+using formats::code_name;
 
-constexpr uint32_t nvram_window = 0xC0000000;
-
-struct flash_id {
-    uint32_t code;
-    const char* name;
-};
-constexpr flash_id flash_makers[] = {{0x20, "20)Micron"}, {0xC2, "c2)Macronix"}, {0xEF, "ef)Winbond"}};
-constexpr flash_id flash_parts[] = {
+constexpr code_name flash_makers[] = {{0x20, "20)Micron"}, {0xC2, "c2)Macronix"}, {0xEF, "ef)Winbond"}};
+constexpr code_name flash_parts[] = {
     {0x2011, "MX25L1006E 128Kb"}, {0x2012, "MX25L2006E 256Kb"}, {0x2013, "MX25L4006E 512Kb"},
     {0x2014, "MX25L8006E 1Mb"},   {0x2015, "MX25L1606E 2Mb"},   {0x2016, "MX25L3206E 4Mb"},
     {0x2017, "MX25L6406E 8Mb"},   {0x3013, "W25X40CL 512Kb"},   {0x4013, "W25Q40CL 512Kb"},
@@ -29,26 +27,15 @@ constexpr flash_id flash_parts[] = {
     {0x4017, "W25Q64FV_SPI 8Mb"}, {0x5014, "W25Q80BW 1Mb"},     {0x6016, "W25Q32FV_QPI 4Mb"},
     {0x6017, "W25Q64FV_QPI 8Mb"}, {0xBA16, "N25Q032A 4Mb"},     {0xBA17, "N25Q064A 8Mb"}};
 
-std::string name_of(std::span<const flash_id> ids, uint32_t code, const std::string& otherwise) {
-    const auto found = std::ranges::find(ids, code, &flash_id::code);
-    return found == ids.end() ? otherwise : found->name;
-}
-
 void show_flash() {
     constexpr uint8_t read_identification = 0x9F;
     const uint32_t id = cdbg_nvm_flash_xfer(read_identification, 24), maker = id >> 16 & 0xFF, part = id & 0xFFFF;
-    say("NVM %s %04x)%s\n\n", name_of(flash_makers, maker, format("%02x)unkown", maker)).c_str(), part,
-        name_of(flash_parts, part, "unknown").c_str());
-}
-
-std::string cdbg_nvm_dir_type_name(uint32_t type) {
-    if (type == NVM_TYPE_UNUSED) return "_____________";
-    const char* const name = pkg_dir_type_name(type);
-    return name ? name : format("???:0x%02x", type);
+    say("NVM %s %04x)%s\n\n", name_of(flash_makers, maker, format("%02x)unkown", maker).c_str()), part,
+        name_of(flash_parts, part, "unknown"));
 }
 
 template <class Plain> Plain from_nvram(uint32_t offset) {
-    return debug::fetch_as<Plain>(view::rodod, nvram_window + offset);
+    return debug::fetch_as<Plain>(view::rodod, chip::spi::window + offset);
 }
 
 uint32_t usable_blocks(const nvm_master_block_t& master) {
@@ -77,7 +64,8 @@ bool check_master_block(const nvm_master_block_t& master, bool verbose) {
 // Tells which blocks have moved to spare ones, and answers where the directory is now.
 uint32_t follow_redirections(const nvm_master_block_t& master, bool verbose) {
     constexpr uint8_t in_place = 255;
-    const auto table = debug::fetch_bytes(view::rodod, nvram_window + master.redirection_offset, usable_blocks(master));
+    const auto table =
+        debug::fetch_bytes(view::rodod, chip::spi::window + master.redirection_offset, usable_blocks(master));
     std::map<uint32_t, uint32_t> block_in_spare;
     uint32_t moved = 0;
     for (uint32_t block = 0; block < table.size(); block++) {
@@ -182,7 +170,6 @@ void cdbg_show_otp(uint32_t first, uint32_t count) {
     if (count < all) return;
 
     constexpr int with_holes = 100;
-    debug::print_structure(firmware::cm_otp, {reinterpret_cast<const uint8_t*>(rows.data()), firmware::cm_otp.size},
-                           with_holes);
+    debug::print_structure(firmware::cm_otp, formats::bytes_of_row(rows).first(firmware::cm_otp.size), with_holes);
     say("\n");
 }

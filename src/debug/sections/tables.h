@@ -1,5 +1,6 @@
 // The tables in the chip's memories: their entries, the lines that show them, and the walk through them.
 #pragma once
+#include "chip/addresses.h"
 #include "debug/sections/lines.h"
 #include "formats/bits.h"
 #include <algorithm>
@@ -16,8 +17,8 @@ struct entry {
     uint32_t operator[](unsigned bit) const { return (*this)(bit, bit); }
 
     bool blank() const;
-    bool dead() const { return words[0] == 0xDEADDEAD; } // what the bus answers behind the end of a memory
-    std::string dotted(size_t count) const;              // its first dwords, the highest of them first
+    bool dead() const { return words[0] == chip::dead_register; }
+    std::string dotted(size_t count) const; // its first dwords, the highest of them first
 };
 
 entry read_entry(view from, uint32_t address, uint32_t dwords_each);

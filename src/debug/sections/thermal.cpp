@@ -18,11 +18,11 @@ namespace {
 using namespace firmware;
 using debug::fetch;
 using debug::firmware_view;
-using debug::refuse;
 using debug::section_flags;
 using debug::store;
 using debug::view;
 using shell::args;
+using shell::refuse;
 
 constexpr const char* sensor_types[] = {"PCIE", "PortMacro", "AVS_TMON1", "AVS_TMON2"};
 

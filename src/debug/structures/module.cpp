@@ -1,5 +1,6 @@
 // The identification page of a pluggable module.
 #include "debug/structures/values.h"
+#include "formats/names.h"
 #include "shell/print.h"
 #include <algorithm>
 #include <array>
@@ -8,17 +9,15 @@ namespace {
 
 using bytes = std::span<const uint8_t>;
 
-struct code {
-    uint8_t value;
-    const char* name;
-};
-constexpr code identifiers[] = {
+using formats::code_name;
+
+constexpr code_name identifiers[] = {
     {0x01, "GBIC"}, {0x03, "SFP/SFP+/SFP28"}, {0x0C, "QSFP (INF-8438)"}, {0x0D, "QSFP+"}, {0x11, "QSFP28"}};
-constexpr code connectors[] = {{0x07, "LC (Lucent Connector)"},
-                               {0x0C, "MPO 1x12"},
-                               {0x21, "Copper pigtail"},
-                               {0x22, "RJ45 (Registered Jack)"},
-                               {0x23, "No separable connector"}};
+constexpr code_name connectors[] = {{0x07, "LC (Lucent Connector)"},
+                                    {0x0C, "MPO 1x12"},
+                                    {0x21, "Copper pigtail"},
+                                    {0x22, "RJ45 (Registered Jack)"},
+                                    {0x23, "No separable connector"}};
 
 struct compliance {
     size_t offset;
@@ -40,11 +39,6 @@ constexpr compliance sfp_compliance[] = {
     {8, {"ELa ", "SN ", "SL ", "LL ", "active cable ", "passive cable ", "", ""}},
 };
 // clang-format on
-
-const char* name_of(std::span<const code> codes, uint8_t value) {
-    const auto found = std::ranges::find(codes, value, &code::value);
-    return found == codes.end() ? "" : found->name;
-}
 
 std::string dump(bytes page) {
     std::string text;
@@ -78,9 +72,9 @@ std::string standards(bytes page) {
 std::string disp_sfp_eeprom(bytes page) {
     return dump(page) +
            format("\nven_name@14:[%s]  tranceiverId@00:%02x-%s", label(page, 0x14).c_str(), page[0],
-                  name_of(identifiers, page[0])) +
+                  name_of(identifiers, page[0], "")) +
            format("\n      PN@28:[%s] connectorType@02:%02x-%s", label(page, 0x28).c_str(), page[2],
-                  name_of(connectors, page[2])) +
+                  name_of(connectors, page[2], "")) +
            format("\n     OUI@25:%02x-%02x-%02x", page[0x25], page[0x26], page[0x27]) +
            "       complianceCode@03-0a:" + standards(page);
 }

@@ -82,11 +82,10 @@ std::string padded(std::string text, size_t width) {
 
 // The name of VALUE, as wide as the longest that the member has.
 std::string name_of(const member& field, int64_t value) {
-    std::string name = field.name;
+    const std::string name = field.name;
     if (field.with.valid) {
         if (value != field.with.valid) return "Unknown data->" + name;
-        std::ranges::transform(name, name.begin(), [](char letter) { return std::toupper(letter); });
-        return "VALID DATA->" + name;
+        return "VALID DATA->" + formats::upper_case(name);
     }
     const naming found = name_in(field.with.names, value);
     return padded(found.name.empty() ? "Unknown data->" + name : std::string(found.name),

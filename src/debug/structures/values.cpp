@@ -1,6 +1,7 @@
 #include "debug/structures/values.h"
 #include "debug/format.h"
 #include "debug/structures/notation.h"
+#include "formats/bytes.h"
 #include "formats/hwrm_names.h"
 #include "shell/print.h"
 #include <ctime>
@@ -120,7 +121,7 @@ std::string calendar_time(time_t seconds) {
     return asctime_r(gmtime_r(&seconds, &parts), text);
 }
 
-std::string disp_ver4(bytes version) { return format("%d.%d.%d.%d", version[3], version[2], version[1], version[0]); }
+std::string disp_ver4(bytes version) { return formats::dotted_bytes(formats::get<uint32_t>(version)); }
 
 std::string disp_chip_id(uint32_t config) {
     constexpr uint32_t ours = 3, fast_boot = 0x80, emulator = 0x40;

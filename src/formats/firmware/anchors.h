@@ -12,6 +12,7 @@ inline constexpr uint32_t thermal_signature = 0x54454D50;
 
 // Registers of the management processor, as the host reaches them.
 inline constexpr uint32_t control_register = 0x03040000, control_reset = 1 << 0, control_halt = 1 << 1;
+inline constexpr uint32_t state_register = 0x03040004;
 inline constexpr uint32_t time_register = 0x030400B0; // tenths of a second; the firmware stamps its records with it
 
 struct mem_info {

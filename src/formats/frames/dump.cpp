@@ -2,6 +2,7 @@
 #include "formats/crc.h"
 #include "formats/frames/decode.h"
 #include "formats/frames/layers.h"
+#include "formats/text.h"
 #include <cstdio>
 
 namespace formats {
@@ -108,8 +109,8 @@ layer l2_dump_ipv4(field_list& out, bytes packet) {
     out.add("ipProtocol", "%d", own[9]);
     out.add("ipTTL", "%d", own[8]);
     add_verdict(out, "ipHdrChksum", be16(own, 10), l2_inet_checksum(own, 10));
-    out.add("ipSA", "%s", ipv4_text(be32(own, 12)).c_str());
-    out.add("ipDA", "%s", ipv4_text(be32(own, 16)).c_str());
+    out.add("ipSA", "%s", dotted_bytes(be32(own, 12)).c_str());
+    out.add("ipDA", "%s", dotted_bytes(be32(own, 16)).c_str());
     add_options(out, "ipOptPad", "", own.subspan(header::ipv4));
     return dump_carried(out, ip);
 }
@@ -140,9 +141,9 @@ void l2_dump_arp(field_list& out, bytes arp) {
     if (hardware != 1 || type != ether::ipv4) return;
 
     out.add("arpSenderMacAddr", "%s", mac_text(arp.subspan(8), "%02x", '-').c_str());
-    out.add("arpSenderIpAddr", "%s", ipv4_text(be32(arp, 14)).c_str());
+    out.add("arpSenderIpAddr", "%s", dotted_bytes(be32(arp, 14)).c_str());
     out.add("arpTargetMacAddr", "%s", mac_text(arp.subspan(18), "%02x", '-').c_str());
-    out.add("arpTargetIpAddr", "%s", ipv4_text(be32(arp, 24)).c_str());
+    out.add("arpTargetIpAddr", "%s", dotted_bytes(be32(arp, 24)).c_str());
 }
 
 void dump_control(field_list& out, bytes body) {

@@ -31,12 +31,6 @@ std::string mac_text(bytes address, const char* byte, char separator) {
     return text;
 }
 
-std::string ipv4_text(uint32_t address) {
-    std::string text;
-    for (int shift = 24; shift >= 0; shift -= 8) add_number(text, '.', "%u", address >> shift & 0xFF);
-    return text;
-}
-
 std::string ipv6_text(bytes address) {
     std::string text;
     for (size_t at = 0; at < 16; at += 2) add_number(text, ':', "%04x", be16(address, at));

@@ -16,7 +16,6 @@ struct field_list {
 
 // Addresses as people write them. BYTE is the format of one byte of a MAC address.
 std::string mac_text(bytes address, const char* byte = "%02x", char separator = ':');
-std::string ipv4_text(uint32_t address);
 std::string ipv6_text(bytes address);
 
 }

@@ -1,5 +1,5 @@
 #include "formats/frames/packet_log.h"
-#include <charconv>
+#include "formats/text.h"
 
 namespace formats {
 
@@ -10,18 +10,12 @@ std::string_view behind(std::string_view text, std::string_view mark) {
     return at == text.npos ? "" : text.substr(at + mark.size());
 }
 
-bool read_number(std::string_view digits, int base, uint32_t& number) {
-    const char* const end = digits.data() + digits.size();
-    const auto [stop, error] = std::from_chars(digits.data(), end, number, base);
-    return error == std::errc{} && stop == end;
-}
-
 }
 
 packet_log read_packet_log(std::string_view text) {
     packet_log log;
     text = behind(text, "[");
-    if (text.find(']') == text.npos || !read_number(text.substr(0, text.find(']')), 10, log.length))
+    if (text.find(']') == text.npos || !number_in_base(text.substr(0, text.find(']')), 10, log.length))
         return {.fault = "no length in brackets"};
 
     for (text = behind(text, "]"); !text.empty();) {
@@ -29,7 +23,7 @@ packet_log read_packet_log(std::string_view text) {
             text = behind(text.substr(2), "*/");
         } else if (text.starts_with("0x")) {
             uint32_t byte;
-            if (text.size() < 4 || !read_number(text.substr(2, 2), 16, byte))
+            if (text.size() < 4 || !number_in_base(text.substr(2, 2), 16, byte))
                 return {.fault = "a byte needs two digits"};
             if (log.start.size() == log.length) return {.fault = "more bytes than its length says"};
             log.start.push_back(static_cast<uint8_t>(byte));

@@ -179,7 +179,7 @@ int tcl_nvm_get_bits(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const ar
     if (find_field(interp, shell::arguments(argc, argv), field) != TCL_OK) return TCL_ERROR;
 
     const auto dword = formats::get<uint32_t>(field.dword);
-    return shell::answer(interp, Tcl_NewWideIntObj(field.crosses() ? dword : formats::get(dword, field.bits())));
+    return shell::answer_number(interp, field.crosses() ? dword : formats::get(dword, field.bits()));
 }
 
 int tcl_nvm_set_bits(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
@@ -207,7 +207,7 @@ int tcl_nvm_get_max_cfgs(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) 
     for (const nvm_dir_entry_t& entry : entries) {
         if (entry.type == NVM_TYPE_FCFG) highest = std::max(highest, entry.ordinal);
     }
-    return shell::answer(interp, Tcl_NewIntObj(highest + 1));
+    return shell::answer_number(interp, highest + 1);
 }
 
 int tcl_nvm_show_nvm_offset(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {

@@ -31,7 +31,7 @@ uint16_t slot_of(const formats::directory& entries, const nvm_dir_entry_t& entry
 std::string read_block(const formats::directory& entries, const nvm_dir_entry_t& entry, xcfg_kind kind,
                        nvram::config_block& block) {
     const std::string failed = format("Failed to read %s.", name_of(kind));
-    lm_device* const device = nvram::selected();
+    lm_device* const device = device::selected();
     if (!device || fw_dump(*device, slot_of(entries, entry), 0, block) != chip::ok) return failed;
 
     if (entry.data_length > block.size() || formats::has_checksum(entry, std::span(block).first(entry.data_length)))
@@ -48,7 +48,7 @@ std::string refresh(const formats::directory& entries, const nvm_dir_entry_t& en
     initialize_nvm_xcfg_metadata_block(block, kind);
     if (formats::get<uint32_t>(block.last(4)) == formats::get<uint32_t>(before, before.size() - 4)) return {};
 
-    const auto write = [&] { return fw_nvm_modify(*nvram::selected(), slot_of(entries, entry), 0, block); };
+    const auto write = [&] { return fw_nvm_modify(*device::selected(), slot_of(entries, entry), 0, block); };
     if (nvram::write_undoably(nvram::undo_name(entry), before, block, write) == 0) return {};
     return format("Failed to write %s.", name_of(kind));
 }

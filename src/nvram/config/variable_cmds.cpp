@@ -92,7 +92,7 @@ int find_option(Tcl_Interp* interp, Tcl_Obj* word, option& option) {
 // A variable that was never set is 0. False: the command ends, with CODE.
 bool fetch(Tcl_Interp* interp, const option& option, uint32_t instance, variable& value, int& code) {
     value = {};
-    lm_device* const device = nvram::selected();
+    lm_device* const device = device::selected();
     const auto bits = static_cast<uint16_t>(option.size);
     const chip::status status =
         device ? nvm_getvar(*device, option.id, bits, instance, formats::bytes_of(value)) : chip::no_answer;
@@ -106,7 +106,7 @@ bool fetch(Tcl_Interp* interp, const option& option, uint32_t instance, variable
 int store(Tcl_Interp* interp, const option& option, uint32_t instance, const variable& value) {
     if (instance > UINT16_MAX) return shell::fail(interp, format("Option %u has no instance %u.", option.id, instance));
 
-    lm_device* const device = nvram::selected();
+    lm_device* const device = device::selected();
     const bool as_default = shell::get(interp, "::current", "IS_NVM_FACTORY_MODE") == "1";
     const chip::status status = device
                                     ? nvm_setvar(*device, option.id, static_cast<uint16_t>(option.size),
@@ -137,12 +137,11 @@ variable pack(const option& option, std::span<const uint32_t> numbers) {
 }
 
 bool read_numbers(Tcl_Interp* interp, Tcl_Obj* list, std::vector<uint32_t>& numbers) {
-    int count;
-    Tcl_Obj** words;
-    if (Tcl_ListObjGetElements(interp, list, &count, &words) != TCL_OK) return false;
-    if (count == 0) return shell::number(interp, list, numbers.emplace_back()); // for its message
-    return std::all_of(words, words + count,
-                       [&](Tcl_Obj* word) { return shell::number(interp, word, numbers.emplace_back()); });
+    args words;
+    if (!shell::elements(interp, list, words)) return false;
+    if (words.empty()) return shell::number(interp, list, numbers.emplace_back()); // for its message
+    return std::ranges::all_of(words,
+                               [&](Tcl_Obj* word) { return shell::number(interp, word, numbers.emplace_back()); });
 }
 
 // The highest field first.
@@ -238,16 +237,16 @@ int tcl_al_nvm_get_bits_cfgh_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_O
     int code = read_request(interp, argc, argv, option, instance);
     if (code != TCL_OK) return code;
 
-    const decltype(walk.of) wanted{nvram::selected(), option.id, instance};
+    const decltype(walk.of) wanted{device::selected(), option.id, instance};
     if (std::exchange(walk.of, wanted) != wanted) walk.bit = 0;
     if (walk.bit == 0 && !fetch(interp, option, instance, walk.value, code)) return code;
-    if (option.is_array()) return shell::answer(interp, Tcl_NewWideIntObj(walk.value[0]));
+    if (option.is_array()) return shell::answer_number(interp, walk.value[0]);
 
     const auto width = static_cast<uint8_t>(std::min(option.element_size, 32u));
     const uint32_t next = formats::get(walk.value[walk.bit / 32], {static_cast<uint16_t>(walk.bit % 32), width});
     walk.bit += option.element_size;
     if (walk.bit >= option.size || option.elements == 1) walk.bit = 0;
-    return shell::answer(interp, Tcl_NewWideIntObj(next));
+    return shell::answer_number(interp, next);
 }
 
 int tcl_al_read_byte_list_cfgh_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {

@@ -43,7 +43,7 @@ int reset(Tcl_Interp* interp, args words) {
     if (words.empty() || !shell::view(words[0]).starts_with("warm"))
         return failed(interp, format("wrong # args: should be \"%s\"\n", see_usage));
 
-    lm_device* const device = nvram::selected();
+    lm_device* const device = device::selected();
     if (!device || fw_warmboot_reset(*device) != chip::ok)
         say("Warning: Fail to tell RodOD FW to reset on warm boot.\n");
     return shell::answer(interp, "0");

@@ -43,7 +43,7 @@ bool step(bool done, const char* name) {
 bool nvram_keeps_pattern() {
     page pattern, backup, read;
     std::iota(pattern.begin(), pattern.end(), uint8_t{0});
-    lm_device* const device = nvram::selected();
+    lm_device* const device = device::selected();
     if (!step(device && nvm_raw_read(scratch_offset, backup) == 0, "Backup from NVRAM")) return false;
 
     const host::hold_ctrl_c until_restored;
@@ -65,13 +65,13 @@ int tcl_al_fru_access_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* con
     uint32_t lock;
     if (!shell::number(nullptr, argv[1], lock, 0, 1)) return TCL_ERROR;
 
-    lm_device* const device = nvram::selected();
+    lm_device* const device = device::selected();
     return shell::answer(interp, device && set_fru_write_access(*device, lock) == chip::ok ? "PASS" : "ERR_FRU_ACCESS");
 }
 
 int tcl_al_get_otp_cmd(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
     chip::otp_values otp{};
-    lm_device* const device = nvram::selected();
+    lm_device* const device = device::selected();
     const bool read = device && get_otp_values(*device, otp) == chip::ok;
     say("enc_device_type=0x%x, crid=0x%x, srt_revid=0x%x, crt_revid=0x%x, sbi_revid=0x%x \n", otp.enc_device_type,
         otp.crid, otp.srt_rev_id, otp.crt_rev_id, otp.sbi_rev_id);
@@ -87,7 +87,7 @@ int tcl_al_set_otp_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const 
         if (!shell::number(interp, argv[i + 1], value, 0, UINT16_MAX)) return TCL_ERROR;
         values[i] = static_cast<uint16_t>(value);
     }
-    lm_device* const device = nvram::selected();
+    lm_device* const device = device::selected();
     return verdict(interp, device && set_otp_values(*device, values[0], values[1], values[2]) == chip::ok);
 }
 
@@ -105,7 +105,7 @@ int tcl_al_hdma_test_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* cons
 
     page sent, received{};
     for (size_t at = 0; at < sent.size(); at += test.pattern.size()) formats::put(sent, at, test.pattern);
-    lm_device* const device = nvram::selected();
+    lm_device* const device = device::selected();
     if (!device || run_hdma_test(*device, test, sent, received) != chip::ok) return verdict(interp, false);
 
     say(received == sent ? "Passed\n" : "Failed\n");

@@ -106,7 +106,7 @@ int store_vpd(Tcl_Interp* interp, const vpd_item_t& item, size_t size) {
 }
 
 void set_vpd_present(Tcl_Interp* interp, bool present) {
-    if (lm_device* const device = selected()) device->vpd_present = present;
+    if (lm_device* const device = device::selected()) device->vpd_present = present;
     shell::set(interp, "::current", "IS_VPD_IMAGE", present ? "1" : "0");
 }
 

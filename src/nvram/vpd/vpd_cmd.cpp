@@ -35,7 +35,7 @@ int refuse_name(const char* option, const std::string& name, const char* valid) 
 // The item may have come or gone with a raw image since the device was asked. If the directory can't be read, the
 // item's road says why.
 bool uses_item(Tcl_Interp* interp, const char* option) {
-    if (const lm_device* const device = dg_get_no_pci_mode() ? nullptr : nvram::selected()) {
+    if (const lm_device* const device = dg_get_no_pci_mode() ? nullptr : device::selected()) {
         formats::directory entries;
         if (nvm_fetch_dir_entries(entries) != 0) return true;
         const bool present = std::ranges::count(entries, NVM_TYPE_VPD, &nvm_dir_entry_t::type) > 0;

@@ -26,12 +26,6 @@ void pulse_port_reset(job& at, uint32_t enables) {
     lm_reg_wr(at.device, port_config, value & ~reset);
 }
 
-uint64_t source_address(const chip::mac_address& address) {
-    uint64_t value = 0;
-    for (const uint8_t byte : address) value = value << 8 | byte;
-    return value;
-}
-
 constexpr uint64_t pfc_on =
     XLMAC_PFC_CTRL_TX_PFC_EN_HI | XLMAC_PFC_CTRL_RX_PFC_EN_HI | XLMAC_PFC_CTRL_PFC_REFRESH_EN_HI;
 
@@ -66,7 +60,7 @@ void lm_hw_pm_config_pause_pfc(job& at) {
     lm_device& device = at.device;
     if (const uint8_t id = device.chip_cfg_id; id == 0 || (id >= 3 && id <= 5)) // Nimbra and Skarrow
         chip::modify(device, slot_register(at), slot_enables, slot_enables);
-    at.write(xlmac(device, xlmac_tx_mac_sa), source_address(at.config.mac_addr));
+    at.write(xlmac(device, xlmac_tx_mac_sa), formats::big_endian(at.config.mac_addr));
     at.modify(xlmac(device, xlmac_pfc_opcode), 0xFFFF, pfc_opcode);
 
     if (at.config.pause_ctrl & pause_by_priority) return pause_priorities(at);

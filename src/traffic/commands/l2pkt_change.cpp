@@ -81,13 +81,7 @@ const char* write_byte(const l2_packet_t& record, Tcl_Obj* element) {
 
 bool items_of(Tcl_Obj* const& word, args& items) {
     items = {&word, 1};
-    if (!is_list_object(word)) return packet_in(word) != nullptr;
-
-    int count;
-    Tcl_Obj** first;
-    Tcl_ListObjGetElements(nullptr, word, &count, &first);
-    items = {first, static_cast<size_t>(count)};
-    return true;
+    return is_list_object(word) ? shell::elements(nullptr, word, items) : packet_in(word) != nullptr;
 }
 
 int split(Tcl_Interp* interp, args words) {

@@ -1,4 +1,5 @@
 // l2pkt: makes packets, sends and receives them, and looks at them.
+#include "chip/resources.h"
 #include "formats/crc.h"
 #include "shell/print.h"
 #include "shell/util.h"
@@ -10,9 +11,8 @@
 namespace {
 
 using namespace traffic;
+using shell::answer_number;
 using shell::args;
-
-int answer_number(Tcl_Interp* interp, int64_t number) { return shell::answer(interp, Tcl_NewWideIntObj(number)); }
 
 int fail_with_minus_one(Tcl_Interp* interp) {
     answer_number(interp, -1);
@@ -193,7 +193,7 @@ int is_sent(Tcl_Interp* interp, args words) {
 int address(Tcl_Interp* interp, args words) {
     const l2_packet_t* const record = record_in(interp, words[0]);
     const uint8_t* const first = record ? l2_main_get_byte(*record, 0) : nullptr;
-    return shell::answer(interp, build_u64_hex_list(reinterpret_cast<uint64_t>(first)));
+    return shell::answer(interp, build_u64_hex_list(chip::physical(first)));
 }
 
 constexpr char packets[] = "pktList/pktObj", repeated[] = "pktList/pktObj [iterations]";

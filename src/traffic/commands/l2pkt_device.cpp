@@ -11,12 +11,10 @@ using traffic::packet;
 
 namespace {
 
-lm_device* current_device() { return dg_current() ? dg_current()->device.get() : nullptr; }
-
 int dg_send_packet(std::span<const packet> records) {
     constexpr int no_device = -1, invalid = -4, pending = -5;
 
-    lm_device* const device = current_device();
+    lm_device* const device = device::selected();
     if (!device) return no_device;
     if (records.empty()) {
         say("Number of packets must be more that 0\n");
@@ -37,7 +35,7 @@ int dg_post_packet(std::span<const packet> records) {
 
 // The frame's length, or with KEEP a packet of our own. Null: nothing has come.
 Tcl_Obj* dg_receive_packet(bool keep) {
-    lm_device* const device = current_device();
+    lm_device* const device = device::selected();
     const packet record = device ? um_proto_receive(*device) : nullptr;
     if (!record) return nullptr;
 
@@ -49,7 +47,7 @@ Tcl_Obj* dg_receive_packet(bool keep) {
 
 // Without the entries of ::current, the first ring.
 void choose_current_ring(Tcl_Interp* interp) {
-    if (!current_device()) return;
+    if (!device::selected()) return;
 
     uint32_t ring = 0;
     if (Tcl_Obj* const number = Tcl_GetVar2Ex(interp, "current", "TX_RING_ID", TCL_GLOBAL_ONLY))
@@ -139,7 +137,7 @@ int receive(Tcl_Interp* interp, args words) {
 // The word "enable" has no effect: the packet protocol is on whenever the driver runs.
 int loopback(Tcl_Interp* interp, args words) {
     const std::string selected = shell::get(interp, "::current", "DEV");
-    lm_device* const device = current_device();
+    lm_device* const device = device::selected();
     if (selected.empty() || selected == "0" || !device) {
         say("No device is currently selected! Select one first.\n");
         return TCL_ERROR;

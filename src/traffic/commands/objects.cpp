@@ -110,7 +110,7 @@ int answer_fields(Tcl_Interp* interp, const formats::field_list& fields, Tcl_Obj
             if (!Tcl_SetVar2(interp, Tcl_GetString(array), name.c_str(), value.c_str(), TCL_LEAVE_ERR_MSG))
                 return TCL_ERROR;
         }
-        return shell::answer(interp, Tcl_NewIntObj(1));
+        return shell::answer_number(interp, 1);
     }
 
     Tcl_Obj* const list = Tcl_NewListObj(0, nullptr);

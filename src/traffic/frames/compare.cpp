@@ -64,8 +64,7 @@ void add_if_apart(field_list& out, const char* name, const std::string& referenc
 }
 
 uint32_t value_of(const header_field& field, bytes header) {
-    uint32_t value = 0;
-    for (const uint8_t byte : header.subspan(field.offset, field.size)) value = value << 8 | byte;
+    const auto value = static_cast<uint32_t>(formats::big_endian(header.subspan(field.offset, field.size)));
     return value >> field.shift & field.mask;
 }
 
@@ -189,7 +188,8 @@ field_list l2_main_compare_decoded(const l2_decoded_frame& found, const l2_decod
     if (out.entries.empty()) compare_first_byte(out, "macHdr", two[&l2_decoded_frame::frame]);
     if (out.entries.empty()) count_differences(out, "payload", two[&l2_decoded_frame::frame]);
     msg_printf(no_colour, print_inform, "There are %zu diferences\n", out.entries.size());
-    if (!out.entries.empty()) msg_printf(no_colour, print_inform, "message_text %s\n", out.entries.back().value.c_str());
+    if (!out.entries.empty())
+        msg_printf(no_colour, print_inform, "message_text %s\n", out.entries.back().value.c_str());
 
     if (!known.crc) return out;
     const uint32_t crc = swapped(crc32(reference.frame));

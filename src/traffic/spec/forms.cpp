@@ -1,4 +1,5 @@
 #include "traffic/spec/forms.h"
+#include "formats/text.h"
 #include "shell/print.h"
 #include <cctype>
 #include <cstring>
@@ -148,7 +149,7 @@ form forms::ipv4_address(number_member member) {
         uint8_t* const b = formats::bytes_of(address.value).data();
         return std::sscanf(text, "%hhu.%hhu.%hhu.%hhu", b + 3, b + 2, b + 1, b) == 4;
     };
-    const auto show = [](const spec::number& address) { return formats::ipv4_text(address.value); };
+    const auto show = [](const spec::number& address) { return formats::dotted_bytes(address.value); };
     return random_or(member, parse, show, "random, 4-byte values in the form of xx.xx.xx.xx");
 }
 

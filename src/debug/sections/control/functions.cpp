@@ -2,6 +2,7 @@
 #include "chip/lm_device.h"
 #include "debug/sections/control/sideband.h"
 #include "debug/text.h"
+#include "formats/frames/fields.h"
 #include "shell/tcl.h"
 #include "shell/util.h"
 
@@ -97,10 +98,8 @@ void show_addresses() {
 }
 
 std::string address_text(uint64_t address) {
-    std::string text;
-    for (int shift = 40; shift >= 0; shift -= 8) text += format("%02x:", static_cast<uint8_t>(address >> shift));
-    text.pop_back();
-    return text;
+    const uint64_t in_network_order = __builtin_bswap64(address << 16);
+    return formats::mac_text(formats::bytes_of(in_network_order));
 }
 
 void write_addresses(uint64_t first) {
@@ -179,9 +178,7 @@ void cdbg_pfs(section_flags flags) {
 
 void cdbg_pfmac(std::optional<std::array<uint8_t, 6>> base) {
     if (base) {
-        uint64_t first = 0;
-        for (const uint8_t byte : *base) first = first << 8 | byte;
-        write_addresses(first);
+        write_addresses(formats::big_endian(*base));
     } else {
         show_addresses();
     }

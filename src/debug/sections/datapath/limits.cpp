@@ -7,7 +7,6 @@ using namespace debug;
 
 constexpr uint32_t tdi_mtu_size = 0x00100040, tmp_port_cntl_2 = 0x001B0140, trp_raweth_qp1_mtu = 0x0530012C;
 constexpr uint32_t tdi_vf_map = 0x00107000, te_bld_mtu_size = 0x02451000, te_bld_roce_mtu_size = 0x02454000;
-constexpr uint32_t vnic_lookup_table = 0x01401000, vnic_lookup_table_p45 = 0x01448000, p45_addr_offset = 0x0140001C;
 constexpr uint32_t default_mtu = 9600, no_mru = 1, vnics = 512;
 
 std::string function_name(bool is_vf, uint32_t vf, uint32_t pf) {
@@ -43,7 +42,7 @@ void print_vnic_head(const char* table, uint32_t address, const char* column) {
 }
 
 void show_vnics(bool verbose) {
-    const memory table = {view::host, vnic_lookup_table, vnics, 2};
+    const memory table = {view::host, chip::vnic_table, vnics, 2};
     print_vnic_head("re_vnic_lookup_table", table.address, "vnic_lookup_table");
     for (uint32_t index = 0; index < vnics; ++index) {
         const entry e = table[index];
@@ -55,11 +54,11 @@ void show_vnics(bool verbose) {
 }
 
 void show_wide_vnics(bool verbose) {
-    print_vnic_head("re_vnic_lookup_p45_table", vnic_lookup_table_p45, "vnic_lookup_p45_table");
-    const borrowed selector(view::host, p45_addr_offset);
+    print_vnic_head("re_vnic_lookup_p45_table", chip::vnic_table_p45, "vnic_lookup_p45_table");
+    const borrowed selector(view::host, chip::vnic_page_p45);
     for (uint32_t index = 0; index < vnics; ++index) {
         selector.set(index);
-        const entry e = read_entry(view::host, vnic_lookup_table_p45, 5);
+        const entry e = read_entry(view::host, chip::vnic_table_p45, 5);
         if (!verbose && e(128, 141) == no_mru) continue;
         print("%03d %08x-%08x-%08x-%08x-%08x:%4d %s %s%s%4d\n", index, e.words[4], e.words[3], e.words[2], e.words[1],
               e.words[0], e(128, 141), function_name(e(104, 113), e(104, 113), e(96, 99)), context(e[93], e(64, 71)),

@@ -1,5 +1,7 @@
 // `cdbg hwdiag`: the order of the checks, and those of the engines' error latches. The selectors stay as the checks
 // leave them: their messages send the user to the registers behind these.
+#include "chip/addresses.h"
+#include "chip/chip_id.h"
 #include "debug/sections/health/checks.h"
 #include "shell/tcl.h"
 
@@ -7,21 +9,20 @@ using namespace debug;
 
 namespace {
 
-constexpr uint32_t no_answer = 0xDEADDEAD; // what the GRC reads in a block that is silent
 constexpr uint32_t classes = 20;
 constexpr uint32_t tdc_errors = 0x180020;
 
 bool grc_is_usable() {
-    constexpr uint32_t chip_number = 0x260048, perst_por_status = 0x040102AC;
+    constexpr uint32_t perst_por_status = 0x040102AC;
 
-    print("test GRC, addr = 0x%x (should be 0x260048 or 0xb1260048)\n", chip_number);
-    if (host_reg(chip_number).all == no_answer)
+    print("test GRC, addr = 0x%x (should be 0x260048 or 0xb1260048)\n", GRC_CHIP_NUM);
+    if (host_reg(GRC_CHIP_NUM).all == chip::dead_register)
         print("Blk GRC in %s is returning 0xdeaddead\n", shell::get(cdbg_interp, "::current", "CHIP_CFG"));
 
     const uint32_t power = host_reg(perst_por_status).all;
-    if (power == no_answer) print("0xdeaddead problem detected\n");
+    if (power == chip::dead_register) print("0xdeaddead problem detected\n");
     if (power == 0) print("VAUX mode!!!");
-    return power != no_answer && power != 0;
+    return power != chip::dead_register && power != 0;
 }
 
 void report_grc_timeout() {

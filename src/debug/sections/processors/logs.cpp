@@ -13,7 +13,7 @@ namespace {
 constexpr uint32_t mailbox_dwords = 32, ape_header_dwords = 16;
 
 template <class Plain> Plain read_as(const registers& copy) {
-    return formats::get<Plain>({reinterpret_cast<const uint8_t*>(copy.words.data()), copy.words.size() * 4});
+    return formats::get<Plain>(formats::bytes_of_row(copy.words));
 }
 
 // The APE and the TANG run the same kind of firmware.
@@ -31,14 +31,10 @@ registers find_ape_header() {
     return usual[0].all == ape::header::valid ? usual : registers(view::ape, ape::event_ring, ape_header_dwords);
 }
 
-std::string version_of(const ape::header& header) {
-    const reg version{header.version};
-    return format("%u.%u.%u.%u", version(24, 31), version(16, 23), version(8, 15), version(0, 7));
-}
-
 void show_briefly(const ape::header& h) {
     if (h.signature != h.valid) return;
-    print("firmw: status=%x ver=%s initCnt=%d         hbeat:%d\n", h.status, version_of(h), h.init_count, h.heartbeat);
+    print("firmw: status=%x ver=%s initCnt=%d         hbeat:%d\n", h.status, formats::dotted_bytes(h.version),
+          h.init_count, h.heartbeat);
 }
 
 void show_header(const helper& who, const ape::header& h) {
@@ -46,7 +42,7 @@ void show_header(const helper& who, const ape::header& h) {
 
     print("[%s_WR] init: cnt=%d  segLen:%d  hbeat:%d\n", who.name, h.init_count, h.segment_length, h.heartbeat);
     print("%s        firmw: status=0x%x features=0x%x behavior=0x%x\n", who.indent, h.status, h.features, h.behaviour);
-    print("%s         name: [%s] ver=%s\n", who.indent, text_of(h.name), version_of(h));
+    print("%s         name: [%s] ver=%s\n", who.indent, text_of(h.name), formats::dotted_bytes(h.version));
     print("%s        event: msg_buf[offset=0x%x len=%d]\n", who.indent, h.event_offset & 0xFFF, h.event_length);
     print("%s       dbglog: offset=0x%x len=0x%x ndx=%d\n", who.indent, h.log_offset, h.log_length, h.log_index);
 }
