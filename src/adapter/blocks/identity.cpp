@@ -9,18 +9,6 @@ namespace {
 
 constexpr uint32_t release_id = 0x260040, chip_number = 0x260048, chip_revision = 0x26004C, chip_metal = 0x260050;
 
-hwrm_error get_version(Call& call) {
-    hwrm_ver_get_output out = {};
-    out.intf_maj = out.fw_maj = 1;
-    out.intf_min = 10;
-    out.intf_upd = 2;
-    out.hwrm_intf_major = 1;
-    out.hwrm_intf_minor = 10;
-    out.hwrm_intf_build = 2;
-    call.out(out);
-    return HWRM_ERR_SUCCESS;
-}
-
 hwrm_error get_capabilities(Call& call) {
     const Model& model = call.chip.model;
     hwrm_func_qcaps_output out = {};
@@ -70,7 +58,6 @@ void add_identity(Chip& chip) {
     chip.registers.stored(chip_revision) = chip.model.revision;
     chip.registers.stored(chip_metal) = chip.model.metal;
 
-    chip.firmware.on(HWRM_VER_GET, get_version);
     chip.firmware.on(HWRM_FUNC_QCAPS, get_capabilities);
     chip.firmware.on(HWRM_FUNC_QCFG, get_configuration);
     chip.firmware.on(HWRM_FUNC_CFG, configure_function);

@@ -1,4 +1,5 @@
 // The management processor: its timers, halt and reset, and the headers by which its firmware makes itself known.
+#include "adapter/factory_images.h"
 #include "adapter/scratchpad.h"
 #include "formats/firmware/anchors.h"
 #include "formats/firmware/header.h"
@@ -19,9 +20,49 @@ constexpr uint32_t state_mask = 0xF000000, running = 0x6000000;
 constexpr uint32_t vmain_por_status = 0x40102A0, power_good = 0x40102AC;
 
 constexpr uint32_t header = place::crt + place::header, srt_header = place::srt + place::header;
-constexpr uint32_t version = 0x01000000, interface_version = 0x010A0200;
+constexpr uint32_t interface_version = 0x010A0200;
 constexpr uint32_t build_date = (21 * 512 + 11 * 32 + 9) * 86400 + 9 * 3600; // a year has 16 months of 32 days here
 constexpr std::string_view builder = "simulation";
+
+// The release that the processor loaded when it last started: a newer one in the NVRAM waits for a reset.
+struct Running {
+    formats::version release{};
+};
+
+// A board whose NVRAM lacks the image goes on with the factory's.
+formats::version stored_release(const Nvram& nvram, uint16_t type) {
+    const nvm_dir_entry_t* const item = nvram.find_item(type, 0);
+    if (!item) return factory_release;
+    return formats::read_version(type, formats::reader_of(nvram.data(*item))).value_or(factory_release);
+}
+
+template <const firmware::layout& layout>
+void publish_release(Scratchpad& memory, uint32_t record, const formats::version& release) {
+    memory.set(record, layout["fw_version"], formats::reader(release).be32());
+    for (uint32_t i = 0; i < release.size(); ++i) memory.set(record, layout["fw_ver64"], release[i], i);
+}
+
+void load_firmware(Chip& chip, Scratchpad& memory) {
+    auto& release = chip.own<Running>().release;
+    release = stored_release(chip.nvram, has_dazorez(chip.model) ? NVM_TYPE_CRT : NVM_TYPE_CFW);
+    publish_release<cfw_shmem>(memory, header, release);
+    if (has_srt(chip.model))
+        publish_release<srt_host_shmem>(memory, srt_header, stored_release(chip.nvram, NVM_TYPE_SRT));
+}
+
+hwrm_error get_version(Call& call) {
+    const auto [major, minor, build, patch] = call.chip.own<Running>().release;
+    hwrm_ver_get_output out = {};
+    out.hwrm_intf_major = out.intf_maj = 1;
+    out.hwrm_intf_minor = out.intf_min = 10;
+    out.hwrm_intf_build = out.intf_upd = 2;
+    out.fw_maj = major;
+    out.fw_min = minor;
+    out.fw_bld = build;
+    out.fw_rsvd = patch;
+    call.out(out);
+    return HWRM_ERR_SUCCESS;
+}
 
 void publish_header(Chip& chip, Scratchpad& memory) {
     constexpr uint32_t debug_build = 1, dual_image = 2;
@@ -31,8 +72,6 @@ void publish_header(Chip& chip, Scratchpad& memory) {
     memory.set(header, cfw_shmem["signature"], cfw_shmem.signature());
     memory.set(header, cfw_shmem["size"], cfw_shmem.size);
     memory.set(header, cfw_shmem["flags"], debug_build | (has_srt(model) ? dual_image : 0));
-    memory.set(header, cfw_shmem["fw_version"], version);
-    memory.set(header, cfw_shmem["fw_ver64"], version >> 24);
     memory.set(header, cfw_shmem["hwrm_version"], interface_version);
     memory.set(header, cfw_shmem["build_date"], build_date);
     memory.set(header, cfw_shmem["build_user"], builder);
@@ -48,8 +87,6 @@ void publish_srt_header(const Model& model, Scratchpad& memory) {
     memory.put(firmware::srt_anchor, srt_header);
     memory.set(srt_header, srt_host_shmem["signature"], srt_host_shmem.signature());
     memory.set(srt_header, srt_host_shmem["size"], srt_host_shmem.size);
-    memory.set(srt_header, srt_host_shmem["fw_version"], version);
-    memory.set(srt_header, srt_host_shmem["fw_ver64"], version >> 24);
     memory.set(srt_header, srt_host_shmem["build_date"], build_date);
     memory.set(srt_header, srt_host_shmem["build_user"], builder);
     memory.set(srt_header, srt_host_shmem["chip_cfg"], chip_cfg_id(model));
@@ -100,6 +137,7 @@ void boot(Chip& chip, const char* cause) {
     constexpr uint32_t chip_number = 0xB1260048, chip_revision = 0xB126004C, chip_metal = 0xB1260050;
 
     auto& memory = chip.own<Scratchpad>();
+    load_firmware(chip, memory);
     uint32_t asic = memory.load(chip_number) << 16;
     asic |= memory.load(chip_revision) << 8;
     asic |= memory.load(chip_metal);
@@ -153,6 +191,7 @@ void add_processor(Chip& chip) {
     memory.watch(header + cfw_shmem["fw_heartbeat"].offset, 4, heartbeat);
     if (has_srt(chip.model)) memory.watch(srt_header + srt_host_shmem["fw_heartbeat"].offset, 4, heartbeat);
     keep_crash_record(chip, memory);
+    chip.firmware.on(HWRM_VER_GET, get_version);
     chip.firmware.observe(note_request);
     boot(chip, "power-on");
 }
