@@ -60,6 +60,11 @@ namespace eval _regtest {
         0x4010004 0x4010013  # reads and burns one-time rows
     } {}]
 
+    # A Tavik has more rings and queues than a page has registers: their states go on in the pages behind.
+    variable not_storage_of_tavik [lsort -stride 2 -integer [concat $not_storage {
+        0x008f000 0x008f03f  0x011e000 0x011e03f  0x0319000 0x031b0bf  0x040f000 0x040ffff  0x14d6000 0x14d707f
+    }]]
+
     proc all_blocks {} { lmap block $::BLK_LIST { if {[catch { rows_of $block arrays }]} continue; set block } }
 
     proc blocks {} { expr {[ts_arg_exists -b] ? [list [ts_arg_value -b]] : [all_blocks]} }
@@ -75,9 +80,10 @@ namespace eval _regtest {
     # What is left of so many words: address and count of each piece.
     proc storage_in {address words} {
         variable not_storage
+        variable not_storage_of_tavik
         set end [expr {$address + 4 * $words}]
         set pieces {}
-        foreach {first last} $not_storage {
+        foreach {first last} [expr {[IS_TQ] ? $not_storage_of_tavik : $not_storage}] {
             if {$first >= $end} break
             if {$first > $address} { lappend pieces $address [expr {($first - $address) / 4}] }
             if {$last >= $address} { set address [expr {$last + 1}] }
