@@ -163,6 +163,10 @@ int nvm_raw_program(Tcl_Interp* interp, uint32_t offset, formats::bytes data) {
 
 int nvm_reset_rodod(Tcl_Interp* interp) {
     say("Reseting RodOD/Dazorez, core, etc...\n");
+    if (shell::get(interp, "::current", "DRV_STATE") == std::string_view("RUNNING")) {
+        say("Unloading the driver: its rings don't outlast the reset.\n");
+        shell::run(interp, {"driver", "unload"}); // it ends unloaded even when it fails, and has said why
+    }
     if (!dg_get_no_pci_mode()) say("Reseting all...\n");
     if (shell::run(interp, {"reset", dg_get_no_pci_mode() ? "rodod" : "all"}) != TCL_OK) return TCL_ERROR;
     return dg_get_no_pci_mode() || is_chip_nimbra_or_skarrow(interp) ? wait_for_rodod(interp) : TCL_OK;

@@ -32,13 +32,26 @@ int refuse_name(const char* option, const std::string& name, const char* valid) 
     return TCL_ERROR;
 }
 
+bool has_item(const formats::directory& entries) {
+    return std::ranges::count(entries, NVM_TYPE_VPD, &nvm_dir_entry_t::type) > 0;
+}
+
+// Over the UART only the fixed block is reached. Beside an item it is out of date, and nobody on PCI looks at it.
+void warn_of_unreached_item() {
+    formats::directory entries;
+    if (nvm_fetch_dir_entries(entries) == 0 && has_item(entries))
+        say("Warning: without PCI this is the fixed VPD block, not the board's VPD item. They may differ.\n");
+}
+
 // The item may have come or gone with a raw image since the device was asked. If the directory can't be read, the
 // item's road says why.
 bool uses_item(Tcl_Interp* interp, const char* option) {
-    if (const lm_device* const device = dg_get_no_pci_mode() ? nullptr : device::selected()) {
+    if (dg_get_no_pci_mode()) {
+        warn_of_unreached_item();
+    } else if (const lm_device* const device = device::selected()) {
         formats::directory entries;
         if (nvm_fetch_dir_entries(entries) != 0) return true;
-        const bool present = std::ranges::count(entries, NVM_TYPE_VPD, &nvm_dir_entry_t::type) > 0;
+        const bool present = has_item(entries);
         if (present != device->vpd_present) nvram::set_vpd_present(interp, present);
     }
     const bool item = current_number(interp, "IS_VPD_IMAGE") != 0;
