@@ -157,14 +157,16 @@ Answers 0, or the code of what failed.
         if {[dict exists $asked -set_mac]} {
             set addresses [step mac_input { count_addresses $functions [dict get $asked -set_mac] }]
         }
+        if {[dict exists $asked -set_vpd]} {
+            set vpd_file [file normalize [dict get $asked -set_vpd]]
+            step vpd { check_vpd_text $vpd_file }
+        }
         if {[dict exists $asked -set_pkg]} {
             set restoring [kept $asked]
             try_each [list package [list nvm pkgprg [file normalize [dict get $asked -set_pkg]]] {*}$restoring]
         }
         if {[dict exists $asked -set_mac]} { step mac { write_addresses $addresses } }
-        if {[dict exists $asked -set_vpd]} {
-            step vpd { nvm upgrade -F -vpd [file normalize [dict get $asked -set_vpd]] }
-        }
+        if {[dict exists $asked -set_vpd]} { step vpd { nvm upgrade -F -vpd $vpd_file } }
     }
 
     proc run {words} {

@@ -1,8 +1,10 @@
 #include "production/commands.h"
 #include "device/access.h"
 #include "formats/text.h"
+#include "formats/vpd_text.h"
 #include "host/console.h"
 #include "host/host.h"
+#include "nvram/items.h"
 #include "nvram/vpd.h"
 #include "registers/tables.h"
 #include "shell/words.h"
@@ -157,4 +159,15 @@ int tcl_al_vpd_keywords_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* c
     Tcl_Obj* const list = Tcl_NewListObj(0, nullptr);
     for (const vpd_tag_t& tag : item.table.tags) Tcl_ListObjAppendElement(nullptr, list, shell::text(tag.name));
     return shell::answer(interp, list);
+}
+
+// Fails with what is wrong in the file. The adapter isn't touched.
+int tcl_al_check_vpd_text_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    if (argc != 2) return shell::fail_args(interp, "_reprog::check_vpd_text file");
+    std::vector<uint8_t> file;
+    if (nvm_read_file(interp, shell::view(argv[1]), file) != TCL_OK) return TCL_ERROR;
+
+    std::string complaints;
+    if (!formats::vpd_text_to_image(formats::text_in(file), complaints).empty()) return TCL_OK;
+    return shell::fail(interp, format("%s is no VPD text\n", Tcl_GetString(argv[1])) + complaints);
 }
