@@ -17,7 +17,7 @@ ts_command set_rule {rule address address_mask control control_mask} \
     foreach register [_grcp::registers $rule] value $values { reg write $register $value }
 }
 
-ts_command show_rule {rule} "Show an address protection rule; `cdbg prot` shows all in words" {
+ts_command show_rule {rule} "Show an address protection rule; `cdbg all` shows all, under prot" {
     lassign [lmap register [_grcp::registers $rule] { reg read $register }] address address_mask control control_mask
     puts [format "rule %d: address %08x/%08x control %04x/%04x" $rule $address [expr {~$address_mask & 0xffffffff}] \
               $control [expr {~$control_mask & 0xffff}]]
