@@ -90,6 +90,7 @@ public:
             return board.fail(code::selection);
         }
         print_summary();
+        if (wants_tests) warn_if_untested();
         return next::step;
     }
 
@@ -175,6 +176,16 @@ private:
                  "Nictest on device %u completed (with %u failures out of %u tests)\n", number, count.failures,
                  count.total());
         }
+    }
+
+    // Nothing fails such a board, whatever its state.
+    void warn_if_untested() const {
+        const auto ran_any = [](const auto& device) { return device.second.total() > device.second.skips; };
+        if (std::ranges::any_of(counts, ran_any)) return;
+
+        warn("Warning! No test ran: the result doesn't say that the board works.\n");
+        if (options.table == test_table::nictest && options.test_edits.empty())
+            warn("A plain run has no tests for this chip: use -sysop.\n");
     }
 
     production::board& board;

@@ -52,7 +52,7 @@ struct test_counts {
 
 // By the selected device. 0; else with a message: -1 without a device, 1 for an unknown chip or a wrong text.
 int Nictest_init(Tcl_Interp* interp, production::test_table table, production::test_matrix& matrix);
-int nictest_select(Tcl_Interp* interp, std::string_view text, production::choice value,
+int nictest_select(Tcl_Interp* interp, production::test_table table, std::string_view text, production::choice value,
                    production::test_matrix& matrix); // TEXT as in "A8BC1"
 
 void nictest_clear_all(production::test_matrix& matrix);

@@ -79,7 +79,7 @@ outcome tests(parser& p) {
     p.options.test_edits.push_back(edit);
 
     test_matrix trial;
-    return nictest_select(p.interp, *edit.text, edit.value, trial) == 0 ? taken : refused;
+    return nictest_select(p.interp, p.options.table, *edit.text, edit.value, trial) == 0 ? taken : refused;
 }
 
 outcome no_tests(parser& p) {
@@ -367,7 +367,7 @@ bool production::choose_tests(Tcl_Interp* interp, const batch_options_t& options
     if (Nictest_init(interp, options.table, matrix) != 0) return false;
     for (const test_edit& edit : options.test_edits) {
         if (!edit.text) nictest_clear_all(matrix);
-        if (edit.text && nictest_select(interp, *edit.text, edit.value, matrix) != 0) return false;
+        if (edit.text && nictest_select(interp, options.table, *edit.text, edit.value, matrix) != 0) return false;
     }
     return true;
 }

@@ -53,7 +53,7 @@ int Nictest_init(Tcl_Interp* interp, test_table table, test_matrix& matrix) {
     return 0;
 }
 
-int nictest_select(Tcl_Interp* interp, std::string_view text, choice value, test_matrix& matrix) {
+int nictest_select(Tcl_Interp* interp, test_table table, std::string_view text, choice value, test_matrix& matrix) {
     int id;
     if (!read_device_id(interp, id)) return -1;
 
@@ -73,7 +73,7 @@ int nictest_select(Tcl_Interp* interp, std::string_view text, choice value, test
             return 1;
         } else {
             const uint8_t chip = value == choice::on ? chip_bit(interp) : 0;
-            set_group(matrix, test_table::nictest, static_cast<size_t>(letter - 'A'), chip);
+            set_group(matrix, table, static_cast<size_t>(letter - 'A'), chip);
         }
     }
     return 0;
@@ -84,7 +84,7 @@ void nictest_clear_all(test_matrix& matrix) {
 }
 
 void nictest_default_select(Tcl_Interp* interp, test_matrix& matrix, test_table table) {
-    const auto disable = [&](std::string_view tests) { nictest_select(interp, tests, choice::off, matrix); };
+    const auto disable = [&](std::string_view tests) { nictest_select(interp, table, tests, choice::off, matrix); };
     if (table == test_table::nictest) {
         disable("A8");
         if (is_chip_nimbra_a(interp)) disable("E6F6G6G15G16I");

@@ -27,7 +27,7 @@ constexpr char remarks_variable[] = "::_ts::remarks";
 struct result {
     int answer = skipped;
     uint64_t ms = 0;
-    std::string remarks;
+    std::string remarks, messages;
 };
 
 // Blinks at the end of the test's line, for a person who waits.
@@ -55,12 +55,23 @@ private:
     bool shown = false;
 };
 
-// The driver's traces would break into the test's line too.
-void remark_trace(std::string_view text) {
-    shell::log_trace(text);
-    Tcl_SetVar2Ex(shell::interpreter(), remarks_variable, nullptr, shell::text(text),
-                  TCL_GLOBAL_ONLY | TCL_APPEND_VALUE);
-}
+// The commands' messages and the driver's traces would break into the test's line too.
+class held_messages {
+public:
+    held_messages() { text.clear(); }
+    ~held_messages() {
+        shell::set_message_output(usual_messages);
+        host::set_trace_output(usual_traces);
+    }
+
+    static inline std::string text;
+
+private:
+    static void hold(std::string_view message) { text += message; }
+
+    const shell::message_output usual_messages = shell::set_message_output(hold);
+    const host::trace_output usual_traces = host::set_trace_output(hold);
+};
 
 bool take_board(Tcl_Interp* interp) {
     const bool keep_configuration = shell::get(interp, "::sys", "NO_CHIP_RESET") == "1";
@@ -89,11 +100,11 @@ result run_test(Tcl_Interp* interp, const words& command) {
 
     const running_banner banner;
     const uint64_t start = os_if_read_cycles();
-    const host::trace_output usual = host::set_trace_output(remark_trace);
+    const held_messages held;
     const bool evaluated = evaluate(interp, command);
-    host::set_trace_output(usual);
     const std::optional<int> answer = evaluated ? integer_result(interp) : std::nullopt;
-    result outcome = {answer.value_or(failed), os_if_get_elapsed_ms(start), answer ? "" : shell::error_text(interp)};
+    result outcome = {answer.value_or(failed), os_if_get_elapsed_ms(start), answer ? "" : shell::error_text(interp),
+                      held.text};
 
     if (const char* const remarks = Tcl_GetVar(interp, remarks_variable, TCL_GLOBAL_ONLY))
         outcome.remarks.insert(0, remarks);
@@ -107,14 +118,22 @@ void print_head(char letter, size_t number, const nictest_entry_t& test) {
     shell::print(head + ": ");
 }
 
-// A reason that a row of tests share is told once.
+std::string indented(std::string_view text) {
+    std::string lines;
+    for (const std::string_view line : formats::split(text, '\n')) lines += "        " + std::string(line) + "\n";
+    return lines;
+}
+
+// Messages explain a failure; else they are for the log, or for one who has asked for more output. A reason that a row
+// of tests share is told once.
 void print_result(const result& test, const result& before) {
     const bool bad = test.answer != passed && test.answer != skipped;
     const char* const word = bad ? "failed" : test.answer == passed ? "passed" : "skipped";
     msg_printf(bad ? colour::error : colour::success, print_error, "%-8s (%" PRIu64 "ms)\n", word, test.ms);
-    if (test.remarks == before.remarks) return;
-    for (const std::string_view line : formats::split(test.remarks, '\n'))
-        shell::print("        " + std::string(line) + "\n");
+
+    const bool wants_more = (msg_get_print_level() & 0xff) > print_error;
+    (bad || wants_more ? shell::print : tcl_io_log_write)(indented(test.messages));
+    if (test.remarks != before.remarks) shell::print(indented(test.remarks));
 }
 
 // Answers the code of a test that failed, else 0.

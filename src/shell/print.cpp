@@ -2,10 +2,12 @@
 #include "shell/console.h"
 #include "shell/display.h"
 #include "shell/tcl.h"
+#include <utility>
 
 namespace {
 
 uint32_t level_word = 0xFFFFFF00 | print_error;
+shell::message_output write_message = shell::print;
 
 // A script may have closed the channel.
 void write(int standard, std::string_view text) {
@@ -23,7 +25,7 @@ int print_message(uint32_t colour, uint32_t level, const char* format, va_list a
 
     const std::string text = format_list(format, arguments);
     if (colour != no_colour) dg_os_set_color(static_cast<uint8_t>(colour));
-    shell::print(text);
+    write_message(text);
     dg_os_reset_color();
     return static_cast<int>(text.size());
 }
@@ -50,6 +52,8 @@ void msg_set_print_level(uint32_t level) { level_word = 0xFFFFFF00 | (level & 0x
 uint32_t msg_get_print_level() { return level_word; }
 
 void shell::print(std::string_view text) { write(TCL_STDOUT, text); }
+
+shell::message_output shell::set_message_output(message_output write) { return std::exchange(write_message, write); }
 
 void shell::complain(std::string_view text) { write(TCL_STDERR, text); }
 

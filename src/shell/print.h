@@ -23,4 +23,8 @@ void print(std::string_view text);    // any length, unfiltered, by way of the p
 void complain(std::string_view text); // the same, to those who read errors
 int refuse(std::string_view text);    // prints it, and answers TCL_ERROR without a result
 
+// Where the messages that pass the level go. Answers the one before; at first that is `print`.
+using message_output = void (*)(std::string_view text);
+message_output set_message_output(message_output write);
+
 }

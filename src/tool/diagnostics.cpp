@@ -36,7 +36,8 @@ void tcl_al_cleanup(ClientData data) {
 }
 
 void tcl_al_ctrl_c_handler() {
-    tcl_io_puts("\n"); // off the line that was being typed
+    shell::set_message_output(shell::print); // a test may be holding them back
+    tcl_io_puts("\n");                       // off the line that was being typed
     tcl_al_cleanup(shell::interpreter());
     shell::close_files(shell::interpreter());
 }
