@@ -81,3 +81,12 @@ int dg_select_other_asic() {
     dg_select_dev(other);
     return 0;
 }
+
+lm_device& device::first_function(lm_device& device) {
+    const platform::Location at = device.pci_io.location();
+    for (pci_dev_info_t* const function : br_devices()) {
+        const platform::Location& there = function->pci_info.location;
+        if (function->device && there.segment == at.segment && there.bus == at.bus) return *function->device;
+    }
+    return device;
+}

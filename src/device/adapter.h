@@ -9,3 +9,9 @@ int dg_get_other_pf_idx(std::span<const uint32_t> numbers); // the adapter's fir
 // Selects the neighbour of the current device; -1: there is none, and the selection stays.
 int dg_select_other_func();
 int dg_select_other_asic(); // the next adapter, or the current device when it is the last one
+
+namespace device {
+
+lm_device& first_function(lm_device& device); // of its adapter, which keeps what they all share
+
+}

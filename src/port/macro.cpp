@@ -1,5 +1,5 @@
 #include "port/macro.h"
-#include "device/device.h"
+#include "device/adapter.h"
 #include "port/link/xlmac.h"
 #include "port/state.h"
 
@@ -22,16 +22,7 @@ const pause_switch& switch_for(port::pause_kind kind, port::direction way) {
 
 }
 
-// The chip's first function keeps it for all.
-port::macro& port::macro_of(lm_device& device) {
-    const platform::Location at = device.pci_io.location();
-    for (pci_dev_info_t* const function : br_devices()) {
-        const platform::Location& there = function->pci_info.location;
-        if (function->device && there.segment == at.segment && there.bus == at.bus)
-            return state_of(*function->device).shared;
-    }
-    return state_of(device).shared;
-}
+port::macro& port::macro_of(lm_device& device) { return state_of(device::first_function(device)).shared; }
 
 void lm_set_ownership(lm_device& device, uint32_t ownership) {
     port::macro& macro = port::macro_of(device);
