@@ -2,9 +2,9 @@
 // of its NVRAM (BOARD.img). The build runs it.
 #include "adapter/board.h"
 #include "adapter/chip.h"
-#include "adapter/factory_images.h"
+#include "adapter/nvram/factory_images.h"
 #include "formats/crc.h"
-#include "formats/package.h"
+#include "formats/nvram/package.h"
 #include <fstream>
 #include <iostream>
 

@@ -51,6 +51,6 @@ if {[file isdirectory $from]} {
 }
 
 set file [open $output wb]
-puts $file "#include \"shell/archive.h\"\n\nnamespace {\nconst shell::embedded files\[] = {\n$rows};\n}\n"
+puts $file "#include \"shell/embedded/archive.h\"\n\nnamespace {\nconst shell::embedded files\[] = {\n$rows};\n}\n"
 puts $file "const std::span<const shell::embedded> shell::${kind}_files = files;"
 close $file

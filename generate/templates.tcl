@@ -1,6 +1,6 @@
 # Makes hwrmtmpl.tcl, the scripts' templates of the firmware's messages, from the structures that the tool sends.
-#   tclsh templates.tcl FORMATS SCRIPT CHECKS     CHECKS: a C++ source in which the compiler confirms every offset
-lassign $argv formats script checks
+#   tclsh templates.tcl REQUESTS SCRIPT CHECKS     CHECKS: a C++ source in which the compiler confirms every offset
+lassign $argv folder script checks
 set headers {hwrm.h hwrm_driver.h debug_requests.h}
 
 # Messages that have no structure of their own, or whose structure passes over fields that the tool never sets: the
@@ -31,7 +31,7 @@ set variants {
 }
 
 proc source_of {name} {
-    set file [open $::formats/$name]
+    set file [open $::folder/$name]
     try { regsub -all {//[^\n]*} [read $file] {} } finally { close $file }
 }
 
@@ -170,5 +170,5 @@ set named_values [dict create req_type $types]
 append made [template cmd_nums 2 {req_type {0 16 0}}]
 write $script $made
 
-write $checks [join [list {*}[lmap name $headers { format {#include "formats/%s"} $name }] "#include <cstddef>\n" \
+write $checks [join [list {*}[lmap name $headers { format {#include "formats/requests/%s"} $name }] "#include <cstddef>\n" \
                          {*}[lmap {name declarations} $structures { layout_checks $name $declarations }]] \n]

@@ -1,4 +1,4 @@
-# The steps of `provision`. The requests are those of src/formats/provisioning.h.
+# The steps of `provision`. The requests are those of src/formats/requests/provisioning.h.
 package provide _prvsn 1.0
 
 namespace eval _prvsn {

@@ -1,7 +1,7 @@
 #include "adapter/board.h"
 #include "adapter/blocks.h"
 #include "adapter/chip.h"
-#include "adapter/resources.h"
+#include "adapter/parts/resources.h"
 #include <algorithm>
 #include <sstream>
 

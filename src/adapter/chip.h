@@ -4,7 +4,7 @@
 #include "adapter/faults.h"
 #include "adapter/firmware.h"
 #include "adapter/function.h"
-#include "adapter/nvram.h"
+#include "adapter/nvram/nvram.h"
 #include "platform/platform.h"
 #include <typeindex>
 

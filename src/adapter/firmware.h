@@ -1,6 +1,6 @@
 // The adapter's firmware, as far as its request channel shows it.
 #pragma once
-#include "formats/hwrm.h"
+#include "formats/requests/hwrm.h"
 #include <array>
 #include <cstddef>
 #include <cstdint>

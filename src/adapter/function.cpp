@@ -1,7 +1,7 @@
 #include "adapter/board.h"
 #include "adapter/chip.h"
 #include "adapter/config_space.h"
-#include "formats/debug_requests.h"
+#include "formats/requests/debug_requests.h"
 #include <algorithm>
 #include <cstring>
 

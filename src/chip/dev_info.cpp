@@ -1,6 +1,6 @@
 #include "chip/dev_info.h"
 #include "chip/chip_id.h"
-#include "chip/manuf.h"
+#include "chip/firmware/manuf.h"
 #include "formats/maker.h"
 #include "formats/text.h"
 

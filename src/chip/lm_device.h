@@ -1,12 +1,12 @@
 // One PCI function of the adapter: its identity, its BARs and the window to the chip's registers.
 #pragma once
-#include "chip/chains.h"
-#include "chip/channel.h"
-#include "chip/interrupts.h"
-#include "chip/link.h"
-#include "chip/resources.h"
-#include "chip/settings.h"
-#include "chip/statistics.h"
+#include "chip/firmware/channel.h"
+#include "chip/instance/chains.h"
+#include "chip/instance/interrupts.h"
+#include "chip/instance/link.h"
+#include "chip/instance/resources.h"
+#include "chip/instance/settings.h"
+#include "chip/instance/statistics.h"
 #include "host/trace.h"
 
 enum class drv_state : uint32_t {

@@ -1,5 +1,5 @@
 #include "classify/engine.h"
-#include "classify/tcam.h"
+#include "classify/lookups/tcam.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "classify/init.h"
-#include "classify/actions.h"
-#include "classify/eem.h"
+#include "classify/actions/actions.h"
+#include "classify/lookups/eem.h"
 #include "host/random.h"
 
 using namespace classify;

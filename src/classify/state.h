@@ -1,8 +1,8 @@
 // What the classification code keeps of a function, and what the functions of an adapter share.
 #pragma once
-#include "classify/action_layouts.h"
-#include "classify/flow_key.h"
-#include "classify/regions.h"
+#include "classify/actions/action_layouts.h"
+#include "classify/actions/regions.h"
+#include "classify/lookups/flow_key.h"
 
 namespace classify {
 

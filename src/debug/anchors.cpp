@@ -1,5 +1,5 @@
 #include "debug/anchors.h"
-#include "debug/access.h"
+#include "debug/memory/access.h"
 #include "formats/firmware/header.h"
 #include "formats/firmware/management.h"
 #include "shell/print.h"

@@ -1,6 +1,6 @@
 // Where the firmware's structures are. Each call looks again, so a reset of the firmware shows at once.
 #pragma once
-#include "debug/views.h"
+#include "debug/memory/views.h"
 #include "formats/firmware/anchors.h"
 #include <array>
 #include <vector>

@@ -1,6 +1,6 @@
 #include "debug/names.h"
 #include "formats/names.h"
-#include "formats/nvram.h"
+#include "formats/nvram/nvram.h"
 #include "shell/print.h"
 #include <span>
 

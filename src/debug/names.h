@@ -1,5 +1,5 @@
 // The codes in the firmware's logs in words: commands of the management protocols, and the NVRAM's item types.
-// Requests and their errors are named in formats/hwrm_names.h.
+// Requests and their errors are named in formats/requests/hwrm_names.h.
 #pragma once
 #include <cstdint>
 #include <string>

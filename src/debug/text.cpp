@@ -1,7 +1,7 @@
 #include "debug/text.h"
 #include "debug/structures/values.h"
 #include "debug/target.h"
-#include "shell/console.h"
+#include "shell/console/console.h"
 #include "shell/print.h"
 #include "shell/tcl.h"
 #include "shell/util.h"

@@ -1,6 +1,6 @@
 #include "device/device.h"
 #include "chip/addresses.h"
-#include "chip/manuf.h"
+#include "chip/firmware/manuf.h"
 #include "device/access.h"
 #include "device/adapter.h"
 #include "formats/firmware/anchors.h"

@@ -1,5 +1,5 @@
 #include "device/vf.h"
-#include "chip/iov.h"
+#include "chip/firmware/iov.h"
 #include "device/env.h"
 #include "formats/maker.h"
 #include "shell/print.h"

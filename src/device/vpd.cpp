@@ -1,6 +1,6 @@
 #include "device/vpd.h"
 #include "device/access.h"
-#include "formats/vpd.h"
+#include "formats/nvram/vpd.h"
 #include "host/time.h"
 
 namespace {

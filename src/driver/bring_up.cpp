@@ -1,8 +1,8 @@
 #include "driver/bring_up.h"
 #include "chip/chip_id.h"
-#include "chip/iov.h"
+#include "chip/firmware/iov.h"
 #include "driver/state.h"
-#include "formats/hwrm_driver.h"
+#include "formats/requests/hwrm_driver.h"
 #include "port/bring_up.h"
 #include <algorithm>
 #include <bit>

@@ -1,5 +1,5 @@
 #include "driver/config.h"
-#include "chip/manuf.h"
+#include "chip/firmware/manuf.h"
 #include <algorithm>
 #include <bit>
 #include <cctype>

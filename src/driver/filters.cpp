@@ -1,7 +1,7 @@
 #include "driver/filters.h"
-#include "classify/actions.h"
-#include "classify/lookups.h"
-#include "classify/profiles.h"
+#include "classify/actions/actions.h"
+#include "classify/lookups/lookups.h"
+#include "classify/lookups/profiles.h"
 #include "formats/text.h"
 #include <algorithm>
 #include <charconv>

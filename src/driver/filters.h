@@ -1,7 +1,7 @@
 // The classification engine by hand: rules are staged one by one, and an activation programs the chip from them.
 // All answer 0, or -1 after a trace.
 #pragma once
-#include "classify/contexts.h"
+#include "classify/lookups/contexts.h"
 #include "classify/state.h"
 
 namespace driver {

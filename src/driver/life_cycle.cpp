@@ -1,5 +1,5 @@
 #include "driver/life_cycle.h"
-#include "chip/rings.h"
+#include "chip/instance/rings.h"
 #include "classify/state.h"
 #include "device/env.h"
 #include "driver/bring_up.h"

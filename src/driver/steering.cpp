@@ -1,7 +1,7 @@
 #include "driver/steering.h"
 #include "chip/addresses.h"
 #include "chip/chip_id.h"
-#include "chip/rings.h"
+#include "chip/instance/rings.h"
 #include "driver/state.h"
 #include <utility>
 

@@ -1,6 +1,6 @@
 // The configuration blocks in the NVRAM of the selected device. Each answers TCL_OK, or TCL_ERROR with a message.
 #pragma once
-#include "formats/config.h"
+#include "formats/nvram/config.h"
 #include <array>
 #include <tcl.h>
 

@@ -1,7 +1,7 @@
 #include "nvram/flash.h"
 #include "chip/addresses.h"
 #include "formats/crc.h"
-#include "formats/nvram.h"
+#include "formats/nvram/nvram.h"
 #include "host/console.h"
 #include "host/time.h"
 #include "nvram/monitor.h"

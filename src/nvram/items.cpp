@@ -1,5 +1,5 @@
 #include "nvram/items.h"
-#include "chip/requests.h"
+#include "chip/firmware/requests.h"
 #include "device/access.h"
 #include "device/device.h"
 #include "formats/firmware/anchors.h"

@@ -2,7 +2,7 @@
 // serial flash. Without an interpreter: 0, or the status of what failed.
 #pragma once
 #include "device/device.h"
-#include "formats/image.h"
+#include "formats/nvram/image.h"
 #include <tcl.h>
 
 struct lm_device;

@@ -1,6 +1,6 @@
 // What the subcommands that take a package share: its listing, and what an item's directive asks of the board.
 #pragma once
-#include "formats/package.h"
+#include "formats/nvram/package.h"
 
 namespace nvram {
 

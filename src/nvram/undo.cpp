@@ -1,5 +1,5 @@
 #include "nvram/undo.h"
-#include "formats/undo.h"
+#include "formats/nvram/undo.h"
 #include "host/console.h"
 #include "nvram/items.h"
 #include "shell/print.h"

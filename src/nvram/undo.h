@@ -1,7 +1,7 @@
 // A write that is cut short tears what it changes, and no file of a release brings back a board's own configuration or
 // VPD. So while they are written, a file of the working folder (such as FCFG_0.undo) keeps what they held.
 #pragma once
-#include "formats/nvram.h"
+#include "formats/nvram/nvram.h"
 #include <functional>
 #include <optional>
 

@@ -1,7 +1,7 @@
 // The VPD item of the selected device.
 #pragma once
-#include "formats/nvram.h"
-#include "formats/vpd.h"
+#include "formats/nvram/nvram.h"
+#include "formats/nvram/vpd.h"
 #include <tcl.h>
 
 struct vpd_item_t {

@@ -1,5 +1,5 @@
 #include "port/phy.h"
-#include "formats/nvram.h"
+#include "formats/nvram/nvram.h"
 #include "port/bring_up.h"
 #include "port/state.h"
 #include <algorithm>

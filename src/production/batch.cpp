@@ -1,9 +1,9 @@
 // The order of the steps, the verdict, and the change from one board to the next.
 #include "production/batch.h"
-#include "chip/requests.h"
+#include "chip/firmware/requests.h"
 #include "device/commands.h"
+#include "device/commands/device_cmd.h"
 #include "device/device.h"
-#include "device/device_cmd.h"
 #include "device/selection.h"
 #include "host/console.h"
 #include "production/steps.h"

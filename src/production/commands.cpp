@@ -1,7 +1,7 @@
 #include "production/commands.h"
 #include "device/access.h"
+#include "formats/nvram/vpd_text.h"
 #include "formats/text.h"
-#include "formats/vpd_text.h"
 #include "host/console.h"
 #include "host/host.h"
 #include "nvram/items.h"

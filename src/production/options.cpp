@@ -4,7 +4,7 @@
 #include "formats/mac_files.h"
 #include "production/codes.h"
 #include "production/files.h"
-#include "shell/log.h"
+#include "shell/console/log.h"
 #include "shell/util.h"
 #include <algorithm>
 #include <bit>

@@ -6,9 +6,9 @@
 #include "production/codes.h"
 #include "production/console.h"
 #include "production/nictest.h"
-#include "shell/console.h"
+#include "shell/console/console.h"
+#include "shell/console/log.h"
 #include "shell/interp.h"
-#include "shell/log.h"
 #include "shell/util.h"
 #include "shell/yield.h"
 #include <algorithm>

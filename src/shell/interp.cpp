@@ -3,8 +3,8 @@
 #include "host/host.h"
 #include "host/time.h"
 #include "platform/interrupt.h"
-#include "shell/console.h"
-#include "shell/library.h"
+#include "shell/console/console.h"
+#include "shell/embedded/library.h"
 #include "shell/print.h"
 #include <algorithm>
 #include <csignal>

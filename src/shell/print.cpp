@@ -1,5 +1,5 @@
 #include "shell/print.h"
-#include "shell/console.h"
+#include "shell/console/console.h"
 #include "shell/display.h"
 #include "shell/tcl.h"
 #include <utility>

@@ -1,5 +1,5 @@
 // A packet record in words.
-#include "chip/resources.h"
+#include "chip/instance/resources.h"
 #include "formats/frames/dump.h"
 #include "formats/frames/network.h"
 #include "shell/print.h"

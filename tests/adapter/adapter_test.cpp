@@ -1,7 +1,7 @@
 #include "adapter/board.h"
-#include "formats/hwrm.h"
 #include "formats/maker.h"
-#include "formats/nvram.h"
+#include "formats/nvram/nvram.h"
+#include "formats/requests/hwrm.h"
 #include <cstring>
 #include <gtest/gtest.h>
 #include <numeric>

@@ -1,4 +1,4 @@
-#include "adapter/table.h"
+#include "adapter/parts/table.h"
 #include <gtest/gtest.h>
 
 namespace {

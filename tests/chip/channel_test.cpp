@@ -1,5 +1,5 @@
 #include "bench.h"
-#include "chip/requests.h"
+#include "chip/firmware/requests.h"
 #include "shell/print.h"
 #include <gtest/gtest.h>
 

@@ -2,10 +2,10 @@
 #include "chip/chip_id.h"
 #include "chip/dev_info.h"
 #include "chip/duart.h"
+#include "chip/firmware/iov.h"
+#include "chip/firmware/manuf.h"
+#include "chip/firmware/requests.h"
 #include "chip/gpio.h"
-#include "chip/iov.h"
-#include "chip/manuf.h"
-#include "chip/requests.h"
 #include "host/time.h"
 #include "host/uart.h"
 #include <gtest/gtest.h>

@@ -1,5 +1,5 @@
 #include "bench.h"
-#include "chip/rings.h"
+#include "chip/instance/rings.h"
 #include <gtest/gtest.h>
 
 namespace {

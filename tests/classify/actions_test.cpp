@@ -1,4 +1,4 @@
-#include "classify/actions.h"
+#include "classify/actions/actions.h"
 #include "classify/engine_bench.h"
 
 namespace {

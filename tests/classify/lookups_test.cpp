@@ -1,9 +1,9 @@
-#include "classify/actions.h"
-#include "classify/contexts.h"
-#include "classify/eem.h"
+#include "classify/actions/actions.h"
 #include "classify/engine_bench.h"
-#include "classify/lookups.h"
-#include "classify/profiles.h"
+#include "classify/lookups/contexts.h"
+#include "classify/lookups/eem.h"
+#include "classify/lookups/lookups.h"
+#include "classify/lookups/profiles.h"
 #include "shell/print.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "device/eye_scan.h"
+#include "device/commands/eye_scan.h"
 #include <cmath>
 #include <gtest/gtest.h>
 #include <vector>

@@ -1,5 +1,5 @@
 #include "bench.h"
-#include "device/mem_rw.h"
+#include "device/commands/mem_rw.h"
 #include <gtest/gtest.h>
 
 namespace {

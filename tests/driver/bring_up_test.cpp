@@ -1,5 +1,5 @@
 // What goes over the wire, field by field at its offset.
-#include "chip/manuf.h"
+#include "chip/firmware/manuf.h"
 #include "driver/loaded.h"
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 // What `driver` does with a link and with interrupts that no board brings about.
 #include "bench.h"
-#include "driver/driver_cmd.h"
+#include "driver/commands/driver_cmd.h"
 #include "driver/life_cycle.h"
 #include "host/time.h"
 #include "port/bring_up.h"

@@ -1,4 +1,4 @@
-#include "chip/rings.h"
+#include "chip/instance/rings.h"
 #include "driver/loaded.h"
 #include "host/time.h"
 #include "traffic/rings/chain.h"

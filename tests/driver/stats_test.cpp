@@ -1,5 +1,5 @@
 #include "bench.h"
-#include "driver/statistics.h"
+#include "driver/commands/statistics.h"
 #include <gtest/gtest.h>
 
 namespace {

@@ -1,4 +1,4 @@
-#include "formats/image.h"
+#include "formats/nvram/image.h"
 #include <gtest/gtest.h>
 #include <numeric>
 

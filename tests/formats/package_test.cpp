@@ -1,4 +1,4 @@
-#include "formats/version.h"
+#include "formats/nvram/version.h"
 #include <gtest/gtest.h>
 
 using namespace formats;

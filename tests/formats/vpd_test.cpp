@@ -1,5 +1,5 @@
-#include "formats/modules.h"
-#include "formats/vpd_text.h"
+#include "formats/nvram/modules.h"
+#include "formats/nvram/vpd_text.h"
 #include <gtest/gtest.h>
 #include <numeric>
 

@@ -1,5 +1,5 @@
 // A directory's header and entries as the flash holds them, and behind them the bytes that its items name.
-#include "formats/image.h"
+#include "formats/nvram/image.h"
 #include "target.h"
 
 void fuzz(formats::bytes data) {

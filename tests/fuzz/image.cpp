@@ -1,5 +1,5 @@
 // A file for `nvm upgrade` or `nvm prg`, or an item of a board, taken as each type of image.
-#include "formats/image.h"
+#include "formats/nvram/image.h"
 #include "target.h"
 
 void fuzz(formats::bytes data) {

@@ -1,5 +1,5 @@
 // A list of optical modules: a table as long as it says, or a complaint.
-#include "formats/modules.h"
+#include "formats/nvram/modules.h"
 #include "target.h"
 
 void fuzz(formats::bytes data) {

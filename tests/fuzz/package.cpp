@@ -1,5 +1,5 @@
 // A package file; and the same bytes as a stream of properties, and as the package log.
-#include "formats/package.h"
+#include "formats/nvram/package.h"
 #include "target.h"
 
 void fuzz(formats::bytes data) {

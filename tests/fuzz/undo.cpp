@@ -1,5 +1,5 @@
 // An undo file, sealed or not; and the same bytes as a write, which must come back from its file.
-#include "formats/undo.h"
+#include "formats/nvram/undo.h"
 #include "formats/crc.h"
 #include "target.h"
 

@@ -1,5 +1,5 @@
 // An item of a package or a board, asked for each version of each type.
-#include "formats/version.h"
+#include "formats/nvram/version.h"
 #include "target.h"
 
 void fuzz(formats::bytes data) {

@@ -1,5 +1,5 @@
 // VPD as a board gives it: the item, the fixed block, the PCI capability. What was read can be written, and read again.
-#include "formats/vpd.h"
+#include "formats/nvram/vpd.h"
 #include "target.h"
 
 void fuzz(formats::bytes data) {

@@ -1,5 +1,5 @@
 // A VPD file, or a patch: an item that can be read, or a complaint.
-#include "formats/vpd_text.h"
+#include "formats/nvram/vpd_text.h"
 #include "target.h"
 
 void fuzz(formats::bytes data) {

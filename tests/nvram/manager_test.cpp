@@ -2,7 +2,7 @@
 #include "device/access.h"
 #include "device/device.h"
 #include "formats/crc.h"
-#include "formats/vpd.h"
+#include "formats/nvram/vpd.h"
 #include "host/uart.h"
 #include "nvram/duart_nvram.h"
 #include "nvram/flash.h"

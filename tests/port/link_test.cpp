@@ -1,6 +1,6 @@
 #include "chip/chip_id.h"
-#include "chip/requests.h"
-#include "formats/hwrm_driver.h"
+#include "chip/firmware/requests.h"
+#include "formats/requests/hwrm_driver.h"
 #include "port/serdes/driver.h"
 #include "port_bench.h"
 

@@ -1,5 +1,5 @@
 #include "bench.h"
-#include "chip/requests.h"
+#include "chip/firmware/requests.h"
 #include "port/state.h"
 #include "port/statistics.h"
 #include <gtest/gtest.h>

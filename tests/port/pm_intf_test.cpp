@@ -1,5 +1,5 @@
 #include "adapter/chip.h"
-#include "adapter/port_macro.h"
+#include "adapter/parts/port_macro.h"
 #include "bench.h"
 #include "port/pm_intf.h"
 #include <gtest/gtest.h>

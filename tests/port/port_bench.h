@@ -1,9 +1,9 @@
 // A board whose port configuration a test rewrites, and whose ports it brings up.
 #pragma once
 #include "adapter/chip.h"
-#include "adapter/port_macro.h"
+#include "adapter/parts/port_macro.h"
 #include "bench.h"
-#include "chip/manuf.h"
+#include "chip/firmware/manuf.h"
 #include "port/bring_up.h"
 #include "port/link/steps.h"
 #include "port/phy.h"

@@ -3,8 +3,8 @@
 //   1.CA10=18B  a register of clause 45      m.1C=7800  one of clause 22      @A5A8=1FF  one of the chip
 //   gpio2=1     a pin that is driven         speed=3E8  a member of the records, see `members`
 #pragma once
-#include "adapter/external_phy.h"
-#include "adapter/module.h"
+#include "adapter/parts/external_phy.h"
+#include "adapter/parts/module.h"
 #include "formats/text.h"
 #include "port/vlink/templates.h"
 #include "port_bench.h"

@@ -1,10 +1,10 @@
 // The console's line editor and pager, and the loader of the embedded scripts.
 #include "fake_host.h"
-#include "shell/editor.h"
+#include "shell/console/editor.h"
+#include "shell/console/loop.h"
+#include "shell/embedded/scripts.h"
 #include "shell/interp.h"
-#include "shell/loop.h"
 #include "shell/print.h"
-#include "shell/scripts.h"
 #include "shell/util.h"
 #include <gtest/gtest.h>
 

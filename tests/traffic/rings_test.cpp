@@ -1,6 +1,6 @@
 // What no command brings about, with completions written by hand; and the entries themselves, byte for byte.
 #include "adapter/chip.h"
-#include "adapter/resources.h"
+#include "adapter/parts/resources.h"
 #include "classify/init.h"
 #include "classify/state.h"
 #include "driver/loaded.h"

@@ -1,8 +1,8 @@
 // The APE's firmware, as far as its shared memory shows it: its header, its logs, and an NC-SI service that no
 // management controller has spoken to yet.
 #include "formats/firmware/ape.h"
-#include "adapter/scratchpad.h"
-#include "formats/debug_requests.h"
+#include "adapter/parts/scratchpad.h"
+#include "formats/requests/debug_requests.h"
 
 namespace adapter {
 

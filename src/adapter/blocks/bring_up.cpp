@@ -1,7 +1,7 @@
 // The requests by which a driver gets its rings, VNIC and filters and closes its loopback. The firmware grants nothing
 // that names memory which the host doesn't have, or an id which the function doesn't hold.
 #include "adapter/chip.h"
-#include "adapter/resources.h"
+#include "adapter/parts/resources.h"
 #include <algorithm>
 #include <optional>
 

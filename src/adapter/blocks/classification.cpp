@@ -1,6 +1,6 @@
 // The memories of the classification engines. Their SRAMs and remap tables are plain storage.
 #include "adapter/chip.h"
-#include "adapter/tcams.h"
+#include "adapter/parts/tcams.h"
 
 namespace adapter {
 

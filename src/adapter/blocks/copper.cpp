@@ -1,6 +1,6 @@
 // The external PHYs that the NVRAM names. A reset of the port macro finds them as at power-on.
 #include "adapter/chip.h"
-#include "adapter/port_macro.h"
+#include "adapter/parts/port_macro.h"
 #include "adapter/serdes/core.h"
 #include "formats/bytes.h"
 

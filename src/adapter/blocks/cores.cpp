@@ -1,5 +1,5 @@
 // The debug registers of the Dazorez cores, which take writes only between the key and the lock.
-#include "adapter/scratchpad.h"
+#include "adapter/parts/scratchpad.h"
 
 namespace adapter {
 

@@ -1,6 +1,6 @@
 // What the data path keeps behind selectors, and its limits and filters as an idle chip has them.
 #include "adapter/chip.h"
-#include "adapter/table.h"
+#include "adapter/parts/table.h"
 #include <list>
 
 namespace adapter {

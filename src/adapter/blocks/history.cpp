@@ -1,5 +1,5 @@
 // The firmware's record of the requests that it got and of its answers.
-#include "adapter/scratchpad.h"
+#include "adapter/parts/scratchpad.h"
 #include "formats/firmware/anchors.h"
 #include "formats/firmware/header.h"
 

@@ -1,6 +1,6 @@
 // The debug mailbox of each firmware image, with the map of what its commands may touch.
 #include "formats/firmware/mailbox.h"
-#include "adapter/scratchpad.h"
+#include "adapter/parts/scratchpad.h"
 #include "formats/firmware/anchors.h"
 #include "formats/firmware/commands.h"
 #include "formats/firmware/header.h"

@@ -1,6 +1,6 @@
 // The management processor's address space, which its debug UART and the firmware's debug requests reach too.
-#include "adapter/scratchpad.h"
-#include "formats/debug_requests.h"
+#include "adapter/parts/scratchpad.h"
+#include "formats/requests/debug_requests.h"
 
 namespace adapter {
 

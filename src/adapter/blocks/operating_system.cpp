@@ -1,5 +1,5 @@
 // The firmware's operating system at rest: tasks that wait for work, and what they wait at.
-#include "adapter/scratchpad.h"
+#include "adapter/parts/scratchpad.h"
 #include "formats/firmware/header.h"
 #include "formats/firmware/objects.h"
 #include "formats/firmware/tasks.h"

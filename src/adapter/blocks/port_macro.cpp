@@ -1,5 +1,5 @@
 // The ways into the port macro: its command block, and the MII controllers of its PHYs.
-#include "adapter/port_macro.h"
+#include "adapter/parts/port_macro.h"
 #include "adapter/chip.h"
 
 namespace adapter {

@@ -1,9 +1,9 @@
 // The management processor: its timers, halt and reset, and the headers by which its firmware makes itself known.
-#include "adapter/factory_images.h"
-#include "adapter/scratchpad.h"
+#include "adapter/nvram/factory_images.h"
+#include "adapter/parts/scratchpad.h"
 #include "formats/firmware/anchors.h"
 #include "formats/firmware/header.h"
-#include "formats/hwrm_names.h"
+#include "formats/requests/hwrm_names.h"
 
 namespace adapter {
 

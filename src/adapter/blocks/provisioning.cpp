@@ -1,5 +1,5 @@
 // The board's identities: a key that never leaves it, and a certificate that it takes only for that key.
-#include "formats/provisioning.h"
+#include "formats/requests/provisioning.h"
 #include "adapter/chip.h"
 #include <algorithm>
 #include <openssl/rand.h>

@@ -1,5 +1,5 @@
 // The firmware's records of the device, its ports and its functions, and the management side's.
-#include "adapter/scratchpad.h"
+#include "adapter/parts/scratchpad.h"
 #include "formats/firmware/device.h"
 #include "formats/firmware/header.h"
 #include "formats/firmware/management.h"

@@ -1,6 +1,6 @@
 // The SerDes core behind the port macro, and the links that it gives the ports.
 #include "adapter/chip.h"
-#include "adapter/port_macro.h"
+#include "adapter/parts/port_macro.h"
 #include "adapter/serdes/core.h"
 
 namespace adapter {

@@ -1,6 +1,6 @@
 // The serial controller, on whose two-wire bus the module's EEPROM hangs.
 #include "adapter/chip.h"
-#include "adapter/module.h"
+#include "adapter/parts/module.h"
 #include "formats/bytes.h"
 #include <utility>
 

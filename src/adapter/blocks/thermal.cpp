@@ -1,6 +1,6 @@
 // The chip's two temperature monitors, and the firmware that polls them or takes fake values in their place.
 #include "formats/firmware/thermal.h"
-#include "adapter/scratchpad.h"
+#include "adapter/parts/scratchpad.h"
 #include "formats/firmware/anchors.h"
 #include "formats/firmware/management.h"
 #include <utility>

@@ -1,8 +1,8 @@
 // The firmware's configuration variables. Those that have a place in a configuration block are kept there.
 #include "adapter/chip.h"
 #include "formats/bits.h"
-#include "formats/config.h"
 #include "formats/crc.h"
+#include "formats/nvram/config.h"
 
 namespace adapter {
 

@@ -2,7 +2,7 @@
 // The lookups behind it aren't modelled: a context that asks for one drops its frames.
 #pragma once
 #include "adapter/chip.h"
-#include "adapter/tcams.h"
+#include "adapter/parts/tcams.h"
 #include "formats/bytes.h"
 #include <optional>
 

@@ -2,7 +2,7 @@
 #pragma once
 #include "adapter/packets/routes.h"
 #include "adapter/packets/statistics.h"
-#include "adapter/port_macro.h"
+#include "adapter/parts/port_macro.h"
 #include "formats/rings.h"
 
 namespace adapter {

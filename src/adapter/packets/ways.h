@@ -1,6 +1,6 @@
 // Where a frame goes, out of the chip and into the host.
 #pragma once
-#include "adapter/resources.h"
+#include "adapter/parts/resources.h"
 
 namespace adapter {
 

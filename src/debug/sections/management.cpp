@@ -2,7 +2,7 @@
 #include "debug/sections/management.h"
 #include "chip/addresses.h"
 #include "debug/anchors.h"
-#include "debug/mailbox.h"
+#include "debug/memory/mailbox.h"
 #include "debug/sections/sections.h"
 #include "debug/structures/printer.h"
 #include "debug/text.h"

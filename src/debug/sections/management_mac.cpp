@@ -1,9 +1,9 @@
 // cdbg mgmtmac: the debug flags and counters of the firmware's own MACs.
 #include "debug/anchors.h"
+#include "debug/commands/watchpoints.h"
 #include "debug/sections/sections.h"
 #include "debug/structures/printer.h"
 #include "debug/text.h"
-#include "debug/watchpoints.h"
 #include "formats/firmware/management.h"
 #include "shell/print.h"
 

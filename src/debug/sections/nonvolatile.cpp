@@ -6,7 +6,7 @@
 #include "debug/structures/printer.h"
 #include "formats/firmware/otp.h"
 #include "formats/names.h"
-#include "formats/nvram.h"
+#include "formats/nvram/nvram.h"
 #include "shell/display.h"
 #include "shell/print.h"
 #include <map>

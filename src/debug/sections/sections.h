@@ -1,7 +1,7 @@
 // The sections of `cdbg`. Each prints one block of the chip or one object of the firmware. One that can't go on throws
 // debug::failure, as a failed read does; what it has printed stays.
 #pragma once
-#include "debug/access.h"
+#include "debug/memory/access.h"
 #include "formats/firmware/ape.h"
 #include "shell/words.h"
 #include <array>

@@ -2,7 +2,7 @@
 #include "debug/format.h"
 #include "debug/structures/notation.h"
 #include "formats/bytes.h"
-#include "formats/hwrm_names.h"
+#include "formats/requests/hwrm_names.h"
 #include "shell/print.h"
 #include <ctime>
 

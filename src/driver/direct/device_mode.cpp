@@ -1,5 +1,5 @@
 // Which packets are the function's: all of its port, or, where functions share one, those for its address.
-#include "classify/contexts.h"
+#include "classify/lookups/contexts.h"
 #include "driver/direct/steps.h"
 #include "driver/filters.h"
 #include "driver/state.h"

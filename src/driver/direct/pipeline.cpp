@@ -1,5 +1,5 @@
 // The blocks that a packet passes between ring and port: filters, parsers, placement and aggregation.
-#include "chip/rings.h"
+#include "chip/instance/rings.h"
 #include "driver/config.h"
 #include "driver/direct/steps.h"
 

@@ -1,5 +1,5 @@
 // The queues of the function's port: their shares of the chip's packet buffers, their priorities and pause classes.
-#include "chip/rings.h"
+#include "chip/instance/rings.h"
 #include "driver/direct/steps.h"
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "chip/requests.h"
+#include "chip/firmware/requests.h"
 #include "formats/bits.h"
 #include "nvram/config.h"
 #include "nvram/items.h"

@@ -1,9 +1,9 @@
 // nvm pkgdump: all items of the NVRAM as a package.
 #include "device/access.h"
 #include "formats/maker.h"
-#include "formats/package.h"
+#include "formats/nvram/package.h"
 #include "nvram/items.h"
-#include "nvram/subcommands.h"
+#include "nvram/nvm/subcommands.h"
 #include "nvram/vpd.h"
 #include "shell/print.h"
 #include "shell/small_commands.h"

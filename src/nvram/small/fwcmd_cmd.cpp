@@ -1,5 +1,5 @@
 // fwcmd: a firmware image into the chip's memory, and the firmware's restart. The result is 0 or 1.
-#include "chip/requests.h"
+#include "chip/firmware/requests.h"
 #include "device/access.h"
 #include "nvram/commands.h"
 #include "nvram/items.h"

@@ -1,5 +1,5 @@
 // Commands of the production line. They answer with a word, which scripts and the batch run test.
-#include "chip/requests.h"
+#include "chip/firmware/requests.h"
 #include "host/console.h"
 #include "nvram/commands.h"
 #include "nvram/items.h"

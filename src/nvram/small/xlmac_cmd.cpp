@@ -1,6 +1,6 @@
 // xlmac: the 64-bit registers of the port's MAC. Through dg_reg_*, so it needs no driver and works without PCI.
 #include "device/access.h"
-#include "device/show.h"
+#include "device/commands/show.h"
 #include "nvram/commands.h"
 #include "port/pm_intf.h"
 #include "registers/registers.h"

@@ -1,6 +1,6 @@
 #include "chip/lm_device.h"
 #include "formats/crc.h"
-#include "formats/vpd_text.h"
+#include "formats/nvram/vpd_text.h"
 #include "nvram/items.h"
 #include "nvram/undo.h"
 #include "nvram/vpd.h"

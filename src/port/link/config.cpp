@@ -1,6 +1,6 @@
 #include "port/link/config.h"
 #include "chip/chip_id.h"
-#include "chip/manuf.h"
+#include "chip/firmware/manuf.h"
 #include <algorithm>
 
 namespace {

@@ -1,5 +1,5 @@
 // l2pkt: makes packets, sends and receives them, and looks at them.
-#include "chip/resources.h"
+#include "chip/instance/resources.h"
 #include "formats/crc.h"
 #include "shell/print.h"
 #include "shell/util.h"

@@ -1,5 +1,5 @@
 // The options of l2pkt that work on the current device.
-#include "chip/rings.h"
+#include "chip/instance/rings.h"
 #include "device/device.h"
 #include "shell/print.h"
 #include "traffic/commands/l2pkt.h"

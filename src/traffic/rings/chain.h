@@ -1,6 +1,6 @@
 // Walking a chain. A broken precondition is a fault of the ring code, and ends the program.
 #pragma once
-#include "chip/chains.h"
+#include "chip/instance/chains.h"
 #include "formats/rings.h"
 #include <cstring>
 

@@ -1,5 +1,5 @@
 // From a packet record to its ring: the ring's choice, a descriptor, and what the record's flags ask of the chip.
-#include "chip/rings.h"
+#include "chip/instance/rings.h"
 #include "formats/frames/segmentation.h"
 #include "formats/text.h"
 #include "traffic/rings/completions.h"

@@ -1,5 +1,5 @@
 // An engine's action records: four regions of one format each, and the multicast groups behind them.
-#include "classify/action_layouts.h"
+#include "classify/actions/action_layouts.h"
 #include "debug/sections/classification/block.h"
 #include "debug/text.h"
 #include "shell/display.h"

@@ -1,6 +1,6 @@
 // What the sections of the classification engines share: where an engine lies, and its ternary entries.
 #pragma once
-#include "classify/key_layouts.h"
+#include "classify/lookups/key_layouts.h"
 #include "debug/sections/tables.h"
 
 namespace debug {

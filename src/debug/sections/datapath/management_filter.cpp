@@ -1,7 +1,7 @@
 // The filters that pick the management processors' traffic out of what the ports receive and the host sends.
 #include "debug/sections/tables.h"
+#include "shell/console/log.h"
 #include "shell/display.h"
-#include "shell/log.h"
 
 namespace {
 

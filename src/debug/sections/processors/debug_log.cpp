@@ -2,8 +2,8 @@
 #include "debug/names.h"
 #include "debug/sections/control/sideband.h"
 #include "debug/text.h"
-#include "formats/hwrm.h"
-#include "formats/hwrm_names.h"
+#include "formats/requests/hwrm.h"
+#include "formats/requests/hwrm_names.h"
 #include <algorithm>
 
 using namespace debug;

@@ -2,8 +2,8 @@
 #include "debug/sections/lines.h"
 #include "debug/sections/processors/debug_log.h"
 #include "debug/text.h"
-#include "formats/hwrm.h"
-#include "formats/hwrm_names.h"
+#include "formats/requests/hwrm.h"
+#include "formats/requests/hwrm_names.h"
 
 using namespace debug;
 namespace ape = firmware::ape;

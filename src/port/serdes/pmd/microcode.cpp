@@ -1,7 +1,7 @@
 // The microcode's way into a microcontroller, and the checks that it arrived.
 #include "formats/bytes.h"
 #include "port/serdes/pmd/micro.h"
-#include "shell/archive.h"
+#include "shell/embedded/archive.h"
 
 namespace serdes {
 

@@ -1,0 +1,226 @@
+#include "adapter/nvram/nvram.h"
+#include "adapter/chip.h"
+#include "adapter/nvram/factory_images.h"
+#include "formats/crc.h"
+#include "formats/requests/provisioning.h"
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
+#include <filesystem>
+#include <sys/mman.h>
+#include <unistd.h>
+
+namespace adapter {
+
+namespace {
+
+constexpr uint32_t block = 4096, first_item = 0x4000, max_entries = nvm_dir_most_entries;
+constexpr nvm_master_block_t master = {nvm_master_magic, sizeof master, block, nvm_dir_offset, block, 0, nvram_size};
+
+}
+
+struct Nvram::File {
+    uint8_t flash[nvram_size];
+    char signature[64]; // outside the flash, which may be erased
+    Otp otp;
+    Variable variables[512];
+    Identity identities[provisioning::slots];
+
+    static File* map(int handle) {
+        void* const mapped = mmap(nullptr, sizeof(File), PROT_READ | PROT_WRITE, MAP_SHARED, handle, 0);
+        return mapped == MAP_FAILED ? nullptr : static_cast<File*>(mapped);
+    }
+};
+
+Nvram::~Nvram() {
+    if (file) munmap(file, sizeof *file);
+}
+
+std::string Nvram::open(const std::string& path, const Model& model) {
+    const std::string signature = "NVRAM of the simulated board " + std::string(model.name);
+    std::error_code code;
+    if (!std::filesystem::exists(path, code)) return create(path, model, signature);
+
+    const auto size = std::filesystem::file_size(path, code);
+    if (!code && size == sizeof(File)) {
+        const int handle = ::open(path.c_str(), O_RDWR | O_CLOEXEC);
+        if (handle >= 0) file = File::map(handle);
+        if (!file) code.assign(errno, std::generic_category());
+        if (handle >= 0) close(handle);
+    }
+    if (code) return path + ": " + code.message();
+    if (!file || strncmp(file->signature, signature.c_str(), sizeof file->signature) != 0)
+        return path + " is damaged, or no NVRAM of this board. Without the file the board starts as new.";
+    return {};
+}
+
+std::span<const uint8_t> Nvram::bytes() const { return file->flash; }
+
+hwrm_error Nvram::write(uint64_t offset, std::span<const uint8_t> data) {
+    if (offset > nvram_size || data.size() > nvram_size - offset) return HWRM_ERR_INVALID_PARAMS;
+    if (faults.find(fault::readonly)) return HWRM_ERR_FAIL;
+
+    const uint32_t written = faults.writable_bytes(static_cast<uint32_t>(data.size()));
+    std::copy_n(data.begin(), written, file->flash + offset);
+    if (const uint32_t* const bad = faults.find(fault::flip); bad && *bad - offset < written) file->flash[*bad] ^= 1;
+    return written == data.size() ? HWRM_ERR_SUCCESS : HWRM_ERR_FAIL;
+}
+
+hwrm_error Nvram::erase() { return write(0, std::vector<uint8_t>(nvram_size, 0xFF)); }
+
+// An erased directory is an empty one, and so is one that no master block leads to.
+std::span<const nvm_dir_entry_t> Nvram::directory() const {
+    const auto* const header = reinterpret_cast<const nvm_dir_header_t*>(file->flash + nvm_dir_offset);
+    if (!has_master_block()) return {};
+    if (header->magic != nvm_dir_magic || header->entry_length != sizeof(nvm_dir_entry_t)) return {};
+    return {reinterpret_cast<const nvm_dir_entry_t*>(header + 1), std::min(header->entries, max_entries)};
+}
+
+const nvm_dir_entry_t* Nvram::item(uint32_t slot) const {
+    const auto entries = directory();
+    if (slot >= entries.size() || entries[slot].type == NVM_TYPE_UNUSED) return nullptr;
+
+    const nvm_dir_entry_t& found = entries[slot];
+    const bool sound =
+        found.offset <= nvram_size && found.length <= nvram_size - found.offset && found.data_length <= found.length;
+    return sound ? &found : nullptr;
+}
+
+const nvm_dir_entry_t* Nvram::find_item(uint16_t type, uint16_t ordinal) const {
+    for (uint32_t slot = 0; slot < directory().size(); ++slot) {
+        const nvm_dir_entry_t* const found = item(slot);
+        if (found && found->type == type && found->ordinal == ordinal) return found;
+    }
+    return nullptr;
+}
+
+std::span<const uint8_t> Nvram::data(const nvm_dir_entry_t& item) const {
+    return bytes().subspan(item.offset, item.data_length);
+}
+
+hwrm_error Nvram::write_item(nvm_dir_entry_t item, std::span<const uint8_t> data) {
+    const uint64_t length = std::max<uint64_t>({item.length, data.size(), 1});
+    if (item.type == NVM_TYPE_UNUSED || length > nvram_size) return HWRM_ERR_INVALID_PARAMS;
+
+    const uint32_t slot = choose_slot(item.type, item.ordinal);
+    item.length = static_cast<uint32_t>((length + block - 1) / block * block);
+    item.offset = find_room(item.length, slot);
+    if (slot == max_entries || item.offset == 0) return HWRM_ERR_RESOURCE_ALLOC_ERROR;
+
+    // The entry comes first: after a loss of power its checksum tells that the data isn't complete.
+    item.data_length = static_cast<uint32_t>(data.size());
+    item.checksum = formats::crc32(data);
+    const hwrm_error status = write_entry(slot, item);
+    return status == HWRM_ERR_SUCCESS ? write(item.offset, data) : status;
+}
+
+hwrm_error Nvram::modify_item(uint32_t slot, uint64_t offset, std::span<const uint8_t> data) {
+    const nvm_dir_entry_t* const old = item(slot);
+    if (!old || offset > old->length || data.size() > old->length - offset) return HWRM_ERR_INVALID_PARAMS;
+
+    nvm_dir_entry_t changed = *old;
+    const hwrm_error status = write(changed.offset + offset, data);
+    if (status != HWRM_ERR_SUCCESS) return status;
+
+    changed.data_length = std::max(changed.data_length, static_cast<uint32_t>(offset + data.size()));
+    changed.checksum = formats::crc32(bytes().subspan(changed.offset, changed.data_length));
+    return write_entry(slot, changed);
+}
+
+hwrm_error Nvram::erase_item(uint32_t slot) {
+    return slot < directory().size() ? write_entry(slot, {}) : HWRM_ERR_INVALID_PARAMS;
+}
+
+const Nvram::Variable* Nvram::find_variable(uint16_t option, uint32_t index) const {
+    const auto found = std::ranges::find_if(
+        file->variables, [&](const Variable& v) { return v.bits != 0 && v.option == option && v.index == index; });
+    return found == std::end(file->variables) ? nullptr : found;
+}
+
+hwrm_error Nvram::set_variable(const Variable& variable) {
+    if (faults.find(fault::readonly)) return HWRM_ERR_FAIL;
+
+    const Variable* const old = find_variable(variable.option, variable.index);
+    Variable* const place =
+        old ? file->variables + (old - file->variables) : std::ranges::find(file->variables, 0, &Variable::bits);
+    if (place == std::end(file->variables)) return HWRM_ERR_RESOURCE_ALLOC_ERROR;
+
+    *place = variable;
+    return HWRM_ERR_SUCCESS;
+}
+
+Nvram::Otp& Nvram::otp() { return file->otp; }
+
+std::span<Nvram::Identity> Nvram::identities() { return file->identities; }
+
+// The file gets its name when it is complete: another program may start at this moment.
+std::string Nvram::create(const std::string& path, const Model& model, std::string_view signature) {
+    const std::string unfinished = path + "." + std::to_string(getpid());
+    const int handle = ::open(unfinished.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
+    if (handle < 0) return path + ": " + std::strerror(errno);
+
+    int problem = posix_fallocate(handle, 0, sizeof(File));
+    if (problem == 0) file = File::map(handle);
+    if (problem == 0 && !file) problem = errno;
+    close(handle);
+
+    if (problem == 0) {
+        std::ranges::fill(file->flash, 0xFF);
+        std::ranges::copy(signature, file->signature);
+        write_factory_content(*this, model);
+        for (const Image& image : factory_images(model)) write_item(image.entry, image.data);
+        if (std::rename(unfinished.c_str(), path.c_str()) != 0) problem = errno;
+    }
+    if (problem == 0) return {};
+
+    unlink(unfinished.c_str());
+    return path + ": " + std::strerror(problem);
+}
+
+uint32_t Nvram::choose_slot(uint16_t type, uint16_t ordinal) const {
+    const auto entries = directory();
+    const nvm_dir_entry_t* const old = find_item(type, ordinal);
+    if (old) return static_cast<uint32_t>(old - entries.data());
+    return static_cast<uint32_t>(std::ranges::find(entries, NVM_TYPE_UNUSED, &nvm_dir_entry_t::type) - entries.begin());
+}
+
+// Where it is, if it fits there; else the first gap between the other items.
+uint32_t Nvram::find_room(uint32_t length, uint32_t slot) const {
+    const nvm_dir_entry_t* const old = item(slot);
+    if (old && old->offset >= first_item && old->length >= length) return old->offset;
+
+    uint64_t start = first_item;
+    for (bool moved = true; moved;) {
+        moved = false;
+        for (uint32_t other = 0; other < directory().size(); ++other) {
+            const nvm_dir_entry_t* const taken = item(other);
+            if (!taken || other == slot) continue;
+
+            const uint64_t end = uint64_t{taken->offset} + taken->length;
+            if (start >= end || start + length <= taken->offset) continue;
+
+            start = (end + block - 1) / block * block;
+            moved = true;
+        }
+    }
+    return start + length <= nvram_size ? static_cast<uint32_t>(start) : 0;
+}
+
+hwrm_error Nvram::write_entry(uint32_t slot, const nvm_dir_entry_t& entry) {
+    const auto count = static_cast<uint32_t>(directory().size());
+    const uint64_t offset = nvm_dir_offset + sizeof(nvm_dir_header_t) + slot * sizeof entry;
+    const hwrm_error status = write(offset, formats::bytes_of(entry));
+    if (status != HWRM_ERR_SUCCESS || slot < count) return status;
+
+    const nvm_dir_header_t header = {nvm_dir_magic, sizeof header, slot + 1, sizeof entry, {}};
+    if (const hwrm_error error = write(nvm_dir_offset, formats::bytes_of(header))) return error;
+    return has_master_block() ? HWRM_ERR_SUCCESS : write(0, formats::bytes_of(master));
+}
+
+bool Nvram::has_master_block() const {
+    const auto found = formats::get<nvm_master_block_t>(bytes());
+    return found.magic == nvm_master_magic && found.dir_offset == nvm_dir_offset;
+}
+
+}

@@ -1,0 +1,64 @@
+#include "adapter/parts/port_macro.h"
+#include "formats/bytes.h"
+#include <algorithm>
+
+namespace adapter {
+
+namespace {
+
+// The counters of one direction.
+struct Counters {
+    uint16_t first_size, frames, good, unicast, multicast, broadcast, bad_crc, control, pause, pfc, tagged,
+        double_tagged, bytes;
+};
+constexpr Counters received = {0, 11, 34, 12, 13, 14, 15, 16, 17, 18, 31, 32, 61};
+constexpr Counters sent = {64, 76, 75, 77, 78, 79, 83, 84, 80, 81, 94, 95, 111};
+
+constexpr size_t crc_bytes = 4;
+constexpr size_t size_limits[] = {64, 127, 255, 511, 1023, 1518, 1522, 2047, 4095, 9216, 16383};
+constexpr uint16_t long_tagged = 6; // of these, the one for good tagged frames only
+constexpr uint16_t mac_control = 0x8808, pause_opcode = 0x0001, pfc_opcode = 0x0101;
+
+bool is_tag(uint16_t type) { return type == 0x8100 || type == 0x88A8; }
+
+void count(PortMacro& macro, uint8_t port, const Counters& counters, formats::bytes frame, bool good_crc) {
+    const auto add = [&](uint16_t counter, uint64_t amount = 1) { macro.of_port(port, counter) += amount; };
+    formats::reader header(frame);
+    const formats::bytes destination = header.take(6);
+    header.take(6);
+    const uint16_t type = header.be16(), opcode = header.be16(), inner_type = header.be16();
+
+    const size_t length = frame.size() + crc_bytes;
+    auto size = static_cast<uint16_t>(std::ranges::lower_bound(size_limits, length) - size_limits);
+    if (size == long_tagged && !(good_crc && is_tag(type))) ++size;
+    if (length >= size_limits[0] && size < std::size(size_limits)) add(counters.first_size + size);
+    add(counters.frames);
+    add(counters.bytes, length);
+    if (!good_crc) return add(counters.bad_crc);
+
+    add(counters.good);
+    if (type == mac_control) {
+        add(counters.control);
+        if (opcode == pause_opcode) add(counters.pause);
+        if (opcode == pfc_opcode) add(counters.pfc);
+        return;
+    }
+    const bool group = !destination.empty() && destination[0] & 1;
+    add(!group                                       ? counters.unicast
+        : std::ranges::count(destination, 0xFF) == 6 ? counters.broadcast
+                                                     : counters.multicast);
+    if (is_tag(type)) add(counters.tagged);
+    if (is_tag(type) && is_tag(inner_type)) add(counters.double_tagged);
+}
+
+}
+
+void PortMacro::count_sent(uint8_t port, std::span<const uint8_t> frame, bool good_crc) {
+    count(*this, port, sent, frame, good_crc);
+}
+
+void PortMacro::count_received(uint8_t port, std::span<const uint8_t> frame, bool good_crc) {
+    count(*this, port, received, frame, good_crc);
+}
+
+}

@@ -1,0 +1,133 @@
+#include "adapter/parts/scratchpad.h"
+#include "formats/firmware/anchors.h"
+#include "formats/maker.h"
+#include <cstdio>
+
+namespace adapter {
+
+namespace {
+
+using firmware::register_access;
+using firmware::trace_head;
+
+constexpr uint64_t tenth_ns = 100'000'000;
+constexpr uint32_t host_boot_time = 300; // the adapter has had power for a while when the tool starts
+
+// Where the host has the same byte.
+uint32_t for_host(uint32_t address) {
+    if (address >= place::ape) return address - place::ape + 0x03300000;
+    return address + (address >= place::crt ? 0x03000000 : 0x80000000);
+}
+
+// A trace's cursor is an address as its own processor sees it.
+uint32_t own_view(uint32_t memory) { return memory == place::ape ? ape_own_view : memory; }
+
+bool is_memory(uint32_t address) { return address < 0x200000 || address >> 28 == 6; }
+
+}
+
+uint32_t chip_cfg_id(const Model& model) {
+    switch (maker::find_part(model.device_id)->chip) {
+    case maker::chip::nimbra_a: return 0;
+    case maker::chip::nimbra_b: return 3;
+    case maker::chip::skarrow: return 5;
+    case maker::chip::tavik: return 7;
+    default: return 9;
+    }
+}
+
+bool has_dazorez(const Model& model) { return chip_cfg_id(model) >= 7; }
+
+bool has_srt(const Model& model) { return chip_cfg_id(model) == 7; }
+
+Scratchpad::Scratchpad(Chip& board) : chip(board), powered_ns(board.clock.now() - host_boot_time * tenth_ns) {
+    open_trace(place::crt);
+    if (has_srt(chip.model)) open_trace(place::srt);
+    if (!has_dazorez(chip.model)) open_trace(place::ape);
+
+    constexpr uint32_t ring = place::crt + place::access_trace;
+    put(ring, trace_head{trace_head::valid, ring + sizeof(register_access)});
+}
+
+uint32_t Scratchpad::size() const { return chip_cfg_id(chip.model) == 3 ? 0x80000 : 0xA0000; }
+
+uint32_t Scratchpad::now() const { return static_cast<uint32_t>((chip.clock.now() - powered_ns) / tenth_ns); }
+
+std::span<uint8_t> Scratchpad::at(uint32_t address, uint32_t size) {
+    return {reinterpret_cast<uint8_t*>(&chip.registers.stored(for_host(address))) + address % 4, size};
+}
+
+uint32_t Scratchpad::get(uint32_t record, const firmware::member& member, uint32_t index) {
+    return static_cast<uint32_t>(firmware::value_of(at(record + member.at(index), member.holds.width)));
+}
+
+void Scratchpad::set(uint32_t record, const firmware::member& member, uint64_t value, uint32_t index) {
+    for (uint8_t& byte : at(record + member.at(index), member.holds.width)) {
+        byte = static_cast<uint8_t>(value);
+        value >>= 8;
+    }
+}
+
+void Scratchpad::set(uint32_t record, const firmware::member& member, std::string_view text) {
+    const auto bytes = at(record + member.offset, member.size());
+    std::ranges::fill(bytes, 0);
+    std::ranges::copy(text.substr(0, bytes.size()), bytes.begin());
+}
+
+void Scratchpad::watch(uint32_t address, uint32_t size, std::function<void()> act) {
+    const auto before_read = [this, act](uint32_t there) {
+        if (chip.firmware.runs()) act();
+        return chip.registers.stored(there);
+    };
+    const auto after_write = [this, act](uint32_t there, uint32_t value) {
+        chip.registers.stored(there) = value;
+        if (chip.firmware.runs()) act();
+    };
+    chip.registers.claim(for_host(address), size, before_read, after_write);
+}
+
+void Scratchpad::open_trace(uint32_t memory) {
+    const uint32_t first = own_view(memory) + place::text_trace + sizeof(trace_head);
+    put(memory + place::text_trace, trace_head{trace_head::valid, first});
+}
+
+void Scratchpad::say(std::string_view line, uint32_t memory) {
+    const uint32_t time = now();
+    char stamp[16];
+    std::snprintf(stamp, sizeof stamp, "%5u.%u ", time / 10, time % 10);
+
+    const uint32_t ring = memory + place::text_trace, seen_at = own_view(memory) + place::text_trace;
+    const auto bytes = at(ring, text_trace_size);
+    auto head = get<trace_head>(ring);
+    uint32_t next = head.cursor - seen_at;
+    for (const char character : stamp + std::string(line) + "\n") {
+        if (next < sizeof head || next >= bytes.size()) next = sizeof head;
+        bytes[next++] = static_cast<uint8_t>(character);
+    }
+    head.cursor = seen_at + next;
+    put(ring, head);
+}
+
+void Scratchpad::note_access(uint32_t kind, uint32_t address, uint32_t value) {
+    constexpr uint32_t ring = place::crt + place::access_trace, step = sizeof(register_access);
+    if (is_memory(address)) return;
+
+    auto head = get<trace_head>(ring);
+    if (head.cursor < ring + step || head.cursor > ring + register_access::ring_size - step) head.cursor = ring + step;
+    put(head.cursor, register_access{kind | (++accesses & ~register_access::writes), address, value});
+    head.cursor += step;
+    put(ring, head);
+}
+
+uint32_t Scratchpad::load(uint32_t address) {
+    const uint32_t value = chip.processor.read(address);
+    note_access(0, address, value);
+    return value;
+}
+
+void Scratchpad::store(uint32_t address, uint32_t value) {
+    note_access(register_access::writes, address, value);
+    chip.processor.write(address, value);
+}
+
+}

@@ -1,0 +1,17 @@
+// The TCAMs of the two classification engines, receive first. An entry's mask lies word for word like its data.
+#pragma once
+#include "adapter/parts/table.h"
+#include <array>
+
+namespace adapter {
+
+struct Chip;
+
+struct Tcams {
+    explicit Tcams(Chip& chip);
+
+    std::array<Table, 2> l2_context, ipv6_prefix, profile, lookup, source_property, eem_low, eem_high;
+    Table veb; // of the transmit engine
+};
+
+}

@@ -1,0 +1,109 @@
+#include "chip/firmware/hwrm.h"
+#include "chip/chip_id.h"
+#include "host/memory.h"
+#include "host/random.h"
+#include "host/time.h"
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+uint16_t seq_id = 0; // of all devices
+
+// The clock gives the first, so that an answer meant for an earlier run of the tool isn't taken for ours.
+uint16_t next_seq_id() {
+    if (seq_id != 0) return ++seq_id;
+
+    static host::random_numbers own; // a draw from the tool's would change the frames of a seeded run
+    const uint64_t seconds = os_if_read_cycles() / 1'000'000'000;
+    return seq_id = static_cast<uint16_t>(seconds * own.next() * 32767 | 1);
+}
+
+// Zeroed, so that nothing of an earlier response can pass for the next one.
+bool has_response_buffer(chip::hwrm_channel& channel) {
+    if (channel.response) {
+        std::ranges::fill(channel.response->bytes(), 0);
+        return true;
+    }
+    auto block = std::make_unique<chip::dma_block>(hwrm_response_size);
+    if (block->bytes().empty()) return false;
+
+    channel.response = std::move(block);
+    return true;
+}
+
+hwrm_resp_hdr_t header_of(const chip::hwrm_channel& channel) {
+    return formats::get<hwrm_resp_hdr_t>(channel.response->bytes());
+}
+
+// The firmware writes the last byte last.
+bool is_complete(const chip::hwrm_channel& channel) {
+    const size_t length = header_of(channel).resp_len;
+    return length > sizeof(hwrm_resp_hdr_t) && length <= hwrm_response_size &&
+           channel.response->bytes()[length - 1] == 1;
+}
+
+bool wait_for_answer(const lm_device& device, chip::patience wait) {
+    const uint32_t us = chip::is_real(device.chip_id) ? wait.us : wait.us * 10;
+    for (uint32_t poll = 0; poll < wait.polls; ++poll) {
+        os_if_udelay(us);
+        const uint16_t length = header_of(device.hwrm).resp_len;
+        if (is_complete(device.hwrm) ||
+            (length != 0 && (length <= sizeof(hwrm_resp_hdr_t) || length > hwrm_response_size)))
+            return true;
+    }
+    return false;
+}
+
+}
+
+chip::dma_block::dma_block(size_t size, size_t align) {
+    if (void* const block = os_if_alloc_pcontig(size, align, "Diag")) memory = {static_cast<uint8_t*>(block), size};
+}
+
+chip::dma_block::~dma_block() {
+    if (!memory.empty()) os_if_free_pcontig(memory.data());
+}
+
+chip::status chip::ask(lm_device& device, uint16_t type, std::span<uint8_t> request, std::span<uint8_t> response,
+                       patience wait) {
+    hwrm_channel& channel = device.hwrm;
+    channel.answer = {};
+    std::ranges::fill(response, 0);
+    if (!has_response_buffer(channel)) return no_memory;
+
+    const uint16_t cmpl_ring = type == HWRM_NVM_GET_VARIABLE || type == HWRM_NVM_SET_VARIABLE ? 0 : 0xFFFF;
+    const hwrm_req_hdr_t header = {type, cmpl_ring, next_seq_id(), 0xFFFF, channel.response->address()};
+    formats::put(request, 0, header);
+    if (write_hwrm_req(device, request) != 0) return bar_write;
+    if (!wait_for_answer(device, wait)) {
+        channel.response->leave();
+        channel.response.reset();
+        return no_answer;
+    }
+
+    channel.answer = header_of(channel);
+    const hwrm_resp_hdr_t& got = channel.answer;
+    if (!is_complete(channel)) return refused;
+
+    // The valid byte is no part of the last field, which an older firmware may not send.
+    const size_t length = std::min<size_t>(got.resp_len - 1, response.size());
+    std::copy_n(channel.response->bytes().begin(), length, response.begin());
+    const bool ours = got.req_type == type && got.seq_id == header.seq_id;
+    return ours && got.error_code == 0 && got.resp_len >= response.size() ? ok : refused;
+}
+
+uint16_t chip::last_seq_id() { return seq_id; }
+
+// Fills the whole window, so that no part of an earlier, longer request stays in it.
+int write_hwrm_req(lm_device& device, std::span<const uint8_t> request) {
+    std::array<uint32_t, hwrm_window_size / 4> window = {};
+    std::memcpy(window.data(), request.data(), std::min(request.size(), sizeof window));
+
+    uint32_t offset = hwrm_window;
+    for (const uint32_t dword : window) {
+        if (device.pci_io.bar_write(0, offset, 4, dword) != 0) return -1;
+        offset += 4;
+    }
+    return device.pci_io.bar_write(0, hwrm_doorbell, 4, 1);
+}

@@ -1,0 +1,81 @@
+#include "chip/instance/rings.h"
+#include "shell/print.h"
+#include <algorithm>
+
+namespace {
+
+// By chip_cfg_id.
+constexpr chip::ring_limits limits[] = {
+    {340, 484, 470},    {1280, 2560, 3120}, {48, 68, 48},       {340, 484, 604},    {48, 68, 128},
+    {340, 484, 4096},   {1040, 2080, 3120}, {1040, 2080, 3120}, {256, 512, 256},    {0, 0, 0},
+    {1040, 2080, 3120}, {1280, 2560, 3120}, {1040, 2080, 3120}, {1040, 2080, 3120}, {1040, 2080, 3120},
+    {1040, 2080, 3120}, {0, 2080, 0},       {1280, 2560, 3120}, {1040, 2080, 3120}, {1040, 2080, 3120},
+    {1040, 2080, 3120}, {1280, 2560, 3120}, {1280, 2560, 3120}, {1280, 2560, 4096},
+};
+
+bool receive_taken[1280], aggregation_taken[2560], completion_taken[4096];
+
+// Where the ids of each type lie.
+const struct {
+    std::span<bool> taken;
+    uint32_t chip::ring_limits::*end;
+    bool behind_clients; // the ids below go with the receive rings
+} types[] = {
+    {completion_taken, &chip::ring_limits::completion, false},
+    {completion_taken, &chip::ring_limits::completion, false},
+    {receive_taken, &chip::ring_limits::clients, false},
+    {aggregation_taken, &chip::ring_limits::aggregation, false},
+    {aggregation_taken, &chip::ring_limits::aggregation, true},
+    {completion_taken, &chip::ring_limits::completion, false},
+};
+
+enum class tx_ring_type { fixed, round_robin, by_packet } tx_type;
+uint32_t tx_fixed_ring, tx_next_ring;
+
+}
+
+chip::ring_limits chip::limits_of(const lm_device& device) {
+    return device.chip_cfg_id < std::size(limits) ? limits[device.chip_cfg_id] : ring_limits{};
+}
+
+int lm_hw_alloc_resource_id(const lm_device& device, uint8_t type, uint32_t& id) {
+    if (type >= std::size(types)) return 1;
+
+    const auto& [taken, end, behind_clients] = types[type];
+    const chip::ring_limits has = chip::limits_of(device);
+    for (uint32_t i = behind_clients ? has.clients : 0; i < has.*end; ++i) {
+        if (taken[i]) continue;
+        taken[i] = true;
+        id = i;
+        return 0;
+    }
+    return 1;
+}
+
+int lm_hw_free_resource_id(uint8_t type, uint32_t id) {
+    if (type >= std::size(types) || id >= types[type].taken.size() || !types[type].taken[id]) return 1;
+
+    types[type].taken[id] = false;
+    return 0;
+}
+
+int lm_hwrm_set_tx_ring_type(std::string_view type, uint32_t fixed_ring) {
+    constexpr std::string_view names[] = {"FIX", "RR", "PKT"};
+    const auto found = std::ranges::find(names, type);
+    if (found == std::end(names)) {
+        say("lm_hwrm_set_tx_ring_type: Type error Only can be (FIX,RR,PKT)\n");
+        return 1;
+    }
+    tx_type = static_cast<tx_ring_type>(found - names);
+    if (tx_type == tx_ring_type::fixed) tx_fixed_ring = fixed_ring;
+    return 0;
+}
+
+uint32_t lm_hwrm_get_tx_ring_id(const lm_device& device) {
+    constexpr uint32_t by_packet = 0xFFFF;
+    if (tx_type == tx_ring_type::fixed) return tx_fixed_ring;
+    if (tx_type == tx_ring_type::by_packet) return by_packet;
+
+    if (tx_next_ring >= device.settings.tx_ring_cnt) tx_next_ring = 0; // devices have different numbers of rings
+    return tx_next_ring++;
+}

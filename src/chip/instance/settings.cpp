@@ -1,0 +1,117 @@
+#include "chip/instance/settings.h"
+#include "chip/chip_id.h"
+#include "chip/instance/rings.h"
+#include <algorithm>
+#include <numeric>
+
+namespace {
+
+constexpr uint32_t largest_mtu = 9728, mtu_after_unload = 9600;
+constexpr uint32_t default_buffer_length = 1536, default_aggregation_length = 65535;
+
+constexpr uint32_t tpa_vnic_config = 0x150C000; // a register for each VNIC
+constexpr uint32_t tpa_on = 1 << 19;
+
+constexpr uint16_t fiber_boards[] = {0x16C8, 0x16C9, 0x16CA, 0x16CE, 0x16CF, 0x16D0,
+                                     0x16D1, 0x16D6, 0x16D7, 0x16DA, 0x16DB, 0x16DF};
+constexpr uint16_t copper_boards[] = {0x16D2, 0x16D8, 0x16D9, 0x16E0};
+
+// RULE gets each parameter that has a range: the field, its default, the least and the most.
+void for_each_param(chip::settings& settings, auto rule) {
+    rule(settings.mtu[0], largest_mtu, 1500, largest_mtu);
+    rule(settings.rx_padding, 0u, 0, 9000);
+    rule(settings.rx_desc_cnt[0], uint16_t{300}, 0, chip::most_rx_descriptors);
+    rule(settings.func_per_port, uint8_t{1}, 0, 15);
+}
+
+void share_port(lm_device& device) {
+    constexpr uint8_t status_blocks = 16, firmware_clients = 28; // of a port
+    chip::settings& settings = device.settings;
+    if (device.is_vf) {
+        settings.sb_cnt = status_blocks;
+        return;
+    }
+    settings.sb_cnt = status_blocks / settings.func_per_port;
+    settings.fw_client_cnt = firmware_clients / settings.func_per_port;
+}
+
+void lm_init_params(lm_device& device, uint32_t clients) {
+    constexpr uint32_t automatic_flow_control = 0x80000000;
+    chip::settings& settings = device.settings;
+    for_each_param(settings, [](auto& field, auto standard, uint32_t, uint32_t) { field = standard; });
+    share_port(device);
+
+    for (auto* slots : {&settings.tx_ring_client, &settings.rx_ring_client, &settings.agg_ring_client})
+        std::iota(slots->begin(), slots->begin() + clients, uint16_t{0});
+    settings.tx_ring_cnt = settings.rx_ring_cnt = settings.agg_ring_cnt = 1;
+    settings.cag_ring_cnt.fill(1);
+    settings.agg_ring_base = clients;
+    settings.bd_pte_depth = {};
+    settings.req_flow_ctrl = automatic_flow_control;
+}
+
+void mm_get_user_config(chip::settings& settings, uint32_t clients) {
+    std::fill_n(settings.tx_desc_cnt.begin(), clients, 500);
+    std::fill_n(settings.rx_desc_cnt.begin(), clients, 700);
+    std::fill_n(settings.mtu.begin(), clients, largest_mtu);
+    std::fill_n(settings.rx_buf_len.begin(), clients, default_buffer_length);
+    settings.rx_post_threshold = 20;
+    settings.rx_post_stop = false;
+    settings.hds_offset = 0;
+    settings.agg_len = default_aggregation_length;
+    settings.vlan_ctrl = {0, 1};
+    settings.ofld_cap = 0x0018014F;
+}
+
+void choose_medium(lm_device& device) {
+    const uint32_t id = device.chip_id >> 16;
+    if (std::ranges::count(fiber_boards, id)) device.settings.req_medium = chip::medium_fiber;
+    if (std::ranges::count(copper_boards, id)) device.settings.req_medium = chip::medium_utp;
+}
+
+}
+
+void chip::default_settings(lm_device& device) {
+    const uint32_t clients = limits_of(device).clients;
+    lm_init_params(device, clients);
+    if (!device.is_vf) choose_medium(device);
+    mm_get_user_config(device.settings, clients);
+}
+
+void chip::validate_params(lm_device& device) {
+    for_each_param(device.settings, [](auto& field, auto standard, uint32_t least, uint32_t most) {
+        if (field < least || field > most) field = standard;
+    });
+
+    const bool multicast = (device.mac_addr[0] & 1) != 0;
+    if (!multicast && device.mac_addr != mac_address{}) return;
+    trace(device, trace_warning, "invalid MAC number.\n");
+    device.mac_addr = device.perm_mac;
+}
+
+void lm_reset_lmdev_config(lm_device& device) {
+    chip::settings& settings = device.settings;
+    const uint32_t clients = chip::limits_of(device).clients;
+    std::fill_n(settings.mtu.begin(), clients, mtu_after_unload);
+    std::fill_n(settings.rx_buf_len.begin(), clients, default_buffer_length);
+    settings.rss.on = settings.lb.on = settings.cos.on = false;
+    settings.hds_offset = settings.tx_mbuf = settings.rx_mbuf = 0;
+    settings.agg_len = default_aggregation_length;
+    settings.placement = chip::placement::normal;
+    settings.tpa_gro = false;
+    if (device.driver_flag & chip::tpa_enabled) um_disable_tpa(device);
+}
+
+void um_enable_tpa(lm_device& device, bool gro) {
+    constexpr uint32_t all_features = 0x7FDDE, gro_mode = 1;
+    device.driver_flag |= chip::tpa_enabled;
+    device.settings.tpa_enable = true;
+    device.settings.tpa_gro = gro;
+    lm_reg_wr(device, tpa_vnic_config + 4u * device.vnic_id, tpa_on | all_features | (gro ? gro_mode : 0));
+}
+
+void um_disable_tpa(lm_device& device) {
+    device.driver_flag &= ~chip::tpa_enabled;
+    device.settings.tpa_enable = false;
+    chip::modify(device, tpa_vnic_config + 4u * device.vnic_id, tpa_on, 0);
+}

@@ -1,0 +1,91 @@
+// What a driver instance is to be like. The next load reads it; an unload brings back what the set-up made.
+#pragma once
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+struct lm_device;
+
+namespace chip {
+
+inline constexpr uint32_t most_rings = 1280; // of each kind; a client has one
+inline constexpr uint32_t most_rx_descriptors = 32767;
+template <class Value> using per_ring = std::array<Value, most_rings>;
+
+enum ring_kind : uint8_t { tx_ring, rx_ring, cmp_ring, agg_ring }; // index of bd_pte_depth, num_bd and bd_page_size
+enum completion_kind : uint8_t { tx_cmp, rx_cmp, agg_cmp };        // index of cag_ring_cnt
+enum class placement : uint8_t { normal, jumbo, hds };
+enum class device_mode : uint8_t { automatic, sf, npar };
+
+struct eem_resource {
+    bool short_keys = false;  // 32 bytes in place of 64
+    uint32_t flow_counts = 0; // 32 Ki entries, doubled so many times
+};
+
+struct settings {
+    uint32_t tx_ring_cnt = 1, rx_ring_cnt = 1, agg_ring_cnt = 1;
+    std::array<uint32_t, 3> cag_ring_cnt{1, 1, 1};                            // completion slots
+    per_ring<uint16_t> tx_ring_client{}, rx_ring_client{}, agg_ring_client{}; // each ring's slot
+    uint32_t agg_ring_base = 0;                                               // the first aggregation ring's id
+    uint8_t tx_cos_cnt = 8, rx_cos_cnt = 8;
+    uint8_t func_per_port = 1, sb_cnt = 0, fw_client_cnt = 0; // and so its share of status blocks and clients
+
+    std::array<uint8_t, 4> bd_pte_depth{};  // 1: the rings have page tables
+    std::array<uint16_t, 4> num_bd{};       // descriptors of a ring; 0: as many as its pages hold
+    std::array<uint32_t, 4> bd_page_size{}; // 0: 4096
+
+    per_ring<uint16_t> tx_desc_cnt{}, rx_desc_cnt{}; // packets; the latter counts for the aggregation ring too
+    per_ring<uint32_t> mtu{}, rx_buf_len{};
+    uint32_t rx_post_threshold = 0, rx_padding = 0, agg_len = 0, hds_offset = 0, ofld_cap = 0;
+    chip::placement placement = placement::normal;
+    bool rx_post_stop = false, sop_padding = false, eop_padding = false;
+    bool keep_vlan_tag = false;
+    std::array<uint8_t, 2> vlan_ctrl{}; // the first: tags are removed
+    bool tpa_enable = false, tpa_gro = false;
+    bool stat_ejection = false; // function 0 gets one more aggregation ring, for the flows' counters
+
+    // How received packets are spread over the rings.
+    struct {
+        bool on = false;
+        std::array<uint8_t, 40> key{};
+        uint32_t context = 0, tuple_index = 0;
+        uint8_t tuple_value = 0;
+    } rss;
+    struct {
+        bool on = false;
+        std::array<uint8_t, 42> key{};
+        uint8_t context = 0;
+    } lb;
+    struct {
+        bool on = false;
+        uint8_t config = 0, default_cos = 0, context = 0;
+    } cos;
+
+    // External exact-match tables: 0 transmit, 1 receive.
+    struct eem_direction {
+        bool on = false;
+        std::array<eem_resource, 2> resources{};
+    };
+    std::array<eem_direction, 2> eem{};
+
+    uint8_t req_medium = 0, req_line_speed = 0; // codes of chip/instance/link.h
+    bool forced_speed = false;                  // what the firmware is asked for, in place of negotiating
+    uint8_t advertised_speeds = 0;              // a bit each for 1, 10, 25, 40 and 50 Gbit/s
+    uint32_t req_flow_ctrl = 0, phy_selection = 0;
+    chip::device_mode device_mode = device_mode::automatic;
+    uint8_t bd_cos_pause = 0;
+    uint32_t tx_mbuf = 0, rx_mbuf = 0;
+
+    uint32_t medium_word() const { return uint32_t{req_line_speed} << 8 | req_medium; }
+};
+
+void default_settings(lm_device& device); // those of its chip, which must be known by now
+void validate_params(lm_device& device);  // one outside its range gets its default, an unusable address perm_mac
+
+}
+
+// At an unload, after the set-up's settings are back. Switches TPA off in the chip, so vnic_id must still be valid.
+void lm_reset_lmdev_config(lm_device& device);
+
+void um_enable_tpa(lm_device& device, bool gro);
+void um_disable_tpa(lm_device& device);

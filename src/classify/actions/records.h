@@ -1,0 +1,67 @@
+// What action records point to: encapsulations, source addresses, multicast groups and NAT tables.
+#pragma once
+#include "classify/actions/action_layouts.h"
+#include "classify/engine.h"
+#include "classify/lookups/flow_key.h"
+#include "formats/maker.h"
+
+// Outer headers to put in front of a packet. A packet's tunnel block is the bytes of a cfa_tunnel_t.
+struct cfa_encap_t {
+    enum : uint32_t { second_tag = 1, first_tag = 2, mac = 4, network = 8, ports = 0x10, tunnel = 0x20 };
+    struct tag {
+        uint16_t tpid = 0, tci = 0;
+    };
+
+    uint32_t kind = 0; // those flags; the kinds of network header in bits 8-10, transport 11-13, tunnel 14-16
+    std::array<tag, 2> tags{};
+    chip::mac_address dst_mac{};
+    std::array<uint32_t, 6> network_header{};
+    uint16_t src_port = 0, dst_port = 0;
+    std::array<uint32_t, 4> tunnel_header{};
+    uint32_t tunnel_code = 0;
+};
+
+struct cfa_source_t {
+    enum : uint32_t { mac_only = 0, ipv4 = 1, ipv6 = 3 };
+
+    uint32_t family = mac_only;
+    chip::mac_address mac{};
+    std::array<uint32_t, 4> address{}; // IPv4 as a number in the first; IPv6 as its bytes
+};
+
+struct cfa_tunnel_t {
+    cfa_encap_t encap{};
+    cfa_source_t source{};
+};
+static_assert(sizeof(cfa_encap_t) == 68 && sizeof(cfa_tunnel_t) == 96);
+
+struct cfa_nat_t {
+    std::optional<uint16_t> port{};
+    std::optional<uint32_t> ipv4{};
+    std::optional<classify::key_value> ipv6{};
+};
+
+namespace classify {
+
+inline constexpr cfa_source_t default_source{.mac = {maker::oui[0], maker::oui[1], maker::oui[2], 0xAA, 0xBB, 0xCC}};
+inline constexpr cfa_encap_t default_encap{.kind = cfa_encap_t::mac,
+                                           .dst_mac = {maker::oui[0], maker::oui[1], maker::oui[2], 0x11, 0x22, 0x33}};
+
+inline constexpr uint8_t encap_class = 5; // the size that headers are stored in, however few they are
+std::vector<uint8_t> build_encap(lm_device& device, const cfa_encap_t& headers); // as it lies in memory
+int store_encap(lm_device& device, engine side, uint8_t size_class, std::span<const uint8_t> image, uint32_t index,
+                uint32_t& pointer);
+
+}
+
+int lm_cfa_add_encap_record(lm_device& device, classify::engine side, const cfa_encap_t& headers, uint32_t index,
+                            uint32_t& pointer);
+int lm_cfa_add_smac_ip_record(lm_device& device, classify::engine side, const cfa_source_t& source, uint32_t index,
+                              uint32_t& address);
+int lm_cfa_add_multicast_record(lm_device& device, classify::engine side,
+                                std::span<const classify::action_record> group, uint32_t index, uint32_t& address);
+int lm_cfa_alloc_ctr_idx(lm_device& device, classify::engine side, uint32_t index, uint32_t& counter);
+
+// Chips before p4 have no such tables: nothing is written, and they succeed.
+int lm_cfa_add_nat_src_record(lm_device& device, classify::engine side, uint32_t index, const cfa_nat_t& record);
+int lm_cfa_add_nat_dst_record(lm_device& device, classify::engine side, uint32_t index, const cfa_nat_t& record);

@@ -1,0 +1,135 @@
+// A packet's outer headers, handed to the transmit engine before the packet is.
+#include "classify/actions/actions.h"
+#include "classify/init.h"
+#include "classify/lookups/contexts.h"
+#include "classify/lookups/lookups.h"
+
+using namespace classify;
+using enum act_field;
+
+namespace {
+
+struct outer_headers {
+    uint16_t pointer, tunnel_code;
+    bool ttl;
+};
+
+// Of the four TTL bits of a full record, a tunnel takes those of the outer header.
+void set_outer_ttl(action_record& record, const action_layout& layout) {
+    const formats::field all = layout[ttl];
+    formats::set(record, all.width == 4 ? formats::field{static_cast<uint16_t>(all.low + 2), 2} : all, 3);
+}
+
+// Nothing stays of what the engineer gave the record.
+void rewrite_action(lm_device& device, const outer_headers& outer) {
+    engine_state& own = state_of(device, tx);
+    const uint8_t format = region_format(own.active.format);
+    const action_layout& layout = action_layout_of(format, is_p4(device), true);
+    action_values values;
+    values[vnic] = default_target(device, tx);
+    values[encap_ptr] = outer.pointer;
+    values[decap] = outer.tunnel_code;
+
+    action_record record = compose(layout, values);
+    if (outer.ttl) set_outer_ttl(record, layout);
+    lm_cfa_add_ar(device, tx, format | cfa_native_layout, record, own.active.index, own.action_address);
+}
+
+void point_older_action(lm_device& device, const outer_headers& outer) {
+    const uint8_t format = state_of(device, tx).active.format;
+    if (format == fmt_0 || format == fmt_2) {
+        chip::trace(device, trace_error, "### lm_send_packet: CFA encap failed; don't support fomat#0 and format#2\n");
+    } else if (format <= fmt_full) {
+        rewrite_action(device, outer);
+    }
+}
+
+void point_p4_action(lm_device& device, const outer_headers& outer) {
+    engine_state& own = state_of(device, tx);
+    const uint8_t format = own.active.format;
+    if (format == fmt_mg) return;
+
+    action_values& fields = own.fields.formats[format];
+    if (format != fmt_full && fields[xar_en]) {
+        fields[encap_ptr] = outer.pointer;
+        fields[decap] = outer.tunnel_code;
+        lm_cfa_add_xar(device, tx, fields);
+    } else if (format >= fmt_3) {
+        rewrite_action(device, outer);
+    }
+}
+
+void point_eem_action_in_sram(lm_device& device, const outer_headers& outer) {
+    const action_layout& layout = action_layout_of(full_format, true, true);
+    const uint32_t address = action_sram(device) + state_of(device, tx).action_address;
+    action_record record;
+    read(device, tx, address, record);
+    formats::set(record, layout[encap_ptr], outer.pointer);
+    formats::set(record, layout[decap], outer.tunnel_code);
+    if (outer.ttl) set_outer_ttl(record, layout);
+    write(device, tx, address, record);
+}
+
+void point_eem_action_in_host(const eem_staging& staged, const outer_headers& outer) {
+    const action_layout& layout = eem_action_layout(true);
+    const bool in_sram = !(staged.flags & eem_encap_in_host);
+    auto record = formats::get<action_record>(staged.action_at);
+    formats::set(record, layout[decap], outer.tunnel_code);
+    formats::set(record, layout[encap_ptr], in_sram ? outer.pointer : 0);
+    if (in_sram) formats::set(record, layout[local_encap], 1);
+    formats::put(staged.action_at, 0, record);
+}
+
+// The flow's record keeps its other fields. Its places in host memory are empty until it has a key.
+void point_eem_action(lm_device& device, const cfa_encap_t& headers, const outer_headers& outer) {
+    const engine_state& own = state_of(device, tx);
+    if (!own.eem.encap_at.empty()) std::ranges::copy(build_encap(device, headers), own.eem.encap_at.begin());
+
+    const uint32_t target = own.eem_filter_index | uint32_t{own.profile.function} << 10 | look_up;
+    lm_cfa_cfg_prof_ctxt_remap(device, tx, own.eem_filter_index % l2_context_entries,
+                               lm_cfa_act_rec_base(device, tx, own.source_address), target);
+    if (own.eem.flags & eem_action_in_sram) {
+        point_eem_action_in_sram(device, outer);
+    } else {
+        point_eem_action_in_host(own.eem, outer);
+    }
+}
+
+void point_interface(lm_device& device) {
+    const engine_state& own = state_of(device, tx);
+    const uint32_t action = own.active.bd_action ? 0xFFFF : lm_cfa_act_rec_base(device, tx, own.action_address);
+    lm_cfa_cfg_spif_ctxt(device, tx, device.pf_num, lm_cfa_act_rec_base(device, tx, own.source_address), action,
+                         own.active.bd_action);
+}
+
+// Such a key leads to a source record, and only now is there one.
+void add_pending_source_key(lm_device& device) {
+    engine_state& own = state_of(device, tx);
+    staged_key& pending = own.keys[source_property];
+    if (!pending.present) return;
+
+    lm_cfa_add_sp_tcam_record(device, tx, staged_lookup(device, tx, source_property),
+                              static_cast<uint16_t>(own.source_address), state_of(device).keys[source_property].index);
+    pending.present = false;
+    pending.mask = 0;
+}
+
+}
+
+void lm_cfa_tx_encap(lm_device& device, const cfa_tunnel_t& tunnel, bool with_ttl) {
+    engine_state& own = state_of(device, tx);
+    lm_cfa_add_smac_ip_record(device, tx, tunnel.source, own.active.sp_idx, own.source_address);
+    lm_cfa_add_encap_record(device, tx, tunnel.encap, own.active.encap_idx, own.encap_pointer);
+
+    const outer_headers outer{static_cast<uint16_t>(own.encap_pointer), static_cast<uint16_t>(tunnel.encap.tunnel_code),
+                              with_ttl};
+    if (!is_p4(device)) {
+        point_older_action(device, outer);
+    } else if (own.active.format == fmt_full && own.fields.formats[fmt_full][eem_en]) {
+        point_eem_action(device, tunnel.encap, outer);
+    } else {
+        point_p4_action(device, outer);
+    }
+    if (own.active.spif) point_interface(device);
+    add_pending_source_key(device);
+}

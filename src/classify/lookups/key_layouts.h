@@ -1,0 +1,68 @@
+// Where the fields lie in the keys of the engine's lookups.
+#pragma once
+#include "classify/lookups/flow_key.h"
+#include "formats/bits.h"
+#include <vector>
+
+namespace classify {
+
+enum class generation : uint8_t { zv2, p3, p4, p45 };
+
+// Exact-match and wildcard keys are strings of bits that begin with the profile's byte.
+struct key_part {
+    key_field name;
+    uint16_t start; // bits before it
+    uint8_t width;  // an IPv6 address of 72 bits is its last nine bytes
+};
+struct key_layout {
+    uint16_t bits = 0; // 0: there is no such key type
+    std::vector<key_part> parts{};
+};
+key_layout em_key_layout(uint32_t type, generation chip);
+key_layout wildcard_key_layout(uint32_t type); // the highest slice of 80 bits has the key's beginning
+
+// The first row of an exact-match record. The key follows from bit 108 down, and goes on at the next row's bit 127.
+namespace em_record {
+inline constexpr formats::field valid{127, 1}, action{111, 16}, priority{109, 2};
+}
+
+// Words beside the TCAMs.
+namespace wildcard_record {
+inline constexpr formats::field priority{0, 2}, action{2, 16}, valid{18, 1};
+}
+namespace profile_remap {
+inline constexpr formats::field wildcard_key{0, 4}, wildcard_profile{4, 8}, wildcard_on{12, 1};
+inline constexpr formats::field em_mask{13, 10}, em_key{23, 5}, em_profile{28, 8}, em_on{36, 1};
+}
+
+// Entries of the L2-context and the VEB TCAM. A field without width is one that the layout lacks.
+struct l2_layout {
+    formats::field svif{}, ivid{}, ovid{}, mac{}, num_tag{}, t_ivid{}, t_ovid{}, t_mac{}, t_num_tag{}, tunnel_type{},
+        key_type{}, parif{}, valid{};
+};
+
+// clang-format off
+inline constexpr l2_layout l2_context_layouts[] = { // by generation
+//   svif      ivid     ovid      mac       num_tag   t_ivid    t_ovid    t_mac      t_num_tag tunnel    key_type  parif     valid
+    {{72, 8},  {0, 12}, {12, 12}, {24, 48}},
+    {{72, 8},  {0, 12}, {12, 12}, {24, 48}, {152, 2}, {80, 12}, {92, 12}, {104, 48}, {154, 2}, {156, 4}},
+    {{72, 8},  {0, 12}, {12, 12}, {24, 48}, {156, 2}, {84, 12}, {96, 12}, {108, 48}, {158, 2}, {160, 4}, {164, 2}, {80, 4},  {166, 1}},
+    {{72, 12}, {0, 12}, {12, 12}, {24, 48}, {156, 2}, {84, 12}, {96, 12}, {108, 48}, {158, 2}, {160, 4}, {164, 2}, {166, 4}, {170, 1}},
+};
+inline constexpr l2_layout veb_layout =
+    {.ivid = {0, 12}, .ovid = {12, 12}, .mac = {24, 48}, .num_tag = {72, 2}, .parif = {74, 4}, .valid = {79, 1}};
+
+// Entries of the source-property TCAM. Key type 0 has the IPv4 address, 1 the IPv6 prefix and its number, 2 only the MAC.
+struct sp_layout {
+    formats::field valid, interface, svif;
+    formats::field l3_hdr_type{72, 4}, prefix_number{64, 8}, prefix{0, 64}, ipv4{0, 32}, mac{0, 48};
+};
+inline constexpr sp_layout sp_layouts[] = { // by generation
+    {{84, 1}, {},      {76, 8}},
+    {{84, 1}, {},      {76, 8}},
+    {{88, 1}, {},      {76, 12}},
+    {{92, 1}, {88, 4}, {76, 12}},
+};
+// clang-format on
+
+}

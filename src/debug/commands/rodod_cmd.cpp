@@ -1,0 +1,101 @@
+#include "debug/commands.h"
+#include "debug/commands/rodod.h"
+#include "device/access.h"
+#include "device/device.h"
+#include "formats/firmware/anchors.h"
+#include "shell/print.h"
+#include "shell/util.h"
+#include "shell/yield.h"
+
+const char tcl_al_rodod_usage[] = "Debugger for on-chip ARM processor(Nb/Wdl/KQ)\n\n"
+                                  "Usage: rodod run\n"
+                                  "       rodod halt\n"
+                                  "       rodod mem [addr [value1 [value2 ... ]]]\n"
+                                  "       rodod trace\n"
+                                  "       rodod reset\n"
+                                  "       rodod decode [shmem|???]\n";
+
+const char tcl_al_primate_usage[] = "Debugger for on-chip ARM processor(Tavik/Quillet)\n\n"
+                                    "Usage: primate trace [srt]\n"
+                                    "       primate hwrm\n"
+                                    "       primate decode [shmem|device|port|pf|vf|stat|mhb|srt <arg...>]\n"
+                                    "       primate uart [out <srt|crt|default|disable>]\n"
+                                    "       primate uart flush [enable|disable]\n"
+                                    "       primate uart show\n";
+
+namespace {
+
+using shell::args;
+
+// Scripts run these three without a catch: a failure is printed, and no error.
+int rodod_run_cmd(Tcl_Interp*, args) {
+    if (dg_reg_write(firmware::control_register, 0) != 0) say("Failed to resume RODOD \n");
+    return TCL_OK;
+}
+
+int rodod_halt_cmd(Tcl_Interp* interp, args) {
+    if (shell::run(interp, {"halt_cpu", "RODOD"}) != TCL_OK) say("Failed to halt RODOD \n");
+    Tcl_ResetResult(interp);
+    return TCL_OK;
+}
+
+int rodod_reset_cmd(Tcl_Interp* interp, args words) {
+    constexpr uint32_t complex_reset = 0x030400DC, registers_too = 0x00800000;
+    if (!cmd_has_full_access(interp)) return TCL_ERROR;
+
+    if (words.size() == 1 && shell::view(words[0]) == "-grc") {
+        msg_printf(no_colour, print_inform, "Doing reset RODOD COMP GRC \n");
+        if (dg_reg_write(complex_reset, registers_too) != 0) say("Failed to reset RODOD COMP GRC \n");
+        dg_delay_ms_yield(10);
+    }
+    if (dg_reg_write(firmware::control_register, firmware::control_reset) != 0) say("Failed to reset RODOD \n");
+    return TCL_OK;
+}
+
+int nothing(Tcl_Interp*, args) { return TCL_ERROR; }
+
+constexpr shell::option rodod_options[] = {
+    {"run", rodod_run_cmd},
+    {"halt", rodod_halt_cmd},
+    {"ctrl", nothing},
+    {"mem", nothing},
+    {"trace", rodod_trace_cmd},
+    {"reset", rodod_reset_cmd},
+    {"decode", rodod_decode_cmd},
+    {"hwrm", rodod_hwrm_cmd},
+    {"reg_trace", rodod_reg_trace_cmd},
+    {},
+};
+
+constexpr shell::option primate_options[] = {
+    {"trace", rodod_trace_cmd}, {"decode", rodod_decode_cmd}, {"hwrm", rodod_hwrm_cmd},
+    {"halt", rodod_halt_cmd},   {"uart", primate_uart_cmd},   {},
+};
+
+// Unlike the other commands' options, these may be shortened.
+int dispatch(Tcl_Interp* interp, const std::string& name, args words, const shell::option* options) {
+    if (dg_current() && dg_current()->parent_pf_dev)
+        return shell::fail(interp, "\"" + name + "\" command is not supported for VFs");
+    if (words.empty()) return shell::fail_args(interp, (name + " option=(select) arg...").c_str());
+
+    int index = 0;
+    if (Tcl_GetIndexFromObjStruct(interp, words[0], options, sizeof *options, "option", 0, &index) != TCL_OK)
+        return TCL_ERROR;
+    return options[index].run(interp, words.subspan(1));
+}
+
+}
+
+int tcl_al_rodod_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    return debug::on_chip(interp, [&] {
+        if (chip_is_primate_family()) return shell::fail(interp, "\"rodod\" command is not supported on this device");
+        return dispatch(interp, "rodod", shell::arguments(argc, argv), rodod_options);
+    });
+}
+
+int tcl_al_primate_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    return debug::on_chip(interp, [&] {
+        if (!chip_is_primate_family()) return shell::fail(interp, "\"primate\" command is not supprted on this device");
+        return dispatch(interp, "primate", shell::arguments(argc, argv), primate_options);
+    });
+}

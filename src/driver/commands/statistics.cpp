@@ -1,0 +1,92 @@
+#include "driver/commands/statistics.h"
+#include "device/device.h"
+#include "port/statistics.h"
+#include "shell/print.h"
+
+namespace {
+
+// clang-format off
+constexpr const char* l2_driver_names[] = {
+    "ver_num", "RxIPv4FragCount", "RxIpCsErrorCount", "RxTcpCsErrorCount", "RxLlcSnapCount", "RxPhyErrorCount",
+    "RxIpv6ExtCount", "TxNoL2Bd", "TxNoSqWqe", "TxL2AssemblyBufUse"};
+
+constexpr const char* l4_driver_names[] = {
+    "ver_num", "CurrentlyIpv4Established", "OutIpv4Resets", "OutIpv4Fin", "InIpv4Reset", "InIpv4Fin",
+    "CurrentlyIpv6Established", "OutIpv6Resets", "OutIpv6Fin", "InIpv6Reset", "InIpv6Fin",
+    "RxIndicateReturnPendingCnt", "RxIndicateReturnDoneCnt", "RxActiveGenBufCnt", "TxNoL4Bd", "TxL4AssemblyBufUse"};
+
+constexpr const char* l2_chip_names[] = {
+    "ver_num", "IfHCInOctets", "IfHCInBadOctets", "IfHCOutOctets", "IfHCOutBadOctets", "IfHCOutPkts", "IfHCInPkts",
+    "IfHCInUcastPkts", "IfHCInMulticastPkts", "IfHCInBroadcastPkts", "IfHCOutUcastPkts", "IfHCOutMulticastPkts",
+    "IfHCOutBroadcastPkts", "IfHCInUcastOctets", "IfHCInMulticastOctets", "IfHCInBroadcastOctets",
+    "IfHCOutUcastOctets", "IfHCOutMulticastOctets", "IfHCOutBroadcastOctets", "IfHCOutDiscards",
+    "IfHCInFalseCarrierErrors", "Dot3StatsInternalMacTransmitErrors", "Dot3StatsCarrierSenseErrors",
+    "Dot3StatsFCSErrors", "Dot3StatsAlignmentErrors", "Dot3StatsSingleCollisionFrames",
+    "Dot3StatsMultipleCollisionFrames", "Dot3StatsDeferredTransmissions", "Dot3StatsExcessiveCollisions",
+    "Dot3StatsLateCollisions", "EtherStatsCollisions", "EtherStatsFragments", "EtherStatsJabbers",
+    "EtherStatsUndersizePkts", "EtherStatsOverrsizePkts", "EtherStatsPktsTx64Octets",
+    "EtherStatsPktsTx65Octetsto127Octets", "EtherStatsPktsTx128Octetsto255Octets",
+    "EtherStatsPktsTx256Octetsto511Octets", "EtherStatsPktsTx512Octetsto1023Octets",
+    "EtherStatsPktsTx1024Octetsto1522Octets", "EtherStatsPktsTxOver1522Octets", "XonPauseFramesReceived",
+    "XoffPauseFramesReceived", "OutXonSent", "OutXoffSent", "FlowControlDone", "MacControlFramesReceived",
+    "XoffStateEntered", "IfInFramesL2FilterDiscards", "IfInTTL0Discards", "IfInxxOverflowDiscards",
+    "IfInMBUFDiscards", "IfInErrors", "IfInErrorsOctets", "IfInNoBrbBuffer", "Nig_brb_packet", "Nig_brb_truncate",
+    "Nig_flow_ctrl_discard", "Nig_flow_ctrl_octets", "Nig_flow_ctrl_packet", "Nig_mng_discard", "Nig_mng_octet_inp",
+    "Nig_mng_octet_out", "Nig_mng_packet_inp", "Nig_mng_packet_out", "Nig_pbf_octets", "Nig_pbf_packet",
+    "Nig_safc_inp"};
+
+constexpr const char* l4_chip_names[] = {
+    "ver_num", "NoTxCqes", "InTCP4Segments", "OutTCP4Segments", "RetransmittedTCP4Segments", "InTCP4Errors",
+    "InIP4Receives", "InIP4HeaderErrors", "InIP4Discards", "InIP4Delivers", "InIP4Octets", "OutIP4Octets",
+    "InIP4TruncatedPackets", "InTCP6Segments", "OutTCP6Segments", "RetransmittedTCP6Segments", "InTCP6Errors",
+    "InIP6Receives", "InIP6HeaderErrors", "InIP6Discards", "InIP6Delivers", "InIP6Octets", "OutIP6Octets",
+    "InIP6TruncatedPackets"};
+// clang-format on
+
+struct counter_kind {
+    const char* prefix;
+    std::span<const char* const> names;
+    std::span<const uint64_t> values; // empty: they couldn't be read
+};
+
+// False, with Tcl's message: a name is no array's.
+bool publish(Tcl_Interp* interp, Tcl_Obj* upper, Tcl_Obj* lower, const counter_kind& kind) {
+    const auto half = [&](size_t i, int shift) {
+        return kind.values.empty() ? shell::text("uninitialized statistics attribute")
+                                   : shell::hex(kind.values[i] >> shift & 0xFFFFFFFF);
+    };
+    for (size_t i = 0; i < kind.names.size(); ++i) {
+        const std::string name = std::string(kind.prefix) + kind.names[i];
+        if (!Tcl_SetVar2Ex(interp, Tcl_GetString(lower), name.c_str(), half(i, 0), TCL_LEAVE_ERR_MSG) ||
+            !Tcl_SetVar2Ex(interp, Tcl_GetString(upper), name.c_str(), half(i, 32), TCL_LEAVE_ERR_MSG))
+            return false;
+    }
+    return true;
+}
+
+}
+
+int driver_get_stats(Tcl_Interp* interp, shell::args words) {
+    if (words.size() != 2) {
+        say("driver stat command should be supplied with a destination array upper part and lower part (32 bit "
+            "each)\n");
+        return 1;
+    }
+
+    std::array<uint64_t, std::size(l2_chip_names)> of_chip;
+    std::array<uint64_t, std::size(l2_driver_names)> of_driver;
+    counter_kind l2_chip = {"l2_chip_stats_", l2_chip_names}, l2_driver = {"l2_drv_stats_", l2_driver_names};
+    if (dg_current()) {
+        l2_chip.values = of_chip = lm_get_stats(*device::selected());
+        l2_driver.values = of_driver = lm_get_port_stats(*device::selected());
+    }
+
+    const counter_kind kinds[] = {
+        l2_chip, {"l4_chip_stats_", l4_chip_names}, l2_driver, {"l4_drv_stats_", l4_driver_names}};
+    for (const counter_kind& kind : kinds) {
+        if (!publish(interp, words[0], words[1], kind)) return 1;
+    }
+    shell::fail(interp, dg_current() ? "This family has no counters of layer 4; those of layer 2 are in the arrays"
+                                     : "No device is selected");
+    return 1;
+}

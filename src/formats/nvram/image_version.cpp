@@ -1,0 +1,207 @@
+// The version of an image, from wherever its kind keeps it: a header, a trailer, the chain of an option ROM.
+#include "formats/nvram/image.h"
+#include "formats/nvram/package.h"
+#include "formats/nvram/version.h"
+#include "formats/text.h"
+
+using formats::bytes, formats::get, formats::item_reader;
+
+namespace {
+
+constexpr size_t header_size = 96;
+constexpr char second_line[] = "\n                                             "; // under a listing's version column
+
+template <class Plain> bool read_into(const item_reader& read, uint32_t offset, Plain& value) {
+    return read(offset, formats::bytes_of(value));
+}
+
+std::string dotted(unsigned major, unsigned minor, unsigned build, unsigned patch) {
+    return format("%2u.%2u.%2u.%2u", major, minor, build, patch);
+}
+
+bytes version_data(const image_trailer_t& trailer) {
+    return bytes(trailer.version).first(std::min<size_t>(trailer.version_length, sizeof trailer.version));
+}
+
+std::string records(bytes data) {
+    std::string text;
+    for (formats::reader in(data); in.left() >= 8;) {
+        const bytes record = in.take(8);
+        if (!text.empty()) text += ", ";
+        text += record[0] == rom_legacy_code ? "PXE" : record[0] == rom_efi_code ? "EFI" : std::to_string(record[0]);
+        text += ":" + std::to_string(record[1]) + "." + std::to_string(record[2]) + "." + std::to_string(record[3]);
+    }
+    return text;
+}
+
+std::string big_endian_numbers(formats::reader& in) {
+    const uint16_t parts[] = {in.be16(), in.be16(), in.be16(), in.be16()};
+    return dotted(parts[0], parts[1], parts[2], parts[3]);
+}
+
+// Bit 7 of the revision is the fifth bit of the major number.
+std::string code_revision(const rom_pci_data_t& pci) {
+    const unsigned word = pci.code_revision;
+    return dotted(word >> 12 | (word & 0x80) >> 3, word >> 8 & 0xF, word & 0x7F, 0);
+}
+
+const char* legacy_kind(const rom_pci_data_t& pci) {
+    constexpr uint8_t pci_3_0 = 3;
+    if (pci.revision != pci_3_0) return " LEGACY QBA";
+    return pci.clp_entry != 0 ? " PCI30_CLP QBA" : " PCI30 QBA";
+}
+
+std::string rom_chain_version(const item_reader& read) {
+    constexpr int most_images = 3;
+
+    std::string legacy, efi;
+    uint32_t start = 0;
+    for (int image = 0; image < most_images; ++image) {
+        rom_header_t header;
+        rom_pci_data_t pci;
+        if (!read_into(read, start, header) || header.signature != rom_signature) break;
+        if (!read_into(read, start + header.pci_data, pci)) break;
+
+        if (pci.code_type == rom_legacy_code)
+            legacy += (legacy.empty() ? "" : second_line) + code_revision(pci) + legacy_kind(pci);
+        if (pci.code_type == rom_efi_code) efi = code_revision(pci) + " EFI";
+        if (pci.indicator & rom_last_image || pci.blocks == 0) break;
+        start += pci.blocks * rom_block;
+    }
+    if (legacy.empty()) return efi.empty() ? formats::version_text({}) : efi;
+    return efi.empty() ? legacy : legacy + second_line + efi;
+}
+
+std::optional<std::string> iscsi_version(const item_reader& read) {
+    constexpr uint32_t protocols_at = 12;
+    constexpr uint16_t both = 0xC0B0, ipv6 = 0x86DD;
+
+    uint8_t header[header_size];
+    if (!read(0, header)) return {};
+    const auto protocols = get<uint16_t>(header, protocols_at);
+    return formats::version_text(*nvm_get_image_version_bytes(header, NVM_TYPE_IBOOT)) +
+           (protocols == both   ? " IPV4_IPV6"
+            : protocols == ipv6 ? " IPV6"
+                                : " IPV4");
+}
+
+}
+
+std::optional<formats::version> nvm_get_image_version_bytes(bytes header, uint16_t type) {
+    const auto at = [&](size_t offset) { return get<uint8_t>(header, offset); };
+    if (formats::is_processor_image(type) || type == NVM_TYPE_CHDMPFW) return {{at(27), at(26), at(25), at(24)}};
+
+    switch (type) {
+    case NVM_TYPE_QBA: return {{at(30), at(29), at(28), 0}};
+    case NVM_TYPE_QCM: return {{at(16), at(17), at(18), 0}};
+    case NVM_TYPE_IBOOT: return {{at(9), at(10), at(11), 0}};
+    case NVM_TYPE_SRT:
+    case NVM_TYPE_CRT: return {{at(59), at(58), at(57), at(56)}};
+    default: return {};
+    }
+}
+
+formats::version nvm_get_image_version(bytes file, uint16_t type) {
+    const auto magic = get<uint32_t>(file);
+    if (magic != pkg_magic)
+        return type == NVM_TYPE_QBA && magic != append_header_magic ? formats::compared_version(file, type)
+                                                                    : formats::version{};
+
+    formats::version found{};
+    std::vector<pkg_manifest_item_t> items;
+    if (pkg_get_items(file, items) != pkg_ok) return found;
+    for (const pkg_manifest_item_t& item : items) {
+        if (item.entry.type == type) found = formats::compared_version(formats::item_data(file, item), type);
+    }
+    return found;
+}
+
+std::string nvm_format_trailer_version(const image_trailer_t& trailer) {
+    if (trailer.magic != image_trailer_magic) return {};
+
+    const bytes data = version_data(trailer);
+    const pkg_version_format form{trailer.version_format};
+    return form == pkg_version_format::rom_records ? records(data) : pkg_format_version(data, form);
+}
+
+std::string nvm_format_rom_trailer_version(const image_trailer_t& trailer) {
+    if (trailer.magic != image_trailer_magic) return {};
+
+    formats::reader in(version_data(trailer));
+    if (pkg_version_format{trailer.version_format} != pkg_version_format::hex || in.left() < 8)
+        return "??" + formats::hex_text(formats::text_in(version_data(trailer)));
+
+    const std::string legacy = big_endian_numbers(in);
+    return in.left() < 8 ? legacy : legacy + second_line + big_endian_numbers(in) + " EFI";
+}
+
+bool nvm_version_text_valid(std::string_view text) { return !text.empty() && text != "??"; }
+
+namespace formats {
+
+std::string version_text(const version& numbers) { return dotted(numbers[0], numbers[1], numbers[2], numbers[3]); }
+
+bool version_is_compared(uint16_t type) {
+    return is_processor_image(type) || type == NVM_TYPE_QBA || type == NVM_TYPE_QCM || type == NVM_TYPE_IBOOT;
+}
+
+// Of an option ROM the whole word counts, one byte more than a listing shows.
+version compared_version(bytes image, uint16_t type) {
+    constexpr uint32_t rom_version_at = 28;
+    if (type != NVM_TYPE_QBA) return version_is_compared(type) ? *nvm_get_image_version_bytes(image, type) : version{};
+
+    auto numbers = get<version>(image, get<rom_header_t>(image).version_header + rom_version_at);
+    std::ranges::reverse(numbers);
+    return numbers;
+}
+
+item_reader reader_of(bytes image) {
+    return [image](uint32_t offset, std::span<uint8_t> data) {
+        const bytes rest = image.subspan(std::min<size_t>(offset, image.size()));
+        std::fill(std::copy_n(rest.begin(), std::min(rest.size(), data.size()), data.begin()), data.end(), 0);
+        return true;
+    };
+}
+
+std::optional<version> read_version(uint16_t type, const item_reader& read) {
+    if (!nvm_get_image_version_bytes({}, type)) return version{};
+
+    uint8_t header[header_size];
+    if (!read(0, header)) return {};
+    if (type == NVM_TYPE_QBA && !read(get<rom_header_t>(header).version_header, header)) return {};
+    return nvm_get_image_version_bytes(header, type);
+}
+
+image_trailer_t read_trailer(uint32_t data_length, const item_reader& read) {
+    image_trailer_t trailer;
+    constexpr uint32_t size = sizeof trailer;
+    const bool found = data_length >= size && read_into(read, data_length - size, trailer);
+    return found && trailer.magic == image_trailer_magic ? trailer : image_trailer_t{};
+}
+
+std::optional<std::string> listed_version(const nvm_dir_entry_t& entry, const item_reader& read) {
+    const bool has_trailer = entry.attr & nvm_attr_trailer || entry.type == NVM_TYPE_SBI;
+    const image_trailer_t trailer = has_trailer ? read_trailer(entry.data_length, read) : image_trailer_t{};
+    const std::string text = nvm_format_trailer_version(trailer);
+
+    switch (entry.type) {
+    case NVM_TYPE_IBOOT: return iscsi_version(read);
+    case NVM_TYPE_SBI: return text;
+    case NVM_TYPE_QCM:
+        if (has_trailer) return text;
+        break;
+    case NVM_TYPE_QBA: {
+        const std::string rom = nvm_format_rom_trailer_version(trailer);
+        return nvm_version_text_valid(rom) ? rom : rom_chain_version(read);
+    }
+    case NVM_TYPE_AVS:
+    case NVM_TYPE_PCIE:
+    case NVM_TYPE_QSCF:
+    case NVM_TYPE_EXT_PHY:
+        if (!text.empty()) return text;
+    }
+    const std::optional<version> numbers = read_version(entry.type, read);
+    return numbers ? std::optional(version_text(*numbers)) : std::nullopt;
+}
+
+}

@@ -1,0 +1,83 @@
+// A firmware package: a header, properties, a manifest of items for the NVRAM, their data, and the CRC-32 of it all.
+#pragma once
+#include "formats/bytes.h"
+#include "formats/nvram/nvram.h"
+#include <ctime>
+#include <string>
+
+enum pkg_status : int {
+    pkg_ok = 0,
+    pkg_no_room = -4,
+    pkg_short_file = -9,
+    pkg_bad_length = -10,
+    pkg_bad_header = -20,
+    pkg_no_magic = -21,
+    pkg_value_outside = -22,
+    pkg_value_too_long = -23,
+    pkg_manifest_outside = -24,
+    pkg_short_trailer = -25,
+    pkg_no_such_kind = -62,
+    pkg_no_property = -80,
+    pkg_no_version = -88,
+};
+
+// clang-format off
+enum class pkg_property : uint8_t {
+    end, description, device_ids, min_revision, max_revision, created_by, created_on,
+    date = 8, version, subsystem_vendor, subsystem, tool
+};
+// clang-format on
+enum class pkg_action : uint8_t { install, replace, create, remove, patch };
+
+struct pkg_header_t {
+    uint32_t magic, trailer_length, manifest_offset;
+};
+struct pkg_manifest_hdr_t {
+    uint32_t magic, header_length, count, descriptor_size, entry_size;
+};
+struct pkg_manifest_item_t {
+    pkg_action directive;
+    char description[63];
+    nvm_dir_entry_t entry; // its offset is the data's in the file
+};
+inline constexpr uint32_t pkg_magic = 0x30474B50; // "PKG0"
+inline constexpr size_t pkg_stream_size = 512;    // of the packages that we write
+
+pkg_status pkg_get_header(formats::bytes file, pkg_header_t& header);
+pkg_status pkg_get_prop_stream(formats::bytes file, formats::bytes& stream);
+pkg_status pkg_get_manifest_header(formats::bytes file, pkg_manifest_hdr_t& manifest);
+pkg_status pkg_get_items(formats::bytes file, std::vector<pkg_manifest_item_t>& items); // their data lies in the file
+pkg_status pkg_get_crc(formats::bytes file, uint32_t& crc);
+const char* pkg_install_action_name(pkg_action action); // null: there is no such action
+
+// A stream of properties: type, length and value, one after the other. Those that read also take a whole package.
+struct pkg_property_t {
+    pkg_property type;
+    formats::bytes value;
+};
+std::vector<pkg_property_t> pkg_tlv_list(formats::bytes stream);
+int pkg_tlv_find(formats::bytes stream, pkg_property type, formats::bytes& value); // its length, or a status
+size_t pkg_tlv_end(formats::bytes stream);
+int pkg_tlv_set(std::span<uint8_t> stream, pkg_property type, formats::bytes value); // the length kept, or a status
+
+std::string pkg_utc_timestamp(std::time_t time); // empty: no date
+
+namespace formats {
+
+bytes item_data(bytes file, const pkg_manifest_item_t& item);
+bool item_is_sound(bytes file, const pkg_manifest_item_t& item); // by its checksum, if it claims to have one
+std::string property_text(bytes stream, pkg_property type);      // empty: there is none
+
+struct package_item {
+    pkg_action directive;
+    nvm_dir_entry_t entry; // its offset and data length are filled in
+    bytes data;
+};
+pkg_action dump_directive(uint16_t type); // a board keeps the configuration that it has
+std::vector<uint8_t> build_package(bytes stream, std::span<const package_item> items);
+
+// The package log, an item with a line for each package that was programmed.
+std::string package_log_line(bytes file, std::time_t time, uint32_t programmed, uint32_t item_mask);
+std::vector<uint8_t> package_log_with(bytes log, std::string_view line, size_t room); // the oldest lines make way
+
+}

@@ -1,0 +1,252 @@
+#include "formats/nvram/vpd.h"
+#include "formats/maker.h"
+#include "formats/text.h"
+#include <numeric>
+
+using namespace formats;
+
+namespace {
+
+constexpr uint8_t identifier_tag = 0x82, read_only_tag = 0x90, end_tag = 0x78;
+constexpr size_t header_size = 3; // of a resource and of a keyword
+constexpr size_t block_resources = 128;
+
+// clang-format off
+constexpr vpd_field fields[] = {
+    {"PRODUCT_NAME", "product_name",     &vpd_info_t::product_name,     48, true},
+    {"PN",           "part_number",      &vpd_info_t::part_number,      16, true},
+    {"EC",           "ec_number",        &vpd_info_t::ec_number,        10, true},
+    {"SN",           "serial_number",    &vpd_info_t::serial_number,    16, true},
+    {"MN",           "manufacturing_id", &vpd_info_t::manufacturing_id,  4, true},
+    {"YA",           "asset_tag",        &vpd_info_t::asset_tag,        16, false},
+    {"V0",           "v0",               &vpd_info_t::v0,               16, true},
+    {"V1",           "v1",               &vpd_info_t::v1,               16, false},
+};
+// clang-format on
+constexpr uint32_t stored_keywords = 0x5E; // as a mask of the fields
+
+struct keyword {
+    std::string_view name, data;
+};
+
+keyword next_keyword(reader& in) {
+    const std::string_view name = text_in(in.take(2));
+    return {name, text_in(in.take(in.get<uint8_t>()))};
+}
+
+std::string_view find_keyword(bytes area, std::string_view name) {
+    for (reader in(area); in.left() > 0;) {
+        const keyword next = next_keyword(in);
+        if (next.name == name) return next.data;
+    }
+    return {};
+}
+
+uint8_t sum_of(bytes data) { return static_cast<uint8_t>(std::accumulate(data.begin(), data.end(), 0u)); }
+
+void put_keyword(std::vector<uint8_t>& area, std::string_view name, size_t length) {
+    append(area, bytes_in(name));
+    put(area, static_cast<uint8_t>(length));
+}
+
+// The keyword RV fills what the others leave. Empty when that is nothing, or more than its length can say.
+std::vector<uint8_t> build_resources(const vpd_table_t& table, size_t size) {
+    std::vector<uint8_t> area{identifier_tag};
+    put(area, static_cast<uint16_t>(table.identifier.size()));
+    append(area, bytes_in(table.identifier));
+    put(area, read_only_tag);
+    put(area, static_cast<uint16_t>(size - table.identifier.size() - 2 * header_size - 1));
+    for (const vpd_tag_t& tag : table.tags) {
+        put_keyword(area, tag.name, tag.data.size());
+        append(area, bytes_in(tag.data));
+    }
+
+    const size_t used = area.size() + header_size + 1;
+    if (size <= used || size - used > UINT8_MAX || size > UINT16_MAX) return {};
+    put_keyword(area, "RV", size - used);
+    put(area, static_cast<uint8_t>(-sum_of(area)));
+    area.resize(size);
+    area.back() = end_tag;
+    return area;
+}
+
+// 0, or -1 when the block keeps no such keyword.
+int dg_vpd_get_field(vpd_info_t& info, const keyword& found, std::string& complaints) {
+    const vpd_field* const field = find_vpd_field(found.name);
+    if (!field || !field->stored) return -1;
+
+    if (found.data.size() > field->longest) {
+        complaints += format("** Error: The max length for field %s is %zu,\nbut found %zu instead. Truncated\n",
+                             field->name, field->longest, found.data.size());
+    }
+    info.*field->member = up_to_nul(found.data.substr(0, field->longest));
+    return 0;
+}
+
+// AREA is where the read-only resource begins. Some makers sum from there on.
+bool read_block_keywords(vpd_info_t& info, bytes block, size_t area, std::string& complaints) {
+    for (reader in(block.subspan(area + header_size)); in.left() >= header_size;) {
+        const size_t at = block.size() - in.left();
+        const keyword next = next_keyword(in);
+        if (next.name == "RV") {
+            const bytes summed = slice(block, 0, at + header_size + 1);
+            if (!summed.empty() && (sum_of(summed) == 0 || sum_of(summed.subspan(area)) == 0)) return true;
+            complaints += "** Error: Invalid checksum in RV field\n";
+            return false;
+        }
+        if (dg_vpd_get_field(info, next, complaints) != 0) {
+            complaints += format("** Error: unknow field %c%c found\n", next.name[0], next.name[1]);
+            return false;
+        }
+    }
+    return true;
+}
+
+// Where the read-only resource begins; npos: nowhere.
+size_t find_read_only(bytes resources) {
+    resources = resources.first(std::min(resources.size(), block_resources));
+    for (size_t at = 0; at < resources.size();) {
+        const uint8_t tag = resources[at];
+        const bool large = tag & 0x80;
+        if (large ? at + header_size > resources.size() : tag >= end_tag) break;
+        if (tag == read_only_tag) return at;
+        at += large ? header_size + get<uint16_t>(resources, at + 1) : 1u + (tag & 7);
+    }
+    return std::string::npos;
+}
+
+bool expect_tag(reader& in, const char* name, uint8_t expected, std::string& complaints) {
+    const uint8_t tag = in.get<uint8_t>();
+    if (tag != expected)
+        complaints += format("get_vpd_image %s tag failed. Expected 0x%x, read 0x%x\n", name, expected, tag);
+    return tag == expected;
+}
+
+}
+
+vpd_tag_t* vpd_table_t::find(std::string_view name) {
+    const auto found = std::find_if(tags.begin(), tags.end(), [&](const vpd_tag_t& tag) { return tag.name == name; });
+    return found == tags.end() ? nullptr : &*found;
+}
+
+int vpd_check_field_name(std::string& name) {
+    constexpr std::string_view known[] = {"PRODUCT NAME", "PRODUCT_NAME", "PN", "EC", "MN", "SN",
+                                          "YA",           "FN",           "CC", "FC", "YB"};
+    name = upper_case(name);
+    return name.starts_with('V') || std::count(std::begin(known), std::end(known), name) ? 0 : 1;
+}
+
+size_t calc_vpd_info_total_length(const vpd_table_t& table) {
+    constexpr size_t checksum_and_end = 6;
+    size_t length = table.identifier.size() + 2 * header_size + checksum_and_end;
+    for (const vpd_tag_t& tag : table.tags) length += header_size + tag.data.size();
+    return length;
+}
+
+std::vector<uint8_t> create_vpd_image(const vpd_table_t& table, size_t size, uint32_t revision,
+                                      std::string& complaints) {
+    if (calc_vpd_info_total_length(table) > size) {
+        complaints += "Debug Break Message: ERROR: vpd_table_size is too small !\nDEBUG BREAK!\n";
+        return {};
+    }
+    std::vector<uint8_t> image = build_resources(table, size);
+    if (image.empty()) {
+        complaints += "VPD file parsing error: remaining length at RV TAG exceeds 255\n";
+        return {};
+    }
+    image.insert(image.begin(), bytes_of(revision).begin(), bytes_of(revision).end());
+    return image;
+}
+
+bool dg_parse_vpd(vpd_info_t& info, bytes block, std::string& complaints) {
+    info = {};
+    block = block.first(std::min(block.size(), block_resources));
+    reader in(block);
+    const uint8_t tag = in.get<uint8_t>();
+    const std::string_view identifier = text_in(in.take(in.get<uint16_t>())), name = up_to_nul(identifier);
+    const size_t longest = fields[0].longest; // and its NUL
+    if (tag != identifier_tag || !in.ok() || name.size() > longest || identifier.size() > longest + 1) {
+        complaints += "** Error: No valid VPD header found\n";
+        return true;
+    }
+    info.product_name = name;
+
+    const size_t area = block.size() - in.left();
+    if (in.get<uint8_t>() != read_only_tag) return true;
+    in.take(in.get<uint16_t>());
+    if (!in.ok() || read_block_keywords(info, block, area, complaints)) return true;
+
+    dg_vpd_default_fields(info, stored_keywords);
+    return false;
+}
+
+std::vector<uint8_t> dg_vpd_build_image(const vpd_info_t& info) {
+    vpd_table_t table{
+        info.product_name + '\0',
+        {{"PN", info.part_number}, {"EC", info.ec_number}, {"SN", info.serial_number}, {"MN", info.manufacturing_id}}};
+    if (!info.v0.empty()) table.tags.push_back({"V0", info.v0});
+
+    std::vector<uint8_t> block = build_resources(table, block_resources);
+    if (!block.empty()) block.resize(vpd_block_size);
+    return block;
+}
+
+void dg_vpd_default_fields(vpd_info_t& info, uint32_t mask) {
+    const vpd_info_t defaults{"Corvaine CVN60021 Tidewave II 10 GigE", "CVN960021A1", "220197-2", "0123456789",
+                              format("%04x", maker::vendor_id),        "XYZ01234567"};
+    for (const vpd_field& field : fields) {
+        if (mask & 1) info.*field.member = defaults.*field.member;
+        mask >>= 1;
+    }
+}
+
+const vpd_field* formats::find_vpd_field(std::string_view name) {
+    for (const vpd_field& field : fields) {
+        if (name == field.name) return &field;
+    }
+    return nullptr;
+}
+
+bool formats::read_vpd_item(vpd_table_t& table, bytes item, std::string& complaints) {
+    table = {};
+    reader in(item);
+    in.get<uint32_t>(); // the revision
+    if (!expect_tag(in, "ID", identifier_tag, complaints)) return false;
+    table.identifier = text_in(in.take(in.get<uint16_t>()));
+    if (!expect_tag(in, "VPD-R", read_only_tag, complaints)) return false;
+
+    reader area(in.take(in.get<uint16_t>()));
+    while (area.left() > 0) {
+        const keyword next = next_keyword(area);
+        if (next.name == "RV") return true;
+        table.tags.push_back({std::string(next.name), std::string(next.data)});
+    }
+    if (in.ok() && area.ok()) return true;
+    complaints += "get_vpd_image failed. A length reaches past the end of the VPD\n";
+    return false;
+}
+
+size_t formats::vpd_read_only_end(bytes resources) {
+    const size_t at = find_read_only(resources);
+    return at == std::string::npos ? 0 : at + header_size + get<uint16_t>(resources, at + 1);
+}
+
+std::string formats::vpd_family_version(bytes resources) {
+    constexpr size_t longest_id = 4, longest_version = 15;
+    const size_t at = find_read_only(resources);
+    if (at == std::string::npos) return {};
+
+    const bytes area = slice(resources, at + header_size, get<uint16_t>(resources, at + 1));
+    const std::string_view manufacturer = find_keyword(area, "MN");
+    if (manufacturer.empty() || manufacturer.size() > longest_id) return {};
+
+    const std::string oem = format("%04x", maker::oem_vendor_id);
+    const bool other_keyword = oem.starts_with(manufacturer) || std::string_view("01").starts_with(manufacturer);
+    const std::string_view version = find_keyword(area, other_keyword ? "VA" : "V0");
+    if (version.size() > longest_version) return {};
+    return std::string(without_version_prefix(up_to_nul(version)));
+}
+
+std::string_view formats::without_version_prefix(std::string_view version) {
+    return version.starts_with("FFV") ? version.substr(3) : version;
+}

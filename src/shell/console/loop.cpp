@@ -1,0 +1,93 @@
+#include "shell/console/loop.h"
+#include "shell/console/editor.h"
+#include "shell/interp.h"
+#include "shell/print.h"
+
+namespace {
+
+constexpr int longest_line = 1024;
+
+bool is_interactive(Tcl_Interp* interp) {
+    const char* const value = Tcl_GetVar(interp, "tcl_interactive", TCL_GLOBAL_ONLY);
+    return value && std::string_view(value) == "1";
+}
+
+void prompt(Tcl_Interp* interp, bool partial) {
+    if (!is_interactive(interp)) return;
+
+    const char* const value = Tcl_GetVar(interp, partial ? "tcl_prompt2" : "tcl_prompt1", TCL_GLOBAL_ONLY);
+    if (value) {
+        const std::string script = value; // it may set its own variable
+        if (Tcl_EvalEx(interp, script.c_str(), -1, TCL_EVAL_GLOBAL) == TCL_OK) {
+            shell::print("");
+            return;
+        }
+        shell::complain(shell::error_text(interp) + "\n");
+        Tcl_AddErrorInfo(interp, "\n    (script that generates prompt)");
+    }
+    if (!partial) shell::print("% ");
+}
+
+// Answers the number of characters, -1 at the end of input.
+int read_line(std::string& text) {
+    Tcl_Channel in = Tcl_GetStdChannel(TCL_STDIN);
+    if (!in) return -1;
+
+    Tcl_Obj* const line = Tcl_NewObj();
+    Tcl_IncrRefCount(line);
+    const int length = Tcl_GetsObj(in, line);
+    text = shell::view(line);
+    Tcl_DecrRefCount(line);
+    return length;
+}
+
+void show_result(Tcl_Interp* interp, int code) {
+    const std::string_view result = shell::view(Tcl_GetObjResult(interp));
+    if (code != TCL_OK) {
+        shell::complain(shell::error_text(interp) + "\n");
+    } else if (is_interactive(interp) && !result.empty()) {
+        shell::print(std::string(result) + "\n");
+    }
+}
+
+void evaluate(Tcl_Interp* interp, std::string_view text) {
+    Tcl_Obj* const command = shell::text(text);
+    Tcl_IncrRefCount(command);
+    show_result(interp, shell::record_and_eval(interp, command));
+    Tcl_DecrRefCount(command);
+}
+
+}
+
+void shell::interactive_loop(Tcl_Interp* interp) {
+    std::string command, line;
+    bool refused = false; // the command is still read to its end: the rest of a block must not run by itself
+    for (;;) {
+        tcl_io_history_off = false;
+        prompt(interp, !command.empty());
+        const int length = read_line(line);
+        if (length < 0) break;
+        if (length > longest_line) {
+            print("Command is too long! please truncate into two commands.\n");
+            refused = true;
+        }
+
+        command += line + "\n";
+        if (!Tcl_CommandComplete(command.c_str())) continue;
+
+        if (!refused) evaluate(interp, command);
+        command.clear();
+        refused = false;
+    }
+    if (!command.empty()) complain("end of input inside a command: " + command);
+}
+
+int shell::record_and_eval(Tcl_Interp* interp, Tcl_Obj* command) {
+    static std::string last;
+    const std::string_view text = view(command);
+    if (text.size() > 1 && text != last) {
+        run(interp, {"history", "add", text});
+        last = text;
+    }
+    return Tcl_EvalObjEx(interp, command, TCL_EVAL_GLOBAL);
+}
