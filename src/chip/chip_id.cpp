@@ -42,16 +42,18 @@ void identify_early_platform(chip::identity& found, release made) {
 }
 
 void identify_platform(chip::identity& found, release made) {
-    const bool emulation = chip::is_emulation(found.id);
     if (made.major == 5) {
-        found.cfg_id = made.minor == 9 ? (emulation ? 1 : 12) : made.minor == 8 ? 8 : 6;
+        found.cfg_id = made.minor == 8 ? chip_cfg::quillet_platform : chip_cfg::tavik_platform;
         found.flags |= chip::release_5 | chip::p4;
-        if (made.minor == 9) found.flags |= chip::skarrow2;
+        if (made.minor == 9) {
+            found.cfg_id = chip::is_emulation(found.id) ? chip_cfg::skarrow2 : chip_cfg::skarrow2_platform;
+            found.flags |= chip::skarrow2;
+        }
     } else if (made.major == 4) { // with minor 5: the others are early platforms
-        found.cfg_id = 4;
+        found.cfg_id = chip_cfg::skarrow_platform;
         found.flags |= chip::p45 | chip::p4;
     } else {
-        found.cfg_id = 2;
+        found.cfg_id = chip_cfg::nimbra_platform;
         if (made.major == 3 && made.minor >= 5) found.flags |= chip::p35;
     }
 }
@@ -64,22 +66,22 @@ bool is_of(uint32_t chip_id, maker::chip chip) {
 void identify_chip(chip::identity& found) {
     const bool first_revision = chip::revision(found.id) == 1;
     found.flags |= chip::real_silicon;
-    if (is_of(found.id, maker::chip::nimbra_b)) found.cfg_id = 3;
+    if (is_of(found.id, maker::chip::nimbra_b)) found.cfg_id = chip_cfg::nimbra_b;
     if (is_of(found.id, maker::chip::nimbra_a)) {
-        found.cfg_id = 0;
+        found.cfg_id = chip_cfg::nimbra_a;
         found.flags |= chip::p4;
         if (first_revision) found.flags |= chip::nimbra_rev1;
     }
     if (is_of(found.id, maker::chip::skarrow)) {
-        found.cfg_id = 5;
+        found.cfg_id = chip_cfg::skarrow;
         found.flags |= chip::p45 | chip::p4;
         if (first_revision) found.flags |= chip::skarrow_rev1;
     }
     if (is_of(found.id, maker::chip::tavik)) {
-        found.cfg_id = 7;
+        found.cfg_id = chip_cfg::tavik;
         found.flags |= chip::release_5 | chip::tavik | chip::p4;
     }
-    if (is_of(found.id, maker::chip::quillet)) found.cfg_id = 9;
+    if (is_of(found.id, maker::chip::quillet)) found.cfg_id = chip_cfg::quillet;
 }
 
 }

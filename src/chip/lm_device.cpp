@@ -75,8 +75,8 @@ bool read_identity(lm_device& device) {
 }
 
 uint8_t count_ports(const lm_device& device) {
-    const uint8_t last_with_four = device.is_vf ? 5 : 7;
-    return device.chip_cfg_id >= 4 && device.chip_cfg_id <= last_with_four ? 4 : 2;
+    const uint8_t id = device.chip_cfg_id;
+    return chip_cfg::is_skarrow(id) || (chip_cfg::is_tavik(id) && !device.is_vf) ? 4 : 2;
 }
 
 }

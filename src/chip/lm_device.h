@@ -7,6 +7,7 @@
 #include "chip/instance/resources.h"
 #include "chip/instance/settings.h"
 #include "chip/instance/statistics.h"
+#include "chip/sizes.h"
 #include "host/trace.h"
 
 enum class drv_state : uint32_t {

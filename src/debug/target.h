@@ -1,6 +1,6 @@
 // The chip that a debug command looks into, and how such a command fails.
 #pragma once
-#include <cstdint>
+#include "chip/sizes.h"
 #include <functional>
 #include <string>
 #include <tcl.h>
@@ -10,16 +10,20 @@ inline uint32_t cur_chip_cfg_id, cur_chip_gen, cur_chip_rev, cur_chip_metal, cur
 inline uint32_t cur_emul_platform, cur_maj_rev_id, cur_min_rev_id, cur_sub_rev_id, cur_cmp_owner;
 
 // The chips with the Dazorez processors.
-constexpr bool chip_is_primate_family(uint32_t cfg_id) { return cfg_id <= 22 && (0x7EFFC2 >> cfg_id & 1); }
+constexpr bool chip_is_primate_family(uint32_t cfg_id) {
+    return cfg_id == chip_cfg::skarrow2 ||
+           (cfg_id >= chip_cfg::tavik_platform && cfg_id <= chip_cfg::tavik2 && cfg_id != chip_cfg::moss_hollow);
+}
 inline bool chip_is_primate_family() { return chip_is_primate_family(cur_chip_cfg_id); }
 
 namespace debug {
 
 // These hold without PCI too, where ::current knows no chip.
-inline bool is_nimbra() { return cur_chip_cfg_id == 0 || cur_chip_cfg_id == 2 || cur_chip_cfg_id == 3; }
-inline bool is_skarrow() { return cur_chip_cfg_id == 4 || cur_chip_cfg_id == 5; }
-inline bool is_tavik() { return cur_chip_cfg_id == 6 || cur_chip_cfg_id == 7; }
-inline bool in_tavik_group() { return cur_chip_cfg_id >= 6 && cur_chip_cfg_id <= 8; } // by their classification
+inline bool is_nimbra() { return chip_cfg::is_nimbra(cur_chip_cfg_id); }
+inline bool is_skarrow() { return chip_cfg::is_skarrow(cur_chip_cfg_id); }
+inline bool is_tavik() { return chip_cfg::is_tavik(cur_chip_cfg_id); }
+inline bool in_tavik_group() { return is_tavik() || cur_chip_cfg_id == chip_cfg::quillet_platform; } // classify alike
+inline const chip::sizes& chip_sizes() { return chip::sizes_of(cur_chip_cfg_id); }
 
 // Thrown to end a listing at once, so that nothing is shown of what wasn't read. It never leaves this room.
 struct failure {

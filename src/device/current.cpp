@@ -14,7 +14,7 @@ void set(Tcl_Interp* interp, const char* entry, std::string_view value) { shell:
 
 void set(Tcl_Interp* interp, const char* entry, uint32_t number) { set(interp, entry, std::to_string(number)); }
 
-const char* chip_cfg(const um_dev_info_t& info) {
+const char* configuration_name(const um_dev_info_t& info) {
     constexpr const char* names[] = {nullptr, "KQ2_A", nullptr, "NJB_A", "KQ_E",  "KQ_A",  "TQ_E",  "TQ_A",  "QJ_E",
                                      "QJ_A",  nullptr, nullptr, "KQ2_E", "KQ2_E", "KQ2_E", "KQ2_E", nullptr, "KQ2_A"};
     if (info.chip_cfg_id < std::size(names) && names[info.chip_cfg_id]) return names[info.chip_cfg_id];
@@ -24,9 +24,8 @@ const char* chip_cfg(const um_dev_info_t& info) {
 }
 
 std::string net_speed(const um_dev_info_t& info) {
-    constexpr uint32_t tavik_platform = 6;
     constexpr uint16_t known[] = {1, 10, 25, 40, 50, 100};
-    if (chip::is_fpga(info.chip_id) || info.chip_cfg_id == tavik_platform) return "100M";
+    if (chip::is_fpga(info.chip_id) || info.chip_cfg_id == chip_cfg::tavik_platform) return "100M";
     if (std::ranges::find(known, info.max_net_speed) == std::end(known)) return "UNKNOWN";
     return std::to_string(info.max_net_speed) + "G";
 }
@@ -40,7 +39,7 @@ void publish_device(Tcl_Interp* interp, const pci_dev_info_t& device, uint32_t n
     const uint32_t revision = chip::revision(info.chip_id), chip_num = info.chip_id >> 16;
     set(interp, "CHIP_REV", info.revision);
     set(interp, "CHIP_NUM", info.part_name);
-    set(interp, "CHIP_CFG", chip_cfg(info));
+    set(interp, "CHIP_CFG", configuration_name(info));
     set(interp, "CHIP_BUILD", chip::is_fpga(info.chip_id) ? "FPGA" : revision >= 0xC ? "PLDM" : "ASIC");
     set(interp, "IS_SMARTNIC", chip_num == 0xD802 || chip_num == 0xD804 || chip_num == 0xD808);
 

@@ -74,18 +74,13 @@ bool func_buf_rgtr(lm_device& device) {
     return send(device, HWRM_FUNC_BUF_RGTR, request);
 }
 
-uint16_t port_limit(uint8_t chip_cfg_id) {
-    if (chip_cfg_id == 8 || chip_cfg_id == 9 || chip_cfg_id > 23) return 0;
-    return chip_cfg_id == 0 || chip_cfg_id == 2 || chip_cfg_id == 3 ? 2 : 4;
-}
-
 bool read_capabilities(lm_device& device) {
     constexpr uint16_t no_vfs = 0xFF;
     hwrm_func_qcaps_output got;
     if (!send_hwrm_func_qcaps(device, chip::up_to(got, got.max_stat_ctx))) return false;
 
-    const bool possible =
-        got.port_id <= port_limit(device.chip_cfg_id) && got.first_vf_id != hwrm_none && got.max_vfs != no_vfs;
+    const bool possible = got.port_id <= chip::sizes_of(device.chip_cfg_id).ports && got.first_vf_id != hwrm_none &&
+                          got.max_vfs != no_vfs;
     if (!device.is_vf && !possible) return refuse(device, "the firmware tells of a function that this chip can't have");
     if (device.stats.collecting && got.max_stat_ctx > MAX_STAT_CTX_PER_FUNC)
         return refuse(device, "the firmware has more statistics contexts than the driver can follow");
@@ -350,8 +345,7 @@ bool mac_cfg(lm_device& device) {
 }
 
 bool start_port(lm_device& device) {
-    constexpr uint32_t platforms = 0x1CF554; // a bit for each chip_cfg_id whose firmware knows no ports
-    if (device.chip_cfg_id >= 32 || !(platforms >> device.chip_cfg_id & 1)) {
+    if (!chip_cfg::is_platform(device.chip_cfg_id)) { // whose firmware knows no ports
         port::leave_to_firmware(device);
         return port_cfg(device) && mac_cfg(device) && send(device, HWRM_PORT_PHY_QCFG, hwrm_port_phy_qcfg_input{});
     }

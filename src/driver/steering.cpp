@@ -92,7 +92,8 @@ void spread_by_cos(lm_device& device, uint32_t context) {
 }
 
 void spread_over_whole_table(lm_device& device) {
-    spread(device, 0, device.chip_cfg_id == 0 || device.chip_cfg_id == 3 ? 32768 : 2048);
+    const bool large = device.chip_cfg_id == chip_cfg::nimbra_a || device.chip_cfg_id == chip_cfg::nimbra_b;
+    spread(device, 0, large ? 32768 : 2048);
 }
 
 void steer_to_first_ring(lm_device& device) {
@@ -167,7 +168,7 @@ void driver::steer_as_set(lm_device& device) {
 }
 
 void lm_set_vnic_lookup(lm_device& device, uint32_t index, const lm_vnic_lookup_req_t& e) {
-    const uint32_t ring = e.default_ring < chip::limits_of(device).completion ? e.default_ring : 0;
+    const uint32_t ring = e.default_ring < chip::sizes_of(device.chip_cfg_id).completion ? e.default_ring : 0;
     if (device.driver_flag & chip::p45) return lm_set_vnic_lookup_p45(device, index, e, ring);
 
     const uint32_t flags = flag(e, 0, 31) | flag(e, 1, 30) | flag(e, 2, 29) | flag(e, 3, 11) | flag(e, 4, 10) |

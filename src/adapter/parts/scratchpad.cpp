@@ -1,4 +1,5 @@
 #include "adapter/parts/scratchpad.h"
+#include "formats/chip_cfg.h"
 #include "formats/firmware/anchors.h"
 #include "formats/maker.h"
 #include <cstdio>
@@ -28,17 +29,17 @@ bool is_memory(uint32_t address) { return address < 0x200000 || address >> 28 ==
 
 uint32_t chip_cfg_id(const Model& model) {
     switch (maker::find_part(model.device_id)->chip) {
-    case maker::chip::nimbra_a: return 0;
-    case maker::chip::nimbra_b: return 3;
-    case maker::chip::skarrow: return 5;
-    case maker::chip::tavik: return 7;
-    default: return 9;
+    case maker::chip::nimbra_a: return chip_cfg::nimbra_a;
+    case maker::chip::nimbra_b: return chip_cfg::nimbra_b;
+    case maker::chip::skarrow: return chip_cfg::skarrow;
+    case maker::chip::tavik: return chip_cfg::tavik;
+    default: return chip_cfg::quillet;
     }
 }
 
-bool has_dazorez(const Model& model) { return chip_cfg_id(model) >= 7; }
+bool has_dazorez(const Model& model) { return chip_cfg_id(model) >= chip_cfg::tavik; }
 
-bool has_srt(const Model& model) { return chip_cfg_id(model) == 7; }
+bool has_srt(const Model& model) { return chip_cfg_id(model) == chip_cfg::tavik; }
 
 Scratchpad::Scratchpad(Chip& board) : chip(board), powered_ns(board.clock.now() - host_boot_time * tenth_ns) {
     open_trace(place::crt);
@@ -49,7 +50,7 @@ Scratchpad::Scratchpad(Chip& board) : chip(board), powered_ns(board.clock.now() 
     put(ring, trace_head{trace_head::valid, ring + sizeof(register_access)});
 }
 
-uint32_t Scratchpad::size() const { return chip_cfg_id(chip.model) == 3 ? 0x80000 : 0xA0000; }
+uint32_t Scratchpad::size() const { return chip_cfg_id(chip.model) == chip_cfg::nimbra_b ? 0x80000 : 0xA0000; }
 
 uint32_t Scratchpad::now() const { return static_cast<uint32_t>((chip.clock.now() - powered_ns) / tenth_ns); }
 

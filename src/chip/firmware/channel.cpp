@@ -13,10 +13,6 @@ constexpr uint32_t unanswered_mark = 0x1234ABCD;
 constexpr uint16_t empty_entry = 0x4110, unanswered = 0xFFFE, response_entry = 0xBEEF;
 constexpr uint32_t without_history = 2;
 
-// The area for requests that virtual functions forward, 128 bytes for each; by chip_cfg_id.
-constexpr uint16_t most_vfs[] = {128, 256, 16, 128, 16, 128, 16, 256, 16, 512, 16,  256,
-                                 16,  16,  16, 16,  16, 256, 16, 16,  16, 256, 256, 512};
-
 uint32_t hwrm_mode = 0;
 
 bool allocate(std::unique_ptr<chip::dma_block>& buffer, size_t size, size_t align = 16) {
@@ -26,8 +22,8 @@ bool allocate(std::unique_ptr<chip::dma_block>& buffer, size_t size, size_t alig
 }
 
 bool has_buffers(lm_device& device) {
-    constexpr size_t page = 4096; // what the firmware is told that it has at least
-    const size_t vfs = device.chip_cfg_id < std::size(most_vfs) ? most_vfs[device.chip_cfg_id] : 0;
+    constexpr size_t page = 4096;                              // what the firmware is told that it has at least
+    const size_t vfs = chip::sizes_of(device.chip_cfg_id).vfs; // each has room for a request that it forwards
     chip::hwrm_channel& channel = device.hwrm;
     return allocate(channel.resp_buf, hwrm_response_size) && allocate(channel.rss_key_buf, 40) &&
            allocate(channel.rss_tbl_buf, 256) && allocate(channel.vf_req_buf, std::max(vfs * 128, page), page);

@@ -110,8 +110,8 @@ void read_item(lm_device& device, int index, valid_bit bit, chip::manuf_block& b
 
 void set_defaults(const lm_device& device, std::span<const default_word> words, chip::manuf_block& block) {
     int64_t default_word::*column = (device.func_num & 0xF) == 1 ? &default_word::nimbra_second : &default_word::nimbra;
-    if (device.chip_cfg_id == 4 || device.chip_cfg_id == 5) column = &default_word::skarrow;
-    if (device.chip_cfg_id == 6 || device.chip_cfg_id == 7)
+    if (chip_cfg::is_skarrow(device.chip_cfg_id)) column = &default_word::skarrow;
+    if (chip_cfg::is_tavik(device.chip_cfg_id))
         column = device.pf_num == 0 ? &default_word::tavik : &default_word::tavik_others;
 
     for (const default_word& word : words) {

@@ -4,29 +4,17 @@
 
 namespace {
 
-// By chip_cfg_id.
-constexpr chip::ring_limits limits[] = {
-    {340, 484, 470},    {1280, 2560, 3120}, {48, 68, 48},       {340, 484, 604},    {48, 68, 128},
-    {340, 484, 4096},   {1040, 2080, 3120}, {1040, 2080, 3120}, {256, 512, 256},    {0, 0, 0},
-    {1040, 2080, 3120}, {1280, 2560, 3120}, {1040, 2080, 3120}, {1040, 2080, 3120}, {1040, 2080, 3120},
-    {1040, 2080, 3120}, {0, 2080, 0},       {1280, 2560, 3120}, {1040, 2080, 3120}, {1040, 2080, 3120},
-    {1040, 2080, 3120}, {1280, 2560, 3120}, {1280, 2560, 3120}, {1280, 2560, 4096},
-};
-
 bool receive_taken[1280], aggregation_taken[2560], completion_taken[4096];
 
 // Where the ids of each type lie.
 const struct {
     std::span<bool> taken;
-    uint32_t chip::ring_limits::*end;
+    uint32_t chip::sizes::*end;
     bool behind_clients; // the ids below go with the receive rings
 } types[] = {
-    {completion_taken, &chip::ring_limits::completion, false},
-    {completion_taken, &chip::ring_limits::completion, false},
-    {receive_taken, &chip::ring_limits::clients, false},
-    {aggregation_taken, &chip::ring_limits::aggregation, false},
-    {aggregation_taken, &chip::ring_limits::aggregation, true},
-    {completion_taken, &chip::ring_limits::completion, false},
+    {completion_taken, &chip::sizes::completion, false},  {completion_taken, &chip::sizes::completion, false},
+    {receive_taken, &chip::sizes::clients, false},        {aggregation_taken, &chip::sizes::aggregation, false},
+    {aggregation_taken, &chip::sizes::aggregation, true}, {completion_taken, &chip::sizes::completion, false},
 };
 
 enum class tx_ring_type { fixed, round_robin, by_packet } tx_type;
@@ -34,15 +22,11 @@ uint32_t tx_fixed_ring, tx_next_ring;
 
 }
 
-chip::ring_limits chip::limits_of(const lm_device& device) {
-    return device.chip_cfg_id < std::size(limits) ? limits[device.chip_cfg_id] : ring_limits{};
-}
-
 int lm_hw_alloc_resource_id(const lm_device& device, uint8_t type, uint32_t& id) {
     if (type >= std::size(types)) return 1;
 
     const auto& [taken, end, behind_clients] = types[type];
-    const chip::ring_limits has = chip::limits_of(device);
+    const chip::sizes& has = chip::sizes_of(device.chip_cfg_id);
     for (uint32_t i = behind_clients ? has.clients : 0; i < has.*end; ++i) {
         if (taken[i]) continue;
         taken[i] = true;

@@ -1,16 +1,7 @@
-// A chip's rings: how many it has, their ids, and which one sends the next packet.
+// A chip's rings: their ids, and which one sends the next packet.
 #pragma once
 #include "chip/lm_device.h"
 #include <string_view>
-
-namespace chip {
-
-struct ring_limits {
-    uint32_t clients, aggregation, completion; // a client has one receive ring
-};
-ring_limits limits_of(const lm_device& device); // zeros when the chip isn't known
-
-}
 
 // Ids, shared by all devices, of rings by their firmware type: 0 L2_CMPL, 1 TX, 2 RX, 3 ROCE_CMPL, 4 RX_AGG, 5 NQ.
 int lm_hw_alloc_resource_id(const lm_device& device, uint8_t type, uint32_t& id); // the lowest; 1: none is left

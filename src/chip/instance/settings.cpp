@@ -72,7 +72,7 @@ void choose_medium(lm_device& device) {
 }
 
 void chip::default_settings(lm_device& device) {
-    const uint32_t clients = limits_of(device).clients;
+    const uint32_t clients = sizes_of(device.chip_cfg_id).clients;
     lm_init_params(device, clients);
     if (!device.is_vf) choose_medium(device);
     mm_get_user_config(device.settings, clients);
@@ -91,7 +91,7 @@ void chip::validate_params(lm_device& device) {
 
 void lm_reset_lmdev_config(lm_device& device) {
     chip::settings& settings = device.settings;
-    const uint32_t clients = chip::limits_of(device).clients;
+    const uint32_t clients = chip::sizes_of(device.chip_cfg_id).clients;
     std::fill_n(settings.mtu.begin(), clients, mtu_after_unload);
     std::fill_n(settings.rx_buf_len.begin(), clients, default_buffer_length);
     settings.rss.on = settings.lb.on = settings.cos.on = false;

@@ -151,7 +151,8 @@ int classify::set_up_eem(lm_device& device, engine side) {
 
 std::optional<uint8_t> lm_cfa_check_eem_cache(lm_device& device, engine side, uint32_t hash, hash_kind kind,
                                               uint32_t mask) {
-    if (device.chip_cfg_id != 3 && device.chip_cfg_id != 5 && device.chip_cfg_id != 23) return {};
+    const uint8_t id = device.chip_cfg_id;
+    if (id != chip_cfg::nimbra_b && id != chip_cfg::skarrow && id != chip_cfg::skarrow_large) return {};
 
     const formats::field hash_bits = kind == lookup3_hash ? formats::field{16, 28} : formats::field{44, 28};
     for (uint8_t index = 0; index < 16; ++index) {

@@ -82,11 +82,7 @@ void take_last_slots(lm_device& device, engine side, const em_key& key, uint16_t
 }
 
 // Some TCAMs are larger, but only 1,024 entries have a record word: registers lie behind those.
-uint32_t wildcard_entries(uint8_t chip_cfg_id) {
-    constexpr uint16_t entries[] = {512, 1024, 128, 1024, 128, 1024, 32, 1024, 128, 512,  128,  1024,
-                                    64,  64,   64,  64,   64,  1024, 64, 64,   64,  1024, 1024, 1024};
-    return chip_cfg_id < std::size(entries) ? entries[chip_cfg_id] : 0;
-}
+uint32_t wildcard_entries(uint8_t chip_cfg_id) { return std::min(chip::cfa_sizes_of(chip_cfg_id).wildcards, 1024u); }
 
 // Each slice tells, above its 80 bits, how many of them make the entry.
 void lm_cfa_wr_lkup_tcam(lm_device& device, engine side, uint32_t index, ternary slice, uint8_t slices) {

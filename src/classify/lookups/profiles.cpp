@@ -38,18 +38,6 @@ constexpr formats::field profile_valid{80, 1};
 constexpr std::pair<key_field, uint8_t> numbered_addresses[] = {
     {key_field::l3_ip6src, 3}, {key_field::l3_ip6dst, 4}, {key_field::tl3_ip6src, 18}, {key_field::tl3_ip6dst, 19}};
 
-struct tcam_sizes {
-    uint16_t profiles, ipv6_prefixes;
-};
-
-tcam_sizes sizes_of(const lm_device& device) {
-    constexpr tcam_sizes by_configuration[] = {{0, 256}, {512, 256}, {16, 32}, {1024, 256}, {16, 32},  {1024, 256},
-                                               {32, 32}, {256, 256}, {0, 32},  {0, 32},     {32, 32},  {256, 256},
-                                               {16, 32}, {16, 32},   {16, 32}, {16, 32},    {16, 0},   {16, 256},
-                                               {16, 32}, {16, 32},   {16, 32}, {16, 256},   {16, 256}, {1024, 256}};
-    return device.chip_cfg_id < std::size(by_configuration) ? by_configuration[device.chip_cfg_id] : tcam_sizes{};
-}
-
 // Before p4 a profile has an entry for each value of the key's first two bits.
 void configure_key(lm_device& device, engine side, uint32_t table, uint8_t profile, uint32_t value) {
     for (uint32_t ip_info = 0; ip_info < 4; ++ip_info) write(device, side, table + 4 * (ip_info << 6 | profile), value);
@@ -97,7 +85,7 @@ int lm_cfa_add_prof_tcam_record(lm_device& device, engine side, const cfa_profil
         if (found < 0) return 1;
         taken = static_cast<uint32_t>(found);
     } else {
-        const uint32_t entries = sizes_of(device).profiles;
+        const uint32_t entries = chip::cfa_sizes_of(device.chip_cfg_id).profiles;
         if (entries == 0) return 1;
         taken = (key.values[cfa_profile_key_t::function] & 0x7Fu) % entries;
     }
@@ -123,7 +111,7 @@ uint8_t lm_cfa_add_ipv6sn_record(lm_device& device, engine side, uint64_t prefix
     const auto found = std::ranges::find(known, cfa_dev_state_t::ipv6_prefix{prefix, mask});
     if (found != known.end()) return static_cast<uint8_t>(found - known.begin());
 
-    if (known.size() >= sizes_of(device).ipv6_prefixes) known.clear();
+    if (known.size() >= chip::cfa_sizes_of(device.chip_cfg_id).ipv6_prefixes) known.clear();
     const auto number = static_cast<uint8_t>(known.size());
     known.push_back({prefix, mask});
 

@@ -101,12 +101,12 @@ std::string name_of(view from) {
 
 uint32_t scratchpad_size() {
     switch (cur_chip_cfg_id) {
-    case 0: return 0x60000;
-    case 2:
-    case 3: return 0x80000;
-    case 4:
-    case 5:
-    case 23: return 0xA0000;
+    case chip_cfg::nimbra_a: return 0x60000;
+    case chip_cfg::nimbra_platform:
+    case chip_cfg::nimbra_b: return 0x80000;
+    case chip_cfg::skarrow_platform:
+    case chip_cfg::skarrow:
+    case chip_cfg::skarrow_large: return 0xA0000;
     default: return 0;
     }
 }

@@ -40,7 +40,9 @@ void show_lists_with_srt(flags f) {
     cdbg_nulist(f);
 }
 
-bool has_srt() { return is_tavik() || cur_chip_cfg_id == 10 || cur_chip_cfg_id == 11; }
+bool has_srt() {
+    return is_tavik() || cur_chip_cfg_id == chip_cfg::tavik_b0_platform || cur_chip_cfg_id == chip_cfg::tavik_b0;
+}
 bool has_vdm() { return cur_chip_gen >= 40; }
 
 // clang-format off

@@ -79,11 +79,6 @@ struct memory {
     void walk(const std::function<void(const entry&)>& visit) const; // the same up to a dead one
 };
 
-// Of a table of sizes by chip configuration; 0 on a chip that it doesn't know.
-inline uint32_t of_this_chip(std::span<const uint16_t> sizes) {
-    return cur_chip_cfg_id < sizes.size() ? sizes[cur_chip_cfg_id] : 0;
-}
-
 constexpr bool is_chosen(int choice, uint32_t index) { return static_cast<uint32_t>(choice) == index; }
 constexpr bool is_asked(int choice, uint32_t index) { return choice == every || is_chosen(choice, index); }
 

@@ -2,6 +2,7 @@
 #include "debug/format.h"
 #include "debug/structures/notation.h"
 #include "formats/bytes.h"
+#include "formats/chip_cfg.h"
 #include "formats/requests/hwrm_names.h"
 #include "shell/print.h"
 #include <ctime>
@@ -124,7 +125,7 @@ std::string calendar_time(time_t seconds) {
 std::string disp_ver4(bytes version) { return formats::dotted_bytes(formats::get<uint32_t>(version)); }
 
 std::string disp_chip_id(uint32_t config) {
-    constexpr uint32_t ours = 3, fast_boot = 0x80, emulator = 0x40;
+    constexpr uint32_t ours = chip_cfg::nimbra_b, fast_boot = 0x80, emulator = 0x40;
     const uint32_t id = config & 0x3F;
     std::string text = id < std::size(chips) ? chips[id] : "Not Valid";
     if (config & fast_boot) text += "Fastboot mode";

@@ -5,20 +5,6 @@ namespace direct {
 
 namespace {
 
-// clang-format off
-constexpr chip_sizes sizes[] = { // by chip_cfg_id
-    {2, 0x30000, 20, 0x60000, 20}, {4, 0x30000, 60, 0x28000, 41}, {2, 0x20000, 20, 0x28000, 20}, // 0
-    {2, 0x48000, 20, 0x60000, 20}, {4, 0x20000, 40, 0x28000, 40}, {4, 0xC0000, 40, 0xC0000, 40}, // 3
-    {4, 0x20000, 40, 0x28000, 41}, {4, 0xAA000, 40, 0x28000, 41}, {},                            // 6
-    {},                            {4, 0x20000, 40, 0x28000, 41}, {4, 0xAA000, 40, 0x28000, 41}, // 9
-    {4, 0x10000, 60, 0x30000, 41}, {4, 0x10000, 60, 0x30000, 41}, {4, 0x10000, 60, 0x30000, 41}, // 12
-    {4, 0x10000, 60, 0x30000, 41}, {4, 0x10000, 60, 0x30000, 41}, {4, 0x30000, 60, 0x28000, 41}, // 15
-    {4, 0x10000, 60, 0x30000, 41}, {4, 0x10000, 60, 0x30000, 41}, {4, 0x10000, 60, 0x30000, 41}, // 18
-    {4, 0x30000, 60, 0x28000, 41}, {4, 0x30000, 60, 0x28000, 41}, {4, 0xC0000, 60, 0xC0000, 41}, // 21
-};
-// clang-format on
-constexpr chip_sizes unknown{};
-
 // SLOTS says which of COMPLETIONS reports on each ring.
 std::vector<ring> list(const std::vector<uint16_t>& ids, const std::vector<lm_bd_chain_t>& chains,
                        std::span<const uint16_t> slots = {}, std::span<const uint16_t> completions = {}) {
@@ -31,10 +17,6 @@ std::vector<ring> list(const std::vector<uint16_t>& ids, const std::vector<lm_bd
     return rings;
 }
 
-}
-
-const chip_sizes& sizes_of(const lm_device& device) {
-    return device.chip_cfg_id < std::size(sizes) ? sizes[device.chip_cfg_id] : unknown;
 }
 
 identity identity_of(lm_device& device) { return {device.pf_num, device.is_vf, driver::state_of(device).vf_index}; }

@@ -8,11 +8,7 @@ namespace direct {
 inline constexpr uint32_t queues_of_port = 10;
 inline constexpr chip::patience patience = {999, 100}; // a thousand looks
 
-struct chip_sizes {
-    uint8_t ports; // 0: the chip can't be brought up this way
-    uint32_t tx_bytes, tx_queues, rx_bytes, rx_queues;
-};
-const chip_sizes& sizes_of(const lm_device& device);
+inline const chip::sizes& sizes_of(const lm_device& device) { return chip::sizes_of(device.chip_cfg_id); }
 
 // Who owns a ring, as the blocks are told it.
 struct identity {

@@ -1,5 +1,4 @@
 // The blocks that a packet passes between ring and port: filters, parsers, placement and aggregation.
-#include "chip/instance/rings.h"
 #include "driver/config.h"
 #include "driver/direct/steps.h"
 
@@ -138,7 +137,7 @@ void set_up_vnic_modes(lm_device& device) {
     write(device, owner[vnic], (who.pf & 15) << 8 | (who.is_vf ? 0x10000 | who.vf : 0));
     lift_rate_limits(device);
 
-    const bool has_entry = chip::limits_of(device).clients > shared_buffer_entry;
+    const bool has_entry = sizes_of(device).clients > shared_buffer_entry;
     write(device, {{buffer_size[vnic], settings.rx_buf_len[has_entry ? shared_buffer_entry : 0]}, {rest[vnic], 0}});
 }
 

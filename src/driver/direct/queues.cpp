@@ -1,5 +1,4 @@
 // The queues of the function's port: their shares of the chip's packet buffers, their priorities and pause classes.
-#include "chip/instance/rings.h"
 #include "driver/direct/steps.h"
 #include <algorithm>
 
@@ -58,7 +57,7 @@ void open_transmit_queue(lm_device& device, uint32_t queue, const transmit_share
 
 // The mbuf mode: one queue with a large reserve.
 void open_single_queue(lm_device& device, const transmit_share& usual) {
-    const chip_sizes& chip = sizes_of(device);
+    const chip::sizes& chip = sizes_of(device);
     const transmit_share large = {part_of(chip.tx_bytes / block_bytes - 992, chip.ports), 240, 165};
     const uint32_t queue = queue_of(device, transmit_class(device));
     open_transmit_queue(device, queue, large);
@@ -105,7 +104,8 @@ void map_ring_to_function(lm_device& device, uint32_t id) {
 // In the port's transmit processor and in that of the internal port.
 void map_traffic_class(lm_device& device, uint32_t cos) {
     constexpr uint32_t tc_map = 0x80;
-    const uint32_t classes = device.chip_cfg_id <= 5 && device.chip_cfg_id != 1 ? 8 : 10;
+    const uint32_t classes =
+        chip_cfg::is_nimbra(device.chip_cfg_id) || chip_cfg::is_skarrow(device.chip_cfg_id) ? 8 : 10;
     const uint32_t entry = device.port_num * classes + cos % classes;
     for (const uint8_t instance : {device.port_num, device.num_ports})
         set_bits(device, of_txp(instance, tc_map)[entry], 1u << cos);
@@ -122,7 +122,7 @@ void close_unused_queues(lm_device& device) {
 
 void lm_init_tx_buffer_manager(lm_device& device) {
     constexpr reg tdi_buffer_allocation{0x100014};
-    const chip_sizes& chip = sizes_of(device);
+    const chip::sizes& chip = sizes_of(device);
     const transmit_share usual = {part_of(chip.tx_bytes / block_bytes - (chip.tx_queues + 2) * 16, chip.ports), 16, 4};
     share_out(device, tbm, usual.shared);
     if (device.settings.tx_mbuf != 0) {
@@ -138,12 +138,12 @@ void lm_init_tx_buffer_manager(lm_device& device) {
     const uint32_t internal_queue = chip.tx_queues;
     for (const reg limit : {tbm.full, tbm.full_end, tbm.reserved, tbm.most}) write(device, limit[internal_queue], 32);
     write(device, tbm.enable, 1);
-    if (device.chip_cfg_id == 0) write(device, tdi_buffer_allocation, 154);
+    if (device.chip_cfg_id == chip_cfg::nimbra_a) write(device, tdi_buffer_allocation, 154);
 }
 
 void set_up_receive_buffers(lm_device& device) {
     constexpr reg plc_control{0x14C0000}, plc_bd_control{0x14C0004}, tpa_reserve{0x1500014};
-    const chip_sizes& chip = sizes_of(device);
+    const chip::sizes& chip = sizes_of(device);
     const uint32_t shared = (chip.rx_bytes / block_bytes - 2 * chip.rx_queues) / chip.ports;
     share_out(device, rbm, shared);
     for (uint32_t priority = 0; priority < 8; ++priority) {
@@ -159,7 +159,7 @@ void set_up_receive_buffers(lm_device& device) {
         if (!(read(device, rxp_prefetch[queue]) & 1)) write(device, {{rbm.reserved[queue], 0}, {rbm.most[queue], 1}});
     }
     write(device, {{rbm.enable, 1},
-                   {plc_bd_control, device.chip_cfg_id == 16 ? 0x11F40000u : 0x12180000},
+                   {plc_bd_control, device.chip_cfg_id == chip_cfg::moss_hollow ? 0x11F40000u : 0x12180000},
                    {plc_control, 0x401},
                    {tpa_reserve, device.driver_flag & (chip::p4 | chip::p35) ? 0x840084u : 0x84}});
 }
@@ -167,10 +167,10 @@ void set_up_receive_buffers(lm_device& device) {
 void assign_transmit_queues(lm_device& device) {
     constexpr reg arbiter_input{0x101000}, queue_destination{0x2400B00};
     constexpr uint32_t arbiter_inputs = 1024, rate_limit = 0x44C; // the rings' queues lie behind the inputs
-    const uint32_t ring_ids = std::min(chip::limits_of(device).clients, arbiter_inputs);
+    const uint32_t ring_ids = std::min(sizes_of(device).clients, arbiter_inputs);
     for (uint32_t id = 0; id < ring_ids; ++id) write(device, arbiter_input[id], id);
 
-    const bool one_queue = device.chip_cfg_id == 4 && device.settings.tx_mbuf != 0;
+    const bool one_queue = device.chip_cfg_id == chip_cfg::skarrow_platform && device.settings.tx_mbuf != 0;
     const uint32_t cos = one_queue ? device.settings.tx_cos_cnt - 1u : transmit_class(device);
     const uint32_t queue = queue_of(device, cos);
     for (const ring& r : rings_of(device, chip::tx_ring)) {
@@ -178,7 +178,7 @@ void assign_transmit_queues(lm_device& device) {
         write(device, {{tdi_ring_queue[r.id], queue}, {queue_destination[queue], 1u << device.port_num}});
         map_traffic_class(device, cos);
     }
-    if (device.chip_cfg_id == 2 || device.chip_cfg_id == 4)
+    if (device.chip_cfg_id == chip_cfg::nimbra_platform || device.chip_cfg_id == chip_cfg::skarrow_platform)
         write(device, of_txp(sizes_of(device).ports, rate_limit), 0x200);
 }
 

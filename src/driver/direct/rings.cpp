@@ -89,7 +89,8 @@ bool set_up_buffer_rings(lm_device& device) {
         write(device, plc_ring_control[r.id], 4);
     }
     start_engine(device, rbd_control);
-    if (device.chip_cfg_id == 2 || device.chip_cfg_id == 4) { // emulations with smaller caches
+    if (device.chip_cfg_id == chip_cfg::nimbra_platform || device.chip_cfg_id == chip_cfg::skarrow_platform) {
+        // Their caches are smaller.
         write(device, {{rbd_control[0], 0x1B000D},
                        {rbd_control[1], 0x1B0010},
                        {rbd_control[16], 0x120009},

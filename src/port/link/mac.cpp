@@ -58,7 +58,8 @@ void pause_whole_link(job& at, uint8_t ways) {
 void lm_hw_pm_config_pause_pfc(job& at) {
     constexpr uint64_t pfc_opcode = 0x0101;
     lm_device& device = at.device;
-    if (const uint8_t id = device.chip_cfg_id; id == 0 || (id >= 3 && id <= 5)) // Nimbra and Skarrow
+    const uint8_t id = device.chip_cfg_id;
+    if (id == chip_cfg::nimbra_a || id == chip_cfg::nimbra_b || chip_cfg::is_skarrow(id))
         chip::modify(device, slot_register(at), slot_enables, slot_enables);
     at.write(xlmac(device, xlmac_tx_mac_sa), formats::big_endian(at.config.mac_addr));
     at.modify(xlmac(device, xlmac_pfc_opcode), 0xFFFF, pfc_opcode);

@@ -8,8 +8,6 @@ namespace {
 
 using namespace port;
 
-constexpr uint8_t nimbra_a = 0, nimbra_b = 3; // of chip_cfg_id
-
 struct layout {
     uint8_t ports;
     uint32_t first_mask, speed; // the others' lanes follow those of the first
@@ -19,7 +17,9 @@ constexpr layout layouts[] = {{1, 0x1, 10000}, {2, 0x1, 10000},  {4, 0x1, 10000}
                               {2, 0x1, 25000}, {1, 0xF, 40000},  {1, 0x3, 50000}, {2, 0x1, 10000},
                               {2, 0x1, 10000}, {1, 0xF, 100000}, {2, 0x3, 50000}, {4, 0x1, 25000}};
 
-bool is_nimbra(const job& at) { return at.device.chip_cfg_id == nimbra_a || at.device.chip_cfg_id == nimbra_b; }
+bool is_nimbra(const job& at) {
+    return at.device.chip_cfg_id == chip_cfg::nimbra_a || at.device.chip_cfg_id == chip_cfg::nimbra_b;
+}
 
 bool is_strapped_fast(job& at) { return at.config.core_type == kavrel_16nm && lm_reg_rd(at.device, 0x25004C) != 0; }
 
@@ -50,7 +50,7 @@ void lm_hw_pm_reset_port_macro(job& at) {
 // The core shows its id once it has a clock.
 void lm_hw_pm_config_refclk(job& at) {
     constexpr uint32_t serdes_id = 0x900E;
-    if (at.device.chip_cfg_id != nimbra_b || at.config.core_type == vostrel) return;
+    if (at.device.chip_cfg_id != chip_cfg::nimbra_b || at.config.core_type == vostrel) return;
 
     lm_reg_wr(at.device, refclk_strap, 1);
     for (const uint32_t strap : {0x401013Cu, 0x4010140u, 0x401014Cu}) lm_reg_wr(at.device, strap, 0);

@@ -16,15 +16,17 @@ struct bank {
 constexpr bank nimbra_a_bank = {0x4010254, 0x4010258, 0x401025C, 0x4010260, 0x4010264, 20, 12, 16, ~0x10u, 0x1001};
 constexpr bank later_bank = {0x6300000, 0x6300004, 0x6300008, 0x630000C, 0x6300020, 32, 24, 28, 0xFEEEE, 0x16201101};
 
-bool is_nimbra_a(const job& at) { return at.device.chip_cfg_id == 0; }
+bool is_nimbra_a(const job& at) { return at.device.chip_cfg_id == chip_cfg::nimbra_a; }
 
 const bank* bank_of(const job& at) {
     const uint8_t id = at.device.chip_cfg_id;
-    return is_nimbra_a(at) ? &nimbra_a_bank : id <= 22 && id != 16 ? &later_bank : nullptr;
+    if (id > chip_cfg::tavik2 || id == chip_cfg::moss_hollow) return nullptr;
+    return is_nimbra_a(at) ? &nimbra_a_bank : &later_bank;
 }
 
 uint8_t most_mac_ports(uint8_t chip_cfg_id) {
-    return chip_cfg_id == 2 || chip_cfg_id == 3 ? 3 : chip_cfg_id == 8 || chip_cfg_id == 9 ? 0 : 5;
+    if (chip_cfg::is_quillet(chip_cfg_id)) return 0;
+    return chip_cfg_id == chip_cfg::nimbra_platform || chip_cfg_id == chip_cfg::nimbra_b ? 3 : 5;
 }
 
 uint32_t lm_hw_pm_get_port_swap(const job& at) {

@@ -25,12 +25,6 @@ uint32_t action_memory(const cfa_block& block) {
     return block.base + (in_second_group() ? 0xC0000 : 0x40000);
 }
 
-uint32_t profile_tcam_entries() {
-    constexpr uint16_t entries[] = {0,  512, 16, 1024, 16, 1024, 32, 256, 0,  0,   32,  256,
-                                    16, 16,  16, 16,   16, 512,  16, 16,  16, 512, 512, 1024};
-    return of_this_chip(entries);
-}
-
 ternary::ternary(entry ones, entry stored_mask, bool inverted) : data(std::move(ones)), mask(std::move(stored_mask)) {
     mask.words.resize(data.words.size());
     for (size_t i = 0; i < data.words.size(); ++i)

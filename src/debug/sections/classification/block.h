@@ -34,13 +34,15 @@ inline constexpr const char* em_records_head =
 
 bool cfa_is_off(); // and says so
 
-inline bool in_second_group() { return cur_chip_cfg_id >= 2 && cur_chip_cfg_id <= 5; }
+inline bool in_second_group() {
+    return cur_chip_cfg_id >= chip_cfg::nimbra_platform && cur_chip_cfg_id <= chip_cfg::skarrow;
+}
 inline bool in_first_group() { return !in_second_group() && !in_tavik_group(); }
-inline bool has_layouts() { return cur_chip_cfg_id == 0 || in_second_group(); } // of keys and source entries
+inline bool has_layouts() { return is_nimbra() || is_skarrow(); } // of keys and source entries
 inline bool on_emulator() { return cur_emul_platform == 1; }
 classify::generation layout_generation(); // of the first two groups
 uint32_t action_memory(const cfa_block& block);
-uint32_t profile_tcam_entries();
+inline const chip::cfa_sizes& cfa_entries() { return chip::cfa_sizes_of(cur_chip_cfg_id); }
 
 // The 16 bits of an address that are shown in the NTH place.
 constexpr column group_of(formats::field address, uint16_t nth) {

@@ -12,11 +12,6 @@ constexpr uint32_t wide_mask = 0x121120, wide_remap = 0x144000;
 constexpr const char* on_invalid[] = {"spif", "drop", "ignore", "unknown"};
 
 // clang-format off
-constexpr uint16_t context_entries[] = { // by chip configuration
-    1024, 1024, 32, 1024, 32, 1024, 64, 1024, 128, 128, 64, 1024, 32, 32, 32, 32, 32, 1024, 32, 32, 32, 1024, 1024, 1024,
-};
-constexpr uint16_t interfaces[] = {2, 4, 2, 2, 4, 4, 0, 0, 0, 0, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4};
-
 // Data and mask have the same columns. In the data the tunnel's type is followed by its name.
 struct context_form {
     const char* head;
@@ -122,7 +117,7 @@ std::string context_rows(uint32_t index, const ternary& it) {
 
 // Answers the entries that are in use, or the chosen one.
 dwords show_tcam(const cfa_block& block, int chosen, bool verbose) {
-    const uint32_t entries = of_this_chip(context_entries);
+    const uint32_t entries = cfa_entries().l2_contexts;
     print("[CFA L2 context TCAM]*%d @%08x\n", entries, block.base);
     const registers settings(block.from, block.base + prof_cfg0, 2);
     (in_first_group() ? show_older_settings : show_settings)(settings[0], settings[4]);
@@ -159,7 +154,7 @@ std::string remap_row(const entry& it, bool to_vnic) {
 void show_remaps(const cfa_block& block, const dwords& in_use, bool to_vnic, int chosen, bool verbose) {
     const memory remaps = {block.from,
                            in_tavik_group() ? block.memories + wide_remap : block.base + prof_ctxt_remap_mem,
-                           of_this_chip(context_entries), 2};
+                           cfa_entries().l2_contexts, 2};
     print("\n[CFA L2 context remap]*%d @%08x   actionBypassMode=%d\n", remaps.entries, remaps.address, to_vnic);
     heading head(in_tavik_group() ? " id pf  l2 cop dcd  me pf\n=== == === === ==== == ==\n" : remap_head);
     for (const uint32_t index : in_use) {
@@ -172,7 +167,7 @@ void show_remaps(const cfa_block& block, const dwords& in_use, bool to_vnic, int
 void show_interface_defaults(const cfa_block& block, bool to_vnic, bool verbose) {
     constexpr const char* destinations[2][2] = {{"prof_func,l2_context", "act_rec_ptr"}, {"", "prof_vnic"}};
 
-    const memory defaults = block.table(prof_spif_ctxt_mem, of_this_chip(interfaces), 2);
+    const memory defaults = block.table(prof_spif_ctxt_mem, cfa_entries().interfaces, 2);
     print("\n[CFA default SPIF context]*%d @%08x\n", defaults.entries, defaults.address);
     for (uint32_t spif = 0; spif < defaults.entries; ++spif) {
         const entry it = defaults[spif];

@@ -15,14 +15,6 @@ constexpr uint32_t em_record_mem = 0x80000;
 constexpr const char* states[] = {"Lo", "M1", "M2", "Hi"};
 
 // clang-format off
-constexpr uint16_t em_rows[] = { // by chip configuration
-    16384, 32768, 4096, 16384, 4096, 16384, 0, 0, 0, 16384, 1024, 32768,
-    1024, 1024, 1024, 1024, 0, 32768, 1024, 1024, 1024, 32768, 32768, 32768,
-};
-constexpr uint16_t wildcard_entries[] = {
-    512, 8192, 128, 1024, 128, 1024, 0, 0, 0, 512, 128, 8192, 64, 64, 64, 64, 64, 8192, 64, 64, 64, 8192, 8192, 8192,
-};
-
 constexpr table em_pointers = {
     "\n[CFA EM Record Ptr]*%d @%08x\n",
     "        EM |   EM |   EM |   EM |\n"
@@ -145,7 +137,7 @@ private:
     key_type find(formats::field on, formats::field profile, uint32_t wanted, formats::field key) {
         if (!remaps) {
             remaps.emplace();
-            cfa.table(prof_profile_tcam_remap_mem, profile_tcam_entries(), 2).each([&](const entry& it) {
+            cfa.table(prof_profile_tcam_remap_mem, cfa_entries().profiles, 2).each([&](const entry& it) {
                 remaps->push_back(it);
             });
         }
@@ -191,7 +183,7 @@ uint32_t show_em_record(const memory& rows, const entry& first, key_type type, h
 }
 
 void show_em_records(const cfa_block& block, profiles& keys, bool verbose) {
-    const memory rows = block.table(em_record_mem, of_this_chip(em_rows), 4);
+    const memory rows = block.table(em_record_mem, cfa_entries().em_rows, 4);
     print("\n[CFA EM Record]*%d @%08x\n", rows.entries, rows.address);
     heading head((in_second_group() ? second_em_form : first_em_form).head);
     for (uint32_t row = 0; row < rows.entries; ++row) {
@@ -283,7 +275,7 @@ std::string raw_slices(const wildcard_entry& it, entry ternary::*half) {
 }
 
 void show_wildcard_entries(const cfa_block& block, profiles& keys, bool verbose) {
-    const uint32_t entries = of_this_chip(wildcard_entries);
+    const uint32_t entries = cfa_entries().wildcards;
     print("\n[CFA Lookup TCAM]*%d @%08x\n", entries, block.base);
     if (!has_layouts()) return;
 
@@ -323,6 +315,6 @@ void cdbg_show_cfa_lookup(engine side, section_flags flags) {
     show_table(em_pointers, block.table(lkup_em_rec_pointer_mem, 4096, 2), flags.verbose);
     show_em_records(block, keys, flags.verbose);
     show_wildcard_entries(block, keys, flags.verbose);
-    show_table(wildcard_records, block.table(lkup_tcam_record_mem, of_this_chip(wildcard_entries)), flags.verbose);
+    show_table(wildcard_records, block.table(lkup_tcam_record_mem, cfa_entries().wildcards), flags.verbose);
     show_partition_defaults(block, flags.verbose);
 }

@@ -102,7 +102,7 @@ void show_remaps(const cfa_block& block, const dwords& in_use, int chosen, bool 
         "%3x   %x    %x %2x  %2x  %3x %x %2x  %2x\n",
         {number, 37, em_on, em_profile, em_key, em_mask, wildcard_on, wildcard_profile, wildcard_key}};
 
-    const memory remaps = block.table(prof_profile_tcam_remap_mem, profile_tcam_entries(), 2);
+    const memory remaps = block.table(prof_profile_tcam_remap_mem, cfa_entries().profiles, 2);
     print("\n[CFA Profile Lookup remap]*%d @%08x\n", remaps.entries, remaps.address);
     heading head(
         "          |      EM     |  TCAM\n id Bypass|E ID Key Mask|E ID Key\n=== ======|= == === ====|= ======\n");
@@ -117,10 +117,10 @@ void show_remaps(const cfa_block& block, const dwords& in_use, int chosen, bool 
 void debug::show_profile_tcam(const cfa_block& block, int chosen, bool verbose) {
     constexpr unsigned valid = 80;
 
-    print("\n[CFA Profile Lookup TCAM]*%d @%08x\n", profile_tcam_entries(), block.base);
+    print("\n[CFA Profile Lookup TCAM]*%d @%08x\n", cfa_entries().profiles, block.base);
     heading head(head_of_entries);
     dwords in_use;
-    for (uint32_t index = 0; index < profile_tcam_entries(); ++index) {
+    for (uint32_t index = 0; index < cfa_entries().profiles; ++index) {
         const ternary it = tcam_entry(block.te ? CFA_TX_PROFILE_LOOKUP_TCAM : CFA_RX_PROFILE_LOOKUP_TCAM, index);
         if (!it.data[valid] && !is_chosen(chosen, index)) continue;
 
@@ -141,7 +141,7 @@ void debug::show_wide_profile_tcam(const cfa_block& block, int chosen) {
 
     // On these chips the two access types have changed places.
     const indirect_access_type type = block.te ? CFA_RX_PROFILE_LOOKUP_TCAM : CFA_TX_PROFILE_LOOKUP_TCAM;
-    const memory results = {view::host, block.memories + result_table, profile_tcam_entries(), 2};
+    const memory results = {view::host, block.memories + result_table, cfa_entries().profiles, 2};
     print("\n[CFA Profile Lookup TCAM]*%d @%08x\n", results.entries, results.address);
     heading head(head_of_entries);
     for (uint32_t index = 0; index < results.entries; ++index) {

@@ -8,15 +8,6 @@ using namespace debug;
 constexpr uint32_t lkup_sp_tcam_record_mem = 0x7000, lkupp4p5_sp_tcam_record_mem = 0x16800, act_veb_rmp = 0xE000;
 constexpr uint32_t act_qtt_mem = 0x2000, act_vslt = 0x18000, actp4p5_vslt = 0x60000;
 
-// clang-format off
-constexpr uint16_t source_entries[] = { // by chip configuration
-    256, 16, 16, 512, 16, 512, 0, 0, 0, 256, 16, 0, 16, 16, 16, 16, 0, 16, 16, 16, 16, 16, 16, 512,
-};
-constexpr uint16_t bridge_entries[] = {
-    1024, 1024, 16, 1024, 16, 1024, 32, 1024, 128, 128, 32, 1024, 32, 32, 32, 32, 32, 1024, 32, 32, 32, 1024, 1024, 1024,
-};
-// clang-format on
-
 bool masks_are_inverted() { return on_emulator() && !in_second_group(); }
 
 std::string address_in(const entry& it, formats::field mac) {
@@ -28,10 +19,10 @@ dwords show_source_entries(const cfa_block& block, bool verbose) {
     const classify::sp_layout& layout = classify::sp_layouts[static_cast<size_t>(layout_generation())];
     const formats::field valid = has_layouts() ? layout.valid : formats::field{};
 
-    print("[CFA SP TCAM]*%d @%08x\n", of_this_chip(source_entries), block.base);
+    print("[CFA SP TCAM]*%d @%08x\n", cfa_entries().sources, block.base);
     heading head(" id      v  <L2> SRC MAC\n=== ==== = ==============\n");
     dwords in_use;
-    for (uint32_t index = 0; index < of_this_chip(source_entries); ++index) {
+    for (uint32_t index = 0; index < cfa_entries().sources; ++index) {
         const ternary it =
             tcam_entry(block.te ? CFA_TX_SRC_PROPERTIES_TCAM : CFA_RX_SRC_PROPERTIES_TCAM, index, masks_are_inverted());
         if (has_layouts() && !it.data(valid)) continue;
@@ -51,7 +42,7 @@ void show_source_records(const cfa_block& block, const dwords& in_use, bool verb
     constexpr line svif = {"%3x  %2x\n", {number, {0, 7}}}, with_port = {"%3x %x  %2x\n", {number, {8, 11}, {0, 7}}};
 
     const memory records =
-        block.table(is_skarrow() ? lkupp4p5_sp_tcam_record_mem : lkup_sp_tcam_record_mem, of_this_chip(source_entries));
+        block.table(is_skarrow() ? lkupp4p5_sp_tcam_record_mem : lkup_sp_tcam_record_mem, cfa_entries().sources);
     print("\n[CFA SP TCAM Record Memory]*%d @%08x\n", records.entries, records.address);
     heading head(in_second_group() ? " id p svif\n=== = ====\n" : " id svif\n=== ====\n");
     for (const uint32_t index : in_use) {
@@ -71,7 +62,7 @@ std::string bridge_columns(const entry& it) {
 }
 
 void show_bridge_entries(const cfa_block& block, int chosen, bool verbose) {
-    const uint32_t entries = of_this_chip(bridge_entries);
+    const uint32_t entries = cfa_entries().bridge;
     print("[CFA VEB TCAM]*%d @%08x\n", entries, block.base);
     if (entries == 0) return print("\tNo defined entry\n");
 
@@ -99,7 +90,7 @@ std::string destinations(const entry& remap) {
 }
 
 void show_bridge_remaps(const cfa_block& block, int chosen, bool verbose) {
-    const memory remaps = block.table(act_veb_rmp, of_this_chip(bridge_entries));
+    const memory remaps = block.table(act_veb_rmp, cfa_entries().bridge);
     print("\n[CFA VEB remap]*%d @%08x   veb_enable=%d\n", remaps.entries, remaps.address, block[act_abcr][9]);
     heading head("          Dest|\n id E   Bitmap|\n=== = ========|\n");
     for (auto index = static_cast<uint32_t>(std::max(chosen, 0)); index < remaps.entries; ++index) {

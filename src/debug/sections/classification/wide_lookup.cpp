@@ -172,8 +172,6 @@ dwords show_pointers(const cfa_block& block, bool verbose) {
 }
 
 void cdbg_show_cfa_em_records(const cfa_block& block, section_flags flags) {
-    constexpr uint16_t tcam_entries[] = {0, 0, 0, 0, 0, 0, 32, 2048, 128};
-
     const dwords pointers = show_pointers(block, flags.verbose);
     print_total(static_cast<uint32_t>(pointers.size()), "\n");
     shell::print(em_records_head);
@@ -181,7 +179,7 @@ void cdbg_show_cfa_em_records(const cfa_block& block, section_flags flags) {
         fetch(view::host, block.memories + em_records + 16 * pointer, 32);
     print_total(static_cast<uint32_t>(pointers.size()));
 
-    const uint32_t entries = of_this_chip(tcam_entries);
+    const uint32_t entries = cfa_entries().wildcards;
     print("\n[CFA Lookup TCAM]*%d @%08x\n     |     |    |\n     |WC   | WC |\n id  |Prof | Key|\n=== =|=====|====|\n",
           entries, block.base);
     uint32_t slices = 0;

@@ -16,11 +16,6 @@ constexpr uint32_t device_status = 0xB4;
 constexpr const char* payload_sizes[] = {"0)128b",  "1)256b",  "2)512b", "3)1024b",
                                          "4)2048b", "5)4096b", "6)res",  "7)res"};
 
-uint32_t function_count() {
-    constexpr uint8_t counts[] = {16, 16, 4, 16, 4, 16, 4, 16, 2, 2, 4, 16, 4, 4, 4, 4, 4, 16, 4, 4, 4, 16, 16, 16};
-    return cur_chip_cfg_id < std::size(counts) ? counts[cur_chip_cfg_id] : 0;
-}
-
 // Which functions the host sees, and which of them are the APE's serial and keyboard-style ports.
 struct roles {
     reg hidden = host_reg(0x874), uart = host_reg(0x2050), kcs = host_reg(0x2054);
@@ -46,7 +41,7 @@ void show_endpoint(reg selected, const roles& role) {
     print(" tlCtl1[%08x]@0804|hideFunc1-7 = %x\n", hide_low, hide_low(11, 17));
     print(" tlCtl6[%08x]@083c|hideFunc8-15 = %x\n", hide_high, hide_high(0, 7));
     print(" tlSt0[%08x]@0874|!hiddenFunc = 0 %s\n", role.hidden,
-          reg{~role.hidden.all << 1}.numbers("%d ", function_count()));
+          reg{~role.hidden.all << 1}.numbers("%d ", chip_sizes().functions));
     print(" cap[%08x]@0500| %s %s %s %s\n", capabilities, capabilities.when(26, "26)ari "),
           capabilities.when(27, "27)sriov "), capabilities.when(28, "28)barReSz "), capabilities.when(29, "29)ats "));
 }
@@ -167,7 +162,7 @@ void cdbg_pfs(section_flags flags) {
     print(" Captions: id4-0)msix 1)msi 2)vpd 3)pm\n"
           "pi TYPE ven/dev   subsys  #VFs 1st/vi vfdev id4  vf_bar/4_ip_blk\n"
           "-- --- ---- ---- ---- ---- --- --- --- ---- ---- -------- --\n");
-    for (uint32_t function = 0; function < function_count(); ++function) {
+    for (uint32_t function = 0; function < chip_sizes().functions; ++function) {
         if (role.hides(function) && !flags.verbose) continue;
         select.set(function);
         show_selected_function(function, role);
@@ -190,10 +185,10 @@ void cdbg_show_exprom(section_flags flags) {
     const registers roms(view::rodod, 0xB0000800, 17);
     const reg enabled = roms[0x40];
     const borrowed select(view::host, pcie_ep_fid);
-    print("exprom info:\n    en[%08x]@840|PF:%s\n", enabled, enabled.numbers(" %d", function_count()));
+    print("exprom info:\n    en[%08x]@840|PF:%s\n", enabled, enabled.numbers(" %d", chip_sizes().functions));
     print("pi  base     conf2    bar1 rom \n"
           "--  -------- -------- ---- ----\n");
-    for (uint32_t function = 0; function < function_count(); ++function) {
+    for (uint32_t function = 0; function < chip_sizes().functions; ++function) {
         if (!enabled[function] && !flags.verbose) continue;
         select.set(function);
         const reg sizes = host_reg(0x408);

@@ -190,12 +190,6 @@ void show_buffer_manager(const char* side, uint32_t base, std::initializer_list<
     print("\n");
 }
 
-uint32_t rings_with_headers() {
-    constexpr uint16_t rings[] = {340,  1280, 48,   340,  48, 340,  1040, 1040, 256,  0,    1040, 1280,
-                                  1040, 1040, 1040, 1040, 0,  1280, 1040, 1040, 1040, 1280, 1280, 1280};
-    return of_this_chip(rings);
-}
-
 }
 
 void cdbg_show_port_macro(section_flags flags) {
@@ -239,7 +233,7 @@ void cdbg_show_tx_port(section_flags flags, int port) {
 }
 
 void cdbg_show_te_mbr_ring(section_flags flags) {
-    const memory headers = {view::host, 0x2411000, rings_with_headers()};
+    const memory headers = {view::host, 0x2411000, chip_sizes().clients};
     print("[TE MBR Ring Inter Header]*%d @%08x\n  Id  lcos  mdata  spif  svif\n====  ====  =====  ====  ====\n",
           headers.entries, headers.address);
     headers.each([&](const entry& e) {
