@@ -131,7 +131,9 @@ field_list l2_main_decode_and_dump_pkt(const l2_packet_t& record) {
         msg_printf(no_colour, print_warning, "%s Packet includes %s header\n", record.is_received() ? "RX" : "TX",
                    stacking == traffic::torix_length ? "TORIX" : "TORIX2");
     }
-    return formats::l2_dump_frame(traffic::bare_frame(record, frame));
+    field_list fields = formats::l2_dump_frame(traffic::bare_frame(record, frame));
+    if (!room.empty()) msg_printf(no_colour, print_inform, "free tmp buffer %p!!!\n", room.data());
+    return fields;
 }
 
 void l2_main_dump_pkt_attributes(const l2_packet_t& record, field_list& out) {

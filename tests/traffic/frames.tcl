@@ -27,4 +27,11 @@ proc complaint {script} {
     expr {$failed ? [string trim $shown] : "ok"}
 }
 
+# What SCRIPT shows under `output inform`, without the addresses.
+proc informed {script} {
+    output inform
+    try { set shown [printed { uplevel 1 $script }] } finally { output fatal }
+    regsub -all {0x[0-9a-f]{6,}} [string trim $shown] ADDRESS
+}
+
 proc spoil {packet index} { l2pkt modify $packet [list [list $index [expr {[l2pkt index $packet $index] ^ 0x10}]]] }

@@ -79,7 +79,7 @@ TEST(Received, IsJudgedByWhatTheAdapterMadeOfIt) {
         {"l3Type ip ipFragGen specified ipChksumGen hardware", "", 0, "ipHdrChksum: 0xeb12 (ref) vs. 0x0000 (src);"},
         {"l3Type FCoE fcoeCrc hardware", "fcoeCrc software", 0, ""},
         {udp + "RoCEv2Mode 1 roceCrc hardware", "roceCrc software maxPktLen 1522", RX_FLAG_L4_XSUM, ""},
-        {"torixHdrType torix2", "", RX_FLAG_TORIX2_HDR_INCLUDED, ""},
+        {"torixHdrType torix2", "", RX_FLAG_TORIX2_HDR_INCLUDED | RX_FLAG_CRC, ""},
     };
     for (const auto& test : cases) {
         const packet back = arrived(wire_of(*first_of(test.spec + " " + test.instead)), test.flags);

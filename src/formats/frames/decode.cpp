@@ -25,14 +25,16 @@ constexpr l2_kind
 
 bool snap_at(bytes frame, size_t at) { return be16(frame, at) == 0xAAAA && byte_at(frame, at + 2) == 0x03; }
 
+uint16_t type_behind(const l2_kind& kind, bytes frame) { return be16(frame, kind.length - 2u); }
+
 bool is_routed(uint16_t type) { return type == ether::ipv4 || type == ether::ipv6 || type == ether::roce; }
 
 const l2_kind& tagged_kind(bytes frame) {
-    const uint16_t second = be16(frame, 16), third = be16(frame, 20);
+    const uint16_t second = type_behind(plain_vlan, frame), third = type_behind(plain_qinq, frame);
     if (is_tpid(second) && is_routed(third)) return plain_qinq;
     if (is_tpid(second) && third == ether::fcoe) return fcoe_qinq;
-    if (is_tpid(second) && snap_at(frame, 22)) return snap_qinq;
-    if (snap_at(frame, 18)) return snap_vlan;
+    if (is_tpid(second) && snap_at(frame, plain_qinq.length)) return snap_qinq;
+    if (snap_at(frame, plain_vlan.length)) return snap_vlan;
     if (is_routed(second) || second == ether::arp) return plain_vlan;
     return second == ether::fcoe ? fcoe_vlan : raw_vlan;
 }
@@ -41,7 +43,7 @@ const l2_kind& tagged_kind(bytes frame) {
 l2_header behind_labels(bytes frame) {
     constexpr uint8_t bottom_of_stack = 1;
 
-    const l2_kind& kind = byte_at(frame, 16) & bottom_of_stack ? one_label : two_labels;
+    const l2_kind& kind = byte_at(frame, one_label.length - 2u) & bottom_of_stack ? one_label : two_labels;
     const int label = byte_at(frame, kind.length - 2u) >> 4;
     return {&kind, label == 0 ? ether::ipv4 : label == 2 ? ether::ipv6 : uint16_t{0}};
 }
@@ -53,29 +55,24 @@ bytes take(bytes& rest, size_t size) {
     return taken;
 }
 
-bytes take_options(bytes& rest, int header_words) {
-    constexpr int without_options = 5;
-    return take(rest, 4 * static_cast<size_t>(std::max(header_words - without_options, 0)));
-}
-
 void parse_transport(l2_decoded_frame& found) {
     if (found.protocol == protocol::udp) found.udp = take(found.payload, header::udp);
     if (found.protocol != protocol::tcp) return;
 
     found.tcp = take(found.payload, header::tcp);
-    found.tcp_options = take_options(found.payload, byte_at(found.tcp, 12) >> 4);
+    found.tcp_options = take(found.payload, tcp_option_length(found.tcp));
 }
 
 void l2_parse_ipv4(l2_decoded_frame& found) {
     found.ipv4 = take(found.payload, header::ipv4);
-    found.ip_options = take_options(found.payload, byte_at(found.ipv4, 0) & 0xF);
-    found.protocol = byte_at(found.ipv4, 9);
+    found.ip_options = take(found.payload, ipv4_option_length(found.ipv4));
+    found.protocol = byte_at(found.ipv4, in_ipv4::protocol);
     parse_transport(found);
 }
 
 void l2_parse_ipv6(l2_decoded_frame& found) {
     found.ipv6 = take(found.payload, header::ipv6);
-    found.protocol = byte_at(found.ipv6, 6);
+    found.protocol = byte_at(found.ipv6, in_ipv6::next_header);
     parse_transport(found);
 }
 
@@ -91,9 +88,10 @@ l2_header l2_parse_l2_header(bytes frame) {
     if (first == ether::mpls || first == ether::mpls_multicast) return behind_labels(frame);
 
     const l2_kind* kind = first == ether::qcn ? &qcn : &plain;
-    if (first <= ether::longest || first == ether::jumbo_llc) kind = snap_at(frame, 14) ? &snap_only : &raw_only;
+    if (first <= ether::longest || first == ether::jumbo_llc)
+        kind = snap_at(frame, plain.length) ? &snap_only : &raw_only;
     if (is_tpid(first)) kind = &tagged_kind(frame);
-    return {kind, be16(frame, kind->length - 2u)};
+    return {kind, type_behind(*kind, frame)};
 }
 
 l2_decoded_frame l2_main_decode_frame(bytes frame) {

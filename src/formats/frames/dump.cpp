@@ -2,15 +2,25 @@
 #include "formats/crc.h"
 #include "formats/frames/decode.h"
 #include "formats/frames/layers.h"
+#include "formats/names.h"
 #include "formats/text.h"
-#include <cstdio>
 
 namespace formats {
 
 namespace {
 
-constexpr uint16_t roce_port = 4791;
 constexpr int most_layers = 16; // a frame may be nothing but tunnels
+
+// clang-format off
+constexpr code_name type_names[] = {
+    {ether::ipv4,    "IP"},    {ether::ipv6,           "IP"},    {ether::arp,  "ARP"},   {ether::rarp, "RARP"},
+    {ether::mpls,    "MPLS"},  {ether::mpls_multicast, "MPLS"},  {ether::fcoe, "FCoE"},  {ether::roce, "RoCE"},
+    {ether::qcn,     "QCN"},   {ether::control,        "802.3 CONTROL"},
+};
+// clang-format on
+
+constexpr code_name arp_operations[] = {
+    {1, "ARP Request"}, {2, "ARP Response"}, {3, "RARP Request"}, {4, "RARP Response"}};
 
 void add_verdict(field_list& out, const char* name, uint32_t stored, uint32_t computed) {
     if (stored == computed) return out.add(name, "0x%04x  [CORRECT]", stored);
@@ -38,11 +48,17 @@ void dump_roce(field_list& out, bytes packet, size_t bth, bool behind_udp) {
 }
 
 void dump_fcoe(field_list& out, bytes packet) {
-    constexpr size_t fcoe_header = 14, trailer = 8;
-    if (packet.size() < fcoe_header + trailer) return;
+    if (packet.size() < header::fcoe_start + header::fcoe_trailer) return;
 
-    const size_t end = packet.size() - trailer;
-    add_verdict(out, "fcoeCRC", get<uint32_t>(packet, end), crc32(packet.first(end).subspan(fcoe_header)));
+    const size_t end = packet.size() - header::fcoe_trailer;
+    add_verdict(out, "fcoeCRC", get<uint32_t>(packet, end), crc32(packet.first(end).subspan(header::fcoe_start)));
+}
+
+// Only UDP has to write a checksum of 0 as all ones. In TCP both are right.
+void add_tcp_verdict(field_list& out, const carrier& ip) {
+    const uint16_t stored = be16(ip.rest(), in_tcp::checksum);
+    const uint16_t computed = transport_checksum(ip.packet, ip.protocol, ip.segment());
+    add_verdict(out, "tcpChksum", stored, stored == 0 && computed == 0xFFFF ? stored : computed);
 }
 
 void dump_tcp(field_list& out, const carrier& ip) {
@@ -58,9 +74,9 @@ void dump_tcp(field_list& out, const carrier& ip) {
     out.add("tcpRsvField", "0x%02x", word >> 6 & 0x3F);
     out.add("tcpCodeBits", "0x%02x", word & 0x3F);
     out.add("tcpWinSize", "%d", be16(tcp, 14));
-    add_verdict(out, "tcpChksum", be16(tcp, 16), transport_checksum(ip.packet, ip.protocol, ip.segment()));
+    add_tcp_verdict(out, ip);
     out.add("tcpUrgPtr", "0x%04x", be16(tcp, 18));
-    add_options(out, "tcpOptPad", "Options and Padding: ", within(within(tcp, 0, (word >> 12) * 4), header::tcp));
+    add_options(out, "tcpOptPad", "Options and Padding: ", within(tcp, header::tcp, tcp_option_length(tcp)));
 }
 
 void dump_udp(field_list& out, const carrier& ip) {
@@ -72,7 +88,7 @@ void dump_udp(field_list& out, const carrier& ip) {
     out.add("tcpDP", "0x%04x", port);
     out.add("udpMsgLen", "%d", be16(udp, 4));
     add_verdict(out, "udpChksum", be16(udp, 6), transport_checksum(ip.packet, ip.protocol, ip.segment()));
-    if (port != roce_port) return;
+    if (port != udp_port::roce) return;
 
     dump_roce(out, within(ip.packet, 0, ip.length), ip.headers + header::udp, true);
     out.add("TUNNEL", "RRoCE");
@@ -108,7 +124,7 @@ layer l2_dump_ipv4(field_list& out, bytes packet) {
     out.add("ipFragOffset", "%d", be16(own, 6) & 0x1FFF);
     out.add("ipProtocol", "%d", own[9]);
     out.add("ipTTL", "%d", own[8]);
-    add_verdict(out, "ipHdrChksum", be16(own, 10), l2_inet_checksum(own, 10));
+    add_verdict(out, "ipHdrChksum", be16(own, 10), l2_inet_checksum(own, in_ipv4::checksum));
     out.add("ipSA", "%s", dotted_bytes(be32(own, 12)).c_str());
     out.add("ipDA", "%s", dotted_bytes(be32(own, 16)).c_str());
     add_options(out, "ipOptPad", "", own.subspan(header::ipv4));
@@ -129,16 +145,16 @@ layer l2_dump_ipv6(field_list& out, bytes packet) {
 }
 
 void l2_dump_arp(field_list& out, bytes arp) {
-    constexpr const char* operations[] = {"UNKNOWN", "ARP Request", "ARP Response", "RARP Request", "RARP Response"};
+    constexpr uint16_t ethernet = 1;
     if (arp.size() < header::arp) return;
 
     const uint16_t hardware = be16(arp, 0), type = be16(arp, 2), operation = be16(arp, 6);
-    out.add("arpHwType", "0x%04x [%s]", hardware, hardware == 1 ? "ETHERNET" : "UNKNOWN");
+    out.add("arpHwType", "0x%04x [%s]", hardware, hardware == ethernet ? "ETHERNET" : "UNKNOWN");
     out.add("arpProtType", "0x%04x [%s]", type, type == ether::ipv4 ? "IP" : "UNKNOWN");
     out.add("arpHwAddrLen", "%d\n", arp[4]);
     out.add("arpProtAddrLen", "%d\n", arp[5]);
-    out.add("arpOp", "%d [%s]", operation, operations[operation < std::size(operations) ? operation : 0]);
-    if (hardware != 1 || type != ether::ipv4) return;
+    out.add("arpOp", "%d [%s]", operation, name_of(arp_operations, operation, "UNKNOWN"));
+    if (hardware != ethernet || type != ether::ipv4) return;
 
     out.add("arpSenderMacAddr", "%s", mac_text(arp.subspan(8), "%02x", '-').c_str());
     out.add("arpSenderIpAddr", "%s", dotted_bytes(be32(arp, 14)).c_str());
@@ -147,37 +163,19 @@ void l2_dump_arp(field_list& out, bytes arp) {
 }
 
 void dump_control(field_list& out, bytes body) {
-    constexpr uint16_t pause = 1, priority_pause = 0x0101;
-
     const uint16_t opcode = be16(body, 0);
-    if (opcode == pause) return out.add("macOpcode", "0x%04x [PAUSE: Time = %d]", opcode, be16(body, 2));
-    if (opcode != priority_pause) return out.add("macOpcode", "0x%04x [UNKNOWN]", opcode);
+    if (opcode == mac_control::pause) return out.add("macOpcode", "0x%04x [PAUSE: Time = %d]", opcode, be16(body, 2));
+    if (opcode != mac_control::priority_pause) return out.add("macOpcode", "0x%04x [UNKNOWN]", opcode);
 
     std::string times;
     for (size_t priority = 0; priority < 8; ++priority) times += " " + std::to_string(be16(body, 4 + 2 * priority));
     out.add("macOpcode", "0x%04x [PFC PAUSE 0x%x=%s]", opcode, be16(body, 2), times.c_str());
 }
 
-const char* type_name(uint16_t type) {
-    switch (type) {
-    case ether::ipv4:
-    case ether::ipv6: return "IP";
-    case ether::arp: return "ARP";
-    case ether::rarp: return "RARP";
-    case ether::qcn: return "QCN";
-    case ether::control: return "802.3 CONTROL";
-    case ether::mpls:
-    case ether::mpls_multicast: return "MPLS";
-    case ether::fcoe: return "FCoE";
-    case ether::roce: return "RoCE";
-    default: return "UNKNOWN";
-    }
-}
-
 void l2_dump_mac_header(field_list& out, bytes frame, uint16_t type) {
     out.add("macDA", "%s", mac_text(frame, "%02X", '-').c_str());
-    out.add("macSA", "%s", mac_text(frame.subspan(6), "%02X", '-').c_str());
-    out.add("l3Type", "0x%04x  [%s]", type, type_name(type));
+    out.add("macSA", "%s", mac_text(frame.subspan(header::mac), "%02X", '-').c_str());
+    out.add("l3Type", "0x%04x  [%s]", type, name_of(type_names, type, "UNKNOWN"));
 }
 
 layer dump_ethernet(field_list& out, bytes frame) {
@@ -216,10 +214,6 @@ field_list l2_dump_frame(bytes frame) {
     return out;
 }
 
-std::string numbered(const char* name, size_t number) {
-    char digits[24];
-    std::snprintf(digits, sizeof digits, "%03zu", number);
-    return std::string(name) + digits;
-}
+std::string numbered(const char* name, size_t number) { return format("%s%03zu", name, number); }
 
 }

@@ -1,33 +1,28 @@
 #include "formats/frames/fields.h"
 #include "formats/frames/network.h"
-#include <cstdarg>
-#include <cstdio>
+#include "formats/text.h"
 
 namespace formats {
 
 namespace {
 
-void add_number(std::string& text, char separator, const char* format, unsigned number) {
-    char digits[8];
-    std::snprintf(digits, sizeof digits, format, number);
+void add_number(std::string& text, char separator, const char* shown, unsigned number) {
     if (!text.empty()) text += separator;
-    text += digits;
+    text += format(shown, number);
 }
 
 }
 
 void field_list::add(std::string name, const char* format, ...) {
-    char value[1024]; // the longest is a list of 33 addresses
     va_list arguments;
     va_start(arguments, format);
-    std::vsnprintf(value, sizeof value, format, arguments);
+    entries.push_back({std::move(name), format_list(format, arguments)});
     va_end(arguments);
-    entries.push_back({std::move(name), value});
 }
 
 std::string mac_text(bytes address, const char* byte, char separator) {
     std::string text;
-    for (size_t at = 0; at < 6; ++at) add_number(text, separator, byte, byte_at(address, at));
+    for (size_t at = 0; at < header::mac; ++at) add_number(text, separator, byte, byte_at(address, at));
     return text;
 }
 

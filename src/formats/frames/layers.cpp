@@ -5,7 +5,6 @@ namespace formats {
 
 namespace {
 
-constexpr uint16_t vxlan_port = 4789, nge_port = 43130;
 constexpr uint16_t gre_checksum = 0x8000, gre_key = 0x2000, gre_sequence = 0x1000;
 
 // 0: none that we step over.
@@ -22,13 +21,15 @@ size_t extension_length(uint8_t kind, uint8_t length_byte) {
 }
 
 carrier ipv4_carrier(bytes packet) {
-    return {packet, packet[9], std::max<size_t>((packet[0] & 0xFu) * 4, header::ipv4), be16(packet, 2), false};
+    return {packet, packet[in_ipv4::protocol], header::ipv4 + ipv4_option_length(packet),
+            be16(packet, in_ipv4::length)};
 }
 
 carrier ipv6_carrier(bytes packet) {
     constexpr int most_extensions = 8;
 
-    carrier ip = {packet, packet[6], header::ipv6, header::ipv6 + be16(packet, 4), true};
+    carrier ip = {packet, packet[in_ipv6::next_header], header::ipv6, header::ipv6 + be16(packet, in_ipv6::length),
+                  true};
     for (int i = 0; i < most_extensions; ++i) {
         const bytes extension = slice(packet, ip.headers, extension_length(ip.protocol, byte_at(ip.rest(), 1)));
         if (extension.empty()) break;
@@ -39,11 +40,9 @@ carrier ipv6_carrier(bytes packet) {
 }
 
 layer behind_udp(bytes udp) {
-    constexpr size_t overlay_header = 8;
-
-    const uint16_t port = be16(udp, 2);
-    if (udp.size() < header::udp || (port != vxlan_port && port != nge_port)) return {};
-    return {ether::bridged, within(udp, header::udp + overlay_header), port == vxlan_port ? "VXLAN" : "NGE"};
+    const uint16_t port = be16(udp, in_udp::destination);
+    if (udp.size() < header::udp || (port != udp_port::vxlan && port != udp_port::nge)) return {};
+    return {ether::bridged, within(udp, header::udp + header::overlay), port == udp_port::vxlan ? "VXLAN" : "NGE"};
 }
 
 layer behind_gre(const carrier& ip) {

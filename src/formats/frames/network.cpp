@@ -25,10 +25,21 @@ uint16_t sum_of(bytes data) {
 
 bool is_ipv4(bytes ip_header) { return byte_at(ip_header, 0) >> 4 == 4; }
 
+uint32_t beyond(uint32_t fixed_part, uint32_t header_words) {
+    return std::max(4 * header_words, fixed_part) - fixed_part;
+}
+
+}
+
+uint32_t ipv4_option_length(bytes ip_header) { return beyond(header::ipv4, byte_at(ip_header, 0) & 0xFu); }
+
+uint32_t tcp_option_length(bytes tcp_header) {
+    return beyond(header::tcp, byte_at(tcp_header, in_tcp::header_words) >> 4);
 }
 
 uint16_t pseudo_header_sum(bytes ip_header, uint8_t protocol) {
-    const bytes addresses = is_ipv4(ip_header) ? within(ip_header, 12, 8) : within(ip_header, 8, 32);
+    const bytes addresses =
+        is_ipv4(ip_header) ? within(ip_header, in_ipv4::source, 2 * 4) : within(ip_header, in_ipv6::source, 2 * 16);
     return folded(uint64_t{sum_of(addresses)} + protocol);
 }
 
@@ -37,7 +48,10 @@ uint16_t l2_inet_checksum(bytes data, size_t field, uint32_t pseudo_header) {
     return static_cast<uint16_t>(~folded(sum));
 }
 
-size_t checksum_field(uint8_t protocol) { return protocol == protocol::tcp ? 16 : protocol == protocol::udp ? 6 : 2; }
+size_t checksum_field(uint8_t protocol) {
+    constexpr size_t in_icmp = 2;
+    return protocol == protocol::tcp ? in_tcp::checksum : protocol == protocol::udp ? in_udp::checksum : in_icmp;
+}
 
 uint16_t transport_checksum(bytes ip_header, uint8_t protocol, bytes segment) {
     if (protocol == protocol::icmp) return l2_inet_checksum(segment, checksum_field(protocol));
@@ -49,6 +63,7 @@ uint16_t transport_checksum(bytes ip_header, uint8_t protocol, bytes segment) {
 
 uint32_t invariant_crc(bytes packet, size_t bth, bool behind_udp) {
     constexpr size_t link_header = 8; // stands in for one that Ethernet doesn't have
+    constexpr size_t reserved_in_bth = 4;
 
     std::vector<uint8_t> headers(link_header, 0xFF);
     append(headers, within(packet, 0, bth + header::bth));
@@ -58,16 +73,16 @@ uint32_t invariant_crc(bytes packet, size_t bth, bool behind_udp) {
 
     // What routers change on the way counts as all ones.
     if (is_ipv4(packet)) {
-        for (const size_t at : {1u, 8u, 10u, 11u}) mask(at);
+        for (const size_t at : {in_ipv4::tos, in_ipv4::ttl, in_ipv4::checksum, in_ipv4::checksum + 1}) mask(at);
     } else {
-        mask(0, 0x0F);
-        for (const size_t at : {1u, 2u, 3u, 7u}) mask(at);
+        mask(0, 0x0F); // traffic class and flow label fill the first word
+        for (const size_t at : {1u, 2u, 3u, in_ipv6::hop_limit}) mask(at);
     }
     if (behind_udp) {
-        mask(bth - 2);
-        mask(bth - 1);
+        mask(bth - header::udp + in_udp::checksum);
+        mask(bth - header::udp + in_udp::checksum + 1);
     }
-    mask(bth + 4);
+    mask(bth + reserved_in_bth);
     return crc32(within(packet, bth + header::bth), crc32(headers));
 }
 

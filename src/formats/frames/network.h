@@ -18,11 +18,32 @@ inline constexpr uint8_t hop_by_hop = 0, icmp = 1, ipv4 = 4, tcp = 6, udp = 17, 
                          icmpv6 = 58, none = 59, destination = 60;
 }
 
+namespace udp_port {
+inline constexpr uint16_t vxlan = 4789, roce = 4791, nge = 43130;
+}
+
+namespace mac_control {
+inline constexpr uint16_t pause = 1, priority_pause = 0x0101;
+}
+
 // Sizes of headers, without their options.
 namespace header {
-inline constexpr uint32_t macs = 12, ethernet = 14, tag = 4, snap = 8, arp = 28, ipv4 = 20, ipv6 = 40, tcp = 20,
-                          udp = 8, icmp = 8, bth = 12, crc = 4;
+inline constexpr uint32_t mac = 6, macs = 12, ethernet = 14, tag = 4, vntag = 6, snap = 8, label = 4, crc = 4;
+inline constexpr uint32_t arp = 28, ipv4 = 20, ipv6 = 40, tcp = 20, udp = 8, icmp = 8, bth = 12;
+inline constexpr uint32_t overlay = 8;                       // of NVGRE, VXLAN and NGE
+inline constexpr uint32_t fcoe_start = 14, fcoe_trailer = 8; // before and behind what the FC CRC covers
 }
+
+// Places of fields in their headers.
+// clang-format off
+namespace in_arp  { inline constexpr uint32_t sender_mac = 8, sender_ip = 14, target_mac = 18, target_ip = 24; }
+namespace in_ipv4 { inline constexpr uint32_t tos = 1, length = 2, id = 4, ttl = 8, protocol = 9, checksum = 10,
+                                              source = 12, destination = 16; }
+namespace in_ipv6 { inline constexpr uint32_t length = 4, next_header = 6, hop_limit = 7, source = 8, destination = 24; }
+namespace in_tcp  { inline constexpr uint32_t source = 0, destination = 2, sequence = 4, header_words = 12, flags = 13,
+                                              checksum = 16; }
+namespace in_udp  { inline constexpr uint32_t destination = 2, checksum = 6; }
+// clang-format on
 
 // In network order; zero unless all of it lies inside.
 inline uint8_t byte_at(bytes data, uint64_t offset) { return offset < data.size() ? data[offset] : 0; }
@@ -33,6 +54,10 @@ inline uint32_t be32(bytes data, uint64_t offset) { return swapped(get<uint32_t>
 inline bytes within(bytes data, uint64_t offset, uint64_t size = UINT64_MAX) {
     return offset < data.size() ? data.subspan(offset, std::min<uint64_t>(size, data.size() - offset)) : bytes{};
 }
+
+// The bytes of options that a header claims to have.
+uint32_t ipv4_option_length(bytes ip_header);
+uint32_t tcp_option_length(bytes tcp_header);
 
 // The ones' complement sum of the addresses in an IPv4 or IPv6 header and the protocol: where offload starts from.
 uint16_t pseudo_header_sum(bytes ip_header, uint8_t protocol);

@@ -17,7 +17,7 @@ struct walk : segment_headers {
 };
 
 void pass_ethernet(walk& at) {
-    constexpr uint32_t least_type = 1536, snap_start = 0xAAAA03, label = 4;
+    constexpr uint32_t least_type = 1536, snap_start = 0xAAAA03;
 
     at.length += header::macs;
     if (be16(at.rest(), 0) == ether::vlan) at.length += header::tag;
@@ -25,7 +25,7 @@ void pass_ethernet(walk& at) {
     at.length += sizeof type;
 
     if (type == ether::mpls || type == ether::mpls_multicast) {
-        at.length += byte_at(at.rest(), 2) & 1 ? label : 2 * label;
+        at.length += byte_at(at.rest(), 2) & 1 ? header::label : 2 * header::label;
     } else if ((type < least_type || type == ether::jumbo_llc) && be32(at.rest(), 0) >> 8 == snap_start) {
         at.length += header::snap;
     } else if (type < least_type) {
@@ -47,7 +47,7 @@ uint32_t extension_length(uint8_t kind, bytes extension) {
 }
 
 void pass_ipv6(walk& at) {
-    at.carried = byte_at(at.rest(), 6);
+    at.carried = byte_at(at.rest(), in_ipv6::next_header);
     at.length += header::ipv6;
     while (const uint32_t length = extension_length(at.carried, at.rest())) {
         if (at.rest().size() < length) return at.fail(incomplete_ip);
@@ -65,19 +65,20 @@ void pass_ip(walk& at) {
     if (ip[0] >> 4 != 4) return at.fail("Invalid IP version.\n");
     if (4u * (ip[0] & 0xF) < header::ipv4) return at.fail("Invalid IP header length.\n");
 
-    at.carried = ip[9];
+    at.carried = ip[in_ipv4::protocol];
     at.length += 4u * (ip[0] & 0xF);
 }
 
 void pass_tunnel(walk& at) {
-    constexpr uint32_t overlay_ports[] = {4789, 43130}, overlay_header = 8;
+    constexpr uint16_t overlay_ports[] = {udp_port::vxlan, udp_port::nge};
 
     const bytes start = at.rest();
     if (at.carried == protocol::gre) {
         at.length += be16(start, 0) != 0 ? 8u : 4u;
         if (be16(start, 2) == ether::bridged) pass_ethernet(at);
-    } else if (at.carried == protocol::udp && std::ranges::count(overlay_ports, be16(start, 2)) != 0) {
-        at.length += header::udp + overlay_header;
+    } else if (at.carried == protocol::udp &&
+               std::ranges::count(overlay_ports, be16(start, in_udp::destination)) != 0) {
+        at.length += header::udp + header::overlay;
         pass_ethernet(at);
     } else if (at.carried != protocol::ipv4 && at.carried != protocol::ipv6) {
         return;
@@ -91,7 +92,7 @@ void pass_tcp(walk& at) {
     if (at.carried != protocol::tcp)
         return at.fail(at.carried == protocol::udp ? incomplete_tcp : "Not IP, TCP, UDP and GRE protocol typ.\n");
 
-    const uint32_t length = 4u * (byte_at(at.rest(), 12) >> 4);
+    const uint32_t length = 4u * (byte_at(at.rest(), in_tcp::header_words) >> 4);
     if (at.rest().size() < std::max(length, header::tcp)) return at.fail(incomplete_tcp);
     if (length < header::tcp) return at.fail("Invalid TCP header length.\n");
     at.length += length;

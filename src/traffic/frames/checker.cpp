@@ -92,19 +92,15 @@ void restore_tag(inquiry& ask, const l2_packet_t& record, bytes frame, word l3) 
     }
 }
 
-uint32_t options_of(int header_words, uint32_t most) {
-    return std::min(4 * static_cast<uint32_t>(std::max(header_words - 5, 0)), most);
-}
-
 layout with_options_found(const inquiry& ask, shape guess) {
     layout at = layout_of(ask.spec, guess);
     if (guess.ip_options != 0 && ask.spec.ipRandOption == on) {
         const size_t first_ipv4 = at.has_outer_ip() && !at.outer_ipv6 ? at.outer_ip : at.network;
-        guess.ip_options = options_of(byte_at(ask.frame, first_ipv4) & 0xF, guess.ip_options);
+        guess.ip_options = std::min(ipv4_option_length(within(ask.frame, first_ipv4)), guess.ip_options);
         at = layout_of(ask.spec, guess);
     }
     if (guess.tcp_options != 0 && ask.spec.tcpRandOption == on) {
-        guess.tcp_options = options_of(byte_at(ask.frame, at.transport + 12) >> 4, guess.tcp_options);
+        guess.tcp_options = std::min(tcp_option_length(within(ask.frame, at.transport)), guess.tcp_options);
         at = layout_of(ask.spec, guess);
     }
     return at;
@@ -117,11 +113,9 @@ void put_checksum(room frame, bytes part, size_t field, uint16_t checksum) {
 }
 
 void finish_packet(room frame, const carrier& packet, word header_by, word transport_by) {
-    constexpr size_t ip_checksum = 10;
-
     const bytes own = within(packet.packet, 0, packet.headers), segment = packet.segment();
     if (header_by == hardware && !packet.is_ipv6)
-        put_checksum(frame, own, ip_checksum, l2_inet_checksum(own, ip_checksum));
+        put_checksum(frame, own, in_ipv4::checksum, l2_inet_checksum(own, in_ipv4::checksum));
     if (transport_by == hardware && (packet.protocol == protocol::tcp || packet.protocol == protocol::udp))
         put_checksum(frame, segment, checksum_field(packet.protocol),
                      transport_checksum(own, packet.protocol, segment));
@@ -132,7 +126,7 @@ void finish_sums(const l2_spec_t& spec, room frame) {
     const carrier outer = carrier_in({ether::bridged, frame}), inner = carrier_in(tunnel_in(outer));
     if (inner.packet.empty()) return finish_packet(frame, outer, spec.ipChksumGen, spec.tcpChksumGen);
 
-    const bool summed = be16(outer.rest(), checksum_field(protocol::udp)) != 0;
+    const bool summed = be16(outer.rest(), in_udp::checksum) != 0;
     finish_packet(frame, inner, spec.ipChksumGen, spec.tcpChksumGen);
     finish_packet(frame, outer, spec.tunnelIpChksumGen, summed ? spec.tcpChksumGen : none);
 }
@@ -145,7 +139,7 @@ void build_reference(const inquiry& ask, const layout& at, uint32_t length, buff
     draft work = {spec, at, reference, unused, id, ask.frame};
     build_frame(work);
     if (!ask.received) leave_sums_to_adapter(work);
-    if (!spec.pktlog.empty()) overwrite(work, ask.log);
+    if (!spec.pktlog.empty()) l2_main_generate_pktlog_packet(work, ask.log);
     if (!spec.pktlog.empty() && ask.received) finish_sums(spec, work.frame);
     reference.resize(work.frame.size());
 
@@ -225,18 +219,19 @@ std::optional<field_list> l2_main_check_packet(const l2_packet_t& record, const 
     if (!prepare(ask.spec, ask.log)) return {};
     adapt_spec(ask);
 
-    if (const uint32_t stacking = stacking_header_length(record); stacking != 0 && ask.received) {
+    const uint32_t stacking = stacking_header_length(record);
+    if (stacking != 0 && ask.received) {
         msg_printf(no_colour, print_warning, "l2_main_check: RX Packet includes %s header\n",
                    stacking == torix_length ? "TORIX" : "TORIX2");
     }
-    find_reference(ask, record, bare_frame(record, frame_of(record, rooms.gathered)));
+    const bytes whole = frame_of(record, rooms.gathered);
+    find_reference(ask, record, bare_frame(record, whole));
 
     circumstances& known = ask.known;
     const l2_decoded_frame found = l2_main_decode_frame(ask.frame);
     known.lacks_udp_verdict =
         ask.received && !found.udp.empty() && !(record.rx.flags & (RX_FLAG_L4_XSUM | RX_FLAG_TUN_L4_XSUM));
     if (record.rx.flags & RX_FLAG_CRC) known.crc = record.rx.crc;
-    if (ask.distance == 0 && !known.tag_fault && !known.tag_from_record && !known.lacks_udp_verdict && !known.crc)
-        return field_list{};
+    known.stacking_header = within(whole, 0, stacking);
     return l2_main_compare_decoded(found, l2_main_decode_frame(rooms.nearest), known);
 }

@@ -104,8 +104,8 @@ void compare_ethernet(field_list& out, frames two, const circumstances& known) {
         found.kind->tags == 0 && reference.kind->tags == 1 && found.kind->framed == reference.kind->framed;
     if (!only_untagged) add_if_apart(out, "macHdr", reference.kind->name, found.kind->name);
 
-    for (const auto& [name, offset] : {std::pair("macDA", 0u), std::pair("macSA", 6u)}) {
-        const both address = two[&l2_decoded_frame::frame].part(offset, 6);
+    for (const auto& [name, offset] : {std::pair("macDA", 0u), std::pair("macSA", header::mac)}) {
+        const both address = two[&l2_decoded_frame::frame].part(offset, header::mac);
         add_if_apart(out, name, mac_text(address.reference), mac_text(address.found));
     }
     if (const char* const fault = tag_fault(two, known)) out.add("vlanTag", "%s", fault);
@@ -148,8 +148,8 @@ void compare_network(field_list& out, frames two, const circumstances& known) {
         count_differences(out, "ipOption", two[&l2_decoded_frame::ip_options]);
     } else if (ipv6.there()) {
         compare_fields(out, ipv6, ipv6_fields);
-        add_if_apart(out, "ipv6SA", ipv6_text(ipv6.reference.subspan(8)), ipv6_text(ipv6.found.subspan(8)));
-        add_if_apart(out, "ipv6DA", ipv6_text(ipv6.reference.subspan(24)), ipv6_text(ipv6.found.subspan(24)));
+        for (const auto& [name, at] : {std::pair("ipv6SA", in_ipv6::source), std::pair("ipv6DA", in_ipv6::destination)})
+            add_if_apart(out, name, ipv6_text(ipv6.reference.subspan(at)), ipv6_text(ipv6.found.subspan(at)));
     } else {
         return;
     }
@@ -165,6 +165,25 @@ void compare_payload(field_list& out, both payload) {
     count_differences(out, "payload", payload);
 }
 
+void compare_frames(field_list& out, frames two, const circumstances& known) {
+    const both whole = two[&l2_decoded_frame::frame];
+    const bool record_objects = known.tag_fault || known.tag_from_record || known.lacks_udp_verdict;
+    if (!record_objects && std::ranges::equal(whole.reference, whole.found)) return;
+
+    compare_ethernet(out, two, known);
+    compare_network(out, two, known);
+    compare_payload(out, two[&l2_decoded_frame::payload]);
+
+    // What has no name of its own: an LLC header, MPLS labels, or headers that a cut has taken away.
+    if (out.entries.empty()) compare_first_byte(out, "macHdr", whole);
+    if (out.entries.empty()) count_differences(out, "payload", whole);
+}
+
+void compare_crc(field_list& out, bytes reference, const circumstances& known) {
+    const uint32_t crc = swapped(crc32(reference, crc32(known.stacking_header)));
+    if (crc != *known.crc) out.add("macCrc", "0x%08x (ref) vs. 0x%08x (src) CRC error (s/w)", crc, *known.crc);
+}
+
 }
 
 size_t traffic::bytes_apart(bytes reference, bytes frame) {
@@ -178,21 +197,11 @@ size_t traffic::bytes_apart(bytes reference, bytes frame) {
 
 field_list l2_main_compare_decoded(const l2_decoded_frame& found, const l2_decoded_frame& reference,
                                    const circumstances& known) {
-    const frames two = {reference, found};
     field_list out;
-    compare_ethernet(out, two, known);
-    compare_network(out, two, known);
-    compare_payload(out, two[&l2_decoded_frame::payload]);
-
-    // What has no name of its own: an LLC header, MPLS labels, or headers that a cut has taken away.
-    if (out.entries.empty()) compare_first_byte(out, "macHdr", two[&l2_decoded_frame::frame]);
-    if (out.entries.empty()) count_differences(out, "payload", two[&l2_decoded_frame::frame]);
+    compare_frames(out, {reference, found}, known);
     msg_printf(no_colour, print_inform, "There are %zu diferences\n", out.entries.size());
-    if (!out.entries.empty())
-        msg_printf(no_colour, print_inform, "message_text %s\n", out.entries.back().value.c_str());
-
-    if (!known.crc) return out;
-    const uint32_t crc = swapped(crc32(reference.frame));
-    if (crc != *known.crc) out.add("macCrc", "0x%08x (ref) vs. 0x%08x (src) CRC error (s/w)", crc, *known.crc);
+    msg_printf(no_colour, print_inform, "message_text %s\n",
+               out.entries.empty() ? "" : out.entries.back().value.c_str());
+    if (known.crc) compare_crc(out, reference.frame, known);
     return out;
 }

@@ -1,6 +1,5 @@
 // What a frame carries: its payload, and the transport and network headers in front of that.
 #include "formats/crc.h"
-#include "shell/print.h"
 #include "traffic/frames/draft.h"
 #include <numeric>
 
@@ -72,13 +71,13 @@ void build_tcp(draft& work) {
     if (spec.tcpAck.mode == specified) params.acknowledgement = spec.tcpAck.value;
     params.flags = tcp_flags(spec);
     if (spec.tcpPush.mode == specified && !work.model.empty())
-        params.flags = (params.flags & ~tcp_push) | (byte_at(work.model, start + 13) & tcp_push);
+        params.flags = (params.flags & ~tcp_push) | (byte_at(work.model, start + in_tcp::flags) & tcp_push);
     params.option_length = work.at.tcp_options;
 
     l2_build_tcp_header(work.from(start), params);
-    if (spec.tcpSP.mode == word::random) work.adopt(start, 2);
-    if (spec.tcpDP.mode == word::random) work.adopt(start + 2, 2);
-    if (spec.tcpSeq.mode == specified) work.adopt(start + 4, 4);
+    if (spec.tcpSP.mode == word::random) work.adopt(start + in_tcp::source, 2);
+    if (spec.tcpDP.mode == word::random) work.adopt(start + in_tcp::destination, 2);
+    if (spec.tcpSeq.mode == specified) work.adopt(start + in_tcp::sequence, 4);
     if (params.option_length != 0)
         l2_main_generate_tcp_options(work, spec.tcpRandOption == on ? params.option_length : spec.tcpOptionSize);
 }
@@ -112,9 +111,14 @@ void build_transport(draft& work) {
 
 void l2_main_generate_ip_packet(draft& work) {
     const l2_spec_t& spec = work.spec;
-    const l2_ipv4_params_t params = {
-        work.at.ip_options, transport_protocol(work.at), spec.ipSA.value, spec.ipDA.value, spec.ipTTL,
-        take_id(work),      spec.ipFlagsFragOffset,      spec.tos};
+    const l2_ipv4_params_t params = {.option_length = work.at.ip_options,
+                                     .protocol = transport_protocol(work.at),
+                                     .source = spec.ipSA.value,
+                                     .destination = spec.ipDA.value,
+                                     .ttl = spec.ipTTL,
+                                     .id = take_id(work),
+                                     .fragment = spec.ipFlagsFragOffset,
+                                     .tos = spec.tos};
     build_ipv4(work, work.at.network, params,
                spec.ipChksumGen == specified ? std::optional(spec.ipChksumVal) : std::nullopt);
     build_transport(work);
@@ -140,23 +144,22 @@ void l2_main_generate_arp_packet(draft& work) {
     const size_t body = work.at.payload;
     if (work.at.l3 == arp) {
         l2_build_arp_request(work.from(body), spec.macSA.bytes, spec.ipSA.value, spec.ipDA.value);
-        if (spec.ipSA.mode == word::random) work.adopt(body + 14, 4);
-        if (spec.ipDA.mode == word::random) work.adopt(body + 24, 4);
+        if (spec.ipSA.mode == word::random) work.adopt(body + in_arp::sender_ip, 4);
+        if (spec.ipDA.mode == word::random) work.adopt(body + in_arp::target_ip, 4);
     } else {
         l2_build_rarp_request(work.from(body), spec.macSA.bytes);
-        if (spec.macSA.mode == word::random) work.adopt(body + 18, 6);
+        if (spec.macSA.mode == word::random) work.adopt(body + in_arp::target_mac, header::mac);
     }
-    if (spec.macSA.mode == word::random) work.adopt(body + 8, 6);
+    if (spec.macSA.mode == word::random) work.adopt(body + in_arp::sender_mac, header::mac);
 }
 
 void l2_main_generate_fcoe_packet(draft& work) {
-    constexpr size_t before_fc_header = 14;
     constexpr uint32_t end_of_frame = 0x42;
 
     l2_main_fill_payload(work, payload_of(work));
     l2_build_fcoe_header(work.from(work.at.network), work.at.l3 == fcoe_vft);
     const size_t end = work.frame.size() - work.at.trailer;
-    put(work.frame, end, crc32(work.frame.first(end).subspan(work.at.network + before_fc_header)));
+    put(work.frame, end, crc32(work.frame.first(end).subspan(work.at.network + header::fcoe_start)));
     put(work.frame, end + header::crc, end_of_frame);
 }
 
@@ -181,12 +184,12 @@ uint32_t traffic::take_id(draft& work) {
 void traffic::build_ipv4(draft& work, size_t offset, l2_ipv4_params_t params, std::optional<uint32_t> checksum) {
     const l2_spec_t& spec = work.spec;
     l2_build_ipv4_header(work.from(offset), params);
-    if (spec.ipFragGen != specified && work.id) work.adopt(offset + 4, 2);
-    if (spec.ipSA.mode == word::random) work.adopt(offset + 12, 4);
-    if (spec.ipDA.mode == word::random) work.adopt(offset + 16, 4);
+    if (spec.ipFragGen != specified && work.id) work.adopt(offset + in_ipv4::id, 2);
+    if (spec.ipSA.mode == word::random) work.adopt(offset + in_ipv4::source, 4);
+    if (spec.ipDA.mode == word::random) work.adopt(offset + in_ipv4::destination, 4);
 
     const bytes own = work.frame.subspan(offset, header::ipv4 + params.option_length);
-    writer(work.frame, offset + 10).u16(checksum.value_or(l2_inet_checksum(own, 10)));
+    writer(work.frame, offset + in_ipv4::checksum).u16(checksum.value_or(l2_inet_checksum(own, in_ipv4::checksum)));
 }
 
 void traffic::sum_transport(draft& work, size_t ip_header, size_t offset, uint8_t number) {
@@ -194,7 +197,6 @@ void traffic::sum_transport(draft& work, size_t ip_header, size_t offset, uint8_
     const uint32_t checksum =
         given ? work.spec.tcpChksumVal : transport_checksum(work.from(ip_header), number, work.from(offset));
     writer(work.frame, offset + checksum_field(number)).u16(checksum);
-    if (number == protocol::tcp) msg_printf(no_colour, print_inform, "tcp_pkt_hdr->checksum =%x\n", checksum);
 }
 
 void traffic::build_content(draft& work) {

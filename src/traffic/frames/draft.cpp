@@ -1,17 +1,17 @@
 // The Ethernet headers of a frame, and the steps around them.
 #include "traffic/frames/draft.h"
 
-namespace traffic {
+using namespace traffic;
+using namespace formats;
 
 namespace {
 
 using enum word;
-using namespace formats;
 
 void add_addresses(draft& work, size_t offset, const l2_spec_t::mac_address& to, const l2_spec_t::mac_address& from) {
     writer(work.frame, offset).bytes(to.bytes).bytes(from.bytes);
-    if (to.mode == word::random) work.adopt(offset, 6);
-    if (from.mode == word::random) work.adopt(offset + 6, 6);
+    if (to.mode == word::random) work.adopt(offset, header::mac);
+    if (from.mode == word::random) work.adopt(offset + header::mac, header::mac);
 }
 
 // Each of these answers the offset behind what it wrote.
@@ -37,7 +37,7 @@ size_t add_vntag(draft& work, size_t offset) {
 
     writer(work.frame, offset).u16(ether::vntag).u32(work.value_of({spec.vntagValMode, spec.vntagVal}));
     if (spec.vntagValMode == word::random) work.adopt(offset + 2, 4);
-    return offset + 6;
+    return offset + header::vntag;
 }
 
 void add_stacking_header(draft& work) {
@@ -77,9 +77,9 @@ void leave_inner_crc(draft& work) {
 
 }
 
-uint16_t inner_type(const layout& at) { return l2_ethertype_of_l3(at.l4 == bth ? roce : at.l3); }
+uint16_t traffic::inner_type(const layout& at) { return l2_ethertype_of_l3(at.l4 == bth ? roce : at.l3); }
 
-void build_ethernet(draft& work, size_t offset, const tagging& tags, uint16_t type) {
+void traffic::build_ethernet(draft& work, size_t offset, const tagging& tags, uint16_t type) {
     add_addresses(work, offset, work.spec.macDA, work.spec.macSA);
     writer(work.frame, add_software_tags(work, offset + header::macs, tags, draw_tag(work, tags))).u16(type);
 }
@@ -100,37 +100,33 @@ void l2_build_l2_header(draft& work) {
     add_type(work, add_software_tags(work, offset, at.tags, tag), outer_type(at));
 }
 
-void build_frame(draft& work) {
+void traffic::build_frame(draft& work) {
     fill(work.frame.first(work.at.payload + work.at.message), 0);
     build_content(work);
     build_tunnel(work);
     l2_build_l2_header(work);
 }
 
-void leave_sums_to_adapter(draft& work) {
-    constexpr size_t ip_checksum = 10;
+void traffic::leave_sums_to_adapter(draft& work) {
     const l2_spec_t& spec = work.spec;
     const layout& at = work.at;
 
-    if (spec.ipChksumGen == hardware && at.l3 == ip) writer(work.frame, at.network + ip_checksum).u16(0);
+    if (spec.ipChksumGen == hardware && at.l3 == ip) writer(work.frame, at.network + in_ipv4::checksum).u16(0);
     if (spec.tunnelIpChksumGen == hardware && at.has_outer_ip() && !at.outer_ipv6)
-        writer(work.frame, at.outer_ip + ip_checksum).u16(0);
+        writer(work.frame, at.outer_ip + in_ipv4::checksum).u16(0);
     if (spec.tcpChksumGen == hardware) {
-        const size_t tcp_checksum = checksum_field(protocol::tcp), udp_checksum = checksum_field(protocol::udp);
         if (at.l4 == tcp)
-            writer(work.frame, at.transport + tcp_checksum)
+            writer(work.frame, at.transport + in_tcp::checksum)
                 .u16(pseudo_header_sum(work.from(at.network), protocol::tcp));
-        if (at.l4 == udp) writer(work.frame, at.transport + udp_checksum).u16(0);
+        if (at.l4 == udp) writer(work.frame, at.transport + in_udp::checksum).u16(0);
         if (at.has_outer_udp() && spec.RoCEv2Mode == 0)
-            writer(work.frame, at.outer_udp + udp_checksum).u16(1); // 0 asks for none
+            writer(work.frame, at.outer_udp + in_udp::checksum).u16(1); // 0 asks for none
     }
     leave_inner_crc(work);
 }
 
-void overwrite(draft& work, const packet_log& log) {
+void l2_main_generate_pktlog_packet(draft& work, const packet_log& log) {
     const size_t behind_addresses = work.at.macs + header::macs + work.at.tags.by_adapter();
     writer(work.frame, behind_addresses).bytes(within(log.start, header::macs));
     add_addresses(work, work.at.macs, work.spec.macDA, work.spec.macSA);
-}
-
 }

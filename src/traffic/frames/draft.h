@@ -34,13 +34,9 @@ void build_frame(draft& work);
 // Takes out what the spec has the adapter compute: checksums become their seeds, and the frame loses an inner CRC.
 void leave_sums_to_adapter(draft& work);
 
-// A logged frame in place of the built one, with the spec's addresses.
-void overwrite(draft& work, const formats::packet_log& log);
-
-// The steps of build_frame.
+// The steps of build_frame, before l2_build_l2_header.
 void build_content(draft& work); // the innermost network header and all behind it
 void build_tunnel(draft& work);
-void l2_build_l2_header(draft& work);
 
 void build_ipv4(draft& work, size_t offset, l2_ipv4_params_t params, std::optional<uint32_t> checksum);
 void sum_transport(draft& work, size_t ip_header, size_t offset, uint8_t protocol);
@@ -50,5 +46,9 @@ uint32_t take_id(draft& work);
 
 }
 
+void l2_build_l2_header(traffic::draft& work); // the outermost
 void l2_main_fill_payload(traffic::draft& work, traffic::room payload);
 void l2_main_generate_tcp_options(traffic::draft& work, uint32_t size); // behind the TCP header
+
+// A logged frame in place of the built one, with the spec's addresses.
+void l2_main_generate_pktlog_packet(traffic::draft& work, const formats::packet_log& log);

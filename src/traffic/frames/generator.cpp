@@ -1,4 +1,5 @@
 #include "traffic/frames/generator.h"
+#include "chip/instance/resources.h"
 #include "formats/crc.h"
 #include "shell/print.h"
 #include "traffic/frames/draft.h"
@@ -28,6 +29,10 @@ public:
             const size_t bytes = needed * (1 + std::min(following, usual_block / needed));
             block = adapter_memory(bytes);
             if (!block) return {};
+
+            msg_printf(no_colour, print_inform,
+                       "Allocated memory for data buffer (virtual ptr 0x%lx physical ptr 0x%lx )\n",
+                       reinterpret_cast<uintptr_t>(block.get()), chip::physical(block.get()));
             rest = {block.get(), bytes};
         }
         return std::exchange(rest, rest.subspan(needed)).first(size);
@@ -158,7 +163,6 @@ struct cutter {
         size = std::min(size, rest.size());
         if (size == 0) return;
 
-        msg_printf(no_colour, print_inform, "BD #%zu no_bytes %zu\n", pieces.size(), size);
         pieces.push_back(rest.first(size));
         rest = rest.subspan(size);
     }
@@ -185,6 +189,16 @@ void cut_by_headers(cutter& frame, uint32_t count, const layout& at) {
     for (size_t size = parts > 0 ? frame.rest.size() / parts : 0, i = 1; i < parts; ++i) frame.cut(size);
 }
 
+void tell_pieces(std::span<const room> pieces) {
+    for (size_t i = 0; i < pieces.size(); ++i) {
+        const char* const title = i + 1 < pieces.size() ? "BD #" : "Last BD ";
+        msg_printf(no_colour, print_inform, "%s%zu buffer_ptr %p\n", title, i, pieces[i].data());
+        msg_printf(no_colour, print_inform, "%s%zu no_bytes %zu\n", title, i, pieces[i].size());
+    }
+    for (size_t i = 0; i < pieces.size(); ++i)
+        msg_printf(no_colour, print_inform, "Copy to frag %zu no_bytes %zu\n", i, pieces[i].size());
+}
+
 void l2_main_assign_packet_attributes(const draft& work, series& gaps, l2_packet_t& record) {
     const l2_spec_t& spec = work.spec;
     record.length = static_cast<uint32_t>(work.frame.size());
@@ -203,6 +217,31 @@ void l2_main_assign_packet_attributes(const draft& work, series& gaps, l2_packet
         cut_by_headers(frame, spec.maxBDs, work.at);
     }
     frame.cut(frame.rest.size());
+    tell_pieces(record.pieces);
+}
+
+packet make_packet(draft work, const formats::packet_log& log, series& gaps) {
+    const packet record = std::make_shared<l2_packet_t>();
+    msg_printf(no_colour, print_inform, "Allocated memory for packet list (ptr %p)\n", record.get());
+
+    build_frame(work);
+    leave_sums_to_adapter(work);
+    if (work.at.l4 == tcp) {
+        msg_printf(no_colour, print_inform, "tcp_pkt_hdr->checksum =%x\n",
+                   formats::be16(work.frame, work.at.transport + formats::in_tcp::checksum));
+    }
+    if (!work.spec.pktlog.empty()) l2_main_generate_pktlog_packet(work, log);
+    take_tag(work, *record);
+    if (work.spec.crcGen != hardware) append_crc(work);
+    l2_main_assign_packet_attributes(work, gaps, *record);
+    return record;
+}
+
+void tell_lack_of_memory(std::span<const packet> run, size_t made) {
+    say(made == 0 ? "Failed to allocate, free memory for packet list node(ptr %p)\n"
+                  : "Problem allocating memory, free %p \n",
+        run.data());
+    say("\n\nError - No memory for packet %zu of %zu!!!\n", made + 1, run.size());
 }
 
 std::vector<packet> l2_main_generate(l2_spec_t& spec, const formats::packet_log& log) {
@@ -210,25 +249,19 @@ std::vector<packet> l2_main_generate(l2_spec_t& spec, const formats::packet_log&
     series gaps = {spec.ipgMode, spec.minIPG, spec.maxIPG, 1};
     frame_store store;
     std::vector<packet> run(spec.pktCnt);
+    msg_printf(no_colour, print_inform, "Allocate memory for packet list %p\n", run.data());
+
     for (size_t i = 0; i < run.size(); ++i) {
         const uint32_t length = lengths.next();
         const layout at = layout_of(spec, draw_shape(spec));
         const uint32_t size = at.size_for(length);
         const room place = store.take(std::max(size, shortest_frame + header::tag) + header::crc, run.size() - i - 1);
         if (place.empty()) {
-            say("\n\nError - No memory for packet %zu of %zu!!!\n", i + 1, run.size());
+            tell_lack_of_memory(run, i);
             return {};
         }
-
-        run[i] = std::make_shared<l2_packet_t>();
+        run[i] = make_packet({spec, at, place.first(size), chance, next_id}, log, gaps);
         run[i]->memory = store.owner();
-        draft work = {spec, at, place.first(size), chance, next_id};
-        build_frame(work);
-        leave_sums_to_adapter(work);
-        if (!spec.pktlog.empty()) overwrite(work, log);
-        take_tag(work, *run[i]);
-        if (spec.crcGen != hardware) append_crc(work);
-        l2_main_assign_packet_attributes(work, gaps, *run[i]);
     }
     if (spec.coalesceNow == on) run.back()->tx.flags |= TX_FLAG_COALESCE;
     return run;

@@ -8,14 +8,19 @@ namespace {
 constexpr uint32_t ptp_seconds = 0x12345678, ptp_sequence = 94, ptp_port = 1;
 constexpr uint8_t ptpv1_clock[] = {1, 2, 3, 4, 5, 6}, ptpv2_clock[] = {0, 1, 2, 3, 4, 5, 6, 7};
 
-// By kind: Sync, Delay_Req, Follow_Up, Delay_Resp, and in version 2 Pdelay_Resp_Follow_Up.
+enum ptp_kind : uint32_t { ptp_sync, delay_request, follow_up, delay_response, peer_delay_follow_up };
+
+// clang-format off
 constexpr struct {
     uint32_t nanoseconds, v1_length, v2_length, v2_type, v2_control;
-} ptp_messages[] = {{0, 124, 44, 0x0, 0},
-                    {2000, 124, 44, 0x1, 1},
-                    {1000, 52, 44, 0x8, 2},
-                    {2000, 60, 54, 0x9, 3},
-                    {2000, 0, 54, 0xA, 3}};
+} ptp_messages[] = { // by kind
+    {   0, 124, 44, 0x0, 0},
+    {2000, 124, 44, 0x1, 1},
+    {1000,  52, 44, 0x8, 2},
+    {2000,  60, 54, 0x9, 3},
+    {2000,   0, 54, 0xA, 3},
+};
+// clang-format on
 
 struct ipv6_header {
     word kind;
@@ -44,8 +49,11 @@ ipv6_header find_ipv6_header(word kind) {
 
 uint32_t length_field(size_t length) { return static_cast<uint32_t>(std::min<size_t>(length, 0xFFFF)); }
 
-writer start_arp(room body, uint32_t operation) {
-    return writer(body).u16(1).u16(ether::ipv4).u8(6).u8(4).u16(operation);
+enum arp_operation : uint16_t { arp_request = 1, rarp_request = 3 };
+
+writer start_arp(room body, arp_operation operation) {
+    constexpr uint16_t ethernet = 1;
+    return writer(body).u16(ethernet).u16(ether::ipv4).u8(header::mac).u8(4).u16(operation);
 }
 
 uint32_t by_variant(uint32_t variant, std::initializer_list<uint32_t> words) {
@@ -63,11 +71,13 @@ uint32_t traffic::ptpv2_length(uint32_t kind) {
 
 uint32_t traffic::gre_length(uint32_t variant) { return by_variant(variant, {4, 4, 4, 8, 8, 8, 4, 8}); }
 
+uint32_t traffic::nge_options(uint32_t flags) { return (flags & 6) << 5; }
+
 uint32_t traffic::extension_length(word kind) { return kind == word::none ? 0 : find_ipv6_header(kind).length; }
 
 uint8_t traffic::next_header_of(word kind) { return find_ipv6_header(kind).number; }
 
-uint32_t traffic::mpls_entry(uint32_t label, uint32_t traffic_class, bool bottom, uint32_t ttl) {
+uint32_t l2_build_mpls_label(uint32_t label, uint32_t traffic_class, bool bottom, uint32_t ttl) {
     return label << 12 | (traffic_class & 7) << 9 | uint32_t{bottom} << 8 | (ttl & 0xFF);
 }
 
@@ -92,46 +102,35 @@ uint16_t l2_ethertype_of_l3(word l3) {
 }
 
 void l2_build_arp_request(room body, bytes mac, uint32_t sender, uint32_t target) {
-    start_arp(body, 1).bytes(mac).u32(sender).skip(6).u32(target);
+    start_arp(body, arp_request).bytes(mac).u32(sender).skip(header::mac).u32(target);
 }
 
-void l2_build_rarp_request(room body, bytes mac) { start_arp(body, 3).bytes(mac).skip(4).bytes(mac); }
+void l2_build_rarp_request(room body, bytes mac) { start_arp(body, rarp_request).bytes(mac).skip(4).bytes(mac); }
 
-void l2_build_pause_frame(room body, uint32_t time) { writer(body).u16(1).u16(time); }
+void l2_build_pause_frame(room body, uint32_t time) { writer(body).u16(mac_control::pause).u16(time); }
 
 void l2_build_pfc_frame(room body, uint32_t classes, std::span<const uint16_t> times) {
-    writer out = writer(body).u16(0x0101).u16(classes);
+    writer out = writer(body).u16(mac_control::priority_pause).u16(classes);
     for (const uint16_t time : times) out.u16(time);
 }
 
 void l2_build_ptpv1_message(room body, uint32_t kind) {
-    const bool is_event = kind < 2;
+    constexpr uint32_t version = 1, ethernet = 1, assisted = 8, stratum = 4;
+    const bool is_event = kind < follow_up;
     const uint32_t nanoseconds = ptp_messages[kind].nanoseconds;
 
-    writer(body).u16(1).u16(1).bytes(bytes_in("_DFLT"));
-    writer(body, 20)
-        .u8(is_event ? 1 : 2)
-        .u8(1)
-        .bytes(ptpv1_clock)
-        .u16(ptp_port)
-        .u16(ptp_sequence)
-        .u8(kind)
-        .skip(1)
-        .u16(8);
+    writer(body).u16(version).u16(version).bytes(bytes_in("_DFLT"));
+    writer(body, 20).u8(is_event ? 1 : 2).u8(ethernet).bytes(ptpv1_clock).u16(ptp_port).u16(ptp_sequence);
+    writer(body, 32).u8(kind).skip(1).u16(assisted);
     if (is_event) {
         writer(body, 40).u32(ptp_seconds).u32(nanoseconds);
-        writer(body, 54).bytes(ptpv1_clock).skip(2).u16(ptp_sequence).u32(4).bytes(bytes_in("DFLT")); // the grandmaster
-        writer(body, 80).u32(1).skip(8).u32(4).skip(4).u16(1).bytes(ptpv1_clock); // interval, own stratum, parent
-    } else if (kind == 2) {
+        writer(body, 54).bytes(ptpv1_clock).skip(2).u16(ptp_sequence).u32(stratum).bytes(bytes_in("DFLT"));
+        writer(body, 80).u32(1).skip(8).u32(stratum).skip(4).u16(1).bytes(ptpv1_clock); // the interval; the parent
+    } else if (kind == follow_up) {
         writer(body, 40).u16(ptp_sequence).skip(2).u32(ptp_seconds).u32(nanoseconds);
     } else {
-        writer(body, 40)
-            .u32(ptp_seconds)
-            .u32(nanoseconds)
-            .u16(0x0100)
-            .bytes(ptpv1_clock)
-            .u16(ptp_port)
-            .u16(ptp_sequence);
+        writer(body, 40).u32(ptp_seconds).u32(nanoseconds);
+        writer(body, 48).u8(ethernet).skip(1).bytes(ptpv1_clock).u16(ptp_port).u16(ptp_sequence); // who asked
     }
 }
 
@@ -141,7 +140,7 @@ void l2_build_ptpv2_message(room body, uint32_t kind) {
     writer(body, 20).bytes(ptpv2_clock).u16(ptp_port).u16(ptp_sequence).u8(message.v2_control);
 
     writer out = writer(body, ptpv2_header_length).skip(2).u32(ptp_seconds).u32(message.nanoseconds);
-    if (kind >= 3) out.bytes(ptpv2_clock).u16(ptp_port); // who asked
+    if (kind >= delay_response) out.bytes(ptpv2_clock).u16(ptp_port); // who asked
 }
 
 void l2_build_ipv4_header(room packet, const l2_ipv4_params_t& ip) {
@@ -198,16 +197,14 @@ void l2_build_fcoe_header(room packet, bool with_vft) {
 void l2_build_gre_header(room packet, uint32_t variant, uint16_t carried) {
     constexpr uint32_t with_wrong_checksum = 7;
 
-    writer out =
-        writer(packet).u16(by_variant(variant, {0, 3, 8, 0x8000, 0x2000, 0x1000, 0x4000, 0x8000})).u16(carried);
+    const uint32_t flags = by_variant(variant, {0, 3, 8, 0x8000, 0x2000, 0x1000, 0x4000, 0x8000});
+    writer out = writer(packet).u16(flags).u16(carried);
     if (variant == with_wrong_checksum) out.u32(0x69696969);
 }
 
 void l2_build_nvgre_header(room packet, uint32_t variant, uint32_t vsid) {
-    writer(packet)
-        .u16(by_variant(variant, {0x2000, 0x2003, 0x2008, 0x8000, 0x1000, 0x1000}))
-        .u16(ether::bridged)
-        .u32(vsid << 8);
+    const uint32_t flags = by_variant(variant, {0x2000, 0x2003, 0x2008, 0x8000, 0x1000, 0x1000});
+    writer(packet).u16(flags).u16(ether::bridged).u32(vsid << 8);
 }
 
 void l2_build_vxlan_header(room packet, uint32_t variant, uint32_t vni) {
@@ -217,7 +214,7 @@ void l2_build_vxlan_header(room packet, uint32_t variant, uint32_t vni) {
 void l2_build_nge_header(room packet, uint32_t variant, uint32_t vni, uint32_t option_flags) {
     writer(packet)
         .u8(by_variant(variant, {0, 0xC0, 0x3F}))
-        .u8((option_flags & 6) << 5)
+        .u8(nge_options(option_flags))
         .u16(ether::bridged)
         .u32(vni << 8);
 }

@@ -35,11 +35,11 @@ private:
 inline void fill(room place, uint32_t byte) { std::fill_n(place.data(), place.size(), static_cast<uint8_t>(byte)); }
 
 inline constexpr uint32_t control_length = 46, fcoe_length = 38, vft_length = 8, ptpv2_header_length = 34;
-inline constexpr uint32_t overlay_length = 8; // the headers of NVGRE, VXLAN and NGE
 
 uint32_t ptpv1_length(uint32_t kind); // 0: there is no such message
 uint32_t ptpv2_length(uint32_t kind);
 uint32_t gre_length(uint32_t variant);
+uint32_t nge_options(uint32_t flags); // the second byte of the header, for a tunnelFlag
 uint32_t extension_length(word kind);
 uint8_t next_header_of(word kind); // in IPv6
 
@@ -78,8 +78,5 @@ void l2_build_nvgre_header(traffic::room packet, uint32_t variant, uint32_t vsid
 void l2_build_vxlan_header(traffic::room packet, uint32_t variant, uint32_t vni);
 void l2_build_nge_header(traffic::room packet, uint32_t variant, uint32_t vni, uint32_t option_flags);
 
-namespace traffic {
-
-uint32_t mpls_entry(uint32_t label, uint32_t traffic_class, bool bottom, uint32_t ttl);
-
-}
+// Answers the entry: a frame and an encapsulation block hold it in different orders.
+uint32_t l2_build_mpls_label(uint32_t label, uint32_t traffic_class, bool bottom, uint32_t ttl);

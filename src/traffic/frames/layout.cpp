@@ -10,9 +10,8 @@ namespace {
 using enum word;
 namespace header = formats::header;
 
-constexpr uint32_t vntag_length = 6, mpls_label = 4, fcoe_trailer = 8, most_options = 40;
+constexpr uint32_t most_options = 40;
 
-bool over_udp(word tunnel) { return tunnel == vxlan || tunnel == nge; }
 bool carries_ethernet(word tunnel) { return over_udp(tunnel) || tunnel == nvgre || tunnel == l2gre; }
 
 // The spec's tunnel, if it can carry such frames.
@@ -36,7 +35,7 @@ tagging tunnel_tags(const l2_spec_t& spec, bool tagged) {
 
 uint32_t ethernet_length(const l2_spec_t& spec, const layout& at) {
     const bool with_snap = at.encapsulation == llc || at.encapsulation == snap;
-    return header::ethernet + at.tags.by_adapter() + (spec.vntagType == vntag ? vntag_length : 0) +
+    return header::ethernet + at.tags.by_adapter() + (spec.vntagType == vntag ? header::vntag : 0) +
            at.tags.by_software() + (with_snap ? header::snap : 0);
 }
 
@@ -47,9 +46,7 @@ uint32_t outer_ip_length(const layout& at) {
 
 uint32_t tunnel_header_length(const l2_spec_t& spec, word tunnel) {
     if (tunnel == gre || tunnel == l2gre) return gre_length(malformed_variant(spec));
-    if (tunnel == mpls_u || tunnel == mpls_m) return mpls_label;
-    if (tunnel == mpls_2u || tunnel == mpls_2m) return 2 * mpls_label;
-    return carries_ethernet(tunnel) ? overlay_length : 0;
+    return carries_ethernet(tunnel) ? header::overlay : labels_of(tunnel) * header::label;
 }
 
 uint32_t network_length(const l2_spec_t& spec, const layout& at) {
@@ -88,6 +85,7 @@ uint32_t least_length(const layout& at) {
 
 // Why frames of this kind can't be built; null when they can.
 const char* obstacle(const l2_spec_t& spec, const shape& fullest) {
+    if (fullest.l3 == roce) return "RoCE frames are made with ipv6NextHdr bth, or with RoCEv2Mode";
     if (fullest.ip_options > most_options) return "An IP header holds at most 40 bytes of options";
     if (fullest.tcp_options > most_options) return "A TCP header holds at most 40 bytes of options";
 
@@ -97,7 +95,7 @@ const char* obstacle(const l2_spec_t& spec, const shape& fullest) {
         return "There is no PTP message of this ptpType";
 
     if (spec.maxPktLen > longest_frame) return "A frame holds at most 65535 bytes";
-    if (fullest.l3 == roce || least_length(layout_of(spec, fullest)) > spec.maxPktLen)
+    if (least_length(layout_of(spec, fullest)) > spec.maxPktLen)
         return "Specified frame size cannot accomodate protocol overhead";
     return nullptr;
 }
@@ -127,6 +125,10 @@ uint32_t layout::overhead() const {
 
 uint32_t layout::size_for(uint32_t length) const {
     return payload + (message != 0 ? message : std::max(length, overhead()) - overhead()) + trailer;
+}
+
+uint32_t labels_of(word tunnel) {
+    return tunnel == mpls_u || tunnel == mpls_m ? 1 : tunnel == mpls_2u || tunnel == mpls_2m ? 2 : 0;
 }
 
 shape fullest_shape(const l2_spec_t& spec, word l3) {
@@ -169,7 +171,7 @@ layout layout_of(const l2_spec_t& spec, const shape& decided) {
     at.bth = at.transport + transport_length(at);
     at.payload = at.bth + (with_bth ? header::bth : 0);
 
-    at.trailer = with_bth ? header::crc : at.is_fcoe() ? fcoe_trailer : 0;
+    at.trailer = with_bth ? header::crc : at.is_fcoe() ? header::fcoe_trailer : 0;
     if (at.trailer != 0 && (with_bth ? spec.roceCrc : spec.fcoeCrc) != software) at.adapters_crc = header::crc;
     return at;
 }

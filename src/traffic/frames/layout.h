@@ -52,6 +52,8 @@ inline constexpr word random_encapsulation[] = {word::ethernet_ii, word::raw, wo
 inline constexpr uint32_t shortest_frame = 60; // without its CRC
 
 inline uint32_t whole_words(uint32_t bytes) { return (bytes + 3) & ~3u; }
+inline bool over_udp(word tunnel) { return tunnel == word::vxlan || tunnel == word::nge; }
+uint32_t labels_of(word tunnel); // 0 unless it is MPLS
 
 shape fullest_shape(const l2_spec_t& spec, word l3); // with the longest headers
 layout layout_of(const l2_spec_t& spec, const shape& decided);

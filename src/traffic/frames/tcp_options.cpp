@@ -6,6 +6,7 @@ using namespace traffic;
 namespace {
 
 constexpr uint8_t end_of_list = 0, no_operation = 1;
+constexpr uint8_t kind_segment_size = 2, kind_window_scale = 3, kind_sack = 5, kind_time_stamps = 8;
 
 struct choice {
     bool window_scale, segment_size, time_stamps;
@@ -21,9 +22,10 @@ constexpr choice mixtures[] = {
 };
 
 // By tcpTSType: what stands around time stamps that have 12 bytes to themselves.
-constexpr struct {
+struct wrapping {
     std::string_view before, behind;
-} wrappings[9] = {{"\1\1", ""}, {"\1", "\1"}, {"\1", {"\0", 1}}, {"", "\1\1"}, {"", {"\0", 1}}, {"", "\x6E\x65"}};
+};
+constexpr wrapping wrappings[] = {{"\1\1", ""}, {"\1", "\1"}, {"\1", {"\0", 1}}, {"", "\1\1"}, {"", {"\0", 1}}, {"", "\x6E\x65"}};
 // clang-format on
 
 choice choose(word type, uint32_t size) {
@@ -37,7 +39,7 @@ choice choose(word type, uint32_t size) {
 
 void add_time_stamps(draft& work, writer& out, size_t place) {
     const uint32_t given = work.spec.tcpOptionTsVal;
-    out.u8(8).u8(10);
+    out.u8(kind_time_stamps).u8(10);
     if (given != 0) {
         out.u32(given).u32(static_cast<uint32_t>(uint64_t{given} * 2 / 3));
     } else if (!work.model.empty()) {
@@ -51,7 +53,7 @@ void add_time_stamps(draft& work, writer& out, size_t place) {
 void add_sack(writer& out, uint32_t blocks) {
     constexpr uint32_t block_size = 512;
 
-    out.u8(5).u8(8 * blocks + 2);
+    out.u8(kind_sack).u8(8 * blocks + 2);
     for (uint32_t left = 1; blocks-- > 0; left += block_size + 1) out.u32(left).u32(left + block_size);
 }
 
@@ -69,18 +71,19 @@ void l2_main_generate_tcp_options(draft& work, uint32_t size) {
     };
 
     if (chosen.window_scale) {
-        out.u8(3).u8(3).u8(0);
+        out.u8(kind_window_scale).u8(3).u8(0);
         pad();
     }
     if (chosen.segment_size) {
-        out.u8(2).u8(4).u16(segment_size);
+        out.u8(kind_segment_size).u8(4).u16(segment_size);
         pad();
     }
     if (chosen.time_stamps) {
-        const auto& wrapping = wrappings[size == wrapped_size ? work.spec.tcpTSType : std::size(wrappings) - 1];
-        out.bytes(formats::bytes_in(wrapping.before));
+        const uint32_t type = work.spec.tcpTSType;
+        const wrapping around = size == wrapped_size && type < std::size(wrappings) ? wrappings[type] : wrapping{};
+        out.bytes(formats::bytes_in(around.before));
         add_time_stamps(work, out, work.at.bth - out.left());
-        out.bytes(formats::bytes_in(wrapping.behind));
+        out.bytes(formats::bytes_in(around.behind));
         pad();
     }
     if (chosen.sack_blocks != 0) add_sack(out, chosen.sack_blocks);

@@ -10,44 +10,52 @@ using namespace formats;
 
 // Places in the encapsulation block. Its numbers are in our order, but for the IPv6 word and the VNI.
 namespace place {
-constexpr size_t kind = 0, destination_mac = 12, network = 20, inner_label = 24, destination = 28, ports = 44,
-                 header = 48, vni = 52, code = 64, family = 68, source_mac = 72, source = 80;
+constexpr size_t kind = 0, destination_mac = 12, network = 20, destination = 28, source_port = 44,
+                 destination_port = 46, flags = 48, carried = 50, vni = 52, code = 64, family = 68, source_mac = 72,
+                 source = 80;
+constexpr size_t tos = 21, id = 22, fragment = 24, ttl = 26, protocol = 27; // of IPv4
+constexpr size_t inner_label = 24;
 }
 
+constexpr uint32_t family_ipv4 = 1, family_ipv6 = 3;
+
+// clang-format off
 constexpr struct {
     word tunnel;
     uint32_t kind, code;
-} kinds[] = {{gre, 0x1012C, 5},  {l2gre, 0x1012C},   {nvgre, 0xC12C},     {vxlan, 0x513C},    {nge, 0x913C},
-             {mpls_u, 0x30C, 5}, {mpls_m, 0x30C, 5}, {mpls_2u, 0x40C, 5}, {mpls_2m, 0x40C, 5}};
-
-bool has_one_label(word tunnel) { return tunnel == mpls_u || tunnel == mpls_m; }
-bool has_two_labels(word tunnel) { return tunnel == mpls_2u || tunnel == mpls_2m; }
+} kinds[] = {
+    {gre,    0x1012C, 5}, {l2gre,  0x1012C},  {nvgre,   0xC12C},   {vxlan,   0x513C},   {nge, 0x913C},
+    {mpls_u, 0x30C,   5}, {mpls_m, 0x30C, 5}, {mpls_2u, 0x40C, 5}, {mpls_2m, 0x40C, 5},
+};
+// clang-format on
 
 uint8_t outer_protocol(word tunnel, word l3) {
     if (tunnel == ip) return l3 == ip ? protocol::ipv4 : protocol::ipv6;
-    return tunnel == vxlan || tunnel == nge ? protocol::udp : protocol::gre;
+    return over_udp(tunnel) ? protocol::udp : protocol::gre;
 }
 
 void put16(room block, size_t offset, uint32_t value) { put(block, offset, static_cast<uint16_t>(value)); }
 
 void describe_labels(const l2_spec_t& spec, room block) {
     const uint32_t traffic_class = spec.tos >> 5;
-    put(block, place::network, mpls_entry(0, traffic_class, has_one_label(spec.tunnel), spec.ipTTL));
-    if (has_two_labels(spec.tunnel))
-        put(block, place::inner_label, mpls_entry(0, traffic_class + 1, true, spec.ipTTL + 1));
+    put(block, place::network, l2_build_mpls_label(0, traffic_class, labels_of(spec.tunnel) == 1, spec.ipTTL));
+    if (labels_of(spec.tunnel) == 2)
+        put(block, place::inner_label, l2_build_mpls_label(0, traffic_class + 1, true, spec.ipTTL + 1));
 }
 
 void describe_ipv4(draft& work, word tunnel, room block) {
     const l2_spec_t& spec = work.spec;
-    writer(block, place::network).u8(0x45).skip(6).u8(outer_protocol(tunnel, work.at.l3));
+    block[place::network] = 0x45; // the version, and five words
+    block[place::protocol] = outer_protocol(tunnel, work.at.l3);
     if (work.at.is_ip()) {
-        writer(block, place::network + 1).u8(spec.tos).skip(4).u8(spec.ipTTL);
-        put16(block, place::network + 2, take_id(work));
-        put16(block, place::network + 4, spec.ipFlagsFragOffset);
+        writer(block, place::tos).u8(spec.tos);
+        writer(block, place::ttl).u8(spec.ipTTL);
+        put16(block, place::id, take_id(work));
+        put16(block, place::fragment, spec.ipFlagsFragOffset);
     }
     put(block, place::destination, spec.ipDA.value);
     put(block, place::source, spec.ipSA.value);
-    put(block, place::family, uint32_t{1});
+    put(block, place::family, family_ipv4);
 }
 
 void describe_ipv6(const l2_spec_t& spec, room block) {
@@ -55,21 +63,23 @@ void describe_ipv6(const l2_spec_t& spec, room block) {
 
     std::array<uint8_t, header::ipv6> whole{};
     l2_build_ipv6_header(whole, spec, spec.ipv6Priority, outer_protocol(spec.tunnel, ipv6));
-    writer(block, place::network).bytes(bytes(whole).first(8)).bytes(bytes(whole).last(16));
-    writer(block, place::source).bytes(bytes(whole).subspan(8, 16));
+    writer(block, place::network).bytes(within(whole, 0, in_ipv6::source));
+    writer(block, place::source).bytes(within(whole, in_ipv6::source, in_ipv6::destination - in_ipv6::source));
+    writer(block, place::destination).bytes(within(whole, in_ipv6::destination));
     put(block, place::kind, get<uint32_t>(block, place::kind) + kind_step);
-    put(block, place::family, uint32_t{3});
+    put(block, place::family, family_ipv6);
 }
 
 void describe_tunnel_header(draft& work, word tunnel, room block) {
+    constexpr uint32_t vni_valid = 0x08;
     const l2_spec_t& spec = work.spec;
-    if (tunnel == gre || tunnel == l2gre) put16(block, place::header, work.chance.next());
-    if (tunnel != vxlan && tunnel != nge) return;
+    if (tunnel == gre || tunnel == l2gre) put16(block, place::flags, work.chance.next());
+    if (!over_udp(tunnel)) return;
 
-    put16(block, place::ports, spec.tcpSP.value);
-    put16(block, place::ports + 2, spec.tunnelL3DP);
-    put16(block, place::header, tunnel == vxlan ? 0x08 : (spec.tunnelFlag & 6) << 13);
-    if (tunnel == nge) put16(block, place::header + 2, ether::bridged);
+    put16(block, place::source_port, spec.tcpSP.value);
+    put16(block, place::destination_port, spec.tunnelL3DP);
+    put16(block, place::flags, tunnel == vxlan ? vni_valid : nge_options(spec.tunnelFlag) << 8);
+    if (tunnel == nge) put16(block, place::carried, ether::bridged);
     writer(block, place::vni).u32(spec.tunnelID << 8);
 }
 
@@ -84,7 +94,7 @@ void describe_for_adapter(draft& work) {
     put(block, place::code, row->code);
     writer(block, place::destination_mac).bytes(spec.macDA.bytes);
     writer(block, place::source_mac).bytes(spec.macSA.bytes);
-    if (has_one_label(tunnel) || has_two_labels(tunnel)) return describe_labels(spec, block);
+    if (labels_of(tunnel) != 0) return describe_labels(spec, block);
 
     if (work.at.l3 == ipv6 && work.at.outer_ipv6 && tunnel != nvgre) {
         describe_ipv6(spec, block);
@@ -101,15 +111,15 @@ void build_labels(draft& work) {
     const uint32_t traffic_class = spec.tos >> 5, ttl_mask = spec.tunnelFlag == without_ttl ? 0 : 0xFF;
 
     writer out(work.frame, work.at.tunnel_header);
-    if (has_one_label(work.at.tunnel)) {
-        out.u32(mpls_entry(null_label, traffic_class, true, spec.ipTTL & ttl_mask));
+    if (labels_of(work.at.tunnel) == 1) {
+        out.u32(l2_build_mpls_label(null_label, traffic_class, true, spec.ipTTL & ttl_mask));
         return;
     }
     uint32_t label = spec.tunnelID;
     if (label == drawn)
         label = (work.model.empty() ? work.chance.next() : be32(work.model, work.at.tunnel_header) >> 12) & 0xFFFF;
-    out.u32(mpls_entry(label, traffic_class, false, spec.ipTTL & ttl_mask));
-    out.u32(mpls_entry(null_label, traffic_class + 1, true, (spec.ipTTL + 1) & ttl_mask));
+    out.u32(l2_build_mpls_label(label, traffic_class, false, spec.ipTTL & ttl_mask));
+    out.u32(l2_build_mpls_label(null_label, traffic_class + 1, true, (spec.ipTTL + 1) & ttl_mask));
 }
 
 void build_tunnel_header(draft& work) {

@@ -300,6 +300,10 @@ std::span<const attribute> attributes() {
     return table;
 }
 
+void l2_main_report_invalid_value(const attribute& row, const char* text) {
+    say("Invalid %s: %s; possible values are %s.\n", row.name, text, row.form.possible.c_str());
+}
+
 bool keeps_ranges(const spec& before, const spec& after, const char* text) {
     for (const auto [least, most] : ranges) {
         if (after.*least <= after.*most) continue;
@@ -326,7 +330,7 @@ bool l2_main_set_spec_attr(l2_spec_t& spec, const char* name, const char* value)
 
     l2_spec_t changed = spec;
     if (!row->form.read(changed, value)) {
-        say("Invalid %s: %s; possible values are %s.\n", row->name, value, row->form.possible.c_str());
+        l2_main_report_invalid_value(*row, value);
         return false;
     }
     if (!keeps_ranges(spec, changed, value)) return false;
