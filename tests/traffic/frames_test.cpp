@@ -188,6 +188,7 @@ const std::vector<std::vector<std::string>> choices = {
     {"tunnelvlanMode", "random", "specified"},
     {"tunnelvlanTag", "random"},
     {"tunnelL3DP", "4789"},
+    {"tunnelIpFragId", "0x9"},
     {"maxBDs", "0", "7", "33"},
     {"randBDs", "true"},
 };

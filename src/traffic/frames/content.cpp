@@ -184,7 +184,7 @@ uint32_t traffic::take_id(draft& work) {
 void traffic::build_ipv4(draft& work, size_t offset, l2_ipv4_params_t params, std::optional<uint32_t> checksum) {
     const l2_spec_t& spec = work.spec;
     l2_build_ipv4_header(work.from(offset), params);
-    if (spec.ipFragGen != specified && work.id) work.adopt(offset + in_ipv4::id, 2);
+    if (spec.ipFragGen != specified && work.id == params.id) work.adopt(offset + in_ipv4::id, 2);
     if (spec.ipSA.mode == word::random) work.adopt(offset + in_ipv4::source, 4);
     if (spec.ipDA.mode == word::random) work.adopt(offset + in_ipv4::destination, 4);
 

@@ -25,7 +25,9 @@ constexpr choice mixtures[] = {
 struct wrapping {
     std::string_view before, behind;
 };
-constexpr wrapping wrappings[] = {{"\1\1", ""}, {"\1", "\1"}, {"\1", {"\0", 1}}, {"", "\1\1"}, {"", {"\0", 1}}, {"", "\x6E\x65"}};
+constexpr wrapping wrappings[] = {
+    {"\1\1", ""}, {"\1", "\1"}, {"\1", {"\0", 1}}, {"", "\1\1"}, {"", {"\0", 1}}, {"", "\x6E\x65"},
+};
 // clang-format on
 
 choice choose(word type, uint32_t size) {

@@ -147,7 +147,7 @@ void build_outer_ip(draft& work) {
     params.tos = spec.tunnel_tos;
     if (at.l3 != arp) {
         params.ttl = spec.ipTTL;
-        params.id = take_id(work);
+        params.id = at.is_ip() && spec.tunnelIpFragId != 0 ? spec.tunnelIpFragId : take_id(work);
         params.fragment = spec.ipFlagsFragOffset;
     }
     const uint32_t given = spec.tunnelIpChksumVal != 0 ? spec.tunnelIpChksumVal : spec.ipChksumVal;
