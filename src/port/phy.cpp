@@ -53,6 +53,11 @@ int fill_window(lm_device& device, port::firmware_window& window, uint32_t start
 
 }
 
+uint32_t port::mbps_of(uint8_t code) {
+    const speed* const found = std::ranges::find(speeds, code, &speed::code);
+    return found != std::end(speeds) ? found->mbps : 0;
+}
+
 void port::report_link(lm_device& device, bool up, uint32_t mbps) {
     if (!up) return mm_indicate_link(device, link_down, device.link.link_speed);
 

@@ -14,6 +14,8 @@ struct firmware_window {
     std::vector<uint8_t> bytes;
 };
 
+uint32_t mbps_of(uint8_t speed_code); // 0: negotiated, or no such code
+
 // Takes a reading of the port for the reported link. SPEED is in Mbit/s.
 void report_link(lm_device& device, bool up, uint32_t speed);
 

@@ -25,6 +25,8 @@ struct transaction {
     std::span<uint32_t> in;
 };
 
+lm_device& device_in(void* user) { return *static_cast<lm_device*>(user); }
+
 bool is_stalled(lm_device& device) { return state_of(device).accesses == state::stalled; }
 
 void time_out(lm_device& device, const char* message, host::trace_point at = trace_error) {
@@ -70,6 +72,10 @@ int transact(lm_device& device, const transaction& step) {
     return -1;
 }
 
+int transact_quietly(lm_device& device, const transaction& step) {
+    return PM_wait(device) ? carry_out(device, step) : -1;
+}
+
 // The two types of port macro keep the value in different halves of the reply.
 struct mdio_kind {
     uint32_t write_address, reply_shift;
@@ -81,7 +87,7 @@ uint32_t mdio_target(uint32_t phy, uint32_t address) { return (phy & 31) << 19 |
 int mdio_read(void* device, mdio_kind kind, uint32_t phy, uint32_t address, uint32_t& value) {
     const uint32_t words[4] = {mdio_target(phy, address)};
     uint32_t reply[4];
-    if (transact(*static_cast<lm_device*>(device), {mdio_command, 0, words, reply}) != 0) return -1;
+    if (transact(device_in(device), {mdio_command, 0, words, reply}) != 0) return -1;
 
     value = reply[1] >> kind.reply_shift & 0xFFFF;
     return 0;
@@ -94,7 +100,7 @@ int mdio_write(void* device, mdio_kind kind, uint32_t phy, uint32_t address, uin
         value = (value & mask) | (current & ~mask);
     }
     const uint32_t words[4] = {mdio_target(phy, address), value << 16, 1};
-    return transact(*static_cast<lm_device*>(device), {mdio_command, kind.write_address, words});
+    return transact(device_in(device), {mdio_command, kind.write_address, words});
 }
 
 constexpr uint32_t memory_command(uint8_t bytes) { return uint32_t{bytes} << 8 | 1; }
@@ -108,6 +114,8 @@ int transact_memory(lm_device& device, const transaction& step) {
 struct memory {
     uint32_t block;
     uint8_t entry_bytes;
+
+    uint32_t address_word(uint32_t entry) const { return block << 26 | entry; }
 };
 constexpr memory memories[] = {{0, 8},  {2, 16}, {3, 12}, {4, 8},   {5, 12},  {6, 12},
                                {7, 12}, {8, 12}, {9, 12}, {10, 12}, {11, 36}, {12, 12}};
@@ -142,7 +150,7 @@ int pm_intf_mac_reg_read(lm_device& device, pm_register reg, uint64_t& value) {
     uint32_t halves[2];
     const transaction step = {pm_register_command, reg.address(), {}, halves};
     const bool single = state_of(device).accesses == state::single;
-    if (single ? !PM_wait(device) || carry_out(device, step) != 0 : transact(device, step) != 0) return -1;
+    if ((single ? transact_quietly(device, step) : transact(device, step)) != 0) return -1;
 
     value = uint64_t{halves[1]} << 32 | halves[0];
     return 0;
@@ -179,14 +187,14 @@ int pm_intf_bus_write_ext(void* device, uint32_t phy, uint32_t address, uint32_t
 
 int pm_intf_bus_mem_read(void* device, uint32_t index, uint32_t address, uint32_t* dwords) {
     if (index >= std::size(memories)) return -1;
-    const auto [block, bytes] = memories[index];
-    return pm_intf_sbus_read(*static_cast<lm_device*>(device), block << 26 | address, dwords, bytes);
+    const memory& which = memories[index];
+    return pm_intf_sbus_read(device_in(device), which.address_word(address), dwords, which.entry_bytes);
 }
 
 int pm_intf_bus_mem_write(void* device, uint32_t index, uint32_t address, const uint32_t* dwords) {
     if (index >= std::size(memories)) return -1;
-    const auto [block, bytes] = memories[index];
-    return pm_intf_sbus_write(*static_cast<lm_device*>(device), block << 26 | address, dwords, bytes);
+    const memory& which = memories[index];
+    return pm_intf_sbus_write(device_in(device), which.address_word(address), dwords, which.entry_bytes);
 }
 
 uint16_t pm_intf_miim_c22_read(lm_device& device, uint8_t phy, uint16_t reg) {

@@ -1,5 +1,6 @@
 #include "adapter/parts/port_macro.h"
 #include "formats/bytes.h"
+#include "formats/frames/network.h"
 #include <algorithm>
 
 namespace adapter {
@@ -17,9 +18,14 @@ constexpr Counters sent = {64, 76, 75, 77, 78, 79, 83, 84, 80, 81, 94, 95, 111};
 constexpr size_t crc_bytes = 4;
 constexpr size_t size_limits[] = {64, 127, 255, 511, 1023, 1518, 1522, 2047, 4095, 9216, 16383};
 constexpr uint16_t long_tagged = 6; // of these, the one for good tagged frames only
-constexpr uint16_t mac_control = 0x8808, pause_opcode = 0x0001, pfc_opcode = 0x0101;
+constexpr uint16_t pause_opcode = 0x0001, pfc_opcode = 0x0101;
 
-bool is_tag(uint16_t type) { return type == 0x8100 || type == 0x88A8; }
+bool is_tag(uint16_t type) { return type == formats::ether::vlan || type == formats::ether::service_vlan; }
+
+uint16_t by_destination(const Counters& counters, formats::bytes address) {
+    if (address.empty() || !(address[0] & 1)) return counters.unicast;
+    return std::ranges::count(address, 0xFF) == 6 ? counters.broadcast : counters.multicast;
+}
 
 void count(PortMacro& macro, uint8_t port, const Counters& counters, formats::bytes frame, bool good_crc) {
     const auto add = [&](uint16_t counter, uint64_t amount = 1) { macro.of_port(port, counter) += amount; };
@@ -37,16 +43,13 @@ void count(PortMacro& macro, uint8_t port, const Counters& counters, formats::by
     if (!good_crc) return add(counters.bad_crc);
 
     add(counters.good);
-    if (type == mac_control) {
+    if (type == formats::ether::control) {
         add(counters.control);
         if (opcode == pause_opcode) add(counters.pause);
         if (opcode == pfc_opcode) add(counters.pfc);
         return;
     }
-    const bool group = !destination.empty() && destination[0] & 1;
-    add(!group                                       ? counters.unicast
-        : std::ranges::count(destination, 0xFF) == 6 ? counters.broadcast
-                                                     : counters.multicast);
+    add(by_destination(counters, destination));
     if (is_tag(type)) add(counters.tagged);
     if (is_tag(type) && is_tag(inner_type)) add(counters.double_tagged);
 }

@@ -1,4 +1,5 @@
 // What a SerDes port offers its partner, and the flow control that the two end up with.
+#include "formats/names.h"
 #include "port/link/steps.h"
 
 namespace {
@@ -8,35 +9,39 @@ using namespace port;
 constexpr uint8_t symmetric = 1, asymmetric = 2; // in either half of a pause word
 constexpr uint8_t ieee_only = 2;                 // of an_prot
 
-// The driver's bits for a speed, by medium: in the base page, and in the next pages.
 struct offer {
-    uint32_t speeds, more_speeds;
-};
-constexpr struct {
     uint16_t ability;
-    offer backplane, cable;
-} offers[] = {{can_1g, {0x01, 0}, {0x01, 0}},
-              {can_10g, {0x04, 0}, {0x04, 0}},
-              {can_40g, {0x08, 0}, {0x10, 0}},
-              {can_50g, {0, 0x10}, {0, 0x20}},
-              {can_100g, {0x80, 0}, {0x40, 0}}};
+    uint32_t on_backplane, on_cable; // the driver's bits
+};
+// clang-format off
+constexpr offer base_page[] = {
+    {can_1g,   PHYHUB_CAN_1G,     PHYHUB_CAN_1G},
+    {can_10g,  PHYHUB_CAN_10G,    PHYHUB_CAN_10G},
+    {can_25g,  PHYHUB_CAN_25G_K,  PHYHUB_CAN_25G_C},
+    {can_40g,  PHYHUB_CAN_40G_K,  PHYHUB_CAN_40G_C},
+    {can_100g, PHYHUB_CAN_100G_K, PHYHUB_CAN_100G_C},
+};
+constexpr offer next_pages[] = {
+    {can_25g,  PHYHUB_NEXT_25G_K, PHYHUB_NEXT_25G_C},
+    {can_50g,  PHYHUB_NEXT_50G_K, PHYHUB_NEXT_50G_C},
+};
+// clang-format on
 
+uint32_t offered(std::span<const offer> page, uint32_t abilities, uint8_t medium) {
+    uint32_t speeds = 0;
+    for (const offer& row : page) {
+        if (abilities & row.ability) speeds |= medium == backplane ? row.on_backplane : row.on_cable;
+    }
+    return speeds;
+}
+
+// 25G goes into the base page or into the next ones, never both.
 void offer_speeds(const lm_pm_port_config_t& config, phyhub_autoneg_ability_t& ability) {
-    const bool kr = config.interface_type == backplane;
-    for (const auto& row : offers) {
-        if (!(config.autoneg_cap & row.ability)) continue;
-        const offer& bits = kr ? row.backplane : row.cable;
-        ability.speeds |= bits.speeds;
-        ability.more_speeds |= bits.more_speeds;
-    }
-    ability.cl37_speeds = ability.speeds & 0x05; // 1G and 10G
-    if (!(config.autoneg_cap & can_25g)) return;
-
-    if (config.an_prot == ieee_only) {
-        ability.speeds |= kr ? 0x1400 : 0x2800;
-    } else {
-        ability.more_speeds |= kr ? 0x400 : 0x800;
-    }
+    const uint32_t all = config.autoneg_cap, but_25g = all & ~uint32_t{can_25g};
+    const bool ieee = config.an_prot == ieee_only;
+    ability.speeds = offered(base_page, ieee ? all : but_25g, config.interface_type);
+    ability.more_speeds = offered(next_pages, ieee ? but_25g : all, config.interface_type);
+    ability.cl37_speeds = ability.speeds & (PHYHUB_CAN_1G | PHYHUB_CAN_10G);
 }
 
 uint32_t fec_request(uint16_t options) {
@@ -62,6 +67,13 @@ uint8_t resolve_pause(uint8_t word) {
     return own & symmetric ? pause_rx : partner & symmetric ? pause_tx : pause_none;
 }
 
+uint8_t negotiated_pause(job& at) {
+    const bool external = at.behind_10gbase_t();
+    const uint8_t word = external ? lm_hw_pm_ext_phy_an_pause(at) : lm_hw_pm_get_an_pause(at);
+    chip::trace(at.device, trace_verbose, external ? "10GBT phy_cap=0x%x\n" : "Kavrel phy_cap=0x%x\n", word);
+    return resolve_pause(word);
+}
+
 }
 
 int lm_hw_pm_autoneg_set(job& at) {
@@ -74,35 +86,37 @@ int lm_hw_pm_autoneg_set(job& at) {
         .flags = at.shared.ports.size() == 1 ? PHYHUB_AN_WHOLE_CORE : 0,
         .enable = at.config.an_enabled,
     };
-    const phyhub_phy_access_t lanes = at.handle(at.own().lane_mask);
+    const phyhub_phy_access_t lanes = at.own_lanes();
     phyhub_phy_autoneg_oui_set(lanes, control.mode == PHYHUB_AN_CL73_AND_OUI ? consortium : phyhub_autoneg_oui_t{});
     return phyhub_phy_autoneg_set(lanes, control) == 0 ? 0 : at.fail(trace_error, "phyhub_phy_autoneg_set() failed\n");
 }
 
 void lm_hw_pm_autoneg_ability_set(job& at) {
     constexpr uint32_t pcs_mode = PHYHUB_REG_PCS | 0xC055, mode_select = 0x18;
+    constexpr uint32_t always_set = 0x20, sgmii_1g = 2;
     phyhub_autoneg_ability_t ability = {.fec = fec_request(at.config.option_flag),
                                         .keep_training = 1,
-                                        .flags = lm_hw_pm_get_pause_mode(at.config) * PHYHUB_AN_PAUSE | 0x20,
-                                        .sgmii_speed = 2};
+                                        .flags = lm_hw_pm_get_pause_mode(at) * PHYHUB_AN_PAUSE | always_set,
+                                        .sgmii_speed = sgmii_1g};
     offer_speeds(at.config, ability);
 
-    const phyhub_phy_access_t lanes = at.handle(at.own().lane_mask);
+    const phyhub_phy_access_t lanes = at.own_lanes();
     if (uint32_t mode; phyhub_phy_reg_read(lanes, pcs_mode, mode) == 0)
         phyhub_phy_reg_write(lanes, pcs_mode, mode & ~mode_select);
     phyhub_phy_autoneg_ability_set(lanes, ability);
 }
 
-uint8_t lm_hw_pm_get_pause_mode(const lm_pm_port_config_t& config) {
-    constexpr uint8_t by_way[] = {0, symmetric | asymmetric, asymmetric, symmetric};
-    return by_way[config.auto_pause & pause_both];
+uint8_t lm_hw_pm_get_pause_mode(const job& at) {
+    constexpr formats::code_name by_way[] = {
+        {0, "PAUSE_NONE"}, {symmetric | asymmetric, "PAUSE_RX"}, {asymmetric, "PAUSE_TX"}, {symmetric, "PAUSE_BOTH"}};
+    const auto [bits, name] = by_way[at.config.auto_pause & pause_both];
+    chip::trace(at.device, trace_detail, "%s\n", name);
+    return static_cast<uint8_t>(bits);
 }
 
 uint8_t lm_hw_pm_ext_phy_cap(job& at) {
-    if (!(at.config.pause_ctrl & pause_negotiated) || !at.config.an_enabled) return at.config.forced_pause;
-
-    const bool external = at.behind_10gbase_t();
-    const uint8_t word = external ? lm_hw_pm_ext_phy_an_pause(at) : lm_hw_pm_get_an_pause(at);
-    chip::trace(at.device, trace_verbose, external ? "10GBT phy_cap=0x%x\n" : "Kavrel phy_cap=0x%x\n", word);
-    return resolve_pause(word);
+    const bool negotiated = at.config.pause_ctrl & pause_negotiated && at.config.an_enabled;
+    const uint8_t ways = negotiated ? negotiated_pause(at) : at.config.forced_pause;
+    chip::trace(at.device, trace_verbose, "returns 0x%x\n", ways);
+    return ways;
 }

@@ -1,6 +1,7 @@
 #include "port/link/config.h"
 #include "chip/chip_id.h"
 #include "chip/firmware/manuf.h"
+#include "port/phy.h"
 #include <algorithm>
 
 namespace {
@@ -66,28 +67,13 @@ void negotiate(const chip::manuf_block& own, lm_pm_port_config_t& config) {
     if (mask & can_10g) config.autoneg_cap |= can_eee_10g;
 }
 
-uint32_t forced_speed(uint8_t code) {
-    switch (code) {
-    case chip::speed_100m: return 100;
-    case chip::speed_1g: return 1000;
-    case chip::speed_2500m: return 2500;
-    case chip::speed_20g: return 20000;
-    case chip::speed_25g: return 25000;
-    case chip::speed_40g: return 40000;
-    case chip::speed_50g: return 50000;
-    case chip::speed_100g: return 100000;
-    case chip::speed_200g: return 200000;
-    default: return usual_speed;
-    }
-}
+// The port macro has nothing below 100 Mb/s.
+uint32_t forced_speed(uint8_t code) { return mbps_of(code) >= 100 ? mbps_of(code) : usual_speed; }
 
 // A MAC in loopback has nobody to negotiate with: it runs at the speed of the port mode.
 void loop_at_full_speed(lm_pm_port_config_t& config) {
-    constexpr uint8_t gbps[] = {10, 10, 10, 25, 25, 40, 50, 25, 50, 100, 50, 25, 100, 100, 200, 100, 50, 50, 200};
-    const bool needs_second_phy = config.port_mode == 7 || config.port_mode == 8;
-    const bool known = config.port_mode < std::size(gbps) && (config.phy_selection || !needs_second_phy);
     config.an_enabled = false;
-    config.speed = known ? gbps[config.port_mode] * 1000u : usual_speed;
+    config.speed = traits_of(config).speed;
 }
 
 // For each place, the lane or port that comes to lie there.
@@ -110,11 +96,7 @@ lane_wiring rearranged(const lane_wiring& lanes, uint32_t order) {
             static_cast<uint8_t>(rearranged(lanes.polarity_tx, 1, order))};
 }
 
-// How many ports a mode has, for those that can share a board with another.
-uint8_t lm_hw_pm_mode_lanes(uint8_t mode) {
-    constexpr uint8_t ports[] = {0, 2, 4, 0, 2, 0, 1, 0, 0, 1, 2, 4, 2, 2, 1, 1, 1, 2, 2, 4, 4};
-    return mode < std::size(ports) ? ports[mode] : 0;
-}
+uint8_t lm_hw_pm_mode_lanes(uint8_t mode) { return traits_of(mode).port_class; }
 
 bool lm_hw_pm_port_order_swapped(const lm_pm_port_config_t& config) {
     return lm_hw_pm_mode_lanes(config.port_mode) < lm_hw_pm_mode_lanes(config.board_port_mode);
@@ -123,7 +105,6 @@ bool lm_hw_pm_port_order_swapped(const lm_pm_port_config_t& config) {
 }
 
 lm_pm_port_config_t lm_fill_pm_port_config(const lm_device& device) {
-    constexpr uint8_t two_ports_of_two_lanes = 10;
     const chip::settings& wanted = device.settings;
     lm_pm_port_config_t config = {.mtu = static_cast<uint16_t>(wanted.mtu[0]), .port_idx = device.port_num};
     config.mac_addr = device.mac_addr;
@@ -131,7 +112,7 @@ lm_pm_port_config_t lm_fill_pm_port_config(const lm_device& device) {
     lm_hw_pm_set_default_tx_taps(config);
     take_board(device.shared_cfg, config);
     take_port(device.port_cfg, config);
-    config.pm_port_num = config.port_mode != two_ports_of_two_lanes ? config.port_idx : config.port_idx == 1 ? 2 : 0;
+    config.pm_port_num = config.port_mode != mode_2x50g ? config.port_idx : config.port_idx == 1 ? 2 : 0;
 
     if (wanted.req_line_speed == chip::speed_autoneg) {
         negotiate(device.port_cfg, config);

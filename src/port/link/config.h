@@ -1,6 +1,7 @@
 // What a port is to be like: the board's wiring from the NVRAM, and what the user has asked for.
 #pragma once
 #include "chip/lm_device.h"
+#include "port/link/modes.h"
 
 namespace port {
 
@@ -24,6 +25,8 @@ enum option : uint16_t {
 // clang-format on
 inline constexpr uint8_t backplane = 1;   // of interface_type
 inline constexpr uint8_t ports_swap = 16; // of board_cfg_flags
+
+constexpr bool is_10gbase_t(uint8_t phy) { return phy == phy_qp456 || phy == phy_qp488e || phy == phy_qp494; }
 
 // A nibble, or a bit, for each lane.
 struct lane_wiring {
@@ -64,6 +67,9 @@ struct lm_pm_port_config_t {
 
 lm_pm_port_config_t lm_fill_pm_port_config(const lm_device& device);
 
+inline port::mode_traits traits_of(const lm_pm_port_config_t& config) {
+    return port::traits_of(config.port_mode, config.phy_selection);
+}
 uint8_t lm_hw_pm_get_phy_type(const lm_pm_port_config_t& config);
 port::lane_wiring lm_hw_pm_get_lane_map(const lm_pm_port_config_t& config); // as the core is to be told
 uint32_t lm_hw_pm_get_swap_word(const lm_pm_port_config_t& config);         // a nibble for each port: where it lies

@@ -13,26 +13,26 @@ constexpr phy_register an_control = {7, 0xFFE0}, offer_pause = {7, 0xFFE4}, part
 constexpr phy_register offer_1g = {7, 0xFFE9}, partner_1g = {7, 0xFFEA};
 constexpr phy_register link_status = {30, 0x400D}, mailbox_command = {30, 0x4005}, mailbox_status = {30, 0x4037};
 constexpr uint16_t first_mailbox_word = 0x4038;
+constexpr int pause_shift = 10; // of half a pause word, in offer_pause and partner_pause
 
 constexpr uint16_t get_eee_mode = 0x8008, set_eee_mode = 0x8009, native_eee = 10;
 using mailbox_words = std::array<uint16_t, 5>;
 
 copper_phy phy_of(const job& at) { return {at.device, at.config.external_phy_address}; }
 
+bool is_free(uint16_t mailbox) { return mailbox != 2 && mailbox != 0xBBBB; }
+bool is_done(uint16_t mailbox) { return mailbox == 4 || mailbox == 8; }
+
 // A command either takes WORDS or, when none are given, answers with them.
 std::optional<mailbox_words> lm_hw_pm_ext_phy_mbox_cmd(const copper_phy& phy, uint16_t command,
                                                        const std::optional<mailbox_words>& words = {}) {
     constexpr chip::patience wait = {20, 100'000};
     const auto word = [](size_t i) { return phy_register{30, static_cast<uint16_t>(first_mailbox_word + i)}; };
-    if (!phy.await(
-            mailbox_status, [](uint16_t status) { return status != 2 && status != 0xBBBB; }, wait))
-        return {};
+    if (!phy.await(mailbox_status, is_free, wait)) return {};
 
     for (size_t i = 0; words && i < words->size(); ++i) phy.write(word(i), (*words)[i]);
     phy.write(mailbox_command, command);
-    if (!phy.await(
-            mailbox_status, [](uint16_t status) { return status == 4 || status == 8; }, wait))
-        return {};
+    if (!phy.await(mailbox_status, is_done, wait)) return {};
     if (words) return words;
 
     mailbox_words results;
@@ -51,6 +51,37 @@ void lm_hw_pm_ext_phy_set_mode(const job& at, bool eee) {
     const mailbox_words arguments = {eee ? native_eee : uint16_t{0}, 0, 0x04AA, 0x04A9, 0};
     if (!lm_hw_pm_ext_phy_mbox_cmd(phy_of(at), set_eee_mode, arguments) && at.shared.powered_up)
         at.fail(trace_error, "The PHY at address %d didn't take its EEE mode\n", at.config.external_phy_address);
+}
+
+// True: the mode is another than before.
+bool set_eee(const job& at) {
+    constexpr uint16_t eee_1g = 4, eee_10g = 8, tx_lpi = 2;
+    const uint16_t can = at.config.autoneg_cap, options = at.config.option_flag;
+    const copper_phy phy = phy_of(at);
+    const bool before = uses_eee(phy), wanted = options & with_eee;
+
+    const uint32_t offer = (can & can_eee_1g ? eee_1g : 0) | (can & can_eee_10g ? eee_10g : 0);
+    if (offer != 0) phy.write(offer_eee, offer);
+    lm_hw_pm_ext_phy_set_mode(at, wanted);
+    phy.change(lpi_control, tx_lpi, options & without_tx_lpi ? 0 : tx_lpi);
+    return wanted != before;
+}
+
+// True: the offer is another than before.
+bool offer_speeds_and_pause(const job& at) {
+    constexpr uint16_t at_10g = 0x1000, at_1g = 0x0300;
+    const copper_phy phy = phy_of(at);
+    const auto offers = [&config = at.config](ability bit, uint32_t speed) {
+        return config.an_enabled ? (config.autoneg_cap & bit) != 0 : config.speed == speed;
+    };
+    bool changed = phy.change(offer_10g, at_10g, offers(can_10g, 10000) ? at_10g : 0);
+    changed |= phy.change(offer_1g, at_1g, offers(can_1g, 1000) ? at_1g : 0);
+
+    const uint32_t before = phy.read(offer_pause);
+    const uint32_t pause = (before & ~(3u << pause_shift)) | uint32_t{lm_hw_pm_get_pause_mode(at)} << pause_shift;
+    chip::trace(at.device, trace_detail, "AN adv = 0x%x\n", pause);
+    phy.write(offer_pause, pause);
+    return changed || pause != before;
 }
 
 void restart_autoneg(const copper_phy& phy) {
@@ -82,6 +113,7 @@ bool lm_hw_pm_ext_phy_an_restart(const job& at, uint32_t speed) {
     return true;
 }
 
+// SPEED 0: the link is down.
 void lm_hw_pm_ext_phy_config_speed(const copper_phy& phy, uint32_t speed) {
     phy.change({1, 0xA82F}, 0xFFFF, 128);
     phy.change({1, 0xA838}, 0xFFFF, 17);
@@ -106,33 +138,22 @@ void lm_hw_pm_gphy_exp_write(lm_device& device, uint8_t phy, uint16_t reg, uint1
 }
 
 void lm_hw_pm_ext_phy_config_an(job& at) {
-    constexpr uint16_t low_power = 0x0800, tx_lpi = 0x0002, loopback = 0x4000;
-    constexpr uint16_t at_10g = 0x1000, at_1g = 0x0300, pause_bits = 0x0C00;
-    const lm_pm_port_config_t& config = at.config;
+    constexpr uint16_t low_power = 0x0800, loopback = 0x4000;
     const copper_phy phy = phy_of(at);
     phy.change(pma_control, low_power, 0);
 
-    const bool wants_eee = config.option_flag & with_eee;
-    bool changed = uses_eee(phy) != wants_eee;
-    const uint32_t eee = (config.autoneg_cap & can_eee_1g ? 4 : 0) | (config.autoneg_cap & can_eee_10g ? 8 : 0);
-    if (eee != 0) phy.write(offer_eee, eee);
-    lm_hw_pm_ext_phy_set_mode(at, wants_eee);
-    phy.change(lpi_control, tx_lpi, config.option_flag & without_tx_lpi ? 0 : tx_lpi);
-
-    const auto offers = [&](ability bit, uint32_t speed) {
-        return config.an_enabled ? (config.autoneg_cap & bit) != 0 : config.speed == speed;
-    };
-    changed |= phy.change(offer_10g, at_10g, offers(can_10g, 10000) ? at_10g : 0);
-    changed |= phy.change(offer_1g, at_1g, offers(can_1g, 1000) ? at_1g : 0);
-    changed |= phy.change(offer_pause, pause_bits, uint32_t{lm_hw_pm_get_pause_mode(config)} << 10);
-    if (changed) restart_autoneg(phy);
-    phy.change(pcs_control, loopback, config.lpbk == loop_internal_phy ? loopback : 0);
+    const bool new_eee = set_eee(at), new_offer = offer_speeds_and_pause(at);
+    if (new_eee || new_offer) restart_autoneg(phy);
+    phy.change(pcs_control, loopback, at.config.lpbk == loop_internal_phy ? loopback : 0);
 }
 
 uint8_t lm_hw_pm_ext_phy_an_pause(job& at) {
     const copper_phy phy = phy_of(at);
-    const int own = phy.read(offer_pause) >> 10 & 3, partner = phy.read(partner_pause) >> 10 & 3;
-    return static_cast<uint8_t>(own << 2 | partner);
+    const uint16_t own = phy.read(offer_pause), partner = phy.read(partner_pause);
+    const int ours = (own >> pause_shift & 3) << 2, word = ours | (partner >> pause_shift & 3);
+    chip::trace(at.device, trace_detail, "local=0x%x; local result=0x%x\n", own, ours);
+    chip::trace(at.device, trace_detail, "remote=0x%x; with remote=0x%x\n", partner, word);
+    return static_cast<uint8_t>(word);
 }
 
 bool lm_hw_pm_ext_phy_speed_match(job& at) {

@@ -20,11 +20,6 @@ const phyhub_bus_t& bus_of(const lm_pm_port_config_t& config) {
 
 }
 
-bool job::behind_10gbase_t() const {
-    const uint8_t type = lm_hw_pm_get_phy_type(config);
-    return type == phy_qp456 || type == phy_qp488e || type == phy_qp494;
-}
-
 uint64_t job::read(pm_register reg) {
     uint64_t value = 0;
     pm_intf_mac_reg_read(device, reg, value);
@@ -45,7 +40,7 @@ phyhub_phy_access_t job::handle(uint32_t lane_mask) const {
 
 uint32_t job::read_pcs(uint16_t reg) {
     uint32_t value = 0;
-    if (has_port()) phyhub_phy_reg_read(handle(own().lane_mask), PHYHUB_REG_PCS | reg, value);
+    if (has_port()) phyhub_phy_reg_read(own_lanes(), PHYHUB_REG_PCS | reg, value);
     return value;
 }
 

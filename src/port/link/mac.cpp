@@ -11,7 +11,13 @@ constexpr uint64_t running = XLMAC_CTRL_TX_EN | XLMAC_CTRL_RX_EN;
 constexpr uint64_t looped = XLMAC_CTRL_LOCAL_LPBK | XLMAC_CTRL_LOCAL_LPBK_LEAK_ENB;
 
 uint64_t speed_mode(uint32_t speed) {
-    return speed == 10 ? 0x00 : speed == 100 ? 0x10 : speed == 1000 ? 0x20 : speed == 2500 ? 0x30 : 0x40;
+    switch (speed) {
+    case 10: return 0x00;
+    case 100: return 0x10;
+    case 1000: return 0x20;
+    case 2500: return 0x30;
+    default: return 0x40; // 10G and above
+    }
 }
 
 constexpr uint32_t slot_enables = 0xC;
@@ -74,7 +80,15 @@ void follow_external_phy(job& at, uint32_t speed) {
     if (interface.type == at.own().interface_in_use) return;
 
     at.own().interface_in_use = interface.type;
-    if (!lm_hw_pm_ext_phy_speed_match(at)) phyhub_phy_interface_config_set(at.handle(at.own().lane_mask), 0, interface);
+    if (!lm_hw_pm_ext_phy_speed_match(at)) phyhub_phy_interface_config_set(at.own_lanes(), 0, interface);
+}
+
+// The port macro's own registers around the MAC.
+void open_port(job& at) {
+    constexpr uint16_t port_enable = 0x207, port_config = 0x208, macro_enable = 0x20B;
+    at.modify({port_config, at.config.port_idx}, 0x30, 0);
+    at.write({port_enable, at.config.port_idx}, 1);
+    at.write(global_register(macro_enable), 15);
 }
 
 // The bridge between an emulated MAC and the chip, both ways.
@@ -89,29 +103,27 @@ void hold_bridge(job& at, bool held) {
 
 void lm_hw_pm_config_mac(job& at, uint32_t speed) {
     constexpr uint64_t kavrel_only = 0x4000;
+    constexpr uint32_t port_enables = 0x25;
     lm_device& device = at.device;
     const lm_pm_port_config_t& config = at.config;
     if (speed == speed_of_port_mode) speed = at.has_port() ? at.own().speed : usual_speed;
     if (at.has_port() && at.behind_10gbase_t()) follow_external_phy(at, speed);
 
     at.write(xlmac(device, xlmac_ctrl), running | XLMAC_CTRL_SOFT_RESET);
-    pulse_port_reset(at, 0x25);
+    pulse_port_reset(at, port_enables);
     lm_reg_wr(device, slot_register(at), slot_enables);
     at.write(xlmac(device, xlmac_ctrl), running | (config.core_type == kavrel ? kavrel_only : 0));
     at.write(xlmac(device, xlmac_mode), speed_mode(speed));
     lm_hw_pm_config_pause_pfc(at);
     at.write(xlmac(device, xlmac_rx_max_size), config.mtu);
     at.modify(xlmac(device, xlmac_tx_ctrl), XLMAC_TX_CTRL_TX_THRESHOLD_HI_MASK | XLMAC_TX_CTRL_CRC_MODE_MASK,
-              uint64_t{config.tx_ctrl_threshold} << 38 | XLMAC_TX_CTRL_PAD_EN);
-
-    at.modify({0x208, config.port_idx}, 0x30, 0);
-    at.write({0x207, config.port_idx}, 1);
-    at.write(global_register(0x20B), 15);
+              uint64_t{config.tx_ctrl_threshold} << xlmac_tx_threshold_shift | XLMAC_TX_CTRL_PAD_EN);
+    open_port(at);
     if (config.lpbk & loop_mac) at.modify(xlmac(device, xlmac_ctrl), looped, looped);
 }
 
 void lm_init_port_emulation(job& at) {
-    constexpr uint32_t egress_credits = 0x4040054, first_revision = 0x200; // the latter of driver_flag
+    constexpr uint32_t egress_credits = 0x4040054;
     lm_device& device = at.device;
     const uint64_t control = running | (device.settings.req_medium == chip::xmac_loopback ? looped : 0);
 
@@ -125,6 +137,6 @@ void lm_init_port_emulation(job& at) {
     at.write(xlmac(device, xlmac_mode), speed_mode(1000));
     at.write(xlmac(device, xlmac_rx_max_size), device.settings.mtu[0]);
     at.modify(xlmac(device, xlmac_tx_ctrl), XLMAC_TX_CTRL_CRC_MODE_MASK,
-              device.driver_flag & first_revision ? XLMAC_TX_CTRL_PAD_EN : 0);
+              device.driver_flag & chip::a0 ? XLMAC_TX_CTRL_PAD_EN : 0);
     lm_hw_pm_config_pause_pfc(at);
 }

@@ -11,7 +11,7 @@ constexpr phy_register memory_command = {1, 0xA817}, address_low = {1, 0xA819}, 
                        data_low = {1, 0xA81B}, data_high = {1, 0xA81C};
 constexpr uint16_t end_burst = 0, write_word = 9, start_burst = 56; // memory commands
 constexpr phy_register broadcast_address = {30, 0x4107}, broadcast_mode = {30, 0x4117}, processor_hold = {30, 0x4181};
-constexpr uint16_t pma_reset = 0x8000;
+constexpr uint16_t pma_reset = 0x8000, pma_running = 0x2040;                   // of pma_control
 constexpr uint32_t boot_control = 0xC3000000, qp494_boot_control = 0xF0003000; // in a PHY's memory
 
 // Clears the memory of the oldest PHY's processor, and leaves it spinning.
@@ -103,6 +103,8 @@ int lm_hw_pm_ext_phy_fw_write(job& at, const download& to, uint32_t length) {
     return 0;
 }
 
+bool has_started(uint16_t control) { return control == pma_running; }
+
 int lm_hw_pm_ext_phy_init(job& at, const download& to) {
     if (to.type == phy_qp494) {
         to.write_each(broadcast_address, 0, 1);
@@ -117,7 +119,7 @@ int lm_hw_pm_ext_phy_init(job& at, const download& to) {
 
     int status = 0;
     for (const copper_phy& phy : to.phys) {
-        if (!phy.await(pma_control, [](uint16_t control) { return control == 0x2040; }, {120, 10'000}))
+        if (!phy.await(pma_control, has_started, {120, 10'000}))
             status = at.fail(trace_error, "The PHY at address %d didn't start\n", phy.address);
     }
     return status;

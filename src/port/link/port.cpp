@@ -35,21 +35,21 @@ void drive_pin(job& at, uint8_t pin, bool level) {
 
 void lm_hw_pm_drive_gpio_b(job& at, bool enable) { drive_pin(at, at.config.sfp_ctrl_tx_laser, !enable); }
 
-int set_interface(job& at, phyhub_phy_inf_config_t interface, uint32_t speed) {
+int set_interface(job& at, phyhub_phy_inf_config_t interface) {
     constexpr uint8_t fiber = 3;
     if (!at.config.an_enabled && lm_hw_pm_autoneg_set(at) != 0) return at.fail(trace_error, "Failed setting AN mode\n");
 
     at.own().interface = interface;
     if (lm_hw_pm_ext_phy_speed_match(at)) return 0;
 
-    if (at.config.conn_type == fiber && speed == 10000) interface.modes |= PHYHUB_MODE_LANE_OPTION;
-    if (phyhub_phy_interface_config_set(at.handle(at.own().lane_mask), 0, interface) == 0) return 0;
+    if (at.config.conn_type == fiber && interface.data_rate == 10000) interface.modes |= PHYHUB_MODE_LANE_OPTION;
+    if (phyhub_phy_interface_config_set(at.own_lanes(), 0, interface) == 0) return 0;
     return at.fail(trace_error, "Failed setting interface config\n");
 }
 
 // Not every core has every kind at every speed. That only matters when it was asked for, and the link may still come.
 void set_fec_and_training(job& at) {
-    const phyhub_phy_access_t lanes = at.handle(at.own().lane_mask);
+    const phyhub_phy_access_t lanes = at.own_lanes();
     const uint16_t options = at.config.option_flag;
     const uint32_t speed = at.config.speed;
     if (uint32_t running; phyhub_phy_reg_read(lanes, PHYHUB_REG_PCS | pcs_speed_control, running) == 0) {
@@ -79,6 +79,7 @@ int start_line(job& at) {
     return lm_hw_pm_autoneg_set(at) == 0 ? 0 : at.fail(trace_error, "Failed setting AN mode\n");
 }
 
+// Past the driver, on all four lanes: 0xD133 counts the drivers that no tap uses.
 void trim_transmitters(job& at) {
     constexpr uint32_t pmd_of_lane0 = 0x08000000, pmd_of_all = 0x08060000;
     at.write_core(pmd_of_all | 0xD0D2, at.read_core(pmd_of_lane0 | 0xD0D2) | 1);
@@ -87,34 +88,42 @@ void trim_transmitters(job& at) {
 
 int trace_core(job& at) {
     phyhub_core_info_t info;
-    if (phyhub_core_info_get(at.handle(at.own().lane_mask), info) != 0)
-        return at.fail(trace_error, "Failed getting core info\n");
+    if (phyhub_core_info_get(at.own_lanes(), info) != 0) return at.fail(trace_error, "Failed getting core info\n");
 
     chip::trace(at.device, trace_detail, "PHY: core_version=0x%x, serdes_id=0x%x, PHYID=0x%x/0x%x, %s\n",
                 info.core_version, info.serdes_id, info.phy_id2, info.phy_id3, info.name.c_str());
     return 0;
 }
 
-int lm_hw_pm_phy_init(job& at) {
-    port_record& port = at.own();
-    const phyhub_phy_access_t lanes = at.handle(port.lane_mask);
-    const bool external = at.behind_10gbase_t();
-    if (const int status = phyhub_phy_init(lanes, port.init))
-        return at.fail(trace_error, "Failed calling phyhub_phy_init 0x%x\n", status);
-
+void set_single_port_mode(job& at, bool on) {
     at.read_core(main0_setup); // the second reading counts
     const uint32_t setup = at.read_core(main0_setup) & ~single_port_mode;
-    at.write_core(main0_setup, external ? setup : setup | single_port_mode);
+    at.write_core(main0_setup, on ? setup | single_port_mode : setup);
+}
 
+// Lanes that negotiate for themselves find their speed without us.
+int take_speed(job& at) {
+    port_record& port = at.own();
     port.link_speed = 0;
     port.speed_in_use = at.config.an_enabled ? 0 : at.config.speed;
     port.high_speed = lm_hw_pm_has_high_speed_port(at);
+
     phyhub_phy_inf_config_t interface = pmm_speed_to_interface_config_get(at, port.speed_in_use);
     interface.pll_multiplier = port.high_speed ? shared_pll : 0;
-    if ((external || !at.config.an_enabled) && set_interface(at, interface, port.speed_in_use) != 0) return -1;
-    port.interface_in_use = interface.type;
+    if ((at.behind_10gbase_t() || !at.config.an_enabled) && set_interface(at, interface) != 0) return -1;
 
-    if (trace_core(at) != 0 || (!external && start_line(at) != 0)) return -1;
+    port.interface_in_use = interface.type;
+    return 0;
+}
+
+int lm_hw_pm_phy_init(job& at) {
+    if (const int status = phyhub_phy_init(at.own_lanes(), at.own().init))
+        return at.fail(trace_error, "Failed calling phyhub_phy_init 0x%x\n", status);
+
+    const bool external = at.behind_10gbase_t();
+    set_single_port_mode(at, !external);
+    if (take_speed(at) != 0 || trace_core(at) != 0) return -1;
+    if (!external && start_line(at) != 0) return -1;
 
     if (at.config.core_type == kavrel_16nm) trim_transmitters(at);
     lm_hw_pm_power_set(at, true);
@@ -154,7 +163,7 @@ int config_phy_side(job& at) {
 }
 
 uint32_t serdes_link_speed(job& at) {
-    const phyhub_phy_access_t lanes = at.handle(at.own().lane_mask);
+    const phyhub_phy_access_t lanes = at.own_lanes();
     uint32_t link = 0;
     phyhub_phy_inf_config_t interface;
     phyhub_phy_link_status_get(lanes, link);
@@ -196,8 +205,9 @@ phyhub_phy_inf_config_t pmm_speed_to_interface_config_get(const job& at, uint32_
     const lm_pm_port_config_t& config = at.config;
     const uint32_t clock = config.core_type == vostrel && config.phy_ref_clock == 0 ? refclk_312 : 0;
     if (const uint32_t type = interface_for(at, speed)) return {.type = type, .data_rate = speed, .ref_clock = clock};
-    return {.type = by_medium[config.interface_type < std::size(by_medium) ? config.interface_type : 0],
-            .ref_clock = clock};
+
+    const uint8_t medium = config.interface_type;
+    return {.type = medium < std::size(by_medium) ? by_medium[medium] : PHYHUB_IF_RAW, .ref_clock = clock};
 }
 
 uint32_t lm_hw_pm_get_link_status(job& at) {
@@ -211,7 +221,7 @@ uint32_t lm_hw_pm_get_link_status(job& at) {
 
 int lm_hw_pm_power_set(job& at, bool on) {
     const uint32_t state = on ? PHYHUB_POWER_ON : PHYHUB_POWER_OFF;
-    if (at.has_port() && phyhub_phy_power_set(at.handle(at.own().lane_mask), {state, state}) == 0) return 0;
+    if (at.has_port() && phyhub_phy_power_set(at.own_lanes(), {state, state}) == 0) return 0;
     return at.fail(trace_error, "phyhub_phy_power_set() failed\n");
 }
 

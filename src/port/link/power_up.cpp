@@ -8,20 +8,14 @@ namespace {
 
 using namespace port;
 
-struct layout {
-    uint8_t ports;
-    uint32_t first_mask, speed; // the others' lanes follow those of the first
-};
-// By port mode.
-constexpr layout layouts[] = {{1, 0x1, 10000}, {2, 0x1, 10000},  {4, 0x1, 10000}, {1, 0x1, 25000},
-                              {2, 0x1, 25000}, {1, 0xF, 40000},  {1, 0x3, 50000}, {2, 0x1, 10000},
-                              {2, 0x1, 10000}, {1, 0xF, 100000}, {2, 0x3, 50000}, {4, 0x1, 25000}};
-
 bool is_nimbra(const job& at) {
     return at.device.chip_cfg_id == chip_cfg::nimbra_a || at.device.chip_cfg_id == chip_cfg::nimbra_b;
 }
 
-bool is_strapped_fast(job& at) { return at.config.core_type == kavrel_16nm && lm_reg_rd(at.device, 0x25004C) != 0; }
+bool is_strapped_fast(job& at) {
+    constexpr uint32_t high_speed_strap = 0x25004C;
+    return at.config.core_type == kavrel_16nm && lm_reg_rd(at.device, high_speed_strap) != 0;
+}
 
 bool lm_hw_pm_check_lcpll(job& at) {
     constexpr uint32_t power_down = 0x40100EC, reset = 0x40100F0, post_reset = 0x40100F4, status = 0x4010124;
@@ -40,8 +34,9 @@ bool lm_hw_pm_check_lcpll(job& at) {
 void lm_hw_pm_reset_port_macro(job& at) {
     constexpr pm_register core_control = global_register(0x214);
     constexpr uint64_t held = 24, released = 5;
-    if (is_nimbra(at)) lm_reg_wr(at.device, 0x401012C, 0);
-    lm_reg_wr(at.device, 0x25104C, 0x3FF);
+    constexpr uint32_t nimbra_reset = 0x401012C, chip_side_reset = 0x25104C;
+    if (is_nimbra(at)) lm_reg_wr(at.device, nimbra_reset, 0);
+    lm_reg_wr(at.device, chip_side_reset, 0x3FF);
     at.write(core_control, held);
     os_if_udelay(200);
     at.write(core_control, released);
@@ -49,37 +44,21 @@ void lm_hw_pm_reset_port_macro(job& at) {
 
 // The core shows its id once it has a clock.
 void lm_hw_pm_config_refclk(job& at) {
-    constexpr uint32_t serdes_id = 0x900E;
+    constexpr uint32_t serdes_id = 0x900E, further_straps[] = {0x401013C, 0x4010140, 0x401014C};
     if (at.device.chip_cfg_id != chip_cfg::nimbra_b || at.config.core_type == vostrel) return;
 
     lm_reg_wr(at.device, refclk_strap, 1);
-    for (const uint32_t strap : {0x401013Cu, 0x4010140u, 0x401014Cu}) lm_reg_wr(at.device, strap, 0);
+    for (const uint32_t strap : further_straps) lm_reg_wr(at.device, strap, 0);
     for (int i = 0; i < 100 && at.read_core(serdes_id) == 0; ++i) os_if_udelay(100);
 }
 
-// The one wide port of modes 6 and 9 takes the lanes that its speed needs.
-uint8_t port_mode_of(const lm_pm_port_config_t& config) {
-    if (config.port_mode != 6 && config.port_mode != 9) return config.port_mode;
-    switch (config.speed) {
-    case 1000: return 0;
-    case 25000: return 3;
-    case 40000: return 5;
-    case 10000:
-    case 50000: return 6;
-    case 100000: return 9;
-    default: return config.port_mode;
-    }
-}
-
 int lm_hw_pm_init_port_table(job& at, uint8_t mode) {
-    at.shared.ports.clear();
-    if (mode >= std::size(layouts)) return at.fail(trace_error, "Port mode %d is not supported\n", mode);
+    const mode_traits layout = traits_of(mode, at.config.phy_selection);
+    at.shared.ports.clear(); // with their speeds, which would still choose the PLL
+    if (layout.ports == 0) return at.fail(trace_error, "Port mode %d is not supported\n", mode);
 
-    layout chosen = layouts[mode];
-    if (at.config.phy_selection && mode == 7) chosen = {2, 0x1, 25000};
-    if (at.config.phy_selection && mode == 8) chosen = {1, 0xC, 50000};
-    for (int i = 0; i < chosen.ports; ++i)
-        at.shared.ports.push_back({chosen.first_mask << i * std::popcount(chosen.first_mask), chosen.speed});
+    const uint32_t first = layout.first_lanes;
+    for (int i = 0; i < layout.ports; ++i) at.shared.ports.push_back({first << i * std::popcount(first), layout.speed});
     return 0;
 }
 
@@ -94,13 +73,7 @@ uint32_t driver_for(const job& at) {
     }
 }
 
-int lm_hw_pm_probe_core(job& at) {
-    constexpr uint32_t address_strap = 0x4010154;
-    if (is_nimbra(at)) lm_reg_wr(at.device, address_strap, at.config.core_addr);
-    uint32_t found, identified; // the configuration has the last word
-    phyhub_core_probe(at.handle(0).access, found, identified);
-    at.shared.core_type = driver_for(at);
-
+phyhub_core_init_config_t core_config(job& at) {
     phyhub_core_init_config_t init = {.lane_map = {.count = at.config.num_of_lanes}};
     init.interface = pmm_speed_to_interface_config_get(at, at.shared.ports[0].speed);
     init.flags = PHYHUB_INIT_VERIFY | (is_strapped_fast(at) ? PHYHUB_INIT_HIGH_SPEED : 0);
@@ -109,15 +82,28 @@ int lm_hw_pm_probe_core(job& at) {
         init.lane_map.rx[lane] = wiring.swap_rx >> 4 * lane & 0xF;
         init.lane_map.tx[lane] = wiring.swap_tx >> 4 * lane & 0xF;
     }
-    if (const int status = phyhub_core_init(at.handle(0), init, 0))
+    return init;
+}
+
+int lm_hw_pm_probe_core(job& at) {
+    constexpr uint32_t address_strap = 0x4010154, after_core_init = 0xA000; // the latter a SerDes register
+    if (is_nimbra(at)) lm_reg_wr(at.device, address_strap, at.config.core_addr);
+    uint32_t found, identified; // the configuration has the last word
+    phyhub_core_probe(at.handle(0).access, found, identified);
+    at.shared.core_type = driver_for(at);
+
+    if (const int status = phyhub_core_init(at.handle(0), core_config(at), 0))
         return at.fail(trace_error, "The SerDes core didn't start (%d)\n", status);
 
-    at.write_core(0xA000, 0xFFFC);
+    at.write_core(after_core_init, 0xFFFC);
     return 0;
 }
 
+// 50G on each lane. The odd 100 tells the two slower ones from their twins at 25G a lane.
+bool is_pam4(uint32_t speed) { return speed == 200000 || speed == 100100 || speed == 50100; }
+
 phyhub_phy_tx_t tx_of(const lane_taps& taps, uint32_t speed) {
-    if (speed != 200000 && speed != 100100 && speed != 50100)
+    if (!is_pam4(speed))
         return {.pre = taps.pre, .main = taps.main, .post = taps.post, .amplitude = taps.amplitude, .tap_mode = 2};
     return {.pre = taps.pam4_pre,
             .main = taps.pam4_main,
@@ -128,7 +114,9 @@ phyhub_phy_tx_t tx_of(const lane_taps& taps, uint32_t speed) {
             .signalling = 2};
 }
 
-void lm_hw_pm_phy_config_init(const lm_pm_port_config_t& config, port_record& port) {
+void lm_hw_pm_phy_config_init(const job& at, port_record& port) {
+    chip::trace(at.device, trace_detail, "phy_config_init(): lane_map == 0x%x\n", port.lane_mask);
+    const lm_pm_port_config_t& config = at.config;
     const uint32_t lanes = port.lane_mask & ((1u << config.num_of_lanes) - 1);
     const int first = std::countr_zero(port.lane_mask);
     const lane_wiring wiring = lm_hw_pm_get_lane_map(config);
@@ -141,22 +129,21 @@ int lm_hw_pm_init_config(job& at) {
     if (lm_hw_pm_probe_core(at) != 0) return -1;
 
     for (port_record& port : at.shared.ports) {
-        lm_hw_pm_phy_config_init(at.config, port);
-        if (at.config.core_type == vostrel) continue;
-        phyhub_phy_interface_config_set(
-            at.handle(port.lane_mask), 0,
-            {.type = port.speed <= 10000 ? PHYHUB_IF_SFI : PHYHUB_IF_KR, .data_rate = port.speed});
+        lm_hw_pm_phy_config_init(at, port);
+        const phyhub_phy_inf_config_t interface = {port.speed <= 10000 ? PHYHUB_IF_SFI : PHYHUB_IF_KR, port.speed};
+        if (at.config.core_type != vostrel) phyhub_phy_interface_config_set(at.handle(port.lane_mask), 0, interface);
     }
     return at.ok() ? 0 : -1;
 }
 
 int start_external_phys(job& at) {
+    constexpr uint32_t after_phy_reset = 0x401023C;
     if (lm_hw_pm_get_phy_type(at.config) == phy_qp494) {
         lm_hw_pm_drive_gpio_a(at, true);
         os_if_udelay(100);
     }
     lm_hw_pm_drive_gpio_a(at, false);
-    lm_reg_wr(at.device, 0x401023C, 0);
+    lm_reg_wr(at.device, after_phy_reset, 0);
     os_if_udelay(100);
     return lm_hw_pm_ext_phy_fw_download(at);
 }
@@ -178,7 +165,7 @@ int lm_hw_pm_init_lcpll(job& at) {
 }
 
 int lm_hw_pm_init(job& at) {
-    const uint8_t mode = port_mode_of(at.config);
+    const uint8_t mode = mode_at_speed(at.config.port_mode, at.config.speed);
     if (mode != at.config.port_mode && at.config.speed == 25000 && at.has_port()) lm_hw_pm_autoneg_set(at);
     if (at.shared.port_mode == mode) return 0;
 
@@ -192,7 +179,8 @@ int lm_hw_pm_init(job& at) {
 
 bool lm_hw_pm_has_high_speed_port(job& at) {
     const auto is_high = [](uint32_t speed) { return speed == 25000 || speed == 50000 || speed == 100000; };
-    return is_strapped_fast(at) || std::ranges::any_of(at.shared.ports, [&](const port_record& port) {
-               return is_high(port.speed_in_use) || is_high(port.link_speed);
-           });
+    const auto runs_fast = [&](const port_record& port) {
+        return is_high(port.speed_in_use) || is_high(port.link_speed);
+    };
+    return is_strapped_fast(at) || std::ranges::any_of(at.shared.ports, runs_fast);
 }

@@ -21,7 +21,7 @@ public:
 
     bool has_port() const { return shared.port_mode && config.port_idx < shared.ports.size(); }
     port_record& own() { return shared.ports[config.port_idx]; }
-    bool behind_10gbase_t() const;
+    bool behind_10gbase_t() const { return is_10gbase_t(lm_hw_pm_get_phy_type(config)); }
 
     // The port macro's registers. After a failure they read 0.
     uint64_t read(pm_register reg);
@@ -30,6 +30,7 @@ public:
 
     // The SerDes core: through its driver, or straight over the bus.
     phyhub_phy_access_t handle(uint32_t lane_mask) const;
+    phyhub_phy_access_t own_lanes() { return handle(own().lane_mask); }
     uint32_t read_pcs(uint16_t reg); // of the function's port
     uint32_t read_core(uint32_t address);
     void write_core(uint32_t address, uint32_t value);
@@ -65,8 +66,8 @@ void lm_hw_pm_drive_gpio_a(port::job& at, bool enable);   // the power alone; an
 // autoneg.cpp. A pause word has our asymmetric and symmetric bits, then the partner's.
 int lm_hw_pm_autoneg_set(port::job& at);
 void lm_hw_pm_autoneg_ability_set(port::job& at);
-uint8_t lm_hw_pm_get_pause_mode(const lm_pm_port_config_t& config); // our half of the pause word
-uint8_t lm_hw_pm_ext_phy_cap(port::job& at);                        // the pause_way that results
+uint8_t lm_hw_pm_get_pause_mode(const port::job& at); // our half of the pause word
+uint8_t lm_hw_pm_ext_phy_cap(port::job& at);          // the pause_way that results
 
 // mac.cpp
 void lm_hw_pm_config_mac(port::job& at, uint32_t speed); // or speed_of_port_mode

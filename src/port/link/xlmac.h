@@ -17,6 +17,8 @@ enum xlmac_register : uint16_t {
     xlmac_llfc_ctrl = 0x12,
 };
 
+inline constexpr int xlmac_tx_threshold_shift = 32 + 6;
+
 // Of the function's port. An emulated chip has the MAC without the rest of the macro around it.
 inline pm_register xlmac(const lm_device& device, xlmac_register index) {
     return {static_cast<uint16_t>((device.driver_flag & chip::real_silicon ? 0x600 : 0) + index), device.port_num};

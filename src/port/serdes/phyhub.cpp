@@ -5,7 +5,9 @@ namespace {
 
 using slots = phyhub_driver_t;
 
-constexpr uint32_t clock_codes = 28;
+// How many values each has.
+constexpr uint32_t access_modes = 3, interface_types = 46, clock_codes = 28, mode_codes = 9, load_methods = 4,
+                   sgmii_speeds = 4;
 
 constexpr phyhub_driver_t no_driver;
 
@@ -13,13 +15,27 @@ constexpr phyhub_driver_t no_driver;
 constexpr const phyhub_driver_t* drivers[] = {&qsce_pmd_driver, &qscf_pmd_driver,   &qsce_driver, &qscf_driver,
                                               &qscf16_driver,   &qscf16_pmd_driver, &no_driver};
 
-bool is_valid(const phyhub_access_t& access) {
-    return access.bus && access.bus->name && access.bus->read && access.bus->write;
+// True: it is valid.
+bool phyhub_bus_validate(const phyhub_bus_t& bus) { return bus.name && bus.read && bus.write; }
+
+bool phyhub_access_validate(const phyhub_access_t& access) { return access.bus && phyhub_bus_validate(*access.bus); }
+
+bool phyhub_phy_access_validate(const phyhub_phy_access_t& handle) {
+    return handle.mode < access_modes && phyhub_access_validate(handle.access) && handle.type < std::size(drivers);
 }
 
-bool is_valid(const phyhub_phy_inf_config_t& config) {
-    return config.type < 46 && config.ref_clock < clock_codes && config.second_clock < clock_codes &&
-           config.mode_code < 9;
+bool phyhub_phy_inf_config_validate(const phyhub_phy_inf_config_t& config) {
+    return config.type < interface_types && config.ref_clock < clock_codes && config.second_clock < clock_codes &&
+           config.mode_code < mode_codes;
+}
+
+bool phyhub_core_init_config_validate(const phyhub_core_init_config_t& config) {
+    return config.load_method < load_methods && config.option1 < 2 && config.option2 < 3 &&
+           phyhub_phy_inf_config_validate(config.interface);
+}
+
+bool phyhub_phy_init_config_validate(const phyhub_phy_init_config_t& config) {
+    return config.option1 < 3 && config.option2 < 6 && phyhub_phy_inf_config_validate(config.interface);
 }
 
 int folded(int result) { return result > 0 ? PHYHUB_E_FAIL : result; }
@@ -38,8 +54,7 @@ serdes::placement serdes::phy::place() const {
 }
 
 const phyhub_driver_t* phyhub_driver_of(const phyhub_phy_access_t& handle) {
-    const bool valid = handle.mode < 3 && is_valid(handle.access) && handle.type < std::size(drivers);
-    return valid ? drivers[handle.type] : nullptr;
+    return phyhub_phy_access_validate(handle) ? drivers[handle.type] : nullptr;
 }
 
 int phyhub_run_locked(const phyhub_phy_access_t& handle, const std::function<void(const serdes::phy&)>& operation) {
@@ -55,7 +70,7 @@ int phyhub_run_locked(const phyhub_phy_access_t& handle, const std::function<voi
 
 int phyhub_core_probe(const phyhub_access_t& access, uint32_t& type, uint32_t& identified) {
     identified = 0;
-    if (!is_valid(access)) return PHYHUB_E_PARAM;
+    if (!phyhub_access_validate(access)) return PHYHUB_E_PARAM;
 
     for (phyhub_phy_access_t core = {.access = access, .type = 0}; core.type < std::size(drivers); ++core.type) {
         const auto identify = drivers[core.type]->core_identify;
@@ -75,19 +90,18 @@ int phyhub_core_info_get(const phyhub_phy_access_t& core, phyhub_core_info_t& in
 }
 
 int phyhub_core_init(const phyhub_phy_access_t& core, const phyhub_core_init_config_t& config, uint32_t core_status) {
-    if (config.load_method >= 4 || !is_valid(config.interface) || config.option1 >= 2 || config.option2 >= 3)
-        return PHYHUB_E_PARAM;
+    if (!phyhub_core_init_config_validate(config)) return PHYHUB_E_PARAM;
     return phyhub_call(core, &slots::core_init, config, core_status);
 }
 
 int phyhub_phy_init(const phyhub_phy_access_t& port, const phyhub_phy_init_config_t& config) {
-    if (config.option1 >= 3 || config.option2 >= 6 || !is_valid(config.interface)) return PHYHUB_E_PARAM;
+    if (!phyhub_phy_init_config_validate(config)) return PHYHUB_E_PARAM;
     return phyhub_call(port, &slots::phy_init, config);
 }
 
 int phyhub_phy_interface_config_set(const phyhub_phy_access_t& port, uint32_t flags,
                                     const phyhub_phy_inf_config_t& config) {
-    if (!is_valid(config)) return PHYHUB_E_PARAM;
+    if (!phyhub_phy_inf_config_validate(config)) return PHYHUB_E_PARAM;
     return phyhub_call(port, &slots::phy_interface_config_set, flags, config);
 }
 
@@ -103,7 +117,7 @@ int phyhub_phy_autoneg_oui_set(const phyhub_phy_access_t& port, const phyhub_aut
 }
 
 int phyhub_phy_autoneg_ability_set(const phyhub_phy_access_t& port, const phyhub_autoneg_ability_t& ability) {
-    if (ability.sgmii_speed >= 4) return PHYHUB_E_PARAM;
+    if (ability.sgmii_speed >= sgmii_speeds) return PHYHUB_E_PARAM;
     return phyhub_call(port, &slots::phy_autoneg_ability_set, ability);
 }
 

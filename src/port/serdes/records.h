@@ -103,14 +103,25 @@ struct phyhub_autoneg_control_t {
     uint32_t mode = 0, lanes = 0, flags = 0, enable = 0;
 };
 
+// Speeds on a backplane (K) and on a cable (C). Of `speeds`, then of `more_speeds`.
+// clang-format off
+enum : uint32_t {
+    PHYHUB_CAN_1G      = 0x01,   PHYHUB_CAN_10G     = 0x04,
+    PHYHUB_CAN_40G_K   = 0x08,   PHYHUB_CAN_40G_C   = 0x10,
+    PHYHUB_CAN_100G_K  = 0x80,   PHYHUB_CAN_100G_C  = 0x40,
+    PHYHUB_CAN_25G_K   = 0x1400, PHYHUB_CAN_25G_C   = 0x2800, // each with its variant for short lines
+    PHYHUB_NEXT_50G_K  = 0x10,   PHYHUB_NEXT_50G_C  = 0x20,
+    PHYHUB_NEXT_25G_K  = 0x400,  PHYHUB_NEXT_25G_C  = 0x800,
+};
+// clang-format on
 constexpr uint32_t PHYHUB_AN_FEC_ABLE = 1, PHYHUB_AN_FEC_BASE_R = 2, PHYHUB_AN_FEC_RS = 4;
 constexpr uint32_t PHYHUB_AN_PAUSE = 0x40, PHYHUB_AN_ASYMMETRIC_PAUSE = 0x80;
 struct phyhub_autoneg_ability_t {
-    uint32_t speeds = 0, more_speeds = 0,
-             cl37_speeds = 0; // words 0 to 2: in the base page, in next pages, by clause 37
+    uint32_t speeds = 0, more_speeds = 0; // in the base page, and in next pages
+    uint32_t cl37_speeds = 0;
     uint32_t fec = 0;
-    uint32_t keep_training = 0, high_flag = 0; // words 4 and 5
-    uint32_t flags = 0;                        // word 6: pause
+    uint32_t keep_training = 0, high_flag = 0;
+    uint32_t flags = 0; // pause
     uint32_t sgmii_speed = 0, master_lane = 0;
 };
 
