@@ -55,6 +55,27 @@ TEST(Copper, ALinkBelowThePartnersBestIsNegotiatedAgain) {
     }
 }
 
+TEST(Copper, NegotiationStartsAgainOnlyForAnotherOffer) {
+    CopperBench bench("nimbra", 3, 0);
+    ASSERT_EQ(bench.bring_up(), 10000u);
+    int restarts = 0;
+    auto& write = bench.macro.phys.at(0).write;
+    write = [&restarts, write](uint8_t device, uint16_t reg, uint16_t value) {
+        restarts += device == 7 && reg == 0xFFE0;
+        write(device, reg, value);
+    };
+    const auto restarts_with = [&](uint32_t offset, uint8_t value) {
+        bench.set_port(offset, {value});
+        EXPECT_EQ(bench.bring_up(), 10000u);
+        return std::exchange(restarts, 0);
+    };
+    EXPECT_EQ(restarts_with(B::eee, 0), 0);
+    EXPECT_EQ(restarts_with(B::eee, 1), 1);
+    EXPECT_EQ(restarts_with(B::flow, 0x20), 1);
+    EXPECT_EQ(restarts_with(B::flow, 0x20), 0);
+    EXPECT_EQ(bench.read(7, 0xFFE4), 0xC00);
+}
+
 TEST(Copper, TheSecondPhyIsNamedByACodeOfItsOwn) {
     CopperBench bench("nimbra", 0, 2);
     bench.set_shared(B::second_phy, {2});

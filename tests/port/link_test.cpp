@@ -73,6 +73,75 @@ TEST(Link, ASlowPortFollowsItsNeighboursPll) {
     EXPECT_EQ(bench.link(0), 1000u);
 }
 
+TEST(Link, APowerUpForgetsTheSpeedsOfPortsThatItTookDown) {
+    constexpr int pll_of_10g = 4, pll_of_25g = 7;
+    PortBench bench("skarrow");
+    ASSERT_EQ(bench.bring_up(speed_25g, 0), 25000u);
+    ASSERT_EQ(bench.bring_up(speed_10g, 1), 10000u);
+    EXPECT_EQ(bench.core(pmd, 0, 0xD147) & 0x1F, pll_of_25g);
+
+    um_hw_pm_reset(B::function(1));
+    EXPECT_EQ(std::pair(bench.link(0), bench.link(1)), std::pair(0u, 10000u));
+    EXPECT_EQ(bench.core(pmd, 0, 0xD147) & 0x1F, pll_of_10g);
+}
+
+TEST(Link, TheOfferGoesByMediumAndProtocol) {
+    struct {
+        uint8_t medium, protocol;
+        uint16_t can;
+        uint32_t speeds, more_speeds, oui;
+    } const cases[] = {
+        {1, 0, 0x3F, 0x008D, 0x410, 0}, {0, 3, 0x3F, 0x0055, 0x820, 0},   {1, 2, 0x14, 0x1400, 0x010, 0},
+        {0, 2, 0x06, 0x2804, 0x000, 0}, {1, 1, 0x04, 0, 0x400, 0x6A737D}, {1, 4, 0x01, 1, 0, 0x6A737D},
+    };
+    PortBench bench("skarrow");
+    for (const auto& c : cases) {
+        port::job at(bench.first);
+        ASSERT_EQ(lm_hw_pm_init_lcpll(at), 0);
+        at.config.interface_type = c.medium;
+        at.config.an_prot = c.protocol;
+        at.config.autoneg_cap = c.can;
+        ASSERT_EQ(lm_hw_pm_config_port(at), 0);
+
+        phyhub_autoneg_ability_t offer;
+        phyhub_autoneg_oui_t oui;
+        phyhub_get(at.own_lanes(), &phyhub_driver_t::phy_autoneg_ability_get, offer);
+        phyhub_get(at.own_lanes(), &phyhub_driver_t::phy_autoneg_oui_get, oui);
+        EXPECT_EQ(std::tuple(offer.speeds, offer.more_speeds, oui.oui), std::tuple(c.speeds, c.more_speeds, c.oui))
+            << &c - cases;
+    }
+}
+
+TEST(Link, RoutingStopsAtAModeOrAPortThatTheChipLacks) {
+    constexpr uint32_t untouched = 99;
+    struct {
+        uint8_t chip, mode, port;
+        int status;
+        uint32_t mode_value, swap;
+    } const cases[] = {
+        {chip_cfg::skarrow, 1, 3, 0, 4, 0x3210},
+        {chip_cfg::skarrow, 5, 0, 0, 0, 0x3210},
+        {chip_cfg::skarrow, 20, 0, 0, untouched, 0x3210},
+        {chip_cfg::skarrow, 2, 0, -1, untouched, untouched},
+        {chip_cfg::skarrow, 14, 0, -1, untouched, untouched},
+        {chip_cfg::skarrow, 21, 0, -1, untouched, untouched},
+        {chip_cfg::nimbra_a, 11, 0, -1, untouched, untouched},
+        {chip_cfg::nimbra_b, 11, 3, -1, 2, 0x3210},
+        {chip_cfg::quillet, 9, 0, -1, 1, 0x3210},
+        {chip_cfg::moss_hollow, 9, 0, 0, untouched, untouched},
+    };
+    PortBench bench;
+    for (const auto& c : cases) {
+        for (const uint32_t address : {0x6300000u, 0x6300008u}) bench.chip.registers.write(address, untouched);
+        port::job at(bench.first);
+        at.device.chip_cfg_id = c.chip;
+        at.config.port_mode = c.mode;
+        at.config.port_idx = c.port;
+        EXPECT_EQ(lm_hw_pm_config_port_map(at), c.status) << &c - cases;
+        EXPECT_EQ(std::pair(bench.grc(0x6300000), bench.grc(0x6300008)), std::pair(c.mode_value, c.swap)) << &c - cases;
+    }
+}
+
 TEST(Link, TheLanesAreWiredAsTheNvramSays) {
     lm_pm_port_config_t config = {.port_layout = 1, .lanes = {0x3210, 0x90123, 0x01, 0x16}};
     const auto wiring = [&] {
@@ -165,6 +234,13 @@ TEST(Link, TheMacAndTheLedsFollow) {
 
     const auto leds = [&] { return std::tuple(bench.grc(0x6300040), bench.grc(0x6300044), bench.grc(0x6300058)); };
     EXPECT_EQ(leds(), std::tuple(5, 6, 0x16201100));
+    {
+        port::job at(second);
+        at.config.fw_led_mode = 2; // always off
+        EXPECT_EQ(lm_hw_pm_get_link_status(at), 1000u);
+        EXPECT_EQ(leds(), std::tuple(5, 0, 0x16201101));
+    }
+    EXPECT_EQ(bench.link(1), 1000u);
     bench.board->fail("unplugged");
     EXPECT_EQ(bench.link(1), 0u);
     EXPECT_EQ(leds(), std::tuple(5, 0, 0x16201101));

@@ -265,6 +265,24 @@ TEST_F(Kavrel16, PllIsProgrammedAndReadBack) {
     EXPECT_EQ(taken(), 34);
 }
 
+TEST_F(Kavrel16, PllFollowsItsReferenceClock) {
+    using enum kavrel16_pll_option;
+    const struct {
+        kavrel16_pll_t pll;
+        uint16_t d111, d116, d11b, d145;
+    } cases[] = {
+        {{0x400271, 66, 0, refclk_doubled}, 0x80, 0xE300, 0, 0},
+        {{0x100142, 160, 0, refclk_halved}, 0, 2, 2, 78},
+        {{0, 200, 20'000'000, refclk_quartered}, 0x82, 4, 2, 78},
+    };
+    for (const auto& test : cases) {
+        reg(0xD111) = reg(0xD116) = reg(0xD11B) = reg(0xD145) = 0;
+        kavrel16_qsc_INTERNAL_configure_pll(lane0, test.pll);
+        EXPECT_EQ(std::tuple(taken(), reg(0xD111), reg(0xD116), reg(0xD11B), reg(0xD145)),
+                  std::tuple(0, test.d111, test.d116, test.d11b, test.d145));
+    }
+}
+
 TEST_F(Kavrel16, LaterStartsMustRunTheFirstVersion) {
     std::vector<uint8_t> image(kavrel16_microcode().bytes.begin(), kavrel16_microcode().bytes.begin() + 0x200);
     const auto start_with = [&](size_t offset, uint8_t byte) {
@@ -281,6 +299,8 @@ TEST_F(Kavrel16, LaterStartsMustRunTheFirstVersion) {
     EXPECT_EQ(start_with(0x103, 'Z'), 0);
     EXPECT_EQ(start_with(0x100, 0), 0);
     EXPECT_EQ(start_with(0x104, 9), 13);
+    kavrel16_qsc_INTERNAL_match_ucode_from_info(lane0);
+    EXPECT_EQ(taken(), 15);
 }
 
 TEST_F(Kavrel16, LaneMapNeedsAHeldCoreAndEveryLane) {
