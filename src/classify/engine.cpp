@@ -1,5 +1,5 @@
 #include "classify/engine.h"
-#include "classify/lookups/tcam.h"
+#include <algorithm>
 
 namespace {
 
@@ -16,11 +16,6 @@ uint32_t run_of(uint8_t length) { return static_cast<uint32_t>((uint64_t{1} << l
 namespace classify {
 
 uint32_t pci_function(const lm_device& device) { return device.pci_io.location().function & 7u; }
-
-generation generation_of(const lm_device& device) {
-    if (!is_p4(device)) return generation::p3;
-    return device.driver_flag & chip::p45 ? generation::p45 : generation::p4;
-}
 
 uint32_t read(lm_device& device, engine side, uint32_t address) { return lm_reg_rd(device, address_in(side, address)); }
 
@@ -52,16 +47,6 @@ void write_packed(lm_device& device, engine side, const packed_table& table, uin
     read(device, side, address, line);
     formats::set(line, {static_cast<uint16_t>(bit % line_bits), table.bits}, value);
     write(device, side, address, line);
-}
-
-void write_entry(lm_device& device, engine side, const tcam_registers& tcam, uint32_t index, const ternary& entry) {
-    const uint32_t last = tcam.mask_words - 1u;
-    write(device, side, tcam.select, index);
-    for (uint32_t i = 0; i <= last; ++i) {
-        const uint32_t k = tcam.mask_writes == tcam_registers::upwards ? i : last - i;
-        write(device, side, tcam.mask + 4 * k, entry.mask[tcam.mask_layout == tcam_registers::upwards ? k : last - k]);
-    }
-    write(device, side, tcam.data, std::span(entry.data).first(tcam.data_words));
 }
 
 std::optional<uint32_t> take_index(const lm_device& device, const table_use& table, uint32_t index) {

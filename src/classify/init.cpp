@@ -1,5 +1,6 @@
 #include "classify/init.h"
 #include "classify/actions/actions.h"
+#include "classify/actions/records.h"
 #include "classify/lookups/eem.h"
 #include "host/random.h"
 
@@ -11,9 +12,23 @@ constexpr uint32_t base_cfg = 0x1000000, mem_init_done = 0x1000088, prof_cfg0 = 
                    prof_pemr = 0x1000094, prof_semr = 0x1000098, lkup_cfg = 0x1000400, lkup_pf_dflt_arp_mem = 0x1000500,
                    lkup_pf_dflt_sprp_mem = 0x1000580, act_abcr = 0x1000604, act_dcr = 0x1000680, act_el4cr = 0x10006AC,
                    act_dcft = 0x1000700, act_heim = 0x1001000, prof_ipv6sn_tcam_remap = 0x1004000;
-constexpr uint32_t cfa_enable = 2, transmits = 1;       // base_cfg
-constexpr uint32_t bypass_actions = 1, veb_on = 1 << 9; // act_abcr
-constexpr uint32_t partitions = 16, unset = 0xFFFFFFFF;
+
+constexpr uint32_t cfa_enable = 2, transmits = 1;                                     // base_cfg
+constexpr uint32_t older_memories = 0x07FFE79F, p4_memories = 0x37FFE61D;             // mem_init_done
+constexpr uint32_t older_mac_selection = 0xD << 10, p4_mac_selection = 0x19 << 4;     // prof_cfg0, prof_cfg1
+constexpr uint32_t descriptor_meta_ports = 0xF;                                       // prof_cfg1
+constexpr uint32_t all_errors = 0xFFFFFFFF, all_secondary_errors = 0xF;               // prof_pemr, prof_semr
+constexpr uint32_t exact_wins_ties = 1, em_buckets = 2 << 1, whole_svif = 0xFFFF0000; // lkup_cfg
+constexpr uint32_t decapsulate = 0x10;                                                // act_dcr
+
+// act_abcr
+constexpr uint32_t bypass_actions = 1, multicast_on = 1 << 3, edit_tags = 1 << 4, delete_tags = 1 << 5,
+                   hardware_header = 1 << 8, veb_on = 1 << 9, flow_ids = 1 << 11, own_tpid = 0x8888u << 16;
+constexpr uint32_t tx_modes = own_tpid | multicast_on | hardware_header;
+constexpr uint32_t rx_modes = own_tpid | multicast_on | edit_tags | delete_tags | flow_ids;
+
+constexpr uint32_t partitions = 16, seed_words = 2 * 256, ipv6_numbers = 256, unset = 0xFFFFFFFF;
+constexpr uint32_t partition_ipv4 = 0xC0C0C0C0; // 192.192.192.192
 
 constexpr std::array<uint32_t, 16> decap_functions{0, 0x40, 0x20, 0x10, 8, 4, 2, 1};
 
@@ -44,30 +59,32 @@ void lay_out_sram(lm_device& device, engine side) {
 }
 
 bool memories_get_ready(lm_device& device) {
-    const uint32_t all = is_p4(device) ? 0x37FFE61D : 0x07FFE79F;
+    const uint32_t all = is_p4(device) ? p4_memories : older_memories;
     if (chip::poll(device, mem_init_done, all, all, {2000, 100})) return true;
 
     chip::trace(device, trace_error, "Condition failed: if(idx >= 2000)\n");
     return false;
 }
 
-void configure(lm_device& device) {
+void choose_action_modes(lm_device& device) {
     const auto bypass = [&device](engine side) { return state_of(device, side).fields.enable ? 0 : bypass_actions; };
-    const uint32_t tx_modes = 0x88880108, rx_modes = 0x88880838; // the tag's TPID, multicast, header and tag editing
-    const uint32_t veb = state_of(device).veb_enable ? veb_on : 0, port = 1u << device.port_num;
+    const uint32_t veb = state_of(device).veb_enable ? veb_on : 0;
     change(device, tx, act_abcr, tx_modes | bypass_actions | veb_on, tx_modes | bypass(tx) | veb);
     change(device, rx, act_abcr, rx_modes | bypass_actions, rx_modes | bypass(rx));
+}
 
-    write(device, rx, prof_pemr, 0xFFFFFFFF);
-    write(device, rx, prof_semr, 15);
-    write(device, tx, prof_pemr, 0xFFFFFFFF);
-    write_both(device, prof_cfg0, 0x3400);
-    const uint32_t selectors = (read(device, tx, prof_cfg1) & 0xF) | port | (is_p4(device) ? 0x190 : 0);
-    write(device, tx, prof_cfg1, selectors);
-    if (is_p4(device)) write(device, rx, prof_cfg1, selectors);
+void configure(lm_device& device) {
+    const uint32_t port = 1u << device.port_num;
+    write(device, rx, prof_pemr, all_errors);
+    write(device, rx, prof_semr, all_secondary_errors);
+    write(device, tx, prof_pemr, all_errors);
+    write_both(device, prof_cfg0, older_mac_selection);
+    const uint32_t ports = (read(device, tx, prof_cfg1) & descriptor_meta_ports) | port;
+    write(device, tx, prof_cfg1, ports | (is_p4(device) ? p4_mac_selection : 0));
+    if (is_p4(device)) write(device, rx, prof_cfg1, ports | p4_mac_selection);
 
     for (uint32_t i = 0; i < decap_functions.size(); ++i) write_both(device, act_dcft + 4 * i, decap_functions[i]);
-    for (const engine side : {rx, tx}) change(device, side, act_dcr, 0x10, 0x10);
+    for (const engine side : {rx, tx}) change(device, side, act_dcr, decapsulate, decapsulate);
     write(device, tx, act_el4cr, 100);
     change(device, rx, prof_cfg1, port, port);
 }
@@ -77,7 +94,7 @@ void seed_hashes(lm_device& device) {
     if (read(device, rx, lkup_lkup3_init_cfg) != 0 || read(device, tx, lkup_lkup3_init_cfg) != 0) return;
 
     for (const engine side : {rx, tx}) write(device, side, lkup_lkup3_init_cfg, host::chance.next());
-    for (uint32_t word = 0; word < 2 * 256; ++word) {
+    for (uint32_t word = 0; word < seed_words; ++word) {
         for (const engine side : {rx, tx}) write(device, side, lkup_em_seed_mem + 4 * word, host::chance.next());
     }
 }
@@ -118,7 +135,8 @@ void add_default_actions(lm_device& device) {
 
 void add_partition_source(lm_device& device) {
     uint32_t& address = state_of(device, tx).source_address;
-    if (lm_cfa_add_smac_ip_record(device, tx, {cfa_source_t::ipv4, default_source.mac, {0xC0C0C0C0}}, 1, address) == 0)
+    const cfa_source_t source{cfa_source_t::ipv4, default_source.mac, {partition_ipv4}};
+    if (lm_cfa_add_smac_ip_record(device, tx, source, 1, address) == 0)
         set_for_all_partitions(device, tx, lkup_pf_dflt_sprp_mem, address);
 }
 
@@ -149,14 +167,15 @@ int lm_cfa_init(lm_device& device) {
     }
     if (!memories_get_ready(device)) return 1;
 
+    choose_action_modes(device);
     configure(device);
     (is_p4(device) ? lm_cfa_init_sram_regions_p4 : write_region_registers)(device, plan_for(device));
     seed_hashes(device);
     add_default_actions(device);
-    for (uint32_t i = 0; i < 256; ++i) write_both(device, prof_ipv6sn_tcam_remap + 4 * i, i);
+    for (uint32_t i = 0; i < ipv6_numbers; ++i) write_both(device, prof_ipv6sn_tcam_remap + 4 * i, i);
     if (state_of(device, tx).fields.enable) add_partition_source(device);
-    write(device, rx, lkup_cfg, 0xFFFF0005);
-    write(device, tx, lkup_cfg, 5);
+    write(device, rx, lkup_cfg, exact_wins_ties | em_buckets | whole_svif);
+    write(device, tx, lkup_cfg, exact_wins_ties | em_buckets);
     if (set_up_eem(device, rx) != 0 || set_up_eem(device, tx) != 0) return 1;
 
     load_header_edits(device);

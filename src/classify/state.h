@@ -55,8 +55,8 @@ enum eem_flags : uint8_t { eem_counters = 1, eem_action_in_sram = 2, eem_encap_i
 struct eem_staging {
     uint8_t flags = 0;
     action_record action{};
-    uint32_t index = 0;                     // of the record, should it go to the SRAM
-    std::span<uint8_t> action_at, encap_at; // where they went in host memory
+    uint32_t index = 0;                         // of the record, should it go to the SRAM
+    std::span<uint8_t> action_at{}, encap_at{}; // where they went in host memory
 };
 
 struct eem_table {

@@ -4,7 +4,6 @@
 #include "classify/lookups/profiles.h"
 #include "formats/text.h"
 #include <algorithm>
-#include <charconv>
 
 namespace {
 
@@ -26,8 +25,7 @@ std::optional<key_value> scan(const lm_device& device, const char* text, notatio
     uint32_t good = 0;
     for (const std::string_view group : groups) {
         uint32_t value = 0;
-        const auto [end, error] = std::from_chars(group.data(), group.data() + group.size(), value, form.base);
-        if (error != std::errc{} || end != group.data() + group.size() || value >> form.group_bits != 0) break;
+        if (!formats::number_in_base(group, form.base, value) || value >> form.group_bits != 0) break;
         address = address << form.group_bits | value;
         ++good;
     }
@@ -189,8 +187,7 @@ std::optional<driver::route> route_through_keys(lm_device& device, engine side, 
     if (!own.fields.enable) return way;
 
     if (own.keys[source_property].present) way.source = look_up;
-    if (own.keys[exact_match].present || own.keys[wildcard].present)
-        way.target = look_up | uint32_t{own.profile.function} << 10 | index;
+    if (own.keys[exact_match].present || own.keys[wildcard].present) way.target = lookup_target(own.profile, index);
 
     const int status = um_add_lookup_keys(device, side, index);
     own.keys[exact_match] = own.keys[wildcard] = {};
@@ -269,6 +266,12 @@ int um_build_key(lm_device& device, engine side, lookup_kind kind, uint8_t key_i
     return 0;
 }
 
+void um_set_profile(lm_device& device, engine side, cfa_profile_t profile) {
+    cfa_profile_t& staged = state_of(device, side).profile;
+    profile.function = staged.function;
+    staged = profile;
+}
+
 int um_set_l2ctxt_filter(lm_device& device, filter& staged, const rule& given) {
     return stage(device, l2_rules, staged, given);
 }
@@ -303,14 +306,20 @@ int um_active_veb_l2ctxt_filter(lm_device& device, const driver::veb_filter& sta
     return checked(device, lm_cfa_cfg_te_veb_rmp(device, index, staged.ports), __func__);
 }
 
-void um_set_eem_filter(lm_device& device, engine side, uint32_t resource, std::optional<chip::eem_resource> shape) {
+int um_set_eem_filter(lm_device& device, engine side, uint32_t resource, std::optional<chip::eem_resource> shape) {
     auto& tables = device.settings.eem[side == tx ? 0 : 1];
+    if (shape && resource >= tables.resources.size()) {
+        chip::trace(device, trace_error, "um_set_eem_filter: Unknown resc number %d\n", resource);
+        return -1;
+    }
+
     tables.on = shape.has_value();
     if (shape) {
         tables.resources[resource] = *shape;
     } else {
         for (chip::eem_resource& each : tables.resources) each.flow_counts = 0;
     }
+    return 0;
 }
 
 int um_set_cfa_eem_key(lm_device& device, engine side, const char* family, const char* address, uint16_t port,

@@ -36,6 +36,8 @@ int um_active_action_record(lm_device& device, classify::engine side, classify::
 int um_build_key(lm_device& device, classify::engine side, classify::lookup_kind kind, uint8_t key_id, uint32_t index,
                  const driver::rule& rule);
 
+void um_set_profile(lm_device& device, classify::engine side, cfa_profile_t profile); // its function is a filter's
+
 int um_set_l2ctxt_filter(lm_device& device, cfa_l2_filter_t& filter, const driver::rule& rule);
 int um_active_l2ctxt_filter(lm_device& device, classify::engine side, cfa_l2_filter_t filter, uint32_t index);
 
@@ -44,8 +46,8 @@ int um_set_veb_l2ctxt_filter(lm_device& device, driver::veb_filter& filter, cons
 int um_active_veb_l2ctxt_filter(lm_device& device, const driver::veb_filter& filter, uint32_t index);
 
 // The next load makes the tables. Without a SHAPE they are off.
-void um_set_eem_filter(lm_device& device, classify::engine side, uint32_t resource,
-                       std::optional<chip::eem_resource> shape);
+int um_set_eem_filter(lm_device& device, classify::engine side, uint32_t resource,
+                      std::optional<chip::eem_resource> shape);
 
 // A NAT record, with default source and encapsulation records beside it. FAMILY: "ipv4" or "ipv6".
 int um_set_cfa_eem_key(lm_device& device, classify::engine side, const char* family, const char* address, uint16_t port,

@@ -1,4 +1,5 @@
 #include "classify/actions/actions.h"
+#include "classify/actions/transmit.h"
 #include "classify/engine_bench.h"
 
 namespace {
@@ -33,6 +34,8 @@ const rules counters{{ctr_ptr, 0x100},  {flow_st_ptr, 3},  {agg_ctr_ptr, 1},
 
 // The function has VNIC 9 and port 2; its default encapsulation is 0x61.
 TEST(Activation, PutsEachFieldWhereItsFormatHasIt) {
+    const rules pointing = with(flags, pointers), counting = with(flags, counters), all = with(pointing, counters);
+    // clang-format off
     const struct {
         uint32_t chip;
         engine side;
@@ -40,45 +43,31 @@ TEST(Activation, PutsEachFieldWhereItsFormatHasIt) {
         rules given;
         words record;
     } cases[] = {
-        {p3_chip, rx, fmt_0, 0, flags, {0xED55}},
-        {p3_chip, rx, fmt_0, 0, {{vnic, 0xFFFF}}, {0x3FF}},
-        {p3_chip, rx, fmt_1, 1, with(flags, pointers), {0xC91D}},
-        {p3_chip, tx, fmt_2, 2, flags, {0xE5555EA3}},
-        {p3_chip, rx, fmt_3, 3, with(flags, pointers), {0xED555861}},
-        {p3_chip, tx, fmt_4, 4, with(flags, pointers), {0x00280923, 0xED555D47}},
-        {p3_chip,
-         tx,
-         fmt_full,
-         7,
-         with(with(flags, pointers), counters),
-         {0x02008000, 0x82000018, 0x801C0491, 0x76AAAEA3}},
-        {p4_chip, rx, fmt_0, 0, {}, {9}},
-        {p4_chip, rx, fmt_0, 0, with(flags, {{xar_en, 1}}), {0xC155}},
-        {p4_chip, tx, fmt_0, 0, with(flags, {{xar_en, 1}, {tcp_flag, 1}}), {0xE155}},
-        {p4_chip, tx, fmt_1, 1, flags, {0x55}},
-        {p4_chip, rx, fmt_2, 2, flags, {0xE1555AA3}},
-        {p4_chip, tx, fmt_3, 3, {{encap_ptr, 0x123}}, {0x00040123}},
-        {p4_chip, tx, fmt_3, 3, with(flags, pointers), {0xE1555861}},
-        {p4_chip, rx, fmt_4, 4, with(flags, pointers), {0x00701061, 0x71555A8E}},
-        {p4_chip, rx, fmt_4, 4, with(with(flags, pointers), {{xar_en, 1}}), {0x861, 0x61555A8C}},
-        {p4_chip, tx, fmt_4, 4, with(flags, pointers), {0x00701861, 0x71555A8E}},
-        {p4_chip, tx, fmt_4, 4, {{encap_ptr, 0x123}, {xar_en, 1}}, {0, 0x40000}},
-        {p4_chip, rx, fmt_5, 5, with(with(flags, pointers), counters), {0x00701061, 0x71555806}},
-        {p4_chip, tx, fmt_5, 5, with(with(flags, counters), {{xar_en, 1}}), {0, 0xC1555000}},
-        {p4_chip, tx, fmt_6, 6, with(flags, counters), {0, 0xE1555804}},
-        {p4_chip,
-         rx,
-         fmt_full,
-         7,
-         with(with(flags, pointers), counters),
-         {0x18060103, 0x10038086, 0x18000000, 0x762AABF5}},
-        {p4_chip,
-         tx,
-         fmt_full,
-         7,
-         with(with(flags, pointers), counters),
-         {0x18064113, 0x00000006, 0x18400E02, 0x762AABF5}},
+        {p3_chip, rx, fmt_0,    0, flags,                                     {0xED55}},
+        {p3_chip, rx, fmt_0,    0, {{vnic, 0xFFFF}},                          {0x3FF}},
+        {p3_chip, rx, fmt_1,    1, pointing,                                  {0xC91D}},
+        {p3_chip, tx, fmt_2,    2, flags,                                     {0xE5555EA3}},
+        {p3_chip, rx, fmt_3,    3, pointing,                                  {0xED555861}},
+        {p3_chip, tx, fmt_4,    4, pointing,                                  {0x00280923, 0xED555D47}},
+        {p3_chip, tx, fmt_full, 7, all,                                       {0x02008000, 0x82000018, 0x801C0491, 0x76AAAEA3}},
+        {p4_chip, rx, fmt_0,    0, {},                                        {9}},
+        {p4_chip, rx, fmt_0,    0, with(flags, {{xar_en, 1}}),                {0xC155}},
+        {p4_chip, tx, fmt_0,    0, with(flags, {{xar_en, 1}, {tcp_flag, 1}}), {0xE155}},
+        {p4_chip, tx, fmt_1,    1, flags,                                     {0x55}},
+        {p4_chip, rx, fmt_2,    2, flags,                                     {0xE1555AA3}},
+        {p4_chip, tx, fmt_3,    3, {{encap_ptr, 0x123}},                      {0x00040123}},
+        {p4_chip, tx, fmt_3,    3, pointing,                                  {0xE1555861}},
+        {p4_chip, rx, fmt_4,    4, pointing,                                  {0x00701061, 0x71555A8E}},
+        {p4_chip, rx, fmt_4,    4, with(pointing, {{xar_en, 1}}),             {0x861, 0x61555A8C}},
+        {p4_chip, tx, fmt_4,    4, pointing,                                  {0x00701861, 0x71555A8E}},
+        {p4_chip, tx, fmt_4,    4, {{encap_ptr, 0x123}, {xar_en, 1}},         {0, 0x40000}},
+        {p4_chip, rx, fmt_5,    5, all,                                       {0x00701061, 0x71555806}},
+        {p4_chip, tx, fmt_5,    5, with(counting, {{xar_en, 1}}),             {0, 0xC1555000}},
+        {p4_chip, tx, fmt_6,    6, counting,                                  {0, 0xE1555804}},
+        {p4_chip, rx, fmt_full, 7, all,                                       {0x18060103, 0x10038086, 0x18000000, 0x762AABF5}},
+        {p4_chip, tx, fmt_full, 7, all,                                       {0x18064113, 0x00000006, 0x18400E02, 0x762AABF5}},
     };
+    // clang-format on
     for (const auto& [chip, side, format, region, given, record] : cases) {
         EngineBench bench(chip);
         const uint32_t engine = side == tx ? transmit : 0, base = 0x20000 >> (chip == p3_chip ? 1 : 0);
@@ -121,32 +110,13 @@ TEST(Activation, PointsMirrorsAndInterfaceAtTheRightRecords) {
 
 TEST(ExtendedRecords, HaveTheirKindsLayout) {
     const rules all = with(with(flags, pointers), {{tcp_flag, 0x201}, {encap_idx, 1}});
-    const uint64_t transmit_records[] = {0x6,
-                                         0x7,
-                                         0xF,
-                                         0x9F,
-                                         0xF,
-                                         0x7,
-                                         0x5923,
-                                         0x5123,
-                                         0x601,
-                                         0xE01,
-                                         0xBE01,
-                                         0x9E01,
-                                         0x9C00,
-                                         0x9C00,
-                                         0x7C00,
-                                         0x3923,
-                                         0x7923,
-                                         0x3EB00923,
-                                         0x3EA00123,
-                                         0x07C00E03,
-                                         0x80600701,
-                                         0x200701,
-                                         0x87E00701,
-                                         0xE010801C04000000,
-                                         0xC000801C04000000,
-                                         0xF155};
+    // clang-format off
+    const uint64_t transmit_records[] = {
+        /*  0 */ 0x6, 0x7, 0xF, 0x9F, 0xF, 0x7,
+        /*  6 */ 0x5923, 0x5123, 0x601, 0xE01, 0xBE01, 0x9E01, 0x9C00, 0x9C00, 0x7C00, 0x3923, 0x7923,
+        /* 17 */ 0x3EB00923, 0x3EA00123, 0x07C00E03, 0x80600701, 0x200701, 0x87E00701,
+        /* 23 */ 0xE010801C04000000, 0xC000801C04000000, 0xF155};
+    // clang-format on
     EngineBench bench(p4_chip);
     const auto written = [&bench](engine side, uint16_t kind, const rules& given) {
         const uint32_t engine = side == tx ? transmit : 0;
@@ -159,9 +129,19 @@ TEST(ExtendedRecords, HaveTheirKindsLayout) {
         EXPECT_EQ(written(tx, kind, all), transmit_records[kind]) << kind;
     EXPECT_EQ(written(tx, 26, all), 0u);
     EXPECT_EQ(written(tx, 25, {{vnic, 1}}), 0u);
+    EXPECT_EQ(written(tx, 19, {{tcp_ptr, 1}}), 0x800u);
     EXPECT_EQ(written(rx, 19, all), 0x07C00E02u);
     EXPECT_EQ(written(rx, 23, all), 0xE010000000200701u);
     EXPECT_EQ(state_of(bench.function, tx).active.vlan_action, 7);
+}
+
+TEST(ExtendedRecords, LieAtTheNumberOfTheirActionRecord) {
+    EngineBench bench(p4_chip);
+    uint32_t address = 0;
+    activate(bench.loaded(), rx, fmt_0, 11, {});
+    EXPECT_EQ(lm_cfa_add_ext_ar(bench.function, rx, 3, 8, 0x5A, &address), 0);
+    EXPECT_EQ((words{address, bench.at(p4_sram + 13824 + 8)}), (words{13824 + 11, 0x5A000000}));
+    EXPECT_EQ(lm_cfa_add_ext_ar(bench.function, rx, 4, 8, 0x5A), 1); // it has no region
 }
 
 TEST(Conversion, MovesAFullRecordToTheP4Layout) {
@@ -235,6 +215,14 @@ TEST(Sending, StoresHeadersAndAPendingSourceKeyOnce) {
     EXPECT_EQ(bench.at(0x2000280, 2), (words{0x2FFFF, 0x8001400}));
     EXPECT_EQ(bench.at(0x2007010), 0x10002u);
     EXPECT_FALSE(state_of(bench.function, tx).keys[source_property].present);
+}
+
+TEST(Sending, LeavesShortRecordsAloneWhileAnExternalFlowLacksItsKey) {
+    EngineBench bench(p4_chip);
+    activate(bench.loaded(), tx, fmt_0, 0, {});
+    activate(bench, tx, fmt_full, 40, {{eem_en, 1}});
+    lm_cfa_tx_encap(bench.function, tunnel, true);
+    EXPECT_EQ(bench.at(transmit + p4_sram, 4), (words{4, 0, 0, 0}));
 }
 
 TEST(Sending, SaysWhichOlderFormatsHaveNoPointer) {

@@ -1,4 +1,5 @@
 #include "classify/actions/actions.h"
+#include "classify/actions/transmit.h"
 #include "classify/engine_bench.h"
 #include "classify/lookups/contexts.h"
 #include "classify/lookups/eem.h"
@@ -243,6 +244,14 @@ TEST(ExactMatch, NumbersIpv6PrefixesAndTellsItsProfile) {
     EXPECT_EQ(lm_cfa_add_ipv6sn_record(device, tx, 256), 0);
 }
 
+TEST(ExactMatch, NumbersInnerPrefixesBeforeTheTunnels) {
+    EngineBench bench(p4_chip);
+    lm_cfa_build_em_key(bench.function, rx,
+                        key_of(exact_match, 19, {{tl3_ip6src, ipv6(0xAA, 0)}, {l3_ip6dst, ipv6(0xBB, 0)}}), 0);
+    EXPECT_EQ(bench.row(0x1000110, 0, 0x1000120, 3), (words{0xBB, 0, 1}));
+    EXPECT_EQ(bench.row(0x1000110, 2, 0x1000120, 3), (words{0xAA, 0, 1}));
+}
+
 const cfa_lookup_t tuple = key_of(wildcard, 0,
                                   {{l2_ctxt, 0x123},
                                    {tunl_type, 4},
@@ -405,6 +414,16 @@ TEST_F(Eem, TablesGetAFlowAndItsRecord) {
     um_util_free_resources(bench.function);
     EXPECT_LE(bench.memory.blocks_taken(), blocks);
     EXPECT_EQ(lm_cfa_add_eem_record(bench.function, rx, flow, 0), 1);
+}
+
+TEST_F(Eem, ARecordMayHaveCountersAndHeadersInTheSram) {
+    stage(rx, {act_field::eem_en, act_field::ext_ar_en});
+    state_of(bench.function, rx).eem.flags |= eem_counters;
+    const cfa_encap_t headers{.kind = cfa_encap_t::mac, .dst_mac = {1, 2, 3, 4, 5, 6}};
+    EXPECT_EQ(lm_cfa_add_eem_record(bench.function, rx, flow, 3, &headers), 0);
+    EXPECT_EQ(area(rx, 2, 3 * 288, 6), (words{0x60060000, 0x10C, 0, 9 << 15, 0x8000006C, 0x8000006D}));
+    EXPECT_EQ(entry(rx, crc_hash)[7], 0xD000610A);
+    EXPECT_EQ(bench.at(p4_sram + 18240 + 3 * 128, 2), (words{0x03040506, 0x82000102}));
 }
 
 TEST_F(Eem, ASentPacketCompletesTheRecordInTheSram) {

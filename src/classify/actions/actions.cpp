@@ -7,7 +7,6 @@ namespace {
 constexpr const char* writer_names[] = {"lm_cfa_add_ar_format0", "lm_cfa_add_ar_format1",    "lm_cfa_add_ar_format2",
                                         "lm_cfa_add_ar_format3", "lm_cfa_add_ar_format4",    "lm_cfa_add_ar_format5",
                                         "lm_cfa_add_ar_format6", "lm_cfa_add_ar_format_full"};
-constexpr uint32_t most_records = 256;  // of a format, however large its region
 constexpr uint16_t ttl_and_target = 25; // the one extended kind that is empty without a TTL
 
 void convert_to_p4(uint8_t format, action_record& record) {
@@ -59,11 +58,13 @@ int lm_cfa_add_ar(lm_device& device, engine side, uint8_t format, action_record 
     return 0;
 }
 
-int lm_cfa_add_ext_ar(lm_device& device, engine side, uint16_t kind, uint8_t bits, uint64_t record) {
+int lm_cfa_add_ext_ar(lm_device& device, engine side, uint16_t kind, uint8_t bits, uint64_t record, uint32_t* address) {
     const auto base = extended_region_base(device, side, kind);
     if (!base) return 1;
 
-    write_packed(device, side, {action_sram(device) + *base, bits}, state_of(device, side).action_index, record);
+    const uint32_t number = state_of(device, side).action_index;
+    write_packed(device, side, {action_sram(device) + *base, bits}, number, record);
+    if (address) *address = *base + number * bits / 8;
     return 0;
 }
 
@@ -74,7 +75,7 @@ void lm_cfa_add_xar(lm_device& device, engine side, const action_values& fields)
 
     engine_state& own = state_of(device, side);
     action_values values = fields;
-    values[nat_select] = side == tx;
+    values[nat_select] = side == tx && fields[ip_ptr];
     values[encap_ptr] = fields[encap_idx] ? fields[encap_ptr] : 0;
     if (side == rx && fields[encap_ptr]) values[encap_ptr] |= static_cast<uint16_t>(own.encap_pointer);
     if (fields[vnic] == 0) values[vnic] = default_target(device, side);

@@ -8,13 +8,16 @@ int lm_cfa_add_ar(lm_device& device, classify::engine side, uint8_t format, clas
                   uint32_t index, uint32_t& address);
 
 // The extended record that belongs to the action record written last.
-int lm_cfa_add_ext_ar(lm_device& device, classify::engine side, uint16_t kind, uint8_t bits, uint64_t record);
+int lm_cfa_add_ext_ar(lm_device& device, classify::engine side, uint16_t kind, uint8_t bits, uint64_t record,
+                      uint32_t* address = nullptr);
 void lm_cfa_add_xar(lm_device& device, classify::engine side, const classify::action_values& fields);
 
 // Activates the staged fields of an act_format, on any chip. One that chip or side lacks does nothing, and succeeds.
 int lm_cfa_action_records(lm_device& device, classify::engine side, uint8_t format, uint32_t index);
 
 namespace classify {
+
+inline constexpr uint32_t most_records = 256; // of a format, however large its region
 
 struct action_slot {
     cfa_sram_region region;

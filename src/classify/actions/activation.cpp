@@ -10,6 +10,7 @@ namespace {
 
 constexpr uint32_t act_micr0 = 0x1000620, act_micr1 = 0x1000624, mirror_valid = 0x10000;
 constexpr uint32_t most_members = 254;
+constexpr uint32_t header_place = 6, header_places = 2; // among the eight of a group's first record
 
 template <class... Names> constexpr uint32_t set_of(Names... names) {
     return ((1u << static_cast<unsigned>(names)) | ... | 0u);
@@ -111,7 +112,7 @@ action_record record_of(const job& work) {
 // Mirrored packets take the one or two records before this one.
 void point_mirrors(const job& work, const action_slot& slot) {
     const auto point = [&](uint32_t address, uint32_t back) {
-        const uint32_t record = slot.region.address((slot.index - back) % 256);
+        const uint32_t record = slot.region.address((slot.index - back) % most_records);
         write(work.device, work.side, address, lm_cfa_act_rec_base(work.device, work.side, record) | mirror_valid);
     };
     const uint16_t which = work.fields[mirror];
@@ -187,10 +188,10 @@ int program_group(const job& work, uint32_t index) {
     const uint32_t members = work.fields[mc_cnt];
     if (members > most_members) return 1;
 
-    std::vector<action_record> group((2 * members + 19) / 16);
+    std::vector<action_record> group((header_places + members + 7) / 8);
     const uint32_t first = lm_cfa_act_rec_base(work.device, work.side, work.own.action_address);
     for (uint32_t i = 0; i < members; ++i) {
-        const uint32_t place = i < 6 ? i : i + 2; // behind the first record's header
+        const uint32_t place = i < header_place ? i : i + header_places;
         formats::set(group[place / 8], {static_cast<uint16_t>(place % 8 * 16), 16}, first + i);
     }
     formats::set(group[0], multicast::source_knockout, work.side == rx);
@@ -212,7 +213,7 @@ int lm_cfa_action_records(lm_device& device, engine side, uint8_t format, uint32
     engine_state& own = state_of(device, side);
     if (!own.fields.enable) return 1;
 
-    own.eem = {};
+    own.eem = {.action = own.eem.action}; // which only the next full record replaces
     if (is_p4(device)) own.active.ttl = false;
     if (format > fmt_6) return 0;
 

@@ -36,7 +36,8 @@ void lm_cfa_set_encap_cfg1_flag(lm_device& device, bool on) {
         change(device, tx, act_ecr0_cfg1 + 8 * region, gre_set_k, on ? gre_set_k : 0);
 }
 
-// Each of these appends its part of the headers, and answers with its bits of the record's header.
+// Each of these appends its part of the headers, and answers with its bits of the record's header. There the kinds
+// 1 to 4 have the codes 4 to 7, and those of a tunnel 2 to 5.
 uint32_t put_link(image& record, const cfa_encap_t& headers) {
     const bool first = headers.kind & cfa_encap_t::first_tag, second = headers.kind & cfa_encap_t::second_tag;
     const auto put_tag = [&record](cfa_encap_t::tag tag) {
@@ -46,9 +47,9 @@ uint32_t put_link(image& record, const cfa_encap_t& headers) {
     if (headers.kind & cfa_encap_t::mac) put(record, headers.dst_mac);
     if (first) put_tag(headers.tags[0]);
     if (second) put_tag(headers.tags[1]);
-    return (headers.kind & cfa_encap_t::mac ? has_mac : 0u) | (first && second   ? has_two_tags
-                                                               : first || second ? has_one_tag
-                                                                                 : 0u);
+
+    constexpr uint32_t by_tags[] = {0, has_one_tag, has_two_tags};
+    return (headers.kind & cfa_encap_t::mac ? has_mac : 0u) | by_tags[first + second];
 }
 
 uint32_t put_network(image& record, const cfa_encap_t& headers) {

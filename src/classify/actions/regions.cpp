@@ -12,7 +12,13 @@ constexpr uint32_t act_arcr0 = 0x1000608, act_ccr = 0x1000664, act_cecr = 0x1000
                    actp4_ntcr = 0x1016534, act_nsicr = 0x1016538, act_ndicr = 0x101653C, act_sptcr_l2 = 0x1016540,
                    actp4_ecr0_cfg0 = 0x101654C, act_eemacr = 0x1016640, act_eemecr = 0x1016644;
 constexpr uint32_t action_sram_a0 = 0x1040000, actp4_action_sram0 = 0x10C0000;
-constexpr uint32_t counter_ejection = 0x70064;
+
+constexpr uint32_t counter_ejection = 0x70064;                           // act_cecr: on, clearing, at a rate of 100
+constexpr uint32_t older_counter_type = 4 << 18, count_egress = 1 << 23; // act_ccr
+constexpr uint32_t p4_counter_type = 4 << 24;                            // actp4_ccr
+constexpr uint32_t reset_groups = 1 << 30;                               // actp4_mgcr
+constexpr uint32_t largest_encaps = 6 << 24;                             // act_eemecr: their size class
+constexpr uint32_t fewest_flows = 1 << 20, time_out_messages = 1 << 24;  // actp4_fscr
 
 // Registers that each describe one region of a family.
 struct region_registers {
@@ -30,6 +36,7 @@ struct region_registers {
 };
 
 // clang-format off
+//                                       first     stride unit base     size     kind     fewest
 constexpr region_registers older_actions{act_arcr0,       4, 2, {0, 16}, {16, 3}, {19, 3}, 256};
 constexpr region_registers p4_actions   {act_arcr0,       4, 8, {0, 16}, {16, 3}, {19, 3}, 256};
 constexpr region_registers older_encaps {act_ecr0_cfg0,   8, 8, {0, 14}, {17, 3}, {14, 3}, 32};
@@ -120,7 +127,7 @@ void classify::write_region_registers(lm_device& device, const sram_plan& plan) 
         describe(device, side, older_encaps, plan.encaps);
         if (plan.counters.count == 0) continue;
 
-        const uint32_t modes = side == tx ? 0x900000 : 0x100000;
+        const uint32_t modes = older_counter_type | (side == tx ? count_egress : 0);
         write(device, side, act_ccr, lines(plan.counters) | size_code(plan.counters.count, 256) << 15 | modes);
         write(device, side, act_cecr, counter_ejection);
     }
@@ -134,18 +141,19 @@ void lm_cfa_init_sram_regions_p4(lm_device& device, const sram_plan& plan) {
         describe(device, side, p4_extended, plan.extended);
         describe(device, side, p4_encaps, plan.encaps);
         if (plan.counters.count != 0) {
-            write(device, side, actp4_ccr, lines(plan.counters) | size_code(plan.counters.count, 256) << 20 | 1 << 26);
+            const uint32_t size = size_code(plan.counters.count, 256) << 20;
+            write(device, side, actp4_ccr, lines(plan.counters) | size | p4_counter_type);
             write(device, side, act_cecr, counter_ejection);
         }
         describe(device, side, p4_sources, plan.sources);
-        if (plan.multicast.count != 0) write(device, side, actp4_mgcr, lines(plan.multicast) | 1 << 30);
+        if (plan.multicast.count != 0) write(device, side, actp4_mgcr, lines(plan.multicast) | reset_groups);
 
         write(device, side, actp4_ntcr, lines(plan.nat[source_port], plan.nat[destination_port]));
         write(device, side, act_nsicr, lines(plan.nat[source_ipv4], plan.nat[source_ipv6]));
         write(device, side, act_ndicr, lines(plan.nat[destination_ipv4], plan.nat[destination_ipv6]));
         write(device, side, act_eemacr, lines(plan.eem_actions));
-        write(device, side, act_eemecr, lines(plan.eem_encaps) | 0x6000000);
-        if (side == tx) write(device, side, actp4_fscr, lines(plan.flow_state) | 0x1100000);
+        write(device, side, act_eemecr, lines(plan.eem_encaps) | largest_encaps);
+        if (side == tx) write(device, side, actp4_fscr, lines(plan.flow_state) | fewest_flows | time_out_messages);
         change(device, side, actp4_imtcr, 0xFFFF, lines(plan.meter_indexes));
         change(device, side, actp4_fmtcr, 0x70FFFF, lines(plan.meters) | size_code(plan.meters.count, 16) << 20);
     }
@@ -168,9 +176,9 @@ std::optional<uint32_t> classify::extended_region_base(lm_device& device, engine
 }
 
 std::optional<uint32_t> classify::nat_table_base(lm_device& device, engine side, nat_table table) {
-    constexpr std::pair<uint32_t, field> places[] = {{act_nsicr, {0, 16}},  {act_ndicr, {0, 16}},
-                                                     {act_nsicr, {16, 16}}, {act_ndicr, {16, 16}},
-                                                     {actp4_ntcr, {0, 16}}, {actp4_ntcr, {16, 16}}};
+    constexpr field low{0, 16}, high{16, 16};
+    constexpr std::pair<uint32_t, field> places[] = {{act_nsicr, low},  {act_ndicr, low},  {act_nsicr, high},
+                                                     {act_ndicr, high}, {actp4_ntcr, low}, {actp4_ntcr, high}};
     const uint32_t base = formats::get(read(device, side, places[table].first), places[table].second) * 8;
     if (base == 0) return {}; // not programmed: the action records lie there
     return base;

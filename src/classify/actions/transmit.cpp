@@ -1,6 +1,5 @@
-// A packet's outer headers, handed to the transmit engine before the packet is.
+#include "classify/actions/transmit.h"
 #include "classify/actions/actions.h"
-#include "classify/init.h"
 #include "classify/lookups/contexts.h"
 #include "classify/lookups/lookups.h"
 
@@ -60,8 +59,12 @@ void point_p4_action(lm_device& device, const outer_headers& outer) {
 }
 
 void point_eem_action_in_sram(lm_device& device, const outer_headers& outer) {
+    // Until the flow has a key, the record written last is somebody else's, and may be a shorter one.
+    const uint32_t last = state_of(device, tx).action_address;
+    if (!plan_for(device).actions[full_format].holds(last)) return;
+
     const action_layout& layout = action_layout_of(full_format, true, true);
-    const uint32_t address = action_sram(device) + state_of(device, tx).action_address;
+    const uint32_t address = action_sram(device) + last;
     action_record record;
     read(device, tx, address, record);
     formats::set(record, layout[encap_ptr], outer.pointer);
@@ -85,7 +88,7 @@ void point_eem_action(lm_device& device, const cfa_encap_t& headers, const outer
     const engine_state& own = state_of(device, tx);
     if (!own.eem.encap_at.empty()) std::ranges::copy(build_encap(device, headers), own.eem.encap_at.begin());
 
-    const uint32_t target = own.eem_filter_index | uint32_t{own.profile.function} << 10 | look_up;
+    const uint32_t target = lookup_target(own.profile, own.eem_filter_index);
     lm_cfa_cfg_prof_ctxt_remap(device, tx, own.eem_filter_index % l2_context_entries,
                                lm_cfa_act_rec_base(device, tx, own.source_address), target);
     if (own.eem.flags & eem_action_in_sram) {
@@ -123,13 +126,9 @@ void lm_cfa_tx_encap(lm_device& device, const cfa_tunnel_t& tunnel, bool with_tt
 
     const outer_headers outer{static_cast<uint16_t>(own.encap_pointer), static_cast<uint16_t>(tunnel.encap.tunnel_code),
                               with_ttl};
-    if (!is_p4(device)) {
-        point_older_action(device, outer);
-    } else if (own.active.format == fmt_full && own.fields.formats[fmt_full][eem_en]) {
-        point_eem_action(device, tunnel.encap, outer);
-    } else {
-        point_p4_action(device, outer);
-    }
+    const bool external = is_p4(device) && own.active.format == fmt_full && own.fields.formats[fmt_full][eem_en];
+    if (!external) (is_p4(device) ? point_p4_action : point_older_action)(device, outer);
     if (own.active.spif) point_interface(device);
     add_pending_source_key(device);
+    if (external) point_eem_action(device, tunnel.encap, outer);
 }

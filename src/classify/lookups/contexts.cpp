@@ -9,15 +9,17 @@ constexpr uint32_t prof_spif_ctxt_mem = 0x1000280, prof_ctxt_remap_mem = 0x100A0
 constexpr uint32_t spif_entries = 4, veb_remap_valid = 0x20;
 constexpr uint8_t no_interface = 0xFF;
 
-constexpr auto up = tcam_registers::upwards, down = tcam_registers::downwards;
-constexpr tcam_registers l2_context_tcams[] = {
-    // by generation
-    {0x10000AC, 0x10000B0, 0x10000E0, 3, 4, down, down},
-    {0x10000AC, 0x1000130, 0x1000160, 5, 5, up, down},
-    {0x10000AC, 0x1000180, 0x10001C0, 6, 6, up, down},
-    {0x10000AC, 0x1000180, 0x10003A0, 6, 6, up, down},
+// clang-format off
+constexpr tcam_registers l2_context_tcams[] = { // by generation
+//   select     mask       data       words mask layout and writes
+    {0x10000AC, 0x10000B0, 0x10000E0, 3, 4, downwards, downwards},
+    {0x10000AC, 0x1000130, 0x1000160, 5, 5, upwards,   downwards},
+    {0x10000AC, 0x1000180, 0x10001C0, 6, 6, upwards,   downwards},
+    {0x10000AC, 0x1000180, 0x10003A0, 6, 6, upwards,   downwards},
 };
-constexpr tcam_registers veb_tcam{0x1000790, 0x1000794, 0x10007A0, 3, 4, down, up};
+constexpr tcam_registers veb_tcam =
+    {0x1000790, 0x1000794, 0x10007A0, 3, 4, downwards, upwards};
+// clang-format on
 
 // The two words of a context.
 constexpr formats::field context_target{0, 17}, bypass_lookup{17, 1}, context_function{18, 3}, descriptor_action{42, 1},

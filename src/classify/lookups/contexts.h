@@ -23,6 +23,11 @@ namespace classify {
 inline constexpr uint32_t l2_context_entries = 1024; // of the TCAM, its remap table, and the VEB's two
 inline constexpr uint32_t look_up = 0x80000000;      // in a remap's source or target: a lookup is to find it
 
+// The target of the context at INDEX, if it leads on to the lookups of this profile.
+inline uint32_t lookup_target(const cfa_profile_t& profile, uint32_t index) {
+    return look_up | uint32_t{profile.function} << 10 | index;
+}
+
 }
 
 int lm_cfa_add_prof_l2_ctxt_tcam_record(lm_device& device, classify::engine side, const cfa_l2_filter_t& filter,

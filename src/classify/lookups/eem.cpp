@@ -18,7 +18,7 @@ constexpr uint32_t slot_bytes = 288, slots = 32 * std::tuple_size_v<decltype(eem
 constexpr uint32_t counters_on = 0x60000, encap_room = 256;
 
 constexpr uint32_t entry_bytes(bool short_keys) { return short_keys ? 32 : 64; }
-constexpr uint32_t header_bytes = 8;
+constexpr uint32_t header_bytes = 8, entry_valid = 0xC0000000;
 
 uint32_t bucket_mask(const eem_table& table) {
     return static_cast<uint32_t>(table.buckets[0].size() / entry_bytes(table.short_keys) - 1);
@@ -119,12 +119,11 @@ std::optional<uint32_t> store_record(lm_device& device, engine side, flow_record
 
 uint32_t entry_header(uint8_t flags, uint8_t priority, uint32_t key_bits, uint32_t record_bytes) {
     const uint32_t units = (record_bytes + 15) / 16;
-    return 0xC0000000 | uint32_t{priority} << 28 | key_bits << 8 | (units - 1) << 3 |
+    return entry_valid | uint32_t{priority} << 28 | key_bits << 8 | (units - 1) << 3 |
            (flags & uint32_t{eem_counters | eem_action_in_sram}) << 1;
 }
 
-// An entry is one number, lowest byte first: the header, the action pointer, and as much of the key as there is room
-// for.
+// An entry is one number, lowest byte first: the header, the action pointer, and as much of the key as fits.
 void lm_cfa_write_eem_entry(const eem_table& table, hash_kind kind, uint32_t hash, const em_key& key, uint32_t action,
                             uint32_t header) {
     const uint32_t size = entry_bytes(table.short_keys);
@@ -142,7 +141,7 @@ int classify::set_up_eem(lm_device& device, engine side) {
     for (uint32_t number = 0; number < wanted.resources.size(); ++number) {
         if (set_up_table(device, side, number, wanted.resources[number]) != 0) return 1;
     }
-    const chip::eem_resource& first = wanted.resources[0];
+    const chip::eem_resource& first = wanted.resources[0]; // it is switched on last, when its tables are there
     write(device, side, lkup_parif_to_pf_0, std::array{0x76543210u, 0xFEDCBA98u});
     change(device, side, lkup_cfg2, 0xFFFF0000,
            eem_on_per_function | first.flow_counts << 24 | (first.short_keys ? 0 : long_entries));
@@ -174,6 +173,7 @@ void lm_cfa_wr_eem_tcam(lm_device& device, engine side, uint8_t index, const cfa
     read(device, side, lkup_eem_tcam_w0, low);
     read(device, side, lkup_eem_tcam_w1, high);
 
+    // The key's first 55 bytes, from their end: 32 of them, and the rest from five bits earlier on.
     if (entry) {
         const auto key_from = [entry](size_t bit) {
             return static_cast<uint32_t>(formats::get(entry->key.words, {static_cast<uint16_t>(bit), 32}));

@@ -1,14 +1,20 @@
 #include "classify/lookups/keys.h"
 #include "classify/lookups/profiles.h"
 #include "formats/crc.h"
+#include <algorithm>
 #include <bit>
 
 using namespace classify;
 
 namespace {
 
+constexpr key_part first_byte{{}, 0, 8};
 constexpr uint8_t numbered_width = 72; // of an IPv6 address: its prefix's number and its lower half
 constexpr size_t hashed_words = 13;
+
+// In the order in which their prefixes get numbers.
+constexpr key_field ipv6_addresses[] = {key_field::l3_ip6src, key_field::l3_ip6dst, key_field::tl3_ip6src,
+                                        key_field::tl3_ip6dst};
 
 // Into a number of TOTAL bits, whose highest is the key's first.
 void place(std::span<uint32_t> words, uint32_t total, const key_part& part, key_value value) {
@@ -19,7 +25,9 @@ void place(std::span<uint32_t> words, uint32_t total, const key_part& part, key_
                  static_cast<uint64_t>(value >> 64));
 }
 
-constexpr key_part first_byte{{}, 0, 8};
+uint8_t first_byte_of(const cfa_profile_t& profile) {
+    return static_cast<uint8_t>(profile.ip_info << 6 | profile.profile_id);
+}
 
 bool has(const cfa_lookup_t& lookup, const key_part& part, lookup_kind kind) {
     return lookup.present & presence_of(part.name, kind);
@@ -29,13 +37,14 @@ bool has(const cfa_lookup_t& lookup, const key_part& part, lookup_kind kind) {
 uint32_t number_prefixes(lm_device& device, engine side, cfa_lookup_t& lookup, const key_layout& layout,
                          lookup_kind kind) {
     uint32_t numbered = 0;
-    for (const key_part& part : layout.parts) {
-        if (part.width != numbered_width || !has(lookup, part, kind)) continue;
+    for (const key_field name : ipv6_addresses) {
+        const auto part = std::ranges::find(layout.parts, name, &key_part::name);
+        if (part == layout.parts.end() || part->width != numbered_width || !has(lookup, *part, kind)) continue;
 
-        key_value& address = lookup.key[part.name];
+        key_value& address = lookup.key[name];
         const uint8_t number = lm_cfa_add_ipv6sn_record(device, side, static_cast<uint64_t>(address >> 64));
         address = key_value{number} << 64 | static_cast<uint64_t>(address);
-        numbered |= presence_of(part.name, kind);
+        numbered |= presence_of(name, kind);
     }
     return numbered;
 }
@@ -51,13 +60,16 @@ uint32_t lm_cfa_em_crc_hash(lm_device& device, engine side, std::span<const uint
     return ~formats::crc32_register(~0u, input);
 }
 
+uint32_t lm_cfa_em_lookup3_hash(lm_device& device, engine side, std::span<const uint32_t> key) {
+    return hashword(key, read(device, side, lkup_lkup3_init_cfg));
+}
+
 }
 
 em_key classify::pack_em_key(const cfa_lookup_t& lookup, generation chip) {
     const key_layout layout = em_key_layout(lookup.key_id, chip);
     em_key key{.bits = layout.bits};
-    place(key.words, em_key::room, first_byte,
-          static_cast<uint8_t>(lookup.profile.ip_info << 6 | lookup.profile.profile_id));
+    place(key.words, em_key::room, first_byte, first_byte_of(lookup.profile));
     for (size_t i = 0; i < layout.parts.size(); ++i) {
         const key_part& part = layout.parts[i];
         const bool present = has(lookup, part, exact_match);
@@ -85,7 +97,7 @@ wildcard_key classify::build_wildcard_key(lm_device& device, engine side, cfa_lo
 
     const cfa_profile_t& profile = lookup.profile;
     if (!is_p4(device) && lookup.key_id <= 2) {
-        match(first_byte, static_cast<uint8_t>(profile.ip_info << 6 | profile.profile_id), 0x3F);
+        match(first_byte, first_byte_of(profile), 0x3F);
     } else {
         match(first_byte, profile.profile_id, 0xFF);
     }
@@ -140,6 +152,5 @@ uint32_t hashword(std::span<const uint32_t> words, uint32_t initval) {
 uint32_t classify::hash_of(lm_device& device, engine side, const em_key& key, hash_kind kind) {
     std::array<uint32_t, hashed_words> words; // in the key's order
     std::copy_n(key.words.rbegin(), words.size(), words.begin());
-    if (kind == crc_hash) return lm_cfa_em_crc_hash(device, side, words);
-    return hashword(words, read(device, side, lkup_lkup3_init_cfg));
+    return (kind == crc_hash ? lm_cfa_em_crc_hash : lm_cfa_em_lookup3_hash)(device, side, words);
 }

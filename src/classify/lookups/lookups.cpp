@@ -14,18 +14,29 @@ constexpr uint32_t lkup_sp_tcam_record_mem = 0x1007000, lkup_tcam_record_mem = 0
 constexpr uint32_t em_rows = 16384, sp_entries = 512;
 constexpr uint16_t slot_in_use = 0x4000;
 constexpr uint32_t sp_record_valid = 0x10000;
+constexpr uint32_t row_bits = 128;
 
-constexpr auto up = tcam_registers::upwards, down = tcam_registers::downwards;
-constexpr tcam_registers older_lookup_tcam{0x100040C, 0x1000410, 0x1000420, 3, 3, down, up};
-constexpr tcam_registers p4_lookup_tcam{0x1016204, 0x1016240, 0x1016280, 3, 3, up, up}; // the first of four slots
-constexpr tcam_registers sp_tcam{0x1000484, 0x1000488, 0x10004A0, 3, 3, down, up};
-constexpr tcam_registers p45_sp_tcam{0x1000484, 0x10004C4, 0x10004E0, 3, 3, down, up};
+// clang-format off
+//                                         select     mask       data       words mask layout and writes
+constexpr tcam_registers older_lookup_tcam{0x100040C, 0x1000410, 0x1000420, 3, 3, downwards, upwards};
+constexpr tcam_registers p4_lookup_tcam   {0x1016204, 0x1016240, 0x1016280, 3, 3, upwards,   upwards}; // slot 0 of 4
+constexpr tcam_registers sp_tcam          {0x1000484, 0x1000488, 0x10004A0, 3, 3, downwards, upwards};
+constexpr tcam_registers p45_sp_tcam      {0x1000484, 0x10004C4, 0x10004E0, 3, 3, downwards, upwards};
+// clang-format on
 
-uint8_t rows_for(uint16_t key_bits) { return static_cast<uint8_t>((key_bits + 26) / 128 + 1); }
+// Above the 80 bits of a wildcard slice: how many of them make the entry.
+constexpr formats::field older_two_slices{80, 1};
+constexpr uint32_t p4_two_slices = 0x20000, p4_four_slices = 0x30000; // in its third word
+
+uint8_t rows_for(uint16_t key_bits) {
+    constexpr uint32_t in_first_row = 101;
+    return static_cast<uint8_t>(1 + (key_bits + row_bits - in_first_row - 1) / row_bits);
+}
 
 void write_em_rows(lm_device& device, engine side, uint32_t index, const em_key& key, uint32_t action,
                    uint8_t priority) {
-    constexpr uint16_t key_low = 512 - 19 - em_key::room; // in all four rows as one number
+    constexpr uint16_t key_low =
+        3 * row_bits + em_record::priority.low - em_key::room; // in all four rows as one number
     std::array<uint32_t, 16> rows{};
     for (size_t i = 0; i < key.words.size(); ++i)
         formats::set(rows, {static_cast<uint16_t>(key_low + 32 * i), 32}, key.words[i]);
@@ -84,15 +95,14 @@ void take_last_slots(lm_device& device, engine side, const em_key& key, uint16_t
 // Some TCAMs are larger, but only 1,024 entries have a record word: registers lie behind those.
 uint32_t wildcard_entries(uint8_t chip_cfg_id) { return std::min(chip::cfa_sizes_of(chip_cfg_id).wildcards, 1024u); }
 
-// Each slice tells, above its 80 bits, how many of them make the entry.
 void lm_cfa_wr_lkup_tcam(lm_device& device, engine side, uint32_t index, ternary slice, uint8_t slices) {
     if (!is_p4(device)) {
-        if (slices == 2) slice.match({80, 1}, 1);
+        if (slices == 2) slice.match(older_two_slices, 1);
         return write_entry(device, side, older_lookup_tcam, index, slice);
     }
 
     if (slices > 1) {
-        const uint32_t width_bits = slices == 2 ? 0x20000 : 0x30000;
+        const uint32_t width_bits = slices == 2 ? p4_two_slices : p4_four_slices;
         slice.data[2] |= width_bits;
         slice.mask[2] |= width_bits;
     }

@@ -9,9 +9,11 @@ constexpr uint32_t prof_tcam_key_cfg_mem_a0 = 0x1005000, prof_em_key_cfg_mem_a0 
                    prof_lookup_mem_a0 = 0x1010000, prof_profile_tcam_remap_mem = 0x1014000;
 constexpr uint32_t lookup_entries = 4096;
 
-constexpr auto up = tcam_registers::upwards, down = tcam_registers::downwards;
-constexpr tcam_registers profile_tcam{0x1016090, 0x10160A0, 0x10160B0, 3, 4, up, down};
-constexpr tcam_registers ipv6_prefix_tcam{0x1000110, 0x1000114, 0x1000120, 3, 3, down, up};
+// clang-format off
+//                                        select     mask       data       words mask layout and writes
+constexpr tcam_registers profile_tcam    {0x1016090, 0x10160A0, 0x10160B0, 3, 4, upwards,   downwards};
+constexpr tcam_registers ipv6_prefix_tcam{0x1000110, 0x1000114, 0x1000120, 3, 3, downwards, upwards};
+// clang-format on
 
 // A field of one bit is a flag, unless being present is all that it says.
 struct profile_field {

@@ -16,9 +16,9 @@ struct ternary {
     }
 };
 
-struct tcam_registers {
-    enum order : uint8_t { upwards, downwards };
+enum order : uint8_t { upwards, downwards };
 
+struct tcam_registers {
     uint32_t select, mask, data;
     uint8_t mask_words, data_words; // the last data word stores the entry
     order mask_layout;              // downwards: the first register holds the highest word

@@ -154,8 +154,7 @@ int driver::set_profile(Tcl_Interp* interp, args words) {
         bytes[i] = static_cast<uint8_t>(value);
     }
     return change(interp, "Failed to use tcl_al_lmdev_set_profile", [&](lm_device& device) {
-        cfa_profile_t& profile = classify::state_of(device, side).profile;
-        profile = {bytes[0], bytes[1], bytes[2], bytes[3], profile.function};
+        um_set_profile(device, side, {bytes[0], bytes[1], bytes[2], bytes[3]});
     });
 }
 
@@ -180,8 +179,8 @@ int driver::set_eem_filter(Tcl_Interp* interp, args words) {
 
     std::optional<chip::eem_resource> shape;
     if (shell::view(words[1]) == "enable") shape = {.short_keys = codes[1] != 0, .flow_counts = codes[0]};
-    return change(interp, "Failed to use tcl_al_lmdev_set_eem_filter",
-                  [&](lm_device& device) { um_set_eem_filter(device, side, codes[2], shape); });
+    return apply(interp, "Failed to use tcl_al_lmdev_set_eem_filter",
+                 [&](lm_device& device) { return um_set_eem_filter(device, side, codes[2], shape); });
 }
 
 int driver::set_cfa_nat(Tcl_Interp* interp, args words) {

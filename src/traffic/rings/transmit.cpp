@@ -1,6 +1,6 @@
 #include "traffic/rings/transmit.h"
 #include "chip/chip_id.h"
-#include "classify/init.h"
+#include "classify/actions/transmit.h"
 #include "classify/state.h"
 #include "formats/frames/network.h"
 #include "traffic/rings/completions.h"
