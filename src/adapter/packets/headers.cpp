@@ -16,6 +16,8 @@ enum : uint16_t {
 };
 // clang-format on
 
+enum : uint8_t { hop_by_hop = 0, routing = 43, fragment = 44, security = 50, authentication = 51, destination = 60 };
+
 struct Parser {
     bytes frame;
     uint16_t configured_tpid;
@@ -26,12 +28,12 @@ struct Parser {
     // 0: none.
     size_t extension_size(uint8_t protocol, size_t at) const {
         switch (protocol) {
-        case 0:
-        case 43:
-        case 60: return 8 + 8u * byte(at + 1); // hop by hop, routing, destination
-        case 44:
-        case 50: return 8;                     // fragment, security
-        case 51: return 8 + 4u * byte(at + 1); // authentication
+        case hop_by_hop:
+        case routing:
+        case destination: return 8 + 8u * byte(at + 1);
+        case fragment:
+        case security: return 8;
+        case authentication: return 8 + 4u * byte(at + 1);
         default: return 0;
         }
     }

@@ -3,22 +3,27 @@
 
 namespace adapter {
 
+namespace {
+
+hwrm_ring_type ring_type_of(uint32_t key) {
+    if (key == doorbell::arm || key == doorbell::consumed) return hwrm_ring_l2_cmpl;
+    return key == doorbell::receive ? hwrm_ring_rx : hwrm_ring_tx;
+}
+
+}
+
 void PacketPath::doorbell(uint8_t function, uint32_t offset, uint32_t value) {
     const uint32_t number = offset / doorbell::window, index = value & doorbell::index_mask;
     const uint32_t key = value & ~doorbell::index_mask;
     const bool is_push_data = offset % doorbell::window != 0;
-    const bool of_completions = key == doorbell::arm || key == doorbell::consumed;
-    const hwrm_ring_type type = is_push_data               ? hwrm_ring_tx
-                                : of_completions           ? hwrm_ring_l2_cmpl
-                                : key == doorbell::receive ? hwrm_ring_rx
-                                                           : hwrm_ring_tx;
+    const hwrm_ring_type type = is_push_data ? hwrm_ring_tx : ring_type_of(key);
     Ring* const ring = routes.ring_of_doorbell(function, type, number);
     if (!ring) return;
 
     Ring::Progress& progress = ring->progress;
     if (is_push_data) {
         take_pushed(*ring, offset % doorbell::window, value);
-    } else if (of_completions) {
+    } else if (type == hwrm_ring_l2_cmpl) {
         progress.consumer = index % ring->length;
         progress.armed = key == doorbell::arm;
         flush(*ring);

@@ -1,9 +1,12 @@
 #include "adapter/packets/programmed.h"
+#include "formats/bits.h"
 #include "formats/rings.h"
 
 namespace adapter {
 
 namespace {
+
+using formats::field, formats::get;
 
 // Each engine has a page for each register of its rings, and two for an address.
 constexpr struct {
@@ -17,6 +20,9 @@ constexpr struct {
 static_assert(hwrm_ring_l2_cmpl == 0 && hwrm_ring_tx == 1 && hwrm_ring_rx == 2);
 constexpr uint32_t ring_ids = 1024, enabled = 1;
 constexpr uint32_t doorbell_is_valid = 0x80000, doorbell_is_virtual = 0x40000;
+constexpr field ring_length = {2, 16};                               // of the control register
+constexpr field has_page_table = {0, 1}, page_bits = {3, 5};         // of the paging register
+constexpr field doorbell_number = {0, 10}, doorbell_owner = {10, 8}; // of the doorbell map
 
 // Where the rings tell how far they are. An entry that has been fetched is completed at once.
 constexpr struct {
@@ -46,6 +52,30 @@ const Ring* granted_ring(Chip& chip, hwrm_ring_type type, uint16_t id) {
     return found != rings.end() ? &found->second : nullptr;
 }
 
+// What a VNIC's entry says of the frames that it gets.
+struct VnicEntry {
+    bool by_default_ring, spreads;
+    uint32_t default_ring, mru;
+};
+
+VnicEntry narrow_vnic(Bus& registers, uint16_t vnic) {
+    constexpr uint32_t by_default_ring = 0x800, spreading = 0x601;
+    constexpr field default_ring = {0, 10}, mru = {10, 14};
+    const uint32_t low = registers.read(vnics + 8u * vnic), high = registers.read(vnics + 8u * vnic + 4);
+    return {(high & by_default_ring) != 0, (high & spreading) != 0, get(low, default_ring), get(low, mru)};
+}
+
+VnicEntry wide_vnic(Bus& registers, uint16_t vnic) {
+    constexpr field default_ring = {0, 12}, spreads = {63, 1}, spreads_otherwise = {93, 2}, by_default_ring = {95, 1},
+                    mru = {128, 16};
+    std::array<uint32_t, 5> words;
+    for (uint32_t n = 0; n < words.size(); ++n)
+        words[n] = registers.latched(wide_vnics + 32u * vnic + 4 * n); // the window may have moved
+
+    const auto of = [&](field where) { return static_cast<uint32_t>(get(words, where)); };
+    return {of(by_default_ring) != 0, of(spreads) != 0 || of(spreads_otherwise) != 0, of(default_ring), of(mru)};
+}
+
 // The firmware notes whose a new ring is, as a host would. An id that a host has switched on itself stays as it is.
 void note_owner(const Call& call) {
     constexpr uint32_t transmit_arbiter = 0x101000, transmit_function = 0x107000, receive_function = 0x402000;
@@ -58,8 +88,9 @@ void note_owner(const Call& call) {
 
     const bool is_virtual = call.from_vf();
     const uint32_t pf = call.port(), vf = call.function - uint32_t{first_vf(call.chip.model, 0)};
-    in_row(engines[asked.ring_type].doorbell_map) =
-        doorbell_is_valid | (is_virtual ? doorbell_is_virtual | vf << 10 : pf << 10) | (asked.logical_id & 0x3FFu);
+    in_row(engines[asked.ring_type].doorbell_map) = doorbell_is_valid | (is_virtual ? doorbell_is_virtual : 0) |
+                                                    (is_virtual ? vf : pf) << doorbell_owner.low |
+                                                    get(asked.logical_id, doorbell_number);
     if (asked.ring_type == hwrm_ring_rx) in_row(receive_function) = pf | (is_virtual ? 1u << 31 | vf << 8 : 0);
     if (asked.ring_type != hwrm_ring_tx) return;
 
@@ -99,13 +130,14 @@ ProgrammedRoutes::ProgrammedRoutes(Chip& board) : chip(board), classifier(board)
 // A ring is read in when it is switched on, and starts at its first entry.
 void ProgrammedRoutes::control(hwrm_ring_type type, uint16_t id, uint32_t value) {
     rings[type].erase(id);
-    const uint32_t length = value >> 2 & 0xFFFF;
+    const uint32_t length = get(value, ring_length);
     if (!(value & enabled) || length == 0) return;
 
     const uint32_t paging = chip.registers.latched(engines[type].paging + 4u * id);
-    const uint32_t address = (paging & 1 ? engines[type].page_table : engines[type].first_page) + 8u * id;
-    const uint32_t page_size = paging & 1 ? 1u << (paging >> 3 & 31) : 0;
-    if (paging & 1 && page_size < Ring::entry_size) return;
+    const bool paged = get(paging, has_page_table);
+    const uint32_t address = (paged ? engines[type].page_table : engines[type].first_page) + 8u * id;
+    const uint32_t page_size = paged ? 1u << get(paging, page_bits) : 0;
+    if (paged && page_size < Ring::entry_size) return;
 
     Ring& ring = rings[type][id];
     ring.programmed_id = id;
@@ -120,8 +152,9 @@ Ring* ProgrammedRoutes::ring(hwrm_ring_type type, uint32_t id) {
     if (!(map & doorbell_is_valid)) return nullptr;
 
     Ring& ring = found->second;
-    ring.logical_id = map & 0x3FF;
-    ring.function = static_cast<uint8_t>((map >> 10) + (map & doorbell_is_virtual ? first_vf(chip.model, 0) : 0u));
+    ring.logical_id = static_cast<uint16_t>(get(map, doorbell_number));
+    ring.function =
+        static_cast<uint8_t>(get(map, doorbell_owner) + (map & doorbell_is_virtual ? first_vf(chip.model, 0) : 0u));
     ring.msix = type == hwrm_ring_l2_cmpl && read(vector_control, id) >> 31;
     return &ring;
 }
@@ -148,29 +181,19 @@ Departure ProgrammedRoutes::departure(const Ring& transmit, formats::bytes frame
 
 // No hash is made here: a VNIC that spreads its frames gives all to the first group.
 std::optional<Destination> ProgrammedRoutes::deliver_to(uint16_t vnic) {
-    struct {
-        bool by_default_ring, spreads;
-        uint32_t default_ring, mru;
-    } entry;
     const bool wide = chip.model.name == "skarrow";
-    if (wide) {
-        const uint32_t at = wide_vnics + 32u * vnic;
-        const auto word = [&](uint32_t n) { return chip.registers.latched(at + 4 * n); }; // the window may have moved
-        entry = {word(2) >> 31 != 0, word(2) >> 29 & 3 || word(1) >> 31, word(0) & 0xFFF, word(4) & 0xFFFF};
-    } else {
-        const uint32_t low = read(vnics, 2u * vnic), high = read(vnics, 2u * vnic + 1);
-        entry = {(high & 0x800) != 0, (high & 0x601) != 0, low & 0x3FF, low >> 10 & 0x3FFF};
-    }
+    const VnicEntry entry = wide ? wide_vnic(chip.registers, vnic) : narrow_vnic(chip.registers, vnic);
     if (!entry.by_default_ring && !entry.spreads) return {};
 
     const uint32_t group = entry.spreads ? 0 : entry.default_ring;
     const uint64_t packed = uint64_t{read(groups, 2 * group + 1)} << 32 | read(groups, 2 * group);
+    enum : uint32_t { aggregation = 1, completion = 2, receive = 3 };
     const auto member = [&](uint32_t n) {
         return wide ? read(wide_groups, 8 * group + n) : static_cast<uint32_t>(packed >> 10 * n & 0x3FF);
     };
-    const Destination to = {.completion = ring(hwrm_ring_l2_cmpl, member(2)),
-                            .receive = ring(hwrm_ring_rx, member(3)),
-                            .aggregation = member(1) != 0 ? ring(hwrm_ring_rx, member(1)) : nullptr,
+    const Destination to = {.completion = ring(hwrm_ring_l2_cmpl, member(completion)),
+                            .receive = ring(hwrm_ring_rx, member(receive)),
+                            .aggregation = member(aggregation) != 0 ? ring(hwrm_ring_rx, member(aggregation)) : nullptr,
                             .vnic = vnic,
                             .mru = static_cast<uint16_t>(entry.mru)};
     return to.completion && to.receive ? std::optional(to) : std::nullopt;

@@ -91,11 +91,17 @@ void PacketPath::execute(const Ring& ring, Order order) {
     if (order.errors != 0) done.flags_type |= completion::error_summary;
     if (order.pushed) done.flags_type |= completion::pushed;
     complete(*way.completion, done);
-    Statistics::Direction& counters = statistics.of(ring.function).sent;
-    if (order.errors != 0) ++counters.errors;
-    if (order.errors == 0) counters.count(frame);
-    if (order.errors != 0) return;
 
+    Statistics::Direction& counters = statistics.of(ring.function).sent;
+    if (order.errors != 0) {
+        ++counters.errors;
+        return;
+    }
+    counters.count(frame);
+    send_as_asked(way, headers, asked);
+}
+
+void PacketPath::send_as_asked(const Departure& way, const Headers& headers, const tx_bd_extension& asked) {
     if (asked.lflags & asked.segment) {
         for (size_t number = 0;; ++number) {
             Frame segment = cut_segment(frame, headers, 2u * asked.hdr_sz, asked.mss & asked.mss_mask, number);
