@@ -128,7 +128,7 @@ int initialise(lm_device& device) {
         return -1;
     }
 
-    um_intr_attach(device, um_isr_handler);
+    um_intr_attach(device, [](lm_device& served) { um_isr_handler(served); });
     if (um_chip_start(device) == 0) return 0;
 
     lm_chip_stop(device); // it has the rings, whose memory is about to go

@@ -61,6 +61,7 @@ struct completion {
     enum placed : uint8_t { whole = 0, jumbo = 1, hds = 2, gro_jumbo = 5, gro_hds = 6 };
     enum itype : uint8_t { other = 0, tcp = 2, udp = 3, fcoe = 4, roce = 5, ptp = 8, ptp_stamped = 9 };
     enum tx_error : uint8_t { bad_format = 4, zero_length = 0x10, too_long = 0x20, dma = 0x40, short_hint = 0x80 };
+    enum : uint8_t { buffer_error = 0xE }; // the field of which bad_format is a value
 
     uint16_t flags_type, len;
     uint32_t opaque;
@@ -70,14 +71,16 @@ struct completion {
     uint32_t hash;
 
     uint8_t type() const { return flags_type & entry_type_mask; }
+    uint8_t placement() const { return flags_type >> placement_shift & 7; }
+    uint8_t aggregation_buffers() const { return info_v >> 1 & (type() == RX_TPA_END ? 0x3F : 0x1F); }
 };
 
 // The second entry of a receive completion.
 struct completion_tail {
     // A sum's bit in flags2 says that it was checked, the one four places higher in errors_v2 that it is wrong.
     enum : uint16_t { ip_sum = 1, l4_sum = 2, tunnel_ip_sum = 4, tunnel_l4_sum = 8, sum_error_shift = 4 };
-    enum : uint16_t { format_shift = 4, tag_format = 1, ipv6 = 0x100 };              // flags2
-    enum : uint16_t { buffer_error = 0xE, crc_error = 0x100, tunnel_error = 0xE00 }; // errors_v2
+    enum : uint16_t { format_shift = 4, tag_format = 1, ipv6 = 0x100 };                                 // flags2
+    enum : uint16_t { buffer_error = 0xE, crc_error = 0x100, tunnel_error = 0xE00, any_error = 0xFFE }; // errors_v2
 
     uint32_t flags2, metadata; // a stripped tag: TPID << 16 | TCI
     uint16_t errors_v2, cfa_code;

@@ -8,7 +8,10 @@ struct lm_packet_t {
     uint32_t ring = 0;
     uint32_t size = 0;      // of the packet that is sent, or of what the buffer has got
     traffic::packet record; // being sent, or telling what was received
-    uint32_t entries = 0;   // that it takes of a transmit ring
+
+    // Of a transmit descriptor.
+    uint32_t entries = 0;             // that it takes of the ring
+    std::array<uint8_t, 8> dst_mac{}; // and the two bytes behind it
 
     // Of a receive or aggregation descriptor.
     std::span<uint8_t> buffer; // the chip reaches it at the same address
@@ -24,11 +27,14 @@ namespace traffic {
 
 using packet_list = std::vector<lm_packet_t*>;
 
+enum stall : uint32_t { no_descriptor = 1, no_entries = 2 };
+
 // Those of one ring.
 struct descriptors {
     std::vector<lm_packet_t> all;
     std::deque<lm_packet_t*> free_descq, active_descq; // active: handed to the chip, the oldest first
     std::deque<lm_packet_t*> aggregating, incomplete;  // waiting for their flow's end, and for aggregation buffers
+    uint32_t stalls = 0; // why a transmit ring has refused packets since its last completion
 };
 
 }

@@ -1,17 +1,13 @@
 #include "traffic/packet.h"
+#include "chip/instance/resources.h"
+#include "formats/crc.h"
 #include "formats/frames/network.h"
 #include "host/host.h"
 #include "shell/print.h"
 
-using traffic::packet;
+using namespace traffic;
 
 namespace {
-
-size_t total_of(const l2_packet_t& record) {
-    size_t total = 0;
-    for (const auto piece : record.pieces) total += piece.size();
-    return total;
-}
 
 bool pieces_adjoin(const l2_packet_t& record) {
     const auto apart = [](auto piece, auto next) { return piece.data() + piece.size() != next.data(); };
@@ -22,7 +18,7 @@ bool pieces_adjoin(const l2_packet_t& record) {
 bool move_to_new_memory(l2_packet_t& record, size_t gap) {
     const size_t size = total_of(record) + gap * record.pieces.size() + 1; // a block can't be empty
     const auto memory =
-        record.is_received() ? std::make_shared_for_overwrite<uint8_t[]>(size) : traffic::adapter_memory(size);
+        record.is_received() ? std::make_shared_for_overwrite<uint8_t[]>(size) : l2_bmgmt_alloc_buffer(size);
     if (!memory) return false;
 
     uint8_t* place = memory.get();
@@ -42,13 +38,34 @@ packet gathered(const packet& copy) {
     return copy;
 }
 
+void tell_fragments(const l2_packet_t& split, const void* former_frame) {
+    for (size_t i = 0; i < split.pieces.size(); ++i)
+        msg_printf(no_colour, print_inform, "l2_main_fragment_frame: Frag #%zu addr: %p!!!\n", i,
+                   split.pieces[i].data());
+
+    if (split.tx.flags & TX_FLAG_CONTIG_BUF) {
+        msg_printf(no_colour, print_inform, "l2_main_fragment_frame: set TX_FLAG_CONTIG_BUF bit\n");
+    } else {
+        msg_printf(no_colour, print_inform, "Fragments: free contiguous temp buffer pkt_buf_ptr %p!!!\n", former_frame);
+    }
 }
 
-std::shared_ptr<uint8_t[]> traffic::adapter_memory(size_t size) {
-    platform::Arena& arena = host::current().memory;
-    auto* const block = static_cast<uint8_t*>(arena.take(size));
-    if (!block) return nullptr;
-    return {block, [&arena](const uint8_t* taken) { arena.give(taken); }};
+void tell_freed_fragments(const l2_packet_t& record) {
+    for (size_t i = 0; i < record.pieces.size(); ++i) {
+        msg_printf(no_colour, print_inform, "Free fragments %zu: ptr %p!!!\n", i, record.pieces[i].data());
+        if (!(record.tx.flags & TX_FLAG_CONTIG_BUF)) continue;
+
+        msg_printf(no_colour, print_inform, "Freed contigous block ptr!!!\n");
+        return;
+    }
+}
+
+}
+
+uint32_t traffic::total_of(const l2_packet_t& record) {
+    size_t total = 0;
+    for (const auto piece : record.pieces) total += piece.size();
+    return static_cast<uint32_t>(total);
 }
 
 formats::bytes traffic::frame_of(const l2_packet_t& record, std::vector<uint8_t>& room) {
@@ -69,6 +86,22 @@ formats::bytes traffic::bare_frame(const l2_packet_t& record, formats::bytes fra
     return formats::within(frame.first(frame.size() - crc), stacking_header_length(record));
 }
 
+std::shared_ptr<uint8_t[]> l2_bmgmt_alloc_buffer(size_t size) {
+    platform::Arena& arena = host::current().memory;
+    auto* const block = static_cast<uint8_t*>(arena.take(size));
+    if (!block) {
+        say("Failed to allocated memory, free (ptr %p)\n", block);
+        return nullptr;
+    }
+
+    msg_printf(no_colour, print_inform, "Allocated memory for data buffer (virtual ptr 0x%lx physical ptr 0x%lx )\n",
+               reinterpret_cast<uintptr_t>(block), chip::physical(block));
+    return {block, [&arena](const uint8_t* taken) {
+                msg_printf(no_colour, print_inform, "Free buffer (ptr %p)\n", taken);
+                arena.give(taken);
+            }};
+}
+
 bool l2_main_is_frag_form(const l2_packet_t& record) {
     return record.tx.flags & TX_FLAG_FRAG_LIST || record.rx.flags & RX_FLAG_FRAG_LIST;
 }
@@ -81,6 +114,17 @@ uint8_t* l2_main_get_byte(const l2_packet_t& record, uint32_t index) {
         index -= static_cast<uint32_t>(piece.size());
     }
     return nullptr;
+}
+
+std::optional<l2_crc_t> l2_main_check_crc(const l2_packet_t& record) {
+    if (!(record.tx.flags & TX_FLAG_NO_CRC_GEN) && !(record.rx.flags & RX_FLAG_CRC)) return {};
+
+    std::vector<uint8_t> room;
+    const formats::bytes frame = frame_of(record, room);
+    if (record.is_received()) return {{formats::swapped(record.rx.crc), formats::crc32(frame)}};
+
+    const size_t end = frame.size() - formats::header::crc;
+    return {{formats::get<uint32_t>(frame, end), formats::crc32(frame.first(end))}};
 }
 
 packet l2_main_duplicate_packet(const l2_packet_t& record) {
@@ -103,10 +147,12 @@ packet l2_main_fragment_frame(const packet& record, bool contiguous) {
 
     const packet split = std::make_shared<l2_packet_t>(*record);
     split->tx.flags |= contiguous ? TX_FLAG_FRAG_LIST | TX_FLAG_CONTIG_BUF : TX_FLAG_FRAG_LIST;
-    if (move_to_new_memory(*split, contiguous ? 0 : gap)) return split;
-
-    say("Memory allocation of %d bytes failed\n", record->length);
-    return nullptr;
+    if (!move_to_new_memory(*split, contiguous ? 0 : gap)) {
+        say("Memory allocation of %d bytes failed\n", record->length);
+        return nullptr;
+    }
+    tell_fragments(*split, l2_main_get_byte(*record, 0));
+    return split;
 }
 
 packet l2_main_genmagic(std::span<const uint8_t, 6> mac, uint32_t offset) {
@@ -126,12 +172,20 @@ packet l2_main_genmagic(std::span<const uint8_t, 6> mac, uint32_t offset) {
     return l2_main_duplicate_packet(magic);
 }
 
+void l2_main_free_packet(packet& record) {
+    if (!record) return;
+
+    if (l2_main_is_frag_form(*record)) tell_freed_fragments(*record);
+    msg_printf(no_colour, print_inform, "free packet_desc_ptr %p!!!\n", record.get());
+    record.reset();
+}
+
 bool l2_main_set_bd_lengths(l2_packet_t& record, std::span<const uint32_t> lengths) {
     if (record.is_received() || l2_main_is_frag_form(record) || lengths.empty()) return false;
 
     std::span<uint8_t> rest(record.pieces[0].data(), record.length);
     record.pieces.clear();
-    for (const uint32_t length : lengths.first(std::min<size_t>(lengths.size(), traffic::most_pieces) - 1)) {
+    for (const uint32_t length : lengths.first(std::min<size_t>(lengths.size(), most_pieces) - 1)) {
         if (length >= rest.size()) break;
         if (length > 0) record.pieces.push_back(rest.first(length));
         rest = rest.subspan(length);
@@ -141,7 +195,6 @@ bool l2_main_set_bd_lengths(l2_packet_t& record, std::span<const uint32_t> lengt
 }
 
 bool l2_main_set_push(l2_packet_t& record) {
-    constexpr uint32_t longest_push = 512;
     if (record.is_received()) return false;
 
     const bool scattered = l2_main_is_frag_form(record) && !(record.tx.flags & TX_FLAG_CONTIG_BUF);
@@ -150,5 +203,31 @@ bool l2_main_set_push(l2_packet_t& record) {
         return false;
     }
     record.tx.flags |= TX_FLAG_PUSH;
+    return true;
+}
+
+bool l2_main_set_lso(l2_packet_t& record, uint16_t mss, uint8_t option_words, bool variant) {
+    if (record.is_received()) return false;
+
+    record.tx.flags |= variant ? TX_FLAG_TCP_LSO | TX_FLAG_LSO_VARIANT : TX_FLAG_TCP_LSO;
+    record.tx.tcp_mss = mss;
+    record.tx.tcp_opt_size = option_words;
+    return true;
+}
+
+bool l2_main_set_pipe(l2_packet_t& record, uint32_t pipe) {
+    if (record.is_received()) return false;
+
+    record.pipe = pipe;
+    return true;
+}
+
+bool l2_main_set_rx_torix_flag(l2_packet_t& record, uint32_t header_length) {
+    const bool first_kind = header_length == torix_length;
+    if (!record.is_received() || (!first_kind && header_length != torix2_length)) return false;
+
+    record.rx.flags |= first_kind ? RX_FLAG_TORIX_HDR_INCLUDED : RX_FLAG_TORIX2_HDR_INCLUDED;
+    msg_printf(no_colour, print_inform, "Set pkt_ptr->u.rx.flags %s\n",
+               first_kind ? "RX_FLAG_TORIX_HDR_INCLUDED" : "RX_FLAG_TORIX2_HDR_INCLUDED");
     return true;
 }

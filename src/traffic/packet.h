@@ -3,6 +3,7 @@
 #include "formats/frames/fields.h"
 #include <array>
 #include <memory>
+#include <optional>
 
 // clang-format off
 enum : uint32_t {
@@ -70,10 +71,10 @@ namespace traffic {
 // whatever a script frees or splits meanwhile.
 using packet = std::shared_ptr<l2_packet_t>;
 
-inline constexpr uint32_t most_pieces = 33, longest_frame = 0xFFFF;
+inline constexpr uint32_t most_pieces = 33, longest_frame = 0xFFFF, longest_push = 512;
 inline constexpr uint32_t torix_length = 12, torix2_length = 16;
 
-std::shared_ptr<uint8_t[]> adapter_memory(size_t size); // null: there is none
+uint32_t total_of(const l2_packet_t& record); // of its pieces
 
 // The frame in one piece: where it lies, or gathered into ROOM.
 formats::bytes frame_of(const l2_packet_t& record, std::vector<uint8_t>& room);
@@ -84,8 +85,16 @@ std::string fragment_addresses(const l2_packet_t& record);
 
 }
 
+// Memory that the adapter reaches, for one frame or several. Null, with a message: there is none.
+std::shared_ptr<uint8_t[]> l2_bmgmt_alloc_buffer(size_t size);
+
 bool l2_main_is_frag_form(const l2_packet_t& record);
 uint8_t* l2_main_get_byte(const l2_packet_t& record, uint32_t index); // null: beyond the frame
+
+struct l2_crc_t {
+    uint32_t stored, computed;
+};
+std::optional<l2_crc_t> l2_main_check_crc(const l2_packet_t& record); // nothing: it carries no Ethernet CRC
 
 // New records with bytes of their own; null when there is no memory.
 traffic::packet l2_main_duplicate_packet(const l2_packet_t& record); // gathers fragments into one
@@ -93,9 +102,14 @@ traffic::packet l2_main_convert_rx_to_tx(const l2_packet_t& record);
 traffic::packet l2_main_fragment_frame(const traffic::packet& record, bool contiguous); // null too if received
 traffic::packet l2_main_genmagic(std::span<const uint8_t, 6> mac, uint32_t offset);
 
+void l2_main_free_packet(traffic::packet& record); // lets go of it; a ring that still sends it keeps it alive
+
 // False when the record isn't of the kind that takes it.
 bool l2_main_set_bd_lengths(l2_packet_t& record, std::span<const uint32_t> lengths);
 bool l2_main_set_push(l2_packet_t& record);
+bool l2_main_set_lso(l2_packet_t& record, uint16_t mss, uint8_t option_words, bool variant);
+bool l2_main_set_pipe(l2_packet_t& record, uint32_t pipe);
+bool l2_main_set_rx_torix_flag(l2_packet_t& record, uint32_t header_length);
 
 formats::field_list l2_main_decode_and_dump_pkt(const l2_packet_t& record);
 void l2_main_dump_pkt_attributes(const l2_packet_t& record, formats::field_list& out);

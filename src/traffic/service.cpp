@@ -1,5 +1,6 @@
 // The interrupt service: completed packets go to the protocol, returned buffers back to their rings.
 #include "traffic/service.h"
+#include "formats/bits.h"
 #include "formats/text.h"
 #include "host/host.h"
 #include "traffic/rings/completions.h"
@@ -83,20 +84,35 @@ bool finish_record(lm_device& device, lm_packet_t& packet) {
     return true;
 }
 
+// The buffer that only ends an aggregation is no fault; a frame that lacks one of its buffers is.
 void hand_off(lm_device& device, lm_packet_t& packet) {
-    if (packet.is_void || !finish_record(device, packet)) return recycle(device, packet);
-    proto_indicate_rx_packet(device, packet.record);
+    if (!packet.is_void && finish_record(device, packet)) return proto_indicate_rx_packet(device, packet.record);
+
+    if (packet.aggregation.empty()) {
+        chip::trace(device, trace_warning, "    bad pkt status 0x%x\n", 1);
+    } else {
+        chip::trace(device, trace_error, "  aggr  bad pkt status 0x%x\n", 1);
+    }
+    recycle(device, packet);
 }
 
+// A record is two words, the high one first.
 void add_flow_counters(lm_device& device, formats::bytes records) {
-    for (formats::reader in(records); in.left() >= 8;) {
-        const uint32_t head = in.be32(), kind = head >> 4 & 3;
-        const uint64_t value = uint64_t{head & 0xF} << 32 | in.be32();
-        if (kind > 1) continue;
+    constexpr formats::field value{0, 36}, kind{36, 2}, flow_id{48, 14}, is_transmit{63, 1};
+    constexpr uint64_t chip::flow_counts::*counters[2][2] = {
+        {&chip::flow_counts::rx_bytes, &chip::flow_counts::rx_packets},
+        {&chip::flow_counts::tx_bytes, &chip::flow_counts::tx_packets},
+    };
 
-        chip::flow_counts& flow = device.stats.flows[head >> 16 & (chip::most_flows - 1)];
-        const bool transmit = head >> 31, packets = kind == 1;
-        (transmit ? (packets ? flow.tx_packets : flow.tx_bytes) : (packets ? flow.rx_packets : flow.rx_bytes)) += value;
+    std::array<uint32_t, 2> record;
+    const auto get = [&](formats::field where) { return formats::get(record, where); };
+    for (formats::reader in(records); in.left() >= sizeof record;) {
+        record[1] = in.be32();
+        record[0] = in.be32();
+        if (get(kind) >= std::size(counters[0])) continue;
+
+        chip::flow_counts& flow = device.stats.flows[static_cast<uint32_t>(get(flow_id))];
+        flow.*counters[get(is_transmit)][get(kind)] += get(value);
     }
 }
 
@@ -111,11 +127,13 @@ void service_tx_intr(lm_device& device, uint32_t cmp_ring) {
     lm_get_packets_sent(device, cmp_ring, sent);
     for (lm_packet_t* const descriptor : sent) {
         um_proto_complete_tx_packet(device, *std::exchange(descriptor->record, nullptr));
-        state_of(device).tx[descriptor->ring].free_descq.push_back(descriptor);
+        descriptors& pool = state_of(device).tx[descriptor->ring];
+        pool.free_descq.push_back(descriptor);
+        pool.stalls = 0;
     }
 }
 
-// Receive rings take turns at the aggregation rings, whose completions come on the one's ring or on the other's.
+// The completions of aggregation buffers come on the receive ring's completion ring, or on the aggregation ring's own.
 void service_rx_intr(lm_device& device, uint32_t ring) {
     const chip::settings& settings = device.settings;
     const state& own = state_of(device);
@@ -127,7 +145,7 @@ void service_rx_intr(lm_device& device, uint32_t ring) {
         lm_get_packets_rcvd(device, ring, cmp_ring, received);
     }
     if (!own.agg.empty()) {
-        const auto agg_ring = static_cast<uint32_t>(ring % own.agg.size());
+        const uint32_t agg_ring = agg_ring_of(device, ring);
         lm_get_packets_aggrd(device, ring, agg_ring, cmp_ring, received);
         if (ring == agg_ring) lm_get_packets_aggrd(device, ring, agg_ring, settings.agg_ring_client[ring], received);
     }
@@ -155,6 +173,9 @@ void drop_unhandled(lm_device& device, uint32_t cmp_ring) {
     if (has_two_entries(next)) take_completion(device, cmp_ring);
 }
 
+// The firmware's channel polls for its answers: their completions only have to leave the ring.
+void service_hwrm_int(lm_device& device, uint32_t cmp_ring) { lm_get_hwrm_record(device, cmp_ring); }
+
 // False: nothing was taken.
 bool pass_over_rings(lm_device& device) {
     const state& own = state_of(device);
@@ -162,8 +183,7 @@ bool pass_over_rings(lm_device& device) {
     for (uint32_t ring = 0; ring < own.tx.size(); ++ring) service_tx_intr(device, device.settings.tx_ring_client[ring]);
     for (uint32_t ring = 0; ring < own.rx.size(); ++ring) service_rx_intr(device, ring);
     for (uint32_t ring = 0; ring < own.agg.size(); ++ring) service_ejection(device, ring);
-    for (uint32_t ring = 0; ring < device.rings.cmp.size(); ++ring)
-        lm_get_hwrm_record(device, ring); // the channel polls
+    for (uint32_t ring = 0; ring < device.rings.cmp.size(); ++ring) service_hwrm_int(device, ring);
 
     const bool idle = own.entries_taken == before;
     for (uint32_t ring = 0; idle && ring < device.rings.cmp.size(); ++ring) drop_unhandled(device, ring);
@@ -182,22 +202,24 @@ bool um_service_all_rings(lm_device& device) {
     return moving;
 }
 
-void service_rounds(lm_device& device) {
+uint32_t service_rounds(lm_device& device) {
     constexpr uint32_t most_rounds = 257;
-    if (!lm_get_interrupt_status(device, all_rings)) return;
+    if (!lm_get_interrupt_status(device, all_rings)) return 0;
 
     ++device.intr.intr_cnt;
     device.intr.last_intr = 1; // all that the status tells: a ring had work
-    for (uint32_t rounds = 0; rounds < most_rounds; ++rounds) {
+    for (uint32_t rounds = 1; rounds <= most_rounds; ++rounds) {
         ++device.intr.intr_rounds;
-        if (!um_service_all_rings(device) || !lm_get_interrupt_status(device, all_rings)) return;
+        if (!um_service_all_rings(device) || !lm_get_interrupt_status(device, all_rings)) return rounds;
     }
     chip::trace(device, trace_error, "### um_isr_handler intr_handle intr_status=1\n");
+    return most_rounds;
 }
 
-void service_burst(lm_device& device) {
+uint32_t service_burst(lm_device& device) {
     for (uint32_t ring = 0; ring < state_of(device).rx.size(); ++ring)
         lm_get_blast_tpa_packets(device, ring, device.settings.rx_ring_client[ring]);
+    return 0;
 }
 
 }
@@ -210,13 +232,14 @@ void um_return_rx_packet(lm_device& device, const l2_packet_t& record) {
     if (packet.record.get() == &record) recycle(device, packet);
 }
 
-void um_isr_handler(lm_device& device) {
+uint32_t um_isr_handler(lm_device& device) {
     const host::critical_section no_interrupts;
     state& own = state_of(device);
-    if (std::exchange(own.in_service, true)) return; // a wait in here runs the background poll
+    if (std::exchange(own.in_service, true)) return 0; // a wait in here runs the background poll
 
-    (own.blast.rx || own.blast.tx_en ? service_burst : service_rounds)(device);
+    const uint32_t rounds = own.blast.rx || own.blast.tx_en ? service_burst(device) : service_rounds(device);
     own.in_service = false;
+    return rounds;
 }
 
 void um_poll(lm_device& device) {

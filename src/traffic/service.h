@@ -7,5 +7,5 @@
 int um_send_packet(lm_device& device, const traffic::packet& record);
 void um_return_rx_packet(lm_device& device, const l2_packet_t& record); // its buffers are free again
 
-void um_isr_handler(lm_device& device); // services the completion rings
-void um_poll(lm_device& device);        // as an interrupt would, also while they are off
+uint32_t um_isr_handler(lm_device& device); // services the completion rings; answers in how many rounds
+void um_poll(lm_device& device);            // as an interrupt would, also while they are off

@@ -6,8 +6,6 @@
 
 namespace traffic {
 
-inline constexpr uint32_t most_sending_rings = 512; // a completion names its ring in nine bits
-
 // An unload leaves nothing of it.
 struct state {
     std::vector<descriptors> tx, rx, agg; // by ring, as the device's chains

@@ -1,6 +1,7 @@
 // What no command brings about, with completions written by hand; and the entries themselves, byte for byte.
 #include "adapter/chip.h"
 #include "adapter/parts/resources.h"
+#include "chip/instance/rings.h"
 #include "classify/init.h"
 #include "classify/state.h"
 #include "driver/loaded.h"
@@ -66,6 +67,7 @@ TEST_F(Rings, APacketBecomesALongEntryItsExtensionAndItsFurtherFragments) {
     EXPECT_EQ(sent_entry(4)[1], 116u << 17 | ((opaque + 4) & 0xFF));
 
     EXPECT_EQ(record->tx.status, 0);
+    EXPECT_EQ(own.tx[0].active_descq[0]->size, 1500u);
     complete({0, opaque, 0x40});
     um_poll(function);
     EXPECT_EQ(record->tx.status, 1);
@@ -95,11 +97,49 @@ TEST_F(Rings, WhatEntriesCantDescribeProducesNone) {
     holed->pieces.push_back({});
     many->pieces.assign(34, many->pieces[0]);
 
+    EXPECT_EQ(um_proto_send(function, std::make_shared<l2_packet_t>()), -1);
+    EXPECT_TRUE(said("Invalid frag count."));
     EXPECT_EQ(um_proto_send(function, tiny), -1);
     EXPECT_EQ(um_proto_send(function, holed), -1);
     EXPECT_EQ(um_proto_send(function, many), -4);
     EXPECT_EQ(function.rings.tx[0].bd_left, 2048);
     EXPECT_EQ(own.tx[0].free_descq.size(), 500u);
+}
+
+TEST_F(Rings, ADescriptorKeepsTheFramesFirstBytesWhereverTheyAreCut) {
+    const traffic::packet record = frame(116, {3, 113});
+    l2_main_get_byte(*record, 7)[0] = 0x5A;
+    ASSERT_EQ(um_proto_send(function, l2_main_fragment_frame(record, false)), 0);
+    EXPECT_EQ(own.tx[0].active_descq[0]->dst_mac,
+              (std::array<uint8_t, 8>{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0, 0x5A}));
+}
+
+TEST_F(Rings, AStalledRingIsMarkedUntilItsNextCompletion) {
+    const traffic::packet record = frame(116, std::vector<uint32_t>(33, 1));
+    while (um_proto_send(function, record) == 0) {}
+    EXPECT_EQ(own.tx[0].active_descq.size(), 2048u / 34);
+    EXPECT_EQ(own.tx[0].stalls, 2u);
+
+    own.tx[0].free_descq.clear();
+    EXPECT_EQ(um_proto_send(function, record), -2);
+    EXPECT_EQ(own.tx[0].stalls, 3u);
+
+    complete({TX_L2, sent_entry(0)[1]});
+    EXPECT_EQ(um_isr_handler(function), 1u);
+    EXPECT_EQ(own.tx[0].stalls, 0u);
+    EXPECT_EQ(um_isr_handler(function), 0u);
+}
+
+TEST_F(Rings, APacketMayChooseItsRingButAReceivedOneKeepsItsOwn) {
+    const traffic::packet record = frame(116, {116});
+    ASSERT_TRUE(l2_main_set_pipe(*record, 7));
+    lm_hwrm_set_tx_ring_type("PKT", 0);
+    EXPECT_EQ(um_proto_send(function, record), -1);
+    lm_hwrm_set_tx_ring_type("FIX", 0);
+    EXPECT_TRUE(said("invalid chain index (7, 1)"));
+
+    complete({60 << 16 | RX_L2, 0xE000}, {});
+    EXPECT_FALSE(l2_main_set_pipe(*received(), 7));
 }
 
 TEST_F(Rings, ABufferAheadOfItsTurnFreesItsEntryWithTheOlderOne) {
@@ -150,6 +190,22 @@ TEST_F(Rings, AnAggregatedFlowComesAsOnePacketWhenItsLastBufferHas) {
     EXPECT_EQ(own.agg[0].active_descq.size(), 8u);
 }
 
+TEST_F(Rings, AnAggregationBufferOfNoPacketIsToldAndPostedAgain) {
+    complete({500 << 16 | RX_AGG, 0xF000});
+    EXPECT_EQ(received(), nullptr);
+    EXPECT_TRUE(said(" AGG RX BD frag can't be 0"));
+    EXPECT_EQ(own.agg[0].active_descq.size(), 8u);
+}
+
+TEST_F(Rings, AFrameThatLacksOneOfItsBuffersIsNotDelivered) {
+    complete({54 << 16 | 1 << 7 | RX_L2, 0xE000, 2 << 1}, {});
+    complete({500 << 16 | RX_AGG, 0xF000});
+    complete({500 << 16 | RX_AGG, 0xF123});
+    EXPECT_EQ(received(), nullptr);
+    EXPECT_TRUE(said("  aggr  bad pkt status 0x1"));
+    EXPECT_EQ(own.rx[0].active_descq.size() + own.agg[0].active_descq.size(), 16u);
+}
+
 TEST_F(Rings, EjectedCountersAreAddedToTheirFlows) {
     const uint32_t records[] = {0x80050011, 0x10, 0x00050000, 64, 0x00060020, 1};
     for (size_t i = 0; i < std::size(records); ++i)
@@ -181,6 +237,19 @@ TEST_F(Rings, ABurstStepsThroughItsLengthsAndNeedsRoom) {
     function.rings.tx[0].bd_left = 31;
     um_poll(function);
     EXPECT_EQ(function.rings.tx[0].prod_idx, 3);
+}
+
+TEST_F(Rings, ABurstRefusesARingThatNoCompletionCouldName) {
+    std::vector<lm_bd_chain_t>& chains = function.rings.tx;
+    chains.resize(513, lm_bd_chain_t(chains[0])); // they share the first one's pages
+    own.blast = {.max = 64, .tx_en = true, .one_shot = true};
+
+    lm_blast_packets(function, 511);
+    lm_blast_packets(function, 512);
+    EXPECT_EQ(sent_entry(0)[1], 64u << 17 | 511 << 8);
+    EXPECT_EQ(chains[512].prod_idx, 0);
+    EXPECT_TRUE(said("invalid chain index (512, 512)"));
+    chains.resize(1);
 }
 
 TEST_F(Rings, ALongBurstFrameIsThirtyOneEntries) {

@@ -95,7 +95,7 @@ void um_dummy_isr_handler(void* context) {
     uint64_t is_busy = 0, status = 0;
     if (device.pci_io.bar_read(0, busy, 4, is_busy) != 0 || is_busy != 0) return;
     device.pci_io.bar_read(0, status_of_function + function_size * (device.pf_num & 1), 4, status);
-    if (status == 0) return;
+    if (status == 0) return chip::trace(device, trace_verbose, "Interrupt status is %d. Returning from ISR.\n", 0);
 
     for (uint32_t bit = 0; bit < 32; ++bit) {
         if (!(status >> bit & 1)) continue;

@@ -56,9 +56,8 @@ int lm_hwrm_set_tx_ring_type(std::string_view type, uint32_t fixed_ring) {
 }
 
 uint32_t lm_hwrm_get_tx_ring_id(const lm_device& device) {
-    constexpr uint32_t by_packet = 0xFFFF;
     if (tx_type == tx_ring_type::fixed) return tx_fixed_ring;
-    if (tx_type == tx_ring_type::by_packet) return by_packet;
+    if (tx_type == tx_ring_type::by_packet) return chip::ring_by_packet;
 
     if (tx_next_ring >= device.settings.tx_ring_cnt) tx_next_ring = 0; // devices have different numbers of rings
     return tx_next_ring++;

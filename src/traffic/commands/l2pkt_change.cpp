@@ -10,6 +10,7 @@ namespace {
 using shell::args;
 
 constexpr char neither[] = "Argument is neither a packet or a list of packets\n";
+constexpr char skipping[] = "Skipping a non-l2pkt object\n";
 
 // Null when it went well, else what to say.
 using change = std::function<const char*(packet& record)>;
@@ -30,7 +31,7 @@ int change_each(Tcl_Interp* interp, Tcl_Obj* const& word, const change& apply) {
     for (Tcl_Obj* const item : items) {
         packet* const record = packet_in(item);
         if (!record) {
-            remarks += "Skipping a non-l2pkt object\n";
+            remarks += skipping;
         } else if (const char* const refusal = *record ? apply(*record) : "Null L2pkt structure\n") {
             remarks += refusal;
             code = TCL_ERROR;
@@ -88,6 +89,7 @@ int split(Tcl_Interp* interp, args words) {
     std::vector<uint32_t> lengths;
     const bool with_lengths = words.size() > 1 && read_lengths(interp, list_view(words[1]), lengths);
     if (words.size() > 1 && !with_lengths) {
+        // A single word that is no number isn't taken for a list; a wrong number among several is an error.
         if (is_list_object(words[1]) || lengths.size() > 1) return TCL_ERROR;
         shell::complain("Argument #2 is not a list, ignored\n");
     }
@@ -119,14 +121,10 @@ int segment(Tcl_Interp* interp, args words) {
         if (!shell::number(nullptr, words[i], numbers[i - 1]))
             return shell::fail(interp, "Error extracting mss value.\n");
     }
-    return change_each(interp, words[0], [&](packet& record) -> const char* {
-        if (record->is_received()) return "Error in enabling LSO\n";
-
-        const auto [mss, option_words, variant] = numbers;
-        record->tx.flags |= variant != 0 ? TX_FLAG_TCP_LSO | TX_FLAG_LSO_VARIANT : TX_FLAG_TCP_LSO;
-        record->tx.tcp_mss = static_cast<uint16_t>(mss);
-        record->tx.tcp_opt_size = static_cast<uint8_t>(option_words);
-        return nullptr;
+    const auto mss = static_cast<uint16_t>(numbers[0]);
+    const auto option_words = static_cast<uint8_t>(numbers[1]);
+    return change_each(interp, words[0], [&](packet& record) {
+        return l2_main_set_lso(*record, mss, option_words, numbers[2] != 0) ? nullptr : "Error in enabling LSO\n";
     });
 }
 
@@ -137,22 +135,24 @@ int mark_stacked(Tcl_Interp* interp, args words) {
     if (length != torix_length && length != torix2_length)
         return shell::fail(interp, "TORIX header length expected values are 12 or 16.\n");
 
-    return change_each(interp, words[0], [&](packet& record) -> const char* {
-        if (!record->is_received()) return "Error in setting rx TORIX flag\n";
-
-        record->rx.flags |= length == torix_length ? RX_FLAG_TORIX_HDR_INCLUDED : RX_FLAG_TORIX2_HDR_INCLUDED;
-        msg_printf(no_colour, print_inform, "Set pkt_ptr->u.rx.flags RX_FLAG_%s_HDR_INCLUDED\n",
-                   length == torix_length ? "TORIX" : "TORIX2");
-        return nullptr;
+    return change_each(interp, words[0], [&](packet& record) {
+        return l2_main_set_rx_torix_flag(*record, length) ? nullptr : "Error in setting rx TORIX flag\n";
     });
 }
 
-// No adapter of this family has an RPC chain.
+// Without a chain the first packet ends the command.
 int to_rpc(Tcl_Interp* interp, args words) {
-    args items;
-    if (items_of(words[0], items) && std::ranges::any_of(items, packet_in))
-        return shell::fail(interp, "Failed to use dg_lmdev_get_rpc_chain_idx");
-    return change_each(interp, words[0], nullptr);
+    const std::optional<uint32_t> chain = dg_lmdev_get_rpc_chain_idx();
+    if (args items; !chain && items_of(words[0], items)) {
+        std::string remarks;
+        for (Tcl_Obj* const item : items) {
+            if (packet_in(item)) return shell::fail(interp, remarks + "Failed to use dg_lmdev_get_rpc_chain_idx");
+            remarks += skipping;
+        }
+    }
+    return change_each(interp, words[0], [&](packet& record) {
+        return l2_main_set_pipe(*record, *chain) ? nullptr : "Error in enabling RPC\n";
+    });
 }
 
 int modify(Tcl_Interp* interp, args words) {
@@ -180,7 +180,7 @@ int release(Tcl_Interp*, args words) {
     }
     for (size_t i = 0; i < items.size(); ++i) {
         if (packet* const record = packet_in(items[i])) {
-            record->reset();
+            l2_main_free_packet(*record);
         } else {
             say(skipped_item, i);
         }

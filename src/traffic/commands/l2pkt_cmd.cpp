@@ -1,6 +1,5 @@
 // l2pkt: makes packets, sends and receives them, and looks at them.
 #include "chip/instance/resources.h"
-#include "formats/crc.h"
 #include "shell/print.h"
 #include "shell/util.h"
 #include "traffic/commands/commands.h"
@@ -13,6 +12,8 @@ namespace {
 using namespace traffic;
 using shell::answer_number;
 using shell::args;
+
+constexpr char expecting_packet[] = "Expecting an l2pkt object";
 
 int fail_with_minus_one(Tcl_Interp* interp) {
     answer_number(interp, -1);
@@ -72,12 +73,17 @@ int answer_pair(Tcl_Interp* interp, int number, const std::string& text) {
     return shell::answer(interp, Tcl_NewListObj(2, pair));
 }
 
+// What follows the payload: the inner CRC, and in FCoE the mark of the frame's end.
+uint32_t trailer_of(const l2_packet_t& record) {
+    if (record.rx.flags & RX_FLAG_FCOE) return 8;
+    return record.rx.flags & RX_FLAG_ROCE ? 4 : 0;
+}
+
 int check_counting(Tcl_Interp* interp, args words) {
     const l2_packet_t* const record = record_or_say(interp, words[0]);
     if (!record) return TCL_ERROR;
 
-    const uint32_t trailer = record->rx.flags & RX_FLAG_FCOE ? 8 : record->rx.flags & RX_FLAG_ROCE ? 4 : 0;
-    const uint32_t length = std::max(record->length, trailer) - trailer;
+    const uint32_t length = record->length - std::min(record->length, trailer_of(*record));
     uint32_t offset, start, end;
     if (!shell::number(interp, words[1], offset, 0, length) || !shell::number(interp, words[2], start) ||
         !shell::number(interp, words[3], end))
@@ -114,19 +120,14 @@ int compare(Tcl_Interp* interp, args words) {
                                                                       : TCL_ERROR;
 }
 
-int l2_main_check_crc(Tcl_Interp* interp, args words) {
+int check_crc(Tcl_Interp* interp, args words) {
     const l2_packet_t* const record = record_in(interp, words[0]);
-    if (!record) return fail_in_error_info(interp, "Expecting an l2pkt object");
-    if (!(record->tx.flags & TX_FLAG_NO_CRC_GEN) && !(record->rx.flags & RX_FLAG_CRC))
-        return shell::answer(interp, "N/A");
+    if (!record) return fail_in_error_info(interp, expecting_packet);
 
-    std::vector<uint8_t> room;
-    const formats::bytes frame = frame_of(*record, room);
-    const size_t end = frame.size() - (record->is_received() ? 0 : formats::header::crc);
-    const uint32_t stored =
-        record->is_received() ? formats::swapped(record->rx.crc) : formats::get<uint32_t>(frame, end);
-    const uint32_t computed = formats::crc32(frame.first(end));
-    return stored == computed ? shell::answer(interp, "OK") : shell::answer(interp, shell::hex(computed));
+    const std::optional<l2_crc_t> crc = l2_main_check_crc(*record);
+    if (!crc) return shell::answer(interp, "N/A");
+    return crc->stored == crc->computed ? shell::answer(interp, "OK")
+                                        : shell::answer(interp, shell::hex(crc->computed));
 }
 
 const char* read_mac(std::string_view text, std::array<uint8_t, 6>& mac) {
@@ -174,16 +175,16 @@ int hash(Tcl_Interp* interp, args words) {
     return shell::fail(interp, "Only support value or type\nEx. l2pkt hash value <obj>\n");
 }
 
-// No adapter of this family has an RPC chain.
 int is_rpc(Tcl_Interp* interp, args words) {
-    return record_in(interp, words[0]) ? answer_number(interp, 0)
-                                       : fail_in_error_info(interp, "Expecting an l2pkt object");
+    const l2_packet_t* const record = record_in(interp, words[0]);
+    if (!record) return fail_in_error_info(interp, expecting_packet);
+    return answer_number(interp, record->pipe == l2pkt::dg_lmdev_get_rpc_chain_idx());
 }
 
 int is_sent(Tcl_Interp* interp, args words) {
     args items;
-    const l2_packet_t* const record =
-        l2pkt::items_of(words[0], items) && !items.empty() ? record_in(interp, items.back()) : nullptr;
+    const bool has_items = l2pkt::items_of(words[0], items) && !items.empty();
+    const l2_packet_t* const record = record_in(interp, has_items ? items.back() : words[0]);
     if (!record) return fail_in_error_info(interp, "Argument not an packet/packet_list object");
     return record->is_received() ? fail_in_error_info(interp, "Not an Tx packet")
                                  : answer_number(interp, record->tx.status);
@@ -212,7 +213,7 @@ constexpr shell::option options[] = {
     {"compare",       compare,                               2, 2, "pktObj1 pktObj2"},
     {"loopback",      l2pkt::loopback},
     {"post",          l2pkt::post,                           1, 2, repeated},
-    {"crcchk",        l2_main_check_crc,                     1, 1, "pktObj"},
+    {"crcchk",        check_crc,                             1, 1, "pktObj"},
     {"modify",        l2pkt::modify,                         2, 2, "pktObj [pattern list]"},
     {"magic",         magic,                                 1, 2, "mac_addr [offset]"},
     {"lso",           l2pkt::segment,                        2, 4, "pktList/pktObj mss [tcpOptWordCnt]"},

@@ -30,7 +30,10 @@ void UpdateStringOfL2Spec(Tcl_Obj* object) {
     set_text(object, "L2Spec: " + traffic::address_text(spec_of(object)) + "\n");
 }
 
-void FreeL2pktInternalRep(Tcl_Obj* object) { delete packet_of(object); }
+void FreeL2pktInternalRep(Tcl_Obj* object) {
+    l2_main_free_packet(*packet_of(object));
+    delete packet_of(object);
+}
 
 void DupL2pktInternalRep(Tcl_Obj* source, Tcl_Obj* copy) {
     const packet& record = *packet_of(source);

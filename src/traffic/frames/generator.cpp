@@ -1,5 +1,4 @@
 #include "traffic/frames/generator.h"
-#include "chip/instance/resources.h"
 #include "formats/crc.h"
 #include "shell/print.h"
 #include "traffic/frames/draft.h"
@@ -27,12 +26,8 @@ public:
         const size_t needed = (size + align - 1) / align * align;
         if (rest.size() < needed) {
             const size_t bytes = needed * (1 + std::min(following, usual_block / needed));
-            block = adapter_memory(bytes);
+            block = l2_bmgmt_alloc_buffer(bytes);
             if (!block) return {};
-
-            msg_printf(no_colour, print_inform,
-                       "Allocated memory for data buffer (virtual ptr 0x%lx physical ptr 0x%lx )\n",
-                       reinterpret_cast<uintptr_t>(block.get()), chip::physical(block.get()));
             rest = {block.get(), bytes};
         }
         return std::exchange(rest, rest.subspan(needed)).first(size);

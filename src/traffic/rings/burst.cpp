@@ -26,7 +26,8 @@ bool produce_short_frame(lm_blast_t& blast, lm_bd_chain_t& chain, uint32_t ring)
 
 bool produce_long_frame(lm_blast_t& blast, lm_bd_chain_t& chain, uint32_t ring) {
     constexpr size_t counter_in_header = 26;
-    if (chain.bd_left < (blast.long_form ? least_room : 4)) return false;
+    constexpr uint32_t room_without_table = 4;
+    if (chain.bd_left < (blast.long_form ? least_room : room_without_table)) return false;
 
     ring_bd first = blast.long_template;
     first.opaque = packet_opaque(first.len, ring, blast.opaque_counter);
@@ -41,7 +42,8 @@ bool produce_long_frame(lm_blast_t& blast, lm_bd_chain_t& chain, uint32_t ring) 
 }
 
 // A buffer of the ring's own, posted before the burst, is free again.
-void consume_buffer(descriptors& pool, lm_bd_chain_t& chain) {
+void consume_buffer(const buffer_ring& from) {
+    const auto& [pool, chain, cid] = from;
     if (!chain.pending) return;
 
     if (!pool.active_descq.empty() && pool.active_descq.front()->index == chain.cons_idx) {
@@ -80,12 +82,12 @@ bool take_next(lm_device& device, uint32_t ring, uint32_t cmp_ring) {
         take_sent(device, tx_ring, take_completion(device, cmp_ring));
     } else if (has_two_entries(next)) {
         if (!take_pair(device, cmp_ring, 1)) return false;
-        consume_buffer(own.rx[ring], device.rings.rx[ring]);
+        consume_buffer(buffer_ring_of(device, ring, false));
         count(own.blast.received, 1, next.type() == RX_L2 ? next.len : 0);
         if (next.type() == RX_TPA_START) count(own.blast.aggregated, 0, next.len);
     } else if ((next.type() == RX_AGG || next.type() == STAT_EJECT) && !own.agg.empty()) {
         take_completion(device, cmp_ring);
-        consume_buffer(own.agg[ring % own.agg.size()], device.rings.agg[ring % own.agg.size()]);
+        consume_buffer(buffer_ring_of(device, agg_ring_of(device, ring), true));
         if (next.type() == RX_AGG) count(own.blast.aggregated, 1, next.len);
     } else {
         chip::trace(device, trace_error, "Found an unhandled completion entry (0x%x)\n", next.flags_type);
@@ -95,13 +97,12 @@ bool take_next(lm_device& device, uint32_t ring, uint32_t cmp_ring) {
 }
 
 void refill(lm_device& device, uint32_t ring, bool is_tpa) {
-    lm_bd_chain_t& chain = (is_tpa ? device.rings.agg : device.rings.rx)[ring];
+    const auto [pool, chain, cid] = buffer_ring_of(device, ring, is_tpa);
     while (chain.bd_left > 2) {
         produce(chain, ring_bd{is_tpa ? RX_PROD_AGG : RX_PROD_PKT, UINT16_MAX,
                                buffer_opaque(ring, chain.prod_idx, is_tpa), state_of(device).blast.receive_buffer});
     }
-    lm_ring_doorbell(device, is_tpa ? device.settings.agg_ring_base + ring : ring, 0,
-                     doorbell::receive | chain.prod_idx);
+    lm_ring_doorbell(device, cid, 0, doorbell::receive | chain.prod_idx);
 }
 
 }
@@ -120,8 +121,7 @@ bool traffic::release_burst_packet(lm_device& device, uint32_t ring, uint32_t op
 void lm_blast_packets(lm_device& device, uint32_t ring) {
     lm_blast_t& blast = state_of(device).blast;
     if (!blast.tx_en) return debug_break(device, "Condition failed: if(pdev->blast.tx_en == 0)\n");
-    if (ring >= most_sending_rings || ring >= device.rings.tx.size() || device.rings.tx[ring].bd_left < least_room)
-        return;
+    if (!can_send_by(device, ring) || device.rings.tx[ring].bd_left < least_room) return;
 
     lm_bd_chain_t& chain = device.rings.tx[ring];
     for (bool more = true; more;) {
@@ -145,7 +145,7 @@ uint32_t lm_get_blast_packets(lm_device& device, uint32_t ring, uint32_t cmp_rin
         count(own.blast.received, 1, done->head.len);
         if (!chain.pending || read_entry<ring_bd>(chain.pending).opaque != done->head.opaque)
             debug_break(device, "Condition failed: if(rx_bd->opaque != rx_cmp->opaque)\n");
-        consume_buffer(own.rx[ring], chain);
+        consume_buffer(buffer_ring_of(device, ring, false));
     }
     lm_post_buffers(device, ring, nullptr, false);
     acknowledge(device, cmp_ring);
@@ -156,7 +156,7 @@ void lm_get_blast_tpa_packets(lm_device& device, uint32_t ring, uint32_t cmp_rin
     constexpr uint32_t most_packets = 100;
     state& own = state_of(device);
     const chip::rings& rings = device.rings;
-    const auto agg_ring = static_cast<uint32_t>(ring % std::max<size_t>(rings.agg.size(), 1));
+    const uint32_t agg_ring = agg_ring_of(device, ring);
     const auto agg_left = [&] { return rings.agg.empty() ? 0 : rings.agg[agg_ring].bd_left; };
     const auto rx_before = rings.rx[ring].bd_left;
     const auto agg_before = agg_left();

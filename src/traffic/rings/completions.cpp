@@ -1,5 +1,6 @@
 #include "traffic/rings/completions.h"
 #include "host/time.h"
+#include "traffic/rings/transmit.h"
 #include "traffic/state.h"
 
 using namespace traffic;
@@ -30,15 +31,19 @@ bool lm_is_rx_completion(const lm_device& device, cmpl_type type, uint32_t ring)
     return lm_get_interrupt_status(device, ring) && next_completion(device, ring).type() == type;
 }
 
+bool lm_is_hwrm_completion(const lm_device& device, uint32_t ring) {
+    return lm_is_rx_completion(device, HWRM_DONE, ring);
+}
+
 bool lm_is_tx_completion(const lm_device& device, uint32_t ring, uint32_t& tx_ring) {
     if (!lm_is_rx_completion(device, TX_L2, ring)) return false;
 
-    tx_ring = next_completion(device, ring).opaque >> 8 & (most_sending_rings - 1);
+    tx_ring = ring_of_packet(next_completion(device, ring).opaque);
     return true;
 }
 
 std::optional<completion> lm_get_hwrm_record(lm_device& device, uint32_t ring) {
-    if (!lm_is_rx_completion(device, HWRM_DONE, ring)) return {};
+    if (!lm_is_hwrm_completion(device, ring)) return {};
 
     const completion record = take_completion(device, ring);
     acknowledge(device, ring);

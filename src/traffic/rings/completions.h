@@ -6,6 +6,7 @@
 
 bool lm_get_interrupt_status(const lm_device& device, uint32_t ring); // an entry waits; all_rings: on any
 bool lm_is_rx_completion(const lm_device& device, cmpl_type type, uint32_t ring);
+bool lm_is_hwrm_completion(const lm_device& device, uint32_t ring);
 bool lm_is_tx_completion(const lm_device& device, uint32_t ring, uint32_t& tx_ring);
 std::optional<completion> lm_get_hwrm_record(lm_device& device, uint32_t ring);
 

@@ -46,8 +46,7 @@ void post_again(lm_device& device, lm_packet_t& buffer, bool is_tpa) {
 // Null when the completion names no posted buffer, or more bytes than that holds. The frame is lost then, but not the
 // buffer: without a better word it is the oldest that the chip has used.
 lm_packet_t* take_buffer(lm_device& device, uint32_t ring, bool is_tpa, const completion& done) {
-    descriptors& pool = (is_tpa ? state_of(device).agg : state_of(device).rx)[ring];
-    lm_bd_chain_t& chain = (is_tpa ? device.rings.agg : device.rings.rx)[ring];
+    const auto [pool, chain, cid] = buffer_ring_of(device, ring, is_tpa);
     auto& active = pool.active_descq;
     const auto named = std::ranges::find(
         active, done.opaque, [&](const lm_packet_t* packet) { return buffer_opaque(ring, packet->index, is_tpa); });
@@ -65,14 +64,12 @@ lm_packet_t* take_buffer(lm_device& device, uint32_t ring, bool is_tpa, const co
 }
 
 bool is_for_another_ring(const lm_device& device, uint32_t ring, uint32_t cmp_ring) {
-    const uint32_t named = next_completion(device, cmp_ring).opaque >> 16;
+    const uint32_t named = ring_of_buffer(next_completion(device, cmp_ring).opaque);
     return named != ring && named < device.rings.rx.size() && device.settings.rx_ring_client[named] == cmp_ring;
 }
 
-uint8_t placement_of(const completion& head) { return head.flags_type >> completion::placement_shift & 7; }
-
 uint32_t placement_flag(const completion& head) {
-    switch (placement_of(head)) {
+    switch (head.placement()) {
     case completion::jumbo: return RX_FLAG_JUMBO;
     case completion::hds: return RX_FLAG_HDS;
     case completion::gro_jumbo: return head.type() == RX_TPA_START ? uint32_t{RX_FLAG_GRO_JUMBO} : 0;
@@ -107,15 +104,15 @@ void report_errors(const lm_device& device, const completion_pair& done) {
     constexpr struct {
         uint16_t mask;
         const char* name;
-    } errors[] = {{0x20, "L4_CS_ERROR"},
-                  {0x10, "IP_CS_ERROR"},
-                  {0x40, "T_IP_CS_ERROR"},
-                  {0x80, "T_L4_CS_ERROR"},
+    } errors[] = {{tail::l4_sum << tail::sum_error_shift, "L4_CS_ERROR"},
+                  {tail::ip_sum << tail::sum_error_shift, "IP_CS_ERROR"},
+                  {tail::tunnel_ip_sum << tail::sum_error_shift, "T_IP_CS_ERROR"},
+                  {tail::tunnel_l4_sum << tail::sum_error_shift, "T_L4_CS_ERROR"},
                   {tail::tunnel_error, "T_PKT_ERROR_MASK"},
                   {tail::crc_error, "CRC_ERROR"}};
     constexpr char who[] = "lm_get_packets_rcvd";
 
-    const uint32_t found = done.tail.errors_v2 & 0xFFE;
+    const uint32_t found = done.tail.errors_v2 & tail::any_error;
     if (found == 0) return;
 
     if (found & tail::buffer_error)
@@ -158,8 +155,8 @@ void take_frame(lm_device& device, lm_packet_t& packet, const completion_pair& d
     record.rx.cfa_code = done.tail.cfa_code;
     report_errors(device, done);
 
-    const uint32_t buffers = done.head.info_v >> 1 & 0x1F;
-    if (buffers != 0 && placement_of(done.head) == completion::whole)
+    const uint32_t buffers = done.head.aggregation_buffers();
+    if (buffers != 0 && done.head.placement() == completion::whole)
         debug_break(device, "Agg buffer number can't in normal replacement\n");
     finish_or_wait(state_of(device).rx[packet.ring], packet, buffers, out);
 }
@@ -183,7 +180,7 @@ void end_aggregation(lm_device& device, lm_packet_t& placeholder, const completi
     pool.aggregating.pop_front();
     packet.record->rx.flags |= good_sum_flags(packet.tpa_flags2, done.tail.errors_v2);
     packet.record->rx.tpa_ts = done.head.hash;
-    finish_or_wait(pool, packet, done.head.info_v >> 1 & 0x3F, out);
+    finish_or_wait(pool, packet, done.head.aggregation_buffers(), out);
 }
 
 constexpr struct {
@@ -197,11 +194,19 @@ bool any_is_incomplete(const state& own) {
 
 }
 
+buffer_ring traffic::buffer_ring_of(lm_device& device, uint32_t ring, bool is_tpa) {
+    state& own = state_of(device);
+    if (is_tpa) return {own.agg[ring], device.rings.agg[ring], device.settings.agg_ring_base + ring};
+    return {own.rx[ring], device.rings.rx[ring], ring};
+}
+
+uint32_t traffic::agg_ring_of(const lm_device& device, uint32_t ring) {
+    return device.rings.agg.empty() ? 0 : ring % static_cast<uint32_t>(device.rings.agg.size());
+}
+
 uint32_t lm_post_buffers(lm_device& device, uint32_t ring, lm_packet_t* packet, bool is_tpa) {
     constexpr uint32_t doorbells_of_a_vf = 128;
-    const uint32_t cid = is_tpa ? device.settings.agg_ring_base + ring : ring;
-    descriptors& pool = (is_tpa ? state_of(device).agg : state_of(device).rx)[ring];
-    lm_bd_chain_t& chain = (is_tpa ? device.rings.agg : device.rings.rx)[ring];
+    const auto [pool, chain, cid] = buffer_ring_of(device, ring, is_tpa);
     if (packet) pool.free_descq.insert(chain.bd_left > 1 ? pool.free_descq.begin() : pool.free_descq.end(), packet);
     if (device.is_vf && cid >= doorbells_of_a_vf) return 0;
 
@@ -243,14 +248,18 @@ void lm_get_packets_aggrd(lm_device& device, uint32_t ring, uint32_t agg_ring, u
         lm_packet_t* const buffer = take_buffer(device, agg_ring, true, take_completion(device, cmp_ring));
         acknowledge(device, cmp_ring);
         if (incomplete.empty()) {
+            chip::trace(device, trace_error, " AGG RX BD frag can't be 0\n");
             debug_break(device, no_packet);
             if (buffer) post_again(device, *buffer, true);
             continue;
         }
 
         lm_packet_t& packet = *incomplete.front();
-        if (buffer) packet.aggregation.push_back(buffer);
-        if (!buffer) packet.is_void = true; // a frame with a hole isn't delivered
+        if (buffer) {
+            packet.aggregation.push_back(buffer);
+        } else {
+            packet.is_void = true; // a frame with a hole isn't delivered
+        }
         if (--packet.agg_left != 0) continue;
 
         out.push_back(&packet);

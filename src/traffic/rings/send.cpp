@@ -1,7 +1,6 @@
 // From a packet record to its ring: the ring's choice, a descriptor, and what the record's flags ask of the chip.
 #include "chip/instance/rings.h"
 #include "formats/frames/segmentation.h"
-#include "formats/text.h"
 #include "traffic/rings/completions.h"
 #include "traffic/rings/transmit.h"
 #include "traffic/service.h"
@@ -74,39 +73,55 @@ bool translate_flags(lm_device& device, const l2_packet_t& record, lm_tx_info_t&
     return true;
 }
 
-int no_room(const lm_device& device, const char* message, host::trace_point at = trace_error) {
-    chip::trace(device, at, "%s", message);
+lm_frag_list_t um_dump_sgl(lm_packet_t& descriptor, const l2_packet_t& record) {
+    descriptor.size = total_of(record);
+    return {record.pieces, descriptor.size};
+}
+
+// False, with a message, for a record without bytes.
+bool tx_get_dst_mac_addr(lm_device& device, lm_packet_t& descriptor, const l2_packet_t& record) {
+    if (record.pieces.empty()) {
+        debug_break(device, "Debug Break Message: Invalid frag count.\n");
+        return false;
+    }
+    for (uint32_t i = 0; i < descriptor.dst_mac.size(); ++i) {
+        const uint8_t* const byte = l2_main_get_byte(record, i); // the first piece may be shorter
+        descriptor.dst_mac[i] = byte ? *byte : 0;
+    }
+    return true;
+}
+
+int stalled(const lm_device& device, descriptors& pool, stall reason) {
+    chip::trace(device, trace_error, reason == no_descriptor ? "No tx desc\n" : "No bd\n");
+    pool.stalls |= reason;
     return no_resources;
 }
 
 int send_packet(lm_device& device, const packet& record) {
-    constexpr uint32_t by_packet = 0xFFFF;
-    state& own = state_of(device);
-    const uint32_t chosen = lm_hwrm_get_tx_ring_id(device), ring = chosen == by_packet ? record->pipe : chosen;
-    if (const auto rings = std::min(static_cast<uint32_t>(own.tx.size()), most_sending_rings); ring >= rings) {
-        debug_break(device, format("invalid chain index (%d, %d)\n", ring, rings).c_str());
-        return failure;
-    }
+    const uint32_t chosen = lm_hwrm_get_tx_ring_id(device);
+    const uint32_t ring = chosen == chip::ring_by_packet ? record->pipe : chosen;
+    if (!can_send_by(device, ring)) return failure;
 
-    auto& free = own.tx[ring].free_descq;
-    if (free.empty()) return no_room(device, "No tx desc\n");
+    descriptors& pool = state_of(device).tx[ring];
+    if (pool.free_descq.empty()) return stalled(device, pool, no_descriptor);
     if (record->pieces.size() > most_pieces) {
         debug_break(device, "Debug Break Message: frag_list is too long\n");
         return invalid;
     }
-    if (record->pieces.size() >= device.rings.tx[ring].bd_left) return no_room(device, "No bd\n");
+    if (record->pieces.size() >= device.rings.tx[ring].bd_left) return stalled(device, pool, no_entries);
 
+    lm_packet_t& descriptor = *pool.free_descq.front();
+    const lm_frag_list_t list = um_dump_sgl(descriptor, *record);
     lm_tx_info_t info;
-    if (!translate_flags(device, *record, info)) return failure;
+    if (!translate_flags(device, *record, info) || !tx_get_dst_mac_addr(device, descriptor, *record)) return failure;
 
-    lm_packet_t& descriptor = *free.front();
     descriptor.record = record;
-    if (lm_send_packet(device, descriptor, info) != send_result::sent) {
+    if (lm_send_packet(device, descriptor, list, info) != send_result::sent) {
         descriptor.record = nullptr;
         chip::trace(device, trace_error, "send failed.\n");
         return failure;
     }
-    free.pop_front();
+    pool.free_descq.pop_front();
     return 0;
 }
 

@@ -3,6 +3,7 @@
 #include "classify/actions/transmit.h"
 #include "classify/state.h"
 #include "formats/frames/network.h"
+#include "formats/text.h"
 #include "traffic/rings/completions.h"
 #include "traffic/state.h"
 #include <utility>
@@ -14,13 +15,12 @@ namespace {
 uint8_t opq_cnt = 0; // of all rings and devices
 
 // The condition that a packet fails; null when the entries can describe it.
-const char* obstacle(const l2_packet_t& record, size_t size, bool push) {
-    constexpr size_t ethernet_header = 14, longest_push = 512;
-    const auto unfit = [](auto piece) { return piece.empty() || piece.size() > UINT16_MAX; };
+const char* obstacle(const lm_frag_list_t& list, bool push) {
+    const auto unfit = [](auto fragment) { return fragment.empty() || fragment.size() > UINT16_MAX; };
 
-    if (size < ethernet_header) return "Condition failed: if(packet->size < 14)\n";
-    if (push && size > longest_push) return "Condition failed: if(packet->size > 512)\n";
-    if (std::ranges::any_of(record.pieces, unfit))
+    if (list.size < formats::header::ethernet) return "Condition failed: if(packet->size < 14)\n";
+    if (push && list.size > longest_push) return "Condition failed: if(packet->size > 512)\n";
+    if (std::ranges::any_of(list.fragments, unfit))
         return "Condition failed: if(frag->size >= 0x10000 || frag->size == 0)\n";
     return nullptr;
 }
@@ -73,39 +73,41 @@ tx_bd_extension extension_for(lm_device& device, const l2_packet_t& record, cons
 }
 
 // What all entries of a packet have, with the fragment's own.
-ring_bd entry_for(const l2_packet_t& record, size_t fragment, uint32_t opaque) {
-    const size_t count = (record.pieces.size() + 1) << ring_bd::count_shift & ring_bd::count_mask;
-    return {static_cast<uint16_t>(fragment + 1 == record.pieces.size() ? count | ring_bd::packet_end : count),
-            static_cast<uint16_t>(record.pieces[fragment].size()), opaque,
-            chip::physical(record.pieces[fragment].data())};
+ring_bd entry_for(const lm_frag_list_t& list, size_t index, uint32_t opaque) {
+    const std::span<uint8_t> fragment = list.fragments[index];
+    const size_t count = (list.fragments.size() + 1) << ring_bd::count_shift & ring_bd::count_mask;
+    const bool is_last = index + 1 == list.fragments.size();
+    return {.flags_type = static_cast<uint16_t>(is_last ? count | ring_bd::packet_end : count),
+            .len = static_cast<uint16_t>(fragment.size()),
+            .opaque = opaque,
+            .address = chip::physical(fragment.data())};
 }
 
-ring_bd long_entry_for(const l2_packet_t& record, uint32_t size, uint32_t opaque, const lm_tx_info_t& info) {
+ring_bd long_entry_for(const lm_frag_list_t& list, uint32_t opaque, const lm_tx_info_t& info) {
     const tx_bd_extension& asked = info.extension;
-    ring_bd entry = entry_for(record, 0, opaque);
+    ring_bd entry = entry_for(list, 0, opaque);
     entry.flags_type |= TX_BD_LONG;
-    entry.flags_type |= length_hint(asked.lflags & asked.segment ? asked.mss + 2u * asked.hdr_sz : size);
+    entry.flags_type |= length_hint(asked.lflags & asked.segment ? asked.mss + 2u * asked.hdr_sz : list.size);
     if (info.coalesce_now) entry.flags_type |= ring_bd::coalesce_now;
     return entry;
 }
 
 // The whole packet goes through the doorbell's window, round and round behind its first word.
-void push(lm_device& device, const lm_packet_t& descriptor, ring_bd first, const tx_bd_extension& extension) {
+void push(lm_device& device, uint32_t ring, const lm_frag_list_t& list, ring_bd first,
+          const tx_bd_extension& extension) {
     first.flags_type |= ring_bd::packet_end;
-    first.len = static_cast<uint16_t>(descriptor.size);
+    first.len = static_cast<uint16_t>(list.size);
 
     std::vector<uint8_t> words;
     formats::append(words, formats::bytes_of(first).first(offsetof(ring_bd, address)));
     formats::put(words, extension);
-    for (const auto piece : descriptor.record->pieces) formats::append(words, piece);
+    for (const auto fragment : list.fragments) formats::append(words, fragment);
     words.resize((words.size() + 3) / 4 * 4);
 
-    const auto entries = static_cast<uint32_t>(descriptor.record->pieces.size() + 1);
-    lm_ring_doorbell(device, descriptor.ring, 0,
-                     doorbell::push | (entries << 24 & doorbell::push_count_mask) |
-                         device.rings.tx[descriptor.ring].prod_idx);
+    const auto entries = static_cast<uint32_t>(list.fragments.size() + 1) << 24 & doorbell::push_count_mask;
+    lm_ring_doorbell(device, ring, 0, doorbell::push | entries | device.rings.tx[ring].prod_idx);
     for (uint32_t at = 0; at < words.size(); at += 4)
-        lm_ring_doorbell(device, descriptor.ring, 4 + at % (doorbell::window - 4), formats::get<uint32_t>(words, at));
+        lm_ring_doorbell(device, ring, 4 + at % (doorbell::window - 4), formats::get<uint32_t>(words, at));
     ++state_of(device).pushed;
 }
 
@@ -119,11 +121,11 @@ void report_errors(const lm_device& device, const completion& done) {
                   {completion::short_hint, "HINT_TOO_SHORT"}};
     constexpr char who[] = "lm_get_packets_sent";
 
-    const bool bad_format = (done.info_v & 0xE) == completion::bad_format;
+    const int buffer_error = done.info_v & completion::buffer_error;
+    const bool bad_format = buffer_error == completion::bad_format;
     if (!bad_format && done.info_v < completion::zero_length) return;
 
-    if (bad_format)
-        chip::trace(device, trace_error, "### %s: Tx COMP Buffer ERROR Flags (%x)\n", who, done.info_v & 0xE);
+    if (bad_format) chip::trace(device, trace_error, "### %s: Tx COMP Buffer ERROR Flags (%x)\n", who, buffer_error);
     for (const auto& [bit, name] : errors) {
         if (done.info_v & bit)
             chip::trace(device, trace_error, "### %s: Tx COMP ERROR Flags TX_CMPL_ERRORS_%s\n", who, name);
@@ -161,24 +163,28 @@ uint16_t traffic::length_hint(uint32_t length) {
     return static_cast<uint16_t>(hint << ring_bd::hint_shift);
 }
 
+bool traffic::can_send_by(lm_device& device, uint32_t ring) {
+    const uint32_t rings = std::min(static_cast<uint32_t>(device.rings.tx.size()), most_sending_rings);
+    if (ring >= rings) debug_break(device, format("invalid chain index (%d, %d)\n", ring, rings).c_str());
+    return ring < rings;
+}
+
 ring_bd traffic::release_entry(lm_bd_chain_t& chain) {
     const auto entry = read_entry<ring_bd>(chain.pending);
     lm_bd_chain_bds_consumed(chain, (entry.flags_type & entry_type_mask) == TX_BD_LONG ? 2 : 1);
     return entry;
 }
 
-send_result lm_send_packet(lm_device& device, lm_packet_t& descriptor, const lm_tx_info_t& info) {
-    const l2_packet_t& record = *descriptor.record;
+send_result lm_send_packet(lm_device& device, lm_packet_t& descriptor, const lm_frag_list_t& list,
+                           const lm_tx_info_t& info) {
     lm_bd_chain_t& chain = device.rings.tx[descriptor.ring];
     if (info.push && !(device.driver_flag & chip::p4)) {
         chip::trace(device, trace_error, "### lm_send_packet: Push packet not supported in this HW.\n");
         return send_result::no_push;
     }
 
-    descriptor.size = 0;
-    for (const auto piece : record.pieces) descriptor.size += static_cast<uint32_t>(piece.size());
-    descriptor.entries = static_cast<uint32_t>(record.pieces.size() + 1);
-    if (const char* const condition = obstacle(record, descriptor.size, info.push)) {
+    descriptor.entries = static_cast<uint32_t>(list.fragments.size() + 1);
+    if (const char* const condition = obstacle(list, info.push)) {
         debug_break(device, condition);
         return send_result::refused;
     }
@@ -188,17 +194,17 @@ send_result lm_send_packet(lm_device& device, lm_packet_t& descriptor, const lm_
         return send_result::no_room;
     }
 
-    const uint32_t opaque = packet_opaque(descriptor.size, descriptor.ring, opq_cnt);
+    const uint32_t opaque = packet_opaque(list.size, descriptor.ring, opq_cnt);
     opq_cnt = static_cast<uint8_t>(opq_cnt + descriptor.entries);
-    const ring_bd first = long_entry_for(record, descriptor.size, opaque, info);
-    const tx_bd_extension extension = extension_for(device, record, info);
+    const ring_bd first = long_entry_for(list, opaque, info);
+    const tx_bd_extension extension = extension_for(device, *descriptor.record, info);
     produce(chain, first);
     produce(chain, extension);
-    for (size_t i = 1; i < record.pieces.size(); ++i) produce(chain, entry_for(record, i, opaque));
+    for (size_t i = 1; i < list.fragments.size(); ++i) produce(chain, entry_for(list, i, opaque));
 
     state_of(device).tx[descriptor.ring].active_descq.push_back(&descriptor);
     if (info.push) {
-        push(device, descriptor, first, extension);
+        push(device, descriptor.ring, list, first, extension);
     } else {
         ring_twice(device, descriptor.ring, doorbell::transmit | chain.prod_idx);
     }

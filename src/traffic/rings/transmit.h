@@ -10,21 +10,34 @@ struct lm_tx_info_t {
     uint32_t spare_entries = 1; // that the ring must have beside the packet's own
 };
 
+// Where a packet's bytes lie. The chip reaches them at our addresses.
+struct lm_frag_list_t {
+    std::span<const std::span<uint8_t>> fragments;
+    uint32_t size = 0;
+};
+
 enum class send_result { sent, no_push, no_room, refused };
 
 // DESCRIPTOR holds the record. Nothing is produced unless the packet is sent.
-send_result lm_send_packet(lm_device& device, lm_packet_t& descriptor, const lm_tx_info_t& info);
+send_result lm_send_packet(lm_device& device, lm_packet_t& descriptor, const lm_frag_list_t& list,
+                           const lm_tx_info_t& info);
 
 // Appends the descriptors that have completed to OUT.
 void lm_get_packets_sent(lm_device& device, uint32_t cmp_ring, traffic::packet_list& out);
 
 namespace traffic {
 
+inline constexpr uint32_t most_sending_rings = 512; // a completion names its ring in nine bits
+
 uint16_t length_hint(uint32_t length); // in its place in flags_type
 
 constexpr uint32_t packet_opaque(uint32_t length, uint32_t ring, uint8_t counter) {
     return length << 17 | ring << 8 | counter;
 }
+constexpr uint32_t ring_of_packet(uint32_t opaque) { return opaque >> 8 & (most_sending_rings - 1); }
+
+// False, with a message, for a ring that doesn't exist or that no completion could name.
+bool can_send_by(lm_device& device, uint32_t ring);
 
 // Consumes the oldest entry, and its extension if it has one. One must be outstanding.
 ring_bd release_entry(lm_bd_chain_t& chain);
