@@ -19,7 +19,11 @@ constexpr Field speed_runs    = {pcs, 0xC050, 0x0100}, running_id     = {pcs, 0x
 constexpr Field pcs_sends     = {pcs, 0xC113, 0x0003}, pcs_receives   = {pcs, 0xC137, 0x0001};
 constexpr Field base_r_fec    = {pcs, 0xC113, 0x0400}, core_rs_fec    = {pcs, 0x9202, 0x0001};
 constexpr Field lane_fec      = {pcs, 0xC115, 0x0E00}, override2_id   = {pcs, 0x9290, 0xFF00};
+constexpr Field trained       = {pmd, 0x0097, 0x0001}, pcs_signal     = {pcs, 0xC012, 0x0001};
+constexpr Field speed_done    = {pcs, 0xC051, 0x0002};
 // clang-format on
+constexpr uint16_t phy_id2 = 2, phy_id3 = 3, serdes_id = 0x900E, fec_status = 0xC078; // of the PCS
+constexpr uint16_t core_status = 0x8, capability = 0xA; // of the PMD, counted from its identity
 
 constexpr Need slow_on_fast_pll = {2, 1, 10'000, 165, 0};  // with the second override set
 constexpr uint16_t an_types = 0x0700, an_restart = 0x0001; // in the control register
@@ -95,16 +99,16 @@ uint16_t Core::read_pcs(uint8_t lane, uint16_t reg, uint16_t stored) {
     if (pages_came && reg == design.partner_pages[1]) return static_cast<uint16_t>(partner_pages() >> 16);
 
     switch (reg) {
-    case 0x0002: return 0x600D;
-    case 0x0003: return 0x8770;
-    case 0x900E: return kind.serdes_id;
-    case 0xC012: return with(stored, 0x1, has_signal(lane));
-    case 0xC051: return with(stored, 0x2, registers.get(speed_runs, lane));
+    case phy_id2: return 0x600D;
+    case phy_id3: return 0x8770;
+    case serdes_id: return kind.serdes_id;
+    case pcs_signal.reg: return with(stored, pcs_signal.mask, has_signal(lane));
+    case speed_done.reg: return with(stored, speed_done.mask, registers.get(speed_runs, lane));
     case running_id.reg: {
         const std::optional<Speed> found = negotiated_speed(lane);
         return found ? with(stored, running_id.mask, found->id) : stored;
     }
-    case 0xC078:
+    case fec_status:
         return static_cast<uint16_t>(registers.get(base_r_fec, lane) << 1 | registers.get(core_rs_fec) << 3 |
                                      registers.get(lane_fec, lane) << 5);
     default: return stored;
@@ -116,10 +120,10 @@ uint16_t Core::read_pmd(uint8_t lane, uint16_t reg, uint16_t stored) {
 
     if (reg == kind.lane_status.reg)
         return kind.lane_status_follows && registers.get(kind.lane_released, lane) ? 0 : held;
-    if (reg == 0x0097) return with(stored, 0x1, registers.get(training, lane) && has_signal(lane));
+    if (reg == trained.reg) return with(stored, trained.mask, registers.get(training, lane) && has_signal(lane));
     if (reg == design.identity) return design.model;
-    if (reg == design.identity + 0x8) return held;
-    if (reg == design.identity + 0xA) return lane_count << 12;
+    if (reg == design.identity + core_status) return held;
+    if (reg == design.identity + capability) return lane_count << 12;
     if (reg == design.signal) return with(stored, 0x1, has_signal(lane));
     if (reg == design.locked) return with(stored, 0x1, locked_rate(lane) != 0 || link_speed(lane) != 0);
     return stored;

@@ -10,27 +10,27 @@ constexpr uint8_t narrow = 0, paired = 0x1B, wide = 0x24;
 // clang-format off
 constexpr mode_traits modes[] = {
  // ports lanes    Mb/s  class  bits    routing
-    {1,   0x1,   10'000,   0,   narrow, 1},               // mode_1x10g
-    {2,   0x1,   10'000,   2,   narrow, 4},
-    {4,   0x1,   10'000,   4,   narrow, not_routed},
-    {1,   0x1,   25'000,   0,   narrow, 1},               // mode_1x25g
-    {2,   0x1,   25'000,   2,   narrow, 2},
-    {1,   0xF,   40'000,   0,   wide,   0},
-    {1,   0x3,   50'000,   1,   wide,   1},
-    {2,   0x1,   10'000,   0,   narrow, 2},               // the two with a second PHY
-    {2,   0x1,   10'000,   0,   narrow, 2},
-    {1,   0xF,  100'000,   1,   wide,   1},               // mode_1x100g
-    {2,   0x3,   50'000,   2,   paired, 2},
-    {4,   0x1,   25'000,   4,   narrow, 2},
-    {0,   0,    100'000,   2,   narrow, routed_as_it_is}, // 12
-    {0,   0,    100'000,   2,   wide,   routed_as_it_is},
-    {0,   0,    200'000,   1,   wide,   not_routed},
-    {0,   0,    100'000,   1,   wide,   routed_as_it_is},
-    {0,   0,     50'000,   1,   wide,   routed_as_it_is}, // 16
-    {0,   0,     50'000,   2,   wide,   routed_as_it_is},
-    {0,   0,    200'000,   2,   wide,   routed_as_it_is},
-    {0,   0,     10'000,   4,   wide,   routed_as_it_is},
-    {0,   0,     10'000,   4,   wide,   routed_as_it_is}, // 20
+    {1,   0x1,   10'000,   0,   narrow, 1},               // 1x10G
+    {2,   0x1,   10'000,   2,   narrow, 4},               // 2x10G
+    {4,   0x1,   10'000,   4,   narrow, not_routed},      // 4x10G
+    {1,   0x1,   25'000,   0,   narrow, 1},               // 1x25G
+    {2,   0x1,   25'000,   2,   narrow, 2},               // 2x25G
+    {1,   0xF,   40'000,   0,   wide,   0},               // 1x40G
+    {1,   0x3,   50'000,   1,   wide,   1},               // 1x50G
+    {2,   0x1,   10'000,   0,   narrow, 2},               // 2x10G, or second_2x25g
+    {2,   0x1,   10'000,   0,   narrow, 2},               // 2x10G, or second_1x50g
+    {1,   0xF,  100'000,   1,   wide,   1},               // 1x100G
+    {2,   0x3,   50'000,   2,   paired, 2},               // 2x50G
+    {4,   0x1,   25'000,   4,   narrow, 2},               // 4x25G
+    {0,   0,    100'000,   2,   narrow, routed_as_it_is}, // 2x100G
+    {0,   0,    100'000,   2,   wide,   routed_as_it_is}, // 2x100G PAM4
+    {0,   0,    200'000,   1,   wide,   not_routed},      // 1x200G
+    {0,   0,    100'000,   1,   wide,   routed_as_it_is}, // 1x100G PAM4
+    {0,   0,     50'000,   1,   wide,   routed_as_it_is}, // 1x50G PAM4
+    {0,   0,     50'000,   2,   wide,   routed_as_it_is}, // 2x50G PAM4
+    {0,   0,    200'000,   2,   wide,   routed_as_it_is}, // 2x200G PAM4
+    {0,   0,     10'000,   4,   wide,   routed_as_it_is}, // 4x50G
+    {0,   0,     10'000,   4,   wide,   routed_as_it_is}, // 4x50G PAM4
 };
 constexpr mode_traits second_2x25g = {2, 0x1, 25'000, 0, narrow, 2};
 constexpr mode_traits second_1x50g = {1, 0xC, 50'000, 0, wide,   1};
