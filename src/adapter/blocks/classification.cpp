@@ -10,6 +10,7 @@ constexpr uint32_t receive_engine = 0x1000000, transmit_engine = 0x2000000, mem_
 
 // The Tavik group shows the same TCAMs in blocks of its own, the transmit engine's at two addresses.
 constexpr uint32_t tavik_receive = 0xBA120000, tavik_transmit[] = {0xB9120000, 0xBB120000};
+constexpr uint32_t tavik_slice_bytes = 32; // from the registers of one slice of the lookup TCAM to the next
 
 using enum Table::Kind;
 using Windows = std::span<const Table::Layout>;
@@ -74,9 +75,11 @@ void add_tavik_windows(Tcams& tcams) {
     add_tavik_window(tcams.ipv6_prefix, tavik_ipv6_prefix);
     add_tavik_window(tcams.profile, tavik_profile);
     for (const uint32_t base : tavik_transmit) tcams.veb.also_through(at(base, tavik_veb));
-    for (Table::Layout slice = tavik_lookup; slice.place < slice.group;
-         ++slice.place, slice.data += 32, slice.mask += 32)
+    for (Table::Layout slice = tavik_lookup; slice.place < slice.group; ++slice.place) {
         add_tavik_window(tcams.lookup, slice);
+        slice.data += tavik_slice_bytes;
+        slice.mask += tavik_slice_bytes;
+    }
 }
 
 }

@@ -16,12 +16,23 @@ constexpr uint32_t base_config = 0, context_tcam_control = 0xA8, interface_conte
 constexpr uint32_t engine_on = 2, tcam_on = 1, without_records = 1, bridge_on = 0x200;
 constexpr uint32_t receive_interfaces = 0x14AF0D0; // a byte for each port
 
+constexpr field region_line{0, 16}, region_size{16, 3}, region_format{19, 3};
+
+// clang-format off
 constexpr struct {
     uint32_t bytes;
     field target, drop;
-} record_formats[] = {{2, {0, 12}, {14, 1}},  {1, {0, 5}, {}},          {4, {16, 12}, {30, 1}},
-                      {4, {16, 12}, {30, 1}}, {8, {48, 12}, {62, 1}},   {8, {48, 12}, {62, 1}},
-                      {8, {48, 12}, {62, 1}}, {16, {109, 12}, {125, 1}}};
+} record_formats[] = {
+    {2,  {0, 12},   {14, 1}},
+    {1,  {0, 5},    {}},
+    {4,  {16, 12},  {30, 1}},
+    {4,  {16, 12},  {30, 1}},
+    {8,  {48, 12},  {62, 1}},
+    {8,  {48, 12},  {62, 1}},
+    {8,  {48, 12},  {62, 1}},
+    {16, {109, 12}, {125, 1}},
+};
+// clang-format on
 
 // Both TCAMs begin alike.
 Key words_of(const L2Key& key, field tags, field valid) {
@@ -63,14 +74,15 @@ Classifier::Classifier(Chip& chip)
 // A pointer counts the records of all regions.
 std::optional<uint32_t> Classifier::act(Side side, uint32_t pointer) {
     for (uint32_t region = 0; region < 4; ++region) {
-        const uint32_t control = read(side, region_controls + 4 * region), size_code = control >> 16 & 7;
+        const uint32_t control = read(side, region_controls + 4 * region),
+                       size_code = formats::get(control, region_size);
         const uint32_t count = size_code != 0 ? 128u << size_code : 0;
         if (pointer >= count) {
             pointer -= count;
             continue;
         }
-        const auto& format = record_formats[control >> 19 & 7];
-        const uint32_t address = action_sram + 8 * (control & 0xFFFF) + pointer * format.bytes;
+        const auto& format = record_formats[formats::get(control, region_format)];
+        const uint32_t address = action_sram + 8 * formats::get(control, region_line) + pointer * format.bytes;
         std::array<uint32_t, 4> record{};
         for (uint32_t word = 0; 4 * word < format.bytes; ++word)
             record[word] = read(side, (address & ~3u) + 4 * word) >> 8 * (address & 3);
@@ -82,11 +94,12 @@ std::optional<uint32_t> Classifier::act(Side side, uint32_t pointer) {
 
 std::optional<uint32_t> Classifier::target(Side side, const L2Key& key, uint32_t interface, uint32_t default_context) {
     constexpr uint32_t no_lookup = 1 << 17;
+    constexpr field tag_count{156, 2}, source_interface{72, 8};
     if (!(read(side, base_config) & engine_on)) return {};
 
     const field valid = {static_cast<uint16_t>(wide_interfaces ? 170 : 166), 1};
-    Key words = words_of(key, {156, 2}, valid);
-    formats::set(words, {72, 8}, interface);
+    Key words = words_of(key, tag_count, valid);
+    formats::set(words, source_interface, interface);
     const auto match =
         read(side, context_tcam_control) & tcam_on ? lowest_match(tcams.l2_context[side], words, valid) : std::nullopt;
 
@@ -97,11 +110,11 @@ std::optional<uint32_t> Classifier::target(Side side, const L2Key& key, uint32_t
 }
 
 std::optional<uint32_t> Classifier::bridge(const L2Key& key) {
-    constexpr field valid = {79, 1};
+    constexpr field tag_count{72, 2}, valid{79, 1};
     constexpr uint32_t in_use = 0x20;
     if (!(read(transmit, action_config) & bridge_on) || !(read(transmit, bridge_tcam_control) & tcam_on)) return {};
 
-    const auto match = lowest_match(tcams.veb, words_of(key, {72, 2}, valid), valid);
+    const auto match = lowest_match(tcams.veb, words_of(key, tag_count, valid), valid);
     const uint32_t remap = match ? read(transmit, bridge_remaps + 4 * *match) : 0;
     return remap & in_use ? std::optional(remap & (in_use - 1)) : std::nullopt;
 }

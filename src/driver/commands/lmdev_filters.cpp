@@ -138,6 +138,8 @@ int driver::build_key(Tcl_Interp* interp, args words) {
     if (!shell::number(interp, words[2], key_id) || !shell::number(interp, words[3], index) ||
         !parse_rules(interp, words.subspan(4), is_key_address, rules))
         return TCL_ERROR;
+    if (rules.empty()) return TCL_OK;
+
     return stage(interp, "Failed to use tcl_al_lmdev_build_key", rules, [&](lm_device& device, const rule& r) {
         return um_build_key(device, side, kind, static_cast<uint8_t>(key_id), index, r);
     });
