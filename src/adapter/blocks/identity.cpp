@@ -1,6 +1,7 @@
 // What the chip and its functions tell of themselves.
 #include "adapter/chip.h"
 #include "formats/maker.h"
+#include "formats/nvram/config.h"
 #include <algorithm>
 
 namespace adapter {

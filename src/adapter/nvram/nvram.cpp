@@ -178,11 +178,12 @@ std::string Nvram::create(const std::string& path, const Model& model, std::stri
     return path + ": " + std::strerror(problem);
 }
 
+// The item's own, even if its entry is torn; else the first empty one.
 uint32_t Nvram::choose_slot(uint16_t type, uint16_t ordinal) const {
     const auto entries = directory();
-    const nvm_dir_entry_t* const old = find_item(type, ordinal);
-    if (old) return static_cast<uint32_t>(old - entries.data());
-    return static_cast<uint32_t>(std::ranges::find(entries, NVM_TYPE_UNUSED, &nvm_dir_entry_t::type) - entries.begin());
+    auto found = std::ranges::find_if(entries, [&](const auto& e) { return e.type == type && e.ordinal == ordinal; });
+    if (found == entries.end()) found = std::ranges::find(entries, NVM_TYPE_UNUSED, &nvm_dir_entry_t::type);
+    return static_cast<uint32_t>(found - entries.begin());
 }
 
 // Where it is, if it fits there; else the first gap between the other items.
@@ -210,10 +211,16 @@ uint32_t Nvram::find_room(uint32_t length, uint32_t slot) const {
 hwrm_error Nvram::write_entry(uint32_t slot, const nvm_dir_entry_t& entry) {
     const auto count = static_cast<uint32_t>(directory().size());
     const uint64_t offset = nvm_dir_offset + sizeof(nvm_dir_header_t) + slot * sizeof entry;
-    const hwrm_error status = write(offset, formats::bytes_of(entry));
-    if (status != HWRM_ERR_SUCCESS || slot < count) return status;
+    const formats::bytes record = formats::bytes_of(entry);
 
-    const nvm_dir_header_t header = {nvm_dir_magic, sizeof header, slot + 1, sizeof entry, {}};
+    // A new entry gets its type last: cut short, it would pass for an item without data, or of another ordinal.
+    const bool is_new = slot >= count || directory()[slot].type == NVM_TYPE_UNUSED;
+    const size_t last = is_new ? sizeof entry.type : 0;
+    if (const hwrm_error error = write(offset + last, record.subspan(last))) return error;
+    if (const hwrm_error error = write(offset, record.first(last))) return error;
+    if (slot < count) return HWRM_ERR_SUCCESS;
+
+    const nvm_dir_header_t header = formats::directory_header(slot + 1);
     if (const hwrm_error error = write(nvm_dir_offset, formats::bytes_of(header))) return error;
     return has_master_block() ? HWRM_ERR_SUCCESS : write(0, formats::bytes_of(master));
 }

@@ -7,6 +7,7 @@
 enum class xcfg_kind { shared, port, function, oobm, hcapi_rm, security };
 
 inline constexpr uint32_t xcfg_header_size = 132;
+inline constexpr uint32_t nvm_cfg_size = 800; // of every kind but the resource manager's
 
 // BLOCK has the size of its kind. Writes the header and the CRC, and leaves the options.
 void initialize_nvm_xcfg_metadata_block(std::span<uint8_t> block, xcfg_kind kind);
@@ -22,12 +23,12 @@ struct xcfg_layout {
 
 // clang-format off
 inline constexpr xcfg_layout xcfg_layouts[] = {
-    {xcfg_kind::shared,   NVM_TYPE_SCFG,          800, {6, 1, 1, 2, 0, 3, 5, 1, 1, 0, 0, 3,  4, 4,  0,  0, 10, 11, 21,  8, 1, 28,  2,  2}},
-    {xcfg_kind::port,     NVM_TYPE_PCFG,          800, {5, 0, 1, 1, 3, 1, 8, 0, 0, 9, 1, 0,  8, 8, 36,  0, 10, 11, 10, 13, 0,  8,  2,  2}},
-    {xcfg_kind::function, NVM_TYPE_FCFG,          800, {2, 0, 3, 0, 0, 0, 0, 2, 2, 0, 8, 0,  4, 4,  0,  0, 15, 10, 10,  4, 0,  4,  2,  2}},
-    {xcfg_kind::oobm,     NVM_TYPE_OOB_MGMT_CFG,  800, {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,  0, 0,  0, 86}},
-    {xcfg_kind::hcapi_rm, NVM_TYPE_HCRM,         4096, {1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 16, 1,  1,  1,  1,  1,  1,  1, 1,  1, 32, 80}},
-    {xcfg_kind::security, NVM_TYPE_SEC_CFG,       800, {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,  0, 0,  0,  0,  0,  0,  0,  0, 0,  0,  0,  0, 1}},
+    {xcfg_kind::shared,   NVM_TYPE_SCFG,         nvm_cfg_size, {6, 1, 1, 2, 0, 3, 5, 1, 1, 0, 0, 3,  4, 4,  0,  0, 10, 11, 21,  8, 1, 28,  2,  2}},
+    {xcfg_kind::port,     NVM_TYPE_PCFG,         nvm_cfg_size, {5, 0, 1, 1, 3, 1, 8, 0, 0, 9, 1, 0,  8, 8, 36,  0, 10, 11, 10, 13, 0,  8,  2,  2}},
+    {xcfg_kind::function, NVM_TYPE_FCFG,         nvm_cfg_size, {2, 0, 3, 0, 0, 0, 0, 2, 2, 0, 8, 0,  4, 4,  0,  0, 15, 10, 10,  4, 0,  4,  2,  2}},
+    {xcfg_kind::oobm,     NVM_TYPE_OOB_MGMT_CFG, nvm_cfg_size, {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,  0, 0,  0, 86}},
+    {xcfg_kind::hcapi_rm, NVM_TYPE_HCRM,                 4096, {1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 16, 1,  1,  1,  1,  1,  1,  1, 1,  1, 32, 80}},
+    {xcfg_kind::security, NVM_TYPE_SEC_CFG,      nvm_cfg_size, {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,  0, 0,  0,  0,  0,  0,  0,  0, 0,  0,  0,  0, 1}},
 };
 // clang-format on
 

@@ -122,6 +122,14 @@ const nvm_dir_entry_t* find_entry(const directory& entries, uint16_t type, uint1
     return found == entries.end() ? nullptr : &*found;
 }
 
+uint16_t slot_of(const directory& entries, const nvm_dir_entry_t& entry) {
+    return static_cast<uint16_t>(&entry - entries.data());
+}
+
+std::string item_name(const nvm_dir_entry_t& entry) {
+    return format("%s %u", nvm_dir_type_name(entry.type).c_str(), entry.ordinal);
+}
+
 bool is_sound(const nvm_dir_entry_t& entry) {
     return entry.data_length <= entry.length && uint64_t{entry.offset} + entry.length <= largest_nvram;
 }

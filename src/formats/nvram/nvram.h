@@ -88,9 +88,6 @@ struct nvm_master_block_t { // at offset 0
 };
 inline constexpr uint32_t nvm_master_magic = 0x34574454;
 
-// Configuration items: a header, words in groups, and the CRC-32 of all of it in the last word.
-inline constexpr uint32_t nvm_cfg_size = 800;
-
 std::string nvm_dir_type_name(uint32_t type); // "CFW"; "UNK-0x38" for a type without one
 const char* pkg_dir_type_name(uint32_t type); // "rododBoot"; null for a type without one
 
@@ -98,11 +95,18 @@ namespace formats {
 
 using directory = std::vector<nvm_dir_entry_t>; // by slot, with the empty ones
 
+constexpr nvm_dir_header_t directory_header(uint32_t entries) {
+    return {nvm_dir_magic, sizeof(nvm_dir_header_t), entries, sizeof(nvm_dir_entry_t), {}};
+}
+
 // The bytes of a directory of these measures; 0 also for measures that no directory has.
 size_t directory_size(uint32_t count, uint32_t entry_length);
 directory parse_directory(bytes records, uint32_t entry_length);
 
 const nvm_dir_entry_t* find_entry(const directory& entries, uint16_t type, uint16_t ordinal); // the first; null: none
+uint16_t slot_of(const directory& entries, const nvm_dir_entry_t& entry);                     // one of them
+
+std::string item_name(const nvm_dir_entry_t& entry);         // "FCFG 1"
 bool is_sound(const nvm_dir_entry_t& entry);                 // its data fits its room, and that the largest NVRAM
 bool has_checksum(const nvm_dir_entry_t& entry, bytes data); // DATA is what the entry promises, if it promises
 
