@@ -40,3 +40,17 @@ TEST(Answers, AndSoDoesTheFrontEnd) {
     }
     reprog_mode = false;
 }
+
+TEST(Answers, ARunFailsWhenThePortsCantBeCounted) {
+    Bench bench;
+    bench.device();
+    Tcl_Interp* const interp = shell::interpreter();
+    shell::run(interp, {"proc", "device", "args", ""});
+    shell::run(interp, {"array", "set", "::current", "DID 0x16D7 CHIP_CFG NJB_A"});
+    shell::run(interp, {"proc", "is_4port_mode", "", "error unknown"});
+
+    char program[] = "tdwxmt", no_tests[] = "-none";
+    char* const line[] = {program, no_tests};
+    EXPECT_EQ(start_batch_mode(interp, line).code, 59);
+    EXPECT_NE(bench.console.written.find("Can not check if 4 port mode \n"), std::string::npos);
+}
