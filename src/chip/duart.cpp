@@ -14,6 +14,7 @@ namespace {
 
 constexpr int illegal = -2;                      // the monitor's '?'
 constexpr char debug_break[] = "DEBUG BREAK!\n"; // marks the place in the source, behind the message
+constexpr int attempts_at_echo = 10, attempts_at_answer = 5;
 
 int send(uint32_t port, const char* command, size_t length, const char* writer) {
     const int status = os_if_uart_write(port, formats::bytes_in({command, length}));
@@ -41,7 +42,7 @@ int next_character(uint32_t port, int attempts) {
 int read_echo(uint32_t port, size_t length) {
     std::string echo;
     while (echo.size() < length) {
-        const int character = next_character(port, 10);
+        const int character = next_character(port, attempts_at_echo);
         if (character < 0) {
             say("Failed to read echoed characters from UART: Expected outlen=%zu, outlen=%zu\n", length, echo.size());
             say("Echoed string is [%s]\n", echo.c_str());
@@ -57,9 +58,9 @@ int read_echo(uint32_t port, size_t length) {
 int read_digits(uint32_t port, std::string& digits) {
     constexpr size_t most = 31;
     while (digits.size() < most) {
-        const int character = next_character(port, 5);
+        const int character = next_character(port, attempts_at_answer);
         if (character < 0) {
-            say("Failed to read one character from UART: status=%d, outlen=%d\n", character, 0);
+            say("Failed to read one character from UART: status=%d, outlen=%d\n", 0, 0); // no error: silence
             return 1;
         }
         if (character == '?') return illegal;
@@ -118,7 +119,7 @@ int dg_os_duart_write_raw(uint32_t port, uint32_t address, uint32_t value) {
     // A prompt before the echo is complete belongs to an earlier exchange.
     size_t count = 0;
     for (;;) {
-        const int character = next_character(port, 10);
+        const int character = next_character(port, attempts_at_echo);
         if (character < 0) {
             say("Failed to read echoed characters from UART: status=%d, outlen=%zu\n", character, count);
             host::trace(trace_error, nullptr, debug_break);

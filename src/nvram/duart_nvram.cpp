@@ -19,9 +19,9 @@ constexpr uint32_t request_lock = 0x2, release_lock = 0x20, lock_granted = 0x200
 constexpr uint32_t address_mask = 0xFFFFFF, page = 256, most_polls = 30'000;
 constexpr int failed = 1, timed_out = 18;
 
-int debug_break(const char* message, int status) {
-    host::trace(trace_error, nullptr, "%s", message);
-    host::trace(trace_error, nullptr, "DEBUG BREAK!\n");
+int debug_break(const char* message, int status, host::trace_point at = trace_error) {
+    host::trace(at, nullptr, "%s", message);
+    host::trace(at, nullptr, "DEBUG BREAK!\n");
     return status;
 }
 

@@ -65,7 +65,8 @@ struct {
 
 // An opcode with BITS of data; answers what the part sent meanwhile.
 uint32_t transfer(monitor& line, uint32_t code, uint32_t bits = 0, uint32_t data = 0) {
-    const uint32_t length = (bits / 8 + 1) << 19;
+    constexpr int length_shift = 19; // in bytes, with the opcode
+    const uint32_t length = (bits / 8 + 1) << length_shift;
     line.write(spi::data, code << bits | data);
     const uint32_t saved = line.read(spi::control);
     line.write(spi::control, length | spi::select_part);
@@ -149,7 +150,7 @@ int read_directory(formats::directory& entries) {
 }
 
 int uart_flash_dir_reset() {
-    const nvm_dir_header_t empty = {nvm_dir_magic, sizeof empty, 0, sizeof(nvm_dir_entry_t), {}};
+    const nvm_dir_header_t empty = formats::directory_header(0);
     return uart_flash_write(flash.master.dir_offset, formats::bytes_of(empty));
 }
 
@@ -270,5 +271,5 @@ int uart_flash_write_item(uint16_t type, uint16_t ordinal, formats::bytes data) 
     entry.data_length = static_cast<uint32_t>(data.size());
     entry.checksum = formats::crc32(data);
     if (const int status = uart_flash_write(entry.offset, data)) return status;
-    return uart_flash_write(place_of(static_cast<size_t>(old - entries.data())), formats::bytes_of(entry));
+    return uart_flash_write(place_of(formats::slot_of(entries, *old)), formats::bytes_of(entry));
 }

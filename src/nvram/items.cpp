@@ -2,6 +2,7 @@
 #include "chip/firmware/requests.h"
 #include "device/access.h"
 #include "device/device.h"
+#include "formats/bits.h"
 #include "formats/firmware/anchors.h"
 #include "host/console.h"
 #include "nvram/flash.h"
@@ -25,6 +26,7 @@ template <class Byte> std::span<Byte> piece_of(std::span<Byte> data, size_t at, 
 }
 
 int wait_for_rodod(Tcl_Interp* interp) {
+    constexpr formats::field stage{24, 4};
     constexpr uint32_t running = 6;
     constexpr int seconds = 24;
 
@@ -34,7 +36,7 @@ int wait_for_rodod(Tcl_Interp* interp) {
         shell::run(interp, {"delay_msec", "1000"});
         if (dg_reg_read_direct(firmware::state_register, &state) != 0)
             return shell::fail(interp, "RodOD ctrl register read fail.");
-        runs = (state >> 24 & 0xF) == running;
+        runs = formats::get(state, stage) == running;
     }
     if (!is_chip_nimbra_or_skarrow(interp)) return TCL_OK; // the others needn't tell their state there
     if (!runs) return shell::fail(interp, "RodOD reset time out");
@@ -92,7 +94,7 @@ int nvm_find_dir_index(uint16_t type, uint16_t ordinal, uint16_t& slot) {
     const nvm_dir_entry_t* const found = formats::find_entry(entries, type, ordinal);
     if (!found) return nvram::no_such_item;
 
-    slot = static_cast<uint16_t>(found - entries.data());
+    slot = formats::slot_of(entries, *found);
     return 0;
 }
 
@@ -110,8 +112,7 @@ int nvm_write_item(const nvm_dir_entry_t& item, formats::bytes data) {
                            ? uart_flash_write_item(item.type, item.ordinal, data)
                            : ask_firmware([&](lm_device& device) { return fw_raw_pg(device, request, data); });
     if (status != 0)
-        say("NVRAM item %s %u may be incomplete until it is written again.\n", nvm_dir_type_name(item.type).c_str(),
-            item.ordinal);
+        say("NVRAM item %s may be incomplete until it is written again.\n", formats::item_name(item).c_str());
     return status;
 }
 
@@ -223,7 +224,7 @@ bool unlock(Tcl_Interp* interp) {
 
 bool fetch(Tcl_Interp* interp, formats::directory& entries) {
     if (nvm_fetch_dir_entries(entries) == 0) return true;
-    shell::fail(interp, "Get Dir Entries failed.");
+    shell::fail(interp, unreadable_directory);
     return false;
 }
 

@@ -5,8 +5,6 @@
 #include "formats/nvram/image.h"
 #include <tcl.h>
 
-struct lm_device;
-
 int nvm_get_dir_info(uint32_t& count, uint32_t& entry_length);
 int nvm_read_dir_raw(std::span<uint8_t> records);
 int nvm_fetch_dir_entries(formats::directory& entries);
@@ -31,6 +29,10 @@ int nvm_read_file(Tcl_Interp* interp, std::string_view name, std::vector<uint8_t
 namespace nvram {
 
 inline constexpr int no_such_item = -12;
+inline constexpr int longest_write_seconds = 50; // as people are told it
+
+inline constexpr char unreadable_directory[] = "Get Dir Entries failed.", unreadable_item[] = "Get NVM Entry failed.";
+inline constexpr char no_size[] = "Can't get the NVM size.";
 
 int size(uint32_t& bytes); // of the whole NVRAM
 

@@ -22,6 +22,8 @@ struct region {
 };
 constexpr region regions_a[] = {{256, 848}, {2024, 848}}, regions_b[] = {{1104, 240}, {2872, 240}};
 
+constexpr uint32_t legacy_entries = 16;
+
 // Bytes of the legacy options: where each path keeps them, and how far a port's lie from the other's.
 struct option_range {
     uint32_t first, last, on_path[2], port_distance;
@@ -35,10 +37,11 @@ constexpr option_range option_ranges[] = {
 
 // The other options lie in images of the legacy directory, which no board of this family has.
 const char* why_no_offset(uint32_t byte) {
-    if (byte < 20 || byte >= 6068) return "CFG_SHARED image does not exist in NVM ! \n";
-    if (byte < 732) return "VPD options offset is not available.\n";
-    if (byte < 796) return "NIC_PRTION image does not exist in NVM !\n";
-    return byte < 948 ? "NIV image does not exist in NVM ! \n" : "NIV_PROFILE image does not exist in NVM ! \n";
+    constexpr uint32_t partitions = 732, niv = 796, niv_profiles = 948, shared = 6068; // the first byte of each
+    if (byte < option_ranges[0].first || byte >= shared) return "CFG_SHARED image does not exist in NVM ! \n";
+    if (byte >= niv_profiles) return "NIV_PROFILE image does not exist in NVM ! \n";
+    if (byte >= niv) return "NIV image does not exist in NVM ! \n";
+    return byte >= partitions ? "NIC_PRTION image does not exist in NVM !\n" : "VPD options offset is not available.\n";
 }
 
 void modify_register(uint32_t address, uint32_t cleared, uint32_t set) {
@@ -197,14 +200,25 @@ int common_nvm_nvm_write(formats::bytes image, uint32_t offset, uint32_t options
 }
 
 int common_nvm_nvm_get_dir_info(uint32_t index, nvm_legacy_entry_t& entry) {
-    constexpr uint32_t directory = 20, entries = 16;
+    constexpr uint32_t directory = 20;
     constexpr int invalid_index = -6;
     constexpr uint32_t length_bits = 0x007FFFFC, type_bits = 0xF0800003, area_bits = 0x0F000000;
-    if (index >= entries) return invalid_index;
+    if (index >= legacy_entries) return invalid_index;
 
     uint32_t words[3];
     if (common_nvm_read_nvram(directory + index * uint32_t{sizeof words}, words) != 0) return -1;
     entry = {words[0], words[2], words[1] & length_bits, words[1] & type_bits, words[1] & area_bits};
+    return 0;
+}
+
+int nvram::user_block_length(uint32_t& length) {
+    constexpr uint32_t area = 0x01000000, type = 0xB0000003; // USR_BLK
+    length = 0;
+    for (uint32_t index = 0; index < legacy_entries && length == 0; ++index) {
+        nvm_legacy_entry_t entry;
+        if (common_nvm_nvm_get_dir_info(index, entry) != 0) return -1;
+        if (entry.area == area && entry.type == type) length = entry.length;
+    }
     return 0;
 }
 

@@ -28,6 +28,12 @@ struct nvm_legacy_entry_t { // of the code directory that older boards had
 int common_nvm_nvm_get_dir_info(uint32_t index, nvm_legacy_entry_t& entry); // -6: there are 16
 int common_nvm_get_offset(uint32_t bit_offset, uint32_t& offset);           // of a legacy option
 
+namespace nvram {
+
+int user_block_length(uint32_t& length); // by that directory; 0: there is none
+
+}
+
 // The selected function, or in special NVM mode the one that ::current names.
 uint32_t dg_get_func_num();
 uint32_t dg_get_port_num();

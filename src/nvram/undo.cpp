@@ -23,8 +23,7 @@ int take_back(const nvm_dir_entry_t& entry, uint16_t slot, const undo_record& re
     if (const int status = nvm_read_region(entry.offset, now)) return status;
     if (was_new ? entry.checksum != record.new_checksum : !record.explains(now)) return 0;
 
-    say("NVRAM item %s %u was left incomplete. Undoing that write.\n", nvm_dir_type_name(entry.type).c_str(),
-        entry.ordinal);
+    say("NVRAM item %s was left incomplete. Undoing that write.\n", formats::item_name(entry).c_str());
     const host::hold_ctrl_c with_its_file;
     const int status = was_new ? nvm_erase_dir_entry(slot) : nvm_write_item(entry, record.before);
     if (status == 0) std::remove(undo_name(entry).c_str());

@@ -139,6 +139,17 @@ TEST_F(Manager, ADamagedVpdBlockLendsAnImageNoSerialNumber) {
     EXPECT_EQ(now.serial_number, "SN1");
 }
 
+TEST_F(Manager, LegacyDirectoryHasSixteenEntries) {
+    const uint32_t words[] = {0x11, 0xB1800107, 0x22};
+    ASSERT_EQ(common_nvm_write_nvram(20 + 12 * 15, words), 0);
+
+    nvm_legacy_entry_t entry;
+    ASSERT_EQ(common_nvm_nvm_get_dir_info(15, entry), 0);
+    EXPECT_EQ(std::tuple(entry.first_word, entry.offset, entry.length, entry.type, entry.area),
+              std::tuple(0x11u, 0x22u, 0x104u, 0xB0800003u, 0x01000000u));
+    EXPECT_EQ(common_nvm_nvm_get_dir_info(16, entry), -6);
+}
+
 TEST_F(Manager, LegacyOptionsLieByFunction) {
     struct {
         const char* function;

@@ -72,4 +72,11 @@ proc failure {script} {
     expr {$code ? "$text$message" : "no failure"}
 }
 
+# The exit code of another process on this board, whose COMMAND meets Ctrl-C after so many requests.
+proc interrupted {requests command} {
+    write_file script "load {} Board; board fail after=$requests interrupt; $command; exit 0\n"
+    exec "/proc/[pid]/exe < script > /dev/null; echo \$? > code"
+    string trim [read_file code]
+}
+
 proc is_untouched {} { string equal [read_file [glob *.nvram]] $::factory }

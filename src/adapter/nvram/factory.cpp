@@ -81,7 +81,7 @@ void add_vpd(Nvram& nvram, const vpd_info_t& board) {
                              {"MN", board.manufacturing_id},
                              {"V0", board.v0}}};
     std::string complaints;
-    nvram.write_item({.type = NVM_TYPE_VPD}, create_vpd_image(table, size, 1, complaints));
+    nvram.write_item({.type = NVM_TYPE_VPD}, create_vpd_image(table, size, vpd_revision, complaints));
     nvram.write(vpd_block_offset, formats::swapped_words(dg_vpd_build_image(board)));
 }
 

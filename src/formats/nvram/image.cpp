@@ -33,7 +33,7 @@ constexpr image_kind kinds[] = {
 
 }
 
-std::optional<uint16_t> formats::type_of_tag(uint32_t tag) {
+uint16_t formats::type_of_tag(uint32_t tag) {
     switch (tag) {
     case 0x31636200: return NVM_TYPE_CFW;
     case 0x32636200: return NVM_TYPE_CFW2;
@@ -41,7 +41,7 @@ std::optional<uint16_t> formats::type_of_tag(uint32_t tag) {
     case 0x62690000: return NVM_TYPE_IB_CFG;
     case 0x65703379: return NVM_TYPE_PCIE;
     case 0x6D637100: return NVM_TYPE_QCM;
-    default: return {};
+    default: return unknown_type;
     }
 }
 

@@ -40,7 +40,7 @@ struct rom_pci_data_t {
 };
 inline constexpr uint16_t rom_signature = 0xAA55;
 inline constexpr uint32_t rom_pci_data_signature = 0x52494350, rom_block = 512; // "PCIR"
-inline constexpr uint8_t rom_legacy_code = 0, rom_efi_code = 3, rom_last_image = 0x80;
+inline constexpr uint8_t rom_legacy_code = 0, rom_fcode = 1, rom_efi_code = 3, rom_last_image = 0x80;
 
 // A wrapper that older tools put before an image.
 struct append_header_t {
@@ -53,10 +53,14 @@ namespace formats {
 using version = std::array<uint8_t, 4>;           // major, minor, build, patch: compares as it should
 std::string version_text(const version& numbers); // " 1. 2. 3. 4"
 
+version rom_revision(const rom_pci_data_t& image);
+bytes version_data(const image_trailer_t& trailer); // no more than it has room for
+
 bool version_is_compared(uint16_t type); // before an upgrade
 version compared_version(bytes image, uint16_t type);
 
-std::optional<uint16_t> type_of_tag(uint32_t tag); // of an append header
+inline constexpr uint16_t unknown_type = 0xFFFF;
+uint16_t type_of_tag(uint32_t tag); // of an append header
 
 // Fills DATA from an offset of an item, with zeros behind its end. False: it can't be read.
 using item_reader = std::function<bool(uint32_t offset, std::span<uint8_t> data)>;

@@ -1,14 +1,15 @@
 // The version of an image, from wherever its kind keeps it: a header, a trailer, the chain of an option ROM.
+#include "formats/bits.h"
 #include "formats/nvram/image.h"
 #include "formats/nvram/package.h"
 #include "formats/nvram/version.h"
 #include "formats/text.h"
 
-using formats::bytes, formats::get, formats::item_reader;
+using formats::bytes, formats::get, formats::item_reader, formats::version_data;
 
 namespace {
 
-constexpr size_t header_size = 96;
+constexpr size_t header_size = 96, four_numbers = 4 * sizeof(uint16_t);
 constexpr char second_line[] = "\n                                             "; // under a listing's version column
 
 template <class Plain> bool read_into(const item_reader& read, uint32_t offset, Plain& value) {
@@ -19,14 +20,11 @@ std::string dotted(unsigned major, unsigned minor, unsigned build, unsigned patc
     return format("%2u.%2u.%2u.%2u", major, minor, build, patch);
 }
 
-bytes version_data(const image_trailer_t& trailer) {
-    return bytes(trailer.version).first(std::min<size_t>(trailer.version_length, sizeof trailer.version));
-}
-
+// Unlike a package's reader, a listing knows no FCODE, and shows three numbers.
 std::string records(bytes data) {
     std::string text;
-    for (formats::reader in(data); in.left() >= 8;) {
-        const bytes record = in.take(8);
+    for (formats::reader in(data); in.left() >= rom_record_size;) {
+        const bytes record = in.take(rom_record_size);
         if (!text.empty()) text += ", ";
         text += record[0] == rom_legacy_code ? "PXE" : record[0] == rom_efi_code ? "EFI" : std::to_string(record[0]);
         text += ":" + std::to_string(record[1]) + "." + std::to_string(record[2]) + "." + std::to_string(record[3]);
@@ -37,12 +35,6 @@ std::string records(bytes data) {
 std::string big_endian_numbers(formats::reader& in) {
     const uint16_t parts[] = {in.be16(), in.be16(), in.be16(), in.be16()};
     return dotted(parts[0], parts[1], parts[2], parts[3]);
-}
-
-// Bit 7 of the revision is the fifth bit of the major number.
-std::string code_revision(const rom_pci_data_t& pci) {
-    const unsigned word = pci.code_revision;
-    return dotted(word >> 12 | (word & 0x80) >> 3, word >> 8 & 0xF, word & 0x7F, 0);
 }
 
 const char* legacy_kind(const rom_pci_data_t& pci) {
@@ -62,9 +54,10 @@ std::string rom_chain_version(const item_reader& read) {
         if (!read_into(read, start, header) || header.signature != rom_signature) break;
         if (!read_into(read, start + header.pci_data, pci)) break;
 
+        const std::string revision = formats::version_text(formats::rom_revision(pci));
         if (pci.code_type == rom_legacy_code)
-            legacy += (legacy.empty() ? "" : second_line) + code_revision(pci) + legacy_kind(pci);
-        if (pci.code_type == rom_efi_code) efi = code_revision(pci) + " EFI";
+            legacy += (legacy.empty() ? "" : second_line) + revision + legacy_kind(pci);
+        if (pci.code_type == rom_efi_code) efi = revision + " EFI";
         if (pci.indicator & rom_last_image || pci.blocks == 0) break;
         start += pci.blocks * rom_block;
     }
@@ -128,11 +121,11 @@ std::string nvm_format_rom_trailer_version(const image_trailer_t& trailer) {
     if (trailer.magic != image_trailer_magic) return {};
 
     formats::reader in(version_data(trailer));
-    if (pkg_version_format{trailer.version_format} != pkg_version_format::hex || in.left() < 8)
+    if (pkg_version_format{trailer.version_format} != pkg_version_format::hex || in.left() < four_numbers)
         return "??" + formats::hex_text(formats::text_in(version_data(trailer)));
 
     const std::string legacy = big_endian_numbers(in);
-    return in.left() < 8 ? legacy : legacy + second_line + big_endian_numbers(in) + " EFI";
+    return in.left() < four_numbers ? legacy : legacy + second_line + big_endian_numbers(in) + " EFI";
 }
 
 bool nvm_version_text_valid(std::string_view text) { return !text.empty() && text != "??"; }
@@ -140,6 +133,17 @@ bool nvm_version_text_valid(std::string_view text) { return !text.empty() && tex
 namespace formats {
 
 std::string version_text(const version& numbers) { return dotted(numbers[0], numbers[1], numbers[2], numbers[3]); }
+
+// Bit 7 of the word is the fifth bit of the major number.
+version rom_revision(const rom_pci_data_t& image) {
+    const auto bits = [&](uint16_t low, uint8_t width) { return get(image.code_revision, field{low, width}); };
+    return {static_cast<uint8_t>(bits(7, 1) << 4 | bits(12, 4)), static_cast<uint8_t>(bits(8, 4)),
+            static_cast<uint8_t>(bits(0, 7)), 0};
+}
+
+bytes version_data(const image_trailer_t& trailer) {
+    return bytes(trailer.version).first(std::min<size_t>(trailer.version_length, sizeof trailer.version));
+}
 
 bool version_is_compared(uint16_t type) {
     return is_processor_image(type) || type == NVM_TYPE_QBA || type == NVM_TYPE_QCM || type == NVM_TYPE_IBOOT;

@@ -169,6 +169,11 @@ bool formats::item_is_sound(bytes file, const pkg_manifest_item_t& item) {
     return has_checksum(item.entry, item_data(file, item));
 }
 
+bool formats::file_is_sound(bytes file) {
+    uint32_t crc;
+    return pkg_get_crc(file, crc) != pkg_ok || is_sealed(file);
+}
+
 std::string formats::property_text(bytes stream, pkg_property type) {
     bytes value;
     pkg_tlv_find(stream, type, value);

@@ -66,6 +66,7 @@ namespace formats {
 
 bytes item_data(bytes file, const pkg_manifest_item_t& item);
 bool item_is_sound(bytes file, const pkg_manifest_item_t& item); // by its checksum, if it claims to have one
+bool file_is_sound(bytes file);                                  // by its trailer, if it has one
 std::string property_text(bytes stream, pkg_property type);      // empty: there is none
 
 struct package_item {

@@ -5,8 +5,7 @@ using namespace formats;
 
 namespace {
 
-constexpr size_t rom_record_size = 8, longest_version = 128;
-constexpr uint8_t rom_fcode = 1;
+constexpr size_t longest_version = 128;
 
 pkg_status as_text(pkg_version_t& version, std::string_view text) {
     text = up_to_nul(text);
@@ -19,14 +18,20 @@ pkg_status as_numbers(pkg_version_t& version, const std::array<uint16_t, 4>& num
     return pkg_ok;
 }
 
+pkg_status as_listed(pkg_version_t& version, bytes image, uint16_t type) {
+    const auto [major, minor, build, patch] = *nvm_get_image_version_bytes(image, type);
+    return as_numbers(version, {major, minor, build, patch});
+}
+
 std::string_view text_at(bytes image, size_t offset, size_t longest) {
     return up_to_nul(text_in(image).substr(std::min(offset, image.size()), longest));
 }
 
 pkg_status secure_firmware_version(bytes image, int kind, pkg_version_t& version) {
+    constexpr size_t version_at = 56;
     if (kind != 0) return pkg_no_such_kind;
-    if (image.size() < 60) return pkg_bad_length;
-    return as_text(version, dotted_bytes(get<uint32_t>(image, 56)));
+    if (image.size() < version_at + sizeof(uint32_t)) return pkg_bad_length;
+    return as_text(version, dotted_bytes(get<uint32_t>(image, version_at)));
 }
 
 pkg_status log_version(bytes log, int kind, pkg_version_t& version) {
@@ -39,30 +44,39 @@ pkg_status log_version(bytes log, int kind, pkg_version_t& version) {
     return pkg_ok;
 }
 
+pkg_status extended_version(bytes image, uint32_t header, int kind, pkg_version_t& version) {
+    constexpr uint64_t numbers_at = 6, name_at = 14, name_size = 32;
+    using numbers = std::array<uint16_t, 4>;
+
+    const bytes found =
+        kind == 0 ? slice(image, header + numbers_at, sizeof(numbers)) : slice(image, header + name_at, name_size);
+    if (found.empty()) return pkg_bad_length;
+    return kind == 0 ? as_numbers(version, get<numbers>(found)) : as_text(version, text_in(found));
+}
+
 pkg_status firmware_version(bytes image, int kind, pkg_version_t& version) {
     constexpr uint8_t has_extended_header = 0x10;
-    if (image.size() < 28) return pkg_bad_length;
-    if (!(image[4] & has_extended_header)) {
-        return kind == 0 ? as_numbers(version, {image[27], image[26], image[25], image[24]})
-                         : as_text(version, text_at(image, 8, 16));
-    }
+    constexpr size_t name_size = 16; // without an extended header it goes on over that one's offset
+    if (image.size() < sizeof(fw_image_hdr_t)) return pkg_bad_length;
 
-    const bytes header = slice(image, get<uint32_t>(image, 20), kind == 0 ? 14 : 46);
-    if (header.empty()) return pkg_bad_length;
-    return kind == 0 ? as_numbers(version, get<std::array<uint16_t, 4>>(header, 6))
-                     : as_text(version, text_at(header, 14, 32));
+    const auto header = get<fw_image_hdr_t>(image);
+    if (header.flags & has_extended_header) return extended_version(image, header.extended_header, kind, version);
+    return kind == 0 ? as_listed(version, image, NVM_TYPE_CFW)
+                     : as_text(version, text_at(image, offsetof(fw_image_hdr_t, name), name_size));
 }
 
 pkg_status iscsi_version(bytes image, int kind, pkg_version_t& version) {
-    if (image.size() < 16) return pkg_bad_length;
-    return kind == 0 ? as_numbers(version, {image[9], image[10], image[11], 0})
-                     : as_text(version, text_at(image, get<uint32_t>(image, 4), longest_version));
+    constexpr size_t shortest = 16, name_offset_at = 4;
+    if (image.size() < shortest) return pkg_bad_length;
+    return kind == 0 ? as_listed(version, image, NVM_TYPE_IBOOT)
+                     : as_text(version, text_at(image, get<uint32_t>(image, name_offset_at), longest_version));
 }
 
 pkg_status setup_menu_version(bytes image, int kind, pkg_version_t& version) {
-    if (image.size() < 19) return pkg_bad_length;
-    return kind == 0 ? as_numbers(version, {image[16], image[17], image[18], 0})
-                     : as_text(version, std::string(text_at(image, 8, longest_version)) + ".0");
+    constexpr size_t shortest = 19, name_at = 8;
+    if (image.size() < shortest) return pkg_bad_length;
+    return kind == 0 ? as_listed(version, image, NVM_TYPE_QCM)
+                     : as_text(version, std::string(text_at(image, name_at, longest_version)) + ".0");
 }
 
 // Up to the last image, or the first that is none.
@@ -95,14 +109,11 @@ std::string rom_trailer_text(bytes rom, const image_trailer_t& trailer, int kind
     return text;
 }
 
-// The code revision holds the major number in its bits 12-15, with bit 7 as the fifth.
 pkg_status rom_records(bytes rom, pkg_version_t& version) {
     version = {pkg_version_format::rom_records, {}};
     for (const rom_pci_data_t& image : option_rom_images(rom)) {
-        const unsigned revision = image.code_revision;
-        const uint8_t record[rom_record_size] = {
-            image.code_type, static_cast<uint8_t>(revision >> 12 | (revision >> 3 & 0x10)),
-            static_cast<uint8_t>(revision >> 8 & 0xF), static_cast<uint8_t>(revision & 0x7F)};
+        const formats::version numbers = rom_revision(image);
+        const uint8_t record[rom_record_size] = {image.code_type, numbers[0], numbers[1], numbers[2]};
         append(version.bytes, record);
     }
     return version.bytes.empty() ? pkg_no_version : pkg_ok;
@@ -113,13 +124,14 @@ pkg_status option_rom_version(bytes rom, int kind, pkg_version_t& version) {
     if (get_image_trailer(rom, block) == pkg_ok && block.trailer.version_length != 0)
         return as_text(version, rom_trailer_text(rom, block.trailer, kind));
 
-    if (rom.size() < 33) return pkg_bad_length;
+    constexpr size_t shortest = 33, header_size = 35, build_at = 28, minor_at = 29, major_at = 30;
+    if (rom.size() < shortest) return pkg_bad_length;
     if (kind == 1) return rom_records(rom, version);
     if (get<uint16_t>(rom) != rom_signature) return pkg_no_magic;
 
-    const bytes header = slice(rom, get<uint16_t>(rom, 8), 35);
+    const bytes header = slice(rom, get<rom_header_t>(rom).version_header, header_size);
     if (header.empty()) return pkg_bad_length;
-    return as_numbers(version, {get<uint16_t>(header, 30), header[29], header[28], 0});
+    return as_numbers(version, {get<uint16_t>(header, major_at), header[minor_at], header[build_at], 0});
 }
 
 pkg_status trailer_version(bytes image, int kind, pkg_version_t& version) {
@@ -128,7 +140,7 @@ pkg_status trailer_version(bytes image, int kind, pkg_version_t& version) {
     const image_trailer_t& trailer = block.trailer;
     if (get_image_trailer(image, block) != pkg_ok || trailer.version_length == 0) return pkg_no_version;
 
-    const bytes found = bytes(trailer.version).first(std::min<size_t>(trailer.version_length, sizeof trailer.version));
+    const bytes found = version_data(trailer);
     version = {pkg_version_format{trailer.version_format}, {found.begin(), found.end()}};
     return pkg_ok;
 }

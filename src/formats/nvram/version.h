@@ -1,9 +1,11 @@
-// The version of an item of the NVRAM: each kind of image keeps it in a place of its own.
+// The versions of an item as a package's readers ask for them: of a whole image, in several kinds and forms.
+// Those that the listings show are in image.h.
 #pragma once
 #include "formats/nvram/image.h"
 #include "formats/nvram/package.h"
 
 enum class pkg_version_format : uint8_t { text, numbers, hex, rom_records };
+inline constexpr size_t rom_record_size = 8; // an image's code type, then three numbers
 
 // The trailer of an image, with the bytes before it that belong to it.
 struct image_trailer_block_t {

@@ -8,7 +8,7 @@ using namespace formats;
 namespace {
 
 constexpr uint8_t identifier_tag = 0x82, read_only_tag = 0x90, end_tag = 0x78;
-constexpr size_t header_size = 3; // of a resource and of a keyword
+constexpr uint8_t large_resource = 0x80, small_length = 0x07; // bits of a tag
 constexpr size_t block_resources = 128;
 
 // clang-format off
@@ -23,7 +23,7 @@ constexpr vpd_field fields[] = {
     {"V1",           "v1",               &vpd_info_t::v1,               16, false},
 };
 // clang-format on
-constexpr uint32_t stored_keywords = 0x5E; // as a mask of the fields
+constexpr uint32_t stored_keywords = 0x5E; // PN, EC, SN, MN and V0, as a mask of the fields
 
 struct keyword {
     std::string_view name, data;
@@ -55,13 +55,13 @@ std::vector<uint8_t> build_resources(const vpd_table_t& table, size_t size) {
     put(area, static_cast<uint16_t>(table.identifier.size()));
     append(area, bytes_in(table.identifier));
     put(area, read_only_tag);
-    put(area, static_cast<uint16_t>(size - table.identifier.size() - 2 * header_size - 1));
+    put(area, static_cast<uint16_t>(size - table.identifier.size() - 2 * vpd_header_size - 1));
     for (const vpd_tag_t& tag : table.tags) {
         put_keyword(area, tag.name, tag.data.size());
         append(area, bytes_in(tag.data));
     }
 
-    const size_t used = area.size() + header_size + 1;
+    const size_t used = area.size() + vpd_header_size + 1;
     if (size <= used || size - used > UINT8_MAX || size > UINT16_MAX) return {};
     put_keyword(area, "RV", size - used);
     put(area, static_cast<uint8_t>(-sum_of(area)));
@@ -85,11 +85,11 @@ int dg_vpd_get_field(vpd_info_t& info, const keyword& found, std::string& compla
 
 // AREA is where the read-only resource begins. Some makers sum from there on.
 bool read_block_keywords(vpd_info_t& info, bytes block, size_t area, std::string& complaints) {
-    for (reader in(block.subspan(area + header_size)); in.left() >= header_size;) {
+    for (reader in(block.subspan(area + vpd_header_size)); in.left() >= vpd_header_size;) {
         const size_t at = block.size() - in.left();
         const keyword next = next_keyword(in);
         if (next.name == "RV") {
-            const bytes summed = slice(block, 0, at + header_size + 1);
+            const bytes summed = slice(block, 0, at + vpd_header_size + 1);
             if (!summed.empty() && (sum_of(summed) == 0 || sum_of(summed.subspan(area)) == 0)) return true;
             complaints += "** Error: Invalid checksum in RV field\n";
             return false;
@@ -107,10 +107,10 @@ size_t find_read_only(bytes resources) {
     resources = resources.first(std::min(resources.size(), block_resources));
     for (size_t at = 0; at < resources.size();) {
         const uint8_t tag = resources[at];
-        const bool large = tag & 0x80;
-        if (large ? at + header_size > resources.size() : tag >= end_tag) break;
+        const bool large = tag & large_resource;
+        if (large ? at + vpd_header_size > resources.size() : tag >= end_tag) break;
         if (tag == read_only_tag) return at;
-        at += large ? header_size + get<uint16_t>(resources, at + 1) : 1u + (tag & 7);
+        at += large ? vpd_header_size + get<uint16_t>(resources, at + 1) : 1u + (tag & small_length);
     }
     return std::string::npos;
 }
@@ -138,8 +138,8 @@ int vpd_check_field_name(std::string& name) {
 
 size_t calc_vpd_info_total_length(const vpd_table_t& table) {
     constexpr size_t checksum_and_end = 6;
-    size_t length = table.identifier.size() + 2 * header_size + checksum_and_end;
-    for (const vpd_tag_t& tag : table.tags) length += header_size + tag.data.size();
+    size_t length = table.identifier.size() + 2 * vpd_header_size + checksum_and_end;
+    for (const vpd_tag_t& tag : table.tags) length += vpd_header_size + tag.data.size();
     return length;
 }
 
@@ -228,7 +228,7 @@ bool formats::read_vpd_item(vpd_table_t& table, bytes item, std::string& complai
 
 size_t formats::vpd_read_only_end(bytes resources) {
     const size_t at = find_read_only(resources);
-    return at == std::string::npos ? 0 : at + header_size + get<uint16_t>(resources, at + 1);
+    return at == std::string::npos ? 0 : at + vpd_header_size + get<uint16_t>(resources, at + 1);
 }
 
 std::string formats::vpd_family_version(bytes resources) {
@@ -236,7 +236,7 @@ std::string formats::vpd_family_version(bytes resources) {
     const size_t at = find_read_only(resources);
     if (at == std::string::npos) return {};
 
-    const bytes area = slice(resources, at + header_size, get<uint16_t>(resources, at + 1));
+    const bytes area = slice(resources, at + vpd_header_size, get<uint16_t>(resources, at + 1));
     const std::string_view manufacturer = find_keyword(area, "MN");
     if (manufacturer.empty() || manufacturer.size() > longest_id) return {};
 

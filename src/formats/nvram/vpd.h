@@ -5,6 +5,8 @@
 
 // The item: a revision word, then the resources.
 
+inline constexpr uint32_t vpd_revision = 1;
+inline constexpr size_t vpd_header_size = 3; // of a resource and of a keyword
 inline constexpr size_t vpd_longest_value = 240;
 
 struct vpd_tag_t {

@@ -7,17 +7,13 @@ namespace formats {
 
 namespace {
 
-constexpr uint32_t known_revision = 1;
 constexpr size_t largest_area = 512, longest_name = 13, keyword_length = 2;
 constexpr size_t npos = std::string_view::npos;
 
 enum class region { none, read_only, writable };
 
-struct description {
-    uint32_t revision = 0;
+struct description : vpd_description { // while its lines are read
     region inside = region::none;
-    size_t size = 0;
-    vpd_table_t table;
 };
 
 // The readers of a line answer their complaint; empty: none.
@@ -33,8 +29,8 @@ std::string_view title_value(std::string_view line, char mark) {
 
 std::string read_revision(description& vpd, std::string_view line) {
     const std::string_view value = title_value(line, '=');
-    if (hex_number(value.substr(0, value.find(' ')), vpd.revision) && vpd.revision == known_revision) return {};
-    return error(format("VPD-R version is not as expected version %d", known_revision));
+    if (hex_number(value.substr(0, value.find(' ')), vpd.revision) && vpd.revision == vpd_revision) return {};
+    return error(format("VPD-R version is not as expected version %d", vpd_revision));
 }
 
 std::string read_region(description& vpd, std::string_view line) {
@@ -114,12 +110,7 @@ std::string read_description(description& vpd, std::string_view text) {
         if (std::string complaint = read_line(vpd, line); !complaint.empty()) return complaint;
     }
     if (vpd.table.tags.empty()) return error("either empty or doesn't include [REGION=VPD-R] title");
-    if (vpd.table.identifier.empty()) return error("Missing Product Name");
-
-    // This figure counts the revision word, and leaves out the headers of the two resources.
-    const size_t required = calc_vpd_info_total_length(vpd.table) + (vpd.revision ? 4 : 0) - 6;
-    if (required <= vpd.size) return {};
-    return format("VPD image size required (%zu) is less than declared size in file (%zu)\n", required, vpd.size);
+    return vpd.table.identifier.empty() ? error("Missing Product Name") : "";
 }
 
 bool read_patch_line(const char* line, vpd_tag_t& tag) {
@@ -136,10 +127,22 @@ bool read_patch_line(const char* line, vpd_tag_t& tag) {
 
 }
 
-std::vector<uint8_t> vpd_text_to_image(std::string_view text, std::string& complaints) {
-    description vpd;
-    if (const std::string complaint = read_description(vpd, text); !complaint.empty()) {
-        complaints += complaint;
+size_t vpd_description::required_size() const {
+    return calc_vpd_info_total_length(table) - 2 * vpd_header_size + (revision ? sizeof revision : 0);
+}
+
+bool read_vpd_text(vpd_description& vpd, std::string_view text, std::string& complaints) {
+    description read;
+    const std::string complaint = read_description(read, text);
+    complaints += complaint;
+    vpd = read;
+    return complaint.empty();
+}
+
+std::vector<uint8_t> vpd_image_of(const vpd_description& vpd, std::string& complaints) {
+    if (vpd.required_size() > vpd.size) {
+        complaints += format("VPD image size required (%zu) is less than declared size in file (%zu)\n",
+                             vpd.required_size(), vpd.size);
         return {};
     }
     std::vector<uint8_t> image = create_vpd_image(vpd.table, vpd.size, vpd.revision, complaints);
@@ -147,12 +150,17 @@ std::vector<uint8_t> vpd_text_to_image(std::string_view text, std::string& compl
     return image;
 }
 
+std::vector<uint8_t> vpd_text_to_image(std::string_view text, std::string& complaints) {
+    vpd_description vpd;
+    return read_vpd_text(vpd, text, complaints) ? vpd_image_of(vpd, complaints) : std::vector<uint8_t>{};
+}
+
 std::string vpd_table_to_text(const vpd_table_t& table, size_t size) {
     const auto is_plain = [](const std::string& data) {
         return trimmed(data) == data &&
                std::all_of(data.begin(), data.end(), [](char c) { return c >= ' ' && c <= '~' && c != '"'; });
     };
-    std::string text = format("[REVISION = %u]\n[REGION = VPD-R, %zu]\nPRODUCT NAME = Text, \"%s\"\n", known_revision,
+    std::string text = format("[REVISION = %u]\n[REGION = VPD-R, %zu]\nPRODUCT NAME = Text, \"%s\"\n", vpd_revision,
                               size, table.identifier.c_str());
     for (const auto& [name, data] : table.tags) {
         if (data.empty()) continue; // a file can't say that

@@ -9,8 +9,20 @@
 
 namespace formats {
 
-std::vector<uint8_t> vpd_text_to_image(std::string_view text, std::string& complaints); // empty: see the complaints
-std::string vpd_table_to_text(const vpd_table_t& table, size_t size);                   // for an area of SIZE bytes
+struct vpd_description {
+    uint32_t revision = 0;
+    size_t size = 0; // as declared
+    vpd_table_t table;
+
+    size_t required_size() const; // as a file counts it: with the revision word, without the resources' headers
+};
+
+// False, or empty: see the complaints. The last one does both steps.
+bool read_vpd_text(vpd_description& vpd, std::string_view text, std::string& complaints);
+std::vector<uint8_t> vpd_image_of(const vpd_description& vpd, std::string& complaints);
+std::vector<uint8_t> vpd_text_to_image(std::string_view text, std::string& complaints);
+
+std::string vpd_table_to_text(const vpd_table_t& table, size_t size); // for an area of SIZE bytes
 
 // Lines such as R.SN = "ABC"; keywords that the table lacks are passed over. False: a value is too long.
 bool patch_vpd_table(vpd_table_t& table, std::string_view patch);

@@ -39,7 +39,7 @@ int find_ordinals(Tcl_Interp* interp, formats::directory& entries, ordinal_set& 
     if (dg_get_func_num() > UINT16_MAX) return shell::fail(interp, "There is no such function.");
     const auto function = static_cast<uint16_t>(dg_get_func_num());
     uint16_t port;
-    if (nvram::fetch_mended(entries) != 0) return shell::fail(interp, "Get Dir Entries failed.");
+    if (nvram::fetch_mended(entries) != 0) return shell::fail(interp, nvram::unreadable_directory);
     if (getPortNumMapping(interp, entries, function, port) != TCL_OK) return TCL_ERROR;
 
     ordinals = {0, port, function, function, 0, 0};

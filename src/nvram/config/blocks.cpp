@@ -6,6 +6,8 @@
 #include "shell/print.h"
 #include "shell/tcl.h"
 
+using formats::slot_of;
+
 namespace {
 
 constexpr const char* names[] = {"SCFG", "PCFG", "FCFG", "OOBM CFG", "VCFG", "VCFG"}; // by kind
@@ -22,10 +24,6 @@ uint32_t get(const nvram::config_block& block, place where) {
 }
 
 const char* name_of(xcfg_kind kind) { return names[static_cast<size_t>(kind)]; }
-
-uint16_t slot_of(const formats::directory& entries, const nvm_dir_entry_t& entry) {
-    return static_cast<uint16_t>(&entry - entries.data());
-}
 
 // These answer their complaint; empty: none.
 std::string read_block(const formats::directory& entries, const nvm_dir_entry_t& entry, xcfg_kind kind,
@@ -65,7 +63,7 @@ bool is_in_use(const formats::directory& entries, const nvm_dir_entry_t& entry) 
 
 int initialize_nvm_xcfgs_metadata(Tcl_Interp* interp) {
     formats::directory entries;
-    if (nvram::fetch_mended(entries) != 0) return shell::fail(interp, "Get Dir Entries failed.");
+    if (nvram::fetch_mended(entries) != 0) return shell::fail(interp, nvram::unreadable_directory);
 
     std::string complaints;
     for (const formats::xcfg_layout& layout : formats::xcfg_layouts) {

@@ -89,18 +89,21 @@ int find_option(Tcl_Interp* interp, Tcl_Obj* word, option& option) {
     return describe(interp, static_cast<uint32_t>(id), option) ? TCL_OK : TCL_ERROR;
 }
 
-// A variable that was never set is 0. False: the command ends, with CODE.
-bool fetch(Tcl_Interp* interp, const option& option, uint32_t instance, variable& value, int& code) {
+// A variable that was never set is 0.
+chip::status fetch(const option& option, uint32_t instance, variable& value) {
     value = {};
     lm_device* const device = device::selected();
-    const auto bits = static_cast<uint16_t>(option.size);
-    const chip::status status =
-        device ? nvm_getvar(*device, option.id, bits, instance, formats::bytes_of(value)) : chip::no_answer;
-    if (status == chip::ok || status == chip::no_variable) return true;
+    if (!device) return chip::no_answer;
 
-    code = status == chip::access_denied ? shell::answer(interp, "ERR_ACCESS_DENIED")
-                                         : shell::fail(interp, format("Option %u could not be read.", option.id));
-    return false;
+    const auto bits = static_cast<uint16_t>(option.size);
+    const chip::status status = nvm_getvar(*device, option.id, bits, instance, formats::bytes_of(value));
+    return status == chip::no_variable ? chip::ok : status;
+}
+
+// A denial is no error: the script looks for the word.
+int answer_unread(Tcl_Interp* interp, const option& option, chip::status status) {
+    if (status == chip::access_denied) return shell::answer(interp, "ERR_ACCESS_DENIED");
+    return shell::fail(interp, format("Option %u could not be read.", option.id));
 }
 
 int store(Tcl_Interp* interp, const option& option, uint32_t instance, const variable& value) {
@@ -194,9 +197,9 @@ int read_request(Tcl_Interp* interp, int argc, Tcl_Obj* const argv[], option& op
 int tcl_al_nvm_getvar_cmd(Tcl_Interp* interp, args words) {
     option option;
     variable value;
-    int code = find_option(interp, words[0], option);
+    if (find_option(interp, words[0], option) != TCL_OK) return TCL_ERROR;
     const uint32_t instance = current_number(interp, "SPECIAL_NVM_MODE_FUNC_NUM");
-    if (code != TCL_OK || !fetch(interp, option, instance, value, code)) return code;
+    if (const chip::status status = fetch(option, instance, value)) return answer_unread(interp, option, status);
     if (shell::run(interp, {"nvmcfgT::getDescription", std::to_string(option.id)}) != TCL_OK) return TCL_ERROR;
 
     std::string description = Tcl_GetStringResult(interp);
@@ -234,12 +237,14 @@ int tcl_al_nvm_get_bits_cfgh_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_O
 
     option option;
     uint32_t instance;
-    int code = read_request(interp, argc, argv, option, instance);
-    if (code != TCL_OK) return code;
+    if (read_request(interp, argc, argv, option, instance) != TCL_OK) return TCL_ERROR;
 
     const decltype(walk.of) wanted{device::selected(), option.id, instance};
     if (std::exchange(walk.of, wanted) != wanted) walk.bit = 0;
-    if (walk.bit == 0 && !fetch(interp, option, instance, walk.value, code)) return code;
+    if (walk.bit == 0) {
+        if (const chip::status status = fetch(option, instance, walk.value))
+            return answer_unread(interp, option, status);
+    }
     if (option.is_array()) return shell::answer_number(interp, walk.value[0]);
 
     const auto width = static_cast<uint8_t>(std::min(option.element_size, 32u));
@@ -253,8 +258,8 @@ int tcl_al_read_byte_list_cfgh_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl
     option option;
     uint32_t instance;
     variable value;
-    int code = read_request(interp, argc, argv, option, instance);
-    if (code != TCL_OK || !fetch(interp, option, instance, value, code)) return code;
+    if (read_request(interp, argc, argv, option, instance) != TCL_OK) return TCL_ERROR;
+    if (const chip::status status = fetch(option, instance, value)) return answer_unread(interp, option, status);
 
     const auto size = static_cast<int>(std::min<size_t>(option.size / 8 + 1, sizeof value));
     return shell::answer(interp, Tcl_NewByteArrayObj(formats::bytes_of(value).data(), size));

@@ -9,11 +9,11 @@
 #include "shell/print.h"
 #include <utility>
 
-using shell::args;
+using nvram::unreadable_item, shell::args;
 
 namespace {
 
-constexpr char unreadable_item[] = "Get NVM Entry failed.", invalid_index[] = " Invalid Dir index.";
+constexpr char invalid_index[] = " Invalid Dir index.";
 
 // People count the items from 1, the firmware its slots, with the empty ones, from 0.
 struct listed : nvm_dir_entry_t {
@@ -108,10 +108,7 @@ bool move_entry(nvm_dir_entry_t entry, size_t slot) {
 // Over the UART each write erases the whole sector first, so there a single one is the safest.
 bool write_directory(const formats::directory& old, const formats::directory& kept) {
     std::vector<uint8_t> image;
-    formats::put(
-        image,
-        nvm_dir_header_t{
-            nvm_dir_magic, sizeof(nvm_dir_header_t), static_cast<uint32_t>(kept.size()), sizeof(nvm_dir_entry_t), {}});
+    formats::put(image, formats::directory_header(static_cast<uint32_t>(kept.size())));
 
     const host::hold_ctrl_c whole_directory;
     for (size_t slot = 0; slot < kept.size(); ++slot) {
@@ -236,7 +233,7 @@ int tcl_al_nvm_dir_cmd(Tcl_Interp* interp, args words) {
     std::optional<uint32_t> total;
     if (!fetch_items(interp, items)) return TCL_ERROR;
     if (std::ranges::count(words, "-show_free", shell::view) > 0 && nvram::size(total.emplace()) != 0)
-        return shell::fail(interp, "Can't get the NVM size.");
+        return shell::fail(interp, nvram::no_size);
     return print_listing(interp, std::move(items), total);
 }
 
@@ -246,8 +243,8 @@ int tcl_al_nvm_erase_cmd(Tcl_Interp* interp, args words) {
     if (!shell::number(nullptr, words[0], number)) return shell::fail(interp, "Invalid Dir index.");
     if (!fetch_numbered(interp, number, item)) return TCL_ERROR;
     if (nvm_erase_dir_entry(item.slot) != 0) {
-        say("NVRAM item %s %u may be erased all the same, and %u the number of the next: see \"nvm dir\".\n",
-            nvm_dir_type_name(item.type).c_str(), item.ordinal, number);
+        say("NVRAM item %s may be erased all the same, and %u the number of the next: see \"nvm dir\".\n",
+            formats::item_name(item).c_str(), number);
         return shell::fail(interp, "Dir Entry Erase failed.");
     }
     if (item.type == NVM_TYPE_VPD) nvram::set_vpd_present(interp, false);

@@ -4,16 +4,16 @@
 #include "host/console.h"
 #include "nvram/flash.h"
 #include "nvram/items.h"
+#include "nvram/manager.h"
 #include "nvram/nvm/subcommands.h"
 #include "shell/print.h"
 #include "shell/util.h"
 
-using shell::args;
+using nvram::no_size, shell::args;
 
 namespace {
 
 constexpr char already_cleared[] = "NVRAM is already cleared";
-constexpr char no_size[] = "Can't get the NVM size.";
 
 // Where the boot code looks for an NVRAM's start: newer chips know three places.
 struct area {
@@ -66,25 +66,26 @@ int parse_prg(Tcl_Interp* interp, args words, prg_words& asked) {
     return asked.file ? TCL_OK : shell::fail(interp, "Neither memory location nor file name specified.");
 }
 
-int fill_pattern(Tcl_Interp* interp, Tcl_Obj* word, uint32_t start, uint32_t& first, uint32_t& step) {
-    const std::string_view text = shell::view(word);
-    first = step = 0;
-    if (text.find("inc") != text.npos) {
-        step = 1;
-    } else if (text.find("addr") != text.npos) {
-        first = start;
-        step = 4;
-    } else if (!shell::number(interp, word, first)) {
-        Tcl_AppendResult(interp, ": Bad value or pattern", nullptr);
-        return TCL_ERROR;
-    }
-    return TCL_OK;
-}
-
-bool number_or(Tcl_Interp* interp, Tcl_Obj* word, uint32_t& value, const char* complaint) {
+// With Tcl's message, and the complaint behind it.
+bool read_number(Tcl_Interp* interp, Tcl_Obj* word, uint32_t& value, const char* complaint) {
     if (shell::number(interp, word, value)) return true;
     Tcl_AppendResult(interp, complaint, nullptr);
     return false;
+}
+
+struct pattern {
+    uint32_t first = 0, step = 0;
+};
+
+bool read_pattern(Tcl_Interp* interp, Tcl_Obj* word, uint32_t start, pattern& dwords) {
+    if (formats::contains(shell::view(word), "inc")) {
+        dwords = {0, 1};
+    } else if (formats::contains(shell::view(word), "addr")) {
+        dwords = {start, 4};
+    } else {
+        return read_number(interp, word, dwords.first, ": Bad value or pattern");
+    }
+    return true;
 }
 
 int check_fill_range(Tcl_Interp* interp, int64_t address, int64_t count) {
@@ -129,16 +130,18 @@ int tcl_al_nvm_prg_cmd(Tcl_Interp* interp, args words) {
 }
 
 int tcl_al_nvm_fill_cmd(Tcl_Interp* interp, args words) {
-    uint32_t address, count, value, step;
-    if (!number_or(interp, words[0], address, ": Bad address") || !number_or(interp, words[1], count, ": Bad byte_cnt"))
-        return TCL_ERROR;
+    uint32_t address, count;
+    if (!read_number(interp, words[0], address, ": Bad address")) return TCL_ERROR;
+    if (!read_number(interp, words[1], count, ": Bad byte_cnt")) return TCL_ERROR;
+
     const uint32_t start = address / 4 * 4;
-    if (fill_pattern(interp, words[2], start, value, step) != TCL_OK) return TCL_ERROR;
+    pattern dwords;
+    if (!read_pattern(interp, words[2], start, dwords)) return TCL_ERROR;
     if (check_fill_range(interp, static_cast<int32_t>(address), static_cast<int32_t>(count)) != TCL_OK)
         return TCL_ERROR;
 
     std::vector<uint8_t> data((count + 3) / 4 * 4);
-    for (size_t at = 0; at < data.size(); at += 4, value += step) formats::put(data, at, value);
+    for (uint32_t i = 0; i < data.size() / 4; ++i) formats::put(data, 4 * i, dwords.first + i * dwords.step);
 
     const int code = nvm_raw_program(interp, start, data);
     shell::answer(interp, format("Programming from: 0x%08x to 0x%08zx\n%s", start, start + data.size(),
@@ -172,7 +175,8 @@ int tcl_al_nvm_blank_cmd(Tcl_Interp* interp, args) {
     return shell::answer(interp, "'nvm blank' successful");
 }
 
-// A user block is an image of the legacy code directory, for which this family's firmware keeps no room.
+// A user block is an image of the legacy code directory, for which this family's firmware keeps no room. As none can be
+// stored, a smaller one that is there isn't deleted.
 int tcl_al_nvm_usrblk_cmd(Tcl_Interp* interp, args words) {
     const std::string_view how = words.size() == 2 ? shell::view(words[0]) : "";
     if (how != "-s" && how != "-f") return shell::fail_args(interp, "nvm usrblk -s <size> or -f <file name>");
@@ -182,6 +186,11 @@ int tcl_al_nvm_usrblk_cmd(Tcl_Interp* interp, args words) {
     if (how == "-s" ? !shell::number(interp, words[1], size)
                     : nvm_read_file(interp, shell::view(words[1]), block) != TCL_OK)
         return TCL_ERROR;
-    if ((size + block.size()) % 4 != 0) return shell::fail(interp, "Byte count must be a multiple of four bytes.");
+    if (how == "-f") size = static_cast<uint32_t>(block.size());
+    if (size % 4 != 0) return shell::fail(interp, "Byte count must be a multiple of four bytes.");
+
+    uint32_t present = 0;
+    if (nvram::user_block_length(present) != 0) return shell::fail(interp, "Error reading user block from NVRAM.");
+    if (present >= uint64_t{size} + sizeof(uint32_t)) return shell::fail(interp, "A bigger user block exists.");
     return shell::fail(interp, "Failed to program user block !!\n");
 }

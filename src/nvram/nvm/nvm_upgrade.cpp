@@ -3,7 +3,6 @@
 #include "formats/crc.h"
 #include "formats/nvram/modules.h"
 #include "formats/nvram/package.h"
-#include "formats/nvram/vpd_text.h"
 #include "host/console.h"
 #include "nvram/config.h"
 #include "nvram/items.h"
@@ -31,7 +30,6 @@ constexpr char upgrade_words[] = "nvm upgrade [-F] -cfw <filename> | -qba <filen
                                  "-sbi <filename> | -srt <filename>";
 constexpr char program_failed[] = "FW program failed.", invalid_image[] = "image validation fail.";
 constexpr char no_items[] = "Could not get items from package file";
-constexpr int longest_write = 50; // seconds
 
 struct type_option {
     std::string_view name;
@@ -101,7 +99,7 @@ int load(Tcl_Interp* interp, upgrade& asked) {
     if (asked.type != NVM_TYPE_VPD && asked.type != NVM_TYPE_M_PN) return TCL_OK;
 
     std::string complaints;
-    const auto convert = asked.type == NVM_TYPE_VPD ? formats::vpd_text_to_image : formats::module_list_to_table;
+    const auto convert = asked.type == NVM_TYPE_VPD ? vpd_file_to_image : formats::module_list_to_table;
     asked.file = convert(formats::text_in(asked.file), complaints);
     shell::print(complaints);
     return asked.file.empty() ? shell::fail(interp, "File not found or Improper file format\n") : TCL_OK;
@@ -115,8 +113,7 @@ int check_package(Tcl_Interp* interp, bytes file, std::vector<pkg_manifest_item_
         say("Detected CRC mismatch in Item #%zu image\n", i + 1);
         return shell::fail(interp, program_failed);
     }
-    uint32_t crc = 0;
-    if (pkg_get_crc(file, crc) != pkg_ok || formats::is_sealed(file)) return TCL_OK;
+    if (formats::file_is_sound(file)) return TCL_OK;
     say("Detected CRC mismatch in the package file\n");
     return shell::fail(interp, program_failed);
 }
@@ -170,7 +167,7 @@ int check_version(Tcl_Interp* interp, const upgrade& asked) {
     if (asked.force || !entry || !formats::is_sound(*entry) || !formats::version_is_compared(asked.type)) return TCL_OK;
 
     std::vector<uint8_t> item;
-    if (nvram::read_item(*entry, item) != 0) return shell::fail(interp, "Get NVM Entry failed.");
+    if (nvram::read_item(*entry, item) != 0) return shell::fail(interp, nvram::unreadable_item);
     if (!formats::has_checksum(*entry, item)) return TCL_OK;
 
     if (has_append_header(asked.file))
@@ -196,27 +193,29 @@ int refuse_append_header(Tcl_Interp* interp, bytes file) {
 
     formats::reader in(file);
     const uint32_t tag = in.get<append_header_t>().tag;
-    const auto type = formats::type_of_tag(tag);
-    if (!type) {
-        say("%s: Unknown image header type found: %08x.\n", handler, tag);
-        return shell::fail(interp, "Unknown image header type.");
-    }
+    const uint16_t type = formats::type_of_tag(tag);
     msg_printf(no_colour, print_inform, "%s: append hdr: %p, img_sz=%zu, dir_type=%d.\n", handler,
-               static_cast<const void*>(file.data()), sizeof(append_header_t), *type);
-    return shell::fail(interp, validate(in.take(in.left()), *type)
-                                   ? "Incorrect file format detected.  Please use packaging(.pkg) file format."
-                                   : "image (outside of append header) validation failed.");
+               static_cast<const void*>(file.data()), sizeof(append_header_t), type);
+    if (!validate(in.take(in.left()), type))
+        return shell::fail(interp, "image (outside of append header) validation failed.");
+    if (type != formats::unknown_type)
+        return shell::fail(interp, "Incorrect file format detected.  Please use packaging(.pkg) file format.");
+
+    say("%s: Unknown image header type found: %08x.\n", handler, tag);
+    return shell::fail(interp, "Unknown image header type.");
 }
 
 int install_image(Tcl_Interp* interp, upgrade& asked) {
     const lm_device* const device = device::selected();
     if (!device) return shell::fail(interp, program_failed);
-    if (asked.file.empty() || !validate(asked.file, asked.type)) return shell::fail(interp, invalid_image);
+    const bool secure_boot = asked.type >= NVM_TYPE_SBI && asked.type <= NVM_TYPE_CRT; // these aren't looked at
+    if (asked.file.empty() || !(secure_boot || validate(asked.file, asked.type)))
+        return shell::fail(interp, invalid_image);
     if (asked.type == NVM_TYPE_QBA && !nvm_fix_option_rom_ids(asked.file, device->vendor_id, device->device_id))
         return shell::fail(interp, invalid_image);
 
     say("Programming %s size:%zu.  It may take up to 15-%d sec\n", asked.name.c_str(), asked.file.size(),
-        longest_write);
+        nvram::longest_write_seconds);
     if (nvm_write_item({asked.type, asked.ordinal}, asked.file) != 0) return shell::fail(interp, program_failed);
     if (asked.type == NVM_TYPE_VPD) nvram::set_vpd_present(interp, true);
     return TCL_OK;
@@ -228,7 +227,7 @@ bool install_item(bytes file, size_t number, const pkg_manifest_item_t& item) {
     if (nvram::apply_directive(item, program) != 0) return false;
     if (!program) return true;
 
-    say("\n[Programming Item #%zu.  It may take up to 15-%d sec!!]\n\n", number, longest_write);
+    say("\n[Programming Item #%zu.  It may take up to 15-%d sec!!]\n\n", number, nvram::longest_write_seconds);
     return nvram::write_package_item(item, formats::item_data(file, item)) == 0;
 }
 

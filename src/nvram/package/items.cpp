@@ -84,7 +84,7 @@ int apply_directive(const pkg_manifest_item_t& item, bool& program) {
     const nvm_dir_entry_t* const present = counterpart(entries, item.entry);
     program = item.directive == (present ? pkg_action::replace : pkg_action::create);
     if (item.directive != pkg_action::remove || !present) return 0;
-    return nvm_erase_dir_entry(static_cast<uint16_t>(present - entries.data()));
+    return nvm_erase_dir_entry(formats::slot_of(entries, *present));
 }
 
 int write_package_item(const pkg_manifest_item_t& item, formats::bytes data) {

@@ -36,6 +36,7 @@ struct dump {
 };
 
 void print_directory(const formats::directory& entries) {
+    constexpr uint16_t not_a = 1, is_b = 2; // extension flags
     say("\n                **Current Directory information from NVRAM**               \n"
         "#    Type   Ordinal Extension Attribute Offset   Version     Image Len     Chksum\n"
         "== ======== ======= ========= ========= ====== =========== ============== ========\n");
@@ -43,8 +44,8 @@ void print_directory(const formats::directory& entries) {
     for (const nvm_dir_entry_t& entry : entries) {
         const auto version = formats::read_version(entry.type, nvram::reader_of(entry)).value_or(formats::version{});
         say("%2d %-8s %04x\t  %04x %c%c   %04x     %06x %s %06x(%06x) %08x\n", ++number,
-            nvm_dir_type_name(entry.type).c_str(), entry.ordinal, entry.ext, entry.ext & 1 ? ' ' : 'A',
-            entry.ext & 2 ? 'B' : ' ', entry.attr, entry.offset, formats::version_text(version).c_str(),
+            nvm_dir_type_name(entry.type).c_str(), entry.ordinal, entry.ext, entry.ext & not_a ? ' ' : 'A',
+            entry.ext & is_b ? 'B' : ' ', entry.attr, entry.offset, formats::version_text(version).c_str(),
             entry.data_length, entry.length, entry.checksum);
     }
 }
@@ -171,7 +172,7 @@ int tcl_al_nvm_pkgdump_cmd(Tcl_Interp* interp, args words) {
     if (!nvram::fetch(interp, dump.entries)) return TCL_ERROR;
     std::erase_if(dump.entries, [](const nvm_dir_entry_t& entry) { return entry.type == NVM_TYPE_UNUSED; });
     print_directory(dump.entries);
-    dump.has_vpd = std::ranges::count(dump.entries, NVM_TYPE_VPD, &nvm_dir_entry_t::type) > 0;
+    dump.has_vpd = nvram::has_vpd(dump.entries);
     if (dump.has_vpd) nvram::set_vpd_present(interp, true);
     if (!add_properties(dump)) return TCL_ERROR;
 

@@ -65,9 +65,7 @@ std::string check_content(const job& job) {
         if (!formats::item_is_sound(job.file, item))
             return invalid_file(job, format("Detected CRC mismatch in Item #%zu image. ", i + 1));
     }
-    uint32_t crc;
-    if (pkg_get_crc(job.file, crc) != pkg_ok || formats::is_sealed(job.file)) return {};
-    return invalid_file(job, "Detected CRC mismatch in the package. ");
+    return formats::file_is_sound(job.file) ? "" : invalid_file(job, "Detected CRC mismatch in the package. ");
 }
 
 bool id_fits(const job& job, pkg_property type, const char* entry) {
@@ -102,7 +100,7 @@ bool brings_data(const pkg_manifest_item_t& item) { return item.directive < pkg_
 
 std::string check_room(const job& job) {
     uint32_t size = 0;
-    if (nvram::size(size) != 0) return "Could not get the size of the NVRAM.";
+    if (nvram::size(size) != 0) return nvram::no_size;
 
     uint64_t needed = 0;
     for (const pkg_manifest_item_t& item : job.items) {
@@ -126,8 +124,7 @@ void tell_missing(const job& job, size_t first) {
     std::string names;
     for (const pkg_manifest_item_t& item : std::span(job.items).subspan(first)) {
         if (job.mode == mode::program && !brings_data(item)) continue;
-        names += format("%s%s %u", names.empty() ? "" : ", ", nvm_dir_type_name(item.entry.type).c_str(),
-                        item.entry.ordinal);
+        names += (names.empty() ? "" : ", ") + formats::item_name(item.entry);
     }
     say("\nNot %s: %s.\nRun the command again.\n", job.mode == mode::program ? "programmed" : "installed",
         names.c_str());
@@ -176,11 +173,10 @@ std::string compare_with_board(const nvm_dir_entry_t& item, formats::bytes data)
 }
 
 int program_item(job& job, size_t index) {
-    constexpr int longest_seconds = 50;
     const pkg_manifest_item_t& item = job.items[index];
     const formats::bytes data = formats::item_data(job.file, item);
 
-    say(">>Programming Item #%zu.  It may take up to 15-%d secs!!\n\n", index + 1, longest_seconds);
+    say(">>Programming Item #%zu.  It may take up to 15-%d secs!!\n\n", index + 1, nvram::longest_write_seconds);
     if (nvram::write_package_item(item, data) != 0) return job.fail("Programming component failed.");
     if (item.entry.type == NVM_TYPE_VPD) nvram::set_vpd_present(job.interp, true);
     ++job.programmed;
@@ -195,7 +191,7 @@ int program_item(job& job, size_t index) {
 
 int patch_vpd(const job& job, const pkg_manifest_item_t& item) {
     formats::directory entries;
-    if (nvm_fetch_dir_entries(entries) != 0) return job.fail("Get Dir Entries failed.");
+    if (nvm_fetch_dir_entries(entries) != 0) return job.fail(nvram::unreadable_directory);
     if (!formats::find_entry(entries, NVM_TYPE_VPD, 0)) {
         say("VPD PATCH: no full VPD item exist in NVM. Ignore VPD PATCH item install.\n");
         return TCL_OK;
@@ -214,7 +210,7 @@ int take_item(job& job, size_t index) {
 
     bool program;
     if (nvram::apply_directive(item, program) != 0)
-        return job.fail(item.directive == pkg_action::remove ? "Dir Entry Erase failed." : "Get Dir Entries failed.");
+        return job.fail(item.directive == pkg_action::remove ? "Dir Entry Erase failed." : nvram::unreadable_directory);
     if (is_vpd && item.directive == pkg_action::remove) nvram::set_vpd_present(job.interp, false);
     return program ? program_item(job, index) : TCL_OK;
 }

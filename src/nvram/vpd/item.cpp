@@ -1,11 +1,12 @@
 #include "chip/lm_device.h"
-#include "formats/crc.h"
 #include "formats/nvram/vpd_text.h"
 #include "nvram/items.h"
 #include "nvram/undo.h"
 #include "nvram/vpd.h"
 #include "shell/print.h"
 #include "shell/tcl.h"
+
+using nvram::trace_vpd;
 
 namespace {
 
@@ -18,46 +19,61 @@ int get_vpd_image_len(Tcl_Interp* interp, nvm_dir_entry_t& entry) {
     if (nvram::fetch_mended(entries) != 0) {
         uint32_t count, length;
         const bool has_header = nvm_get_dir_info(count, length) == 0;
-        return shell::fail(interp, has_header ? "Get Dir Entries failed." : " Get Dir Header failed.");
+        return shell::fail(interp, has_header ? nvram::unreadable_directory : " Get Dir Header failed.");
     }
     const auto found = std::ranges::find(entries, NVM_TYPE_VPD, &nvm_dir_entry_t::type);
     entry = found == entries.end() ? nvm_dir_entry_t{} : *found;
     return 0;
 }
 
-void trace_table(const vpd_table_t& table, size_t size) {
-    constexpr size_t keyword_header = 3, headers_and_end = 7;
+// How the table fills an area of SIZE bytes.
+void trace_layout(const vpd_table_t& table, size_t size) {
     const size_t required = calc_vpd_info_total_length(table);
-    msg_printf(no_colour, print_warning, "calc_vpd_info_total_length(): total_len=%zu no_tags=%zu\n", required,
-               table.tags.size());
-    msg_printf(no_colour, print_warning, "create_vpd_image(): vpd_table_size=%zu required length=%zu\n", size,
-               required);
+    const size_t before_tags = table.identifier.size() + 2 * vpd_header_size;
+    trace_vpd("create_vpd_image(): vpd_table_size=%zu\n", size);
+    trace_vpd("calc_vpd_info_total_length(): total_len=%zu\n", before_tags);
+    trace_vpd("calc_vpd_info_total_length(): total_len=%zu no_tags=%zu\n", required, table.tags.size());
+    trace_vpd("create_vpd_image(): vpd_table_size=%zu required length=%zu\n", size, required);
+    if (required > size) return;
 
-    size_t remaining = size - table.identifier.size() - headers_and_end;
+    size_t remaining = size - before_tags - 1; // the last byte is the end tag
     for (size_t i = 0; i < table.tags.size(); ++i) {
         const vpd_tag_t& tag = table.tags[i];
-        remaining -= keyword_header + tag.data.size();
-        msg_printf(no_colour, print_warning,
-                   "create_vpd_image(): tag_idx=%zu tag_name=%s tag_len=%zu tag_data=%s len_remaining=%zu\n", i,
-                   tag.name.c_str(), tag.data.size(), tag.data.c_str(), remaining);
+        remaining -= vpd_header_size + tag.data.size();
+        trace_vpd("create_vpd_image(): tag_idx=%zu tag_name=%s tag_len=%zu tag_data=%s len_remaining=%zu\n", i,
+                  tag.name.c_str(), tag.data.size(), tag.data.c_str(), remaining);
     }
-    msg_printf(no_colour, print_warning, "create_vpd_image(): len_remaining=%zu\n", remaining);
+    trace_vpd("create_vpd_image(): len_remaining=%zu\n", remaining);
 }
 
 }
 
 int get_vpd_image(Tcl_Interp* interp, vpd_item_t& item) {
-    if (get_vpd_image_len(interp, item.entry) != 0 || item.entry.data_length == 0) {
+    const int status = get_vpd_image_len(interp, item.entry);
+    if (status != 0 || item.entry.data_length == 0) {
         say("get_vpd_image_len failed\n");
-        return 1;
+        return status != 0 ? status : shell::fail(interp, "Failed to get VPD image information !!");
     }
-    if (nvram::read_item(item.entry, item.data) != 0) return shell::fail(interp, "Get NVM Entry failed.");
+    if (nvram::read_item(item.entry, item.data) != 0) return shell::fail(interp, nvram::unreadable_item);
     item.sound = formats::has_checksum(item.entry, item.data);
 
     std::string complaints;
-    if (formats::read_vpd_item(item.table, item.data, complaints)) return 0;
+    const bool read = formats::read_vpd_item(item.table, item.data, complaints);
+    for (size_t i = 0; const vpd_tag_t& tag : item.table.tags) {
+        msg_printf(no_colour, print_verbose, "tag_idx=%zu tag_name=%s tag_data=%s\n", i++, tag.name.c_str(),
+                   tag.data.c_str());
+    }
     shell::print(complaints);
-    return 1;
+    return read ? 0 : 1;
+}
+
+std::vector<uint8_t> vpd_file_to_image(std::string_view text, std::string& complaints) {
+    formats::vpd_description vpd;
+    if (!formats::read_vpd_text(vpd, text, complaints)) return {};
+
+    trace_vpd("vpd_table_size=%zu required_vpd_size=%zu\n", vpd.size, vpd.required_size());
+    if (vpd.required_size() <= vpd.size) trace_layout(vpd.table, vpd.size);
+    return formats::vpd_image_of(vpd, complaints);
 }
 
 int vpd_apply_patch(Tcl_Interp* interp, std::string_view text) {
@@ -73,22 +89,28 @@ namespace nvram {
 
 size_t tight_vpd_area(const vpd_table_t& table) { return calc_vpd_info_total_length(table) / 4 * 4 + 4; }
 
+void trace_vpd(const char* form, ...) {
+    va_list arguments;
+    va_start(arguments, form);
+    msg_printf(no_colour, print_warning, "%s", format_list(form, arguments).c_str());
+    va_end(arguments);
+}
+
 void trace_new_vpd_area(const char* option, const vpd_item_t& item, size_t size) {
-    msg_printf(no_colour, print_warning, "tcl_al_vpd_%s_cmd(): vpd_info_total_len=%zu vpd_table_size=%zu\n", option,
-               calc_vpd_info_total_length(item.table), item.area_size());
-    msg_printf(no_colour, print_warning, "tcl_al_vpd_%s_cmd(): Required vpd_image_size=%zu\n", option, size + 4);
+    trace_vpd("tcl_al_vpd_%s_cmd(): vpd_info_total_len=%zu vpd_table_size=%zu\n", option,
+              calc_vpd_info_total_length(item.table), item.area_size());
+    trace_vpd("tcl_al_vpd_%s_cmd(): Required vpd_image_size=%zu\n", option, size + sizeof vpd_revision);
 }
 
 int store_vpd(Tcl_Interp* interp, const vpd_item_t& item, size_t size) {
-    constexpr uint32_t revision = 1;
     if (calc_vpd_info_total_length(item.table) > size) {
         size = tight_vpd_area(item.table);
         trace_new_vpd_area("write", item, size);
     }
-    trace_table(item.table, size);
+    trace_layout(item.table, size);
 
     std::string complaints;
-    const std::vector<uint8_t> image = create_vpd_image(item.table, size, revision, complaints);
+    const std::vector<uint8_t> image = create_vpd_image(item.table, size, vpd_revision, complaints);
     shell::print(complaints);
     if (image.empty()) return shell::fail(interp, "Failed to create VPD image!\n");
 
@@ -103,6 +125,10 @@ int store_vpd(Tcl_Interp* interp, const vpd_item_t& item, size_t size) {
             "-vpd\":\n%s",
             formats::vpd_table_to_text(item.table, size).c_str());
     return shell::fail(interp, "Failed to program updated VPD image !!");
+}
+
+bool has_vpd(const formats::directory& entries) {
+    return std::ranges::count(entries, NVM_TYPE_VPD, &nvm_dir_entry_t::type) > 0;
 }
 
 void set_vpd_present(Tcl_Interp* interp, bool present) {

@@ -17,7 +17,7 @@ const char tcl_al_vpd_usage[] = "Read a vpd field, show all vpd fields\n\n" READ
 
 namespace {
 
-using shell::args;
+using nvram::trace_vpd, shell::args;
 
 constexpr char full_usage[] =
     READ_USAGE "Usage: vpd write <field name> <value>\n# Change the requested VPD field value\n" INPUTS SHOW_USAGE
@@ -32,14 +32,10 @@ int refuse_name(const char* option, const std::string& name, const char* valid) 
     return TCL_ERROR;
 }
 
-bool has_item(const formats::directory& entries) {
-    return std::ranges::count(entries, NVM_TYPE_VPD, &nvm_dir_entry_t::type) > 0;
-}
-
 // Over the UART only the fixed block is reached. Beside an item it is out of date, and nobody on PCI looks at it.
 void warn_of_unreached_item() {
     formats::directory entries;
-    if (nvm_fetch_dir_entries(entries) == 0 && has_item(entries))
+    if (nvm_fetch_dir_entries(entries) == 0 && nvram::has_vpd(entries))
         say("Warning: without PCI this is the fixed VPD block, not the board's VPD item. They may differ.\n");
 }
 
@@ -51,12 +47,11 @@ bool uses_item(Tcl_Interp* interp, const char* option) {
     } else if (const lm_device* const device = device::selected()) {
         formats::directory entries;
         if (nvm_fetch_dir_entries(entries) != 0) return true;
-        const bool present = has_item(entries);
+        const bool present = nvram::has_vpd(entries);
         if (present != device->vpd_present) nvram::set_vpd_present(interp, present);
     }
     const bool item = current_number(interp, "IS_VPD_IMAGE") != 0;
-    msg_printf(no_colour, print_warning, "tcl_al_vpd_%s_cmd(): is_vpd_image=%d\n", option, item);
-    if (!item) msg_printf(no_colour, print_warning, "tcl_al_vpd_%s_cmd(): nvm_offset=0x%x\n", option, vpd_block_offset);
+    trace_vpd("tcl_al_vpd_%s_cmd(): is_vpd_image=%d\n", option, item);
     return item;
 }
 
@@ -68,7 +63,8 @@ std::string shown_value(const vpd_tag_t& tag) {
     return text;
 }
 
-int read_block(Tcl_Interp* interp, std::vector<uint8_t>& block) {
+int read_block(Tcl_Interp* interp, const char* option, std::vector<uint8_t>& block) {
+    trace_vpd("tcl_al_vpd_%s_cmd(): nvm_offset=0x%x\n", option, vpd_block_offset);
     std::array<uint32_t, vpd_block_size / 4> words;
     if (common_nvm_read_nvram(vpd_block_offset, words) != 0)
         return shell::fail(interp, "Failed to read from NVM offset for VPD !!");
@@ -93,7 +89,7 @@ std::vector<uint8_t> untorn(const std::vector<uint8_t>& block) {
 
 int read_from_block(Tcl_Interp* interp, const std::string& name) {
     std::vector<uint8_t> block;
-    if (read_block(interp, block) != TCL_OK) return TCL_ERROR;
+    if (read_block(interp, "read", block) != TCL_OK) return TCL_ERROR;
     vpd_info_t info;
     parse_block(block, info);
 
@@ -105,7 +101,7 @@ int read_from_block(Tcl_Interp* interp, const std::string& name) {
 
 int write_to_block(Tcl_Interp* interp, const std::string& name, std::string_view value) {
     std::vector<uint8_t> before;
-    if (read_block(interp, before) != TCL_OK) return TCL_ERROR;
+    if (read_block(interp, "write", before) != TCL_OK) return TCL_ERROR;
     before = untorn(before);
     vpd_info_t info;
     const bool sound = parse_block(before, info);
@@ -200,14 +196,13 @@ int tcl_al_vpd_delete_cmd(Tcl_Interp* interp, args words) {
     std::vector<vpd_tag_t>& tags = item.table.tags;
     auto tag = tags.begin();
     for (; tag != tags.end(); ++tag) {
-        msg_printf(no_colour, print_warning, "tcl_al_vpd_delete_cmd(): i=%td tag_name=%s\n", tag - tags.begin(),
-                   tag->name.c_str());
+        trace_vpd("tcl_al_vpd_delete_cmd(): i=%td tag_name=%s\n", tag - tags.begin(), tag->name.c_str());
         if (tag->name == name) break;
     }
     if (tag == tags.end()) return shell::fail(interp, "VPD tag not found. Nothing to delete ..");
-    msg_printf(no_colour, print_warning, "tcl_al_vpd_delete_cmd(): Found a matching VPD tag to delete\n");
+    trace_vpd("tcl_al_vpd_delete_cmd(): Found a matching VPD tag to delete\n");
     tags.erase(tag);
-    msg_printf(no_colour, print_warning, "tcl_al_vpd_delete_cmd(): vpd_table.no_tags=%zu\n", tags.size());
+    trace_vpd("tcl_al_vpd_delete_cmd(): vpd_table.no_tags=%zu\n", tags.size());
 
     const size_t size = std::min(item.area_size(), nvram::tight_vpd_area(item.table));
     if (size < item.area_size()) nvram::trace_new_vpd_area("delete", item, size);
