@@ -10,6 +10,7 @@
 #include "nvram/package.h"
 #include "nvram/vpd.h"
 #include "shell/print.h"
+#include <set>
 
 using formats::bytes, shell::args;
 
@@ -118,11 +119,25 @@ int check_package(Tcl_Interp* interp, bytes file, std::vector<pkg_manifest_item_
     return shell::fail(interp, program_failed);
 }
 
-// The boot image, and the one configuration of the package for each port that lacks its own. A package of four items
-// brings configurations without their CRC.
-int nvm_pkg_merge_iboot(Tcl_Interp* interp, upgrade& asked) {
+// The ports that the board has, as far as they lack an iSCSI configuration or are to lose theirs.
+std::set<uint16_t> ports_to_configure(const formats::directory& entries, const upgrade& asked) {
     constexpr uint16_t most_ports = 2;
+    std::set<uint16_t> ports;
+    for (uint16_t port = 0; port < most_ports && formats::find_entry(entries, NVM_TYPE_PCFG, port); ++port) {
+        if (asked.replace_iscsi_config || !formats::find_entry(entries, NVM_TYPE_IB_CFG, port)) ports.insert(port);
+    }
+    return ports;
+}
 
+void append_crc(nvm_dir_entry_t& entry, std::vector<uint8_t>& data) {
+    formats::put(data, formats::crc32(data));
+    entry.length += sizeof(uint32_t);
+    entry.checksum = formats::crc32(data);
+}
+
+// The boot image, and the package's one configuration for each of those ports. A package of four items brings it
+// without its CRC; any other always has one for port 0.
+int nvm_pkg_merge_iboot(Tcl_Interp* interp, upgrade& asked) {
     bytes properties;
     std::vector<pkg_manifest_item_t> items;
     formats::directory entries;
@@ -130,28 +145,22 @@ int nvm_pkg_merge_iboot(Tcl_Interp* interp, upgrade& asked) {
     if (check_package(interp, asked.file, items) != TCL_OK || !nvram::fetch(interp, entries)) return TCL_ERROR;
 
     const bool unsealed = items.size() == 4;
-    uint16_t ports = 0;
-    while (ports < most_ports && formats::find_entry(entries, NVM_TYPE_PCFG, ports)) ++ports;
+    std::set<uint16_t> ports = ports_to_configure(entries, asked);
+    if (!unsealed) ports.insert(0);
 
     std::vector<formats::package_item> kept;
-    std::vector<std::vector<uint8_t>> configurations;
-    for (const pkg_manifest_item_t& item : items) {
+    std::vector<std::vector<uint8_t>> configurations; // which KEPT points into
+    for (pkg_manifest_item_t item : items) {
         const bytes data = formats::item_data(asked.file, item);
         if (item.entry.type == NVM_TYPE_IBOOT) kept.push_back({item.directive, item.entry, data});
         if (item.entry.type != NVM_TYPE_IB_CFG) continue;
 
         std::vector<uint8_t>& configuration = configurations.emplace_back(data.begin(), data.end());
-        nvm_dir_entry_t entry = item.entry;
-        if (unsealed) {
-            formats::put(configuration, formats::crc32(data));
-            entry.length += 4;
-            entry.checksum = formats::crc32(configuration);
-        }
-        for (entry.ordinal = 0; entry.ordinal < most_ports; ++entry.ordinal) {
-            const bool wanted = asked.replace_iscsi_config || !formats::find_entry(entries, entry.type, entry.ordinal);
-            if ((wanted && entry.ordinal < ports) || (entry.ordinal == 0 && !unsealed))
-                kept.push_back(
-                    {asked.replace_iscsi_config ? pkg_action::install : item.directive, entry, configuration});
+        if (unsealed) append_crc(item.entry, configuration);
+        if (asked.replace_iscsi_config) item.directive = pkg_action::install;
+        for (const uint16_t port : ports) {
+            item.entry.ordinal = port;
+            kept.push_back({item.directive, item.entry, configuration});
         }
     }
     asked.file = formats::build_package(properties, kept);
