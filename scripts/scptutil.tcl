@@ -155,6 +155,12 @@ proc ts_on_each_device {script} {
     }
 }
 
+# The numbers of the selected chip's ports.
+proc ts_ports {} {
+    if {$::current(PORT_MAX) == 0} { error "the ports are known only of a device that is selected on PCI" }
+    lrange {0 1 2 3} 0 $::current(PORT_MAX)-1
+}
+
 # WORD as a number from 0 to MOST; WHAT names it in the error.
 proc ts_number {what word {most 0xffffffff}} {
     if {[string is entier -strict $word] && $word >= 0 && $word <= $most} { return [expr {$word}] }

@@ -4,11 +4,9 @@ namespace eval _led {
     variable mask 0x111
     variable states {auto 0x000  off 0x001  on 0x011  blink 0x111}
 
-    proc ports {} { lrange {0 1 2 3} 0 $::current(PORT_MAX)-1 }
-
     # Names and addresses.
     proc registers {port} {
-        if {$port ni [ports]} { error "bad port \"$port\": must be [join [ports] {, }]" }
+        if {$port ni [ts_ports]} { error "bad port \"$port\": must be [join [ts_ports] {, }]" }
         lassign {0x6300020 32 {0 4 8 24 28}} first stride offsets
         if {[string match NJ_A* $::current(CHIP_CFG)]} { lassign {0x4010264 20 {0 4 8 12 16}} first stride offsets }
         concat {*}[lmap name {mode speed0 speed1 control mac} offset $offsets {
@@ -47,4 +45,4 @@ ts_command led_port_dump {port} "Show the LED registers of a port" {
     puts "port $port: [join $values], traffic LED [_led::state $port]"
 }
 
-ts_command led_dump {} "Show the LED registers of all ports" { foreach port [_led::ports] { led_port_dump $port } }
+ts_command led_dump {} "Show the LED registers of all ports" { foreach port [ts_ports] { led_port_dump $port } }

@@ -4,7 +4,7 @@ namespace eval _led_test {
     variable patience 1800 ;# seconds for the operator's answer
     variable no_answer 2
 
-    proc ports {} { expr {[ts_arg_exists -a] ? [::_led::ports] : [list $::current(PORT_ID)]} }
+    proc ports {} { expr {[ts_arg_exists -a] ? [ts_ports] : [list $::current(PORT_ID)]} }
 
     proc restoring {ports script} {
         set controls [lmap port $ports { ::_led::register $port control }]

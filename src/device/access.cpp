@@ -3,6 +3,7 @@
 #include "device/device.h"
 #include "formats/maker.h"
 #include "host/uart.h"
+#include <optional>
 
 namespace {
 
@@ -11,7 +12,12 @@ constexpr uint32_t duart_port = port_min;
 // The hidden way to a chip register, through configuration space: a mode, the address, a mode, then the data.
 constexpr uint32_t window_mode = 0x78, window_data = 0x80, latch_address = 0x400, pass_data = 0x1000;
 
-platform::Location pcicfg_dut_bdf;
+std::optional<platform::Location> pcicfg_dut_bdf;
+
+// Until one is chosen it is the host's first function, which without PCI would be taken for the adapter.
+platform::PciFunction* dut() {
+    return pcicfg_dut_bdf || !dg_get_no_pci_mode() ? host::pci_function(pcicfg_dut_get_bdf()) : nullptr;
+}
 
 // Only of our adapters: others, such as the host's bridge, keep registers of their own at these offsets.
 int open_window(uint32_t address) {
@@ -85,15 +91,15 @@ int dg_bar_copy_buffer(uint8_t bar, uint32_t offset, std::span<const uint32_t> d
 }
 
 void pcicfg_dut_set_bdf(platform::Location location) { pcicfg_dut_bdf = location; }
-platform::Location pcicfg_dut_get_bdf() { return pcicfg_dut_bdf; }
+platform::Location pcicfg_dut_get_bdf() { return pcicfg_dut_bdf.value_or(platform::Location{}); }
 
 int pcicfg_dut_read(uint32_t offset, int width, uint32_t* value) {
-    platform::PciFunction* const io = host::pci_function(pcicfg_dut_bdf);
+    platform::PciFunction* const io = dut();
     return io ? io->config_read(offset, width, *value) : -1;
 }
 
 int pcicfg_dut_write(uint32_t offset, int width, uint32_t value) {
-    platform::PciFunction* const io = host::pci_function(pcicfg_dut_bdf);
+    platform::PciFunction* const io = dut();
     return io ? io->config_write(offset, width, value) : -1;
 }
 
