@@ -107,8 +107,10 @@ void PacketPath::receive(uint8_t port, Frame& arrived, bool good_crc) {
     Statistics::Direction& counters = statistics.of(to->receive->function).received;
     if (arrived.size() > to->mru + beside_mru || !place(*to, arrived, headers, verdict)) {
         ++counters.discarded;
+        statistics.count(Statistics::rx_discards, port);
     } else if (verdict.errors_v2 != 0) {
         ++counters.errors;
+        statistics.count(Statistics::rx_errors, port);
     } else {
         counters.count(arrived);
     }

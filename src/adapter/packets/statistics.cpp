@@ -2,9 +2,18 @@
 
 namespace adapter {
 
-Statistics::Statistics(Bus& registers) {
+namespace {
+
+size_t cast_of(formats::bytes frame) {
+    const formats::bytes destination = formats::slice(frame, 0, 6);
+    return std::ranges::count(destination, 0xFF) == 6 ? 2 : formats::get<uint8_t>(destination) & 1;
+}
+
+}
+
+Statistics::Statistics(Bus& bus) : registers(bus) {
     constexpr uint32_t select = 0x380600, data = 0x380608;
-    registers.claim(data, sizeof(Context), [this, &registers](uint32_t address) {
+    registers.claim(data, sizeof(Context), [this](uint32_t address) {
         const uint32_t chosen = registers.stored(select);
         return chosen < contexts.size() ? formats::get<uint32_t>(formats::bytes_of(contexts[chosen]), address - data)
                                         : 0;
@@ -12,10 +21,22 @@ Statistics::Statistics(Bus& registers) {
 }
 
 void Statistics::Direction::count(formats::bytes frame) {
-    const formats::bytes destination = formats::slice(frame, 0, 6);
-    const size_t cast = std::ranges::count(destination, 0xFF) == 6 ? 2 : formats::get<uint8_t>(destination) & 1;
+    const size_t cast = cast_of(frame);
     ++packets[cast];
     bytes[cast] += frame.size();
+}
+
+void Statistics::count_turned_back(uint8_t port, formats::bytes frame) {
+    add(turned_back_packets + cast_of(frame), port, 1);
+    add(turned_back_bytes + cast_of(frame), port, frame.size());
+}
+
+void Statistics::add(size_t counter, uint8_t port, size_t amount) {
+    constexpr uint32_t port_counters = 0x380800; // a row for each counter, with 64 bits for each port
+    const auto low = static_cast<uint32_t>(port_counters + 0x40 * counter + 8u * port);
+    const uint64_t sum = registers.stored(low) + uint64_t{amount};
+    registers.stored(low) = static_cast<uint32_t>(sum);
+    registers.stored(low + 4) += static_cast<uint32_t>(sum >> 32);
 }
 
 }

@@ -1,4 +1,5 @@
-// The chip's statistics contexts. A function's frames are counted in the context of its number.
+// The chip's statistics block. A function's frames are counted in the context of its number. A port counts only what
+// went wrong, and what turned back inside the chip: the frames on its wire are the MAC's to count.
 #pragma once
 #include "adapter/bus.h"
 #include "formats/bytes.h"
@@ -21,12 +22,19 @@ public:
         std::array<uint64_t, 4> aggregated{};
     };
 
-    explicit Statistics(Bus& registers); // shows the selected context there
+    enum PortCounter { rx_discards, rx_errors, tx_errors = 3, turned_back_packets, turned_back_bytes = 7 };
+
+    explicit Statistics(Bus& bus); // shows the selected context there
     Statistics(const Statistics&) = delete;
 
     Context& of(uint8_t function) { return contexts[function % contexts.size()]; }
+    void count(PortCounter counter, uint8_t port) { add(counter, port, 1); }
+    void count_turned_back(uint8_t port, formats::bytes frame);
 
 private:
+    void add(size_t counter, uint8_t port, size_t amount);
+
+    Bus& registers;
     std::array<Context, 48> contexts{};
 };
 

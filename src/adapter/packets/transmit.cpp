@@ -12,6 +12,8 @@ const Fault broken_phy{"phy", "the PHYs pass no frames: only a loop at the MAC b
 
 constexpr size_t ethernet_header = 14, longest_packet = 0xFFFF + crc_size;
 
+uint8_t first_port(const Departure& way) { return static_cast<uint8_t>(std::countr_zero(way.ports)); }
+
 bool exceeds_hint(const ring_bd& first, size_t size) {
     constexpr uint32_t largest_hint = 3;
     const uint32_t hint = first.flags_type >> ring_bd::hint_shift & 3;
@@ -95,6 +97,7 @@ void PacketPath::execute(const Ring& ring, Order order) {
     Statistics::Direction& counters = statistics.of(ring.function).sent;
     if (order.errors != 0) {
         ++counters.errors;
+        if (way.ports != 0) statistics.count(Statistics::tx_errors, first_port(way));
         return;
     }
     counters.count(frame);
@@ -125,14 +128,16 @@ void PacketPath::send(const Departure& way, Frame& finished, const tx_bd_extensi
         finished[*place] ^= 0xFF;
 
     const bool good_crc = !own_crc || *own_crc == formats::crc32(finished);
-    if (std::has_single_bit(way.ports) && !way.turns_back_at)
-        return put_on_wire(static_cast<uint8_t>(std::countr_zero(way.ports)), finished, good_crc);
+    if (std::has_single_bit(way.ports) && !way.turns_back_at) return put_on_wire(first_port(way), finished, good_crc);
 
     Frame copy; // the receive side changes what it gets
     for (uint8_t port = 0; port < chip.ports.size(); ++port) {
         if (way.ports >> port & 1) put_on_wire(port, copy = finished, good_crc);
     }
-    if (way.turns_back_at) receive(*way.turns_back_at, finished, good_crc);
+    if (!way.turns_back_at) return;
+
+    statistics.count_turned_back(*way.turns_back_at, finished);
+    receive(*way.turns_back_at, finished, good_crc);
 }
 
 // Without a closed loop the frame goes to the link partner, and is gone.
