@@ -1,5 +1,6 @@
 # One day of a board: the line programs it, the bench looks at it. What one command wrote, every other must show.
-# Each step is a new start of a program, in one folder. The board's own file sets `board`, `cpu`, `ports` and `roads`.
+# Each step is a new start of a program, in one folder. The board's own file sets `board`, `cpu`, `ports`
+# and `roads`: the values of `lmdev hwrm` with which it has a link and traffic.
 source [file join [file dirname [info script]] .. production support.tcl]
 new_bench
 
@@ -13,17 +14,46 @@ proc over_the_uart {script} { start tdwxmt $::board $script -no_pci }
 # What the last program printed in the brackets of PATTERN, as often as it did.
 proc shown {pattern} { lmap {- part} [regexp -all -inline -line $pattern $::output] { set part } }
 
-test a_wrong_file_and_a_pulled_board_fail {} -body {
-    list [produce {-fnvm_pkginstall SERIAL.TXT -none} $board] [produce $programming "$board power=30000"]
+test a_wrong_file_fails {} -body {
+    lmap file {SERIAL.TXT fw/quad.pkg} { produce [list -fnvm_pkginstall $file -none] $board }
+} -result {{56 FAIL 56} {56 FAIL 56}}
+
+test a_board_that_is_pulled_or_loses_power_while_it_is_written_fails {} -body {
+    lmap fault {removed=1000 power=30000} { produce $programming "$board $fault" }
 } -result {{56 FAIL 56} {56 FAIL 56}}
 
 test the_next_run_mends_the_board {} -body {
     list [produce $programming $board] [shown {^MAC\d = (\w+)}]
 } -result [list {0 PASS} $bare]
 
-test a_round_of_short_tests_tells_a_good_board_from_a_bad_one {} -body {
-    lmap fault {{} crystal=900} { produce -sysop "$board $fault" \n; lindex [shown {^Result = (\w+)}] 0 }
-} -result {PASS FAIL}
+if {"off" in $roads} {
+    # The second port has no test that the first lacks, and would double the time.
+    test the_default_tests_pass {} -body {
+        list [produce {-dev 1} $board] [lsort -unique [shown {^ +([A-H])\d\d\..*: passed}]]
+    } -result {{0 PASS} {A B C D}}
+
+    test the_default_tests_find_a_board_that_spoils_frames {} -body {
+        produce {-t AB} "$board spoil=40"
+    } -result {38 FAIL 38}
+} else {
+    test a_run_without_default_tests_says_so {} -body {
+        list [produce {} $board] [said "No test ran"]
+    } -result {{0 PASS} 1}
+}
+
+test a_round_of_short_tests_goes_from_board_to_board {} -body {
+    list [produce -sysop $board \nexit\n] [llength [shown {(Crystal) Test\.+: passed}]]
+} -result [list {0 PASS PASS} [expr {2 * $ports}]]
+
+test the_short_tests_find_a_bad_board {} -body {
+    produce {-sysop -no_swap} "$board crystal=900"
+} -result {255 FAIL 446}
+
+# Which test meets the gap, and so the code, differs from chip to chip.
+test a_board_that_is_pulled_among_the_short_tests_fails {} -body {
+    lassign [produce {-sysop -no_swap} "$board removed=2500"] status verdict
+    list [expr {$status != 0}] $verdict [said ": passed"]
+} -result {1 FAIL 1}
 
 test the_bench_shows_the_addresses_and_the_serial_number {} -body {
     at_the_bench "cdbg pfmac; puts SN=\[vpd read SN\]
@@ -44,7 +74,40 @@ test the_uart_shows_the_same_or_says_why_not {} -body {
         [said "not the board's VPD item"]
 } -result {1.1.0.0 00-11-22-33-44-55 1 1}
 
+test the_uart_shows_the_trace_and_the_health {} -body {
+    over_the_uart "$cpu trace; $cpu hwrm 2; cdbg hwdiag\ndriver load"
+    list [shown {firmware starts on (\w+)}] [said "HWRM log enabled"] [said "No obvious failures"] \
+        [said {"driver" command is disabled}]
+} -result [list $board 1 1 1]
+
+test the_trace_and_the_history_tell_what_was_asked_of_the_firmware {} -body {
+    at_the_bench "device $ports; test_hwrm_func_reset; test_hwrm_func_qcaps -fid 0xffff; $cpu trace; $cpu hwrm 4"
+    list [shown {function (\d) is reset}] [shown {Request: chnl (\d)}] [shown {Request: .* (HWRM_\w+)}]
+} -result [list [expr {$ports - 1}] [lrepeat 2 [expr {$ports - 1}]] {HWRM_FUNC_RESET HWRM_FUNC_QCAPS}]
+
+test a_pulled_board_is_not_called_healthy {} -body {
+    start tdwxsh "$board removed=2000" {
+        while {[reg read $GRC(chip_num)] != 0xffffffff} {}
+        puts "failed [catch {cdbg hwdiag}]"} {}
+    list [shown {^failed (.*)}] [shown {^(No obvious failures)}]
+} -result {1 {}}
+
+if {$roads eq {}} {
+    test no_driver_loads {} -body {
+        at_the_bench {foreach road {off on} { lmdev hwrm $road; puts "failed [catch {driver load}] [is_linkup]" }}
+        shown {^failed (.*)}
+    } -result {{1 0} {1 0}}
+}
+
 foreach road $roads {
+    test the_link_comes_up_only_with_a_cable_with_hwrm_$road {} -body {
+        lmap fault {{} unplugged} {
+            start tdwxsh "$board $fault" "lmdev hwrm $road; driver load; $cpu decode port 0
+                driver unload; puts \"state \$current(DRV_STATE)\"" {}
+            concat [shown {LINK\(2:2\):\d (\w+)}] [shown {^state (.*)}]
+        }
+    } -result {{UP SETUP} {DOWN SETUP}}
+
     test frames_are_counted_alike_on_both_ports_with_hwrm_$road {} -body {
         at_the_bench "lmdev hwrm $road
             foreach {n count} {2 5 1 7} {
@@ -72,7 +135,14 @@ if {"off" in $roads} {
         at_the_bench "lmdev set_act_rec tx enable; load_drv PA_LB
             lmdev set_act_rec tx fmt_0 5 {vnic [expr {$board eq "nimbra" ? 4 : 16}]}
             lmdev set_l2_filter tx 5 {mac 2:0:0:0:0:7}; cdbg cfaprof
-            foreach to {7 6} { puts \"back \[llength \[l2pkt_loop \[list \[gen_raw_pkt \"2 0 0 0 0 \$to\"\]\]\]\]\" }"
-        list [shown {^ +5 val: .* (0200-\S+)}] [shown {^back (.*)}]
-    } -result {0200-0000-0007 {1 0}}
+            foreach to {7 6} { puts \"back \[llength \[l2pkt_loop \[list \[gen_raw_pkt \"2 0 0 0 0 \$to\"\]\]\]\]\" }
+            cdbg oob"
+        list [shown {^ +5 val: .* (0200-\S+)}] [shown {^back (.*)}] [shown {^p0 {4}00\.(\w+)}]
+    } -result {0200-0000-0007 {1 0} 00000001}
+
+    test a_frame_that_is_too_long_is_a_discard_of_its_port {} -body {
+        at_the_bench {device 2; lmdev set_mtu 576 0; load_drv XMAC_LB; l2pkt_loop [gen_pkt maxPktLen 1518]
+            cdbg oob}
+        shown {^p\d .* 00\.(\w+) 00\.\w+$}
+    } -result {00000000 00000001 00000000}
 }
