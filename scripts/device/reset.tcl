@@ -6,7 +6,10 @@ ts_command reset {{what all}} "Reset the function (mac), the processor that runs
     }
     # Nor does a halted processor.
     if {$what ne "mac" && ([reg read 0x3040000] & 3) == 2} { reg write 0x3040000 1 -no_echo }
-    if {$what ne "rodod"} { send_hwrm_req 0x0011 {0 0x00010000} }
+    if {$what ne "rodod"} {
+        catch unload_drv ;# the function is about to lose its rings; a driver that doesn't stop is one more reason
+        send_hwrm_req 0x0011 {0 0x00010000}
+    }
     if {$what ne "mac"} { send_hwrm_req 0x00c0 0x00000200 }
     return
 }
