@@ -59,13 +59,6 @@ struct eem_staging {
     std::span<uint8_t> action_at{}, encap_at{}; // where they went in host memory
 };
 
-struct eem_table {
-    bool short_keys = false;
-    std::array<std::span<uint8_t>, 2> buckets; // by hash: CRC, lookup3. Empty unless the driver is loaded with EEM
-    std::span<uint8_t> records;
-    cfa_dev_state_t::bitmap<1024> used{};
-};
-
 struct staged_key {
     bool present = false;
     uint32_t mask = 0;
@@ -84,7 +77,6 @@ struct engine_state {
     cfa_profile_t profile;
 
     eem_staging eem;
-    std::array<eem_table, 2> eem_tables{};
     uint8_t eem_idx = 0;           // the table that takes the next key
     uint32_t eem_filter_index = 0; // the L2 context of the last one
 };

@@ -18,7 +18,7 @@ struct EngineBench : Bench {
     lm_device& function = device();
     std::string traced;
 
-    explicit EngineBench(uint32_t flags) {
+    explicit EngineBench(uint32_t flags, size_t memory_size = 16 << 20) : Bench("", memory_size) {
         function.driver_flag = flags;
         function.vnic_id = 9;
         function.port_num = 2;

@@ -365,11 +365,12 @@ TEST(SourceProperties, HaveTheirChipsLayout) {
 }
 
 struct Eem : testing::Test {
-    EngineBench bench{p4_chip};
+    EngineBench bench{p4_chip, 32 << 20}; // the smallest tables of one direction, once
     const cfa_lookup_t flow = key_of(exact_match, 12, {{l2_dst, 0x010203040506}, {lk_pri, 1}});
 
     void stage(engine side, std::initializer_list<act_field> switches) {
         bench.function.settings.eem[side == rx] = {true, {{{true, 0}, {false, 0}}}};
+        ASSERT_EQ(lm_alloc_resc(bench.function), 0);
         cfa_act_rec_fields_t& fields = state_of(bench.loaded().function, side).fields;
         fields.enable = true;
         for (const act_field name : switches) fields.formats[fmt_full][name] = 1;

@@ -66,24 +66,24 @@ int alloc_chains(lm_device& device, const layout& ring, uint32_t count, std::vec
     return 0;
 }
 
-int alloc_eem_resource(lm_device& device, const chip::eem_resource& wanted, chip::eem_tables& tables) {
-    constexpr uint32_t largest = 13, record_size = 288, counter_size = 16;
-    if (wanted.flow_counts > largest) {
+int alloc_eem_resource(lm_device& device, const chip::eem_resource& wanted, chip::eem_table& table) {
+    constexpr uint32_t fewest_entries = 32 << 10, most_doublings = 12, largest_code = 13;
+    if (wanted.flow_counts > largest_code) {
         chip::trace(device, trace_error, "No exact-match table has the size code %u\n", wanted.flow_counts);
         return bad_geometry;
     }
 
-    const uint64_t entries = uint64_t{0x8000} << std::min(wanted.flow_counts, largest - 1);
-    const uint32_t key_size = wanted.short_keys ? 32 : 64;
-    const std::pair<std::span<uint8_t>&, uint32_t> blocks[] = {{tables.keys[0], key_size},
-                                                               {tables.keys[1], key_size},
-                                                               {tables.records, record_size},
-                                                               {tables.counters, counter_size}};
+    const uint64_t entries = uint64_t{fewest_entries} << std::min(wanted.flow_counts, most_doublings);
+    table.key_size = wanted.short_keys ? 32 : 64;
+    const std::pair<std::span<uint8_t>&, uint32_t> blocks[] = {{table.keys[0], table.key_size},
+                                                               {table.keys[1], table.key_size},
+                                                               {table.records, table.record_size},
+                                                               {table.counters, table.counter_size}};
     for (const auto& [block, entry_size] : blocks) {
         block = mm_alloc_phys_mem_imp(device, entries * entry_size);
         if (block.empty()) return no_memory;
     }
-    tables.taken.assign(entries, false);
+    table.taken.assign(entries / 32, 0);
     return 0;
 }
 

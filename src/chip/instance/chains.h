@@ -30,10 +30,13 @@ namespace chip {
 inline constexpr uint16_t no_ring = 0xFFFF;
 
 // The host memory of one resource of the external exact-match tables.
-struct eem_tables {
-    std::array<std::span<uint8_t>, 2> keys;
+struct eem_table {
+    static constexpr uint32_t record_size = 288, counter_size = 16;
+
+    uint32_t key_size = 0;
+    std::array<std::span<uint8_t>, 2> keys; // by hash: CRC, lookup3
     std::span<uint8_t> records, counters;
-    std::vector<bool> taken; // a bit for each entry
+    std::vector<uint32_t> taken; // a bit for each record
 };
 
 // By the ring's index; all empty while no driver is loaded.
@@ -44,7 +47,7 @@ struct rings {
     std::vector<uint16_t> tx_ring_hw_id, rx_ring_hw_id, agg_ring_hw_id;
     std::array<std::vector<uint16_t>, 3> cag_ring_hw_id; // by completion_kind and slot
 
-    std::array<std::array<eem_tables, 2>, 2> eem; // by direction and resource, as in the settings
+    std::array<std::array<eem_table, 2>, 2> eem; // by direction and resource, as in the settings
 };
 
 }

@@ -13,15 +13,21 @@ constexpr uint32_t lkup_parif_to_pf_0 = 0x100043C, lkup_eem_tcam_addr = 0x100640
                    pci_pcct = 0x1034000, pci_pcbat = 0x1035000;
 constexpr uint32_t eem_on_per_function = 0xC0000000, long_entries = 0x10000000, tcam_invalidate = 0x4000;
 
-constexpr uint32_t fewest_flows = 32 << 10, largest_size_code = 12, page = 4096;
-constexpr uint32_t slot_bytes = 288, slots = 32 * std::tuple_size_v<decltype(eem_table::used)>; // of the record area
+constexpr uint32_t largest_size_code = 12, page = 4096;
 constexpr uint32_t counters_on = 0x60000, encap_room = 256;
-
-constexpr uint32_t entry_bytes(bool short_keys) { return short_keys ? 32 : 64; }
 constexpr uint32_t header_bytes = 8, entry_valid = 0xC0000000;
 
+using chip::eem_table;
+
+size_t direction_of(engine side) { return side == tx ? 0 : 1; }
+
 uint32_t bucket_mask(const eem_table& table) {
-    return static_cast<uint32_t>(table.buckets[0].size() / entry_bytes(table.short_keys) - 1);
+    return static_cast<uint32_t>(table.keys[0].size() / table.key_size - 1);
+}
+
+// An entry points to its record with 32 bits.
+uint32_t slots_of(const eem_table& table) {
+    return static_cast<uint32_t>(std::min<size_t>(table.records.size(), UINT32_MAX) / table.record_size);
 }
 
 // One of a table's four areas, all in a row in memory: valid, its pages, and where it begins.
@@ -33,21 +39,10 @@ void write_pci_context(lm_device& device, engine side, uint32_t index, std::span
 }
 
 int set_up_table(lm_device& device, engine side, uint32_t number, const chip::eem_resource& wanted) {
-    if (wanted.flow_counts > largest_size_code) return 1;
+    const eem_table& table = device.rings.eem[direction_of(side)][number];
+    if (wanted.flow_counts > largest_size_code || table.records.empty()) return 1;
 
-    const uint64_t bucket_bytes = uint64_t{fewest_flows * entry_bytes(wanted.short_keys)} << wanted.flow_counts;
-    const uint64_t sizes[] = {bucket_bytes, bucket_bytes, slots * slot_bytes, page}; // the last is for counters
-    std::array<std::span<uint8_t>, 4> areas;
-    for (size_t i = 0; i < areas.size(); ++i) {
-        areas[i] = mm_alloc_phys_mem_imp(device, sizes[i]);
-        if (areas[i].empty()) return 1;
-    }
-    state_of(device, side).eem_tables[number] = {wanted.short_keys, {areas[0], areas[1]}, areas[2]};
-    chip::on_release(device, [&device, side, number] {
-        state_of(device, side).eem_tables[number] = {};
-        state_of(device, side).eem = {};
-    });
-
+    const std::array areas = {table.keys[0], table.keys[1], table.records, table.counters};
     const uint32_t context = pci_function(device) | number * (device.driver_flag & chip::real_silicon ? 16 : 4);
     write(device, side, lkup_eem_cfg + 4 * context, (wanted.short_keys ? 0x2000 : 0x3000) | wanted.flow_counts << 8);
     for (uint32_t i = 0; i < areas.size(); ++i) write_pci_context(device, side, 4 * context + i, areas[i]);
@@ -126,8 +121,8 @@ uint32_t entry_header(uint8_t flags, uint8_t priority, uint32_t key_bits, uint32
 // An entry is one number, lowest byte first: the header, the action pointer, and as much of the key as fits.
 void lm_cfa_write_eem_entry(const eem_table& table, hash_kind kind, uint32_t hash, const em_key& key, uint32_t action,
                             uint32_t header) {
-    const uint32_t size = entry_bytes(table.short_keys);
-    const std::span<uint8_t> entry = table.buckets[kind].subspan(size_t{hash & bucket_mask(table)} * size, size);
+    const uint32_t size = table.key_size;
+    const std::span<uint8_t> entry = table.keys[kind].subspan(size_t{hash & bucket_mask(table)} * size, size);
     std::ranges::copy(formats::bytes_of(key.words).last(size - header_bytes), entry.begin());
     formats::put(entry, size - header_bytes, std::array{action, header});
 }
@@ -135,9 +130,10 @@ void lm_cfa_write_eem_entry(const eem_table& table, hash_kind kind, uint32_t has
 }
 
 int classify::set_up_eem(lm_device& device, engine side) {
-    const chip::settings::eem_direction& wanted = device.settings.eem[side == tx ? 0 : 1];
+    const chip::settings::eem_direction& wanted = device.settings.eem[direction_of(side)];
     if (!is_p4(device) || !wanted.on) return 0;
 
+    chip::on_release(device, [&device, side] { state_of(device, side).eem = {}; }); // it points into the tables
     for (uint32_t number = 0; number < wanted.resources.size(); ++number) {
         if (set_up_table(device, side, number, wanted.resources[number]) != 0) return 1;
     }
@@ -197,19 +193,21 @@ void lm_cfa_wr_eem_tcam(lm_device& device, engine side, uint8_t index, const cfa
 int lm_cfa_add_eem_record(lm_device& device, engine side, const cfa_lookup_t& lookup, uint32_t index,
                           const cfa_encap_t* headers) {
     engine_state& own = state_of(device, side);
-    if (own.eem_idx >= own.eem_tables.size() || own.eem_tables[own.eem_idx].records.empty()) return 1;
+    auto& tables = device.rings.eem[direction_of(side)];
+    if (!is_p4(device) || own.eem_idx >= tables.size() || tables[own.eem_idx].records.empty()) return 1;
 
-    eem_table& table = own.eem_tables[own.eem_idx];
-    const uint32_t key_room = 8 * (entry_bytes(table.short_keys) - header_bytes);
+    eem_table& table = tables[own.eem_idx];
+    const uint32_t key_room = 8 * (table.key_size - header_bytes);
     if (em_key_layout(lookup.key_id, generation_of(device)).bits > key_room) return 1;
-    const auto slot = take_index(device, {table.used, slots}, index);
+    const auto slot = take_index(device, {table.taken, slots_of(table)}, index);
     if (!slot) return 1;
 
-    flow_record record{table.records.subspan(*slot * slot_bytes, slot_bytes), *slot * slot_bytes, own.eem.action};
+    const uint32_t offset = *slot * table.record_size;
+    flow_record record{table.records.subspan(offset, table.record_size), offset, own.eem.action};
     const auto key = lm_cfa_build_em_key(device, side, lookup, index);
     const auto action = key ? store_record(device, side, record, headers, index) : std::nullopt;
     if (!action) {
-        if (index == any_index) lm_cfa_free_idx(table.used, *slot);
+        if (index == any_index) lm_cfa_free_idx(table.taken, *slot);
         return 1;
     }
 
