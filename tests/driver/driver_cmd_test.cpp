@@ -1,6 +1,7 @@
-// What `driver` does with a link and with interrupts that no board brings about.
+// What `driver` and `lmdev` do with a link, interrupts and a lack of memory that no board brings about.
 #include "bench.h"
 #include "driver/commands/driver_cmd.h"
+#include "driver/commands/lmdev.h"
 #include "driver/life_cycle.h"
 #include "host/time.h"
 #include "port/bring_up.h"
@@ -56,4 +57,18 @@ TEST(DriverCommand, TheLastInterruptIsReadOnce) {
     bench.device().intr.last_intr = 5;
     EXPECT_EQ(driver_says("last_intr"), "5");
     EXPECT_EQ(driver_says("last_intr"), "0");
+}
+
+TEST(LmdevCommand, TheRoadStaysWhenTheFirmwaresBuffersCantBeHad) {
+    Bench bench;
+    bench.device().hwrm.rss_key_buf.reset();
+    for (size_t size = 16 << 20; size >= 64; size /= 2) {
+        while (bench.memory.take(size)) {}
+    }
+
+    Tcl_Interp* const interp = shell::interpreter();
+    Tcl_CreateObjCommand(interp, "lmdev", tcl_al_lmdev_cmd, nullptr, nullptr);
+    EXPECT_EQ(Tcl_Eval(interp, "lmdev hwrm on"), TCL_ERROR);
+    EXPECT_EQ(hwrm_get_mode(), 0u);
+    EXPECT_STREQ(Tcl_GetVar2(interp, "::current", "HWRM", TCL_GLOBAL_ONLY), "0");
 }
