@@ -3,8 +3,6 @@
 
 namespace {
 
-constexpr uint32_t GRC_CHIP_REV = 0x26004C, GRC_CHIP_METAL = 0x260050;
-
 struct release {
     uint32_t platform, major, minor; // platform 0: a real chip, 1 an FPGA, 2 an emulation
 };

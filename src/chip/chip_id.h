@@ -3,6 +3,7 @@
 #include "chip/lm_device.h"
 
 inline constexpr uint32_t GRC_EMULATION_RELEASE_ID = 0x260040, GRC_COMPILE_ID = 0x260044, GRC_CHIP_NUM = 0x260048;
+inline constexpr uint32_t GRC_CHIP_REV = 0x26004C, GRC_CHIP_METAL = 0x260050;
 
 void lm_update_chip_cfg_id(lm_device& device); // sets chip_id, chip_cfg_id and driver_flag
 

@@ -69,7 +69,7 @@ um_dev_info_t um_get_dev_info(const lm_device& device) {
     info.vpd_present = device.vpd_present;
     info.chip_id = device.chip_id;
     info.chip_cfg_id = device.chip_cfg_id;
-    const uint32_t port_order = chip::word(device.shared_cfg, 132) >> 21 & 0xF;
+    const uint32_t port_order = chip::word(device.shared_cfg, chip::board_word) >> 21 & 0xF;
     if (port_order < std::size(port_maps)) info.port_map = port_maps[port_order];
     return info;
 }

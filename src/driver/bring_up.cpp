@@ -96,18 +96,17 @@ bool read_capabilities(lm_device& device) {
 }
 
 bool func_init(lm_device& device) {
-    constexpr uint8_t first_pf_interface = 4, first_vf_interface = 20;
     if (!read_capabilities(device)) return false;
 
     driver::state& own = driver::state_of(device);
     if (device.is_vf) {
         const int vf = device.vf_num + device.first_vf_id;
-        device.svif = static_cast<uint8_t>(vf + first_vf_interface);
+        device.svif = static_cast<uint8_t>(vf + driver::first_vf_interface);
         chip::trace(device, trace_error, "VF svif %d fid %d FID %d\n", device.svif, own.fid,
                     device.pf_num | (vf | 0x100) << 4);
         return refuse(device, "the firmware brings up no virtual function");
     }
-    device.svif = device.pf_num + first_pf_interface;
+    device.svif = device.pf_num + driver::first_pf_interface;
     chip::warn(device, "PF svif %d fid %d FID %d\n", device.svif, own.fid, device.pf_num);
 
     hwrm_func_qcfg_output got;

@@ -4,6 +4,8 @@
 
 namespace driver {
 
+inline constexpr uint8_t first_pf_interface = 4, first_vf_interface = 20; // svif, by either road
+
 struct state {
     uint32_t load_code = 0; // what the management processor answered to the load
     bool load_done = false, common_init_done = false;

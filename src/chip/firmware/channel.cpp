@@ -10,7 +10,6 @@
 namespace {
 
 constexpr uint32_t unanswered_mark = 0x1234ABCD;
-constexpr uint16_t empty_entry = 0x4110, unanswered = 0xFFFE, response_entry = 0xBEEF;
 constexpr uint32_t without_history = 2;
 
 uint32_t hwrm_mode = 0;
@@ -41,10 +40,10 @@ hwrm_hist_entry_t* hwrm_store_history(lm_device& device, formats::bytes message,
 
 // For those who want to know: what the message was, how it ended, and its bytes.
 void decode(const hwrm_hist_entry_t& entry) {
-    const bool is_response = entry.marker == response_entry;
+    const bool is_response = entry.marker == entry.response;
     const uint16_t type = is_response ? formats::get<hwrm_resp_hdr_t>(entry.data).req_type
                                       : formats::get<hwrm_req_hdr_t>(entry.data).req_type;
-    const char* const outcome = entry.marker == unanswered ? "no answer" : hwrm_err_name(entry.marker);
+    const char* const outcome = entry.marker == entry.unanswered ? "no answer" : hwrm_err_name(entry.marker);
     msg_printf(no_colour, print_inform, "    %s%s%s\n", hwrm_req_name(type), is_response ? "" : " -> ",
                is_response ? "" : outcome);
 
@@ -90,7 +89,7 @@ chip::status wait_hwrm_resp(lm_device& device, const hwrm_req_hdr_t& asked, hwrm
         failed(device, type, hwrm_err_name(got.error_code), chip::refused);
     }
     const formats::bytes kept = buffer.first(std::clamp<size_t>(got.resp_len, sizeof got, buffer.size()));
-    if (hwrm_store_history(device, kept, response_entry) && got.resp_len > buffer.size()) {
+    if (hwrm_store_history(device, kept, hwrm_hist_entry_t::response) && got.resp_len > buffer.size()) {
         chip::warn(device, "HWRM large msg trucated from %d to %zu for req_type 0x%x\n", got.resp_len, buffer.size(),
                    type);
     }
@@ -132,9 +131,9 @@ int hwrm_dump_history(const lm_device& device, int count) {
     for (uint32_t i = 0; i < shown; ++i) {
         const uint32_t k = (channel.hist_idx + size - shown + i) % size;
         const hwrm_hist_entry_t& entry = channel.hist[k];
-        if (entry.marker == empty_entry) continue;
+        if (entry.marker == entry.empty) continue;
 
-        const char* const kind = entry.marker == response_entry ? "resp" : "req";
+        const char* const kind = entry.marker == entry.response ? "resp" : "req";
         say("HWRM %s %u/%u: TS:0x%x \n", kind, k, size, entry.timestamp);
         decode(entry);
     }
@@ -151,7 +150,7 @@ chip::status chip::request(lm_device& device, uint16_t type, std::span<uint8_t> 
     const hwrm_req_hdr_t header = {type, 0xFFFF, channel.hwrm_seq++, 0xFFFF, channel.resp_buf->address()};
     formats::put(request, 0, header);
 
-    hwrm_hist_entry_t* const entry = hwrm_store_history(device, request, unanswered);
+    hwrm_hist_entry_t* const entry = hwrm_store_history(device, request, hwrm_hist_entry_t::unanswered);
     write_hwrm_req(device, request); // a function that doesn't take it doesn't answer either
     const status result = wait_hwrm_resp(device, header, entry, response.size());
     if (result == ok) std::copy_n(buffer.begin(), response.size(), response.begin());

@@ -14,8 +14,10 @@ struct lm_device;
 inline constexpr size_t hwrm_response_size = 704;
 
 struct hwrm_hist_entry_t {
+    enum : uint16_t { empty = 0x4110, unanswered = 0xFFFE, response = 0xBEEF };
+
     uint32_t timestamp = 0;
-    uint16_t marker = 0x4110;  // empty
+    uint16_t marker = empty;   // of an answered request: the error code
     std::vector<uint8_t> data; // the message, as far as the response buffer would hold it
 };
 
@@ -80,6 +82,7 @@ template <class Response, class Field> std::span<uint8_t> up_to(Response& respon
 }
 
 uint16_t last_seq_id(); // that ask has used, of whichever device
+
 }
 
 int write_hwrm_req(lm_device& device, std::span<const uint8_t> request); // and rings; -1: the function doesn't answer

@@ -19,41 +19,46 @@ struct default_word {
     int64_t skarrow, tavik, tavik_others, nimbra, nimbra_second;
 };
 
+// clang-format off
 constexpr default_word shared_defaults[] = {
-    {132, 0x00020000, 0x00020000, 0x00020000, keep, keep},
-    {160, 0x00008811, 0x00008811, 0x00008811, 0x0000881D, 0x0000881D},
-    {172, 200, 200, 200, 200, 200},
-    {180, 1, 1, 1, 1, 1},
-    {184, 11, keep, keep, 4, 4},
-    {188, 0x32103210, keep, keep, 0x32103210, 0x32103210},
-    {192, 0, keep, keep, 33, 33},
-    {212, 0x3FFFC000, 0x3FFFC000, 0x3FFFC000, 0x3FFFC000, 0x3FFFC000},
+  //  at     skarrow       tavik  tavik_others      nimbra  nimbra_second
+    {132, 0x00020000, 0x00020000,   0x00020000,       keep,          keep},
+    {160, 0x00008811, 0x00008811,   0x00008811, 0x0000881D,    0x0000881D},
+    {172,        200,        200,          200,        200,           200},
+    {180,          1,          1,            1,          1,             1},
+    {184,         11,       keep,         keep,          4,             4},
+    {188, 0x32103210,       keep,         keep, 0x32103210,    0x32103210},
+    {192,          0,       keep,         keep,         33,            33},
+    {212, 0x3FFFC000, 0x3FFFC000,   0x3FFFC000, 0x3FFFC000,    0x3FFFC000},
 };
 
 constexpr default_word port_defaults[] = {
-    {132, 0x0A000064, 0x0A000064, 0x0A000064, 0x0A000064, 0x0A000064},
-    {136, 0x0A000064, 0x0A000064, 0x0A000064, 0x0A000064, 0x0A000064},
+  //  at              skarrow                tavik         tavik_others               nimbra        nimbra_second
+    {132,          0x0A000064,          0x0A000064,          0x0A000064,          0x0A000064,          0x0A000064},
+    {136,          0x0A000064,          0x0A000064,          0x0A000064,          0x0A000064,          0x0A000064},
     {140, 0x16F00000 | vendor, 0x17500000 | vendor, 0x17500000 | vendor, 0x16D10000 | vendor, 0x16D10000 | vendor},
     {144, 0x16F00000 | vendor, 0x17500000 | vendor, 0x17500000 | vendor, 0x04020000 | vendor, 0x04020000 | vendor},
-    {148, 1, 1, 1, 1, 1},
-    {152, 273, 273, 273, 273, 273},
-    {160, 0x00360016, 0x01F601F6, 0x01F601F6, 0x00070007, 0x00020002},
-    {164, 6450, 6450, 6450, 6450, 258},
-    {180, 5, 5, 5, 5, 5},
-    {192, 0xFFFF, 0xFFFF, 0xFFFF, 0x01FF, 0xFFFF},
-    {200, 0x000400FF, 0x000500FF, 0x000D00FF, 0x00040003, 0x000C000B},
-    {204, 0x03010205, 0x00030407, 0x080B0C0F, 0xFFFF0205, 0xFFFFFFFF},
-    {236, 5, 2, 2, 5, 0},
+    {148,                   1,                   1,                   1,                   1,                   1},
+    {152,                 273,                 273,                 273,                 273,                 273},
+    {160,          0x00360016,          0x01F601F6,          0x01F601F6,          0x00070007,          0x00020002},
+    {164,                6450,                6450,                6450,                6450,                 258},
+    {180,                   5,                   5,                   5,                   5,                   5},
+    {192,              0xFFFF,              0xFFFF,              0xFFFF,              0x01FF,              0xFFFF},
+    {200,          0x000400FF,          0x000500FF,          0x000D00FF,          0x00040003,          0x000C000B},
+    {204,          0x03010205,          0x00030407,          0x080B0C0F,          0xFFFF0205,          0xFFFFFFFF},
+    {236,                   5,                   2,                   2,                   5,                   0},
 };
 
 constexpr default_word func_defaults[] = {
-    {140, 0x16AE, 0x1750, 0x1750, 0x16AE, 0x16AE},
-    {148, 0x160A, 0x1750, 0x1750, 0x160A, 0x160A},
-    {152, 0x000FA028, 0x000FA428, 0x000FA428, 0x000FA028, 0x000FA078},
-    {160, 0x03330000, 0x03330000, 0x03330000, 0x03330000, 0x03330000},
-    {164, 0x00200010, 0x00200010, 0x00200010, 0x00200010, 0x00200010},
-    {168, 102400, 102400, 102400, 102400, 102400},
+  //  at     skarrow       tavik  tavik_others      nimbra  nimbra_second
+    {140,     0x16AE,     0x1750,       0x1750,     0x16AE,        0x16AE},
+    {148,     0x160A,     0x1750,       0x1750,     0x160A,        0x160A},
+    {152, 0x000FA028, 0x000FA428,   0x000FA428, 0x000FA028,    0x000FA078},
+    {160, 0x03330000, 0x03330000,   0x03330000, 0x03330000,    0x03330000},
+    {164, 0x00200010, 0x00200010,   0x00200010, 0x00200010,    0x00200010},
+    {168,     102400,     102400,       102400,     102400,        102400},
 };
+// clang-format on
 
 struct directory {
     int shared = -1, port = -1, func = -1; // places of the items; -1: there is none
@@ -131,14 +136,14 @@ void read_tavik_options(lm_device& device) {
     constexpr uint32_t swap_bit = 1 << 17;
 
     set_defaults(device, shared_defaults, device.shared_cfg);
-    uint32_t board = chip::word(device.shared_cfg, 132);
+    uint32_t board = chip::word(device.shared_cfg, chip::board_word);
     uint8_t port_order = 0, swap = 0;
     const bool has_order = read_option(device, port_order_option, port_order);
     if (has_order) board |= uint32_t{port_order} << 21;
     const bool has_swap = read_option(device, swap_option, swap);
     if (has_swap) board = (board & ~swap_bit) | uint32_t{swap} << 17;
 
-    formats::put<uint32_t>(device.shared_cfg, 132, board);
+    formats::put<uint32_t>(device.shared_cfg, chip::board_word, board);
     if (has_swap) device.manuf_valid |= shared_valid;
 }
 

@@ -8,6 +8,8 @@ int lm_read_dev_info(lm_device& device);
 
 namespace chip {
 
+inline constexpr size_t board_word = 132; // of the shared block: the order of the ports, and their swap
+
 uint32_t word(const manuf_block& block, size_t offset);
 
 }

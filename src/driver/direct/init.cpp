@@ -11,10 +11,9 @@ namespace {
 using namespace direct;
 
 uint32_t flags_of_silicon(lm_device& device) {
-    constexpr reg chip_revision{0x26004C};
     const bool first_revision = chip::revision(device.chip_id) == 1;
     uint32_t flags = chip::real_silicon | chip::p3;
-    if (lm_is_nimbra_a(device) && read(device, chip_revision) == 0) flags |= chip::a0;
+    if (lm_is_nimbra_a(device) && lm_reg_rd(device, GRC_CHIP_REV) == 0) flags |= chip::a0;
     if (lm_is_nimbra_b(device)) flags |= chip::p4 | (first_revision ? chip::nimbra_rev1 : 0u);
     if (lm_is_skarrow(device)) flags |= chip::p4 | chip::p45 | (first_revision ? chip::skarrow_rev1 : 0u);
     return flags;
@@ -71,12 +70,11 @@ uint32_t first_vf_of_parent(lm_device& device) {
 }
 
 void take_identity(lm_device& device) {
-    constexpr uint8_t first_pf_interface = 4, first_vf_interface = 20;
     driver::state& own = driver::state_of(device);
     if (device.is_vf) own.vf_index = static_cast<uint8_t>(device.vf_num + first_vf_of_parent(device));
     own.fid = static_cast<uint16_t>(identity_of(device).fid());
     device.port_num = device.settings.device_mode == chip::device_mode::npar ? 0 : device.pf_num;
-    device.svif = device.is_vf ? own.vf_index + first_vf_interface : device.pf_num + first_pf_interface;
+    device.svif = device.is_vf ? own.vf_index + driver::first_vf_interface : device.pf_num + driver::first_pf_interface;
 }
 
 void start_port(lm_device& device) {
