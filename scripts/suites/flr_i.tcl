@@ -9,7 +9,7 @@ namespace eval _flr {
         ts_check {[ping_rodod] == 0} "the firmware doesn't answer"
     }
 
-    # The rings of the first run are what the reset has to clear away.
+    # Whatever the first run left in the chip, the second must work after the reset.
     proc check_traffic {} {
         ::_l2test::check_traffic mac
         reset mac

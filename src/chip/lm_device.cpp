@@ -8,6 +8,10 @@ namespace {
 
 constexpr uint32_t pf_bar_size = 0x10000, vf_bar_size = 0x4000;
 
+// Dwords of the configuration space. Each BAR has two.
+constexpr uint32_t pci_ids = 0x00, pci_command = 0x04, pci_revision = 0x08, pci_bars = 0x10, pci_subsystem = 0x2C;
+constexpr uint32_t pci_interrupt = 0x3C, pcie_link = 0xBC;
+
 int read_pci(lm_device& device, uint32_t offset, uint32_t& value) {
     if (device.pci_io.config_read(offset, 4, value) == 0) return 0;
 
@@ -17,22 +21,23 @@ int read_pci(lm_device& device, uint32_t offset, uint32_t& value) {
 
 // The scan did it for physical functions.
 int switch_on(lm_device& device) {
-    constexpr uint32_t command = 0x04, memory_and_master = 6;
+    constexpr uint32_t memory_and_master = 6;
     uint32_t value = 0;
-    if (read_pci(device, command, value) != 0) return 1;
-    return device.pci_io.config_write(command, 4, (value & 0xFFFF) | memory_and_master) == 0 ? 0 : 1;
+    if (read_pci(device, pci_command, value) != 0) return 1;
+    return device.pci_io.config_write(pci_command, 4, (value & 0xFFFF) | memory_and_master) == 0 ? 0 : 1;
 }
 
 int lm_get_pcicfg_info(lm_device& device) {
     uint32_t interrupt = 0, revision = 0;
-    if (read_pci(device, 0x3C, interrupt) != 0 || read_pci(device, 0x08, revision) != 0) return 1;
+    if (read_pci(device, pci_interrupt, interrupt) != 0 || read_pci(device, pci_revision, revision) != 0) return 1;
     if ((revision & 0xFF) == 0xFF) return 1;
 
     device.irq = static_cast<uint8_t>(interrupt);
     if (device.is_vf) return switch_on(device);
 
     uint32_t ids = 0, subsystem = 0, link = 0;
-    if (read_pci(device, 0x00, ids) != 0 || read_pci(device, 0x2C, subsystem) != 0 || read_pci(device, 0xBC, link) != 0)
+    if (read_pci(device, pci_ids, ids) != 0 || read_pci(device, pci_subsystem, subsystem) != 0 ||
+        read_pci(device, pcie_link, link) != 0)
         return 1;
     device.vendor_id = static_cast<uint16_t>(ids);
     device.device_id = static_cast<uint16_t>(ids >> 16);
@@ -44,8 +49,9 @@ int lm_get_pcicfg_info(lm_device& device) {
 }
 
 int lm_get_bar_offset_direct(lm_device& device, uint32_t bar, uint64_t& address) {
+    const uint32_t offset = pci_bars + 8 * bar;
     uint32_t low = 0, high = 0;
-    if (read_pci(device, 0x10 + 8 * bar, low) != 0 || read_pci(device, 0x14 + 8 * bar, high) != 0) return 1;
+    if (read_pci(device, offset, low) != 0 || read_pci(device, offset + 4, high) != 0) return 1;
 
     address = uint64_t{high} << 32 | (low & ~0xFu);
     return 0;

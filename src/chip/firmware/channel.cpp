@@ -1,6 +1,7 @@
 #include "chip/firmware/channel.h"
 #include "chip/chip_id.h"
 #include "formats/firmware/anchors.h"
+#include "formats/requests/hwrm_driver.h"
 #include "formats/requests/hwrm_names.h"
 #include "host/time.h"
 #include "shell/print.h"
@@ -24,8 +25,9 @@ bool has_buffers(lm_device& device) {
     constexpr size_t page = 4096;                              // what the firmware is told that it has at least
     const size_t vfs = chip::sizes_of(device.chip_cfg_id).vfs; // each has room for a request that it forwards
     chip::hwrm_channel& channel = device.hwrm;
-    return allocate(channel.resp_buf, hwrm_response_size) && allocate(channel.rss_key_buf, 40) &&
-           allocate(channel.rss_tbl_buf, 256) && allocate(channel.vf_req_buf, std::max(vfs * 128, page), page);
+    return allocate(channel.resp_buf, hwrm_response_size) && allocate(channel.rss_key_buf, hwrm_rss_key_size) &&
+           allocate(channel.rss_tbl_buf, 2 * hwrm_rss_entries) &&
+           allocate(channel.vf_req_buf, std::max(vfs * hwrm_window_size, page), page);
 }
 
 hwrm_hist_entry_t* hwrm_store_history(lm_device& device, formats::bytes message, uint16_t marker) {
@@ -186,6 +188,6 @@ bool send_hwrm_ver_get(lm_device& device, std::span<uint8_t> response) {
 }
 
 bool send_hwrm_func_qcaps(lm_device& device, std::span<uint8_t> response) {
-    hwrm_func_qcaps_input request = {.fid = 0xFFFF};
+    hwrm_func_qcaps_input request = {.fid = hwrm_self};
     return chip::request(device, HWRM_FUNC_QCAPS, formats::bytes_of(request), response) == chip::ok;
 }

@@ -36,11 +36,12 @@ hwrm_resp_hdr_t header_of(const chip::hwrm_channel& channel) {
     return formats::get<hwrm_resp_hdr_t>(channel.response->bytes());
 }
 
+bool is_possible(size_t length) { return length > sizeof(hwrm_resp_hdr_t) && length <= hwrm_response_size; }
+
 // The firmware writes the last byte last.
 bool is_complete(const chip::hwrm_channel& channel) {
     const size_t length = header_of(channel).resp_len;
-    return length > sizeof(hwrm_resp_hdr_t) && length <= hwrm_response_size &&
-           channel.response->bytes()[length - 1] == 1;
+    return is_possible(length) && channel.response->bytes()[length - 1] == 1;
 }
 
 bool wait_for_answer(const lm_device& device, chip::patience wait) {
@@ -48,9 +49,7 @@ bool wait_for_answer(const lm_device& device, chip::patience wait) {
     for (uint32_t poll = 0; poll < wait.polls; ++poll) {
         os_if_udelay(us);
         const uint16_t length = header_of(device.hwrm).resp_len;
-        if (is_complete(device.hwrm) ||
-            (length != 0 && (length <= sizeof(hwrm_resp_hdr_t) || length > hwrm_response_size)))
-            return true;
+        if (is_complete(device.hwrm) || (length != 0 && !is_possible(length))) return true;
     }
     return false;
 }

@@ -7,15 +7,20 @@ namespace {
 bool receive_taken[1280], aggregation_taken[2560], completion_taken[4096];
 
 // Where the ids of each type lie.
+// clang-format off
 const struct {
     std::span<bool> taken;
     uint32_t chip::sizes::*end;
     bool behind_clients; // the ids below go with the receive rings
 } types[] = {
-    {completion_taken, &chip::sizes::completion, false},  {completion_taken, &chip::sizes::completion, false},
-    {receive_taken, &chip::sizes::clients, false},        {aggregation_taken, &chip::sizes::aggregation, false},
-    {aggregation_taken, &chip::sizes::aggregation, true}, {completion_taken, &chip::sizes::completion, false},
+    {completion_taken,  &chip::sizes::completion,  false}, // L2_CMPL
+    {completion_taken,  &chip::sizes::completion,  false}, // TX
+    {receive_taken,     &chip::sizes::clients,     false}, // RX
+    {aggregation_taken, &chip::sizes::aggregation, false}, // ROCE_CMPL
+    {aggregation_taken, &chip::sizes::aggregation, true},  // RX_AGG
+    {completion_taken,  &chip::sizes::completion,  false}, // NQ
 };
+// clang-format on
 
 enum class tx_ring_type { fixed, round_robin, by_packet } tx_type;
 uint32_t tx_fixed_ring, tx_next_ring;
