@@ -21,17 +21,17 @@ uint32_t seconds(Scratchpad& memory) { return memory.now() / 10; }
 
 void beat(Scratchpad& memory) { memory.put(header + offsetof(ape::header, heartbeat), seconds(memory)); }
 
-void log(Scratchpad& memory, uint8_t code, uint32_t parameter) {
+void log(Scratchpad& memory, ape::log_event code, uint32_t parameter) {
     constexpr uint32_t once = 1 << 28, index = header + offsetof(ape::header, log_index);
 
     const uint32_t number = memory.get<uint32_t>(index) + 1;
     memory.put(shared(ape::shared_memory + log_offset) + number % log_slots * uint32_t{sizeof(ape::log_entry)},
-               ape::log_entry{parameter << 8 | code, once | seconds(memory)});
+               ape::log_entry{parameter << 8 | static_cast<uint8_t>(code), once | seconds(memory)});
     memory.put(index, number);
 }
 
 void publish_header(Scratchpad& memory) {
-    constexpr uint8_t reset = 0x14, by_pcie = 1, core_reset = 0xD0;
+    constexpr uint32_t by_pcie = 1;
 
     memory.put(header, ape::header{.signature = ape::header::valid,
                                    .segment_length = sizeof(ape::header),
@@ -41,8 +41,8 @@ void publish_header(Scratchpad& memory) {
                                    .log_offset = log_offset,
                                    .log_length = log_slots * sizeof(ape::log_entry)});
     memory.watch(header + offsetof(ape::header, heartbeat), 4, [&memory] { beat(memory); });
-    log(memory, reset, by_pcie);
-    log(memory, core_reset, 0);
+    log(memory, ape::log_event::reset, by_pcie);
+    log(memory, ape::log_event::core_reset, 0);
 }
 
 void publish_ncsi(const Model& model, Scratchpad& memory) {

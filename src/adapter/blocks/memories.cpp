@@ -41,7 +41,7 @@ constexpr window dazorez_mirrors[] = {
 
 // What only the processor reaches; blocks keep their contents in chip.processor.stored.
 constexpr window own_storage[] = {
-    {0x60000000, 0x01000},                // records of crashes
+    {0x60000080, 0x00F80},                // what follows its record of a crash
     {0x60200000, 0x10000},                // the functions' channels
     {0xB0000000, 0x11000},                // peripherals
 };

@@ -12,7 +12,6 @@ namespace {
 using namespace firmware;
 
 constexpr uint32_t heads = place::crt + place::tasks;
-constexpr uint32_t hisr_id = 0x48495352;
 
 enum task_state : uint8_t { ready = 0, waits_at_queue = 4, waits_for_event = 7 };
 
@@ -104,9 +103,9 @@ void add_operating_system(Chip& chip) {
     const uint32_t requests = heap.add_thread("hwrm", thread(nu_task_id, 10, 4096, waits_at_queue), 1408, 160);
     const uint32_t link = heap.add_thread("link", thread(nu_task_id, 20, 2048, waits_for_event), 720, 128);
     heap.publish(nu_list["task_list"], {idle, requests, link});
-    heap.publish(nu_list["hisr_list"], {heap.add_thread("tick", thread(hisr_id, 2, 1024), 200, 0)});
+    heap.publish(nu_list["hisr_list"], {heap.add_thread("tick", thread(nu_hisr_id, 2, 1024), 200, 0)});
 
-    const uint32_t first_routine = heap.add_thread("", thread(hisr_id, 0, 512), 128, 0);
+    const uint32_t first_routine = heap.add_thread("", thread(nu_hisr_id, 0, 512), 128, 0);
     const uint32_t saved_pointer = heap.add(memory.get(first_routine, nu_tcb["stack_pointer"]));
     memory.set(first_routine, nu_tcb["stack_pointer"], saved_pointer);
     memory.put(heads + nu_list_initial_isr, first_routine);

@@ -2,6 +2,7 @@
 #include "adapter/nvram/factory_images.h"
 #include "adapter/parts/scratchpad.h"
 #include "formats/firmware/anchors.h"
+#include "formats/firmware/crash.h"
 #include "formats/firmware/header.h"
 #include "formats/requests/hwrm_names.h"
 
@@ -133,6 +134,17 @@ void keep_crash_record(Chip& chip, Scratchpad& memory) {
     });
 }
 
+// The header's record tells why, this one when: at once after the power came.
+void keep_crashed_registers(Chip& chip) {
+    using firmware::crash_record;
+    chip.processor.claim(crash_record::rodod_address, sizeof(crash_record), [&chip](uint32_t address) {
+        if (!chip.faults.find(crashed)) return chip.processor.stored(address);
+
+        const crash_record record{.signature = crash_record::of_rodod, .count = 1};
+        return formats::get<uint32_t>(formats::bytes_of(record), address - crash_record::rodod_address);
+    });
+}
+
 void boot(Chip& chip, const char* cause) {
     constexpr uint32_t chip_number = 0xB1260048, chip_revision = 0xB126004C, chip_metal = 0xB1260050;
 
@@ -191,6 +203,7 @@ void add_processor(Chip& chip) {
     memory.watch(header + cfw_shmem["fw_heartbeat"].offset, 4, heartbeat);
     if (has_srt(chip.model)) memory.watch(srt_header + srt_host_shmem["fw_heartbeat"].offset, 4, heartbeat);
     keep_crash_record(chip, memory);
+    keep_crashed_registers(chip);
     chip.firmware.on(HWRM_VER_GET, get_version);
     chip.firmware.observe(note_request);
     boot(chip, "power-on");

@@ -1,4 +1,5 @@
 // The firmware's records of the device, its ports and its functions, and the management side's.
+#include "adapter/parts/module.h"
 #include "adapter/parts/scratchpad.h"
 #include "formats/firmware/device.h"
 #include "formats/firmware/header.h"
@@ -81,6 +82,41 @@ void publish_managed_port(Chip& chip, uint8_t port) {
     memory.set(managed, mgmt_port_info["device_id"], chip.model.device_id);
     keep_address_current(chip, port, managed + mgmt_port_info["host_mac_addr"].offset);
     memory.set(management, mgmt_shmem["port_data"], managed, port);
+}
+
+// Both pages of the module's EEPROM; zeros for an empty cage.
+using module_pages = std::array<std::array<uint8_t, 256>, 2>;
+
+module_pages read_module(const Module& module) {
+    module_pages pages{};
+    module.read(Module::identity_address, 0, pages[0]);
+    module.read(Module::diagnostics_address, 0, pages[1]);
+    return pages;
+}
+
+void publish_module(Scratchpad& memory, uint32_t record, const module_pages& pages) {
+    constexpr uint32_t detected = 1 << 4;
+    constexpr size_t alarm = 0, warning = 4, temperature = 96, voltage = 98; // in its diagnostics
+    const auto& [identity, diagnostics] = pages;
+    const auto reading = [page = formats::bytes(diagnostics)](size_t offset) {
+        return formats::reader(page.subspan(offset)).be16();
+    };
+    set_bits(memory, record, omdmi_port_data["status"], detected, pages != module_pages{});
+    memory.set(record, omdmi_port_data["module_type"], identity[0]);
+    memory.put(record + omdmi_port_data["sfp_data"].offset, identity);
+    memory.set(record, omdmi_port_data["cur_temp"], reading(temperature));
+    memory.set(record, omdmi_port_data["cur_volt"], reading(voltage));
+    memory.set(record, omdmi_port_data["htemp_alarm_thres"], reading(alarm));
+    memory.set(record, omdmi_port_data["htemp_warn_thres"], reading(warning));
+}
+
+// The board's one cage counts as the first port's.
+void keep_module_current(Chip& chip) {
+    constexpr uint32_t record = management_port(0) + mgmt_port_info["omdmi_data"].offset;
+    auto& memory = chip.own<Scratchpad>();
+    keep_current(
+        memory, record, omdmi_port_data.size, [&chip] { return read_module(chip.own<Module>()); },
+        [&memory](const module_pages& pages) { publish_module(memory, record, pages); });
 }
 
 void publish_function(Scratchpad& memory, uint32_t record, uint32_t id, uint32_t port) {
@@ -167,6 +203,7 @@ void add_records(Chip& chip) {
         if (function < managed_ports) publish_managed_port(chip, function);
         publish_pf(chip, function);
     }
+    keep_module_current(chip);
     chip.firmware.observe(note_driver);
 }
 

@@ -3,7 +3,7 @@
 #include "chip/addresses.h"
 #include "debug/anchors.h"
 #include "debug/memory/mailbox.h"
-#include "debug/sections/sections.h"
+#include "debug/sections/lines.h"
 #include "debug/structures/printer.h"
 #include "debug/text.h"
 #include "formats/firmware/functions.h"
@@ -69,6 +69,12 @@ constexpr record_kind record_kinds[] = {{"sh", show_shared, 0},
                                         {"pf", show_function, mgmt_shmem["pf_info"].holds.count},
                                         {}};
 
+// A firmware without a management side has nothing to show, which is no error.
+void cdbg_decode_cdev(const record_kind& kind, uint32_t number) {
+    const auto shared = debug::find_management_memory();
+    if (!shared.bytes.empty()) kind.show(shared.bytes, number);
+}
+
 int cdbg_reg_read(uint32_t address, args words, bool srt) {
     uint32_t count = 1;
     if (!words.empty() && !shell::number(nullptr, words[0], count)) return refuse("Invalid num_regs argument\n");
@@ -109,8 +115,7 @@ int cdbg_decode(Tcl_Interp*, args words, debug::section_flags) {
         return refuse("  >decode requires sh|port <num>|pf <num>\n");
     if (kind->count && number >= kind->count) return refuse(format("Invalid %s number %d\n", kind->name, number));
 
-    const auto shared = debug::find_management_memory();
-    if (!shared.bytes.empty()) kind->show(shared.bytes, number);
+    cdbg_decode_cdev(*kind, number);
     return TCL_OK;
 }
 
@@ -126,10 +131,7 @@ void cdbg_dflag(uint32_t value) {
         "                b12-ingrCtrlPkt b13-egrCtrlPkt b14-ingrPtPkt b15-egrPtPkt\n"
         "          mlog: b16-smbusPkt b17-vdm b18-vdmPktt\n"
         "                b20-mctpMsgDebug b21-mctpMsgError\n");
-    say("dbgLogFlags[%08x]@%x|", flags, offset);
-    for (int bit = 0; bit < 32; bit++)
-        if (flags >> bit & 1) say("b%d ", bit);
-    say("\n");
+    say("dbgLogFlags[%08x]@%x|%s\n", flags, offset, debug::reg{flags}.numbers("b%d ", 32).c_str());
 }
 
 int cdbg_reg(Tcl_Interp*, args words, debug::section_flags flags) {

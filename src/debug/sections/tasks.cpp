@@ -239,6 +239,31 @@ bool show_list(view from, formats::bytes heads, const list& kind, bool verbose) 
     return true;
 }
 
+// What can't be read ends only its own list: the others are shown before the section fails.
+void show_lists(view from, formats::bytes heads, bool verbose) {
+    std::optional<debug::failure> unread;
+    const auto attempt = [&](const auto& show) {
+        try {
+            show();
+        } catch (const debug::failure& failed) {
+            say("\n");
+            if (!unread) unread = failed;
+        }
+    };
+    bool trusted = true;
+    const auto walk = [&](const list& kind) {
+        if (trusted) attempt([&] { trusted = show_list(from, heads, kind, verbose); });
+    };
+
+    walk(tasks);
+    walk(interrupt_routines);
+    if (trusted) attempt([&] { show_initial_routine(from, formats::get<uint32_t>(heads, nu_list_initial_isr)); });
+    for (const list& kind : resources) walk(kind);
+    if (verbose) walk(pool_blocks);
+    if (trusted) say("\n");
+    if (unread) throw *unread;
+}
+
 std::vector<uint8_t> heads_at(view from, uint32_t wanted, uint32_t fallback) {
     const bool is_there = cdbg_addr_valid(from, wanted) && fetch(from, wanted) == nu_list.signature();
     return debug::fetch_bytes(from, is_there ? wanted : fallback, nu_list.size);
@@ -251,8 +276,8 @@ std::vector<uint8_t> heads_of_rodod() {
 }
 
 std::vector<uint8_t> heads_of_ape() {
-    constexpr uint32_t features = 0x602200A4, has_pointer = 1 << 4;
-    constexpr uint32_t anchor = 0x00100000, pointer_offset = 0x38, fixed_place = 0x602200C0;
+    constexpr uint32_t features = ape::header_address + offsetof(ape::header, features), has_pointer = 1 << 4;
+    constexpr uint32_t anchor = scratchpad, pointer_offset = 0x38, fixed_place = ape::shared_memory + 0xC0;
     if (fetch(view::ape, features) & has_pointer)
         return heads_at(view::ape, cdbg_read_dword(view::ape, fetch(view::ape, anchor) + pointer_offset), fixed_place);
 
@@ -267,11 +292,7 @@ void cdbg_show_nu_tasks(view from, bool verbose) {
     if (get(heads, nu_list["signature"]) != nu_list.signature()) return say(" Nucleus objects not found\n");
 
     task_names.clear();
-    if (!show_list(from, heads, tasks, verbose) || !show_list(from, heads, interrupt_routines, verbose)) return;
-    show_initial_routine(from, formats::get<uint32_t>(heads, nu_list_initial_isr));
-    for (const list& kind : resources)
-        if (!show_list(from, heads, kind, verbose)) return;
-    if (!verbose || show_list(from, heads, pool_blocks, verbose)) say("\n");
+    show_lists(from, heads, verbose);
 }
 
 }

@@ -26,6 +26,32 @@ struct header {
 };
 static_assert(sizeof(header) == 14 * 4);
 
+// Those from 0x40 to 0x4F are stamped in milliseconds, all others in seconds.
+enum class log_event : uint8_t {
+    rmu_egress = 0x08,
+    rmu_egress_filters = 0x09,
+    smbus_0 = 0x0E,
+    smbus_1 = 0x10,
+    reset = 0x14,
+    ingress = 0x1B,
+    message = 0x1C,
+    power = 0x40,
+    links = 0x43,
+    core_reset = 0xD0,
+    own_oem_command = 0xE0,
+    oem_command = 0xE1,
+    request = 0xE8,
+    refusal = 0xE9,
+    pldm = 0xEA,
+    ncsi_command = 0xF0,
+    notification = 0xF1,
+    crash = 0xF2,
+    trouble = 0xF4,
+    failed_response = 0xF5,
+    mctp = 0xF7,
+    time_taken = 0xFF,
+};
+
 struct log_entry {
     uint32_t event; // its code in the low byte, its parameter above
     uint32_t time;  // the top four bits count repetitions

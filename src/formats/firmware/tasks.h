@@ -1,11 +1,12 @@
-// The objects of the firmware's operating system.
+// The heads of the operating system's lists and the block of a task, as they are shown. objects.h has what the
+// lists hold.
 #pragma once
 #include "formats/firmware/layout.h"
 
 namespace firmware {
 // clang-format off
 
-inline constexpr uint32_t nu_task_id = 0x5441534B;
+inline constexpr uint32_t nu_task_id = 0x5441534B, nu_hisr_id = 0x48495352;
 
 inline constexpr member nu_list_members[] = {
     { 0, "signature", 4, form::hex, {.valid = 0x534F554E}},

@@ -2,13 +2,24 @@
 #include "debug/names.h"
 #include "debug/sections/control/sideband.h"
 #include "debug/text.h"
+#include "formats/names.h"
 #include "formats/requests/hwrm.h"
 #include "formats/requests/hwrm_names.h"
 #include <algorithm>
 
 using namespace debug;
+using firmware::ape::log_event;
 
 namespace {
+
+// clang-format off
+constexpr formats::code_name own_oem_commands[] = {
+    { 0, "SetVirMac   "},  { 1, "GetNcsiParam"},  {16, "GetSurpOEMCmd"}, {17, "GetInventory"},
+    {18, "GetMediaInfo"},  {19, "SetMedia    "},  {20, "GetTempRead "},  {21, "GetFWPkgVer "},
+    {22, "GetMCAddr   "},  {26, "HostPowerUp "},  {28, "GetServerCfg"},  {29, "SetServerCfg"},
+    {30, "InitiateReset"},
+};
+// clang-format on
 
 // Each of these turns the parameter of an event into its text, without the end of the line.
 
@@ -64,25 +75,6 @@ std::string core_reset(reg p) { return p.all ? format("  crst: -- elapsed %uusec
 
 uint8_t byte(reg p, unsigned number) { return static_cast<uint8_t>(p.all >> 8 * number); }
 
-const char* own_oem_command(uint8_t command) {
-    switch (command) {
-    case 0: return "SetVirMac   ";
-    case 1: return "GetNcsiParam";
-    case 16: return "GetSurpOEMCmd";
-    case 17: return "GetInventory";
-    case 18: return "GetMediaInfo";
-    case 19: return "SetMedia    ";
-    case 20: return "GetTempRead ";
-    case 21: return "GetFWPkgVer ";
-    case 22: return "GetMCAddr   ";
-    case 26: return "HostPowerUp ";
-    case 28: return "GetServerCfg";
-    case 29: return "SetServerCfg";
-    case 30: return "InitiateReset";
-    default: return "invalid     ";
-    }
-}
-
 std::string ncsi_response(uint8_t code) {
     // clang-format off
     constexpr const char* names[] = {
@@ -137,30 +129,32 @@ std::string mctp(reg p) {
            (p[7] ? format("(param0=%02x)", last) : format("()=%02x_", last) + mctp_cc_name(last));
 }
 
-std::string event_text(uint8_t code, reg p) {
+std::string event_text(log_event code, reg p) {
     switch (code) {
-    case 0x08: return rmu_egress(p);
-    case 0x09: return rmu_egress_filters(p);
-    case 0x0E: return "  smb0:" + smbus(p);
-    case 0x10: return "  smb1:" + smbus(p);
-    case 0x14: return reset(p);
-    case 0x1B: return ingress(p);
-    case 0x1C: return format(" iIPC : index=%u", p.all);
-    case 0x40: return power(p);
-    case 0x43: return links(p);
-    case 0xD0: return core_reset(p);
-    case 0xE0: return ncsi(p, format("CrvnOem.%s", own_oem_command(byte(p, 2))));
-    case 0xE1: return ncsi(p, ncsi_oem_cmd_name(byte(p, 2)));
-    case 0xE8: return request(p);
-    case 0xE9: return refusal(p);
-    case 0xEA: return pldm(p);
-    case 0xF0: return ncsi(p, ncsi_cmd_name(byte(p, 2)));
-    case 0xF1: return notification(p);
-    case 0xF2: return format("   !!!: crashed PC=%x", p.all);
-    case 0xF4: return trouble(p);
-    case 0xF5: return format("           !failed rsps=%02x reason=%02x-%02x", byte(p, 2), byte(p, 0), byte(p, 1));
-    case 0xF7: return mctp(p);
-    case 0xFF: return format("                                __%u usec", p.all);
+    case log_event::rmu_egress: return rmu_egress(p);
+    case log_event::rmu_egress_filters: return rmu_egress_filters(p);
+    case log_event::smbus_0: return "  smb0:" + smbus(p);
+    case log_event::smbus_1: return "  smb1:" + smbus(p);
+    case log_event::reset: return reset(p);
+    case log_event::ingress: return ingress(p);
+    case log_event::message: return format(" iIPC : index=%u", p.all);
+    case log_event::power: return power(p);
+    case log_event::links: return links(p);
+    case log_event::core_reset: return core_reset(p);
+    case log_event::own_oem_command:
+        return ncsi(p, format("CrvnOem.%s", name_of(own_oem_commands, byte(p, 2), "invalid     ")));
+    case log_event::oem_command: return ncsi(p, ncsi_oem_cmd_name(byte(p, 2)));
+    case log_event::request: return request(p);
+    case log_event::refusal: return refusal(p);
+    case log_event::pldm: return pldm(p);
+    case log_event::ncsi_command: return ncsi(p, ncsi_cmd_name(byte(p, 2)));
+    case log_event::notification: return notification(p);
+    case log_event::crash: return format("   !!!: crashed PC=%x", p.all);
+    case log_event::trouble: return trouble(p);
+    case log_event::failed_response:
+        return format("           !failed rsps=%02x reason=%02x-%02x", byte(p, 2), byte(p, 0), byte(p, 1));
+    case log_event::mctp: return mctp(p);
+    case log_event::time_taken: return format("                                __%u usec", p.all);
     default: return "";
     }
 }
@@ -171,7 +165,7 @@ void show_entry(uint32_t number, reg event, reg stamp) {
     const uint32_t time = stamp(0, 27);
     print("%4dx%d %08x %s%s\n", number, stamp(28, 31), event,
           in_milliseconds ? "<c> " + cdbg_fmt_duration(time) + " " : cdbg_fmt_uptime(time),
-          event_text(code, {event(8, 31)}));
+          event_text(log_event{code}, {event(8, 31)}));
 }
 
 }

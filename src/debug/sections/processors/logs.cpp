@@ -133,7 +133,7 @@ void show_request(uint32_t number, ape::request_record record, std::optional<ape
     print("%d: %s %c ch%d[%d] %s", number, cdbg_fmt_usec(record.microseconds), message.when(31, "<", ">"),
           message(20, 28), message(12, 19), hwrm_req_name(type));
     if (before) {
-        const bool answers_it = (record.message ^ before->message) == record.response;
+        const bool answers_it = message[31] && (record.message ^ before->message) == record.response;
         print("%s%s", answers_it ? " =" : "     +", cdbg_fmt_usec(record.microseconds - before->microseconds));
     }
     print("\n");

@@ -1,6 +1,5 @@
-// How the processors have booted, how they crashed, and what they signal to each other.
+// How the processors have booted, and what they signal to each other.
 #include "debug/sections/lines.h"
-#include "debug/text.h"
 #include "formats/maker.h"
 
 using namespace debug;
@@ -30,9 +29,6 @@ constexpr const char* controller_states[] = {
     " pend ", "entry ", " exit ", "return", "rsvd_c", "rsvd_d", "rsvd_e", "rsvd_f"};
 constexpr const char* run_states[] = {" stop ", "sleep ", " halt ", " run  "};
 
-constexpr const char* modes[] = {
-    "USR", "FIQ", "IRQ", "SVC", "?04", "?05", "?06", "ABT", "?08", "?09", "?10", "UND", "?12", "?13", "?14", "SYS"};
-
 constexpr place status_blocks[] = {
     {view::rodod, 0xB0011000}, {view::ape, 0x60200000}, {view::tang, 0x60200000}, {view::kong, 0x81500000},
     {view::bono, 0x81500000}};
@@ -40,17 +36,6 @@ constexpr place signal_blocks[] = {
     {view::rodod, 0xB00000B0}, {view::ape, 0x60240C00}, {view::tang, 0x60240C00}, {view::kong, 0x81502000}};
 constexpr place mutex_blocks[] = {
     {view::rodod, 0xB0011FB0}, {view::ape, 0x60240400}, {view::tang, 0x60240400}, {view::kong, 0x81503000}};
-
-struct crash_record {
-    view processor, seen_from;
-    uint32_t address, signature;
-};
-constexpr crash_record crash_records[] = {
-    {view::rodod, view::rodod, 0x60000000, 0x43524F43},
-    {view::ape,   view::ape,   0x60220000, 0x41524F43},
-    {view::tang,  view::tang,  0x60220000, 0x54524F43},
-    {view::kong,  view::rodod, 0x60000080, 0x4B524F43},
-};
 // clang-format on
 
 std::string part_text() {
@@ -116,47 +101,6 @@ std::string mutexes(const registers& block, uint32_t first) {
     return text;
 }
 
-const char* fault_name(reg status) {
-    switch (status[10] << 4 | status(0, 3)) {
-    case 0: return "background";
-    case 1: return "alignment";
-    case 2: return "debug event";
-    case 8: return "sync ext abort";
-    case 13: return "permission";
-    case 22: return "async ext abort";
-    case 24: return "async ecc err";
-    case 25: return "sync ecc err";
-    default: return "";
-    }
-}
-
-void show_faults(const registers& record) {
-    const auto cause = [](reg status) {
-        return fill("%s, %s", {status.when(12, "axi slave err", "axi decode err"), fault_name(status)});
-    };
-    if (const reg status = record[0x54], address = record[0x58]; status.all || address.all)
-        print("      data fault@%08x %s, %s\n", address, status.when(11, "wr", "rd"), cause(status));
-    if (const reg status = record[0x5C], address = record[0x60]; status.all || address.all)
-        print("      inst fault@%08x %s\n", address, cause(status));
-}
-
-void show_crash(view who, const registers& record) {
-    const bool has_modes = who == view::kong;
-    const reg cause = record[0x08], saved_status = record[0x4C], time = record[0x50];
-    const auto r = [&](uint32_t number) { return record[0x10 + 4 * number]; };
-
-    print("%s   count=%2d       POR=%08x(.1sec) %8s=%08x  SP=%08x\n", label(who), record[0x04], time,
-          has_modes ? format("CPSR.%s", modes[cause(0, 3)]) : "vector", cause, record[0x0C]);
-    print("  R0=%08x R1=%08x R2=%08x R3=%08x  R4=%08x  R5=%08x\n", r(0), r(1), r(2), r(3), r(4), r(5));
-    print("  R6=%08x R7=%08x R8=%08x R9=%08x R10=%08x R11=%08x\n", r(6), r(7), r(8), r(9), r(10), r(11));
-    print(" R12=%08x LR=%08x PC=%08x        %8s=%08x\n", r(12), record[0x44], record[0x48],
-          has_modes ? format("SPSR.%s", modes[saved_status(0, 3)]) : "xPSR", saved_status);
-    if (has_modes) show_faults(record);
-
-    const uint32_t now = sticky_timer().all, since = now - time.all;
-    print("    current stickyTmr=%x delta=%x crashed %s ago\n", now, since, cdbg_fmt_uptime(since / 10));
-}
-
 }
 
 void cdbg_show_status(section_flags flags) {
@@ -199,23 +143,6 @@ void cdbg_show_mutex(section_flags flags) {
         const registers block(who, address, 16);
         print("%s pend[%s] grant[%s]\n", label(who), mutexes(block, 0), mutexes(block, 0x20));
         if (flags.verbose) block.dump_paragraph();
-    }
-    print("\n");
-}
-
-void cdbg_show_crash_core(section_flags flags) {
-    constexpr uint32_t common_signature = 0x434F5245;
-
-    for (const crash_record& where : crash_records) {
-        if (!flags.has(where.processor)) continue;
-
-        const registers record(where.seen_from, where.address, 32);
-        if (record[0].all == common_signature || record[0].all == where.signature) {
-            show_crash(where.processor, record);
-        } else {
-            print("%s No crash core\n", label(where.processor));
-        }
-        if (flags.verbose) record.dump_paragraph();
     }
     print("\n");
 }
