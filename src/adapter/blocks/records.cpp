@@ -5,6 +5,7 @@
 #include "formats/firmware/header.h"
 #include "formats/firmware/management.h"
 #include "formats/maker.h"
+#include "formats/nvram/version.h"
 
 namespace adapter {
 
@@ -57,6 +58,19 @@ void keep_link_current(Chip& chip, uint8_t port) {
         set_bits(memory, record, port_info["flags"], link_up, mbps != 0);
         memory.set(record, port_info["link_speed"], mbps / 100);
     });
+}
+
+// FIELD of the device's record repeats a column of the package log's last line.
+void keep_package_current(Chip& chip, const member& field, size_t column) {
+    auto& memory = chip.own<Scratchpad>();
+    const auto logged = [&nvram = chip.nvram, column] {
+        std::string text;
+        if (const auto* log = nvram.find_item(NVM_TYPE_PKG_LOG, 0)) pkg_text_column(column, nvram.data(*log), text);
+        return text;
+    };
+    const uint32_t start = (device + field.offset) & ~3u, end = (device + field.offset + field.size() + 3) & ~3u;
+    keep_current(memory, start, end - start, logged,
+                 [&memory, field](const std::string& text) { memory.set(device, field, text); });
 }
 
 void publish_port(Chip& chip, uint8_t port) {
@@ -196,7 +210,10 @@ void note_driver(const Call& call) {
 }
 
 void add_records(Chip& chip) {
+    constexpr size_t date_column = 0, version_column = 2;
     publish_device(chip.model, chip.own<Scratchpad>());
+    keep_package_current(chip, hw_device_info["nvm_pkg_ts"], date_column);
+    keep_package_current(chip, hw_device_info["nvm_pkg_ver"], version_column);
     publish_management(chip.model, chip.own<Scratchpad>());
     for (uint8_t function = 0; function < chip.model.functions; function++) {
         publish_port(chip, function);

@@ -2,6 +2,7 @@
 #include "chip/lm_device.h"
 #include "debug/sections/control/sideband.h"
 #include "debug/text.h"
+#include "device/device.h"
 #include "formats/frames/fields.h"
 #include "shell/tcl.h"
 #include "shell/util.h"
@@ -172,6 +173,8 @@ void cdbg_pfs(section_flags flags) {
 }
 
 void cdbg_pfmac(std::optional<std::array<uint8_t, 6>> base) {
+    if (dg_get_no_pci_mode()) throw failure{"pfmac needs PCI: nvm cfg doesn't work over the debug UART"};
+
     if (base) {
         write_addresses(formats::big_endian(*base));
     } else {
