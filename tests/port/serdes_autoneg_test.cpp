@@ -1,4 +1,5 @@
 // Autonegotiation by the PCS, and by pages that software exchanges.
+#include "port/serdes/operations/autoneg.h"
 #include "serdes_driver.h"
 
 namespace {
@@ -132,6 +133,18 @@ TEST_P(SerdesAutoneg, TheCoreNegotiatesAsLongAsOneOfItsPortsDoes) {
     EXPECT_EQ(bench.pcs(0x9280), is_16 ? 0xFF00 : 0);
 }
 
+TEST_P(SerdesAutoneg, ThePcsKeepsItsFlagsAndLanes) {
+    const uint32_t cases[][3] = {{3, 0x110C, 1}, {2, 0x1108, 2}, {1, 0x1104, 1}, {0, 0x1100, 0}};
+    for (const auto& c : cases) {
+        const auto set_and_read = [&](const serdes::phy& first) {
+            serdes::pcs_an_set(first, {.mode = PHYHUB_AN_CL73, .lanes_code = 2, .enable = true, .flags = c[0]});
+            const serdes::pcs_an_control read = serdes::pcs_an_get(first);
+            EXPECT_EQ(std::tuple(bench.pcs(0xC1C0), read.flags, read.lanes_code), std::tuple(c[1], c[2], 2));
+        };
+        EXPECT_EQ(phyhub_run_locked(bench.handle(1), set_and_read), 0);
+    }
+}
+
 using page = phyhub_autoneg_pages_t::page;
 
 TEST_P(SerdesAutoneg, SoftwareBuildsAndSendsItsPages) {
@@ -161,6 +174,15 @@ TEST_P(SerdesAutoneg, SoftwareBuildsAndSendsItsPages) {
     bench.pcs(0xC055, 2) = 0x18;
     ASSERT_EQ(bench.set(0xC, &Slot::phy_autoneg_sw_mode_set, false), 0);
     EXPECT_EQ(std::tuple(bench.pcs(0xC1C0, 2), bench.pcs(0xC055, 2), bench.lane_word(3) & 3), std::tuple(0x800, 0, 0));
+}
+
+TEST(SerdesPages, InOuiModeTheBasePageOffersNothing) {
+    DriverBench bench(qscf_21);
+    phyhub_autoneg_pages_t pages = {.mode = PHYHUB_AN_OUI};
+    const phyhub_autoneg_ability_t ability = {.speeds = 0x1400, .more_speeds = 0x810, .fec = 4};
+    ASSERT_EQ(bench.set(1, &Slot::phy_autoneg_sw_base_page_build, ability, pages), 0);
+    EXPECT_EQ(std::tuple(pages.local[0][0], pages.local[0][1] & ~0x1F, pages.local[0][2]), std::tuple(0x8001, 0, 0));
+    EXPECT_EQ(pages.local[2], (page{0x203, 0x120, 0x700}));
 }
 
 TEST(SerdesPages, ResolveToASpeedAndItsFec) {

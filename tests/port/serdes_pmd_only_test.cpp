@@ -113,6 +113,22 @@ TEST_P(PmdOnly, PhyInitGoesOverEveryLane) {
               tuple(0, -12));
 }
 
+TEST_P(PmdOnly, OnlyQsceGetsItsPolarityWhileItRuns) {
+    static const auto real_write = bus.write;
+    static uint16_t tx_polarity;
+    static std::optional<bool> ran;
+    tx_polarity = pick<uint16_t>(0xD0E3, 0xD173, 0xD173);
+    ran.reset();
+    ASSERT_EQ(core_init(), 0);
+    bus.write = [](void* user, uint32_t phy, uint32_t address, uint32_t value) {
+        adapter::serdes::Core& written = static_cast<SerdesBench*>(user)->core;
+        if ((address & 0xFFFF) == tx_polarity) ran = written.registers.get(written.kind.lane_released, 0) != 0;
+        return real_write(user, phy, address, value);
+    };
+    ASSERT_EQ(phyhub_phy_init(handle(1), {}), 0);
+    EXPECT_EQ(ran, type == 0);
+}
+
 TEST_P(PmdOnly, ANewRateRespectsThePllAndHeldLanes) {
     start(0x3, {0, 10312, PHYHUB_MODE_COPPER});
     EXPECT_EQ(lane_word(1), pick(0x204, 0x424, 0x4A4));

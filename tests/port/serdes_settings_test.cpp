@@ -285,6 +285,26 @@ TEST(SerdesPcs, AFieldOverrideEndsWithoutLosingItsValue) {
     }
 }
 
+TEST(SerdesPcs, AStoppedTransmitterSendsNothingUntilItIsStarted) {
+    DriverBench bench(qscf_20);
+    bench.start(1, at_10g);
+    int status = 0;
+    serdes::tx_lane_ctrl_set({bench.access(1), status}, serdes::tx_action::stop);
+    EXPECT_EQ(std::tuple(bench.pcs(0xC113), bench.link_rate(1)), std::tuple(0, 0));
+    serdes::tx_lane_ctrl_set({bench.access(1), status}, serdes::tx_action::start);
+    EXPECT_EQ(bench.link_rate(1), 10000);
+}
+
+TEST(SerdesPcs, TheModeFieldFollowsTheNegotiatedFec) {
+    DriverBench bench(qscf_21);
+    int status = 0;
+    const uint32_t cases[][2] = {{0x10001, 3}, {0x1, 2}, {0x100001, 1}, {0x10000, 0}};
+    for (const auto [fec_word, field] : cases) {
+        serdes::mode_select_write({bench.access(1), status}, fec_word);
+        EXPECT_EQ(bench.pcs(0xC055), field << 3) << fec_word;
+    }
+}
+
 TEST(SerdesPcs, PortModeAfterAPortIsPlaced) {
     // By the mode before: one lane at 0 and at 3, two lanes at 0 and at 2, four lanes.
     constexpr uint32_t after[5][5] = {

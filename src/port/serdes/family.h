@@ -52,7 +52,7 @@ struct autoneg_quirks {
     bool rs_fec_at_any_speed = false; // else the base page asks for it only with 100G
     bool partner_always_fec_able = false;
     bool starts_speed_before_off = false;
-    uint8_t id_25g, id_25g_short, id_25g_cable; // what a software exchange resolves to
+    speed_id full_25g, short_25g, oui_25g_cable; // what a software exchange resolves these offers to
 };
 
 struct family {

@@ -28,8 +28,18 @@ void lanes::set(bits field, uint32_t value) const {
     if (ok()) fail(status_of(field, phyhub_reg_write(where, field.address, value & 0xFFFF)));
 }
 
-void lanes::set(std::initializer_list<step> steps) const {
+void lanes::set(std::span<const step> steps) const {
     for (const step& next : steps) set(next.field, next.value);
+}
+
+void lanes::set_together(std::initializer_list<std::pair<bits, uint32_t>> fields) const {
+    uint16_t mask = 0;
+    uint32_t data = 0;
+    for (const auto& [field, value] : fields) {
+        mask |= field.mask();
+        data |= value << field.low & field.mask();
+    }
+    modify(fields.begin()->first, mask, data);
 }
 
 void lanes::modify(bits reg, uint16_t mask, uint32_t data) const {

@@ -2,6 +2,8 @@
 // writes and waits do nothing. So a register sequence is a straight list, and its result is looked at once.
 #pragma once
 #include "port/serdes/access.h"
+#include <span>
+#include <utility>
 #include <vector>
 
 namespace serdes {
@@ -33,8 +35,10 @@ public:
     uint32_t get(bits field) const; // of the lowest lane
     int32_t get_signed(bits field) const;
     void set(bits field, uint32_t value) const; // of every lane; what doesn't fit the field is cut off
-    void set(std::initializer_list<step> steps) const;
-    void modify(bits reg, uint16_t mask, uint32_t data) const; // several fields of a register at once
+    void set(std::span<const step> steps) const;
+    void set(std::initializer_list<step> steps) const { set(std::span(steps)); }
+    void set_together(std::initializer_list<std::pair<bits, uint32_t>> fields) const; // of one register, in one write
+    void modify(bits reg, uint16_t mask, uint32_t data) const;                        // any bits of a register
     void wait(uint32_t us) const;
 
     void fail(int code) const; // 0 is none

@@ -110,12 +110,13 @@ enum : uint32_t {
     PHYHUB_CAN_40G_K   = 0x08,   PHYHUB_CAN_40G_C   = 0x10,
     PHYHUB_CAN_100G_K  = 0x80,   PHYHUB_CAN_100G_C  = 0x40,
     PHYHUB_CAN_25G_K   = 0x1400, PHYHUB_CAN_25G_C   = 0x2800, // each with its variant for short lines
+    PHYHUB_CAN_25G_FULL = 0xC00, PHYHUB_CAN_25G_SHORT = 0x3000, // the same four, by variant
     PHYHUB_NEXT_50G_K  = 0x10,   PHYHUB_NEXT_50G_C  = 0x20,
     PHYHUB_NEXT_25G_K  = 0x400,  PHYHUB_NEXT_25G_C  = 0x800,
 };
 // clang-format on
 constexpr uint32_t PHYHUB_AN_FEC_ABLE = 1, PHYHUB_AN_FEC_BASE_R = 2, PHYHUB_AN_FEC_RS = 4;
-constexpr uint32_t PHYHUB_AN_PAUSE = 0x40, PHYHUB_AN_ASYMMETRIC_PAUSE = 0x80;
+constexpr uint32_t PHYHUB_AN_PAUSE = 0x40, PHYHUB_AN_ASYMMETRIC_PAUSE = 0x80, PHYHUB_AN_PAUSE_SHIFT = 6;
 struct phyhub_autoneg_ability_t {
     uint32_t speeds = 0, more_speeds = 0; // in the base page, and in next pages
     uint32_t cl37_speeds = 0;

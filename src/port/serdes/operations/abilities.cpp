@@ -1,3 +1,4 @@
+#include "port/serdes/operations/autoneg.h"
 #include "port/serdes/operations/operations.h"
 #include "port/serdes/operations/pcs.h"
 
@@ -6,20 +7,21 @@ namespace {
 
 using ability = phyhub_autoneg_ability_t;
 
-constexpr uint16_t base_page = 0xC1C4, base_25g = 0xC1C8, base_25g_short = 0xC1C9, next_wide = 0xC1C1,
-                   next_25g = 0xC1C2;
-
 // clang-format off
-constexpr bits pause         = pcs(base_page, 7, 6),  base_fec    = pcs(base_page, 9, 8);
-constexpr bits high_flag     = pcs(next_wide, 15),    next_fec    = pcs(next_25g, 15, 12);
-constexpr bits fec_25g       = pcs(0xC1CA, 11, 0),    next_pages  = pcs(0xC1C3, 4, 0);
-constexpr bits partner_pause = pcs(0xC1D5, 11, 10),   partner_fec = pcs(0xC1D7, 15, 12);
+constexpr bits base_page     = pcs(0xC1C4),           next_pages  = pcs(0xC1C3, 4, 0);
+constexpr bits pause         = pcs(0xC1C4, 7, 6),     base_fec    = pcs(0xC1C4, 9, 8);
+constexpr bits next_wide     = pcs(0xC1C1),           high_flag   = pcs(0xC1C1, 15);
+constexpr bits next_25g      = pcs(0xC1C2),           next_fec    = pcs(0xC1C2, 15, 12);
+constexpr bits fec_25g       = pcs(0xC1CA, 11, 0);
+constexpr bits partner_pause = pcs(0xC1D5, 11, 10),   partner_fec = pcs(0xC1D7, 15, 14);
+constexpr bits partner_rs    = pcs(0xC1D7, 12),       partner_base_r = pcs(0xC1D7, 13);
 // clang-format on
 
-constexpr uint32_t speeds_100g = 0xC0, speeds_25g = 0x3C00;
-constexpr uint32_t pause_shift = 6;
+constexpr uint32_t speeds_100g = PHYHUB_CAN_100G_K | PHYHUB_CAN_100G_C;
+constexpr uint32_t full = PHYHUB_CAN_25G_FULL, shorter = PHYHUB_CAN_25G_SHORT, speeds_25g = full | shorter;
 constexpr uint32_t fec_able = 1, fec_requested = 3; // in the base page
-constexpr uint32_t base_r_25g = 0x40, rs_25g = 0x1; // in fec_25g
+constexpr uint32_t fec_25g_always = 0xC2E, base_r_25g = 0x40, rs_25g = 0x1;
+constexpr uint32_t next_fec_always = 0b0101, next_base_r = 0b1000, next_rs = 0b0011;
 
 // The field override that takes training out of the speed control's hands.
 constexpr uint16_t training_override = 0x8020, no_training_override = 0xFF11;
@@ -28,43 +30,48 @@ constexpr bits training_overridden = pcs(0xC060, 7);
 struct offer {
     uint32_t ability::*word;
     uint32_t speed;
-    uint16_t local, pattern; // the pattern's lowest bit enables it; the others place it in the page
+    bits local;
+    uint16_t pattern; // its lowest bit enables it; the others place it in the page
     bits partner;
 };
 
+constexpr auto base = &ability::speeds, next = &ability::more_speeds;
+
 // clang-format off
 constexpr offer offers[] = {
-    {&ability::speeds,      0x0001, base_page,      0x020, pcs(0xC1D6, 5)},  // 1G
-    {&ability::speeds,      0x0004, base_page,      0x001, pcs(0xC1D6, 7)},  // 10G
-    {&ability::speeds,      0x0008, base_page,      0x002, pcs(0xC1D6, 8)},  // 40G
-    {&ability::speeds,      0x0010, base_page,      0x004, pcs(0xC1D6, 9)},
-    {&ability::speeds,      0x0080, base_page,      0x008, pcs(0xC1D6, 12)}, // 100G
-    {&ability::speeds,      0x0040, base_page,      0x010, pcs(0xC1D6, 13)},
-    {&ability::speeds,      0x0400, base_25g,       0x540, pcs(0xC1D6, 15)}, // 25G
-    {&ability::speeds,      0x0800, base_25g,       0x015, pcs(0xC1D6, 15)},
-    {&ability::speeds,      0x1000, base_25g_short, 0x4C0, pcs(0xC1D6, 14)},
-    {&ability::speeds,      0x2000, base_25g_short, 0x013, pcs(0xC1D6, 14)},
-    {&ability::more_speeds, 0x0001, next_wide,      0x001, pcs(0xC1DB, 0)},  // 20G and 40G on two lanes
-    {&ability::more_speeds, 0x0002, next_wide,      0x002, pcs(0xC1DB, 1)},
-    {&ability::more_speeds, 0x0004, next_wide,      0x004, pcs(0xC1DB, 6)},
-    {&ability::more_speeds, 0x0008, next_wide,      0x008, pcs(0xC1DB, 7)},
-    {&ability::more_speeds, 0x0010, next_wide,      0x040, pcs(0xC1DB, 8)},  // 50G on two lanes
-    {&ability::more_speeds, 0x0020, next_wide,      0x080, pcs(0xC1DB, 9)},
-    {&ability::more_speeds, 0x0040, next_wide,      0x100, pcs(0xC1DC, 0)},  // 50G on four
-    {&ability::more_speeds, 0x0080, next_wide,      0x200, pcs(0xC1DC, 1)},
-    {&ability::more_speeds, 0x0100, next_25g,       0x002, pcs(0xC1DB, 2)},  // 20G and 25G on one
-    {&ability::more_speeds, 0x0200, next_25g,       0x004, pcs(0xC1DB, 3)},
-    {&ability::more_speeds, 0x0400, next_25g,       0x008, pcs(0xC1DB, 4)},
-    {&ability::more_speeds, 0x0800, next_25g,       0x010, pcs(0xC1DB, 5)},
+    {base, PHYHUB_CAN_1G,              base_page,           0x020, pcs(0xC1D6, 5)},
+    {base, PHYHUB_CAN_10G,             base_page,           0x001, pcs(0xC1D6, 7)},
+    {base, PHYHUB_CAN_40G_K,           base_page,           0x002, pcs(0xC1D6, 8)},
+    {base, PHYHUB_CAN_40G_C,           base_page,           0x004, pcs(0xC1D6, 9)},
+    {base, PHYHUB_CAN_100G_K,          base_page,           0x008, pcs(0xC1D6, 12)},
+    {base, PHYHUB_CAN_100G_C,          base_page,           0x010, pcs(0xC1D6, 13)},
+    {base, PHYHUB_CAN_25G_K & full,    reg::base_25g,       0x540, pcs(0xC1D6, 15)},
+    {base, PHYHUB_CAN_25G_C & full,    reg::base_25g,       0x015, pcs(0xC1D6, 15)},
+    {base, PHYHUB_CAN_25G_K & shorter, reg::base_25g_short, 0x4C0, pcs(0xC1D6, 14)},
+    {base, PHYHUB_CAN_25G_C & shorter, reg::base_25g_short, 0x013, pcs(0xC1D6, 14)},
+    {next, PHYHUB_NEXT_50G_K,          next_wide,           0x040, pcs(0xC1DB, 8)},
+    {next, PHYHUB_NEXT_50G_C,          next_wide,           0x080, pcs(0xC1DB, 9)},
+    {next, PHYHUB_NEXT_25G_K,          next_25g,            0x008, pcs(0xC1DB, 4)},
+    {next, PHYHUB_NEXT_25G_C,          next_25g,            0x010, pcs(0xC1DB, 5)},
+    // Speeds that the port macro never offers.
+    {next, 0x001,                      next_wide,           0x001, pcs(0xC1DB, 0)},
+    {next, 0x002,                      next_wide,           0x002, pcs(0xC1DB, 1)},
+    {next, 0x004,                      next_wide,           0x004, pcs(0xC1DB, 6)},
+    {next, 0x008,                      next_wide,           0x008, pcs(0xC1DB, 7)},
+    {next, 0x040,                      next_wide,           0x100, pcs(0xC1DC, 0)},
+    {next, 0x080,                      next_wide,           0x200, pcs(0xC1DC, 1)},
+    {next, 0x100,                      next_25g,            0x002, pcs(0xC1DB, 2)},
+    {next, 0x200,                      next_25g,            0x004, pcs(0xC1DB, 3)},
 };
 // clang-format on
 
-uint32_t speeds_in(uint16_t local, const ability& offered) {
+// The rest of the register becomes 0.
+void speeds_write(const lanes& on, bits local, const ability& offered) {
     uint32_t word = 0;
     for (const offer& row : offers) {
-        if (row.local == local && offered.*row.word & row.speed) word |= row.pattern;
+        if (row.local.address == local.address && offered.*row.word & row.speed) word |= row.pattern;
     }
-    return word;
+    on.set({local.address}, word);
 }
 
 uint32_t base_page_fec(const family& core, const ability& offered) {
@@ -75,18 +82,18 @@ uint32_t base_page_fec(const family& core, const ability& offered) {
 
 uint32_t local_fec(const phy& port, uint32_t speeds) {
     const lanes& on = port.on;
-    const uint32_t base = on.get(base_fec), word = is_model_21(on) ? on.get(fec_25g) : 0;
+    const uint32_t in_base = on.get(base_fec), word = is_model_21(on) ? on.get(fec_25g) : 0;
     uint32_t requested = (word & base_r_25g ? PHYHUB_AN_FEC_BASE_R : 0) | (word & rs_25g ? PHYHUB_AN_FEC_RS : 0);
-    if (base == fec_requested && !port.core.an.rs_fec_at_any_speed)
+    if (in_base == fec_requested && !port.core.an.rs_fec_at_any_speed)
         requested |= speeds & speeds_100g ? PHYHUB_AN_FEC_RS : PHYHUB_AN_FEC_BASE_R;
-    return requested ? requested : base == fec_able;
+    return requested ? requested : in_base == fec_able ? PHYHUB_AN_FEC_ABLE : 0;
 }
 
 uint32_t remote_fec(const phy& port) {
-    const uint32_t word = port.on.get(partner_fec), base = word >> 2;
-    const uint32_t requested =
-        (base == fec_requested || word & 2 ? PHYHUB_AN_FEC_BASE_R : 0) | (word & 1 ? PHYHUB_AN_FEC_RS : 0);
-    const bool able = port.core.an.partner_always_fec_able ? requested == 0 : base == fec_able;
+    const uint32_t in_base = port.on.get(partner_fec);
+    const bool base_r = in_base == fec_requested || port.on.get(partner_base_r), rs = port.on.get(partner_rs);
+    const uint32_t requested = (base_r ? PHYHUB_AN_FEC_BASE_R : 0) | (rs ? PHYHUB_AN_FEC_RS : 0);
+    const bool able = port.core.an.partner_always_fec_able ? requested == 0 : in_base == fec_able;
     return requested | (able ? PHYHUB_AN_FEC_ABLE : 0);
 }
 
@@ -111,19 +118,20 @@ void phy_autoneg_ability_set(const phy& port, const ability& wanted) {
     const bool base_r = offered.fec & PHYHUB_AN_FEC_BASE_R, rs = offered.fec & PHYHUB_AN_FEC_RS;
     const bool model_21 = is_model_21(on);
 
-    on.set(pcs(base_page), speeds_in(base_page, offered));
-    on.set(pause, offered.flags >> pause_shift);
+    speeds_write(on, base_page, offered);
+    on.set(pause, offered.flags >> PHYHUB_AN_PAUSE_SHIFT);
     on.set(base_fec, base_page_fec(port.core, offered));
     if (model_21) {
-        on.set(pcs(base_25g), speeds_in(base_25g, offered));
-        on.set(pcs(base_25g_short), speeds_in(base_25g_short, offered));
-        on.set(fec_25g, 0xC2E | (base_r ? base_r_25g : 0) | (rs ? rs_25g : 0));
+        speeds_write(on, reg::base_25g, offered);
+        speeds_write(on, reg::base_25g_short, offered);
+        on.set(fec_25g, fec_25g_always | (base_r ? base_r_25g : 0) | (rs ? rs_25g : 0));
     }
     on.set(next_pages, 1);
-    on.set(pcs(next_wide), speeds_in(next_wide, offered));
+    speeds_write(on, next_wide, offered);
     on.set(high_flag, offered.high_flag);
-    on.set(pcs(next_25g), speeds_in(next_25g, offered));
-    if (model_21 && offered.more_speeds) on.set(next_fec, 0b0101 | (base_r ? 0b1000 : 0) | (rs ? 0b0011 : 0));
+    speeds_write(on, next_25g, offered);
+    if (model_21 && offered.more_speeds)
+        on.set(next_fec, next_fec_always | (base_r ? next_base_r : 0) | (rs ? next_rs : 0));
     field_override_set(on, offered.keep_training & 1 ? no_training_override : training_override, 0);
 }
 
@@ -134,14 +142,14 @@ ability phy_autoneg_ability_get(const phy& port) {
 
     ability offered;
     for (const offer& row : offers) {
-        if (row.word == &ability::speeds && row.speed & absent) continue;
-        if (on.get(pcs(row.local)) & row.pattern & -uint32_t{row.pattern}) offered.*row.word |= row.speed;
+        if (row.word == base && row.speed & absent) continue;
+        if (on.get(row.local) & row.pattern & -uint32_t{row.pattern}) offered.*row.word |= row.speed;
     }
     offered.more_speeds &= port.core.an.more_speeds;
     offered.fec = local_fec(first, offered.speeds);
     offered.keep_training = !on.get(training_overridden);
     offered.high_flag = on.get(high_flag);
-    offered.flags = on.get(pause) << pause_shift;
+    offered.flags = on.get(pause) << PHYHUB_AN_PAUSE_SHIFT;
     return offered;
 }
 
@@ -152,7 +160,7 @@ ability phy_autoneg_remote_ability_get(const phy& port) {
     }
     offered.more_speeds &= port.core.an.more_speeds;
     offered.fec = remote_fec(port);
-    offered.flags = port.on.get(partner_pause) << pause_shift;
+    offered.flags = port.on.get(partner_pause) << PHYHUB_AN_PAUSE_SHIFT;
     return offered;
 }
 

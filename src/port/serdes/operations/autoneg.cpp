@@ -1,3 +1,4 @@
+#include "port/serdes/operations/autoneg.h"
 #include "port/serdes/operations/operations.h"
 #include "port/serdes/operations/pcs.h"
 #include <algorithm>
@@ -6,15 +7,14 @@ namespace serdes {
 namespace {
 
 // clang-format off
-constexpr bits oui_high     = pcs(0x9240),         oui_low       = pcs(0x9241);
-constexpr bits oui_mode     = pcs(0xC1E2); // model 21
-constexpr bits an_control   = pcs(0xC1C0),         an_restart    = pcs(0xC1C0, 0);
-constexpr bits an_kinds     = pcs(0xC1C0, 10, 8),  an_lanes      = pcs(0xC1C0, 12, 11);
-constexpr bits next_page    = pcs(0xC1C4, 10),     page_code     = pcs(0xC1C5);
-constexpr bits an_option    = pcs(0xC1C6, 1),      error_timer   = pcs(0x9251);
+constexpr bits oui_high  = pcs(0x9240),     oui_low   = pcs(0x9241);
+constexpr bits oui_mode  = pcs(0xC1E2); // model 21
+constexpr bits next_page = pcs(0xC1C4, 10), page_code = pcs(0xC1C5);
+constexpr bits an_option = pcs(0xC1C6, 1);
 // clang-format on
 
 constexpr uint32_t cl73 = 1, vendor_pages = 2, next_pages = 4; // in an_kinds
+constexpr phyhub_autoneg_oui_t next_page_oui = {0x6A737D, {1, 1}};
 
 struct an_kind {
     uint32_t mode, kinds;
@@ -45,8 +45,7 @@ void single_port_set(const phy& port, bool single) {
     } else {
         port.on.set(reg::speed_runs, 1);
     }
-    port.on.modify(reg::setup, reg::single_port.mask() | reg::ref_clock.mask(),
-                   uint32_t{single} << reg::single_port.low | clock_156 << reg::ref_clock.low);
+    port.on.set_together({{reg::single_port, single}, {reg::ref_clock, clock_156}});
 }
 
 bool another_port_negotiates(const phy& port) {
@@ -77,29 +76,6 @@ void tell_lanes(const phy& port, bool enable) {
     an_lane_config_write(port, config);
 }
 
-// On the port's first lane.
-void tell_pcs(const phy& first, const phyhub_autoneg_control_t& control, uint32_t lanes_code) {
-    constexpr uint16_t control_fields = 0x1F0D;
-    const lanes& on = first.on;
-    const an_kind& kind = kind_of(control.mode);
-    if (kind.sends_oui) {
-        phy_autoneg_oui_set(first, {0x6A737D, {1, 1}});
-        if (is_model_21(on)) on.set(oui_mode, 1);
-    }
-    if (control.enable) {
-        on.set(reg::speed_runs, 0);
-        fast_vco_update(first);
-    }
-    on.set({{error_timer, kind.error_timer},
-            {next_page, kind.kinds != cl73},
-            {page_code, kind.page_code},
-            {an_option, (control.flags & PHYHUB_AN_OPTION) != 0},
-            {reg::an_cl73, 0}});
-    const uint32_t start = control.enable ? kind.kinds << an_kinds.low | an_restart.mask() : 0;
-    on.modify(an_control, control_fields, lanes_code << an_lanes.low | start);
-    if (control.enable) on.set(an_restart, 0);
-}
-
 void training_off(const phy& port, uint32_t lanes_advertised) {
     const uint32_t first = port.place().first;
     for (uint32_t i = lanes_advertised <= 4 ? lanes_advertised : 1; i-- > 0;) {
@@ -108,15 +84,44 @@ void training_off(const phy& port, uint32_t lanes_advertised) {
 }
 
 uint32_t running_mode(const lanes& on) {
-    const uint32_t running = on.get(an_kinds);
+    const uint32_t running = on.get(reg::an_kinds);
     if (running == 0) return 0;
     if (!(running & next_pages)) return running & vendor_pages ? PHYHUB_AN_VENDOR : PHYHUB_AN_CL73;
     if (!is_model_21(on) || !on.get(oui_mode)) return PHYHUB_AN_CL73_NEXT_PAGES;
 
-    const bool base_page_has_25g = on.get(pcs(0xC1C8, 11, 0)) || on.get(pcs(0xC1C9, 11, 0));
+    const bool base_page_has_25g = on.get(reg::base_25g) || on.get(reg::base_25g_short);
     return base_page_has_25g ? PHYHUB_AN_CL73_AND_OUI : PHYHUB_AN_OUI;
 }
 
+}
+
+void pcs_an_set(const phy& first, const pcs_an_control& control) {
+    const lanes& on = first.on;
+    const an_kind& kind = kind_of(control.mode);
+    if (kind.sends_oui) {
+        phy_autoneg_oui_set(first, next_page_oui);
+        if (is_model_21(on)) on.set(oui_mode, 1);
+    }
+    if (control.enable) {
+        on.set(reg::speed_runs, 0);
+        fast_vco_update(first);
+    }
+    on.set({{reg::an_error_timer, kind.error_timer},
+            {next_page, kind.kinds != cl73},
+            {page_code, kind.page_code},
+            {an_option, control.option},
+            {reg::an_cl73, 0}});
+    on.set_together({{reg::an_restart, control.enable},
+                     {reg::an_flags, control.flags},
+                     {reg::an_kinds, control.enable ? kind.kinds : 0},
+                     {reg::an_lanes, control.lanes_code}});
+    if (control.enable) on.set(reg::an_restart, 0);
+}
+
+pcs_an_control pcs_an_get(const phy& first) {
+    const lanes& on = first.on;
+    const uint32_t mode = running_mode(on), flags = on.get(reg::an_flags);
+    return {mode, on.get(reg::an_lanes), mode != 0, on.get(an_option) != 0, flags & 1 ? 1 : flags};
 }
 
 uint32_t an_lanes_code(const lanes& on, uint32_t advertised) {
@@ -163,6 +168,7 @@ void phy_autoneg_set(const phy& port, const phyhub_autoneg_control_t& control) {
     const placement place = port.place();
     const phy first = port.lane(place.first);
     const bool enable = control.enable, whole_core = control.flags & PHYHUB_AN_WHOLE_CORE || place.count == 4;
+    const pcs_an_control of_pcs = {control.mode, lanes_code, enable, (control.flags & PHYHUB_AN_OPTION) != 0};
     on.set(reg::speed_runs, 0);
     if (whole_core) single_port_set(port, enable);
     if (enable) port_mode_set(on, place);
@@ -170,26 +176,26 @@ void phy_autoneg_set(const phy& port, const phyhub_autoneg_control_t& control) {
     tell_lanes(port, enable);
     if (enable) {
         if (whole_core) first.on.set(port.core.layout.master_lane, place.first);
-        return tell_pcs(first, control, lanes_code);
+        return pcs_an_set(first, of_pcs);
     }
 
     // Back to the forced speed.
     if (port.core.an.starts_speed_before_off) first.on.set(reg::speed_runs, 1);
-    tell_pcs(first, control, lanes_code);
+    pcs_an_set(first, of_pcs);
     if (control.flags & PHYHUB_AN_TRAINING_OFF) training_off(port, control.lanes);
     if (!port.core.an.starts_speed_before_off) on.set(reg::speed_runs, 1);
 }
 
 phyhub_autoneg_state_t phy_autoneg_get(const phy& port) {
-    const lanes on = port.first_lane().on;
-    const uint32_t mode = running_mode(on);
-    return {{.mode = mode, .flags = on.get(an_option) ? PHYHUB_AN_OPTION : 0, .enable = mode != 0},
-            mode != 0 && on.get(port.core.layout.an_done)};
+    const phy first = port.first_lane();
+    const pcs_an_control control = pcs_an_get(first);
+    return {{.mode = control.mode, .flags = control.option ? PHYHUB_AN_OPTION : 0, .enable = control.enable},
+            control.enable && first.on.get(port.core.layout.an_done)};
 }
 
 phyhub_autoneg_status_t phy_autoneg_status_get(const phy& port) {
     const auto [type, mbps] = running_interface(port, port.on.get(reg::ref_clock));
-    return {port.on.get(an_kinds) != 0, port.on.get(port.core.layout.an_done), mbps, type};
+    return {port.on.get(reg::an_kinds) != 0, port.on.get(port.core.layout.an_done), mbps, type};
 }
 
 }

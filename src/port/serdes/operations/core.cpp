@@ -8,6 +8,7 @@ namespace serdes {
 namespace {
 
 constexpr uint32_t our_phy_ids = 0x600D8770;
+constexpr step model_21_defaults[] = {{pcs(0xC056, 4), 1}, {pcs(0xC053, 5), 1}, {pcs(0xC13E), 1}};
 
 bool is_of_family(const phy& core, uint32_t phy_ids) {
     const lanes& on = core.on;
@@ -160,10 +161,14 @@ void lane_config_write(const phy& port, const uc_lane_config& config) {
     }
 }
 
-void phy_firmware_lane_config_set(const phy& port, const uc_lane_config& config) {
+void lane_config_apply(const phy& port, const uc_lane_config& config) {
     port.on.set(port.pmd.lane_released, 0);
     lane_config_write(port, config);
     port.on.set(port.pmd.lane_released, 1);
+}
+
+void phy_firmware_lane_config_set(const phy& port, const uc_lane_config& config) {
+    lane_config_apply(port, config);
     pulse(port.on, reg::speed_runs);
 }
 
@@ -193,9 +198,9 @@ void phy_init(const phy& port, const phyhub_phy_init_config_t& config) {
     if (port.handle.flags & PHYHUB_PHY_PCS_BYPASSED) pcs_bypass(port);
     port_mode_update(on);
     pulse(on, reg::rx_released);
-    on.set({{reg::tx_released, 1}, {reg::tx_enabled, 1}});
-    if (is_model_21(on)) on.set({{pcs(0xC056, 4), 1}, {pcs(0xC053, 5), 1}, {pcs(0xC13E), 1}});
-    for (const auto& [field, value] : port.core.after_phy_init) on.set(field, value);
+    tx_lane_ctrl_set(on, tx_action::start);
+    if (is_model_21(on)) on.set(model_21_defaults);
+    on.set(port.core.after_phy_init);
 }
 
 uint32_t phy_link_status_get(const phy& port) {

@@ -14,12 +14,13 @@ void take_raw_rate(const phy& port, const phyhub_phy_inf_config_t& config, speed
 }
 
 void take_pll_override(const phy& port, const phyhub_pll_override_t& table, speed_choice& choice) {
+    constexpr uint16_t first_unset_mode = 0x8000;
     const auto setting = pll_override_lookup(table, port.place().first, 0);
     if (!setting) return;
     if (setting->pll_code > port.pmd.pll_code.mask()) return port.on.fail(PHYHUB_E_VALUE);
 
     choice.multiplier = pll_code_to_divider(setting->pll_code);
-    if (setting->osr_mode < 0x8000) choice.osr_mode = setting->osr_mode;
+    if (setting->osr_mode < first_unset_mode) choice.osr_mode = setting->osr_mode;
 }
 
 speed_choice plan_speed(const phy& port, const phyhub_phy_inf_config_t& config) {
@@ -104,9 +105,9 @@ phyhub_phy_inf_config_t phy_interface_config_get(const phy& port, uint32_t ref_c
     auto [type, mbps] = running_interface(port, ref_clock);
     const uc_lane_config lane = phy_firmware_lane_config_get(port);
     const phyhub_autoneg_state_t an = phy_autoneg_get(port);
-    if (mbps == 40000 && !lane.equaliser && lane.media == 0)
+    if (mbps == 40000 && !lane.equaliser && lane.media == media_backplane)
         type = port.place().count == 2 ? PHYHUB_IF_XLAUI2 : PHYHUB_IF_XLAUI;
-    if (mbps == 100000 && lane.second_equaliser && lane.media == 0 && !an.done) type = PHYHUB_IF_CAUI4;
+    if (mbps == 100000 && lane.second_equaliser && lane.media == media_backplane && !an.done) type = PHYHUB_IF_CAUI4;
 
     phyhub_phy_inf_config_t config = {.data_rate = mbps, .modes = media_mode(lane), .ref_clock = ref_clock};
     config.type = type_by_medium(type, config, an);

@@ -31,8 +31,8 @@ void pcs_loopback_set(const phy& port, bool enable) {
 
     if (layout.loopback_restarts_speed) first.set(reg::speed_runs, 0);
     first.modify(layout.loopback_lanes, looped, enable ? looped : 0);
-    on.modify(pcs(0xC014), layout.loopback_overrides, enable ? layout.loopback_overrides : 0);
-    on.set(pcs(0xC010, 8), enable);
+    on.modify(reg::pmd_overrides, layout.loopback_overrides, enable ? layout.loopback_overrides : 0);
+    on.set(reg::pmd_looped, enable);
     if (layout.loopback_restarts_speed) return first.set(reg::speed_runs, 1);
     pulse(on, reg::rx_released);
 }
@@ -156,9 +156,9 @@ phyhub_phy_power_t phy_power_get(const phy& port) {
 void phy_tx_lane_control_set(const phy& port, uint32_t action) {
     const lanes& on = port.on;
     switch (action) {
-    case PHYHUB_TX_TRAFFIC_OFF:
-    case PHYHUB_TX_TRAFFIC_ON: return on.set(reg::tx_enabled, action == PHYHUB_TX_TRAFFIC_ON);
-    case PHYHUB_TX_RESET: return pulse(on, reg::tx_released);
+    case PHYHUB_TX_TRAFFIC_OFF: return tx_lane_ctrl_set(on, tx_action::traffic_off);
+    case PHYHUB_TX_TRAFFIC_ON: return tx_lane_ctrl_set(on, tx_action::traffic_on);
+    case PHYHUB_TX_RESET: return tx_lane_ctrl_set(on, tx_action::reset);
     case PHYHUB_TX_SQUELCH_ON:
     case PHYHUB_TX_SQUELCH_OFF: return on.set(port.pmd.tx_disable, action == PHYHUB_TX_SQUELCH_ON);
     case PHYHUB_TX_IDLE_ON:

@@ -26,7 +26,8 @@ bool lane_map_check(const phy& core, const phyhub_lane_map_t& map); // four lane
 bool writes_disabled(const lanes& on);
 void loader_call(const phy& core, const phyhub_core_init_config_t& config);
 void firmware_load(const phy& core, const phyhub_core_init_config_t& config);
-void lane_config_write(const phy& port, const uc_lane_config& config);
+void lane_config_write(const phy& port, const uc_lane_config& config); // each lane stays held, or running
+void lane_config_apply(const phy& port, const uc_lane_config& config); // all are held together, then released
 void lanes_init(const phy& port, const phyhub_polarity_t& polarity, std::span<const phyhub_phy_tx_t> tx);
 
 // interface.cpp
@@ -88,7 +89,6 @@ phyhub_clock_ctrl_t phy_clock_ctrl_get(const phy& port);
 void phy_autoneg_ability_set(const phy& port, const phyhub_autoneg_ability_t& ability);
 phyhub_autoneg_ability_t phy_autoneg_ability_get(const phy& port);
 phyhub_autoneg_ability_t phy_autoneg_remote_ability_get(const phy& port);
-phyhub_autoneg_ability_t offerable(const phy& port, phyhub_autoneg_ability_t ability); // less what this core can't
 
 // autoneg.cpp
 void phy_autoneg_oui_set(const phy& port, const phyhub_autoneg_oui_t& oui);
@@ -97,7 +97,6 @@ void phy_autoneg_set(const phy& port, const phyhub_autoneg_control_t& control);
 phyhub_autoneg_state_t phy_autoneg_get(const phy& port);
 phyhub_autoneg_status_t phy_autoneg_status_get(const phy& port);
 uint32_t an_lanes_code(const lanes& on, uint32_t advertised);
-void an_lane_config_write(const phy& port, const uc_lane_config& config);
 
 // pages.cpp
 void phy_autoneg_sw_mode_set(const phy& port, bool enable);

@@ -1,4 +1,5 @@
 // Autonegotiation whose pages the caller exchanges: mode on, build, start, then a step for each page received.
+#include "port/serdes/operations/autoneg.h"
 #include "port/serdes/operations/operations.h"
 #include "port/serdes/operations/pcs.h"
 #include <algorithm>
@@ -13,21 +14,27 @@ using page_registers = std::array<uint16_t, 3>; // by word
 constexpr page_registers base_page_out = {0xC1CB, 0xC1CC, 0xC1CD}, next_page_out = {0xC1E2, 0xC1E1, 0xC1E0},
                          page_in = {0xC1E5, 0xC1E4, 0xC1E3};
 constexpr bits software_mode = pcs(0xC1E7, 1), software_pages = pcs(0xC1ED, 0), acknowledge = pcs(0xC1ED, 1);
+constexpr bits software_status = pcs(0xC1E6), partner_page_seen = pcs(0xC1D1, 8);
 
 // Word 0 of any page.
 constexpr uint16_t more_follow = 0x8000;
-// Words 1 and 2 of a base page.
+// Words 0 to 2 of a base page.
+constexpr uint16_t selector = 1, pause_low = 10;
 constexpr uint16_t nonce = 0x1F, kr4_100g = 0x1000, cr4_100g = 0x2000, short_25g = 0x4000, full_25g = 0x8000;
 constexpr uint16_t wants_rs_25g = 0x1000, wants_base_r_25g = 0x2000, fec_able = 0x4000, wants_fec = 0x8000;
-// The message that announces the OUI's page, and words 1 and 2 of that page.
-constexpr page oui_message = {0xA005, 0x0353, 0x04DF};
+// The message that announces the OUI's page, and words 0 to 2 of that page.
+constexpr page oui_message = {0xA005, 0x0353, 0x04DF}, null_message = {1, 0, 0};
+constexpr uint16_t oui_page_head = 0x0203, oui_page_kind = 0x0600;
 constexpr uint16_t kr_25g = 0x10, cr_25g = 0x20, kr2_50g = 0x100, cr2_50g = 0x200;
 constexpr uint16_t oui_rs_able = 0x100, oui_base_r_able = 0x200, oui_wants_rs = 0x400, oui_wants_base_r = 0x800;
+
+constexpr uint32_t base_page_speeds = PHYHUB_CAN_1G | PHYHUB_CAN_10G | PHYHUB_CAN_25G_K | PHYHUB_CAN_25G_C |
+                                      PHYHUB_CAN_40G_K | PHYHUB_CAN_40G_C | PHYHUB_CAN_100G_K | PHYHUB_CAN_100G_C;
 
 enum class fec { none, base_r, rs };
 
 struct resolution {
-    uint8_t speed_id;
+    speed_id id;
     fec correction;
 };
 
@@ -37,6 +44,28 @@ bool is_available(const phy& port) {
 }
 
 uint16_t flag_if(uint32_t condition, uint16_t flag) { return condition ? flag : 0; }
+
+// Of the speeds, only 25G is put into it.
+page base_page_of(const phyhub_autoneg_ability_t& offered) {
+    const uint32_t pause = offered.flags >> PHYHUB_AN_PAUSE_SHIFT & 3;
+    const uint16_t speeds = flag_if(offered.speeds & PHYHUB_CAN_25G_FULL, full_25g) |
+                            flag_if(offered.speeds & PHYHUB_CAN_25G_SHORT, short_25g);
+    const uint16_t correction = fec_able | flag_if(offered.fec & PHYHUB_AN_FEC_BASE_R, wants_fec | wants_base_r_25g) |
+                                flag_if(offered.fec & PHYHUB_AN_FEC_RS, wants_rs_25g);
+    return {static_cast<uint16_t>(selector | pause << pause_low | flag_if(offered.more_speeds, more_follow)),
+            static_cast<uint16_t>(speeds | (std::rand() & nonce)),
+            flag_if(offered.speeds & base_page_speeds, correction)};
+}
+
+page oui_page_of(const phyhub_autoneg_ability_t& offered) {
+    const uint32_t more = offered.more_speeds;
+    const uint16_t speeds = flag_if(more & PHYHUB_NEXT_25G_K, kr_25g) | flag_if(more & PHYHUB_NEXT_25G_C, cr_25g) |
+                            flag_if(more & PHYHUB_NEXT_50G_K, kr2_50g) | flag_if(more & PHYHUB_NEXT_50G_C, cr2_50g);
+    const uint16_t correction = oui_rs_able | oui_base_r_able |
+                                flag_if(offered.fec & PHYHUB_AN_FEC_BASE_R, oui_wants_base_r) |
+                                flag_if(offered.fec & PHYHUB_AN_FEC_RS, oui_wants_rs);
+    return {oui_page_head, speeds, correction};
+}
 
 // Word 0 goes last: it sends the page.
 void send(const lanes& on, const page_registers& registers, const page& words) {
@@ -69,10 +98,10 @@ fec base_page_fec(const page& ours, const page& theirs) {
 std::optional<resolution> resolve_base_pages(const family& core, const page& ours, const page& theirs) {
     const uint32_t common = ours[1] & theirs[1];
     const fec correction = base_page_fec(ours, theirs);
-    if (common & kr4_100g) return {{65, correction}};
-    if (common & cr4_100g) return {{64, correction}};
-    if (common & full_25g) return {{core.an.id_25g, correction}};
-    if (common & short_25g) return {{core.an.id_25g_short, std::min(correction, fec::base_r)}}; // it has no RS
+    if (common & kr4_100g) return {{id_100g_backplane, correction}};
+    if (common & cr4_100g) return {{id_100g_cable, correction}};
+    if (common & full_25g) return {{core.an.full_25g, correction}};
+    if (common & short_25g) return {{core.an.short_25g, std::min(correction, fec::base_r)}}; // it has no RS
     return {};
 }
 
@@ -90,11 +119,13 @@ fec oui_page_fec(const phyhub_autoneg_pages_t& pages) {
 std::optional<resolution> resolve_oui_pages(const family& core, const phyhub_autoneg_pages_t& pages) {
     constexpr uint16_t field = 0x7FF;
     const page &message = pages.received[1], &ours = pages.local[2], &theirs = pages.received[2];
-    if ((message[1] & field) != oui_message[1] || (message[2] & field) != oui_message[2] || (ours[0] >> 9 & 3) != 1)
-        return {};
+    if ((message[1] & field) != oui_message[1] || (message[2] & field) != oui_message[2]) return {};
+    if ((ours[0] & oui_page_kind) != (oui_page_head & oui_page_kind)) return {};
 
-    const std::pair<uint16_t, uint8_t> speeds[] = {
-        {kr2_50g, 49}, {cr2_50g, 48}, {kr_25g, 17}, {cr_25g, core.an.id_25g_cable}};
+    const std::pair<uint16_t, speed_id> speeds[] = {{kr2_50g, id_50g_backplane},
+                                                    {cr2_50g, id_50g_cable},
+                                                    {kr_25g, id_25g_backplane},
+                                                    {cr_25g, core.an.oui_25g_cable}};
     const fec correction = std::max(base_page_fec(pages.local[0], pages.received[0]), oui_page_fec(pages));
     for (const auto& [speed, id] : speeds) {
         if (ours[1] & theirs[1] & speed) return {{id, correction}};
@@ -108,11 +139,11 @@ void resolve(const phy& port, const phyhub_autoneg_pages_t& pages) {
     if (!found) return port.on.fail(PHYHUB_E_VALUE);
 
     if (found->correction != fec::none) {
-        const bool rs = found->correction == fec::rs;
-        phy_fec_enable_set(port, (rs ? PHYHUB_FEC_RS : 0) | 1);
-        port.on.set(reg::mode_select, rs ? 3 : 2);
+        const uint32_t fec_word = (found->correction == fec::rs ? PHYHUB_FEC_RS : 0) | 1;
+        phy_fec_enable_set(port, fec_word);
+        mode_select_write(port.on, fec_word);
     }
-    port.on.set(reg::speed_id, found->speed_id);
+    port.on.set(reg::speed_id, found->id);
 }
 
 }
@@ -121,47 +152,36 @@ void phy_autoneg_sw_mode_set(const phy& port, bool enable) {
     if (!is_available(port)) return;
 
     mode_switch(port, enable, 10);
-    if (!enable) port.on.set(reg::mode_select, 0);
+    if (!enable) mode_select_write(port.on, 0);
 }
 
 void phy_autoneg_sw_base_page_build(const phy& port, const phyhub_autoneg_ability_t& ability,
                                     phyhub_autoneg_pages_t& pages) {
-    constexpr uint32_t base_page_speeds = 0x3CDD, selector = 1;
     if (!is_available(port)) return;
 
-    const phyhub_autoneg_ability_t offered = offerable(port, ability);
-    const uint32_t speeds = pages.mode == PHYHUB_AN_OUI ? 0 : offered.speeds & base_page_speeds;
-    const uint32_t more = offered.more_speeds;
-    const uint32_t base_r = offered.fec & PHYHUB_AN_FEC_BASE_R, rs = offered.fec & PHYHUB_AN_FEC_RS;
+    phyhub_autoneg_ability_t offered = offerable(port, ability);
+    if (pages.mode == PHYHUB_AN_OUI) offered.speeds = 0;
 
-    page& base = pages.local[0];
-    base[0] = static_cast<uint16_t>(selector | (offered.flags >> 6 & 3) << 10 | flag_if(more, more_follow));
-    base[1] = static_cast<uint16_t>((std::rand() & nonce) | flag_if(speeds & 0xC00, full_25g) |
-                                    flag_if(speeds & 0x3000, short_25g));
-    base[2] = flag_if(speeds, fec_able | flag_if(base_r, wants_fec | wants_base_r_25g) | flag_if(rs, wants_rs_25g));
-    if (more) {
-        page& oui = pages.local[2];
+    pages.local[0] = base_page_of(offered);
+    if (offered.more_speeds) {
         pages.local[1] = oui_message;
-        oui[0] = 0x0203;
-        oui[1] = flag_if(more & 0x400, kr_25g) | flag_if(more & 0x800, cr_25g) | flag_if(more & 0x10, kr2_50g) |
-                 flag_if(more & 0x20, cr2_50g);
-        oui[2] = oui_rs_able | oui_base_r_able | flag_if(base_r, oui_wants_base_r) | flag_if(rs, oui_wants_rs);
+        pages.local[2] = oui_page_of(offered);
     }
-    pages.local[3] = {1, 0, 0}; // the null message
+    pages.local[3] = null_message;
     pages.built = 1;
 }
 
 void phy_autoneg_sw_start(const phy& port, phyhub_autoneg_pages_t& pages) {
-    constexpr uint16_t lanes_and_kinds = 0x1D00;
     if (!is_available(port)) return;
     const auto [lane, count] = port.place();
     if (count != 1 && count != 2 && count != 4) return port.on.fail(PHYHUB_E_PARAM);
 
     const phy first = port.lane(lane);
-    first.on.set({{pcs(0x9251), 0}, {reg::speed_runs, 0}});
+    first.on.set({{reg::an_error_timer, 0}, {reg::speed_runs, 0}});
     fast_vco_update(first);
     first.on.set(software_mode, 0);
-    first.on.modify(pcs(0xC1C0), lanes_and_kinds, count / 2 << 11);
+    first.on.set_together(
+        {{reg::an_lanes, an_lanes_code(first.on, count)}, {reg::an_next_pages, 0}, {reg::an_cl73, 0}});
     first.on.set(software_pages, 1);
     send(first.on, base_page_out, pages.local[0]);
     ++pages.local_count;
@@ -185,10 +205,9 @@ void phy_autoneg_sw_page_exchange(const phy& port, phyhub_autoneg_pages_t& pages
 }
 
 std::array<uint8_t, 4> phy_autoneg_sw_status_get(const phy& port) {
-    constexpr bits partner_page_seen = pcs(0xC1D1, 8);
     if (!is_available(port)) return {};
 
-    const uint32_t word = port.on.get(pcs(0xC1E6));
+    const uint32_t word = port.on.get(software_status);
     const auto flag = [&](int bit) { return static_cast<uint8_t>(word >> bit & 1); };
     std::array<uint8_t, 4> status = {flag(11), flag(12), flag(13), flag(15)};
     if (!status[3]) {

@@ -55,7 +55,7 @@ void speed_start(const phy& port, uint8_t id) {
     constexpr int polls = 10;
     const lanes first = port.first_lane().on;
     port.on.set(reg::speed_id, id);
-    for (const auto& [field, value] : port.core.speed.before_start) first.set(field, value);
+    first.set(port.core.speed.before_start);
     pulse(first, reg::speed_runs);
     for (int poll = 0; poll < polls; ++poll) {
         first.wait(1);
@@ -100,7 +100,7 @@ void port_mode_update(const lanes& on) {
     case 0x4:
     case 0x8: mode &= lower_pair; break;
     }
-    on.modify(reg::setup, reg::port_mode.mask() | reg::single_port.mask(), mode << reg::port_mode.low);
+    on.set_together({{reg::port_mode, mode}, {reg::single_port, 0}});
 }
 
 void port_mode_set(const lanes& on, placement port) {
@@ -115,6 +115,22 @@ void pll_change_announce(const phy& port) {
 }
 
 void fast_vco_update(const phy& port) { port.on.set(reg::fast_vco, port.on.get(port.pmd.pll_code) > 4); }
+
+void tx_lane_ctrl_set(const lanes& on, tx_action action) {
+    switch (action) {
+    case tx_action::reset: return pulse(on, reg::tx_released);
+    case tx_action::traffic_on: return on.set(reg::tx_enabled, 1);
+    case tx_action::traffic_off: return on.set(reg::tx_enabled, 0);
+    case tx_action::start: return on.set({{reg::tx_released, 1}, {reg::tx_enabled, 1}});
+    case tx_action::stop: return on.set({{reg::tx_released, 0}, {reg::tx_enabled, 0}});
+    }
+}
+
+void mode_select_write(const lanes& on, uint32_t fec_word) {
+    enum : uint32_t { without_fec, with_rs_25g, with_base_r, with_rs };
+    const uint32_t mode = fec_word & PHYHUB_FEC_RS ? with_rs : fec_word & PHYHUB_FEC_RS_25G ? with_rs_25g : with_base_r;
+    on.set(reg::mode_select, fec_word & 1 ? mode : without_fec);
+}
 
 bits pcs_bypassed(const lanes& on) { return pcs(0xC330, is_model_21(on) ? 4 : 3); }
 

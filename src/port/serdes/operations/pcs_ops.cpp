@@ -13,6 +13,7 @@ constexpr bits rx_clock      = pcs(0xC13D),         core_mode_select  = pcs(0x90
 // clang-format on
 constexpr uint16_t clock_modes1 = 0x9001, clock_modes2 = 0x9002;
 
+constexpr uint32_t rs_on_one = 2, rs_on_two = 3, rs_on_four = 4; // by the port's lanes, in the fields of the RS FEC
 constexpr int other_fec_runs = -1; // the kind that is to be switched off isn't the one in use
 
 void rs_fields_set(const lanes& on, uint32_t value) {
@@ -30,7 +31,7 @@ void rs_fec_set(const phy& port, bool enable) {
     if (!enable && on.get(reg::tx_rs_fec) == rs_fec_25g) return on.fail(other_fec_runs);
 
     if (count == 1 && on.get(reg::final_speed_id) == id_25g_rs) on.set(reg::speed_id, id_25g);
-    rs_fields_set(on, !enable ? 0 : count == 4 ? 4 : count == 2 ? 3 : 2);
+    rs_fields_set(on, !enable ? 0 : count == 4 ? rs_on_four : count == 2 ? rs_on_two : rs_on_one);
 }
 
 // This FEC has a speed id of its own.
@@ -55,12 +56,12 @@ void fec_switch(const phy& port, uint32_t word, bool enable) {
 uint32_t running_rs_kind(const phy& port) {
     const lanes& on = port.on;
     const uint32_t running = on.get(running_rs);
-    if (running == 2 && on.get(reg::revision) == port.core.fec.ambiguous_revision) {
+    if (running == rs_on_one && on.get(reg::revision) == port.core.fec.ambiguous_revision) {
         const uint32_t id = on.get(reg::final_speed_id);
-        if (id == 112 || id == id_25g_rs) return PHYHUB_FEC_RS_25G; // on a cable, on a backplane
+        if (id == id_25g_rs_cable || id == id_25g_rs) return PHYHUB_FEC_RS_25G;
     }
     if (running == rs_fec_25g) return PHYHUB_FEC_RS_25G;
-    return running >= 1 && running <= 4 ? PHYHUB_FEC_RS : 0;
+    return running != 0 && running <= rs_on_four ? PHYHUB_FEC_RS : 0;
 }
 
 uint32_t physical_lane(const phy& port) {

@@ -151,12 +151,13 @@ interface_rate nominal_interface(uint32_t id) {
 }
 
 uint32_t media_code(medium media, uint32_t modes) {
-    if (media == as_asked && modes & PHYHUB_MODE_OPTICAL) return 2;
-    return media != backplane && modes & PHYHUB_MODE_COPPER ? 1 : 0;
+    if (media == as_asked && modes & PHYHUB_MODE_OPTICAL) return media_optical;
+    return media != backplane && modes & PHYHUB_MODE_COPPER ? media_cable : media_backplane;
 }
 
 uint32_t media_mode(const uc_lane_config& lane) {
-    return lane.media == 2 ? PHYHUB_MODE_OPTICAL : lane.media == 1 ? PHYHUB_MODE_COPPER : PHYHUB_MODE_BACKPLANE;
+    if (lane.media == media_optical) return PHYHUB_MODE_OPTICAL;
+    return lane.media == media_cable ? PHYHUB_MODE_COPPER : PHYHUB_MODE_BACKPLANE;
 }
 
 const speed_clocking* clocking_of(const family& core, uint32_t id) {

@@ -14,8 +14,12 @@ enum speed_id : uint8_t {
     id_20g_x2 = 26, id_21g_x2 = 30, id_40g_x2  = 34, id_42g_x2  = 38, id_50g_x2 = 50, id_53g_x2 = 54,
     id_40g_x4 = 42, id_42g_x4 = 46, id_50g_x4  = 58, id_53g_x4  = 62, id_100g   = 66, id_106g   = 70,
     id_1g     = 88, id_1g_fast_pll = 96,             id_10g_x4  = 98, id_25g_rs = 114,
-    // No rule leads to these four.
-    id_10g_cable = 0, id_11g_cable = 4, id_20g_slow_lanes = 72, id_25g_slow_lanes = 80,
+    // What a negotiation by software comes to.
+    id_25g_cable  = 16, id_25g_backplane  = 17, id_25g_short = 115,
+    id_50g_cable  = 48, id_50g_backplane  = 49,
+    id_100g_cable = 64, id_100g_backplane = 65,
+    // No rule leads to these.
+    id_10g_cable = 0, id_11g_cable = 4, id_20g_slow_lanes = 72, id_25g_slow_lanes = 80, id_25g_rs_cable = 112,
     no_speed_id = 255,
 };
 // clang-format on

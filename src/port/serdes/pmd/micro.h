@@ -21,10 +21,11 @@ struct uc_core_config {
     uint32_t word = 0;    // as read
 };
 
+enum : uint32_t { media_backplane, media_cable, media_optical };
 struct uc_lane_config {
     uint32_t an_from_pcs = 0, an_enabled = 0;
     uint32_t equaliser = 0, option3 = 0, second_equaliser = 0;
-    uint32_t media = 0; // 0 backplane, 1 copper cable, 2 optical
+    uint32_t media = media_backplane;
     uint32_t option6 = 0, option7 = 0, option8 = 0;
     uint32_t forced_speed = 0;
     uint32_t option10 = 0;

@@ -36,7 +36,7 @@ void window_reset(const micro_family& micro, const lanes& on) {
     for (const auto& run : runs) {
         for (uint16_t reg = run.first; reg <= run.last; ++reg) on.set(pmd(reg), run.value);
     }
-    for (const step& next : micro.last_reset_values) on.set(next.field, next.value);
+    on.set(micro.last_reset_values);
 }
 
 void reset_set(const micro_family& micro, const lanes& on, bool hold) {

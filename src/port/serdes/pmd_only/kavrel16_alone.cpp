@@ -90,7 +90,7 @@ constexpr phyhub_driver_t make_driver() {
     driver.core_init = qscf16_pmd_core_init;
     driver.phy_firmware_core_config_set = qscf16_pmd_phy_firmware_core_config_set;
     driver.phy_firmware_core_config_get = qscf16_pmd_phy_firmware_core_config_get;
-    driver.phy_firmware_lane_config_set = pmd_only_lane_config_set;
+    driver.phy_firmware_lane_config_set = lane_config_apply;
     driver.phy_firmware_lane_config_get = phy_firmware_lane_config_get;
     driver.phy_interface_config_get = pmd_only_interface_get;
     driver.phy_tx_set = [](const phy& port, const phyhub_phy_tx_t& tx) { tx_values_write(port, tx, tx_post3); };

@@ -84,18 +84,13 @@ phyhub_lane_map_t pmd_only_lane_map_get(const phy& core) {
     return {4, {0, 1, 2, 3}, {nibbles & 3, nibbles >> 4 & 3, nibbles >> 8 & 3, nibbles >> 12 & 3}};
 }
 
-void pmd_only_lane_config_set(const phy& port, const uc_lane_config& config) {
-    port.on.set(port.pmd.lane_released, 0);
-    lane_config_write(port, config);
-    port.on.set(port.pmd.lane_released, 1);
-}
-
 void pmd_only_phy_init(const phy& port, const phyhub_phy_init_config_t& config) {
     const uint32_t shift = own(port).polarity_by_core_lane ? port.place().first : 0;
     pulse(port.on, port.pmd.lane_awake);
     pulse(port.on, port.pmd.lane_released);
+    if (own(port).init_holds_lanes) port.on.set(port.pmd.lane_released, 0);
     lanes_init(port, {config.polarity.rx >> shift, config.polarity.tx >> shift}, config.tx);
-    pmd_only_lane_option_set(port, config.lane_option);
+    pmd_only_lane_option_set(port, config.lane_option); // releases them
 }
 
 void pmd_only_interface_set(const phy& port, uint32_t flags, const phyhub_phy_inf_config_t& config) {

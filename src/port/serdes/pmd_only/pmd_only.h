@@ -8,6 +8,7 @@ namespace serdes {
 struct pmd_only {
     uint32_t dfe_taps, most_dfe_count; // a request may list more taps than there are, disabled
     bool polarity_by_core_lane;        // else the masks begin with the port's first lane
+    bool init_holds_lanes = true;      // while they get their polarity and taps
     bool needs_loader_to_stop;         // even if core init stops before it is called
 
     int unknown_rate;
@@ -27,7 +28,6 @@ bool pmd_model_fits(const phy& core);
 bool pmd_only_identify(const phy& core, uint32_t phy_ids); // a core that has PHY ids has a PCS
 void pmd_only_lane_map_set(const phy& core, const phyhub_lane_map_t& map);
 phyhub_lane_map_t pmd_only_lane_map_get(const phy& core);
-void pmd_only_lane_config_set(const phy& port, const uc_lane_config& config);
 void pmd_only_phy_init(const phy& port, const phyhub_phy_init_config_t& config);
 
 void pmd_only_interface_set(const phy& port, uint32_t flags, const phyhub_phy_inf_config_t& config);

@@ -65,6 +65,7 @@ constexpr pmd_only alone = {
     .dfe_taps = 5,
     .most_dfe_count = 5,
     .polarity_by_core_lane = false,
+    .init_holds_lanes = false,
     .needs_loader_to_stop = false,
     .unknown_rate = PHYHUB_E_FAIL,
     .releases_held_lanes = true,

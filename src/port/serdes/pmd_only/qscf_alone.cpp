@@ -71,6 +71,10 @@ phyhub_phy_reset_t qscf_pmd_phy_reset_get(const phy& port) {
     return {port.on.get(qscf_pmd_rx_released), port.on.get(qscf_pmd_tx_released)};
 }
 
+uint32_t qscf_pmd_phy_rx_lane_control_get(const phy& port) {
+    return is_squelched(port, port.pmd.rx_forced) ? PHYHUB_RX_SQUELCH_ON : PHYHUB_RX_SQUELCH_OFF;
+}
+
 constexpr pmd_only alone = {
     .dfe_taps = 6,
     .most_dfe_count = 9,
@@ -91,7 +95,7 @@ constexpr phyhub_driver_t make_driver() {
     driver.core_init = qscf_pmd_core_init;
     driver.phy_firmware_core_config_set = qscf_pmd_phy_firmware_core_config_set;
     driver.phy_firmware_core_config_get = phy_firmware_core_config_get;
-    driver.phy_firmware_lane_config_set = pmd_only_lane_config_set;
+    driver.phy_firmware_lane_config_set = lane_config_apply;
     driver.phy_firmware_lane_config_get = phy_firmware_lane_config_get;
     driver.phy_interface_config_get = qscf_pmd_phy_interface_config_get;
     driver.phy_tx_set = qscf_pmd_phy_tx_set;
@@ -100,9 +104,7 @@ constexpr phyhub_driver_t make_driver() {
     driver.phy_eye_margin_est_get = phy_eye_margin_est_get;
     driver.phy_reset_set = qscf_pmd_phy_reset_set;
     driver.phy_reset_get = qscf_pmd_phy_reset_get;
-    driver.phy_rx_lane_control_get = [](const phy& port) -> uint32_t {
-        return is_squelched(port, port.pmd.rx_forced) ? PHYHUB_RX_SQUELCH_ON : PHYHUB_RX_SQUELCH_OFF;
-    };
+    driver.phy_rx_lane_control_get = qscf_pmd_phy_rx_lane_control_get;
     return driver;
 }
 

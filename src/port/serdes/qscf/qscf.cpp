@@ -10,7 +10,7 @@ using enum medium;
 
 // clang-format off
 constexpr speed_rule speed_rules[] = {
-  // lanes, Mb/s, needs, unless
+  // lanes, Mb/s, needs,    unless        id    equalisers  media     PLL
     {1, 11000, 0,           raw | copper, id_11g,    none},
     {2, 20000, alternative, 0,            id_20g_x2, none,  electrical},
     {2, 21000, 0,           0,            id_21g_x2, none,  electrical},
@@ -23,7 +23,12 @@ constexpr speed_rule speed_rules[] = {
 constexpr speed_clocking clockings[] = {{id_53g_x4, 1, {165, 165}}, {id_10g_x4, 5, {160, 200}}};
 
 constexpr uint8_t any = rate_exception::any;
-constexpr rate_exception rates[] = {{50, 50, 0, 10, 53000}, {70, 70, any, 10, 106000}, {70, 70, any, any, 100000}};
+constexpr rate_exception rates[] = {
+  // ids                   clock, PLL code
+    {id_50g_x2, id_50g_x2, 0,     10,  53000},
+    {id_106g,   id_106g,   any,   10,  106000},
+    {id_106g,   id_106g,   any,   any, 100000},
+};
 // clang-format on
 
 constexpr step before_speed_start[] = {{reg::main0_bit11, 1}};
@@ -35,10 +40,7 @@ uint32_t core_version(uint32_t serdes_id) {
     return model == 21 && revision == 3 ? 35 : 0;
 }
 
-uint32_t vco_code(uint32_t ref_clock, uint32_t multiplier) {
-    return (vco_mhz(ref_clock, multiplier) * 16 + 500) / 1000 - 224; // steps of 62.5 MHz above 14 GHz
-}
-
+// Only one revision runs 10G on four lanes.
 void prepare_speed(const phy& port, const phyhub_phy_inf_config_t&, speed_choice& choice) {
     choice.lane.option7 = choice.id == id_10g_x4;
     if (choice.id == id_10g_x4 && (port.on.get(reg::model) != 20 || port.on.get(reg::revision) != 2))
@@ -53,13 +55,13 @@ void change_pll(const phy& port, uint32_t ref_clock, uint32_t multiplier) {
     const lanes on = port.first_lane().on;
     uc_core_config config = phy_firmware_core_config_get(port);
     config.core_cfg_from_pcs = 0;
-    config.vco_code = vco_code(ref_clock, multiplier);
+    config.vco_mhz = vco_mhz(ref_clock, multiplier);
 
     on.set(port.pmd.core_released, 0);
     uc_reset_set(port.pmd, on, false);
     on.set(port.pmd.pll_code, pll_divider_to_code(multiplier).value_or(0));
     pll_change_announce(port);
-    phy_firmware_core_config_set(port, config);
+    uc_core_config_set(port.pmd, on, config);
     on.set(port.pmd.core_released, 1);
 }
 
@@ -82,7 +84,7 @@ void start_microcode(const phy& core, const phyhub_core_init_config_t& config) {
 }
 
 void configure_core(const phy& core, const phyhub_core_init_config_t& config) {
-    constexpr uint32_t pll_175 = 10, vco_175 = 214;
+    constexpr uint32_t pll_175 = 10, vco_175 = 214; // the codes of multiplier 175, for the PLL and for the microcode
     const lanes& on = core.on;
     const auto [clock_enable, clock_value, clock_flag] = config.lane_clock;
 
@@ -157,9 +159,9 @@ constexpr family qscf = {
     .an = {.refused_flags = PHYHUB_AN_OPTION | PHYHUB_AN_OPTION2,
            .more_speeds = 0xFFF,
            .starts_speed_before_off = true,
-           .id_25g = 17,
-           .id_25g_short = 17,
-           .id_25g_cable = 17},
+           .full_25g = id_25g_backplane,
+           .short_25g = id_25g_backplane,
+           .oui_25g_cable = id_25g_backplane},
 };
 
 }

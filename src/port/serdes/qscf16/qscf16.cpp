@@ -248,9 +248,9 @@ constexpr family qscf16 = {
            .more_speeds = 0xF3F,
            .rs_fec_at_any_speed = true,
            .partner_always_fec_able = true,
-           .id_25g = 114,
-           .id_25g_short = 115,
-           .id_25g_cable = 16},
+           .full_25g = id_25g_rs,
+           .short_25g = id_25g_short,
+           .oui_25g_cable = id_25g_cable},
 };
 
 }
