@@ -195,6 +195,29 @@ TEST_F(Structures, RowsStandUnderOneHeader) {
                   "\n 0x0          1          2          0          0          \n");
 }
 
+TEST_F(Structures, RowsOfEveryKindOfMember) {
+    const struct {
+        const layout& type;
+        pokes values;
+        std::string has;
+    } cases[] = {
+        {cfw_shmem, {}, " VALUE(5:0) PLDM_MODE(6:6) FASTBOOT(7:7) "},
+        {core_dump, {{0, 0x301}, {12, 2}}, " NMI                 0 "},
+        {mgmt_shmem, {{28, 3 << 24}}, " 3(Too big) "},
+        {mgmt_port_info, {{0, 7}, {8, 0x20001}}, "7          00-00-00-00-00-00 0x1          0x2          0x0   "},
+        {cm_otp,
+         {{32, 1}, {36, 2 << 13}, {40, 3}, {44, 0x50004}},
+         "0x1          2               0x3          0x4              0x5          \n"},
+        {tx_pri_cos_mapping, {{4, 7 << 24}}, "\n 0x0           0x00 0x00 0x00 0x00 0x00 0x00 0x00 0x07\n"},
+        {nu_tcb,
+         {{12, 0x48495352}, {16, 'a'}, {24, 0x90001}, {48, 512}},
+         "\n 0x0           HISR       a                   \n PURE_SUSPEND     9          "
+         "Unknown(0x0)Unknown(0x0)Unknown(0x0)512        \n"},
+    };
+    for (const auto& [type, values, has] : cases) EXPECT_PRED_FORMAT2(testing::IsSubstring, has, row(type, values, 0));
+    EXPECT_PRED_FORMAT2(testing::IsNotSubstring, "app_cfg", row(port_info, {{0, 948}}, 0));
+}
+
 using StructuresNoise = Structures;
 
 // A slip in a table shows here: a member past the end, a name that isn't there, a row that wants more values.

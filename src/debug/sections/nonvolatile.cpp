@@ -169,7 +169,7 @@ void cdbg_show_otp(uint32_t first, uint32_t count) {
     say("OTP row %d to %d:\n%s\n", first, first + count - 1, disp_32bit_array(rows, first * 4).c_str());
     if (count < all) return;
 
-    constexpr int with_holes = 100;
-    debug::print_structure(firmware::cm_otp, formats::bytes_of_row(rows).first(firmware::cm_otp.size), with_holes);
+    const formats::bytes record = formats::bytes_of_row(rows).first(firmware::cm_otp.size);
+    debug::print_structure(firmware::cm_otp, record, debug::depth_of_holes);
     say("\n");
 }

@@ -23,7 +23,7 @@ naming name_in(std::string_view names, int64_t value) {
         const int64_t named = number(take_until(names, '='));
         const std::string_view name = take_until(names, ' ');
         if (named == value) found.name = name;
-        found.longest = std::max(found.longest, static_cast<int>(name.size()));
+        found.longest = std::max(found.longest, name.size());
     }
     return found;
 }

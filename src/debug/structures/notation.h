@@ -9,7 +9,7 @@ namespace debug {
 // Of NAMES such as "0=OFF 1=ON".
 struct naming {
     std::string_view name; // empty when the value has none
-    int longest = 0;
+    size_t longest = 0;
 };
 naming name_in(std::string_view names, int64_t value);
 

@@ -14,7 +14,6 @@ using firmware::layout;
 using firmware::member;
 using bytes = std::span<const uint8_t>;
 
-constexpr int depth_of_holes = 100;
 constexpr int depth_of_unused = 99; // completion rings and channels
 
 // A copy of a structure, and how far to unfold it.
@@ -40,13 +39,10 @@ int64_t number_in(const member& field, bytes data) {
 bool holds(const firmware::condition& wanted, const record& in) {
     if (!wanted.members || in.depth >= wanted.or_from_depth) return true;
 
-    for (std::string_view names = wanted.members; !names.empty();) {
-        const std::string_view name = names.substr(0, names.find(' '));
+    return std::ranges::any_of(formats::split(wanted.members, ' '), [&](std::string_view name) {
         const uint64_t value = in[*in.type.find(name)];
-        if (wanted.equals ? value == wanted.equals : (value & wanted.mask) != 0) return true;
-        names.remove_prefix(std::min(name.size() + 1, names.size()));
-    }
-    return false;
+        return wanted.equals ? value == wanted.equals : (value & wanted.mask) != 0;
+    });
 }
 
 bool is_worth_showing(const record& in, const member& array, uint32_t index) {
@@ -89,20 +85,21 @@ std::string name_of(const member& field, int64_t value) {
     }
     const naming found = name_in(field.with.names, value);
     return padded(found.name.empty() ? "Unknown data->" + name : std::string(found.name),
-                  std::max<size_t>(field.with.name_width, static_cast<size_t>(found.longest)));
+                  std::max<size_t>(field.with.name_width, found.longest));
+}
+
+std::string name_of(const member& field, const bit_group& group, uint64_t value) {
+    const naming found = name_in(group.names, group.of(value));
+    if (!found.name.empty()) return padded(std::string(found.name), found.longest);
+    return padded(fill("Unknown (data->%s%s & 0x%x)", {field.name, field.holds.count ? "[idx]" : "", group.mask}),
+                  found.longest);
 }
 
 std::string groups_of(const member& field, uint64_t value) {
     std::string text;
     for (const bit_group& group : bit_groups(field.with.groups)) {
         text += fill("  %s:%d", {group.title, group.of(value)});
-        if (!group.names.empty()) {
-            const naming found = name_in(group.names, group.of(value));
-            const std::string unknown =
-                fill("Unknown (data->%s%s & 0x%x)", {field.name, field.holds.count ? "[idx]" : "", group.mask});
-            text += ' ' +
-                    padded(found.name.empty() ? unknown : std::string(found.name), static_cast<size_t>(found.longest));
-        }
+        if (!group.names.empty()) text += ' ' + name_of(field, group, value);
         if (group.ends_line) text += '\n';
     }
     return text;
@@ -120,11 +117,11 @@ std::string number_text(const member& field, int64_t value) {
     }
 }
 
-const char* bounds_note(const member& field, int64_t value) {
-    if (!field.with.bounds.most) return "";
-    return value < field.with.bounds.least  ? "(INVALID: Too small)"
-           : value > field.with.bounds.most ? "(INVALID: Too big)"
-                                            : "";
+// FORMAT takes what is wrong with VALUE, if anything is.
+std::string bounds_note(const char* format, const member& field, int64_t value) {
+    const auto [least, most] = field.with.bounds;
+    if (!most || (value >= least && value <= most)) return "";
+    return fill(format, {value < least ? "Too small" : "Too big"});
 }
 
 std::string scalar_lines(const member& field, bytes data) {
@@ -132,7 +129,7 @@ std::string scalar_lines(const member& field, bytes data) {
     if (!is_number(field.shown)) return label + in_words(field.shown, data) + '\n';
 
     const int64_t value = number_in(field, data);
-    const std::string number = label + number_text(field, value) + bounds_note(field, value);
+    const std::string number = label + number_text(field, value) + bounds_note("(INVALID: %s)", field, value);
     const std::string groups = groups_of(field, static_cast<uint64_t>(value));
     return has_names(field) ? number + '\t' + groups + ' ' + name_of(field, value) + '\n' : number + '\n' + groups;
 }
@@ -175,7 +172,16 @@ std::string hole_line(const layout& type, const member& hole) {
 struct cell {
     std::string_view title;
     value content;
-    const char* conversion; // where the layout has no format for the row
+    std::string_view conversion = "%s"; // where the layout has no format for the row
+
+    std::string text() const { return fill(conversion, {content}); }
+
+    // Room for its title, for any dword, and for the first line of what it holds.
+    size_t width() const {
+        const size_t usual = std::max<size_t>(title.size() + 1, 11) + (conversion.starts_with("0x") ? 2 : 0);
+        const std::string held = text();
+        return std::max(usual, std::min(held.find('\n'), held.size()) + 1);
+    }
 };
 
 std::string elements_in_a_row(const member& array, bytes data) {
@@ -188,33 +194,37 @@ std::string elements_in_a_row(const member& array, bytes data) {
     return text;
 }
 
-void add_cells(std::vector<cell>& cells, const record& in, const member& field) {
-    const bytes data = firmware::bytes_of(in.data, field);
-    if (field.holds.count && !is_one_value(field.shown)) {
-        cells.emplace_back(field.name, elements_in_a_row(field, in.data), "%s");
-    } else if (!is_number(field.shown)) {
-        cells.emplace_back(field.name, in_words(field.shown, data), field.shown == form::text ? "%-20s\n" : "%s");
-    } else if (field.with.groups) {
-        for (const bit_group& group : bit_groups(field.with.groups))
-            cells.emplace_back(group.title, group.of(in[field]), "%d");
-    } else if (has_names(field)) {
-        cells.emplace_back(field.name, name_of(field, number_in(field, data)), "%s");
-    } else {
-        const char* const conversion = field.shown == form::hex ? "0x%lx" : field.shown == form::dec ? "%lu" : "%ld";
-        cells.emplace_back(field.name, number_in(field, data), conversion);
-    }
+cell number_cell(const member& field, int64_t value) {
+    if (has_names(field)) return {field.name, name_of(field, value)};
+    if (const std::string note = bounds_note("(%s)", field, value); !note.empty())
+        return {field.name, std::to_string(value) + note};
+    return {field.name, value, field.shown == form::hex ? "0x%lx" : field.shown == form::signed_dec ? "%ld" : "%lu"};
 }
 
-bool has_cells(const member& field) { return field.shown < form::structure; }
+// None for what a row leaves out: structures, holes, and what isn't decoded.
+std::vector<cell> cells_of(const record& in, const member& field) {
+    if (field.shown >= form::structure || field.shown == form::dcbx_entries) return {};
+    if (field.holds.count && !is_one_value(field.shown)) return {{field.name, elements_in_a_row(field, in.data)}};
 
-size_t width_of(const cell& column) { return std::max<size_t>(column.title.size() + 1, 11); }
+    const bytes data = firmware::bytes_of(in.data, field);
+    if (!is_number(field.shown)) {
+        const char* const title = field.with.title ? field.with.title : field.name;
+        return {{title, in_words(field.shown, data), field.shown == form::text ? "%-20s\n" : "%s"}};
+    }
+    if (!field.with.groups) return {number_cell(field, number_in(field, data))};
+
+    std::vector<cell> cells;
+    for (const bit_group& group : bit_groups(field.with.groups)) {
+        const bool by_name = field.with.named_in_rows && !group.names.empty();
+        cells.push_back({group.title, by_name ? value(name_of(field, group, in[field])) : group.of(in[field])});
+    }
+    return cells;
+}
 
 std::string header_from_members(const record& in) {
     std::string header = padded("idx", 14);
     for (const member& field : in.type.members) {
-        std::vector<cell> cells;
-        if (has_cells(field)) add_cells(cells, in, field);
-        for (const cell& column : cells) header += padded(std::string(column.title), width_of(column));
+        for (const cell& column : cells_of(in, field)) header += padded(std::string(column.title), column.width());
         if (field.shown == form::hole) header += '@';
     }
     return header;
@@ -223,8 +233,7 @@ std::string header_from_members(const record& in) {
 std::string table_header(const record& in) {
     const auto& given = in.type.with.columns;
     std::string header = given.header ? given.header : header_from_members(in);
-    const size_t rule =
-        given.header ? given.rule : header.size() - static_cast<size_t>(std::ranges::count(header, '@'));
+    const size_t rule = given.rule ? given.rule : header.size() - static_cast<size_t>(std::ranges::count(header, '@'));
     for (const member& field : in.type.members) {
         if (field.shown != form::hole) continue;
         header.replace(header.find('@'), 1, in.depth >= depth_of_holes ? fill(" HOLE(%d) ", {field.size()}) : "");
@@ -232,24 +241,41 @@ std::string table_header(const record& in) {
     return header + '\n' + std::string(rule, '=') + '\n';
 }
 
+std::string row_from_members(const record& in, uint32_t index) {
+    std::string row = fill(" 0x%-11x", {index});
+    for (const member& field : in.type.members) {
+        for (const cell& column : cells_of(in, field)) {
+            const std::string text = column.text();
+            row += text.ends_with('\n') ? text : padded(text + ' ', column.width());
+        }
+    }
+    return row + '\n';
+}
+
+std::string row_as_given(const record& in, uint32_t index) {
+    std::vector<value> values = {index};
+    for (const member& field : in.type.members)
+        for (cell& column : cells_of(in, field)) values.push_back(std::move(column.content));
+    return fill(in.type.with.columns.row, values);
+}
+
 void add_row(std::string& text, const record& in, uint32_t index) {
     if (in.depth < 0) return;
     if (index == 0) text += table_header(in);
-    if (!may_show(text, in)) return;
+    if (may_show(text, in)) text += in.type.with.columns.row ? row_as_given(in, index) : row_from_members(in, index);
+}
 
-    std::vector<cell> cells;
-    for (const member& field : in.type.members)
-        if (has_cells(field)) add_cells(cells, in, field);
-
-    if (in.type.with.columns.row) {
-        std::vector<value> values = {index};
-        for (cell& column : cells) values.push_back(std::move(column.content));
-        text += fill(in.type.with.columns.row, values);
-        return;
+// A member without a layout of its own.
+void add_plain(std::string& text, const record& in, const member& field) {
+    const bytes data = firmware::bytes_of(in.data, field);
+    if (!field.holds.count || field.shown == form::text) {
+        text += scalar_lines(field, data);
+    } else if (is_one_value(field.shown)) {
+        text += array_head(field) + ' ' + in_words(field.shown, data) + '\n';
+    } else {
+        text += array_head(field) + '\n';
+        if (in.depth > 0) add_elements(text, in, field);
     }
-    text += fill(" 0x%-11x", {index});
-    for (const cell& column : cells) text += padded(fill(column.conversion, {column.content}) + ' ', width_of(column));
-    text += '\n';
 }
 
 // Structures hold structures, so this one function does all the descending.
@@ -260,7 +286,6 @@ bool add_structure(std::string& text, const record& in) {
     for (const member& field : in.type.members) {
         if (!holds(field.with.only_if, in)) continue;
 
-        const bytes data = firmware::bytes_of(in.data, field);
         switch (field.shown) {
         case form::hole:
             if (in.depth >= depth_of_holes) text += hole_line(in.type, field);
@@ -282,15 +307,7 @@ bool add_structure(std::string& text, const record& in) {
             text += array_head(field) + '\n';
             for (uint32_t index = 0; index < field.holds.count; index++) add_row(text, in.inner(field, index), index);
             break;
-        default:
-            if (!field.holds.count || field.shown == form::text) {
-                text += scalar_lines(field, data);
-            } else if (is_one_value(field.shown)) {
-                text += array_head(field) + ' ' + in_words(field.shown, data) + '\n';
-            } else {
-                text += array_head(field) + '\n';
-                if (in.depth > 0) add_elements(text, in, field);
-            }
+        default: add_plain(text, in, field);
         }
     }
     return true;

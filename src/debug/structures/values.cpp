@@ -1,8 +1,7 @@
 #include "debug/structures/values.h"
 #include "debug/format.h"
-#include "debug/structures/notation.h"
-#include "formats/bytes.h"
 #include "formats/chip_cfg.h"
+#include "formats/names.h"
 #include "formats/requests/hwrm_names.h"
 #include "shell/print.h"
 #include <ctime>
@@ -73,16 +72,24 @@ constexpr fault faults[] = {
     {16, "ufsr[0] UNDEFINSTR: the processor has attempted to execute an undefined instruction."},
 };
 
-constexpr const char* async_events =
-    "0x00=LINK_STATUS_CHANGE 0x01=LINK_MTU_CHANGE 0x02=LINK_SPEED_CHANGE 0x03=DCB_CONFIG_CHANGE "
-    "0x04=PORT_CONN_NOT_ALLOWED 0x05=LINK_SPEED_CFG_NOT_ALLOWED 0x06=LINK_SPEED_CFG_CHANGE 0x07=PORT_PHY_CFG_CHANGE "
-    "0x08=RESET_NOTIFY 0x09=ERROR_RECOVERY 0x0A=RING_MONITOR_MSG 0x10=FUNC_DRVR_UNLOAD 0x11=FUNC_DRVR_LOAD "
-    "0x12=FUNC_FLR_PROC_CMPLT 0x20=PF_DRVR_UNLOAD 0x21=PF_DRVR_LOAD 0x30=VF_FLR 0x31=VF_MAC_ADDR_CHANGE "
-    "0x32=PF_VF_COMM_STATUS_CHANGE 0x33=VF_CFG_CHANGE 0x34=LLFC_PFC_CHANGE 0x35=DEFAULT_VNIC_CHANGE 0x36=HW_FLOW_AGED "
-    "0x37=DEBUG_NOTIFICATION 0x38=EEM_CACHE_FLUSH_REQ 0x39=EEM_CACHE_FLUSH_DONE 0x3A=TCP_FLAG_ACTION_CHANGE "
-    "0x3B=EEM_FLOW_ACTIVE 0x3C=EEM_CFG_CHANGE 0x3D=ZQLIB_DEFAULT_VNIC_CHANGE 0x3E=ZQLIB_LINK_STATUS_CHANGE "
-    "0x3F=QUIESCE_DONE 0x40=DEFERRED_RESPONSE 0x41=PFC_WATCHDOG_CFG_CHANGE 0x42=ECHO_REQUEST 0x43=PHC_MASTER "
-    "0x44=PPS_TIMESTAMP 0x45=ERROR_REPORT 0x46=MAX_RGTR_EVENT_ID 0xFE=FW_TRACE_MSG 0xFF=HWRM_ERROR";
+// clang-format off
+constexpr formats::code_name async_events[] = {
+    {0x00, "LINK_STATUS_CHANGE"},         {0x01, "LINK_MTU_CHANGE"},            {0x02, "LINK_SPEED_CHANGE"},
+    {0x03, "DCB_CONFIG_CHANGE"},          {0x04, "PORT_CONN_NOT_ALLOWED"},      {0x05, "LINK_SPEED_CFG_NOT_ALLOWED"},
+    {0x06, "LINK_SPEED_CFG_CHANGE"},      {0x07, "PORT_PHY_CFG_CHANGE"},        {0x08, "RESET_NOTIFY"},
+    {0x09, "ERROR_RECOVERY"},             {0x0A, "RING_MONITOR_MSG"},           {0x10, "FUNC_DRVR_UNLOAD"},
+    {0x11, "FUNC_DRVR_LOAD"},             {0x12, "FUNC_FLR_PROC_CMPLT"},        {0x20, "PF_DRVR_UNLOAD"},
+    {0x21, "PF_DRVR_LOAD"},               {0x30, "VF_FLR"},                     {0x31, "VF_MAC_ADDR_CHANGE"},
+    {0x32, "PF_VF_COMM_STATUS_CHANGE"},   {0x33, "VF_CFG_CHANGE"},              {0x34, "LLFC_PFC_CHANGE"},
+    {0x35, "DEFAULT_VNIC_CHANGE"},        {0x36, "HW_FLOW_AGED"},               {0x37, "DEBUG_NOTIFICATION"},
+    {0x38, "EEM_CACHE_FLUSH_REQ"},        {0x39, "EEM_CACHE_FLUSH_DONE"},       {0x3A, "TCP_FLAG_ACTION_CHANGE"},
+    {0x3B, "EEM_FLOW_ACTIVE"},            {0x3C, "EEM_CFG_CHANGE"},             {0x3D, "ZQLIB_DEFAULT_VNIC_CHANGE"},
+    {0x3E, "ZQLIB_LINK_STATUS_CHANGE"},   {0x3F, "QUIESCE_DONE"},               {0x40, "DEFERRED_RESPONSE"},
+    {0x41, "PFC_WATCHDOG_CFG_CHANGE"},    {0x42, "ECHO_REQUEST"},               {0x43, "PHC_MASTER"},
+    {0x44, "PPS_TIMESTAMP"},              {0x45, "ERROR_REPORT"},               {0x46, "MAX_RGTR_EVENT_ID"},
+    {0xFE, "FW_TRACE_MSG"},               {0xFF, "HWRM_ERROR"},
+};
+// clang-format on
 
 // The firmware counts tenths of a second.
 struct period {
@@ -122,7 +129,7 @@ std::string calendar_time(time_t seconds) {
     return asctime_r(gmtime_r(&seconds, &parts), text);
 }
 
-std::string disp_ver4(bytes version) { return formats::dotted_bytes(formats::get<uint32_t>(version)); }
+std::string disp_ver4(uint32_t version) { return formats::dotted_bytes(version); }
 
 std::string disp_chip_id(uint32_t config) {
     constexpr uint32_t ours = chip_cfg::nimbra_b, fast_boot = 0x80, emulator = 0x40;
@@ -161,25 +168,18 @@ std::string disp_target_id(uint32_t target) {
     return id == ape ? format("%-13s", "APE") : format("P%d:0x%04x      ", port, id);
 }
 
-std::string event_name(uint16_t id) {
-    const std::string_view name = debug::name_in(async_events, id).name;
-    return name.empty() ? "Unknown decode" : std::string(name);
-}
+const char* event_name(uint16_t id) { return name_of(async_events, id, "Unknown decode"); }
 
-std::string request_name(uint16_t type) { return hwrm_req_name(type); }
-
-std::string disp_async_event_id(uint32_t info) {
-    return format("%-25s %08x", event_name(info & 0xFF).c_str(), info >> 8);
-}
+std::string disp_async_event_id(uint32_t info) { return format("%-25s %08x", event_name(info & 0xFF), info >> 8); }
 
 std::string ring_id(uint32_t ring) {
     return ring >= 0xFFFE ? format("%-7s", ring == 0xFFFF ? "IPC" : "NONE") : format("0x%04x ", ring);
 }
 
-std::string id_set(bytes set, std::string (*name)(uint16_t)) {
+std::string id_set(bytes set, const char* (*name)(uint16_t)) {
     std::string text = "{";
     for (uint16_t id = 0; id < set.size() * 8; id++)
-        if (set[id / 8] >> id % 8 & 1) text += name(id) + ", ";
+        if (set[id / 8] >> id % 8 & 1) text += format("%s, ", name(id));
     return text + '}';
 }
 
@@ -189,6 +189,10 @@ std::string each(const char* format, bytes data, size_t width) {
     for (; !data.empty(); data = data.subspan(width)) values.emplace_back(firmware::value_of(data.first(width)));
     return debug::fill(format, values);
 }
+
+std::string disp_mac_addr(bytes address) { return each("%02x-%02x-%02x-%02x-%02x-%02x", address, 1); }
+
+std::string disp_ipv6_addr(bytes address) { return each("%x:%x:%x:%x:%x:%x:%x:%x", address, 2); }
 
 std::string disp_hex_bytes(bytes buffer) {
     std::string text = "\n";
@@ -226,7 +230,7 @@ std::string in_words(firmware::form shown, bytes data) {
     switch (shown) {
     case location: return disp_cpu_mem_location(value);
     case nvram_offset: return format("nvram[0x%05x]", value);
-    case version: return disp_ver4(data);
+    case version: return disp_ver4(value);
     case uptime: return disp_uptime(value);
     case since_power_on: return disp_time_since_por(value);
     case timestamp: return disp_timestamp(value);
@@ -244,15 +248,15 @@ std::string in_words(firmware::form shown, bytes data) {
     case target: return disp_target_id(value);
     case event: return disp_async_event_id(value);
     case ring: return ring_id(value);
-    case request: return request_name(half);
+    case request: return hwrm_req_name(half);
     case error: return hwrm_err_name(half);
     case fault_status: return disp_arm_fault_status(value);
     case text: return text_of(data);
     case version64: return each("%d.%d.%d.%d", data, 2);
-    case mac: return each("%02x-%02x-%02x-%02x-%02x-%02x", data, 1);
-    case ipv6: return each("%x:%x:%x:%x:%x:%x:%x:%x", data, 2);
+    case mac: return disp_mac_addr(data);
+    case ipv6: return disp_ipv6_addr(data);
     case host_address: return format("%03lx%08x", firmware::value_of(data) >> 32, value);
-    case request_set: return id_set(data, request_name);
+    case request_set: return id_set(data, hwrm_req_name);
     case event_set: return id_set(data, event_name);
     case sfp_eeprom: return disp_sfp_eeprom(data);
     case hex_dump: return disp_hex_bytes(data);

@@ -60,6 +60,8 @@ struct member {
             uint32_t least = 0, most = 0;
         } bounds;
         filter elements = filter::all;
+        const char* title = nullptr; // of its column, where that isn't its name
+        bool named_in_rows = false;  // its groups of bits; otherwise a row has their numbers
     } with;
 
     constexpr uint32_t size() const { return holds.width * (holds.count ? holds.count : 1u); }
@@ -75,7 +77,7 @@ struct layout {
         struct {
             const char* header = nullptr; // with an '@' for each hole; null: made from the members
             const char* row = nullptr;    // formats the index, then each member's value or bit groups
-            uint8_t rule = 0;
+            uint8_t rule = 0;             // its length, where that isn't the header's
         } columns;
     } with;
 
