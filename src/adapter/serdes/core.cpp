@@ -29,6 +29,8 @@ constexpr Need slow_on_fast_pll = {2, 1, 10'000, 165, 0};  // with the second ov
 constexpr uint16_t an_types = 0x0700, an_restart = 0x0001; // in the control register
 constexpr uint8_t an_enabled = 2;                          // in a lane's first variable
 
+enum : uint16_t { single_lanes = 0, upper_pair = 1, lower_pair = 2, four_lanes = 4 }; // the port mode
+
 uint16_t with(uint16_t stored, uint32_t mask, uint32_t value) {
     return static_cast<uint16_t>((stored & ~mask) | (value << std::countr_zero(mask) & mask));
 }
@@ -152,10 +154,11 @@ void Core::pcs_written(uint8_t lane, uint16_t reg, uint16_t before) {
 uint8_t Core::lanes_from(uint8_t first) {
     const auto follows = [&](uint8_t lane) { return micro.lane_variable(lane, 0) & an_enabled && !negotiates(lane); };
     const uint16_t mode = registers.get(port_mode);
-    if (mode == 4 || (mode == 0 && registers.get(single_port) && follows(1) && follows(2) && follows(3)))
+    if (mode == four_lanes ||
+        (mode == single_lanes && registers.get(single_port) && follows(1) && follows(2) && follows(3)))
         return first == 0 ? 4 : 0;
 
-    const bool paired = mode & (first < 2 ? 2 : 1);
+    const bool paired = mode & (first < 2 ? lower_pair : upper_pair);
     return !paired ? 1 : first % 2 == 0 ? 2 : 0;
 }
 
