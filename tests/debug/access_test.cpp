@@ -231,4 +231,26 @@ TEST(Texts, OfTimesRatesAndCodes) {
     for (const auto& [text, expected] : cases) EXPECT_EQ(text, expected);
 }
 
+// `cdbg` asks for neither on any simulated board.
+TEST(Sections, OfTheTangAndOfTheApesLists) {
+    constexpr uint32_t header = 0x60220080, lists = 0x100200, signature = 0x534F554E;
+    Target target;
+    const auto shows = [&](const char* text) {
+        EXPECT_PRED_FORMAT2(testing::IsSubstring, text, std::exchange(target.console.written, ""));
+    };
+    debug::store(view::tang, header, {0x54414E47, 0x20038, 9, 1});
+    cdbg_show_shmem({bit(view::tang)});
+    shows("[TANG_WR] init: cnt=2  segLen:56  hbeat:9\n         firmw: status=0x1 features=0x0 behavior=0x0\n");
+
+    cdbg_nulist({bit(view::ape)});
+    shows("APE 00000000@602200c0\n Nucleus objects not found\n");
+
+    debug::store(view::ape, header + 0x24, 1 << 4); // its firmware points at them
+    debug::store(view::ape, 0x100000, 0x100100);
+    debug::store(view::ape, 0x100138, lists);
+    debug::store(view::ape, lists, {signature, lists + 0x40});
+    cdbg_nulist({bit(view::ape)});
+    shows("=\nTasks List empty\n\n No valid hisrs list.\n");
+}
+
 }
