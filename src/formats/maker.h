@@ -8,6 +8,8 @@ inline constexpr uint16_t vendor_id = 0x7D5A;
 inline constexpr uint8_t oui[3] = {0x02, 0x7D, 0x5A}; // the first half of every MAC address; a locally administered one
 inline constexpr uint16_t vf_device_id = 0x166F;
 inline constexpr uint16_t oem_vendor_id = 0x7D5B; // the customer whose boards keep their family version elsewhere
+// A link partner that sends these 20 bits in its next pages is taken to offer the first of their speeds.
+inline constexpr uint32_t next_page_partner = 0x7D5A0;
 
 // Customers whose packages carry the product name and the family version of the board's VPD.
 struct customer {

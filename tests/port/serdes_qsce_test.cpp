@@ -1,4 +1,5 @@
 // The qsce driver on a simulated core.
+#include "formats/maker.h"
 #include "port/serdes/qsce/qsce.h"
 #include "serdes_driver.h"
 #include <map>
@@ -124,6 +125,16 @@ TEST_F(Qsce, EverySpeedLinksFromTheProbeOn) {
     }
 }
 
+TEST_F(Qsce, IdsThatNoRequestChoosesReadBack) {
+    const uint32_t cases[][3] = {{4, 8, 1000},   {5, 3, 1000},   {8, 10, 10000},  {10, 18, 10000}, {18, 23, 10500},
+                                 {24, 7, 31500}, {25, 9, 20000}, {31, 12, 20000}, {34, 13, 40000}, {40, 20, 0}};
+    ASSERT_EQ(core_init(), 0);
+    for (const auto [id, kind, rate] : cases) {
+        pcs(0xC070) = static_cast<uint16_t>(id << 8);
+        EXPECT_EQ(tuple(interface(1).type, interface(1).data_rate), tuple(kind, rate)) << id;
+    }
+}
+
 TEST(QsceSpeeds, IdsThatNoRequestChoosesHaveTheirEntries) {
     using row = std::array<int, 5>; // oversampling, PLL mode by clock, equaliser, unscrambled
     const std::pair<uint8_t, row> cases[] = {
@@ -239,8 +250,12 @@ TEST_F(Qsce, AShortImageIsPaddedAndAMiscountedOneRefused) {
     uc_reset_set(qsce_pmd, on, true);
     EXPECT_EQ(tuple(pmd(0xD200), pmd(0xD202), pmd(0xD20A), pmd(0xD20C), pmd(0xD20D)), tuple(0, 0, 0x080F, 2, 0));
 
-    ucode_load(qsce_pmd, on, {}); // announced as 64 KiB
-    EXPECT_EQ(tuple(status, pmd(0xD202) & 2), tuple(14, 0));
+    ucode_load(qsce_pmd, on, std::span(image, 0)); // announced as 64 KiB
+    EXPECT_EQ(tuple(status, pmd(0xD200), pmd(0xD202) & 2), tuple(14, 0xFFFF, 0));
+
+    status = 0, writes = 0;
+    ucode_load(qsce_pmd, on, {}); // the file is missing
+    EXPECT_EQ(tuple(status, writes), tuple(26, 0));
 }
 
 TEST_F(Qsce, DividersReadBackAndARefusedOneLeavesThePll) {
@@ -339,6 +354,21 @@ TEST_F(Qsce, EachModeOfAutonegotiationReadsBack) {
     }
 }
 
+TEST_F(Qsce, OfThePcsFlagsForAutonegotiationOneReadsBack) {
+    // The flags, the control register and the flags that are read.
+    const uint32_t cases[][3] = {
+        {0x01, 0x00, 0x01}, {0x09, 0x20, 0x08}, {0x0C, 0x30, 0x04}, {0x24, 0x18, 0x20}, {0x30, 0x0C, 0x10}};
+    for (const auto [flags, control, flags_read] : cases) {
+        qsce_an_control_t read;
+        const auto set_and_get = [&, flags = flags](const phy& port) {
+            qsce_pcs_an_set(port, {.mode = 1, .lanes_code = 2, .enable = true, .flags = flags});
+            read = qsce_pcs_an_get(port.on);
+        };
+        ASSERT_EQ(phyhub_run_locked(handle(1), set_and_get), 0);
+        EXPECT_EQ(tuple(pcs(0xC180), read.flags, read.lanes_code), tuple(0x2100 | control, flags_read, 2));
+    }
+}
+
 TEST_F(Qsce, AbilitiesGoToTheirPagesAndBack) {
     const phyhub_autoneg_ability_t wanted = {0x03, 0x1, 1 << 5 | 1 << 9 | 1 << 17 | 1 << 23, 2, 0, 1, 0xA0, 3};
     ASSERT_EQ(phyhub_phy_autoneg_ability_set(handle(1), wanted), 0);
@@ -362,6 +392,11 @@ TEST_F(Qsce, AbilitiesGoToTheirPagesAndBack) {
     EXPECT_EQ(words(get(1, &Slot::phy_autoneg_remote_ability_get)), tuple(0, 0, offered, 2, 0, 1, 0x60, 1));
     pcs(0xC180) = 0x500, pcs(0xC198) = 0x880;
     EXPECT_EQ(words(get(1, &Slot::phy_autoneg_remote_ability_get)), tuple(0, 1, offered, 2, 0, 1, 0x88, 0));
+
+    for (const uint32_t id : {maker::next_page_partner, maker::next_page_partner ^ 1 << 19}) {
+        pcs(0xC192) = static_cast<uint16_t>(0xFE00 | id >> 11), pcs(0xC193) = 0xF800 | (id & 0x7FF);
+        EXPECT_EQ(get(1, &Slot::phy_autoneg_remote_ability_get).more_speeds, id == maker::next_page_partner);
+    }
 }
 
 TEST_F(Qsce, PcsOptionsReadBack) {
@@ -457,6 +492,11 @@ TEST_F(Qsce, AnalogValuesReadBack) {
     EXPECT_EQ(set(4, &Slot::phy_tx_pi_freq_override_set, true, 0x4001), 0);
     EXPECT_EQ(tuple(get(4, &Slot::phy_rx_ppm_get), get(4, &Slot::phy_tx_pi_freq_override_get), pmd(0xD070, 2)),
               tuple(-390, 0x4001, 9));
+}
+
+TEST(QsceEye, TheLadderGoesBothWays) {
+    const int cases[][3] = {{0, 0, 0}, {22, 1, 138}, {23, 1, 150}, {-1, 0, -4}, {-23, 1, -150}};
+    for (const auto [step, wide, height] : cases) EXPECT_EQ(qsce_pmd_eye_v_scale(step, wide), height) << step;
 }
 
 TEST_F(Qsce, LoopbacksLinkWithoutACableAndPowerTakesTheLinkAway) {

@@ -92,7 +92,8 @@ uint32_t osr_mode_get(const pmd_family& family, const lanes& on) {
 }
 
 void training_write(const pmd_family& family, const lanes& on, bool enable) {
-    on.set(family.training_switch, enable ? 0xFFFF : 0);
+    on.set(family.training, enable);
+    if (family.training_restart) on.set(*family.training_restart, enable);
 }
 
 void training_enable_set(const pmd_family& family, const lanes& on, bool enable) {

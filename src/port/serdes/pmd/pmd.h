@@ -84,7 +84,7 @@ struct pmd_family {
     bits osr_mode          = pmd(0xD0B0, 3, 0), osr_forced       = pmd(0xD0B0, 15);
     bits osr_resolved      = pmd(0xD0BC, 3, 0);
     bits training          = pmd(0x0096, 1),    trained          = pmd(0x0097, 0);
-    bits training_switch   = pmd(0x0096, 1);    // all its bits go on or off
+    std::optional<bits> training_restart = {};  // goes on and off with the training
     bits tx_invert         = pmd(0xD173, 0),    rx_invert        = pmd(0xD163, 0);
     bits tx_disable,                            pcs_bypass;
     bits rx_forced         = pmd(0xD0E1, 7),    rx_forced_signal = pmd(0xD0E1, 8);

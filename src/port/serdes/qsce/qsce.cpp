@@ -8,12 +8,18 @@ namespace {
 
 constexpr uint8_t oui_flags[] = {13, 12, 15, 14, 11, 10};
 constexpr uint16_t clock_modes = 0x9002;
+constexpr bits ref_clock = pcs(0x9000, 15, 13), rx_fec = pcs(0xC134, 2, 0);
 
-uint32_t core_version(uint32_t serdes_id) { return (serdes_id & reg::model.mask()) == 18 ? 3 : 4; }
+constexpr uint8_t model_4 = 18, model_12 = 19; // qsce4 and qsce12
+constexpr uint32_t version_4 = 3, version_12 = 4;
+
+uint32_t core_version(uint32_t serdes_id) {
+    return (serdes_id & reg::model.mask()) == model_4 ? version_4 : version_12;
+}
 
 phyhub_core_info_t qsce_core_info_get(const phy& core) {
     phyhub_core_info_t info = core_info_get(core);
-    info.name = phyhub_core_version_name(info.core_version == 3 ? "qsce4" : "qsce12", info.serdes_id);
+    info.name = phyhub_core_version_name(info.core_version == version_4 ? "qsce4" : "qsce12", info.serdes_id);
     return info;
 }
 
@@ -40,13 +46,18 @@ void qsce_firmware_load(const phy& core, const phyhub_core_init_config_t& config
     if (status != 0) core.on.fail(PHYHUB_E_MICROCODE);
 }
 
+void qsce_pcs_refclk_set(const lanes& on, uint32_t clock) {
+    constexpr uint32_t clock_125 = 2, clock_156 = 3;
+    on.set(ref_clock, clock == PHYHUB_REFCLK_125 ? clock_125 : clock_156);
+    core_heartbeat_set(qsce_pmd, on, clock);
+}
+
 void qsce_core_init_pass1(const phy& core, const phyhub_core_init_config_t& config, uint32_t core_status) {
     const lanes& on = core.on;
     if (on.get(core.pmd.uc_active)) return;
 
     if (core_status == 0) on.set({{reg::pmd_core_resets, 0}, {reg::pmd_core_resets, 3}});
-    on.set(pcs(0x9000, 15, 13), config.interface.ref_clock == PHYHUB_REFCLK_125 ? 2 : 3);
-    core_heartbeat_set(core.pmd, on, config.interface.ref_clock);
+    qsce_pcs_refclk_set(on, config.interface.ref_clock);
     qsce_firmware_load(core, config);
 }
 
@@ -79,8 +90,10 @@ void qsce_core_init(const phy& core, const phyhub_core_init_config_t& config, ui
 
 // There is only the BASE-R kind.
 void qsce_phy_fec_enable_set(const phy& port, uint32_t word) {
-    port.on.set(reg::tx_base_r_fec, word);
-    port.on.set(pcs(0xC134, 2, 0), word & 1 ? 4 : 0);
+    constexpr uint32_t rx_fec_on = 4;
+    const bool enable = word & 1;
+    port.on.set(reg::tx_base_r_fec, enable);
+    port.on.set(rx_fec, enable ? rx_fec_on : 0);
     speed_restart_if_running(port);
 }
 
@@ -91,17 +104,19 @@ uint32_t qsce_phy_fec_enable_get(const phy& port, uint32_t) {
 }
 
 void qsce_phy_lane_option_set(const phy& port, uint32_t training) {
-    constexpr uint32_t first_gang_id = 36, last_gang_id = 39, without_restart = 0x80;
+    constexpr uint32_t switched_on = 0xF, without_restart = 0x80;
     if (!phy_firmware_lane_config_get(port).equaliser) return port.on.fail(PHYHUB_E_VALUE);
 
     // The first lane leads the others, so it is told last.
     const std::vector<lanes> each = port.on.each();
-    for (auto lane = each.rbegin(); lane != each.rend(); ++lane) training_write(port.pmd, *lane, training & 0xF);
+    for (auto lane = each.rbegin(); lane != each.rend(); ++lane)
+        training_write(port.pmd, *lane, training & switched_on);
     if (training & without_restart) return;
 
     const lanes first = port.first_lane().on;
     const uint32_t id = first.get(reg::final_speed_id);
-    if (first.get(reg::speed_runs) || (id >= first_gang_id && id <= last_gang_id)) pulse(first, reg::speed_runs);
+    if (first.get(reg::speed_runs) || (id >= qsce_id::gang_100g && id <= qsce_id::gang_127g))
+        pulse(first, reg::speed_runs);
 }
 
 // Of the three clocks it has only one, which goes in the second word.
@@ -176,7 +191,7 @@ constexpr family qsce = {
                .loopback_lanes = pcs(0x9009, 7, 4),
                .loopback_overrides = 0x43,
                .loopback_restarts_speed = false},
-    .models = {18, 19},
+    .models = {model_4, model_12},
     .technology = 3,
     .version = core_version,
     .media_tx = {12, 100, 0, 0, 0, 12},

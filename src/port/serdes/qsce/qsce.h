@@ -2,6 +2,7 @@
 #pragma once
 #include "port/serdes/operations/operations.h"
 #include "port/serdes/operations/pcs.h"
+#include "port/serdes/qsce/qsce_ids.h"
 #include "port/serdes/qsce/qsce_pmd.h"
 
 // From 100G on, three cores make one port. With one of the first four flags, setting the interface does that one step.
@@ -23,17 +24,10 @@ namespace serdes {
 namespace qsce_reg {
 constexpr bits gang_width = pcs(0x9005, 10, 9), gang_role = pcs(0x9005, 8, 7);
 constexpr bits pll_is_66 = pcs(0x9000, 12);
-constexpr bits lane_mode = pcs(0xC181, 9);
+constexpr bits lane_mode = pcs(0xC181, 9), cl73_code = pcs(0xC187, 10, 2);
 }
 
 // qsce_speeds.cpp
-struct qsce_speed_entry_t {
-    std::array<uint8_t, 7> ids;
-    uint8_t osr_mode;
-    uint8_t pll_mode[2]; // by reference clock
-    bool equalises, unscrambled;
-};
-const qsce_speed_entry_t& qsce_speed_entry_of(uint8_t id); // an unknown id has that of id 0
 void qsce_phy_interface_config_set(const phy& port, uint32_t flags, const phyhub_phy_inf_config_t& config);
 
 // qsce_interface.cpp
@@ -46,6 +40,16 @@ phyhub_autoneg_ability_t qsce_phy_autoneg_ability_get(const phy& port);
 phyhub_autoneg_ability_t qsce_phy_autoneg_remote_ability_get(const phy& port);
 
 // qsce_autoneg.cpp
+struct qsce_an_control_t {
+    uint32_t mode = 0; // one of the driver layer's; reads 0 while none runs
+    uint32_t lanes_code = 0;
+    bool enable = false, option = false, option2 = false;
+    uint32_t flags = 0; // these; only one is read back
+    static constexpr uint32_t lane_mode = 0x1, cl37_sgmii = 0x4, control_bit5 = 0x8, control_bit2 = 0x10,
+                              control_bit3 = 0x20;
+};
+void qsce_pcs_an_set(const phy& first, const qsce_an_control_t& control);
+qsce_an_control_t qsce_pcs_an_get(const lanes& on);
 void qsce_phy_autoneg_set(const phy& port, const phyhub_autoneg_control_t& control);
 phyhub_autoneg_state_t qsce_phy_autoneg_get(const phy& port);
 void qsce_phy_status_clear(const phy& port, uint32_t type);

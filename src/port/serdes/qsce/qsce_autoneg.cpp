@@ -5,13 +5,22 @@ namespace serdes {
 namespace {
 
 // clang-format off
-constexpr bits an_control   = pcs(0xC180, 13, 0), an_lanes     = pcs(0xC180, 13, 12), an_variants = pcs(0xC180, 5, 2);
+constexpr bits an_control   = pcs(0xC180, 13, 0), an_lanes     = pcs(0xC180, 13, 12);
 constexpr bits restarts     = pcs(0xC180, 1, 0),  cl37_restart = pcs(0xC180, 1);
 constexpr bits an_option    = pcs(0xC188, 1),     an_option2   = pcs(0xC188, 0);
 constexpr bits cl37_timer   = pcs(0x9252),        cl73_timer   = pcs(0x9254);
 constexpr bits cl37_next    = pcs(0xC181, 8),     cl37_code    = pcs(0xC182, 11, 3);
-constexpr bits cl73_next    = pcs(0xC186, 10),    cl73_code    = pcs(0xC187, 10, 2);
+constexpr bits cl73_next    = pcs(0xC186, 10);
 // clang-format on
+
+// The record's flags in the control register. The first that is set is read back.
+constexpr struct {
+    uint32_t flag;
+    uint16_t mark;
+} variants[] = {{qsce_an_control_t::control_bit2, 0x04},
+                {qsce_an_control_t::control_bit3, 0x08},
+                {qsce_an_control_t::cl37_sgmii, 0x10},
+                {qsce_an_control_t::control_bit5, 0x20}};
 
 struct an_kind {
     uint32_t mode;
@@ -23,6 +32,7 @@ struct an_kind {
 
 // clang-format off
 constexpr an_kind kinds[] = {
+  // mode                       marks  also   timers          next pages, code
     {PHYHUB_AN_CL37_NEXT_PAGES, 0x800, 0x042, 0x055D, 0,      true},
     {PHYHUB_AN_CL73_NEXT_PAGES, 0x400, 0x101, 0,      0x1A10, false, true, 3},
     {PHYHUB_AN_VENDOR,          0x200, 0x101, 0,      0xFFF0, false, true},
@@ -39,25 +49,27 @@ const an_kind& kind_of(uint32_t mode) {
     return found == std::end(kinds) ? kind_of(PHYHUB_AN_CL73) : *found;
 }
 
-void qsce_pcs_an_set(const phy& first, const phyhub_autoneg_control_t& control, uint32_t lanes_code) {
-    constexpr uint16_t enables_and_restarts = 0x143;
-    const lanes& on = first.on;
-    const an_kind& kind = kind_of(control.mode);
+uint32_t control_word(const qsce_an_control_t& control, const an_kind& kind) {
+    uint32_t word = control.lanes_code << an_lanes.low;
+    if (control.enable) word |= kind.marks | kind.also;
+    for (const auto [flag, mark] : variants) word |= control.flags & flag ? mark : 0U;
+    return word;
+}
 
-    if (control.enable) on.set(reg::speed_runs, 0);
-    on.set({{cl37_timer, kind.cl37_timer},
-            {cl73_timer, kind.cl73_timer},
-            {cl37_code, kind.cl37_next},
-            {qsce_reg::lane_mode, (control.flags & QSCE_AN_LANE_MODE) != 0},
-            {cl37_next, kind.cl37_next},
-            {cl73_next, kind.cl73_next},
-            {cl73_code, kind.cl73_code},
-            {an_option, (control.flags & PHYHUB_AN_OPTION) != 0},
-            {an_option2, (control.flags & PHYHUB_AN_OPTION2) != 0}});
-    on.modify(an_control, enables_and_restarts, 0);
-    on.set(an_control, lanes_code << an_lanes.low | (control.enable ? kind.marks | kind.also : 0U));
-    if (control.enable) return on.set(restarts, 0);
-    speed_restart_if_running(first);
+uint32_t flags_of(const lanes& on, uint32_t word) {
+    for (const auto [flag, mark] : variants) {
+        if (word & mark) return flag;
+    }
+    return on.get(qsce_reg::lane_mode) ? qsce_an_control_t::lane_mode : 0;
+}
+
+qsce_an_control_t pcs_control(const lanes& on, const phyhub_autoneg_control_t& control) {
+    return {.mode = control.mode,
+            .lanes_code = an_lanes_code(on, control.lanes),
+            .enable = control.enable != 0,
+            .option = (control.flags & PHYHUB_AN_OPTION) != 0,
+            .option2 = (control.flags & PHYHUB_AN_OPTION2) != 0,
+            .flags = control.flags & QSCE_AN_LANE_MODE ? qsce_an_control_t::lane_mode : 0};
 }
 
 // A port negotiates on its first lane alone: its pair is dissolved until then.
@@ -87,12 +99,12 @@ void fast_pll_start(const phy& port) {
 
 uc_lane_config lane_word(const phy& port, const phyhub_autoneg_control_t& control) {
     uc_lane_config lane = phy_firmware_lane_config_get(port);
-    lane.an_from_pcs = lane.an_enabled = control.enable;
+    lane.an_from_pcs = lane.an_enabled = control.enable != 0;
     lane.forced_speed = !control.enable;
     if (control.flags & QSCE_AN_KEEP_MEDIA) return lane;
 
-    if (control.mode == PHYHUB_AN_CL37) lane.media = 2;
-    if (control.mode == PHYHUB_AN_SGMII) lane.media = 0;
+    if (control.mode == PHYHUB_AN_CL37) lane.media = media_optical;
+    if (control.mode == PHYHUB_AN_SGMII) lane.media = media_backplane;
     return lane;
 }
 
@@ -107,10 +119,39 @@ void follow_gang(const phy& port) {
 
 }
 
+void qsce_pcs_an_set(const phy& first, const qsce_an_control_t& control) {
+    constexpr uint16_t enables_and_restarts = 0x143;
+    const lanes& on = first.on;
+    const an_kind& kind = kind_of(control.mode);
+
+    if (control.enable) on.set(reg::speed_runs, 0);
+    on.set({{cl37_timer, kind.cl37_timer}, {cl73_timer, kind.cl73_timer}, {cl37_code, kind.cl37_next}});
+    on.set_together({{qsce_reg::lane_mode, control.flags & qsce_an_control_t::lane_mode}, {cl37_next, kind.cl37_next}});
+    on.set({{cl73_next, kind.cl73_next}, {qsce_reg::cl73_code, kind.cl73_code}});
+    on.set_together({{an_option, control.option}, {an_option2, control.option2}});
+    on.modify(an_control, enables_and_restarts, 0);
+    on.set(an_control, control_word(control, kind));
+    if (control.enable) return on.set(restarts, 0);
+    speed_restart_if_running(first);
+}
+
+qsce_an_control_t qsce_pcs_an_get(const lanes& on) {
+    const uint32_t word = on.get(an_control);
+    const an_kind* const kind =
+        std::ranges::find_if(kinds, [=](const an_kind& row) { return (word & row.marks) == row.marks; });
+    const bool runs = kind != std::end(kinds);
+    return {.mode = runs ? kind->mode : 0,
+            .lanes_code = word >> an_lanes.low,
+            .enable = runs,
+            .option = on.get(an_option) != 0,
+            .option2 = on.get(an_option2) != 0,
+            .flags = flags_of(on, word)};
+}
+
 void qsce_phy_autoneg_set(const phy& port, const phyhub_autoneg_control_t& control) {
     if (control.flags & QSCE_AN_FOLLOWER && control.enable) return follow_gang(port);
 
-    const uint32_t lanes_code = an_lanes_code(port.on, control.lanes);
+    const qsce_an_control_t wanted = pcs_control(port.on, control);
     const phy first = port.first_lane();
     const bool fast_pll = control.mode == PHYHUB_AN_CL37_FAST_PLL, whole_core = control.lanes == 4 && !fast_pll;
 
@@ -119,7 +160,7 @@ void qsce_phy_autoneg_set(const phy& port, const phyhub_autoneg_control_t& contr
     if (fast_pll) fast_pll_start(port);
     if (whole_core) {
         uc_core_config core = phy_firmware_core_config_get(port);
-        core.core_cfg_from_pcs = control.enable;
+        core.core_cfg_from_pcs = wanted.enable;
         uc_core_config_set(port.pmd, first.on, core);
     }
     lane_config_write(port, lane_word(port, control));
@@ -128,21 +169,18 @@ void qsce_phy_autoneg_set(const phy& port, const phyhub_autoneg_control_t& contr
 
     pulse(first.on, reg::speed_runs);
     if (!fast_pll) qsce_pcs_port_mode_set(port, control);
-    qsce_pcs_an_set(first, control, lanes_code);
+    qsce_pcs_an_set(first, wanted);
 }
 
 phyhub_autoneg_state_t qsce_phy_autoneg_get(const phy& port) {
     const lanes on = port.first_lane().on;
-    const uint32_t running = on.get(an_control);
-    const an_kind* const kind =
-        std::ranges::find_if(kinds, [=](const an_kind& row) { return (running & row.marks) == row.marks; });
-    const bool enabled = kind != std::end(kinds);
+    const qsce_an_control_t running = qsce_pcs_an_get(on);
 
-    phyhub_autoneg_control_t control = {.mode = enabled ? kind->mode : 0, .enable = enabled};
-    if (on.get(an_option)) control.flags |= PHYHUB_AN_OPTION;
-    if (on.get(an_option2)) control.flags |= PHYHUB_AN_OPTION2;
-    if (on.get(qsce_reg::lane_mode) && !(running & an_variants.mask())) control.flags |= QSCE_AN_LANE_MODE;
-    return {control, enabled && on.get(port.core.layout.an_done)};
+    phyhub_autoneg_control_t control = {.mode = running.mode, .enable = running.enable};
+    if (running.option) control.flags |= PHYHUB_AN_OPTION;
+    if (running.option2) control.flags |= PHYHUB_AN_OPTION2;
+    if (running.flags & qsce_an_control_t::lane_mode) control.flags |= QSCE_AN_LANE_MODE;
+    return {control, running.enable && on.get(port.core.layout.an_done)};
 }
 
 void qsce_phy_status_clear(const phy& port, uint32_t type) {

@@ -6,6 +6,8 @@
 namespace serdes {
 namespace {
 
+using namespace qsce_id;
+
 struct id_row {
     uint8_t id, type;
     uint32_t mbps, with_pll_70 = 0, with_pll_80 = 0; // or their like for the slower reference clock
@@ -13,22 +15,51 @@ struct id_row {
 
 // clang-format off
 constexpr id_row ids[] = {
-    { 1, PHYHUB_IF_SGMII,    10}, {53, PHYHUB_IF_SGMII,    10}, { 2, PHYHUB_IF_SGMII,   100}, {54, PHYHUB_IF_SGMII,   100},
-    { 3, PHYHUB_IF_SGMII,  1000}, {55, PHYHUB_IF_SGMII,  1000}, { 6, PHYHUB_IF_SGMII,  2500}, {56, PHYHUB_IF_SGMII,  2500},
-    { 4, PHYHUB_IF_CX,     1000}, { 5, PHYHUB_IF_KX,     1000}, { 7, PHYHUB_IF_SR,     5000}, {49, PHYHUB_IF_1000X,  5000},
-    { 8, PHYHUB_IF_CX4,   10000}, { 9, PHYHUB_IF_KX4,   10000}, {10, PHYHUB_IF_XGMII, 10000}, {50, PHYHUB_IF_XGMII, 10500},
-    {11, PHYHUB_IF_XGMII, 13000}, {12, PHYHUB_IF_XGMII, 15000}, {13, PHYHUB_IF_XGMII, 16000}, {14, PHYHUB_IF_CX4,   20000},
-    {15, PHYHUB_IF_RXAUI, 10000}, {16, PHYHUB_IF_X2,    10000}, {17, PHYHUB_IF_XGMII, 20000}, {18, PHYHUB_IF_X2,    10500},
-    {19, PHYHUB_IF_CX4,   21000}, {20, PHYHUB_IF_X2,    13000}, {21, PHYHUB_IF_KR4,   25450}, {22, PHYHUB_IF_X2,    15750},
-    {23, PHYHUB_IF_XGMII, 31500}, {24, PHYHUB_IF_KR4,   31500}, {25, PHYHUB_IF_CX2,   20000}, {29, PHYHUB_IF_XFI,   11000},
-    {32, PHYHUB_IF_KR2,   21000}, {34, PHYHUB_IF_CR4,   40000}, {35, PHYHUB_IF_KR4,   42000}, {36, PHYHUB_IF_CR10, 100000},
-    {37, PHYHUB_IF_CAUI, 106000}, {38, PHYHUB_IF_CAUI, 120000}, {39, PHYHUB_IF_CAUI, 127000},
-    {26, PHYHUB_IF_X2,    20000, 21000},
-    {27, PHYHUB_IF_XGMII, 40000, 42000},
-    {28, PHYHUB_IF_KR,    10000, 11000, 12000},
-    {30, PHYHUB_IF_KR2,   20000, 21000, 25000},
-    {31, PHYHUB_IF_CR2,   20000, 21000, 25000},
-    {33, PHYHUB_IF_KR4,   40000, 42000, 48000},
+    {slow_10m,  PHYHUB_IF_SGMII,     10},
+    {slow_100m, PHYHUB_IF_SGMII,    100},
+    {slow_1g,   PHYHUB_IF_SGMII,   1000},
+    {cx_1g,     PHYHUB_IF_CX,      1000},
+    {kx_1g,     PHYHUB_IF_KX,      1000},
+    {slow_2g5,  PHYHUB_IF_SGMII,   2500},
+    {slow_5g,   PHYHUB_IF_SR,      5000},
+    {cx4_10g,   PHYHUB_IF_CX4,    10000},
+    {kx4_10g,   PHYHUB_IF_KX4,    10000},
+    {x4_10g,    PHYHUB_IF_XGMII,  10000},
+    {x4_13g,    PHYHUB_IF_XGMII,  13000},
+    {x4_15g,    PHYHUB_IF_XGMII,  15000},
+    {x4_16g,    PHYHUB_IF_XGMII,  16000},
+    {cx4_20g,   PHYHUB_IF_CX4,    20000},
+    {rxaui_10g, PHYHUB_IF_RXAUI,  10000},
+    {x2_10g,    PHYHUB_IF_X2,     10000},
+    {x4_20g,    PHYHUB_IF_XGMII,  20000},
+    {x2_10g5,   PHYHUB_IF_X2,     10500},
+    {cx4_21g,   PHYHUB_IF_CX4,    21000},
+    {x2_13g,    PHYHUB_IF_X2,     13000},
+    {kr4_25g45, PHYHUB_IF_KR4,    25450},
+    {x2_15g75,  PHYHUB_IF_X2,     15750},
+    {x4_31g5,   PHYHUB_IF_XGMII,  31500},
+    {kr4_31g5,  PHYHUB_IF_KR4,    31500},
+    {cx2_20g,   PHYHUB_IF_CX2,    20000},
+    {x2_20g,    PHYHUB_IF_X2,     20000, 21000},
+    {x4_40g,    PHYHUB_IF_XGMII,  40000, 42000},
+    {kr_10g,    PHYHUB_IF_KR,     10000, 11000, 12000},
+    {xfi_11g,   PHYHUB_IF_XFI,    11000},
+    {kr2_20g,   PHYHUB_IF_KR2,    20000, 21000, 25000},
+    {cr2_20g,   PHYHUB_IF_CR2,    20000, 21000, 25000},
+    {kr2_21g,   PHYHUB_IF_KR2,    21000},
+    {kr4_40g,   PHYHUB_IF_KR4,    40000, 42000, 48000},
+    {cr4_40g,   PHYHUB_IF_CR4,    40000},
+    {kr4_42g,   PHYHUB_IF_KR4,    42000},
+    {gang_100g, PHYHUB_IF_CR10,  100000},
+    {gang_106g, PHYHUB_IF_CAUI,  106000},
+    {gang_120g, PHYHUB_IF_CAUI,  120000},
+    {gang_127g, PHYHUB_IF_CAUI,  127000},
+    {x1_5g,     PHYHUB_IF_1000X,   5000},
+    {x4_10g5,   PHYHUB_IF_XGMII,  10500},
+    {x1_10m,    PHYHUB_IF_SGMII,     10},
+    {x1_100m,   PHYHUB_IF_SGMII,    100},
+    {x1_1g,     PHYHUB_IF_SGMII,   1000},
+    {x1_2g5,    PHYHUB_IF_SGMII,   2500},
 };
 // clang-format on
 
@@ -37,30 +68,33 @@ constexpr bits encoding_option = pcs(0xC111, 10);
 uint32_t rate_of(const phy& port, const id_row& row, uint32_t ref_clock) {
     const bool slow_clock = ref_clock == PHYHUB_REFCLK_125;
     const uint32_t pll_mode = slow_clock ? qsce_pcs_pll_mode_get(port.on) : port.on.get(port.pmd.pll_code);
-    if (row.with_pll_70 && pll_mode == (slow_clock ? 17 : 12)) return row.with_pll_70;
-    return row.with_pll_80 && pll_mode == (slow_clock ? 15 : 13) ? row.with_pll_80 : row.mbps;
+    if (row.with_pll_70 && pll_mode == (slow_clock ? qsce_pll_87p5 : qsce_pll_70)) return row.with_pll_70;
+    if (row.with_pll_80 && pll_mode == (slow_clock ? qsce_pll_100 : qsce_pll_80)) return row.with_pll_80;
+    return row.mbps;
 }
 
 // Most ids serve several media.
 uint32_t type_of(const phy& port, const id_row& row, const uc_lane_config& lane) {
-    const bool cable = lane.media == 1, fibre = lane.media == 2;
-    if (row.mbps >= 100000) return cable ? PHYHUB_IF_CR10 : fibre ? PHYHUB_IF_SR10 : PHYHUB_IF_CAUI;
-
+    const bool cable = lane.media == media_cable, fibre = lane.media == media_optical;
     switch (row.id) {
-    case 3:
-    case 55:
-    case 56: return fibre ? PHYHUB_IF_1000X : PHYHUB_IF_SGMII;
-    case 6: return fibre ? PHYHUB_IF_SR : PHYHUB_IF_SGMII;
-    case 28:
-        if (qsce_phy_autoneg_get(port).control.enable) return PHYHUB_IF_KR;
+    case slow_1g:
+    case x1_1g:
+    case x1_2g5: return fibre ? PHYHUB_IF_1000X : PHYHUB_IF_SGMII;
+    case slow_2g5: return fibre ? PHYHUB_IF_SR : PHYHUB_IF_SGMII;
+    case kr_10g:
+        if (qsce_pcs_an_get(port.first_lane().on).enable) return PHYHUB_IF_KR;
         return fibre ? PHYHUB_IF_SFI : cable ? PHYHUB_IF_CR : lane.equaliser ? PHYHUB_IF_KR : PHYHUB_IF_XFI;
-    case 29: return fibre ? PHYHUB_IF_SFI : PHYHUB_IF_XFI;
-    case 30: return cable ? PHYHUB_IF_CR2 : PHYHUB_IF_KR2;
-    case 33:
+    case xfi_11g: return fibre ? PHYHUB_IF_SFI : PHYHUB_IF_XFI;
+    case kr2_20g: return cable ? PHYHUB_IF_CR2 : PHYHUB_IF_KR2;
+    case kr4_40g:
         if (fibre) return PHYHUB_IF_SR4;
-        if (lane.media == 0 && port.on.get(encoding_option)) return PHYHUB_IF_KR4;
+        if (lane.media == media_backplane && port.on.get(encoding_option)) return PHYHUB_IF_KR4;
         [[fallthrough]];
-    case 35: return cable ? PHYHUB_IF_CR4 : lane.equaliser ? PHYHUB_IF_KR4 : PHYHUB_IF_XLAUI;
+    case kr4_42g: return cable ? PHYHUB_IF_CR4 : lane.equaliser ? PHYHUB_IF_KR4 : PHYHUB_IF_XLAUI;
+    case gang_100g:
+    case gang_106g:
+    case gang_120g:
+    case gang_127g: return cable ? PHYHUB_IF_CR10 : fibre ? PHYHUB_IF_SR10 : PHYHUB_IF_CAUI;
     default: return row.type;
     }
 }
@@ -73,8 +107,9 @@ interface_rate qsce_speed_id_to_interface(const phy& port, uint32_t ref_clock, c
     const id_row* const row = std::ranges::find(ids, on.get(reg::final_speed_id), &id_row::id);
     if (row == std::end(ids)) return {PHYHUB_IF_SGMII, 0};
 
-    const bool is_rxaui = row->id == 15 || row->id == 16;
-    if (is_rxaui && on.get(port.pmd.osr_forced) && on.get(port.pmd.osr_mode) == 1) return {PHYHUB_IF_RXAUI, 5000};
+    const bool is_rxaui = row->id == rxaui_10g || row->id == x2_10g;
+    if (is_rxaui && on.get(port.pmd.osr_forced) && on.get(port.pmd.osr_mode) == qsce_osr_twice)
+        return {PHYHUB_IF_RXAUI, 5000};
     return {type_of(port, *row, lane), rate_of(port, *row, ref_clock)};
 }
 

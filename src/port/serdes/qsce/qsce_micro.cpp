@@ -1,5 +1,6 @@
 // The microcontroller of qsce: its RAM window, and the coding of its words.
 #include "port/serdes/qsce/qsce_pmd.h"
+#include <cstdlib>
 
 namespace serdes {
 namespace {
@@ -63,17 +64,19 @@ void cleared_check(const lanes& on) {
 }
 
 void qsce_pmd_ucode_load(const micro_family&, const lanes& on, std::span<const uint8_t> image) {
-    const auto padded = static_cast<uint32_t>(image.size() + 7) & ~7U;
+    constexpr uint32_t clear_us = 300;
+    if (!image.data()) return on.fail(bad_selector);
 
+    const auto padded = static_cast<uint32_t>(image.size() + 7) & ~7U; // the RAM takes eight bytes at a time
     on.set(qsce_uc_released, 0);
     bus_restart(on);
     on.set({{by_bytes, 0}, {address, 0}, {clear, 0}, {clear, 1}, {clear, 0}});
-    on.wait(300);
+    on.wait(clear_us);
     cleared_check(on);
 
     on.set(block_last, padded - 1);
     on.set({{address, 0}, {block_stop, 0}, {block_writes, 1}, {block_runs, 1}});
-    for (size_t i = 0; i < padded / 2; ++i) on.set(write_data, ucode_word(image, i));
+    for (size_t i = 0; i < std::max(padded / 2, 1U); ++i) on.set(write_data, ucode_word(image, i));
     on.set({{block_writes, 0}, {block_runs, 0}, {block_stop, 1}});
 
     const bool failed = on.get(load_errors);
@@ -82,10 +85,11 @@ void qsce_pmd_ucode_load(const micro_family&, const lanes& on, std::span<const u
 }
 
 void qsce_pmd_uc_ram_clear(const lanes& on) {
+    constexpr uint32_t clear_us = 500;
     on.set(loader_off, 0);
     bus_restart(on);
     on.set({{address, 0}, {clear, 0}, {clear, 1}});
-    on.wait(500);
+    on.wait(clear_us);
     on.set(clear, 0);
     cleared_check(on);
 }
@@ -99,21 +103,16 @@ uc_core_config core_config_of(const micro_family& micro, uint32_t word) {
 }
 
 uint32_t core_word_of(const micro_family& micro, const uc_core_config& config) {
-    const uint32_t code = config.vco_mhz ? (config.vco_mhz - micro.lowest_vco_mhz) / vco_step_mhz : config.vco_code;
-    return code << 1 | (config.core_cfg_from_pcs & 1);
-}
-
-// A ladder of 32 steps, which are twice as high from the 23rd on.
-uint32_t qsce_pmd_eye_v_scale(uint32_t step, bool wide_range) {
-    const uint32_t units = step <= 22 ? step : 2 * step - 22;
-    return wide_range ? (25 * units + 2) / 4 : (75 * units + 10) / 20;
+    const uint32_t code_of_rate = config.vco_mhz / vco_step_mhz - micro.lowest_vco_mhz / vco_step_mhz;
+    return (config.vco_mhz ? code_of_rate : config.vco_code) << 1 | (config.core_cfg_from_pcs & 1);
 }
 
 uint32_t eye_height(const micro_family&, const lanes& on, uint8_t eighths) {
+    constexpr int32_t top_step = 31;
     const bool wide_range = on.get(eye_range);
-    const uint32_t step = eighths / 8U, below = qsce_pmd_eye_v_scale(step, wide_range);
-    const uint32_t above = qsce_pmd_eye_v_scale(std::min(step + 1, 31U), wide_range);
-    return below + (above - below) * (eighths % 8U) / 8;
+    const int32_t step = eighths / 8, below = qsce_pmd_eye_v_scale(step, wide_range);
+    const int32_t above = qsce_pmd_eye_v_scale(std::min(step + 1, top_step), wide_range);
+    return static_cast<uint32_t>(below + (above - below) * (eighths % 8) / 8);
 }
 
 constexpr micro_generation generation = {
@@ -130,6 +129,14 @@ constexpr micro_generation generation = {
     .eye_height = eye_height,
 };
 
+}
+
+// Beyond the 22nd, the steps are twice as high.
+int32_t qsce_pmd_eye_v_scale(int32_t step, bool wide_range) {
+    constexpr int32_t fine_steps = 22;
+    const int32_t steps = std::abs(step), units = steps <= fine_steps ? steps : 2 * steps - fine_steps;
+    const int32_t height = wide_range ? (25 * units + 2) / 4 : (75 * units + 10) / 20;
+    return step < 0 ? -height : height;
 }
 
 constexpr micro_family qsce_micro = {

@@ -10,11 +10,12 @@ constexpr bits id_in_set = pcs(first_set, 15, 8);
 struct field_override {
     uint32_t type;
     bits field, enable;
-    bits in_set; // the first of them
+    bits in_set; // in the first of the four
 };
 
 // clang-format off
 constexpr field_override overrides[] = {
+  // type, field              enable           in a set
     { 5, pcs(0xC113, 15, 14), pcs(0xC060, 11), pcs(0x9272, 11, 10)},
     { 6, pcs(0xC111, 4, 2),   pcs(0xC060, 9),  pcs(0x9272, 2, 0)},
     { 7, pcs(0xA023, 10),     pcs(0xC060, 2),  pcs(0x9274, 10)},

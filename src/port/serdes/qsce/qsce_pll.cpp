@@ -6,12 +6,20 @@ namespace serdes {
 namespace {
 
 // clang-format off
-constexpr bits fractional    = pmd(0xD0B8, 15),   fraction_enables = pmd(0xD0B8, 15, 14);
+constexpr bits fractional    = pmd(0xD0B8, 15),    fraction_runs   = pmd(0xD0B8, 14);
 constexpr bits integer_part  = pmd(0xD0B8, 13, 4), fraction_modes  = pmd(0xD0B8, 3, 2);
 constexpr bits fraction_high = pmd(0xD0B8, 1, 0),  fraction_low    = pmd(0xD0B7);
-constexpr bits loop_forced   = pmd(0xD0B4, 14),    loop_low        = pmd(0xD0B4, 9, 8), loop_high = pmd(0xD0B4, 13, 12);
+constexpr bits loop_forced   = pmd(0xD0B4, 14);
+constexpr bits loop_low      = pmd(0xD0B4, 9, 8),  loop_high       = pmd(0xD0B4, 13, 12);
 constexpr bits halved        = pmd(0xD0B1, 6),     fraction_filter = pmd(0xD0B1, 5, 3);
 constexpr bits d0b1_bit7     = pmd(0xD0B1, 7),     d0b6_bit5       = pmd(0xD0B6, 5);
+
+// Every setting starts from the multiplier 66 with nothing forced.
+constexpr step plain_pll[] = {
+    {integer_part, 0}, {fraction_high, 0}, {fraction_low, 0}, {fraction_modes, 0}, {fractional, 0}, {fraction_runs, 0},
+    {loop_forced, 0},  {loop_high, 0},     {loop_low, 0},     {halved, 0},         {d0b1_bit7, 0},  {d0b6_bit5, 0},
+    {fraction_filter, 0},
+};
 // clang-format on
 
 struct divider {
@@ -27,6 +35,7 @@ struct divider {
 // By id. Where several have one code, the table names the multiplier of the one that is read back; 0 for the others.
 // clang-format off
 constexpr divider dividers[] = {
+  // code, tenths, loop, halved, integer, fraction
     { 2,  400, 3, 2, true},
     { 3,  420, 3, 2, true},
     { 0,  460},
@@ -54,8 +63,7 @@ constexpr divider dividers[] = {
 };
 // clang-format on
 
-constexpr uint32_t mode_80 = 13, mode_82p5 = 16, mode_87p5 = 17;
-constexpr uint32_t div_80_at_125 = 14, div_82p5 = 18, div_87p5 = 19;
+constexpr uint32_t div_66 = 9, div_80_at_125 = 14, div_82p5 = 18, div_87p5 = 19;
 
 template <class Test> std::optional<uint32_t> find_id(Test test) {
     const divider* const found = std::ranges::find_if(dividers, test);
@@ -67,26 +75,36 @@ std::optional<uint32_t> id_of_code(uint32_t code) {
     return find_id([=](const divider& row) { return row.code == code && row.integer == 0 && row.tenths != 0; });
 }
 
+void fraction_write(const lanes& on, const divider& row) {
+    on.set(integer_part, row.integer);
+    on.set(fraction_low, row.fraction);
+    on.set(fraction_high, row.fraction >> 16);
+    on.set({{fractional, 1}, {fraction_runs, 1}});
 }
 
+void loop_write(const lanes& on, const divider& row) {
+    on.set({{loop_forced, 1}, {loop_low, row.loop_low}, {loop_high, row.loop_high}, {halved, row.halved}});
+}
+
+}
+
+// A refused setting leaves the PLL as it runs.
 void qsce_pmd_pll_div_set(const lanes& on, uint32_t id) {
     core_held_check(qsce_pmd, on);
     if (id >= std::size(dividers)) return on.fail(bad_pll_setting);
 
+    on.set(qsce_pmd.pll_code, qsce_pll_66);
+    on.set(plain_pll);
+
     const divider& row = dividers[id];
-    const bool is_fractional = row.integer != 0;
-    on.set({{fraction_enables, 0}, {qsce_pmd.pll_code, row.code}, {integer_part, row.integer}});
-    on.set(fraction_low, row.fraction);
-    on.set(fraction_high, row.fraction >> 16);
-    on.set(fraction_modes, 0);
-    on.set(fraction_enables, is_fractional ? 3 : 0);
-    on.set({{loop_forced, row.loop_low != 0 || row.loop_high != 0},
-            {loop_low, row.loop_low},
-            {loop_high, row.loop_high},
-            {halved, row.halved},
-            {d0b1_bit7, 0},
-            {d0b6_bit5, row.d0b6_bit5}});
-    on.set(fraction_filter, is_fractional ? 7 : 0);
+    if (row.integer == 0) {
+        on.set(qsce_pmd.pll_code, row.code);
+        if (row.loop_low != 0 || row.loop_high != 0) loop_write(on, row);
+        return;
+    }
+    fraction_write(on, row);
+    loop_write(on, row);
+    on.set({{d0b6_bit5, row.d0b6_bit5}, {fraction_filter, 7}});
 }
 
 uint32_t qsce_pmd_pll_div_get(const lanes& on) {
@@ -101,7 +119,7 @@ uint32_t qsce_pmd_pll_div_get(const lanes& on) {
 }
 
 uint32_t qsce_pmd_pll_div_to_multiplier(uint32_t id) {
-    return id < std::size(dividers) && dividers[id].tenths != 0 ? dividers[id].tenths : 660;
+    return id < std::size(dividers) && dividers[id].tenths != 0 ? dividers[id].tenths : dividers[div_66].tenths;
 }
 
 std::optional<uint32_t> qsce_pmd_pll_div_to_mode_code(uint32_t id) {
@@ -110,26 +128,27 @@ std::optional<uint32_t> qsce_pmd_pll_div_to_mode_code(uint32_t id) {
 }
 
 std::optional<uint32_t> qsce_pll_mode_to_div(uint32_t code, uint32_t ref_clock) {
-    if (code == mode_82p5) return div_82p5;
-    if (code == mode_87p5) return div_87p5;
-    return code == mode_80 && ref_clock == PHYHUB_REFCLK_125 ? div_80_at_125 : id_of_code(code);
+    if (code == qsce_pll_82p5) return div_82p5;
+    if (code == qsce_pll_87p5) return div_87p5;
+    return code == qsce_pll_80 && ref_clock == PHYHUB_REFCLK_125 ? div_80_at_125 : id_of_code(code);
 }
 
 uint32_t qsce_pcs_pll_mode_get(const lanes& on) {
     if (!on.get(fractional)) return on.get(qsce_pmd.pll_code);
 
     const uint32_t integer = on.get(integer_part) & 0xFF;
-    if (integer == dividers[div_82p5].integer) return mode_82p5;
+    if (integer == dividers[div_82p5].integer) return qsce_pll_82p5;
     if (integer != dividers[div_87p5].integer) on.fail(PHYHUB_E_VALUE);
-    return mode_87p5;
+    return qsce_pll_87p5;
 }
 
 uint32_t qsce_pll_mode_to_vco(uint32_t code, uint32_t ref_clock) {
     constexpr uint8_t multipliers[] = {46, 72, 40, 42, 48, 50, 52, 54, 60, 64, 66, 68, 70, 80, 92, 100, 82, 87};
     constexpr uint32_t half_of_125 = 62;
 
-    const bool has_half = (code == mode_82p5 || code == mode_87p5) && ref_clock == PHYHUB_REFCLK_125;
-    return vco_mhz(ref_clock, multipliers[code < std::size(multipliers) ? code : qsce_pll_66]) + has_half * half_of_125;
+    const bool has_half = (code == qsce_pll_82p5 || code == qsce_pll_87p5) && ref_clock == PHYHUB_REFCLK_125;
+    const uint32_t multiplier = multipliers[code < std::size(multipliers) ? code : uint32_t{qsce_pll_66}];
+    return vco_mhz(ref_clock, multiplier) + (has_half ? half_of_125 : 0);
 }
 
 }

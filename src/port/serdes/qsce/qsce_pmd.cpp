@@ -18,6 +18,7 @@ constexpr tx_parameter tx_parameters[] = {
 
 // With divider ids in the place of the PLL's codes.
 constexpr pll_rate rates[] = {
+  // clock, Mb/s, VCO, id, oversampling
     {0,  6250,  6250,  0, 0}, {0, 3125,  6250,  0, 1}, {0, 1250, 6250, 0, 5},
     {0, 10312, 10312,  9, 0},
     {0, 10937, 10937, 11, 0},
@@ -39,8 +40,10 @@ constexpr struct { int8_t least, most; } dfe_ranges[] = {{-128, 63}, {-31, 31}, 
 // What the override register can force. The first two taps have a share for even bits and one for odd bits.
 enum : uint16_t { vga, dfe1, dfe1_even, dfe1_odd, dfe2, dfe2_even, dfe2_odd, dfe3, dfe4, dfe5, sign2_even, sign2_odd };
 
+constexpr bits override_code = pmd(0xD02B, 13, 9), override_value = pmd(0xD02B, 8, 0), override_now = pmd(0xD02B, 15);
+
 void force(const lanes& on, uint16_t what, int value) {
-    on.set({{pmd(0xD02B, 13, 9), what}, {pmd(0xD02B, 8, 0), static_cast<uint16_t>(value)}, {pmd(0xD02B, 15), 1}});
+    on.set({{override_code, what}, {override_value, static_cast<uint16_t>(value)}, {override_now, 1}});
 }
 
 void qsce_pmd_vga_set(const pmd_family& family, const lanes& on, uint8_t value) {
@@ -108,7 +111,7 @@ constexpr pmd_family qsce_pmd = {
     .osr_mode = pmd(0xD080, 3, 0),
     .osr_forced = pmd(0xD080, 15),
     .osr_resolved = pmd(0xD08C, 3, 0),
-    .training_switch = pmd(0x0096, 1, 0),
+    .training_restart = pmd(0x0096, 0),
     .tx_invert = pmd(0xD0E3, 0),
     .rx_invert = pmd(0xD0D3, 0),
     .tx_disable = pmd(0xD118, 0),

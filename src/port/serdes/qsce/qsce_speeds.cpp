@@ -5,7 +5,9 @@
 namespace serdes {
 namespace {
 
-constexpr uint32_t gang_mbps = 100000, slow_multiplier = 40;
+using namespace qsce_id;
+
+constexpr uint32_t gang_mbps = 100000, wide_gang_mbps = 120000, slow_multiplier = 40;
 
 // What a rule can ask of a request: modes of its interface, and these.
 constexpr uint32_t encoded = PHYHUB_MODE_ALTERNATIVE, variant = PHYHUB_MODE_VARIANT, fibre = PHYHUB_MODE_OPTICAL;
@@ -18,7 +20,6 @@ constexpr uint64_t KR = 1ULL << PHYHUB_IF_KR, KR4 = 1ULL << PHYHUB_IF_KR4, CR4 =
                    XAUI = 1ULL << PHYHUB_IF_XAUI, RXAUI = 1ULL << PHYHUB_IF_RXAUI, X2 = 1ULL << PHYHUB_IF_X2,
                    XLAUI = 1ULL << PHYHUB_IF_XLAUI;
 
-enum : uint8_t { backplane_media, cable_media, optical_media };
 constexpr bool trains = true;
 constexpr std::nullopt_t usual = std::nullopt;
 
@@ -30,101 +31,89 @@ struct rule {
     uint8_t id;
     bool can_train = false;
     std::optional<bool> equaliser = {};
-    std::optional<uint8_t> media = {};
+    std::optional<uint32_t> media = {};
 };
 
 // clang-format off
 constexpr rule rules[] = {
-    {    10, any,     slow_pll,   1}, {  10, any, 0, 53},
-    {   100, any,     slow_pll,   2}, { 100, any, 0, 54},
-    {  1000, any,     slow_pll,   3}, {1000, any, 0, 55},
-    {  2500, any,     slow_pll,   6}, {2500, any, 0, 56},
-    {  5000, RXAUI,   variant,   16},
-    {  5000, RXAUI,   0,         15},
-    {  5000, any,     slow_pll,   7}, {5000, any, 0, 49},
-    { 10000, XAUI,    0,          9},
-    { 10000, RXAUI,   variant,   16},
-    { 10000, RXAUI,   0,         15},
-    { 10000, X2,      0,         16},
-    { 10000, XGMII,   0,          9, trains},
-    { 10000, XFI_SFI, 0,         28, trains, false},
-    { 10000, KR,      0,         28, trains, true},
-    { 10000, any,     fibre,     28, trains, false},
-    { 10000, any,     0,         28, trains},
-    { 10500, any,     0,         50},
-    { 11000, any,     encoded,   29, trains},
-    { 11000, any,     0,         28, trains},
-    { 12000, RXAUI,   0,          0},
-    { 12000, XFI_SFI, 0,         28, trains, false},
-    { 12000, any,     0,         28, trains},
-    { 13000, RXAUI,   0,         20},
-    { 13000, any,     0,         11},
-    { 15000, any,     0,         12},
-    { 15750, any,     encoded,   22},
-    { 16000, any,     0,         13},
-    { 20000, KR2_CR2, 0,         30, trains},
-    { 20000, RXAUI,   0,         26, trains},
-    { 20000, any,     variant,   17},
-    { 20000, any,     0,         14},
-    { 21000, RXAUI,   0,         26},
-    { 21000, KR2_CR2, 0,         32},
-    { 21000, any,     0,         19},
-    { 25000, any,     two_lanes, 30, trains},
-    { 25000, any,     0,         21},
-    { 25450, any,     0,         21},
-    { 30000, any,     0,         23},
-    { 32000, any,     0,         23},
-    { 40000, XLAUI,   0,         33, trains, false, backplane_media},
-    { 40000, any,     fibre,     33, trains, false, optical_media},
-    { 40000, CR4,     0,         33, trains, usual, cable_media},
-    { 40000, XGMII,   0,         27, trains},
-    { 40000, ~KR4,    encoded,   27, trains},
-    { 40000, any,     0,         33, trains, usual, backplane_media},
-    { 42000, KR4,     encoded,   35, trains},
-    { 42000, CR4,     encoded,   35, trains, usual, cable_media},
-    { 42000, XGMII,   0,         27, trains},
-    { 42000, any,     encoded,   27, trains},
-    { 42000, any,     0,         35, trains},
-    { 48000, any,     0,         33, trains, false, backplane_media},
-    {100000, any,     0,         36, trains},
-    {106000, any,     0,         37, trains},
-    {107000, any,     0,         37, trains},
-    {120000, any,     0,         38, trains},
-    {127000, any,     0,         39, trains},
+  // Mb/s    types    needs      id                 equaliser, media
+    {    10, any,     slow_pll,  slow_10m},
+    {    10, any,     0,         x1_10m},
+    {   100, any,     slow_pll,  slow_100m},
+    {   100, any,     0,         x1_100m},
+    {  1000, any,     slow_pll,  slow_1g},
+    {  1000, any,     0,         x1_1g},
+    {  2500, any,     slow_pll,  slow_2g5},
+    {  2500, any,     0,         x1_2g5},
+    {  5000, RXAUI,   variant,   x2_10g},
+    {  5000, RXAUI,   0,         rxaui_10g},
+    {  5000, any,     slow_pll,  slow_5g},
+    {  5000, any,     0,         x1_5g},
+    { 10000, XAUI,    0,         kx4_10g},
+    { 10000, RXAUI,   variant,   x2_10g},
+    { 10000, RXAUI,   0,         rxaui_10g},
+    { 10000, X2,      0,         x2_10g},
+    { 10000, XGMII,   0,         kx4_10g,   trains},
+    { 10000, XFI_SFI, 0,         kr_10g,    trains, false},
+    { 10000, KR,      0,         kr_10g,    trains, true},
+    { 10000, any,     fibre,     kr_10g,    trains, false},
+    { 10000, any,     0,         kr_10g,    trains},
+    { 10500, any,     0,         x4_10g5},
+    { 11000, any,     encoded,   xfi_11g,   trains},
+    { 11000, any,     0,         kr_10g,    trains},
+    { 12000, RXAUI,   0,         none},
+    { 12000, XFI_SFI, 0,         kr_10g,    trains, false},
+    { 12000, any,     0,         kr_10g,    trains},
+    { 13000, RXAUI,   0,         x2_13g},
+    { 13000, any,     0,         x4_13g},
+    { 15000, any,     0,         x4_15g},
+    { 15750, any,     encoded,   x2_15g75},
+    { 16000, any,     0,         x4_16g},
+    { 20000, KR2_CR2, 0,         kr2_20g,   trains},
+    { 20000, RXAUI,   0,         x2_20g,    trains},
+    { 20000, any,     variant,   x4_20g},
+    { 20000, any,     0,         cx4_20g},
+    { 21000, RXAUI,   0,         x2_20g},
+    { 21000, KR2_CR2, 0,         kr2_21g},
+    { 21000, any,     0,         cx4_21g},
+    { 25000, any,     two_lanes, kr2_20g,   trains},
+    { 25000, any,     0,         kr4_25g45},
+    { 25450, any,     0,         kr4_25g45},
+    { 30000, any,     0,         x4_31g5},
+    { 32000, any,     0,         x4_31g5},
+    { 40000, XLAUI,   0,         kr4_40g,   trains, false, media_backplane},
+    { 40000, any,     fibre,     kr4_40g,   trains, false, media_optical},
+    { 40000, CR4,     0,         kr4_40g,   trains, usual, media_cable},
+    { 40000, XGMII,   0,         x4_40g,    trains},
+    { 40000, ~KR4,    encoded,   x4_40g,    trains},
+    { 40000, any,     0,         kr4_40g,   trains, usual, media_backplane},
+    { 42000, KR4,     encoded,   kr4_42g,   trains},
+    { 42000, CR4,     encoded,   kr4_42g,   trains, usual, media_cable},
+    { 42000, XGMII,   0,         x4_40g,    trains},
+    { 42000, any,     encoded,   x4_40g,    trains},
+    { 42000, any,     0,         kr4_42g,   trains},
+    { 48000, any,     0,         kr4_40g,   trains, false, media_backplane},
+    {100000, any,     0,         gang_100g, trains},
+    {106000, any,     0,         gang_106g, trains},
+    {107000, any,     0,         gang_106g, trains},
+    {120000, any,     0,         gang_120g, trains},
+    {127000, any,     0,         gang_127g, trains},
 };
-constexpr rule other_rates = {0, any, 0, 53};
-
-constexpr uint8_t no_pll = 18;
-
-// The first row also has id 0, so that the zeros that fill the others' lists don't count.
-constexpr qsce_speed_entry_t entries[] = {
-    {{0, 1, 2, 3},                 5, { 2,  5},     false, true},
-    {{5},                          8, {10, 16},     false, true},
-    {{6},                          1, { 2,  5},     false, true},
-    {{7, 16},                      0, { 2,  5},     true,  false},
-    {{9},                          1, { 2,  5},     false, false},
-    {{11},                         1, { 6, no_pll}, false, true},
-    {{12},                         1, { 8, no_pll}, false, true},
-    {{13},                         1, { 9, 13},     false, true},
-    {{14, 15},                     0, { 2,  5},     false, true},
-    {{17},                         0, { 2,  5},     true,  true},
-    {{18, 19, 20, 21},             0, { 3, no_pll}, true,  false},
-    {{22, 23, 24},                 0, { 6, no_pll}, true,  false},
-    {{26, 27, 28, 30, 33, 36, 38}, 0, {10, 16},     true,  false},
-    {{29, 32, 35, 37, 39},         0, {12, 17},     true,  false},
-    {{49},                         1, {10, 16},     false, false},
-    {{50},                         1, { 3,  3},     false, false},
-    {{53, 54, 55},                 8, {10, 16},     false, false},
-    {{56},                         3, {10, 16},     false, false},
-};
+constexpr rule other_rates = {0, any, 0, x1_10m};
 
 // Rates that run the id of a slower one from a faster PLL.
 constexpr struct {
     uint32_t mbps, needs;
-    uint8_t pll_mode[2];
+    uint8_t pll_mode[2]; // by reference clock
 } faster_plls[] = {
-    {11000, 0, {12, 17}}, {21000, two_lanes, {12, 17}}, {42000, 0, {12, 17}}, {106000, 0, {12, 17}}, {127000, 0, {12, 17}},
-    {12000, 0, {13, 15}}, {25000, two_lanes, {13, 15}}, {48000, 0, {13, 15}},
+    { 11000, 0,         {qsce_pll_70, qsce_pll_87p5}},
+    { 21000, two_lanes, {qsce_pll_70, qsce_pll_87p5}},
+    { 42000, 0,         {qsce_pll_70, qsce_pll_87p5}},
+    {106000, 0,         {qsce_pll_70, qsce_pll_87p5}},
+    {127000, 0,         {qsce_pll_70, qsce_pll_87p5}},
+    { 12000, 0,         {qsce_pll_80, qsce_pll_100}},
+    { 25000, two_lanes, {qsce_pll_80, qsce_pll_100}},
+    { 48000, 0,         {qsce_pll_80, qsce_pll_100}},
 };
 // clang-format on
 
@@ -154,11 +143,11 @@ clocking raw_clocking(const phy& port, const phyhub_phy_inf_config_t& config) {
     const pll_rate rate = speed_to_pll(port.pmd, {port.on.access(), refusal}, config.ref_clock, config.data_rate);
     const std::optional<uint32_t> pll_mode = qsce_pmd_pll_div_to_mode_code(rate.pll_code);
     if (refusal != 0 || !pll_mode) port.on.fail(PHYHUB_E_VALUE);
-    return {pll_mode.value_or(no_pll), rate.osr_mode};
+    return {pll_mode.value_or(qsce_no_pll), rate.osr_mode};
 }
 
 clocking pcs_clocking(const phyhub_phy_inf_config_t& config, uint32_t traits, const qsce_speed_entry_t& entry) {
-    const uint32_t osr_mode = is_half_rxaui(config) ? 1 : entry.osr_mode;
+    const uint32_t osr_mode = is_half_rxaui(config) ? qsce_osr_twice : entry.osr_mode;
     for (const auto& row : faster_plls) {
         if (row.mbps == config.data_rate && (traits & row.needs) == row.needs && config.ref_clock <= PHYHUB_REFCLK_125)
             return {row.pll_mode[config.ref_clock], osr_mode};
@@ -170,7 +159,9 @@ clocking choose_clocking(const phy& port, const phyhub_phy_inf_config_t& config,
     const qsce_speed_entry_t& entry = qsce_speed_entry_of(id);
     const clocking own =
         config.type == PHYHUB_IF_RAW ? raw_clocking(port, config) : pcs_clocking(config, traits, entry);
-    const auto given = config.pll_override ? pll_override_lookup(*config.pll_override, port.place().first, id) : usual;
+    if (!config.pll_override) return own;
+
+    const auto given = pll_override_lookup(*config.pll_override, port.place().first, id);
     if (!given) return own;
     return {given->pll_code, given->osr_mode < 0x8000 ? given->osr_mode : uint32_t{entry.osr_mode}};
 }
@@ -178,12 +169,12 @@ clocking choose_clocking(const phy& port, const phyhub_phy_inf_config_t& config,
 uint32_t media_of(const phyhub_phy_inf_config_t& config) {
     switch (config.type) {
     case PHYHUB_IF_XFI:
-    case PHYHUB_IF_SGMII: return backplane_media;
-    case PHYHUB_IF_SFP_CABLE: return cable_media;
+    case PHYHUB_IF_SGMII: return media_backplane;
+    case PHYHUB_IF_SFP_CABLE: return media_cable;
     case PHYHUB_IF_SR:
     case PHYHUB_IF_SFI:
     case PHYHUB_IF_1000X:
-    case PHYHUB_IF_LR: return optical_media;
+    case PHYHUB_IF_LR: return media_optical;
     default: return media_code(medium::as_asked, config.modes);
     }
 }
@@ -198,30 +189,37 @@ uc_lane_config lane_word(const phy& port, uint32_t flags, const phyhub_phy_inf_c
     uc_lane_config lane = phy_firmware_lane_config_get(port);
     lane.an_from_pcs = lane.an_enabled = lane.option8 = 0;
     lane.forced_speed = 1;
-    lane.media = chosen.media ? *chosen.media : media_of(config);
+    lane.media = chosen.media.value_or(media_of(config));
     lane.option7 = is_unscrambled(flags, entry);
     lane.equaliser = chosen.equaliser.value_or(entry.equalises || lane.equaliser);
     return lane;
 }
 
-void coding_set(const phy& port, uint32_t flags, const phyhub_phy_inf_config_t& config, const rule& chosen) {
+void codec_set(const lanes& on, bool is_encoded) {
     constexpr uint16_t rx_codec_bits = 0x3200;
-    const lanes& on = port.on;
-    if (chosen.needs & slow_pll && chosen.mbps <= 2500) port.first_lane().on.set(qsce_reg::pll_is_66, 0);
-    if (is_half_rxaui(config)) qsce_pcs_field_override_set(on, qsce_credit_period, 4);
-
-    const uint32_t codec = config.modes & encoded ? 0xFFFF : 0;
+    const uint32_t codec = is_encoded ? 0xFFFF : 0;
     on.set(reg::tx_codec, codec);
     on.modify(reg::rx_codec, rx_codec_bits, codec);
+}
 
-    const bool forced = flags & QSCE_SET_SCRAMBLED || is_unscrambled(flags, qsce_speed_entry_of(chosen.id));
+void scramblers_set(const lanes& on, uint32_t flags, const qsce_speed_entry_t& entry) {
+    const bool scrambled = flags & QSCE_SET_SCRAMBLED;
     for (const qsce_field scrambler : {qsce_tx_scrambler, qsce_rx_scrambler}) {
-        if (forced) {
-            qsce_pcs_field_override_set(on, scrambler, (flags & QSCE_SET_SCRAMBLED) != 0);
+        if (scrambled || is_unscrambled(flags, entry)) {
+            qsce_pcs_field_override_set(on, scrambler, scrambled);
         } else {
             qsce_pcs_field_override_clear(on, scrambler);
         }
     }
+}
+
+void pcs_prepare(const phy& port, uint32_t flags, const phyhub_phy_inf_config_t& config, const rule& chosen) {
+    constexpr uint32_t half_rxaui_credit_period = 4;
+    port_mode_update(port.on);
+    if (chosen.needs & slow_pll && chosen.id != slow_5g) port.first_lane().on.set(qsce_reg::pll_is_66, 0);
+    if (is_half_rxaui(config)) qsce_pcs_field_override_set(port.on, qsce_credit_period, half_rxaui_credit_period);
+    codec_set(port.on, config.modes & encoded);
+    scramblers_set(port.on, flags, qsce_speed_entry_of(chosen.id));
 }
 
 void pll_follow(const phy& port, uint32_t flags, uint32_t pll_mode, uint32_t ref_clock) {
@@ -250,8 +248,7 @@ void configure(const phy& port, uint32_t flags, const phyhub_phy_inf_config_t& c
     if (has_pcs) on.set(port.pmd.pcs_bypass, 0);
     training_write(port.pmd, on, false);
     const uc_lane_config lane = lane_word(port, flags, config, chosen);
-    port_mode_update(on);
-    coding_set(port, flags, config, chosen);
+    pcs_prepare(port, flags, config, chosen);
     osr_mode_set(port.pmd, on, clocks.osr_mode);
     pll_follow(port, flags, clocks.pll_mode, config.ref_clock);
 
@@ -270,32 +267,26 @@ void gang_leave(const lanes& on) { on.set({{qsce_reg::gang_width, 0}, {qsce_reg:
 void gang_set(const lanes& on, uint32_t flags, const phyhub_phy_inf_config_t& config) {
     if (!(config.modes & QSCE_MODE_GANGED)) return gang_leave(on);
 
-    const uint32_t swapped = (flags & QSCE_SET_GANG_SWAPPED) != 0;
-    on.set(qsce_reg::gang_width, config.data_rate >= 120000 ? 2 : config.data_rate >= gang_mbps);
-    if (config.modes & QSCE_MODE_CORE_B) return on.set(qsce_reg::gang_role, 2 - swapped);
-    if (config.modes & QSCE_MODE_CORE_C) return on.set(qsce_reg::gang_role, 1 + swapped);
+    const bool swapped = flags & QSCE_SET_GANG_SWAPPED;
+    on.set(qsce_reg::gang_width, config.data_rate >= wide_gang_mbps ? 2 : config.data_rate >= gang_mbps ? 1 : 0);
+    if (config.modes & QSCE_MODE_CORE_B) return on.set(qsce_reg::gang_role, swapped ? 1 : 2);
+    if (config.modes & QSCE_MODE_CORE_C) return on.set(qsce_reg::gang_role, swapped ? 2 : 1);
     if (config.modes & QSCE_MODE_CORE_A) on.set(qsce_reg::gang_role, 0);
 }
 
 void gang_speed_start(const phy& port, const phyhub_phy_inf_config_t& config) {
     const rule& chosen = find_rule(config, 0);
-    speed_start(port, chosen.mbps != 0 ? chosen.id : 0);
+    speed_start(port, &chosen == &other_rates ? uint8_t{none} : chosen.id);
 }
 
 void gang_media_set(const phy& core, const phyhub_phy_inf_config_t& config) {
     core.on.set({{reg::speed_runs, 0}, {core.pmd.lane_released, 0}});
     uc_lane_config lane = phy_firmware_lane_config_get(core);
-    lane.media = config.modes & fibre ? optical_media : config.type == PHYHUB_IF_CR10 ? cable_media : backplane_media;
+    lane.media = config.modes & fibre ? media_optical : config.type == PHYHUB_IF_CR10 ? media_cable : media_backplane;
     lane_config_write(core, lane);
     core.on.set(core.pmd.lane_released, 1);
 }
 
-}
-
-const qsce_speed_entry_t& qsce_speed_entry_of(uint8_t id) {
-    const auto* const found =
-        std::ranges::find_if(entries, [id](const auto& entry) { return std::ranges::count(entry.ids, id) > 0; });
-    return found == std::end(entries) ? entries[0] : *found;
 }
 
 void qsce_phy_interface_config_set(const phy& port, uint32_t flags, const phyhub_phy_inf_config_t& config) {

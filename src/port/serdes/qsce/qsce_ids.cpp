@@ -1,0 +1,63 @@
+#include "port/serdes/qsce/qsce_ids.h"
+#include "port/serdes/qsce/qsce_pmd.h"
+#include <algorithm>
+
+namespace serdes {
+namespace {
+
+using namespace qsce_id;
+
+// clang-format off
+constexpr qsce_speed_entry_t entries[] = {
+  // id       OSR   156.25 MHz   125 MHz        equalises, unscrambled
+    {none,      5, {qsce_pll_40, qsce_pll_50},   false, true},
+    {slow_10m,  5, {qsce_pll_40, qsce_pll_50},   false, true},
+    {slow_100m, 5, {qsce_pll_40, qsce_pll_50},   false, true},
+    {slow_1g,   5, {qsce_pll_40, qsce_pll_50},   false, true},
+    {kx_1g,     8, {qsce_pll_66, qsce_pll_82p5}, false, true},
+    {slow_2g5,  1, {qsce_pll_40, qsce_pll_50},   false, true},
+    {slow_5g,   0, {qsce_pll_40, qsce_pll_50},   true,  false},
+    {kx4_10g,   1, {qsce_pll_40, qsce_pll_50},   false, false},
+    {x4_13g,    1, {qsce_pll_52, qsce_no_pll},   false, true},
+    {x4_15g,    1, {qsce_pll_60, qsce_no_pll},   false, true},
+    {x4_16g,    1, {qsce_pll_64, qsce_pll_80},   false, true},
+    {cx4_20g,   0, {qsce_pll_40, qsce_pll_50},   false, true},
+    {rxaui_10g, 0, {qsce_pll_40, qsce_pll_50},   false, true},
+    {x2_10g,    0, {qsce_pll_40, qsce_pll_50},   true,  false},
+    {x4_20g,    0, {qsce_pll_40, qsce_pll_50},   true,  true},
+    {x2_10g5,   0, {qsce_pll_42, qsce_no_pll},   true,  false},
+    {cx4_21g,   0, {qsce_pll_42, qsce_no_pll},   true,  false},
+    {x2_13g,    0, {qsce_pll_42, qsce_no_pll},   true,  false},
+    {kr4_25g45, 0, {qsce_pll_42, qsce_no_pll},   true,  false},
+    {x2_15g75,  0, {qsce_pll_52, qsce_no_pll},   true,  false},
+    {x4_31g5,   0, {qsce_pll_52, qsce_no_pll},   true,  false},
+    {kr4_31g5,  0, {qsce_pll_52, qsce_no_pll},   true,  false},
+    {x2_20g,    0, {qsce_pll_66, qsce_pll_82p5}, true,  false},
+    {x4_40g,    0, {qsce_pll_66, qsce_pll_82p5}, true,  false},
+    {kr_10g,    0, {qsce_pll_66, qsce_pll_82p5}, true,  false},
+    {xfi_11g,   0, {qsce_pll_70, qsce_pll_87p5}, true,  false},
+    {kr2_20g,   0, {qsce_pll_66, qsce_pll_82p5}, true,  false},
+    {kr2_21g,   0, {qsce_pll_70, qsce_pll_87p5}, true,  false},
+    {kr4_40g,   0, {qsce_pll_66, qsce_pll_82p5}, true,  false},
+    {kr4_42g,   0, {qsce_pll_70, qsce_pll_87p5}, true,  false},
+    {gang_100g, 0, {qsce_pll_66, qsce_pll_82p5}, true,  false},
+    {gang_106g, 0, {qsce_pll_70, qsce_pll_87p5}, true,  false},
+    {gang_120g, 0, {qsce_pll_66, qsce_pll_82p5}, true,  false},
+    {gang_127g, 0, {qsce_pll_70, qsce_pll_87p5}, true,  false},
+    {x1_5g,     1, {qsce_pll_66, qsce_pll_82p5}, false, false},
+    {x4_10g5,   1, {qsce_pll_42, qsce_pll_42},   false, false},
+    {x1_10m,    8, {qsce_pll_66, qsce_pll_82p5}, false, false},
+    {x1_100m,   8, {qsce_pll_66, qsce_pll_82p5}, false, false},
+    {x1_1g,     8, {qsce_pll_66, qsce_pll_82p5}, false, false},
+    {x1_2g5,    3, {qsce_pll_66, qsce_pll_82p5}, false, false},
+};
+// clang-format on
+
+}
+
+const qsce_speed_entry_t& qsce_speed_entry_of(uint8_t id) {
+    const qsce_speed_entry_t* const found = std::ranges::find(entries, id, &qsce_speed_entry_t::id);
+    return found == std::end(entries) ? entries[0] : *found;
+}
+
+}
