@@ -77,3 +77,8 @@ std::optional<int> production::integer_result(Tcl_Interp* interp) {
     if (Tcl_GetIntFromObj(nullptr, Tcl_GetObjResult(interp), &value) != TCL_OK) return std::nullopt;
     return value;
 }
+
+const char* production::error_trail(Tcl_Interp* interp) {
+    const char* const trail = Tcl_GetVar(interp, "errorInfo", TCL_GLOBAL_ONLY);
+    return trail ? trail : "";
+}

@@ -24,5 +24,6 @@ words split_words(std::string_view text);
 bool evaluate(Tcl_Interp* interp, const words& command);
 bool attempt(Tcl_Interp* interp, const words& command);
 std::optional<int> integer_result(Tcl_Interp* interp);
+const char* error_trail(Tcl_Interp* interp); // of the command that failed last: its message, and where it was
 
 }

@@ -25,14 +25,27 @@ std::span<const test_group> groups_of(test_table table); // from A on
 
 enum class choice : uint8_t { off, on, skip };
 
+// How people name a test: C3.
+struct test_place {
+    char letter;
+    size_t number;
+};
+
+// The places that the run asks about, by the sysop table's tests; it asks the same places of a plain run.
+namespace sysop_test {
+inline constexpr test_place crystal{'A', 4};
+inline constexpr test_place plug{'C', 1}, prbs{'C', 2}, socket{'C', 3};
+inline constexpr test_place rodod_dma{'D', 2}, dazorez_dma{'D', 3}, firmware_dma{'D', 4};
+}
+
 // What is chosen of each test, whichever table its letter and number will be looked up in.
 struct test_matrix {
     static constexpr size_t group_size = 100;
     std::array<std::array<choice, group_size>, 10> groups{};
 
-    choice& at(char letter, size_t number) { return groups[static_cast<size_t>(letter - 'A')][number - 1]; }
-    bool is_on(char letter, size_t number) const {
-        return groups[static_cast<size_t>(letter - 'A')][number - 1] == choice::on;
+    choice& at(test_place test) { return groups[static_cast<size_t>(test.letter - 'A')][test.number - 1]; }
+    bool is_on(test_place test) const {
+        return groups[static_cast<size_t>(test.letter - 'A')][test.number - 1] == choice::on;
     }
 };
 
@@ -54,6 +67,7 @@ struct test_counts {
 int Nictest_init(Tcl_Interp* interp, production::test_table table, production::test_matrix& matrix);
 int nictest_select(Tcl_Interp* interp, production::test_table table, std::string_view text, production::choice value,
                    production::test_matrix& matrix); // TEXT as in "A8BC1"
+void nictest_option_error(std::string_view option);  // it was misused, or the tests have no such option
 
 void nictest_clear_all(production::test_matrix& matrix);
 // Takes out what this function of the board leaves to another.

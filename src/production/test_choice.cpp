@@ -33,11 +33,21 @@ void set_group(test_matrix& matrix, test_table table, size_t group, uint8_t chip
                            [&](const nictest_entry_t& test) { return test.chips & chip ? choice::on : choice::off; });
 }
 
-int nictest_option_error(const char* option) {
-    shell::print(format("We had problem processing the option %s; please check usage.\nuse nictest -help.\n", option));
+int refuse_text(choice value) {
+    nictest_option_error(value == choice::on ? "-T" : "-t");
     return 1;
 }
 
+}
+
+void nictest_option_error(std::string_view option) {
+    constexpr std::string_view options[] = {"-none",  "-t",          "-T",          "-I",     "-cof", "-help",
+                                            "-debug", "-skipCommon", "-link_speed", "-brief", "-log"};
+    if (!std::ranges::count(options, option))
+        return shell::print("You have typed a non-existing option; please check usage.\n");
+
+    shell::print(format("We had problem processing the option %s; please check usage.\nuse nictest -help.\n",
+                        std::string(option).c_str()));
 }
 
 int Nictest_init(Tcl_Interp* interp, test_table table, test_matrix& matrix) {
@@ -57,16 +67,15 @@ int nictest_select(Tcl_Interp* interp, test_table table, std::string_view text, 
     int id;
     if (!read_device_id(interp, id)) return -1;
 
-    const char* const option = value == choice::on ? "-T" : "-t";
     const std::string items = formats::upper_case(text);
     for (const char *at = items.data(), *end = at + items.size(); at != end;) {
         const char letter = *at++;
-        if (letter < 'A' || letter > last_letter) return nictest_option_error(option);
+        if (letter < 'A' || letter > last_letter) return refuse_text(value);
 
         size_t number = 0;
         if (const char* const next = std::from_chars(at, end, number).ptr; next != at) {
-            if (number < 1 || number > test_matrix::group_size) return nictest_option_error(option);
-            matrix.at(letter, number) = value;
+            if (number < 1 || number > test_matrix::group_size) return refuse_text(value);
+            matrix.at({letter, number}) = value;
             at = next;
         } else if (value == choice::on && chip_bit(interp) == 0) {
             warn("Nictest_init: Unknown device ID 0x%x\n", id);
@@ -106,7 +115,7 @@ bool nictest_none_selected(const test_matrix& matrix) {
 
 bool nictest_need_reset(Tcl_Interp* interp, const test_matrix& matrix) {
     if (nictest_none_selected(matrix)) return false;
-    if (is_chip_quillet(interp)) return matrix.is_on('A', 4);
+    if (is_chip_quillet(interp)) return matrix.is_on(sysop_test::crystal);
     if (is_chip_nimbra_a(interp) || chip_bit(interp) == 0) return true;
-    return !matrix.is_on('C', 2) && !matrix.is_on('C', 3);
+    return !matrix.is_on(sysop_test::prbs) && !matrix.is_on(sysop_test::socket);
 }

@@ -2,6 +2,7 @@
 #include "bench.h"
 #include "device/commands.h"
 #include "production/batch.h"
+#include "production/console.h"
 #include "production/nictest.h"
 #include <gtest/gtest.h>
 
@@ -11,6 +12,14 @@ namespace {
 constexpr std::pair<const char*, bool> scripts[] = {
     {"return 0", true}, {"return passed", false}, {"return", false}, {"error 0", false}};
 
+Tcl_Interp* with_one_nimbra(Bench& bench) {
+    bench.device();
+    Tcl_Interp* const interp = shell::interpreter();
+    shell::run(interp, {"proc", "device", "args", ""});
+    shell::run(interp, {"array", "set", "::current", "DID 0x16D7 CHIP_CFG NJB_A"});
+    return interp;
+}
+
 }
 
 TEST(Answers, ATestPassesOnlyWithItsNumber) {
@@ -18,7 +27,7 @@ TEST(Answers, ATestPassesOnlyWithItsNumber) {
     bench.device();
     Tcl_Interp* const interp = shell::interpreter();
     production::test_matrix chosen;
-    chosen.at('A', 4) = production::choice::on;
+    chosen.at({'A', 4}) = production::choice::on;
     shell::run(interp, {"proc", "fwutil", "args", ""});
 
     for (const auto& [body, passes] : scripts) {
@@ -41,12 +50,31 @@ TEST(Answers, AndSoDoesTheFrontEnd) {
     reprog_mode = false;
 }
 
+TEST(Answers, AnOptionThatTheTestsLackIsToldApart) {
+    Bench bench;
+    nictest_option_error("-brief");
+    nictest_option_error("-long");
+    EXPECT_TRUE(bench.console.written.ends_with("option -brief; please check usage.\nuse nictest -help.\n"
+                                                "You have typed a non-existing option; please check usage.\n"));
+}
+
+TEST(Answers, AnAddressThatWentIntoTheFruStaysOutOfTheNvram) {
+    Bench bench;
+    Tcl_Interp* const interp = with_one_nimbra(bench);
+    shell::run(interp, {"proc", "is_4port_mode", "", "return 0"});
+    shell::run(interp, {"proc", "fru", "args", "set ::given $args; return PASS"});
+
+    production::words words = production::split_words("tdwxmt -fru program a b -mac 001122334455 -autom");
+    std::vector<char*> line;
+    for (std::string& word : words) line.push_back(word.data());
+    EXPECT_EQ(start_batch_mode(interp, line).code, 0);
+    EXPECT_STREQ(Tcl_GetVar(interp, "given", TCL_GLOBAL_ONLY), "program a b 00:11:22:33:44:55");
+    EXPECT_EQ(bench.console.written.find("Programming MAC"), std::string::npos);
+}
+
 TEST(Answers, ARunFailsWhenThePortsCantBeCounted) {
     Bench bench;
-    bench.device();
-    Tcl_Interp* const interp = shell::interpreter();
-    shell::run(interp, {"proc", "device", "args", ""});
-    shell::run(interp, {"array", "set", "::current", "DID 0x16D7 CHIP_CFG NJB_A"});
+    Tcl_Interp* const interp = with_one_nimbra(bench);
     shell::run(interp, {"proc", "is_4port_mode", "", "error unknown"});
 
     char program[] = "tdwxmt", no_tests[] = "-none";

@@ -241,6 +241,7 @@ next production::check_stride(board& board) {
 }
 
 next production::program_addresses(board& board) {
+    if (board.macs.empty()) return next::step;
     if (!board.profile) {
         for (size_t i = 0; i < std::min(board.macs.size(), board.devices.size()); ++i) {
             const next then = program_mac_addr(board, board.macs[i], address_kinds[lan], board.devices[i]);

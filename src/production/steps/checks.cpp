@@ -11,6 +11,10 @@ using namespace production;
 
 namespace {
 
+// As a description and `nvm cfgchk` name them, with the code for a version that differs.
+constexpr std::pair<const char*, int> versioned_items[] = {{"cfw", 331},     {"cfw2", 332}, {"qba", 333},
+                                                           {"pciecrc", 334}, {"qcm", 335},  {"iscsi", 336}};
+
 // Of the selected device, as it is now and not as the start found it.
 um_dev_info_t fresh_info(Tcl_Interp* interp) {
     refresh_device(interp);
@@ -30,9 +34,7 @@ next check_link(board& board, uint32_t number, const formats::device_lines& line
 }
 
 next check_versions(board& board, uint32_t number, const formats::device_lines& lines) {
-    constexpr std::pair<const char*, int> items[] = {{"cfw", 331},     {"cfw2", 332}, {"qba", 333},
-                                                     {"pciecrc", 334}, {"qcm", 335},  {"iscsi", 336}};
-    for (const auto& [item, code] : items) {
+    for (const auto& [item, code] : versioned_items) {
         const std::optional<std::string_view> wanted = readdev_get_value(lines, item);
         if (!wanted) continue;
         if (!attempt(board.interp, {"nvm", "cfgchk", item})) {
@@ -59,8 +61,7 @@ next check_options(board& board, uint32_t, const formats::device_lines& lines) {
 next check_lldp_of(board& board, uint32_t number) {
     tell(colour::plain, "Running: %s on dev %u\n", "lldp_chk -debug", number);
     if (!evaluate(board.interp, {"lldp_chk", "-debug"})) {
-        const char* const trail = Tcl_GetVar(board.interp, "errorInfo", TCL_GLOBAL_ONLY);
-        warn("lldp_chk cmd failed:\n%s\n", trail ? trail : "");
+        warn("lldp_chk cmd failed:\n%s\n", error_trail(board.interp));
         return board.fail_or_go_on(code::lldp);
     }
     const int answer = integer_result(board.interp).value_or(1);
@@ -112,17 +113,18 @@ private:
     // One cable joins two copper ports: the first of them has tested it.
     void spare_cable(uint32_t number) {
         if (options.mode != run_mode::sysop) return;
-        for (const size_t test : {1u, 3u}) {
-            const bool is_partner = number == previous_copper + 1 && number % 2 == 0;
-            if (is_partner && chosen.is_on('C', test)) chosen.at('C', test) = choice::skip;
-        }
+        const bool is_partner = number % 2 == 0 && previous_copper == number - 1;
         const bool copper = shell::get(interp, "::current", "PHY_TYPE") == "COPPER";
-        if (copper && (chosen.is_on('C', 1) || chosen.is_on('C', 3))) previous_copper = number;
+        for (const test_place test : {sysop_test::plug, sysop_test::socket}) {
+            if (is_partner && chosen.is_on(test)) chosen.at(test) = choice::skip;
+            if (copper && chosen.is_on(test)) previous_copper = number;
+        }
     }
 
     static bool may_change_speed(const test_matrix& tests) {
-        return tests.is_on('C', 1) || tests.is_on('C', 2) || tests.is_on('C', 3) || tests.is_on('D', 2) ||
-               tests.is_on('D', 3) || tests.is_on('D', 4);
+        using namespace sysop_test;
+        return std::ranges::any_of(std::array{plug, prbs, socket, rodod_dma, dazorez_dma, firmware_dma},
+                                   [&](test_place test) { return tests.is_on(test); });
     }
 
     next test(uint32_t number) {
@@ -136,7 +138,7 @@ private:
         if (!choose_tests(interp, options, chosen)) return board.fail(code::selection);
         spare_cable(number);
         if (board.nothing_to_do && (is_chip_tavik(interp) || is_chip_skarrow2(interp))) nictest_clear_all(chosen);
-        board.tested_dma_of_dazorez |= chosen.is_on('D', 3);
+        board.tested_dma_of_dazorez |= chosen.is_on(sysop_test::dazorez_dma);
 
         test_matrix tests = chosen;
         nictest_default_select(interp, tests, options.table);
@@ -194,7 +196,7 @@ private:
     const batch_options_t& options = board.options;
 
     test_matrix chosen;
-    uint32_t previous_copper = 255;
+    std::optional<uint32_t> previous_copper;
     std::map<uint32_t, test_counts> counts; // by device
     std::map<uint32_t, std::string> speeds; // of its link before the tests
 };

@@ -53,6 +53,7 @@ int batch_fru_result_code(std::string_view text) {
     return found == std::end(results) ? code::unknown : found->second;
 }
 
+// CODE is for a command that fails without answering a result's name.
 next run_eeprom_command(board& board, const char* name, words command, int code) {
     command.insert(command.begin(), name);
     if (attempt(board.interp, command)) code = batch_fru_result_code(Tcl_GetStringResult(board.interp));
@@ -129,13 +130,16 @@ next blank_adapter(board& board) {
     return board.fail(code::blank);
 }
 
+next seeprom_to_adapter(board& board) {
+    return run_eeprom_command(board, "seeprom", board.options.seeprom, code::seeprom);
+}
+
 next slow_adapter_down(board& board) {
     if (evaluate(board.interp, {"force_gen_link"})) {
         tell(colour::plain, "PCIE link is now Gen1.\n");
         return next::step;
     }
-    const char* const trail = Tcl_GetVar(board.interp, "errorInfo", TCL_GLOBAL_ONLY);
-    tell(colour::plain, "Failed forcing PCIE link to Gen1...\n%s\n", trail ? trail : "");
+    tell(colour::plain, "Failed forcing PCIE link to Gen1...\n%s\n", error_trail(board.interp));
     return board.stop(code::gen1);
 }
 
@@ -208,14 +212,13 @@ next production::set_fru(board& board) {
     if (operation.size() > 1 && !board.macs.empty()) operation.push_back(board.macs[0]);
 
     board.no_reset = true;
-    return run_eeprom_command(board, "fru", operation, code::fru);
+    const next then = run_eeprom_command(board, "fru", operation, code::fru);
+    board.macs.clear(); // they were for the FRU, not for the NVRAM
+    return then;
 }
 
 next production::set_seeprom(board& board) {
-    const auto set = [](production::board& b) {
-        return run_eeprom_command(b, "seeprom", b.options.seeprom, code::seeprom);
-    };
-    return board.options.seeprom.empty() ? next::step : on_named_adapters(board, set);
+    return board.options.seeprom.empty() ? next::step : on_named_adapters(board, seeprom_to_adapter);
 }
 
 next production::force_gen1(board& board) {
