@@ -6,6 +6,6 @@ ts_command debug_set_mode {on} "Let debug_print print (1), or not (0)" { set _de
 ts_command debug_print {text} "Print a line, if debug_set_mode has allowed it" { if {$_debug::prints} { puts $text } }
 
 ts_command delay_msec {ms} "Wait; ten times as long on an emulated chip, which runs more slowly" {
-    if {$::current(CHIP_BUILD) ne "ASIC"} { set ms [expr {$ms * 10}] }
+    if {[IS_EMULATION]} { set ms [expr {$ms * 10}] }
     delay ms $ms
 }

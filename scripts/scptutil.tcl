@@ -155,6 +155,20 @@ proc ts_on_each_device {script} {
     }
 }
 
+# Runs SCRIPT with the address of so many bytes that the adapter can reach in the variable NAME. Its high half is 0.
+proc ts_with_buffer {name bytes script} {
+    upvar 1 $name address
+    set address [lindex [hmem palloc $bytes script] 0]
+    try { uplevel 1 $script } finally { hmem free $address }
+}
+
+# So many 32-bit words of the host's memory.
+proc ts_host_words {address count} {
+    set words {}
+    for {set word 0} {$word < $count} {incr word} { lappend words [hmem read [ts_element $address $word]] }
+    return $words
+}
+
 # The numbers of the selected chip's ports.
 proc ts_ports {} {
     if {$::current(PORT_MAX) == 0} { error "the ports are known only of a device that is selected on PCI" }

@@ -1,12 +1,12 @@
 # A block is stuck when two looks find the same work waiting in it.
 namespace eval _detect {
-    variable fifo_status 0x21410c fifos_at_rest 0x03f7e040 fifo_bits 0x03ffffff
+    variable fifos_at_rest 0x03f7e040 fifo_bits 0x03ffffff
 
     # Selector, its value, and the register whose halves then count the packets that came and went.
     variable counters {TE {0x241000c 0x80000000 0x2410010}  TDC {0x180014 0x80000001 0x180018}}
 
     proc receive_work {} {
-        variable fifo_status
+        set fifo_status $::RXP(fifo_full_empty)
         set status [expr {[reg read $fifo_status] & $::_detect::fifo_bits}]
         if {$status == $::_detect::fifos_at_rest} return
         list [format "RXP: its FIFOs aren't at rest (reg read %s -detail): 0x%08x" $fifo_status $status]

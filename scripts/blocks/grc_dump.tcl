@@ -1,7 +1,7 @@
 package provide _debug 1.0
 
 ts_command is_fastboot_mode {} "Answer 1 when the firmware that runs is the host's, and not the NVRAM's" {
-    expr {[reg read 0x3040004] >> 5 & 1}
+    expr {[reg read $::RODOD(bpe_stat)] >> 5 & 1} ;# the last boot's type
 }
 
 namespace eval _debug {
@@ -26,6 +26,10 @@ namespace eval _debug {
             lappend found $name $address [expr {$last + 1 - $address}]
         }
         lsort -stride 3 -index 1 -integer $found
+    }
+
+    proc has_multiplexer {block} {
+        expr {[info exists ::${block}(dbg_select)] && [info exists ::${block}(dbg_out_data)]}
     }
 
     proc show_register {array name address} {
@@ -58,3 +62,9 @@ ts_command quick_grc_dump_all {{blocks *}} "Show the blocks' registers without t
     _debug::quick_grc_dump_all $blocks
 }
 ts_command pcie_grc_dump {} "Show the registers of the PCI Express end point" { _debug::pcie_grc_dump }
+
+ts_command debug_sel_dump {{blocks *}} "Show the debug multiplexers of all blocks, or of those that match" {
+    foreach block [_debug::blocks $blocks] {
+        if {[_debug::has_multiplexer $block]} { nb_dbg_mux_dump_blk $block }
+    }
+}

@@ -1,6 +1,6 @@
 ts_command nb_dbg_mux_dump_blk {block} "Show the lines of a block's debug multiplexer that aren't 0" {
     set block [string toupper $block]
-    if {$block ni $::BLK_LIST || ![info exists ::${block}(dbg_out_data)]} {
+    if {$block ni $::BLK_LIST || ![_debug::has_multiplexer $block]} {
         error "no block \"$block\" with a debug multiplexer"
     }
     upvar #0 $block registers
@@ -20,10 +20,4 @@ ts_command nb_dbg_mux_dump_blk {block} "Show the lines of a block's debug multip
     }
 }
 
-ts_command nb_dbg_mux_dump_all {} "Show the debug multiplexers of all blocks" {
-    foreach block $::BLK_LIST {
-        if {[info exists ::${block}(dbg_select)] && [info exists ::${block}(dbg_out_data)]} {
-            nb_dbg_mux_dump_blk $block
-        }
-    }
-}
+ts_command nb_dbg_mux_dump_all {} "Show the debug multiplexers of all blocks" debug_sel_dump

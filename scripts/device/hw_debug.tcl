@@ -6,21 +6,26 @@ ts_command fwutil {{what ""}} "Make sure that the firmware takes requests; nocfg
 }
 
 namespace eval _hwdbg {
+    variable restart 0x1 halt 0x2 ;# of RODOD(bpe_mode)
+
     proc set_bits {address bits} { reg write $address [expr {[reg read $address] | $bits}] -no_echo }
 
     proc unlock_grcp {} {
-        set_bits 0x261600 0x10
+        lassign {0x261600 0x10} protection open_to_host
+        set_bits $protection $open_to_host
         return
     }
 
-    proc tmon2 {{readings 1} {samples 1}} { puts "tmon2: the address of the Kelvo temperature sensor isn't known" }
+    proc is_halted {} { expr {([reg read $::RODOD(bpe_mode)] & $::_hwdbg::halt) != 0} }
+}
 
-    interp alias {} ::tmon2 {} ::_hwdbg::tmon2
+ts_command tmon2 {{readings 1} {samples 1}} "Would read the Kelvo temperature sensor" {
+    puts "tmon2: the address of the Kelvo temperature sensor isn't known"
 }
 
 ts_command halt_cpu {name} "Stop a processor where it is: RODOD. `rodod run` lets it go on" {
     ts_choice processor $name {RODOD {}}
-    _hwdbg::set_bits $::RODOD(bpe_mode) 0x2
+    _hwdbg::set_bits $::RODOD(bpe_mode) $_hwdbg::halt
     return
 }
 
@@ -30,14 +35,15 @@ ts_command dump_primate_trace {} "Show the firmware's trace, as `primate trace` 
 ts_command is_4port_mode {} "Answer 1 when the chip has four ports, else 0" { expr {$::current(PORT_MAX) == 4} }
 
 ts_command fw_sync {} "Have the firmware update its images' second copies; answers what went wrong" {
-    expr {[catch { send_hwrm_req 0x00c3 } why] ? $why : ""}
+    set request 0x00c3 ;# HWRM_FW_SYNC, which has no fields
+    expr {[catch { send_hwrm_req $request } why] ? $why : ""}
 }
 
 # The one-time values: the CRID, and the lowest revisions of SRT and CRT that the chip will start.
 namespace eval _hwdbg {
     proc otp_values {} {
-        lassign [send_hwrm_req 0x0208 {0 0}] - - - first second
-        dict create crid [expr {$first & 0xffff}] srtrid [expr {$first >> 16}] crtrid [expr {$second & 0xffff}]
+        set burnt [test_hwrm_mfg_otp_qcfg -quiet]
+        dict map {name field} {crid crid srtrid srt_rev_id crtrid crt_rev_id} { dict get $burnt $field }
     }
 }
 
@@ -64,7 +70,9 @@ ts_command promote_otp_vals {args} \
     return 0
 }
 
-proc promote {what} { error "promote $what: the value to burn isn't known to this tool; give it with -promote_otp" }
+ts_command promote {what} "Would burn the next CRID; use promote_otp_vals" {
+    error "promote $what: the value to burn isn't known to this tool; give it with -promote_otp"
+}
 
 ts_command get_crid {} "Answer the CRID that is burnt into the chip" { dict get [_hwdbg::otp_values] crid }
 
@@ -83,7 +91,7 @@ ts_command RODOD_PRESENT {} "Answer 1 on a chip for `rodod`, else 0" { expr {![P
 
 ts_command reset_cpu {name} "Restart a processor by its register, without asking its firmware: RODOD" {
     ts_choice processor $name {RODOD {}}
-    reg write $::RODOD(bpe_mode) 1 -no_echo
+    reg write $::RODOD(bpe_mode) $_hwdbg::restart -no_echo
     return
 }
 
@@ -93,7 +101,7 @@ ts_command primate_reset {} "Have the firmware of a Tavik, Quillet or Skarrow2 r
 }
 
 ts_command fw_status {} "Answer whether the firmware is halted, was given by the host, and answers" {
-    set halted [expr {[reg read $::RODOD(bpe_mode)] >> 1 & 1}]
+    set halted [_hwdbg::is_halted]
     dict create halted $halted fastboot [is_fastboot_mode] answers [expr {!$halted && ![ping_rodod]}]
 }
 
@@ -105,12 +113,9 @@ ts_command write_nvram {file {offset 0}} "Program a raw image into the NVRAM, as
 
 ts_command rodod_nvm_read {offset {words 1}} "Answer words of the NVRAM, as the firmware reads them" {
     set bytes [expr {4 * [ts_number count $words 1024]}]
-    set buffer [lindex [hmem palloc 4096 nvm] 0]
-    try {
+    ts_with_buffer buffer 4096 {
         test_hwrm_nvm_raw_dump -quiet -host_dest_addr $buffer -offset $offset -len $bytes
-        lmap - [lrepeat $words {}] { hmem read [ts_element $buffer [expr {[incr count] - 1}]] }
-    } finally {
-        hmem free $buffer
+        ts_host_words $buffer $words
     }
 }
 
@@ -168,12 +173,7 @@ namespace eval _hwdbg {
 
     proc host_words {address count} {
         set mapped [lindex [hmem map [expr {$address & 0xffffffff}] [expr {$address >> 32}] [expr {4 * $count}]] 0]
-        try {
-            for {set word 0} {$word < $count} {incr word} { lappend words [hmem read [ts_element $mapped $word]] }
-            return $words
-        } finally {
-            hmem free $mapped
-        }
+        try { ts_host_words $mapped $count } finally { hmem free $mapped }
     }
 
     proc ring_entry {kind ring index} {

@@ -15,8 +15,7 @@ namespace eval _hwrm2util {
             set length [expr {[hmem read [expr {$address + 4}]] >> 16}]
             if {[hmem read $address] != $unanswered && $length >= 9 && $length <= $response_size &&
                 [hmem read -b [expr {$address + $length - 1}]] == 1} {
-                for {set i 0} {$i < $length} {incr i 4} { lappend words [hmem read [expr {$address + $i}]] }
-                return $words
+                return [ts_host_words $address [expr {($length + 3) / 4}]]
             }
             delay_msec 100
         }
@@ -118,11 +117,33 @@ namespace eval _hwrm2util {
         if {[binary scan $bytes "@$offset [format_of $bits]u[expr {max(1, $count)}]" value]} { return $value }
     }
 
-    proc print_field {name place value} {
-        lassign $place - bits count names
-        set text [lmap number $value { format 0x%0*llx [expr {$bits / 4}] $number }]
-        if {!$count} { append text " ($value)" }
-        puts [string trimright [format "%-24s %s %s" $name $text [dict keys [dict filter $names value $value]]]]
+    # The fields that BYTES reach, by name.
+    proc values_of {template bytes} {
+        dict map {name place} [fields_of $template] {
+            if {[set value [extract_value $bytes $place]] eq {} || $name eq "valid"} continue
+            set value
+        }
+    }
+
+    proc print_line {name place numbers args} {
+        set digits [expr {[lindex $place 1] / 4}]
+        puts [format "%-24s %s" $name [concat [lmap number $numbers { format 0x%0*llx $digits $number }] {*}$args]]
+    }
+
+    proc print_array {name place values} { print_line $name $place $values }
+    proc print_field {name place value} { print_line $name $place $value ($value) }
+    proc print_enum {name place value} {
+        print_line $name $place $value ($value) [dict keys [dict filter [lindex $place 3] value $value]]
+    }
+
+    proc print_struct_entry {name place value} {
+        lassign $place - - count names
+        print_[expr {$count ? "array" : $names eq {} ? "field" : "enum"}] $name $place $value
+    }
+
+    proc print_values {template values} {
+        set places [fields_of $template]
+        dict for {name value} $values { print_struct_entry $name [dict get $places $name] $value }
     }
 
     proc usage {command template} {
@@ -144,12 +165,9 @@ namespace eval _hwrm2util {
         # The valid byte ends an answer of any length, and is no part of another field.
         set bytes [string range [binary format i* $answer] 0 [expr {([lindex $answer 1] >> 16) - 2}]]
         set refused [expr {[lindex $answer 0] & 0xffff}]
-        set values {}
-        dict for {field place} [fields_of [expr {$refused ? "hwrm_resp_hdr" : "${name}_output"}]] {
-            if {[set value [extract_value $bytes $place]] eq {} || $field eq "valid"} continue
-            dict set values $field $value
-            if {"-quiet" ni $args} { print_field $field $place $value }
-        }
+        set template [expr {$refused ? "hwrm_resp_hdr" : "${name}_output"}]
+        set values [values_of $template $bytes]
+        if {"-quiet" ni $args} { print_values $template $values }
         check_response $type $answer
         if {"-quiet" in $args} { return $values }
     }
@@ -164,7 +182,11 @@ namespace eval _hwrm2util {
     proc refuse_kong {args} { error "the channel to KONG's firmware isn't known" }
 
     test_hwrm_init_wrappers
+
+    namespace export check_response extract_value generate_hwrm_body get_hwrm_args print_array print_enum print_field \
+        print_struct_entry test_hwrm_command test_hwrm_init_wrappers
 }
+namespace import _hwrm2util::*
 
 add_help test_hwrm {Send a request to the firmware, and show its response
 
@@ -180,6 +202,11 @@ ts_command send_hwrm_req {type {body {}}} "Send any request, its body a list of 
     set answer [_hwrm2util::exchange [ts_number type $type 0xffff] [lmap word $body { ts_number word $word }]]
     _hwrm2util::check_response $type $answer
     return $answer
+}
+
+ts_command print_struct {template words} "Show 32-bit words by a template's fields; `array names template` lists them" {
+    if {![info exists ::template($template)]} { error "no template \"$template\"" }
+    _hwrm2util::print_values $template [_hwrm2util::values_of $template [binary format i* $words]]
 }
 
 ts_command find_hwrm_cmd_id {name} "Answer the type of a request that has a template, such as VER_GET" {

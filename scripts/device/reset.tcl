@@ -1,16 +1,16 @@
 ts_command reset {{what all}} "Reset the function (mac), the processor that runs the firmware (rodod), or both (all)" {
     if {$what ni {all mac rodod}} { error "reset: unknown option \"$what\", should be all, mac or rodod" }
-    if {$what eq "rodod" && $::sys(NO_PCI)} {
-        reg write 0x3040000 1 -no_echo ;# the UART takes no requests
-        return
-    }
-    # Nor does a halted processor.
-    if {$what ne "mac" && ([reg read 0x3040000] & 3) == 2} { reg write 0x3040000 1 -no_echo }
+
+    # The UART takes no requests, nor does a halted processor.
+    if {$what eq "rodod" && $::sys(NO_PCI)} { return [reset_cpu RODOD] }
+    if {$what ne "mac" && [_hwdbg::is_halted]} { reset_cpu RODOD }
+
+    lassign {1 2} this_function with_pcie
     if {$what ne "rodod"} {
         catch unload_drv ;# the function is about to lose its rings; a driver that doesn't stop is one more reason
-        send_hwrm_req 0x0011 {0 0x00010000}
+        test_hwrm_func_reset -quiet -func_reset_level $this_function
     }
-    if {$what ne "mac"} { send_hwrm_req 0x00c0 0x00000200 }
+    if {$what ne "mac"} { test_hwrm_fw_reset -quiet -selfrst_status $with_pcie }
     return
 }
 

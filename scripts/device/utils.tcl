@@ -1,7 +1,11 @@
 ts_command ping_rodod {} "Answer 0 when the processor that runs the firmware answers, else 1" {
     # Without PCI there are no requests: its state register must do.
-    if {$::sys(NO_PCI)} { return [expr {[catch { reg read 0x3040004 } state] || ($state >> 24 & 0xf) != 6}] }
-    return [catch { send_hwrm_req 0x0000 0x00020a01 }]
+    if {$::sys(NO_PCI)} {
+        set running 6
+        return [expr {[catch { reg read $::RODOD(bpe_stat) } state] || ($state >> 24 & 0xf) != $running}]
+    }
+    lassign {0x0000 0x00020a01} ver_get interface_1_10_2 ;# without its template: every load of a driver asks
+    return [catch { send_hwrm_req $ver_get $interface_1_10_2 }]
 }
 
 ts_command disable_rodod {} "Halt the processor that runs the firmware" { rodod halt }

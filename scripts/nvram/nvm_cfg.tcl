@@ -16,7 +16,7 @@ namespace eval nvmcfgT {
     }
     proc is_address {id} { expr {[field $id size] eq "mac"} }
     proc has_place {id} { expr {[field $id offset none] ne "none"} }
-    proc in_block {id} { expr {[has_place $id] && ![regexp {^(TQ|KQ2|QJ)} $::current(CHIP_CFG)]} }
+    proc in_block {id} { expr {[has_place $id] && [RODOD_PRESENT]} }
     proc block_of {id} { lsearch $nvmcfgT::entities [field $id entity_name] }
 
     # What the commands on variables ask; 0 or empty for an option that isn't known.
@@ -182,3 +182,9 @@ namespace eval nvmcfgT {
 }
 
 ts_command dump_all_cfg {} "Show all options of `nvm cfg`" { puts [nvmcfgT::listing] }
+
+ts_command swap_ports_cfg {} "Let each pair of ports change places, in option 14; answers the new order" {
+    set swapped {0 1  1 0  2 3  3 2  4 5  5 4} ;# the orders of port_order, pair by pair
+    set order [ts_choice "port order" [nvm cfg 14=] $swapped]
+    dict get [nvmcfgT::choices 14] [nvm cfg 14=$order 14=]
+}

@@ -4,17 +4,12 @@ package provide _prvsn 1.0
 namespace eval _prvsn {
     variable default_tool ../cert_tool/secureSignSPDM.linux.bin
     variable room 4096 ;# for a signing request or a certificate
+    variable types {export 0x211 import 0x212 state 0x213}
 
     # Answers the firmware's number.
-    proc request {type slot {address 0} {length 0}} {
+    proc request {what slot {address 0} {length 0}} {
         if {![regexp {^[0-7]$} $slot]} { error "bad slot \"$slot\": must be 0 to 7" }
-        lindex [send_hwrm_req $type [list $address 0 $length $slot]] 2
-    }
-
-    proc with_buffer {name script} {
-        upvar 1 $name address
-        set address [lindex [hmem palloc $::_prvsn::room provision] 0]
-        try { uplevel 1 $script } finally { hmem free $address }
+        lindex [send_hwrm_req [dict get $::_prvsn::types $what] [list $address 0 $length $slot]] 2
     }
 
     proc export_csr {slot path {overwrite {}}} {
@@ -22,8 +17,8 @@ namespace eval _prvsn {
         if {$overwrite ni {{} overwrite}} { error "bad word \"$overwrite\": must be overwrite" }
         if {$overwrite eq {} && [file exists $path]} { error "$path exists" }
 
-        with_buffer address {
-            set length [request 0x211 $slot $address $room]
+        ts_with_buffer address $room {
+            set length [request export $slot $address $room]
             if {$length < 1 || $length > $room} { error "the firmware gives $length as the request's length" }
             for {set i 0} {$i < $length} {incr i} { lappend bytes [hmem read -b [expr {$address + $i}]] }
         }
@@ -47,15 +42,15 @@ namespace eval _prvsn {
         try { binary scan [read $file [expr {$room + 1}]] cu* bytes } finally { close $file }
         if {[llength $bytes] > $room} { error "$path is too large for a certificate" }
 
-        with_buffer address {
+        ts_with_buffer address $room {
             set length 0
             foreach byte $bytes { hmem write -b [expr {$address + [incr length] - 1}] $byte }
-            request 0x212 $slot $address $length
+            request import $slot $address $length
         }
         return
     }
 
-    proc provision_state {slot} { expr {[request 0x213 $slot] != 0} }
+    proc provision_state {slot} { expr {[request state $slot] != 0} }
 
     ts_suite provision_check {} "Fails a board without a certificate in slot 0." {
         if {![provision_state 0]} { error "slot 0 has no certificate" }

@@ -1,7 +1,7 @@
 package provide _seeprom 1.0
 
 # Answers as `fru` does.
-proc seeprom {operation {file {}}} {
+ts_command seeprom {operation {file {}}} "Would lock, unlock or program the serial EEPROM" {
     if {$operation ni {lock unlock program}} { error {wrong # args: should be "seeprom lock|unlock|program ?file?"} }
     puts "seeprom $operation: the firmware's requests for the SEEPROM aren't known to this tool; nothing is written"
     return ERR_SEEPROM_ACCESS

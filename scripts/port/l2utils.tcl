@@ -3,6 +3,7 @@ package provide _l2utils 1.0
 
 namespace eval _l2utils {
     variable patience_ms 100 ;# for a frame that is on its way
+    variable all 1000000     ;# as the count of `l2pkt receive`
 
     proc need_idle_driver {} {
         if {$::current(DRV_STATE) ne "SETUP"} { ts_skip "a driver is loaded: \"driver unload\" first" }
@@ -10,7 +11,7 @@ namespace eval _l2utils {
 
     # For a suite: runs SCRIPT with a driver of its own, loaded by the firmware (HWRM on) or by the tool (off).
     proc with_driver {hwrm medium script} {
-        if {[string match QJ_* $::current(CHIP_CFG)]} { ts_skip "the driver has no rings on this chip" }
+        if {[IS_QJ]} { ts_skip "the driver has no rings on this chip" }
         need_idle_driver
         if {[ts_arg_exists -link_speed]} { lmdev set_speed [ts_arg_value -link_speed] }
         set hwrm_before [lmdev hwrm]
@@ -28,6 +29,27 @@ namespace eval _l2utils {
         set spec [l2spec gen]
         if {$attributes ne {}} { l2spec update $spec $attributes }
         return $spec
+    }
+
+    # What arrives until there are COUNT frames, or patience ends.
+    proc await {count} {
+        set frames {}
+        for {set ms 0} {$ms < $::_l2utils::patience_ms && [llength $frames] < $count} {incr ms} {
+            delay_msec 1
+            driver poll
+            lappend frames {*}[l2pkt receive $::_l2utils::all]
+        }
+        return $frames
+    }
+
+    # For a suite: answers whether FRAMES are the COUNT of SPEC. HEAD begins its remark.
+    proc check_frames {head spec frames count} {
+        if {![ts_check {[llength $frames] == $count} "$head[llength $frames] of $count frames came back"]} { return 0 }
+        foreach frame $frames {
+            set wrong [join [dict keys [l2pkt check $spec $frame]] {, }]
+            if {![ts_check {$wrong eq {}} "${head}frame [incr number] came back with a wrong $wrong"]} { return 0 }
+        }
+        return 1
     }
 
     proc bytes_of {packet} {
@@ -82,7 +104,7 @@ ts_command compare_pkts {firsts seconds} "Answer in how many places two lists of
 
 ts_command l2pkt_rxflush {} "Drop the frames that have arrived, and answer their number" {
     driver poll
-    llength [l2pkt receive 1000000]
+    llength [l2pkt receive $_l2utils::all]
 }
 
 ts_command l2pkt_rxflush_all {} "Drop the frames of all functions that have a driver, and answer their number" {
@@ -93,13 +115,28 @@ ts_command l2pkt_rxflush_all {} "Drop the frames of all functions that have a dr
 
 ts_command l2pkt_loop {packets} "Send packets, and answer those that come back" {
     l2pkt send $packets
-    set back {}
-    for {set ms 0} {$ms < $_l2utils::patience_ms && [llength $back] < [llength $packets]} {incr ms} {
-        delay_msec 1
-        driver poll
-        lappend back {*}[l2pkt receive 1000000]
-    }
-    return $back
+    _l2utils::await [llength $packets]
+}
+
+# These work with the driver as it is loaded. The halves of a test may run on two functions that a cable joins.
+ts_suite tx_test {-- {ATTRIBUTE VALUE ...}} "Sends the frames of a spec; the adapter must give their room back." {
+    driver poll
+    set room [driver txavail $::current(TX_RING_ID)]
+    l2pkt send [gen_pkt {*}[ts_words]]
+    delay_msec $_l2utils::patience_ms
+    driver poll
+    ts_check {[driver txavail $::current(TX_RING_ID)] >= $room} "the adapter doesn't complete all frames"
+}
+
+ts_suite rx_test {-- {ATTRIBUTE VALUE ...}} "Takes the frames that arrive, and checks them against a spec." {
+    set count [llength [gen_pkt {*}[ts_words]]]
+    _l2utils::check_frames {} [_l2utils::spec [ts_words]] [_l2utils::await $count] $count
+}
+
+ts_suite raw_test {-- {BYTE ...}} "Sends a frame of these bytes, which must come back as it is." {
+    if {[ts_words] eq {}} { ts_skip "there are no bytes to send" }
+    set sent [list [gen_raw_pkt [ts_words]]]
+    ts_check {[compare_pkts $sent [l2pkt_loop $sent]] == 0} "the frame doesn't come back as it was sent"
 }
 
 ts_command insert_colons {address} "Answer a MAC address with colons" {

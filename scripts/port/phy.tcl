@@ -2,16 +2,16 @@
 package provide _access_phy 1.0
 
 namespace eval _access_phy {
-    variable mii_command 0x4010220 mii_control 0x4010228 clause22 0x7000 clause45 0x7008
+    variable clause22 0x7000 clause45 0x7008
     variable operations {address 0 write 1 read 2}
 
     # PART is the register of clause 22, the device of clause 45.
     proc cycle {clause operation phy part data} {
-        variable mii_command
+        set mii_command $::IPC(nw_serdes_mdio_comm)
         set running 0x20000000
         set word [expr {[dict get $::_access_phy::operations $operation] << 26 | [ts_number address $phy 31] << 21 |
                         [ts_number "register or device" $part 31] << 16 | [ts_number value $data 0xffff]}]
-        reg write $::_access_phy::mii_control $clause
+        reg write $::IPC(nw_serdes_mdio_mode) $clause
         reg write $mii_command [expr {$running | $word}]
         format 0x%04x [expr {[ts_await $mii_command $running 0 "the MII cycle doesn't end"] & 0xffff}]
     }

@@ -20,7 +20,7 @@ namespace eval _qscf {
 
     proc lines {} {
         foreach {group first last} $::_qscf::groups {
-            lappend lines "$group"
+            lappend lines $group
             for {set register $first} {$register <= $last} {incr register} {
                 lappend lines "  [format 0x%04x $register]: [::_serdes::row $::_serdes::pcs $register]"
             }

@@ -20,27 +20,31 @@ namespace eval _l2test {
     proc check_run {title attributes} {
         set spec [::_l2utils::spec $attributes]
         set sent [l2pkt gen $spec]
-        set back [l2pkt_loop $sent]
-        set count "[llength $back] of [llength $sent]"
-        if {![ts_check {[llength $back] == [llength $sent]} "$title: $count frames came back"]} { return 0 }
-        foreach packet $back {
-            set wrong [dict keys [l2pkt check $spec $packet]]
-            if {![ts_check {$wrong eq {}} "$title: frame [incr number] came back with a wrong [join $wrong {, }]"]} {
-                return 0
-            }
-        }
-        return 1
+        ::_l2utils::check_frames "$title: " $spec [l2pkt_loop $sent] [llength $sent]
     }
 
     # The first run that fails ends it: the others would tell the same.
-    proc check_traffic {loop {attributes {}}} {
+    proc check_runs {loop runs {attributes {}}} {
         variable media
-        variable runs
         ::_l2utils::with_driver on [dict get $media $loop] {
             if {![ts_check {[is_linkup]} "the port has no link"]} return
             l2pkt_rxflush
             foreach {title run} $runs { if {![check_run $title [concat $run $attributes]]} break }
         }
+    }
+
+    proc check_traffic {loop {attributes {}}} { check_runs $loop $::_l2test::runs $attributes }
+
+    # COUNT frames of every length in turn, in runs that the transmit ring has room for.
+    proc counted_runs {count} {
+        lassign {64 23} longest_run step
+        set runs {}
+        for {set done 0} {$done < $count} {incr done $longest_run} {
+            set shortest [expr {64 + $done / $longest_run % $step}]
+            lappend runs "from frame [expr {$done + 1}] on" [list pktCnt [expr {min($longest_run, $count - $done)}] \
+                pktLenMode increment:$step minPktLen $shortest maxPktLen 1518]
+        }
+        return $runs
     }
 
     proc numbered_test {loop} {
@@ -62,8 +66,17 @@ namespace eval _l2test {
         if {![regexp {^[[:xdigit:]]{12}$} [remove_colons $address]]} { error "bad address \"$address\"" }
         check_traffic plug [list macDA [insert_colons $address]]
     }
+
+    ts_suite l2lb {-lb mac|phy|plug -count FRAMES -link_speed SPEED} \
+        "Loops so many frames, by default 1000 at the MAC, and checks each." {
+        set loop [ts_arg_value -lb mac]
+        ts_choice loopback $loop $::_l2test::media
+        set runs [counted_runs [ts_number count [ts_arg_value -count 1000] 10000000]]
+        if {$runs eq {}} { ts_skip "there are no frames to send" }
+        check_runs $loop $runs
+    }
 }
 
 ts_command lb_test_help {} "Show the words of the loopback tests" {
-    foreach name {maclb_test phylb_test extlb_test extlb lb} { puts -nonewline [help $name] }
+    foreach name {maclb_test phylb_test extlb_test extlb l2lb lb} { puts -nonewline [help $name] }
 }

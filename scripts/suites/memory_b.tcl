@@ -1,7 +1,11 @@
 package provide _memtest 1.0
 
 namespace eval _memtest {
-    ts_suite memtest {-b BLOCK -skipCommon {}} "Writes, reads back and restores the memories of a block, or of all." {
-        foreach block [::_regtest::blocks] { memory_test $block }
+    foreach name {memtest cammemtest} {
+        ts_suite $name {-b BLOCK -skipCommon {}} \
+            "Writes, reads back and restores the memories of a block, or of all; not the TCAMs behind their windows." {
+            foreach block [::_regtest::blocks] { memory_test $block }
+        }
     }
+    unset name
 }

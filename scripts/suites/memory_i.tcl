@@ -1,4 +1,6 @@
 namespace eval _memtest {
+    proc mem_help {} { help memtest }
+
     proc memory_test {block} {
         set tested 0
         foreach {name address words} [::_regtest::rows_of $block arrays] {
