@@ -56,7 +56,7 @@ void show_table(const table& form, const memory& place, bool verbose) {
     heading head(form.head);
     (place.*form.scan)([&](const entry& it) {
         head.print_row(form.row.of(it));
-        if (verbose && form.raw_name) shell::print(raw_line(form.raw_name, it));
+        if (verbose) shell::print(raw_line(form.raw_name, it));
     });
 }
 

@@ -87,7 +87,7 @@ struct table {
     const char* title; // takes the number of entries and their address
     const char* head;
     line row;
-    const char* raw_name = nullptr; // of the line behind each row when verbose
+    const char* raw_name; // of the line behind each row when verbose
     decltype(&memory::walk) scan = &memory::walk;
 };
 void show_table(const table& form, const memory& place, bool verbose);

@@ -1,7 +1,6 @@
 // An engine's action records: four regions of one format each, and the multicast groups behind them.
 #include "classify/actions/action_layouts.h"
 #include "debug/sections/classification/block.h"
-#include "debug/text.h"
 #include "shell/display.h"
 #include <utility>
 
@@ -13,7 +12,7 @@ using enum act_field;
 
 constexpr uint32_t record_counts[] = {0, 256, 512, 1024, 2048, 4096, 8192, 16384}; // by size code
 constexpr uint32_t record_bytes[] = {2, 2, 4, 4, 8, 0, 0, 16};                     // by format
-constexpr uint32_t shown_formats = 5;
+constexpr uint32_t short_formats = 5; // 5 and 6 have no size, and 7 is the full one
 
 struct record_form {
     const char *re_head, *te_head, *row;
@@ -22,7 +21,7 @@ struct record_form {
 };
 
 // clang-format off
-constexpr record_form first_forms[shown_formats] = {
+constexpr record_form first_forms[short_formats] = {
     {"  Ptr Hit|Drop|Mirror|Meter|VLAN|vnic\n===== ===|====|======|=====|====|====\n",
      "  Ptr Hit|Drop|Mirror|Meter|VLAN|vport\n===== ===|====|======|=====|====|=====\n",
      " %4x  %d   %d    %2d      %d     %d  %3x\n", {hit, drop, mirror, meter, vlan, vnic}},
@@ -50,7 +49,7 @@ constexpr record_form first_forms[shown_formats] = {
      {hit, drop, mirror, meter, vlan, vnic, decap, ttl, meter_ptr, tcp_ptr, ip_ptr, encap_ptr}},
 };
 
-constexpr record_form second_forms[shown_formats] = {
+constexpr record_form second_forms[short_formats] = {
     {"  Ptr Hit|Drop|Mirror|vnic\n===== ===|====|======|====\n",
      "  Ptr Hit|Drop|Mirror|vport\n===== ===|====|======|=====\n",
      " %4x  %d   %d    %2d    %3x\n", {hit, drop, mirror, vnic}, true},
@@ -72,6 +71,17 @@ constexpr record_form second_forms[shown_formats] = {
      " %4x  %d   %d     %d     %d   %3x    %x    %3x  %3x %3x  %d   %3x\n",
      {hit, drop, meter, vlan, vnic, decap, meter_ptr, tcp_ptr, ip_ptr, nat_select, encap_ptr}},
 };
+
+// A full record has no number: its row begins with its offset, like that of a multicast group.
+constexpr const char* full_head =
+    "       |    |      |   |    |vnic |    |   |Meter|TCP|IP |Encap|Ctr|Flow|Agg|Rate\n"
+    "  Ptr H|Drop|Mirror|Mtr|VLAN|vport|Dcap|TTL| Ptr |Ptr|Ptr| Ptr |Ptr|Ptr |Ptr|Ptr \n"
+    "===== =|====|======|===|====|=====|====|===|=====|===|===|=====|===|====|===|====\n";
+constexpr const char* full_row = "%5x %d %4d %6d %3d %4d %5x %4x %3x %5x %3x %3x %5x %3x %4x %3x %4x\n";
+constexpr act_field full_columns[] = {
+    hit, drop, mirror, meter, vlan, vnic, decap, ttl, meter_ptr, tcp_ptr, ip_ptr, encap_ptr,
+    ctr_ptr, flow_st_ptr, agg_ctr_ptr, rate_ctr_ptr,
+};
 // clang-format on
 
 // The second group's port maps are single bytes, but are listed in pairs.
@@ -89,8 +99,8 @@ struct action_stage {
         control = r[0];
         for (uint32_t i = 0; i < regions.size(); ++i) {
             const reg it = r[4 + 4 * i];
-            regions[i] = {i,      it, it(19, 21), record_counts[it(16, 18)], it(0, 15) * (in_second_group() ? 8 : 2),
-                          records};
+            const uint32_t offset = it(0, 15) * (in_second_group() ? 8 : 2);
+            regions[i] = {i, it, it(19, 21), record_counts[it(16, 18)], offset, records};
             records += regions[i].records;
         }
     }
@@ -119,9 +129,12 @@ void show_control(const action_stage& stage) {
     }
 }
 
-void print_part_title(const std::string& title) {
-    print("\n");
-    cdbg_print_title("-", title.c_str());
+// A field that the layout lacks shows as 0.
+void print_record(const char* row, uint32_t first_cell, std::span<const act_field> columns,
+                  const classify::action_layout& layout, const entry& record) {
+    std::vector<value> cells = {first_cell};
+    for (const act_field name : columns) cells.emplace_back(record(layout[name]));
+    shell::print(fill(row, cells));
 }
 
 // VISIT gets the records that aren't blank.
@@ -136,9 +149,9 @@ void walk_records(const action_stage& stage, const region& it, const std::functi
 }
 
 void show_regions(const action_stage& stage) {
-    std::array<bool, shown_formats> has_head{};
+    std::array<bool, short_formats> has_head{};
     for (const region& it : stage.regions) {
-        if (it.format >= shown_formats) continue;
+        if (it.format >= short_formats) continue;
 
         const record_form& form = (in_second_group() ? second_forms : first_forms)[it.format];
         const auto& layout = in_second_group() && it.format == 1 ? pair_of_port_maps : layout_of(stage, it.format);
@@ -147,11 +160,23 @@ void show_regions(const action_stage& stage) {
                 print_part_title(format("Region %u@%x", it.number, stage.sram + it.offset));
                 shell::print(stage.cfa.te && form.te_head ? form.te_head : form.re_head);
             }
-            std::vector<value> cells = {record.number + (form.counts_from_base_id ? it.base_id : 0)};
-            for (const act_field name : form.columns) cells.emplace_back(record(layout[name]));
-            shell::print(fill(form.row, cells));
+            const uint32_t id = record.number + (form.counts_from_base_id ? it.base_id : 0);
+            print_record(form.row, id, form.columns, layout, record);
         });
     }
+}
+
+void show_full_records(const action_stage& stage, const region& it) {
+    bool has_head = false;
+    walk_records(stage, it, [&](const entry& record) {
+        if (record(classify::multicast::valid)) return; // a group among them
+
+        if (!std::exchange(has_head, true)) {
+            print_part_title(format("Full @%x", stage.sram + it.offset));
+            shell::print(full_head);
+        }
+        print_record(full_row, record.address - stage.sram, full_columns, layout_of(stage, it.format), record);
+    });
 }
 
 std::string pointers_in(const entry& record, uint32_t count) {
@@ -187,8 +212,29 @@ uint32_t show_multicast_group(const action_stage& stage, const entry& first) {
     return further.entries;
 }
 
+uint32_t bytes_of(const action_stage& stage, const region& it) {
+    return it.records * layout_of(stage, it.format).bits / 8;
+}
+
+bool among_short_records(const action_stage& stage, uint32_t offset) {
+    return std::ranges::any_of(stage.regions, [&](const region& it) {
+        return it.format < short_formats && offset >= it.offset && offset < it.offset + bytes_of(stage, it);
+    });
+}
+
+// Encapsulations and source properties lie before the groups, and would pass for such. Only the second kind of engine
+// has a register that says where the groups begin.
+uint32_t start_of_groups(const action_stage& stage) {
+    constexpr uint32_t actp4_mgcr = 0x16514;
+
+    const uint32_t programmed = in_second_group() ? 8 * stage.cfa[actp4_mgcr](0, 15) : 0;
+    return programmed ? programmed : 2 * stage.records;
+}
+
 void show_multicast_groups(const action_stage& stage) {
-    for (uint32_t offset = 2 * stage.records; offset < sram_in_use(); offset += 16) {
+    for (uint32_t offset = start_of_groups(stage); offset < sram_in_use(); offset += 16) {
+        if (among_short_records(stage, offset)) continue; // a hit bit would pass for the mark of a group
+
         const entry it = read_entry(stage.cfa.from, stage.sram + offset, 4);
         if (it.dead()) return;
         if (it(classify::multicast::valid) && it(classify::multicast::members) != 0xFF)
@@ -210,7 +256,7 @@ void clear_hits(const action_stage& stage, const region& it) {
     for (uint32_t bit = bits - 1; bit < 64; bit += bits) hit_bits |= uint64_t{1} << bit;
 
     // A damaged control register may put its region where other memories lie.
-    const uint32_t bytes = std::min(it.records * bits / 8, sram_size() - std::min(it.offset, sram_size()));
+    const uint32_t bytes = std::min(bytes_of(stage, it), sram_size() - std::min(it.offset, sram_size()));
     memory{stage.cfa.from, stage.sram + it.offset, bytes / 8, 2}.walk([&](entry word) {
         const uint64_t records = formats::get(word.words, {0, 64});
         if (!(records & hit_bits)) return;
@@ -233,6 +279,8 @@ void cdbg_show_cfa_actions(engine side, section_flags flags) {
     show_control(stage);
     show_regions(stage);
     show_multicast_groups(stage);
+    for (const region& it : stage.regions)
+        if (it.format == classify::full_format) show_full_records(stage, it);
     if (flags.verbose) dump_sram(stage);
     print("\n");
 }
@@ -245,6 +293,6 @@ void cdbg_cfa_clear_hit(engine side, section_flags) {
 
     const action_stage stage(block);
     for (const region& it : stage.regions)
-        if (it.format < shown_formats) clear_hits(stage, it);
+        if (it.format < short_formats) clear_hits(stage, it);
     print("\n");
 }

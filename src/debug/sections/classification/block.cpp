@@ -3,10 +3,20 @@
 
 namespace debug {
 
+namespace {
+
+// The receive engine's block; that of the transmit engine lies a fixed distance above.
+constexpr uint32_t re_cfa_of_host = 0x01000000, re_cfa_of_rodod = 0xB2000000, re_memories = 0xBA000000;
+constexpr uint32_t to_te = 0x01000000;
+
+constexpr uint32_t action_sram_a0 = 0x40000, actp4_action_sram0 = 0xC0000, wide_action_sram = 0x200000;
+
+}
+
 cfa_block::cfa_block(engine side)
     : te(side == engine::te), from(in_tavik_group() ? view::host : view::rodod),
-      base((in_tavik_group() ? 0x01000000 : 0xB2000000) + (te ? 0x01000000 : 0)),
-      memories(te ? 0xBB000000 : 0xBA000000) {
+      base((in_tavik_group() ? re_cfa_of_host : re_cfa_of_rodod) + (te ? to_te : 0)),
+      memories(re_memories + (te ? to_te : 0)) {
     if (side == engine::rxp) give_up("Unknown Block\n");
 }
 
@@ -15,14 +25,19 @@ bool cfa_is_off() {
     return cdbg_in_vaux;
 }
 
+void print_part_title(const std::string& title) {
+    print("\n");
+    cdbg_print_title("-", title.c_str());
+}
+
 classify::generation layout_generation() {
     using enum classify::generation;
     return is_skarrow() ? p45 : in_second_group() ? p4 : p3;
 }
 
 uint32_t action_memory(const cfa_block& block) {
-    if (in_tavik_group()) return block.memories + 0x200000;
-    return block.base + (in_second_group() ? 0xC0000 : 0x40000);
+    if (in_tavik_group()) return block.memories + wide_action_sram;
+    return block.base + (in_second_group() ? actp4_action_sram0 : action_sram_a0);
 }
 
 ternary::ternary(entry ones, entry stored_mask, bool inverted) : data(std::move(ones)), mask(std::move(stored_mask)) {

@@ -33,7 +33,9 @@ inline constexpr const char* em_records_head =
     "      | Act|     |    |\n      | Rec|  EM | EM |\n id  S| Ptr| Prof| Key|\n=== ==|====|=====|====|\n";
 
 bool cfa_is_off(); // and says so
+void print_part_title(const std::string& title);
 
+// The engines are of three kinds: the Tavik group's, the second group's (Nimbra B and Skarrow), and that of all others.
 inline bool in_second_group() {
     return cur_chip_cfg_id >= chip_cfg::nimbra_platform && cur_chip_cfg_id <= chip_cfg::skarrow;
 }

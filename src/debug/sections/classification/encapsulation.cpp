@@ -1,6 +1,5 @@
 // The records of tags and outer headers that an engine puts in front of packets.
 #include "debug/sections/classification/block.h"
-#include "debug/text.h"
 #include <utility>
 
 namespace {
@@ -82,8 +81,7 @@ void show_records(const memory& records, bool verbose) {
 }
 
 // The Tavik group packs its records: headers follow each other in words of 64 bits, the upper half first.
-class packed_words {
-public:
+struct packed_words {
     explicit packed_words(uint32_t address) : next(address) {}
 
     entry whole() { return read_entry(view::host, std::exchange(next, next + 8), 2); }
@@ -149,7 +147,8 @@ uint32_t show_packed_record(const entry& record) {
     enum network : uint32_t { ipv4 = 4, ipv6, mpls_unicast, mpls_multicast };
 
     shell::print(headers.of(record));
-    if (record(48, 57) == 0 && record(tag_action) == immediate_priority) return record.address + 4;
+    const bool has_headers = record(l2) || record(l3) || record(l4) || record(tunnel);
+    if (!has_headers && record(tag_action) == immediate_priority) return record.address + 4;
 
     if (record(l2)) shell::print(address.of(record));
     if (record(tag_action) <= immediate_priority) shell::print(tags_of(record).wide_action);
@@ -193,8 +192,7 @@ void cdbg_show_cfa_encap(engine side, section_flags flags) {
         if (it.records == 0) continue;
 
         const uint32_t address = action_memory(block) + it.offset;
-        print("\n");
-        cdbg_print_title("-", format("ECR %u@%x", it.number, address).c_str());
+        print_part_title(format("ECR %u@%x", it.number, address));
         if (it.format == of_tags) show_records({block.from, address, it.records, 4}, flags.verbose);
     }
     print("\n");

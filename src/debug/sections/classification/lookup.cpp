@@ -12,6 +12,8 @@ namespace remap = classify::profile_remap;
 constexpr uint32_t lkup_pf_dflt_arp_mem = 0x500, lkup_tcam_record_mem = 0x8000, lkup_em_rec_pointer_mem = 0x20000;
 constexpr uint32_t em_record_mem = 0x80000;
 
+constexpr formats::field em_profile{101, 8}; // the first group has six bits, and two about the address above them
+
 constexpr const char* states[] = {"Lo", "M1", "M2", "Hi"};
 
 // clang-format off
@@ -42,7 +44,7 @@ constexpr em_form first_em_form = {
     "      | Act|  IP |     |    |\n      | Rec| Addr|  EM |  EM|\n id  S| Ptr| Info| Prof| Key|\n"
     "=== ==|====|=====|=====|====|\n",
     {"%3x %s %4x     %x    %x    ", {number, em_state, em_action, {107, 108}, {101, 106}}}, 29};
-constexpr em_form second_em_form = {em_records_head, {"%3x %s %4x    %2x  ", {number, em_state, em_action, {101, 108}}}, 22};
+constexpr em_form second_em_form = {em_records_head, {"%3x %s %4x    %2x  ", {number, em_state, em_action, em_profile}}, 22};
 
 // They take the key's fields in its own order, addresses in pieces. A tab stands for the margin.
 struct em_key {
@@ -178,7 +180,8 @@ uint32_t show_em_record(const memory& rows, const entry& first, key_type type, h
         whole.words.insert(whole.words.begin(), last.words.begin(), last.words.end());
     }
     print("%s\n", known ? em_key_text(*key, whole, form.margin) : "");
-    if (verbose) shell::print(raw_line("em rec", type == 1u || type == 3u || type == 4u ? whole : last));
+    const bool dumped_whole = type == 1u || type == 3u || type == 4u;
+    if (verbose) shell::print(raw_line("em rec", dumped_whole ? whole : last));
     return last.number - first.number + 1;
 }
 
@@ -192,7 +195,7 @@ void show_em_records(const cfa_block& block, profiles& keys, bool verbose) {
         if (first.blank()) continue;
 
         if (has_layouts()) {
-            row += show_em_record(rows, first, keys.of_exact_match(first(101, 108)), head, verbose) - 1;
+            row += show_em_record(rows, first, keys.of_exact_match(first(em_profile)), head, verbose) - 1;
         } else if (verbose) {
             shell::print(raw_line("em rec", first));
         }
@@ -283,10 +286,11 @@ void show_wildcard_entries(const cfa_block& block, profiles& keys, bool verbose)
     for (uint32_t index = 0; index < entries;) {
         const wildcard_entry it =
             in_second_group() ? read_sliced_entry(block, keys, index) : read_double_entry(block, index);
-        if (it.in_use)
+        if (it.in_use) {
             head.print_row(fill("%3x     %2x%s\n", {index, it.profile, it.type ? wildcard_key_text(it) : ""}));
-        if (it.in_use && it.has_width && verbose)
-            print(" data: %s\n mask: %s\n", raw_slices(it, &ternary::data), raw_slices(it, &ternary::mask));
+            if (verbose && it.has_width)
+                print(" data: %s\n mask: %s\n", raw_slices(it, &ternary::data), raw_slices(it, &ternary::mask));
+        }
         index += in_second_group() ? static_cast<uint32_t>(it.slices.size()) : 1;
     }
 }

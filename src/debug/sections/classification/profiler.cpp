@@ -6,6 +6,7 @@ namespace {
 using namespace debug;
 
 constexpr uint32_t prof_pf_err_arp_mem = 0x200, prof_lookup_mem_a0 = 0x10000, prof_pf_def_arp_mem = 0x16000;
+constexpr uint32_t wide_input_table = 0x140000;
 
 // The first revision has plain memories in place of the profile TCAM.
 // clang-format off
@@ -37,7 +38,7 @@ void show_input_table(const cfa_block& block, int chosen) {
     constexpr line row = {"%3x   %2x       %1x      %1x      %1x       %1x        %04x  %04x\n",
                           {number, {37, 40}, 36, 35, 34, {32, 33}, {16, 31}, {0, 15}}};
 
-    const memory inputs = {view::host, block.memories + 0x140000, is_tavik() ? 256u : 0, 2};
+    const memory inputs = {view::host, block.memories + wide_input_table, is_tavik() ? 256u : 0, 2};
     print("[CFA Input Block Lookup Table]*%d @%08x\n"
           "id  parif|bd_meta|bd_act|en_dst|fwd_ops|act_rec_ptr|dst\n"
           "=== =====|=======|======|======|=======|===========|=====\n",
@@ -78,5 +79,6 @@ void cdbg_show_cfa_profiler(engine side, section_flags flags, int entry) {
         show_table(em_key_config, block.table(prof_em_key_cfg_mem_a0, 256), flags.verbose);
         show_table(tcam_key_config, block.table(prof_tcam_key_cfg_mem_a0, 256), flags.verbose);
     }
-    in_tavik_group() ? show_wide_profile_tcam(block, entry) : show_partitions(block, on_error, flags.verbose);
+    if (in_tavik_group()) return show_wide_profile_tcam(block, entry);
+    show_partitions(block, on_error, flags.verbose);
 }

@@ -7,6 +7,7 @@ using namespace debug;
 
 constexpr uint32_t int_sts_0 = 0x008, act_hdr_in_cnt = 0x6E8, prof_dbg_control = 0x144, prof_dbg_status = 0x148;
 constexpr uint32_t lkup_dbg_em_hash0 = 0x162C8, lkup_dbg_em_hash1 = 0x162CC;
+constexpr uint32_t wide_lookup_words = 0x123030;
 
 // clang-format off
 constexpr const char* interrupts[32] = {
@@ -95,7 +96,7 @@ void show_profile_lookup(const cfa_block& block, const debug_words& g) {
 }
 
 void print_field(const char* name, uint32_t value, int digits = 1) {
-    say("\t%-22s0x%0*x\n", (std::string(name) + ':').c_str(), digits, value);
+    print("\t%-22s0x%s\n", std::string(name) + ':', format("%0*x", digits, value));
 }
 
 void show_fields(const char* title, std::span<const debug_field> fields, const debug_words& words) {
@@ -177,7 +178,7 @@ void cdbg_show_cfa_prof_dbg(const cfa_block& block, section_flags flags) {
     if (words[3].all) show_packet_errors(words[3]);
     show_fields("L2 context:", context_fields, words);
     show_fields("Profile TCAM", profile_fields, words);
-    show_lookup_stage({view::host, block.memories + 0x123030, 16});
+    show_lookup_stage({view::host, block.memories + wide_lookup_words, 16});
     print("\n\tHash0:0x%x\n\tHash1:0x%x\n", block[lkup_dbg_em_hash0], block[lkup_dbg_em_hash1]);
 }
 
@@ -193,7 +194,7 @@ void cdbg_show_cfa_debug(engine side, section_flags flags) {
     print("cfa debug\n  Profile\n    Pass\n      cnt:%d\n", g[0](30, 31));
     for (unsigned pass = 0; pass < 4; ++pass)
         print("      %d- %s l2_ctxt_id:%x\n", pass, g[1].when(10 + pass, " hit", "!hit"), contexts[pass]);
-    bypassed ? print("\n    act_rec_ptr:%x\n", g[3](16, 31)) : print("\n    l2_context:%x\n", g[4](16, 25));
+    print("\n    %s:%x\n", bypassed ? "act_rec_ptr" : "l2_context", bypassed ? g[3](16, 31) : g[4](16, 25));
     print("\n    parif:%x\n    sp_rec_ptr:%x\n", g[4](0, 3), g[3](0, 15));
     if (!bypassed) show_profile_lookup(block, g);
     if (flags.verbose) {

@@ -56,6 +56,8 @@ constexpr opcode opcodes[] = {
 };
 // clang-format on
 
+constexpr formats::field slice_width{160, 2}, slice_valid{162, 1}; // above the key's bits, in the data only
+
 struct slice {
     entry data, mask;
 };
@@ -116,10 +118,10 @@ uint32_t cdbg_show_cfa_em_entry(const cfa_block& block, uint32_t number, const s
 
     uint32_t met = 0;
     for (uint32_t s = 0; s < slices.size(); ++s) {
-        if (!slices[s].data[162]) continue;
+        if (!slices[s].data(slice_valid)) continue;
 
         ++met;
-        const uint32_t width = slices_by_width[slices[s].data(160, 161)], index = 4 * number + s;
+        const uint32_t width = slices_by_width[slices[s].data(slice_width)], index = 4 * number + s;
         if (width == 4 && s != 0) break;
         if (width == 0 || s % width != 0) continue;
 
