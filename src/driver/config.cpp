@@ -1,39 +1,45 @@
 #include "driver/config.h"
 #include "chip/firmware/manuf.h"
+#include "formats/text.h"
 #include <algorithm>
 #include <bit>
-#include <cctype>
 #include <numeric>
 
 namespace {
 
 using namespace chip;
+using formats::same_letters;
 
-bool is(std::string_view word, std::string_view name) {
-    return std::ranges::equal(word, name, {}, [](unsigned char letter) { return std::tolower(letter); });
-}
+constexpr uint32_t least_bds = 32, most_bds = 16384, smallest_page = 512, largest_page = 8192, most_descriptors = 1000;
 
 // -1: none of them.
 int place_in(std::span<const char* const> names, std::string_view word) {
-    const auto found = std::ranges::find_if(names, [&](const char* name) { return is(word, name); });
+    const auto found = std::ranges::find_if(names, [&](const char* name) { return same_letters(word, name); });
     return found == names.end() ? -1 : static_cast<int>(found - names.begin());
 }
 
-bool is_loaded(const lm_device& device) { return device.state > drv_state::setup; }
+bool is_past_setup(const lm_device& device) { return device.state > drv_state::setup; }
 
-int refuse(const lm_device& device, const char* reason, host::trace_point code = trace_error) {
-    trace(device, code, "%s\n", reason);
+int refuse(const lm_device& device, const char* reason, host::trace_point at = trace_error) {
+    trace(device, at, "%s\n", reason);
     return -1;
 }
 
 // Each ring gets a completion slot of its own.
 int set_rings(lm_device& device, uint32_t& rings, completion_kind kind, per_ring<uint16_t>& slots, uint32_t count) {
-    if (is_loaded(device))
+    if (is_past_setup(device))
         return count == rings ? 0 : refuse(device, "Driver is allready initialized, can not change rings.");
 
     rings = device.settings.cag_ring_cnt[kind] = count;
     std::iota(slots.begin(), slots.begin() + count, uint16_t{0});
     return 0;
+}
+
+// Null: KIND names no way to spread packets over the receive rings.
+bool* steering_switch(settings& s, std::string_view kind) {
+    if (same_letters(kind, "rss")) return &s.rss.on;
+    if (same_letters(kind, "cos")) return &s.cos.on;
+    return same_letters(kind, "lb") ? &s.lb.on : nullptr;
 }
 
 bool fit(std::span<const uint32_t> rings, uint32_t ring_count, uint32_t slot, uint32_t slot_count) {
@@ -56,16 +62,13 @@ bool has_ring(const settings& settings, ring_kind kind, uint32_t ring) {
 
 int um_set_lmdev_ring_num(lm_device& device, std::string_view kind, uint32_t count) {
     settings& s = device.settings;
-    if (is(kind, "tx")) {
+    if (same_letters(kind, "tx")) {
         if (count > most_rings) return refuse(device, "TX RING Over MAX Index");
         return set_rings(device, s.tx_ring_cnt, tx_cmp, s.tx_ring_client, count);
     }
 
-    bool* const steering = is(kind, "rss")   ? &s.rss.on
-                           : is(kind, "cos") ? &s.cos.on
-                           : is(kind, "lb")  ? &s.lb.on
-                                             : nullptr;
-    if (!steering && !is(kind, "rx")) return -1;
+    bool* const steering = steering_switch(s, kind);
+    if (!steering && !same_letters(kind, "rx")) return -1;
     if (count > most_rings) return refuse(device, steering ? "RX RSS RING Over MAX Index" : "RX RING Over MAX Index");
     if (set_rings(device, s.rx_ring_cnt, rx_cmp, s.rx_ring_client, count) != 0) return -1;
 
@@ -91,7 +94,7 @@ std::optional<std::vector<uint16_t>> um_get_lmdev_ring_list(const lm_device& dev
                  {"rx_cmp", s.cag_ring_cnt[rx_cmp], r.cag_ring_hw_id[rx_cmp]},
                  {"agg_cmp", s.cag_ring_cnt[agg_cmp], r.cag_ring_hw_id[agg_cmp]}};
     for (const auto& list : lists) {
-        if (!is(kind, list.kind)) continue;
+        if (!same_letters(kind, list.kind)) continue;
         std::vector<uint16_t> ids = list.ids;
         ids.resize(list.count, no_ring);
         return ids;
@@ -104,7 +107,7 @@ int um_set_lmdev_ring_grp(lm_device& device, std::span<const uint32_t> tx, std::
     settings& s = device.settings;
     if (!fit(tx, s.tx_ring_cnt, slot, s.cag_ring_cnt[tx_cmp])) return refuse(device, "TX RING Over MAX Index");
     if (!fit(rx, s.rx_ring_cnt, slot, s.cag_ring_cnt[rx_cmp])) return refuse(device, "RX RING Over MAX Index");
-    if (is_loaded(device)) return refuse(device, "Driver is allready initialized, can not change ring groups.");
+    if (is_past_setup(device)) return refuse(device, "Driver is allready initialized, can not change ring groups.");
 
     for (const uint32_t ring : tx) s.tx_ring_client[ring] = static_cast<uint16_t>(slot);
     for (const uint32_t ring : rx) s.rx_ring_client[ring] = static_cast<uint16_t>(slot);
@@ -122,39 +125,45 @@ std::optional<std::string> um_get_lmdev_ring_grp(const lm_device& device, uint32
 }
 
 int um_set_bd_depth(lm_device& device, const std::array<uint8_t, 4>& depths) {
-    if (is_loaded(device)) return -1;
+    constexpr const char* kinds[] = {"Tx", "Rx", "Cmp", "Aggr"};
+    for (size_t kind = 0; kind < depths.size(); ++kind) {
+        if (depths[kind] <= 1) continue;
+        trace(device, trace_error, "um_set_bd_depth: Unsupported %s value (%d)\n", kinds[kind], depths[kind]);
+        return -1;
+    }
+    if (is_past_setup(device)) return -1;
     device.settings.bd_pte_depth = depths;
     return 0;
 }
 
 // The receive rings keep their geometry, here and in the next.
 int um_set_num_bd(lm_device& device, ring_kind kind, uint32_t count) {
-    if (count < 32 || count > 16384) {
+    if (count < least_bds || count > most_bds) {
         trace(device, trace_error, "um_set_num_bd: Unsupported num bd value (%d), min 32\n", count);
         return driver::invalid;
     }
-    if (is_loaded(device)) return -1;
+    if (is_past_setup(device)) return -1;
     if (kind != rx_ring) device.settings.num_bd[kind] = static_cast<uint16_t>(count);
     return 0;
 }
 
 int um_set_bd_pagesize(lm_device& device, ring_kind kind, uint32_t size) {
-    if (size < 512 || size > 8192 || !std::has_single_bit(size)) {
+    if (size < smallest_page || size > largest_page || !std::has_single_bit(size)) {
         trace(device, trace_error, "um_set_bd_pagesize: Unsupported page size value (%d)\n", size);
         return driver::invalid;
     }
     if (device.settings.bd_pte_depth[kind] != 1) return driver::invalid;
-    if (is_loaded(device)) return -1;
+    if (is_past_setup(device)) return -1;
     if (kind != rx_ring) device.settings.bd_page_size[kind] = size;
     return 0;
 }
 
-driver::bd_info um_get_bd_info(const lm_device& device, ring_kind kind) {
+driver::bd_info um_get_bd_info(const lm_device& device, ring_kind kind, uint32_t ring) {
     const settings& s = device.settings;
     const rings& r = device.rings;
     const std::vector<lm_bd_chain_t>& chains = *std::array{&r.tx, &r.rx, &r.cmp, &r.agg}[kind];
-    if (chains.empty()) return {s.bd_pte_depth[kind], s.num_bd[kind], s.bd_page_size[kind], 0};
-    return {s.bd_pte_depth[kind], chains[0].capacity, chains[0].page_size, chains[0].page_cnt};
+    if (ring >= chains.size()) return {s.bd_pte_depth[kind], s.num_bd[kind], s.bd_page_size[kind], 0};
+    return {s.bd_pte_depth[kind], chains[ring].capacity, chains[ring].page_size, chains[ring].page_cnt};
 }
 
 int um_get_num_desc(const lm_device& device, ring_kind kind, uint32_t ring, uint32_t& count) {
@@ -166,19 +175,19 @@ int um_get_num_desc(const lm_device& device, ring_kind kind, uint32_t ring, uint
 
 int um_set_num_desc(lm_device& device, ring_kind kind, uint32_t ring, uint32_t count) {
     settings& s = device.settings;
-    if (count > 1000) {
+    if (count > most_descriptors) {
         trace(device, trace_error, "um_num_desc: Unsupported num desc value (%d)\n", count);
         return -1;
     }
     if (!has_ring(s, kind, ring))
         return refuse(device, kind == tx_ring ? "TX RING Over MAX Index" : "RX RING Over MAX Index");
-    if (is_loaded(device)) return -1;
+    if (is_past_setup(device)) return -1;
     (kind == tx_ring ? s.tx_desc_cnt : s.rx_desc_cnt)[ring] = static_cast<uint16_t>(count);
     return 0;
 }
 
 int um_set_mtu(lm_device& device, uint32_t mtu, uint8_t client) {
-    if (is_loaded(device)) return refuse(device, "Driver is allready initialized, can not change mtu.");
+    if (is_past_setup(device)) return refuse(device, "Driver is allready initialized, can not change mtu.");
     device.settings.mtu[client] = mtu;
     return 0;
 }
@@ -187,17 +196,17 @@ int um_set_lmdev_rx(lm_device& device, std::string_view name, uint32_t ring, uin
     settings& s = device.settings;
     if (!has_ring(s, rx_ring, ring)) return refuse(device, "RX RING Over MAX Index");
 
-    if (is(name, "len")) {
+    if (same_letters(name, "len")) {
         s.rx_buf_len[ring] = value;
         return 0;
     }
-    if (!is(name, "desc_cnt") || value > most_rx_descriptors) return -1;
+    if (!same_letters(name, "desc_cnt") || value > most_rx_descriptors) return -1;
     s.rx_desc_cnt[ring] = static_cast<uint16_t>(value);
     return 0;
 }
 
 int um_set_lmdev_agg(lm_device& device, std::string_view name, uint32_t value) {
-    if (!is(name, "len")) return -1;
+    if (!same_letters(name, "len")) return -1;
     device.settings.agg_len = value;
     return 0;
 }
@@ -223,10 +232,10 @@ int um_set_lmdev_plc(lm_device& device, std::string_view mode, uint32_t offset) 
 
 int um_set_rx_padding(lm_device& device, std::string_view where, bool on) {
     settings& s = device.settings;
-    if (is(where, "sop")) {
+    if (same_letters(where, "sop")) {
         s.sop_padding = on;
         s.rx_padding = on ? 2 : 0;
-    } else if (is(where, "eop")) {
+    } else if (same_letters(where, "eop")) {
         s.eop_padding = on;
     } else {
         trace(device, trace_error, "um_set_rx_padding: Unknown mode (%s)\n", std::string(where).c_str());
@@ -237,7 +246,7 @@ int um_set_rx_padding(lm_device& device, std::string_view where, bool on) {
 
 int um_enable_vlan_removal(lm_device& device) {
     if (!device.settings.keep_vlan_tag) return 0;
-    if (is_loaded(device)) return refuse(device, "Driver is allready initialized, can not change keep_vlan_tag!");
+    if (is_past_setup(device)) return refuse(device, "Driver is allready initialized, can not change keep_vlan_tag!");
     device.settings.vlan_ctrl[0] = 1;
     device.settings.keep_vlan_tag = false;
     return 0;
@@ -245,7 +254,7 @@ int um_enable_vlan_removal(lm_device& device) {
 
 int um_disable_vlan_removal(lm_device& device) {
     if (device.settings.keep_vlan_tag) return 0;
-    if (is_loaded(device)) return refuse(device, "Driver is allready initialized, can not change keep_vlan_tag.");
+    if (is_past_setup(device)) return refuse(device, "Driver is allready initialized, can not change keep_vlan_tag.");
     device.settings.vlan_ctrl[0] = 0;
     device.settings.keep_vlan_tag = true;
     return 0;
@@ -265,7 +274,7 @@ int um_set_req_medium(lm_device& device, uint32_t medium_idx) {
                  {8, xmac_loopback},
                  {9, external_loopback, second_phy},
                  {10, pa_loopback}};
-    if (is_loaded(device)) return refuse(device, "Driver is allready initialized, can not change req_medium.");
+    if (is_past_setup(device)) return refuse(device, "Driver is allready initialized, can not change req_medium.");
 
     const medium* const chosen = std::ranges::find(media, medium_idx, &medium::index);
     if (chosen == std::end(media)) {
@@ -281,7 +290,7 @@ int um_set_req_medium(lm_device& device, uint32_t medium_idx) {
 int um_set_speed(lm_device& device, uint32_t speed_idx) {
     constexpr speed_code speeds[] = {speed_10m, speed_100m, speed_1g,  speed_2500m, speed_10g,    speed_20g,
                                      speed_25g, speed_40g,  speed_50g, speed_100g,  speed_autoneg};
-    if (is_loaded(device)) return refuse(device, "Driver is allready initialized, can not change speed.");
+    if (is_past_setup(device)) return refuse(device, "Driver is allready initialized, can not change speed.");
     if (speed_idx >= std::size(speeds)) {
         trace(device, trace_error, "um_set_req_speed: speed_idx is undefined %d\n", speed_idx);
         return -1;

@@ -19,17 +19,16 @@ inline constexpr const char* device_modes[] = {"auto", "sf", "npar"};
 
 }
 
-// Rings. The kinds are "tx", "rx", "rss", "cos" and "lb"; those of the list "tx", "rx" and "agg", each also with
-// "_cmp".
+// Rings. A count is of "tx", "rx", "rss", "cos" or "lb"; a list of "tx", "rx" or "agg", each also with "_cmp".
 int um_set_lmdev_ring_num(lm_device& device, std::string_view kind, uint32_t count);
 std::optional<std::vector<uint16_t>> um_get_lmdev_ring_list(const lm_device& device, std::string_view kind);
 int um_set_lmdev_ring_grp(lm_device& device, std::span<const uint32_t> tx, std::span<const uint32_t> rx, uint32_t slot);
 std::optional<std::string> um_get_lmdev_ring_grp(const lm_device& device, uint32_t slot); // "{ 0 1 } { 0 }"
 
-int um_set_bd_depth(lm_device& device, const std::array<uint8_t, 4>& depths);
+int um_set_bd_depth(lm_device& device, const std::array<uint8_t, 4>& depths); // by chip::ring_kind, each 0 or 1
 int um_set_num_bd(lm_device& device, chip::ring_kind kind, uint32_t count);
 int um_set_bd_pagesize(lm_device& device, chip::ring_kind kind, uint32_t size);
-driver::bd_info um_get_bd_info(const lm_device& device, chip::ring_kind kind); // of the first ring
+driver::bd_info um_get_bd_info(const lm_device& device, chip::ring_kind kind, uint32_t ring);
 
 // Packet descriptors of a transmit or receive ring.
 int um_get_num_desc(const lm_device& device, chip::ring_kind kind, uint32_t ring, uint32_t& count);

@@ -16,6 +16,7 @@ std::vector<std::string_view> split(std::string_view text, char separator); // a
 std::string_view trimmed(std::string_view text);                            // without blanks, tabs and line ends
 std::string_view up_to_nul(std::string_view text);
 std::string upper_case(std::string_view text);
+inline bool same_letters(std::string_view a, std::string_view b) { return upper_case(a) == upper_case(b); }
 
 inline bool contains(std::string_view text, std::string_view part) { return text.find(part) != text.npos; }
 

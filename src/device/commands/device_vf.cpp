@@ -2,6 +2,7 @@
 #include "device/commands/device_cmd.h"
 #include "device/commands/show.h"
 #include "device/device.h"
+#include "device/reset_script.h"
 #include "device/vf.h"
 #include "shell/print.h"
 #include "shell/util.h"
@@ -19,21 +20,12 @@ pci_dev_info_t* get_physical(Tcl_Interp* interp) {
     return nullptr;
 }
 
-// A script resets the functions with the help of the adapter's firmware.
 int tcl_al_vf_dis_flr(Tcl_Interp* interp, pci_dev_info_t& device) {
-    int code = shell::run(interp, {"source", "mcpFlr.tcl"});
-    if (code == TCL_OK) code = shell::run(interp, {"mcp_flr_prep"});
-    if (code != TCL_OK) {
+    if (const int code = device::prepare_reset_script(interp)) {
         say("MCP script execution(mcp_flr_prep) returned an error: %d\n", code);
         return code;
     }
-
-    const std::string number = std::to_string(device.idx + 1);
-    code = shell::run(interp, {"mcp_flr", number});
-    if (code != TCL_OK) {
-        say("MCP script execution (mcp_flr %s) returned an error\n", number.c_str());
-        return code;
-    }
+    if (const int code = device::run_reset_script(interp, device.idx + 1)) return code;
     return dg_vfs_cleanup(device, false) ? 1 : 0;
 }
 

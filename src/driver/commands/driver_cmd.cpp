@@ -1,6 +1,8 @@
 #include "driver/commands/driver_cmd.h"
 #include "device/env.h"
 #include "device/hmem.h"
+#include "driver/commands/flr.h"
+#include "driver/commands/options.h"
 #include "driver/commands/statistics.h"
 #include "driver/direct.h"
 #include "driver/life_cycle.h"
@@ -11,8 +13,6 @@
 #include "shell/util.h"
 #include "traffic/service.h"
 #include "traffic/state.h"
-#include <algorithm>
-#include <strings.h>
 #include <utility>
 
 const char tcl_al_driver_usage[] = "Perform different operations on driver.\n\n"
@@ -75,7 +75,7 @@ bool fastboot(Tcl_Interp* interp) {
 int driver_setup(Tcl_Interp* interp, args words) {
     bool no_fastboot = false;
     for (Tcl_Obj* const word : words) {
-        const auto is = [word](const char* name) { return strcasecmp(Tcl_GetString(word), name) == 0; };
+        const auto is = [word](const char* name) { return formats::same_letters(shell::view(word), name); };
         if (!is("-iscsi") && !is("-fcoe") && !is("-ramrod_comp") && !is("-no_fb")) return wrong_args(interp, usage);
         no_fastboot |= is("-no_fb");
     }
@@ -167,8 +167,10 @@ int driver_link_state(Tcl_Interp* interp, args) {
 }
 
 int statistics(Tcl_Interp* interp, args words) {
-    if (words.size() != 2) shell::fail_args(interp, usage);
-    return driver_get_stats(interp, words) == 0 ? TCL_OK : failure;
+    if (words.size() == 2) return driver_get_stats(interp, words[0], words[1]) == 0 ? TCL_OK : failure;
+
+    say("driver stat command should be supplied with a destination array upper part and lower part (32 bit each)\n");
+    return wrong_args(interp, usage);
 }
 
 template <bool on> int collect_statistics(Tcl_Interp*, args) {
@@ -231,6 +233,8 @@ int take_flag(Tcl_Interp* interp, args words) {
     return is_flag(words, on) ? TCL_OK : wrong_args(interp, usage);
 }
 
+int reset_functions(Tcl_Interp* interp, args words) { return driver_flr(interp, words, nullptr); }
+
 int no_test_mode(Tcl_Interp*, args) {
     say("Not implemented yet!\n");
     return TCL_ERROR;
@@ -284,7 +288,7 @@ constexpr option options[] = {
     {"disable_stat",    collect_statistics<false>, full_access | a_device},
     {"enable_stat",     collect_statistics<true>,  full_access | a_device},
     {"init_phy",        take_flag,                 a_device},
-    {"flr",             driver_flr,                nothing},
+    {"flr",             reset_functions,           nothing},
     {"last_intr",       last_interrupt,            nothing},
     {"tmode_simd32",    no_test_mode,              nothing},
     {"tmode_simd64",    no_test_mode,              nothing},
@@ -323,10 +327,8 @@ int tcl_al_driver_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const 
     if (words.empty()) return shell::fail_args(interp, usage);
 
     const option* const row = shell::find_row(interp, words[0], options);
-    if (!row) {
-        Tcl_AppendResult(interp, "\nwrong # args: should be \"", usage, "\"", nullptr);
-        return TCL_ERROR;
-    }
+    if (!row) return driver::add_expected(interp, usage);
+
     const int status = run(interp, *row, words.subspan(1));
     if (status >= 0) return status;
 

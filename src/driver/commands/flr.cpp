@@ -1,55 +1,177 @@
+#include "driver/commands/flr.h"
 #include "device/adapter.h"
+#include "device/commands.h"
+#include "device/reset_script.h"
 #include "device/selection.h"
-#include "driver/commands/driver_cmd.h"
 #include "shell/print.h"
+#include <algorithm>
 
 namespace {
 
+using driver::reset_operations;
+
 constexpr int failure = -1;
 
-// Every word must name a function of one adapter. The numbers of the physical ones go to PFS.
-bool parse_flr_dev_list(Tcl_Obj* list, std::vector<uint32_t>& pfs) {
-    shell::args words;
-    if (list->typePtr != Tcl_GetObjType("list")) return false;
-    if (!shell::elements(nullptr, list, words) || words.empty()) return false;
+// As the user counts: both from 1, and 0 for the physical function itself.
+struct function {
+    uint32_t number = 0, vf = 0;
 
-    const pci_dev_info_t* first = nullptr;
-    for (Tcl_Obj* const word : words) {
-        uint32_t number = 0, vf = 0;
-        if (split_dev_arg(shell::view(word), &number, &vf) != 0 || !dg_get_dev(number, vf)) return false;
+    bool operator==(const function&) const = default;
+};
 
-        if (!first) first = dg_get_dev(number);
-        if (!dg_is_same_adapter(*first, *dg_get_dev(number))) return false;
-        if (vf == 0) pfs.push_back(number);
-    }
-    return true;
-}
+// What is to be reset, each once. A virtual function that goes with its parent isn't named.
+struct targets {
+    std::vector<uint32_t> pfs;
+    std::vector<function> vfs;
+};
+
+lm_device& driver_of(function which) { return *dg_get_dev(which.number, which.vf)->device; }
+uint32_t vfs_of(uint32_t pf) { return static_cast<uint32_t>(dg_get_dev(pf)->vf_devices.size()); }
 
 int refuse(Tcl_Interp* interp, const char* reason) {
     shell::fail(interp, reason);
     return failure;
 }
 
+bool parse_function(std::string_view word, function& named) {
+    if (split_dev_arg(word, &named.number, &named.vf) != 0) return false;
+
+    const pci_dev_info_t* const found = dg_get_dev(named.number, named.vf);
+    return found && found->device;
 }
 
-int driver_flr(Tcl_Interp* interp, shell::args words) {
-    if (words.size() > 1) return refuse(interp, "Too many parameters");
+bool read_current(Tcl_Interp* interp, function& current) {
+    if (parse_function(shell::get(interp, "::current", "DEV"), current)) return true;
 
-    std::vector<uint32_t> pfs;
-    if (words.empty() && !dg_current()) {
-        host::trace(trace_error, nullptr, "Debug Break Message: ::current(DEV) is not properly set\n");
-        return failure;
+    host::trace(trace_error, nullptr, "Debug Break Message: ::current(DEV) is not properly set\n");
+    return false;
+}
+
+void add(targets& to, function named) {
+    if (named.vf == 0 && !std::ranges::count(to.pfs, named.number)) to.pfs.push_back(named.number);
+    if (named.vf != 0 && !std::ranges::count(to.vfs, named)) to.vfs.push_back(named);
+    std::erase_if(to.vfs, [&](function vf) { return std::ranges::count(to.pfs, vf.number) != 0; });
+}
+
+// Every word must name a function of one adapter.
+bool parse_flr_dev_list(Tcl_Obj* list, targets& listed) {
+    shell::args words;
+    if (list->typePtr != Tcl_GetObjType("list")) return false;
+    if (!shell::elements(nullptr, list, words) || words.empty()) return false;
+
+    const pci_dev_info_t* first = nullptr;
+    for (Tcl_Obj* const word : words) {
+        function named;
+        if (!parse_function(shell::view(word), named)) return false;
+
+        if (!first) first = dg_get_dev(named.number);
+        if (!dg_is_same_adapter(*first, *dg_get_dev(named.number))) return false;
+        add(listed, named);
     }
-    if (words.empty() && !dg_current()->parent_pf_dev) pfs.push_back(dg_current()->idx + 1);
-    if (!words.empty() && !parse_flr_dev_list(words[0], pfs)) {
-        return refuse(interp, "Invalid parameter type, should be a list of strings represending device numbers (VF or "
-                              "PF) residing on the same ASIC");
+    return true;
+}
+
+// The physical function whose firmware does it: one that isn't reset itself. -1: there is none.
+int master_of(const targets& listed) {
+    return listed.pfs.empty() ? static_cast<int>(listed.vfs.front().number) : dg_get_other_pf_idx(listed.pfs);
+}
+
+// Children before their parent.
+bool dg_flr_prep(const reset_operations& family, const targets& listed) {
+    for (const uint32_t pf : listed.pfs) {
+        for (uint32_t vf = 1; vf <= vfs_of(pf); ++vf) {
+            if (family.flr_prep(driver_of({pf, vf}), false) != 0) return false;
+        }
+        if (family.flr_prep(driver_of({pf}), true) != 0) return false;
     }
-    if (!pfs.empty() && dg_get_other_pf_idx(pfs) < 0) {
+    return std::ranges::all_of(listed.vfs, [&](function vf) { return family.flr_prep(driver_of(vf), true) == 0; });
+}
+
+// A parent before its children.
+bool dg_flr_comp(const reset_operations& family, const targets& listed) {
+    for (const uint32_t pf : listed.pfs) {
+        for (uint32_t vf = 0; vf <= vfs_of(pf); ++vf) {
+            if (family.flr_comp(driver_of({pf, vf})) != 0) return false;
+        }
+    }
+    return std::ranges::all_of(listed.vfs, [&](function vf) { return family.flr_comp(driver_of(vf)) == 0; });
+}
+
+// A failure ends it where it happens: what was prepared stays so.
+bool basic_flr(Tcl_Interp* interp, const reset_operations& family, const targets& listed, uint32_t master) {
+    if (device::prepare_reset_script(interp) != TCL_OK) {
+        say("MCP script execution(mcp_flr_prep) returned an error\n");
+        return false;
+    }
+    return dg_flr_prep(family, listed) && device::run_reset_script(interp, master) == TCL_OK &&
+           dg_flr_comp(family, listed);
+}
+
+int dg_do_drv_flr(const reset_operations& family, function which) {
+    const int status = family.drv_flr(driver_of(which));
+    if (status != 0) say("dg_dev_drv_flr failed: %d\n", status);
+    return status;
+}
+
+int dg_do_pf_flr(const reset_operations& family, uint32_t pf) {
+    if (const int status = dg_do_drv_flr(family, {pf})) return status;
+    if (vfs_of(pf) != 0) family.pf_flr(driver_of({pf}));
+
+    for (uint32_t vf = 1; vf <= vfs_of(pf); ++vf) {
+        if (const int status = dg_do_drv_flr(family, {pf, vf})) {
+            say("dg_do_drv_flr(%u, %u) failed: %d\n", pf, vf, status);
+            return status;
+        }
+    }
+    return 0;
+}
+
+bool restart_drivers(const reset_operations& family, const targets& listed) {
+    for (size_t i = 0; i < listed.pfs.size(); ++i) {
+        if (dg_do_pf_flr(family, listed.pfs[i]) == 0) continue;
+        say("dg_do_pf_flr[%zu] failed\n", i);
+        return false;
+    }
+    for (size_t i = 0; i < listed.vfs.size(); ++i) {
+        if (dg_do_drv_flr(family, listed.vfs[i]) == 0) continue;
+        say("dg_do_drv_flr for VF[%zu] failed\n", i);
+        return false;
+    }
+    return true;
+}
+
+int driver_multi_flr(Tcl_Interp* interp, const reset_operations* family, const targets& listed) {
+    const int master = master_of(listed);
+    if (master < 0) {
         say("Couldn't select a master PF.\n");
         return failure;
     }
+    // Said before the script has prepared the firmware for a reset that can't follow.
+    if (!family) return refuse(interp, "The adapters of this family have no function-level reset; nothing was changed");
 
-    // Said before the external script has prepared the firmware for a reset that can't follow.
-    return refuse(interp, "The adapters of this family have no function-level reset; nothing was changed");
+    function current;
+    if (!basic_flr(interp, *family, listed, static_cast<uint32_t>(master)) || !restart_drivers(*family, listed) ||
+        !read_current(interp, current))
+        return failure;
+
+    tcl_al_update_cur_dev(interp, current.number << 16 | current.vf);
+    Tcl_ResetResult(interp);
+    return 0;
+}
+
+}
+
+int driver_flr(Tcl_Interp* interp, shell::args words, const reset_operations* operations) {
+    if (words.size() > 1) return refuse(interp, "Too many parameters");
+
+    targets listed;
+    if (words.empty()) {
+        function current;
+        if (!read_current(interp, current)) return failure;
+        add(listed, current);
+    } else if (!parse_flr_dev_list(words[0], listed)) {
+        return refuse(interp, "Invalid parameter type, should be a list of strings represending device numbers (VF or "
+                              "PF) residing on the same ASIC");
+    }
+    return driver_multi_flr(interp, operations, listed);
 }

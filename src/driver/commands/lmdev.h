@@ -1,8 +1,6 @@
 // lmdev: the settings of the selected device's driver. Its options lie in several files; this is what they share.
 #pragma once
-#include "chip/lm_device.h"
-#include "shell/words.h"
-#include <functional>
+#include "driver/commands/options.h"
 
 Tcl_ObjCmdProc tcl_al_lmdev_cmd;
 
@@ -11,15 +9,6 @@ void tcl_al_lmdev_usage(std::string_view option = {}); // prints that of one opt
 namespace driver {
 
 int show_usage(std::string_view option); // TCL_ERROR
-
-// Runs OPERATION on the selected device. When none is set up, or it answers anything but 0: TCL_ERROR, with FAILURE.
-int apply(Tcl_Interp* interp, std::string_view failure, const std::function<int(lm_device&)>& operation);
-int change(Tcl_Interp* interp, std::string_view failure,
-           const std::function<void(lm_device&)>& operation); // never refuses
-
-// A number from LEAST to MOST. False, with Tcl's message or with what is EXPECTED.
-bool within(Tcl_Interp* interp, Tcl_Obj* word, uint32_t& value, uint32_t least, uint32_t most,
-            const std::string& expected);
 
 // "tx" or "rx". False, with a message.
 bool parse_direction(Tcl_Interp* interp, Tcl_Obj* word, chip::ring_kind& kind);

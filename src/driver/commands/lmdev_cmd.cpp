@@ -1,5 +1,4 @@
 // lmdev: its table, the options for the link and the device, and those that only other families answer.
-#include "device/device.h"
 #include "driver/commands/lmdev.h"
 #include "driver/config.h"
 #include "port/bring_up.h"
@@ -32,7 +31,7 @@ bool choose(Tcl_Interp* interp, Tcl_Obj* word, const char* const* names, uint32_
         place = static_cast<uint32_t>(name - names);
         return true;
     }
-    Tcl_AppendResult(interp, "\nwrong # args: should be \"", expected.c_str(), "\"", nullptr);
+    add_expected(interp, expected.c_str());
     return false;
 }
 
@@ -313,28 +312,6 @@ int tcl_al_lmdev_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const ar
 int driver::show_usage(std::string_view option) {
     tcl_al_lmdev_usage(option);
     return TCL_ERROR;
-}
-
-int driver::apply(Tcl_Interp* interp, std::string_view failure, const std::function<int(lm_device&)>& operation) {
-    lm_device* const device = device::selected();
-    return device && device->state >= drv_state::setup && operation(*device) == 0 ? TCL_OK
-                                                                                  : shell::fail(interp, failure);
-}
-
-int driver::change(Tcl_Interp* interp, std::string_view failure, const std::function<void(lm_device&)>& operation) {
-    return apply(interp, failure, [&](lm_device& device) {
-        operation(device);
-        return 0;
-    });
-}
-
-bool driver::within(Tcl_Interp* interp, Tcl_Obj* word, uint32_t& value, uint32_t least, uint32_t most,
-                    const std::string& expected) {
-    if (!shell::number(interp, word, value)) return false;
-    if (value >= least && value <= most) return true;
-
-    shell::fail_args(interp, expected.c_str());
-    return false;
 }
 
 bool driver::parse_direction(Tcl_Interp* interp, Tcl_Obj* word, chip::ring_kind& kind) {

@@ -38,7 +38,7 @@ int read_bd_info(Tcl_Interp* interp, Tcl_Obj* word, driver::bd_info& info) {
     if (!parse_ring_kind(interp, word, kind)) return TCL_ERROR;
 
     return driver::apply(interp, "Failed getting bd info", [&](lm_device& device) {
-        info = um_get_bd_info(device, kind);
+        info = um_get_bd_info(device, kind, 0);
         const char* const name = Tcl_GetString(word);
         msg_printf(no_colour, print_inform, "lmdev_get_num_bd %s ring depth=%d num_bd %d\n", name, info.depth,
                    info.num_bd);

@@ -1,7 +1,6 @@
 #include "driver/commands/statistics.h"
 #include "device/device.h"
 #include "port/statistics.h"
-#include "shell/print.h"
 
 namespace {
 
@@ -66,27 +65,22 @@ bool publish(Tcl_Interp* interp, Tcl_Obj* upper, Tcl_Obj* lower, const counter_k
 
 }
 
-int driver_get_stats(Tcl_Interp* interp, shell::args words) {
-    if (words.size() != 2) {
-        say("driver stat command should be supplied with a destination array upper part and lower part (32 bit "
-            "each)\n");
-        return 1;
-    }
-
+int driver_get_stats(Tcl_Interp* interp, Tcl_Obj* upper, Tcl_Obj* lower) {
+    const lm_device* const device = device::selected();
     std::array<uint64_t, std::size(l2_chip_names)> of_chip;
     std::array<uint64_t, std::size(l2_driver_names)> of_driver;
     counter_kind l2_chip = {"l2_chip_stats_", l2_chip_names}, l2_driver = {"l2_drv_stats_", l2_driver_names};
-    if (dg_current()) {
-        l2_chip.values = of_chip = lm_get_stats(*device::selected());
-        l2_driver.values = of_driver = lm_get_port_stats(*device::selected());
+    if (device) {
+        l2_chip.values = of_chip = lm_get_stats(*device);
+        l2_driver.values = of_driver = lm_get_port_stats(*device);
     }
 
     const counter_kind kinds[] = {
         l2_chip, {"l4_chip_stats_", l4_chip_names}, l2_driver, {"l4_drv_stats_", l4_driver_names}};
     for (const counter_kind& kind : kinds) {
-        if (!publish(interp, words[0], words[1], kind)) return 1;
+        if (!publish(interp, upper, lower, kind)) return 1;
     }
-    shell::fail(interp, dg_current() ? "This family has no counters of layer 4; those of layer 2 are in the arrays"
-                                     : "No device is selected");
+    shell::fail(interp, device ? "This family has no counters of layer 4; those of layer 2 are in the arrays"
+                               : "No device is selected");
     return 1;
 }

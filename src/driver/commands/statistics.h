@@ -4,6 +4,6 @@
 
 Tcl_ObjCmdProc tcl_al_stats_cmd;
 
-// WORDS name two arrays, which get the upper and the lower half of every counter. 1, and the result says why, when
+// The arrays of these names get the upper and the lower half of every counter. 1, and the result says why, when
 // a counter couldn't be read: on this family always, for it has none of layer 4.
-int driver_get_stats(Tcl_Interp* interp, shell::args words);
+int driver_get_stats(Tcl_Interp* interp, Tcl_Obj* upper, Tcl_Obj* lower);

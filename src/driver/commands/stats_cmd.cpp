@@ -1,6 +1,6 @@
 // stats: the counters of flows and of the MACs.
 #include "device/device.h"
-#include "driver/commands/lmdev.h"
+#include "driver/commands/options.h"
 #include "driver/commands/statistics.h"
 #include "port/statistics.h"
 #include "shell/print.h"
@@ -102,7 +102,7 @@ constexpr char mac_words[] = "stats mac|mac_clear <port id> <grp_id>";
 
 int collect(Tcl_Interp* interp, bool on) {
     if (!cmd_has_full_access(interp)) return TCL_ERROR;
-    if (dg_current()) lm_set_stats_enable(*device::selected(), on);
+    if (lm_device* const device = device::selected()) lm_set_stats_enable(*device, on);
     return TCL_OK;
 }
 
@@ -203,14 +203,18 @@ int clear_mac(Tcl_Interp* interp, args words) {
     return TCL_OK;
 }
 
-constexpr shell::option options[] = {{"enable", enable, 0, 0, "stats enable"},
-                                     {"disable", disable, 0, 0, "stats disable"},
-                                     {"get", get, 1, 1, flow_words},
-                                     {"get_s", get_short, 1, 1, flow_words},
-                                     {"mac", tcl_al_mac_stat, 1, 2, mac_words},
-                                     {"mac_clear", clear_mac, 1, 2, mac_words},
-                                     {"clear", tcl_al_flow_stat_clear, 1, 1, "stats clear <flow_id>|all"},
-                                     {}};
+// clang-format off
+constexpr shell::option options[] = {
+    {"enable",    enable,                 0, 0, "stats enable"},
+    {"disable",   disable,                0, 0, "stats disable"},
+    {"get",       get,                    1, 1, flow_words},
+    {"get_s",     get_short,              1, 1, flow_words},
+    {"mac",       tcl_al_mac_stat,        1, 2, mac_words},
+    {"mac_clear", clear_mac,              1, 2, mac_words},
+    {"clear",     tcl_al_flow_stat_clear, 1, 1, "stats clear <flow_id>|all"},
+    {},
+};
+// clang-format on
 
 }
 
