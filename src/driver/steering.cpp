@@ -1,19 +1,20 @@
 #include "driver/steering.h"
-#include "chip/addresses.h"
-#include "chip/chip_id.h"
 #include "chip/instance/rings.h"
+#include "driver/direct/blocks.h"
 #include "driver/state.h"
 #include <utility>
 
 namespace {
 
 using vnic_entry = lm_vnic_lookup_req_t;
-using context_image = std::array<uint8_t, 64>;
+constexpr uint32_t context_bytes = 64;
+using context_image = std::array<uint8_t, context_bytes>;
 
 constexpr uint32_t group_table_a0 = 0x1440000, group_table_p35 = 0x1444000, group_table_p45 = 0x1460000;
 constexpr uint32_t tuple_table = 0x1400800, context_table = 0x1404000;
 constexpr uint32_t indirection_table = 0x1420000, indirection_place = 0x1446000; // the latter for each context
 constexpr uint32_t contexts = 256, tuples = 512;
+constexpr uint32_t fixed_share = 128, placed_share = 64; // a context's entries of the indirection table
 
 void write_words(lm_device& device, uint32_t address, std::initializer_list<uint32_t> words) {
     for (const uint32_t word : words) lm_reg_wr(device, std::exchange(address, address + 4), word);
@@ -62,7 +63,7 @@ void update_vnic(lm_device& device, vnic_entry entry) {
 
 void write_context(lm_device& device, uint32_t context, const context_image& image) {
     for (uint32_t at = 0; at < image.size(); at += 4)
-        lm_reg_wr(device, context_table + 64 * context + at, formats::get<uint32_t>(image, at));
+        lm_reg_wr(device, context_table + context_bytes * context + at, formats::get<uint32_t>(image, at));
 }
 
 // The entries go round the completion slots, each of which gets its group.
@@ -77,18 +78,18 @@ void spread(lm_device& device, uint32_t first_entry, uint32_t entries, std::span
 }
 
 void spread_by_hash(lm_device& device, uint32_t context) {
-    if (!places_contexts(device)) return spread(device, 128 * context, 128);
+    if (!places_contexts(device)) return spread(device, fixed_share * context, fixed_share);
 
     const uint32_t size_code = context & 3;
     lm_reg_wr(device, indirection_place + 4 * context, 4 * context + size_code);
-    spread(device, 64 * context, 64 << size_code);
+    spread(device, placed_share * context, placed_share << size_code);
 }
 
 void spread_by_cos(lm_device& device, uint32_t context) {
-    if (!places_contexts(device)) return spread(device, 128 * context, 128);
+    if (!places_contexts(device)) return spread(device, fixed_share * context, fixed_share);
 
     lm_reg_wr(device, indirection_place + 4 * context, 4 * context);
-    spread(device, device.driver_flag & (chip::nimbra_rev1 | chip::skarrow_rev1) ? 64 * context : context, 8);
+    spread(device, device.driver_flag & (chip::nimbra_rev1 | chip::skarrow_rev1) ? placed_share * context : context, 8);
 }
 
 void spread_over_whole_table(lm_device& device) {
@@ -144,13 +145,12 @@ void start_load_balance(lm_device& device) {
     auto [on, key, context] = device.settings.lb;
     key.back() = 0;
     select_load_balance(device, key, context);
-    spread(device, 128u * context, 128, device.rings.agg_ring_hw_id);
+    spread(device, fixed_share * context, fixed_share, device.rings.agg_ring_hw_id);
 }
 
 }
 
 void driver::steer_as_set(lm_device& device) {
-    constexpr uint32_t priority_classes = 0x210080;
     const chip::settings& settings = device.settings;
     if (!receives(device) || !has_ids(group_of(device, 0))) return;
 
@@ -158,7 +158,7 @@ void driver::steer_as_set(lm_device& device) {
         select_rss(device);
         spread_over_whole_table(device);
     } else if (settings.cos.on) {
-        write_words(device, priority_classes, {0, 1, 2, 3, 4, 5, 6, 7});
+        write_words(device, direct::vlan_qos.address, {0, 1, 2, 3, 4, 5, 6, 7});
         steer_by_cos(device);
     } else if (settings.lb.on) {
         start_load_balance(device);
@@ -195,13 +195,11 @@ void lm_set_cring_lookup(lm_device& device, uint32_t index, const lm_cring_looku
 
 int um_set_lmdev_rss(lm_device& device, const std::array<uint8_t, 40>& key, uint32_t context, uint32_t tuple_index,
                      uint8_t tuple_value) {
-    constexpr uint32_t parser_control = 0x14AF000, parser_hash = 0x14AF0C4;
     if (!receives(device) || context >= contexts || tuple_index >= tuples) return -1;
 
     auto& rss = device.settings.rss;
     rss = {rss.on, key, context, tuple_index, tuple_value};
-    lm_reg_wr(device, parser_control, 0x112B5);
-    lm_reg_wr(device, parser_hash, 0xFA87A);
+    direct::write(device, {{direct::re.vxlan, direct::usual_vxlan}, {direct::re.nge_type, direct::usual_nge}});
     if (!rss.on) {
         steer_to_first_ring(device);
         return 0;

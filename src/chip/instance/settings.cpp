@@ -1,4 +1,5 @@
 #include "chip/instance/settings.h"
+#include "chip/addresses.h"
 #include "chip/chip_id.h"
 #include "chip/instance/rings.h"
 #include <algorithm>
@@ -8,9 +9,6 @@ namespace {
 
 constexpr uint32_t largest_mtu = 9728, mtu_after_unload = 9600;
 constexpr uint32_t default_buffer_length = 1536, default_aggregation_length = 65535;
-
-constexpr uint32_t tpa_vnic_config = 0x150C000; // a register for each VNIC
-constexpr uint32_t tpa_on = 1 << 19;
 
 constexpr uint16_t fiber_boards[] = {0x16C8, 0x16C9, 0x16CA, 0x16CE, 0x16CF, 0x16D0,
                                      0x16D1, 0x16D6, 0x16D7, 0x16DA, 0x16DB, 0x16DF};
@@ -107,11 +105,11 @@ void um_enable_tpa(lm_device& device, bool gro) {
     device.driver_flag |= chip::tpa_enabled;
     device.settings.tpa_enable = true;
     device.settings.tpa_gro = gro;
-    lm_reg_wr(device, tpa_vnic_config + 4u * device.vnic_id, tpa_on | all_features | (gro ? gro_mode : 0));
+    lm_reg_wr(device, chip::tpa_vnic_config + 4u * device.vnic_id, chip::tpa_on | all_features | (gro ? gro_mode : 0));
 }
 
 void um_disable_tpa(lm_device& device) {
     device.driver_flag &= ~chip::tpa_enabled;
     device.settings.tpa_enable = false;
-    chip::modify(device, tpa_vnic_config + 4u * device.vnic_id, tpa_on, 0);
+    chip::modify(device, chip::tpa_vnic_config + 4u * device.vnic_id, chip::tpa_on, 0);
 }

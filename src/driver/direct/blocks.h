@@ -1,5 +1,6 @@
 // What the steps of the direct road share: the sizes of the chip's blocks, the function's rings, and its identity.
 #pragma once
+#include "chip/addresses.h"
 #include "chip/chip_id.h"
 #include <initializer_list>
 
@@ -17,6 +18,7 @@ struct identity {
     uint32_t vf; // among all of the chip's
 
     uint32_t owner() const { return is_vf ? vf | 0x100 : pf; }
+    uint32_t owner_word() const { return pf << 8 | (is_vf ? 0x10000 | vf : 0); } // names the parent too
     uint32_t fid() const { return is_vf ? owner() << 4 | pf : pf; }
 };
 identity identity_of(lm_device& device);
@@ -65,12 +67,24 @@ struct ring_engine {
 };
 inline constexpr ring_engine tbd{0x84000}, rbd{0x404000}, cag{0x30E000};
 
+// The transmit engine, the receive engine and the receive processor each have one.
+struct parser {
+    uint32_t base;
+    reg vxlan{base}, l2_enables{base + 4}, l2_root_shift{base + 8}, vlan_tpid{base + 0x28}, tag_style{base + 0x2C};
+    reg nge_type{base + 0xC4}, tunnels{base + 0xC8}, ptp_port{base + 0xCC}, svif_table{base + 0xD0};
+    reg errors{base + 0xDC};
+};
+inline constexpr parser te{0x242F000}, re{0x14AF000}, rxp{0x21F000};
+inline constexpr uint32_t usual_vxlan = 0x112B5, usual_nge = 0xFA87A; // how they know the two tunnels
+
+inline constexpr reg vlan_qos{0x210080}; // the class of each priority, eight for a port
+
 // Registers that both the bring-up and the stop use.
 inline constexpr reg tbd_status{0x80010}, rbd_status{0x400010};
 inline constexpr reg tdi_ring_queue{0x102000}, tdi_ring_control{0x103000};
 inline constexpr reg db_tx_ring_map{0x281000}, db_rx_ring_map{0x282000};
 inline constexpr uint32_t doorbell_valid = 0x80000;
-inline constexpr reg plc_ring_control{0x14C7000}, tpa_vnic_config{0x150C000};
+inline constexpr reg plc_ring_control{0x14C7000}, tpa_vnic_config{chip::tpa_vnic_config};
 
 constexpr reg of_txp(uint32_t instance, uint32_t offset) { return {0x1C0000 + 0x10000 * instance + offset}; }
 

@@ -44,14 +44,16 @@ void learn_chip(lm_device& device) {
 
 void lm_init_cfc_control(lm_device& device) {
     constexpr reg context_caches[] = {{0x5C00634}, {0x5D00624}, {0x5E00624}, {0x5F0061C}};
+    constexpr uint32_t write_back_threshold = 6;
     if ((device.driver_flag & (chip::p4 | chip::real_silicon)) != chip::p4) return;
-    for (const reg control : context_caches) write(device, control, 6);
+    for (const reg control : context_caches) write(device, control, write_back_threshold);
 }
 
 void prepare_chip(lm_device& device) {
     constexpr reg tdi_control{0x100008};
+    constexpr uint32_t no_jumbo_override = 1 << 26;
     learn_chip(device);
-    if (device.driver_flag & (chip::nimbra_rev1 | chip::skarrow_rev1)) set_bits(device, tdi_control, 1 << 26);
+    if (device.driver_flag & (chip::nimbra_rev1 | chip::skarrow_rev1)) set_bits(device, tdi_control, no_jumbo_override);
     close_unused_queues(device);
     lm_init_cfc_control(device);
 }
@@ -79,9 +81,9 @@ void take_identity(lm_device& device) {
 
 void start_port(lm_device& device) {
     constexpr reg gpio_selection{0x4010324};
-    constexpr uint32_t txp_control = 4;
+    constexpr uint32_t txp_control = 4, pads_frames = 1;
     set_bits(device, gpio_selection, 0xFFFF);
-    if (device.driver_flag & chip::a0) clear_bits(device, of_txp(device.port_num, txp_control), 1);
+    if (device.driver_flag & chip::a0) clear_bits(device, of_txp(device.port_num, txp_control), pads_frames);
     if (!device.is_vf) lm_init_port(device);
     lm_reg_rd(device, 0); // posted writes
 }
@@ -98,6 +100,7 @@ bool program_blocks(lm_device& device) {
     if (!await_ready(device, vnic_tables, tables_ready) || !set_up_completion_rings(device)) return false;
 
     map_doorbells(device);
+    set_up_transmit_ports(device);
     set_up_parsers(device);
     set_up_placement(device);
     if (lm_cfa_init(device) != 0) return false;

@@ -6,26 +6,18 @@ namespace direct {
 
 namespace {
 
-// The transmit engine, the receive engine and the receive processor each have one.
-struct parser {
-    uint32_t base;
-    reg vxlan{base}, l2_enables{base + 4}, l2_root_shift{base + 8}, vlan_tpid{base + 0x28}, tag_style{base + 0x2C};
-    reg nge_type{base + 0xC4}, tunnels{base + 0xC8}, ptp_port{base + 0xCC}, svif_table{base + 0xD0};
-    reg errors{base + 0xDC};
-};
-constexpr parser te{0x242F000}, re{0x14AF000}, rxp{0x21F000};
-
-void enable_tcams(lm_device& device) {
-    constexpr uint32_t transmit_side = 0x1000000;
+// The scrubbers of both classification engines' TCAMs.
+void scrub_tcams(lm_device& device) {
+    constexpr uint32_t transmit_side = 0x1000000, hits_and_misses = 3;
     constexpr setting controls[] = {
-        {{0x10000A8}, 3},          // L2 contexts
-        {{0x100010C}, 3},          // IPv6 prefixes
-        {{0x101608C}, 3},          // profiles
-        {{0x1016200}, 3},          // wildcard lookup
-        {{0x1000480}, 3},          // source properties
-        {{0x1006400}, 3},          // external exact match
-        {{0x100078C}, 3},          // VEB
-        {{0x1016114}, 0x18000000}, // the cache
+        {{0x10000A8}, hits_and_misses},       // L2 contexts
+        {{0x100010C}, hits_and_misses},       // IPv6 prefixes
+        {{0x101608C}, hits_and_misses},       // profiles
+        {{0x1016200}, hits_and_misses},       // wildcard lookup
+        {{0x1000480}, hits_and_misses},       // source properties
+        {{0x1006400}, hits_and_misses},       // external exact match
+        {{0x100078C}, hits_and_misses},       // VEB
+        {{0x1016114}, hits_and_misses << 27}, // the cache
     };
     for (const auto& [control, bits] : controls) {
         set_bits(device, control, bits);
@@ -41,19 +33,13 @@ void set_up_management_filters(lm_device& device) {
     write(device, {{rxp_scrub[0], 3}, {rxp_scrub[1], 3}});
 }
 
-void set_up_transmit_ports(lm_device& device) {
-    constexpr reg control_0{0x1B0100}, control_1{0x1B0120};
-    chip::modify(device, control_1[device.port_num].address, 3, 2);
-    clear_bits(device, control_1[device.num_ports], 3);
-    write(device, {{control_0[device.port_num], 9}, {control_0[sizes_of(device).ports], 9}});
-}
-
 // The flows' counters go to the last aggregation ring of the function that asks first.
 void eject_statistics(lm_device& device) {
     constexpr reg enable{0x380000}, buffer_count{0x380308}, bd_size{0x380C00}, rx_ring{0x380C04}, cmp_ring{0x380C08};
     constexpr reg vnic{0x380C0C}, timeout{0x380C10}, fid{0x380C14};
     const std::vector<ring> rings = rings_of(device, chip::agg_ring), completions = rings_of(device, chip::agg_cmp);
-    write(device, {{enable, 3}, {buffer_count, 8}, {bd_size, 0x400}});
+    constexpr uint32_t block_and_timer = 3;
+    write(device, {{enable, block_and_timer}, {buffer_count, 8}, {bd_size, 0x400}});
     if (read(device, rx_ring) == 0 && !rings.empty() && !completions.empty()) {
         write(device, {{rx_ring, rings.back().id},
                        {cmp_ring, completions.back().id},
@@ -78,34 +64,42 @@ void enable_receive_processor(lm_device& device) {
     constexpr reg enable{0x210000}, pa_ports{0x250060}, pa_timestamps{0x250064}, crc_strip{0x216B94};
     constexpr reg reserve_threshold{0x216F00}, reserve_request{0x216F04}, reserve_ceiling{0x216F08};
     constexpr uint32_t keeps_crc = 1; // of driver_flag
+    constexpr uint32_t allocates = 0x200, loopback = 1, loopback_skips_header = 4;
     const uint32_t port = 1u << device.port_num;
-    if (!device.is_vf) set_bits(device, enable, port | 1u << device.num_ports | 0x200);
-    set_bits(device, pa_ports, 5);
+    if (!device.is_vf) set_bits(device, enable, port | 1u << device.num_ports | allocates);
+    set_bits(device, pa_ports, loopback | loopback_skips_header);
     write(device, pa_timestamps, device.driver_flag & chip::real_silicon ? 0x615 : 0x15);
-    enable_tcams(device);
+    scrub_tcams(device);
     set_up_management_filters(device);
     write(device, {{reserve_threshold, 16}, {reserve_request, 10}, {reserve_ceiling, 32}});
     chip::modify(device, crc_strip.address, port, device.driver_flag & keeps_crc ? 0 : port);
 }
 
+void set_up_transmit_ports(lm_device& device) {
+    constexpr reg control_0{0x1B0100}, control_1{0x1B0120};
+    chip::modify(device, control_1[device.port_num].address, 3, 2);
+    clear_bits(device, control_1[device.num_ports], 3);
+    write(device, {{control_0[device.port_num], 9}, {control_0[sizes_of(device).ports], 9}});
+}
+
 void set_up_parsers(lm_device& device) {
-    constexpr uint32_t l2_kinds = 0x2F9FC0, vxlan = 0x112B5, nge = 0xFA87A, tunnel_kinds = 0x12B70FFF, tpid = 0x8888;
-    set_up_transmit_ports(device);
+    constexpr uint32_t l2_kinds = 0x2F9FC0, tunnel_kinds = 0x12B70FFF, tpid = 0x8888;
+    constexpr uint32_t bad_ip_checksum = 2;
     // clang-format off
     write(device, {
-        {te.errors, 0}, {te.l2_enables, l2_kinds}, {te.vxlan, vxlan}, {te.nge_type, nge}, {te.tag_style, 0x91C8},
-        {te.ptp_port, 0x140013F}, {te.tunnels, tunnel_kinds}, {te.l2_root_shift, 0x421084},
-        {re.l2_enables, l2_kinds}, {re.vxlan, vxlan}, {re.nge_type, nge},
+        {te.errors, 0}, {te.l2_enables, l2_kinds}, {te.vxlan, usual_vxlan}, {te.nge_type, usual_nge},
+        {te.tag_style, 0x91C8}, {te.ptp_port, 0x140013F}, {te.tunnels, tunnel_kinds}, {te.l2_root_shift, 0x421084},
+        {re.l2_enables, l2_kinds}, {re.vxlan, usual_vxlan}, {re.nge_type, usual_nge},
         {rxp.l2_enables, l2_kinds}, {rxp.l2_root_shift, 0x400000}, {re.l2_root_shift, 0x400000},
         {rxp.vlan_tpid, tpid}, {re.vlan_tpid, tpid}, {te.vlan_tpid, tpid},
-        {rxp.vxlan, vxlan}, {rxp.nge_type, nge}, {rxp.tunnels, tunnel_kinds}, {re.tunnels, tunnel_kinds},
+        {rxp.vxlan, usual_vxlan}, {rxp.nge_type, usual_nge}, {rxp.tunnels, tunnel_kinds}, {re.tunnels, tunnel_kinds},
     });
     // clang-format on
     const uint32_t place = 8u * device.port_num;
     for (const reg table : {rxp.svif_table, re.svif_table}) {
         if (!device.is_vf) chip::modify(device, table.address, 0xFFu << place, uint32_t{device.svif} << place);
     }
-    for (const reg errors : {re.errors, rxp.errors}) clear_bits(device, errors, 2);
+    for (const reg errors : {re.errors, rxp.errors}) clear_bits(device, errors, bad_ip_checksum);
 }
 
 void write_ring_header(lm_device& device, const ring& transmit) {
@@ -116,9 +110,10 @@ void write_ring_header(lm_device& device, const ring& transmit) {
 void set_up_placement(lm_device& device) {
     constexpr reg plc_config{0x14C0040}, pause_control{0x1480100}, te_nic_control{0x2430000};
     constexpr reg builder_context{0x2452000}, te_dec_control{0x2400004};
-    write(device, plc_config, 0xFFFFF);
+    constexpr uint32_t stall_time = 0xFFFFF, nic_on = 1, tunnel_checksums = 0x1E;
+    write(device, plc_config, stall_time);
     for (uint32_t queue = 0; queue < sizes_of(device).rx_queues; ++queue) write(device, pause_control[queue], 1u << 31);
-    write(device, te_nic_control, 0x1F);
+    write(device, te_nic_control, nic_on | tunnel_checksums);
     if (device.settings.stat_ejection) eject_statistics(device);
 
     const std::vector<ring> rings = rings_of(device, chip::tx_ring);
@@ -131,10 +126,9 @@ void set_up_vnic_modes(lm_device& device) {
     constexpr reg owner{0x14C3000}, buffer_size{0x14C4000}, rest{0x14C5000};
     constexpr uint32_t shared_buffer_entry = 1024;
     const chip::settings& settings = device.settings;
-    const identity who = identity_of(device);
     const uint32_t vnic = device.vnic_id;
     driver::write_placement(device);
-    write(device, owner[vnic], (who.pf & 15) << 8 | (who.is_vf ? 0x10000 | who.vf : 0));
+    write(device, owner[vnic], identity_of(device).owner_word());
     lift_rate_limits(device);
 
     const bool has_entry = sizes_of(device).clients > shared_buffer_entry;
@@ -142,12 +136,13 @@ void set_up_vnic_modes(lm_device& device) {
 }
 
 bool set_up_aggregation(lm_device& device) {
-    constexpr reg control{0x1500000}, config{0x1500004}, timers{0x150000C}, ring_data{0x150D000}, credit{0x150E000};
+    constexpr reg control{0x1500000}, largest_packet{0x1500004}, timers{0x150000C};
+    constexpr reg ring_data{0x150D000}, credit{0x150E000};
     constexpr uint32_t tables_ready = 0x2AA0000;
     if (!(device.driver_flag & chip::tpa_enabled)) return true;
     if (!await_ready(device, control, tables_ready, 2000)) return false;
 
-    write(device, {{timers, 0xFFF0FFF}, {config, 0xFFFF}});
+    write(device, {{timers, 0xFFF0FFF}, {largest_packet, 0xFFFF}});
     um_enable_tpa(device, device.settings.tpa_gro);
     for (const auto& [kind, data] : {std::pair{chip::rx_ring, 64u}, {chip::agg_ring, 128u}}) {
         const std::vector<ring> rings = rings_of(device, kind);

@@ -7,6 +7,7 @@ namespace direct {
 namespace {
 
 constexpr uint32_t block_bytes = 128; // the buffer managers count in blocks
+constexpr uint32_t priorities = 8;
 
 // Transmit and receive side have the same registers.
 struct buffer_manager {
@@ -58,7 +59,8 @@ void open_transmit_queue(lm_device& device, uint32_t queue, const transmit_share
 // The mbuf mode: one queue with a large reserve.
 void open_single_queue(lm_device& device, const transmit_share& usual) {
     const chip::sizes& chip = sizes_of(device);
-    const transmit_share large = {part_of(chip.tx_bytes / block_bytes - 992, chip.ports), 240, 165};
+    constexpr uint32_t all_reserves = 992;
+    const transmit_share large = {part_of(chip.tx_bytes / block_bytes - all_reserves, chip.ports), 240, 165};
     const uint32_t queue = queue_of(device, transmit_class(device));
     open_transmit_queue(device, queue, large);
     if (queue != 0) open_transmit_queue(device, 0, usual);
@@ -68,11 +70,11 @@ void open_single_queue(lm_device& device, const transmit_share& usual) {
 
 void map_priority(lm_device& device, uint32_t priority, uint32_t queue) {
     constexpr reg lut_address{0x214E24}, lut_data{0x214E28};
-    constexpr reg vlan_qos{0x210080}, tunnel_qos{0x214000}, ip_qos{0x211000};
-    const uint32_t entry = device.port_num * 8u + priority;
+    constexpr reg tunnel_qos{0x214000}, ip_qos{0x211000};
+    const uint32_t entry = device.port_num * priorities + priority;
     write(device, {{lut_address, entry},
                    {lut_data, queue},
-                   {lut_address, entry + 8u * sizes_of(device).ports},
+                   {lut_address, entry + priorities * sizes_of(device).ports},
                    {lut_data, queue},
                    {vlan_qos[entry], priority},
                    {tunnel_qos[entry], 7 - priority}});
@@ -91,13 +93,23 @@ void open_receive_queue(lm_device& device, uint32_t queue, uint32_t shared) {
                    {rxp_prefetch[queue], 1}});
 }
 
+// When a ring that runs out of buffers pauses, and what aggregation keeps in reserve.
+void start_placement(lm_device& device) {
+    constexpr reg control{0x14C0000}, pause_thresholds{0x14C0004}, tpa_reserve{0x1500014};
+    constexpr uint32_t on = 1, most_descriptors = 4 << 8, reserve = 0x84;
+    const bool reserves_aggregation_buffers = device.driver_flag & (chip::p4 | chip::p35);
+    write(device, {{pause_thresholds, device.chip_cfg_id == chip_cfg::moss_hollow ? 0x11F40000u : 0x12180000},
+                   {control, on | most_descriptors},
+                   {tpa_reserve, reserves_aggregation_buffers ? reserve << 16 | reserve : reserve}});
+}
+
 void map_ring_to_function(lm_device& device, uint32_t id) {
     constexpr reg vf_map{0x107000}, vf_map_p45{0x10C000};
     const identity who = identity_of(device);
     if (device.driver_flag & chip::p45) {
         write(device, vf_map_p45[id], who.pf << 16 | (who.is_vf ? 0x80000000 | who.vf : 0));
     } else {
-        write(device, vf_map[id], who.pf << 8 | (who.is_vf ? 0x10000 | who.vf : 0));
+        write(device, vf_map[id], who.owner_word());
     }
 }
 
@@ -142,11 +154,10 @@ void lm_init_tx_buffer_manager(lm_device& device) {
 }
 
 void set_up_receive_buffers(lm_device& device) {
-    constexpr reg plc_control{0x14C0000}, plc_bd_control{0x14C0004}, tpa_reserve{0x1500014};
     const chip::sizes& chip = sizes_of(device);
     const uint32_t shared = (chip.rx_bytes / block_bytes - 2 * chip.rx_queues) / chip.ports;
     share_out(device, rbm, shared);
-    for (uint32_t priority = 0; priority < 8; ++priority) {
+    for (uint32_t priority = 0; priority < priorities; ++priority) {
         const uint32_t queue = queue_of(device, priority % device.settings.rx_cos_cnt);
         const uint8_t ports[] = {device.port_num, device.num_ports}; // its own, and the internal one
         map_priority(device, priority, queue);
@@ -158,15 +169,14 @@ void set_up_receive_buffers(lm_device& device) {
     for (uint32_t queue = 0; queue < chip.rx_queues; ++queue) {
         if (!(read(device, rxp_prefetch[queue]) & 1)) write(device, {{rbm.reserved[queue], 0}, {rbm.most[queue], 1}});
     }
-    write(device, {{rbm.enable, 1},
-                   {plc_bd_control, device.chip_cfg_id == chip_cfg::moss_hollow ? 0x11F40000u : 0x12180000},
-                   {plc_control, 0x401},
-                   {tpa_reserve, device.driver_flag & (chip::p4 | chip::p35) ? 0x840084u : 0x84}});
+    write(device, rbm.enable, 1);
+    start_placement(device);
 }
 
 void assign_transmit_queues(lm_device& device) {
     constexpr reg arbiter_input{0x101000}, queue_destination{0x2400B00};
-    constexpr uint32_t arbiter_inputs = 1024, rate_limit = 0x44C; // the rings' queues lie behind the inputs
+    constexpr uint32_t arbiter_inputs = 1024; // the rings' queues lie behind them
+    constexpr uint32_t rate_limit = 0x44C;
     const uint32_t ring_ids = std::min(sizes_of(device).clients, arbiter_inputs);
     for (uint32_t id = 0; id < ring_ids; ++id) write(device, arbiter_input[id], id);
 

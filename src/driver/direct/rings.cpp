@@ -30,14 +30,14 @@ bool enable(lm_device& device, const ring_engine& engine, const ring& r) {
 bool set_up_descriptor_ring(lm_device& device, const ring_engine& engine, reg owners, const ring& r) {
     const identity who = identity_of(device);
     locate(device, engine, r);
-    write(device, {{owners[r.id], who.is_vf ? 0x80000000 | who.vf << 8 | who.pf : who.pf}, //
-                   {engine.first_offset(r.id), 0}});
+    const uint32_t owner = who.is_vf ? 0x80000000 | who.vf << 8 | who.pf : who.pf;
+    write(device, {{owners[r.id], owner}, {engine.first_offset(r.id), 0}});
     return enable(device, engine, r);
 }
 
 void start_engine(lm_device& device, reg control) {
-    constexpr uint32_t control_2 = 2, pte_control = 5;
-    write(device, {{control[control_2], 0x14}, {control[pte_control], 1}});
+    constexpr uint32_t control_2 = 2, pte_control = 5, rewinds = 0x4, block_on = 0x10;
+    write(device, {{control[control_2], rewinds | block_on}, {control[pte_control], 1}});
 }
 
 // An interrupt for every completion, without delay.
@@ -90,7 +90,7 @@ bool set_up_buffer_rings(lm_device& device) {
     }
     start_engine(device, rbd_control);
     if (device.chip_cfg_id == chip_cfg::nimbra_platform || device.chip_cfg_id == chip_cfg::skarrow_platform) {
-        // Their caches are smaller.
+        // Their caches are smaller: so are the thresholds and bursts of fetching.
         write(device, {{rbd_control[0], 0x1B000D},
                        {rbd_control[1], 0x1B0010},
                        {rbd_control[16], 0x120009},
@@ -112,6 +112,7 @@ bool set_up_completion_rings(lm_device& device) {
 
 void map_doorbells(lm_device& device) {
     constexpr reg db_control{0x280000}, db_cmp_ring_map{0x283000}, tdi_cmp_map{0x108000};
+    constexpr uint32_t push_on = 0x10;
     const auto map = [&](reg table, const std::vector<ring>& rings, uint32_t first_doorbell = 0) {
         const uint32_t owner = identity_of(device).owner() << 10 | doorbell_valid;
         for (const ring& r : rings) write(device, table[r.id], (first_doorbell + r.index) | owner);
@@ -120,7 +121,7 @@ void map_doorbells(lm_device& device) {
     map(db_rx_ring_map, rings_of(device, chip::rx_ring));
     map(db_rx_ring_map, rings_of(device, chip::agg_ring), device.settings.agg_ring_base);
     for (const auto kind : completion_kinds) map(db_cmp_ring_map, rings_of(device, kind));
-    set_bits(device, db_control, 0x10);
+    set_bits(device, db_control, push_on);
 
     map_interrupts(device);
     for (const ring& r : rings_of(device, chip::tx_ring)) write(device, tdi_cmp_map[r.id], r.completion);

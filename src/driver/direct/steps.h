@@ -26,6 +26,7 @@ void assign_transmit_queues(lm_device& device);
 
 // pipeline.cpp
 void enable_receive_processor(lm_device& device);
+void set_up_transmit_ports(lm_device& device);
 void set_up_parsers(lm_device& device);
 void set_up_placement(lm_device& device);
 void set_up_vnic_modes(lm_device& device);
