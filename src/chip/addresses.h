@@ -11,8 +11,6 @@ inline constexpr uint32_t nvm_configuration = 0x8642C; // bits 0-2 tell the size
 // The VNICs' entries. From p45 on they lie behind a window, which the last register moves.
 inline constexpr uint32_t vnic_table = 0x1401000, vnic_table_p45 = 0x1448000, vnic_page_p45 = 0x140001C;
 
-inline constexpr uint32_t tpa_vnic_config = 0x150C000, tpa_on = 1 << 19; // a register for each VNIC, and its switch
-
 // The flash and its controller, as the management processor sees them.
 namespace spi {
 inline constexpr uint32_t data = 0xB0011800, control = 0xB0011804, window = 0xC0000000;

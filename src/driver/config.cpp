@@ -1,5 +1,7 @@
 #include "driver/config.h"
 #include "chip/firmware/manuf.h"
+#include "device/device.h"
+#include "driver/direct/blocks.h"
 #include "formats/text.h"
 #include <algorithm>
 #include <bit>
@@ -52,6 +54,14 @@ std::string rings_of_slot(const per_ring<uint16_t>& slots, uint32_t ring_count, 
         if (slots[ring] == slot) text += std::to_string(ring) + " ";
     }
     return text + "}";
+}
+
+// The function, or one of its virtual ones.
+bool runs_on_vnic(const pci_dev_info_t& function, uint16_t vnic_id) {
+    const lm_device* const own = function.device.get();
+    const bool runs = own && (own->state == drv_state::initialized || own->state == drv_state::running);
+    return (runs && own->vnic_id == vnic_id) ||
+           std::ranges::any_of(function.vf_devices, [&](const auto& vf) { return runs_on_vnic(vf, vnic_id); });
 }
 
 bool has_ring(const settings& settings, ring_kind kind, uint32_t ring) {
@@ -211,6 +221,12 @@ int um_set_lmdev_agg(lm_device& device, std::string_view name, uint32_t value) {
     return 0;
 }
 
+bool driver::vnic_is_anothers(const lm_device& device) {
+    const bool has_rings = !device.rings.cmp.empty();
+    return !is_past_setup(device) && !has_rings &&
+           std::ranges::any_of(br_devices(), [&](const auto* other) { return runs_on_vnic(*other, device.vnic_id); });
+}
+
 void driver::write_placement(lm_device& device) {
     constexpr uint32_t mode_words[] = {0x20, 0x21, 0x3F};
     constexpr uint32_t vnic_mode = 0x14C1000, vnic_offset = 0x14C2000; // a register for each VNIC
@@ -226,7 +242,7 @@ int um_set_lmdev_plc(lm_device& device, std::string_view mode, uint32_t offset) 
     settings& s = device.settings;
     s.placement = static_cast<placement>(chosen);
     s.hds_offset = s.placement == placement::hds ? offset : 0;
-    driver::write_placement(device);
+    if (!driver::vnic_is_anothers(device)) driver::write_placement(device);
     return 0;
 }
 
@@ -258,6 +274,23 @@ int um_disable_vlan_removal(lm_device& device) {
     device.settings.vlan_ctrl[0] = 0;
     device.settings.keep_vlan_tag = true;
     return 0;
+}
+
+void um_enable_tpa(lm_device& device, bool gro) {
+    constexpr uint32_t all_features = 0x7FDDE, gro_mode = 1;
+    device.driver_flag |= tpa_enabled;
+    device.settings.tpa_enable = true;
+    device.settings.tpa_gro = gro;
+    if (driver::vnic_is_anothers(device)) return;
+    direct::write(device, direct::tpa_vnic_config[device.vnic_id],
+                  direct::tpa_on | all_features | (gro ? gro_mode : 0));
+}
+
+void um_disable_tpa(lm_device& device) {
+    device.driver_flag &= ~tpa_enabled;
+    device.settings.tpa_enable = false;
+    if (driver::vnic_is_anothers(device)) return;
+    direct::clear_bits(device, direct::tpa_vnic_config[device.vnic_id], direct::tpa_on);
 }
 
 int um_set_req_medium(lm_device& device, uint32_t medium_idx) {
@@ -312,4 +345,18 @@ int um_set_dev_mode(lm_device& device, std::string_view mode) {
     }
     device.settings.device_mode = static_cast<device_mode>(chosen);
     return 0;
+}
+
+void lm_reset_lmdev_config(lm_device& device) {
+    constexpr uint32_t mtu_after_unload = 9600;
+    chip::settings& settings = device.settings;
+    const uint32_t clients = sizes_of(device.chip_cfg_id).clients;
+    std::fill_n(settings.mtu.begin(), clients, mtu_after_unload);
+    std::fill_n(settings.rx_buf_len.begin(), clients, default_buffer_length);
+    settings.rss.on = settings.lb.on = settings.cos.on = false;
+    settings.hds_offset = settings.tx_mbuf = settings.rx_mbuf = 0;
+    settings.agg_len = default_aggregation_length;
+    settings.placement = placement::normal;
+    settings.tpa_gro = false;
+    if (device.driver_flag & tpa_enabled) um_disable_tpa(device);
 }

@@ -7,7 +7,9 @@
 
 namespace driver {
 
-void write_placement(lm_device& device); // to its VNIC: one that a load has just taken may have another's
+// Until its load a function has no VNIC, and vnic_id names the first. What is set then must not reach another's.
+bool vnic_is_anothers(const lm_device& device);
+void write_placement(lm_device& device); // to its VNIC
 
 inline constexpr int invalid = -4; // of the BD geometry: no chain can be like that
 
@@ -42,6 +44,8 @@ int um_set_lmdev_plc(lm_device& device, std::string_view mode, uint32_t offset);
 int um_set_rx_padding(lm_device& device, std::string_view where, bool on);       // "sop", "eop"
 int um_enable_vlan_removal(lm_device& device);
 int um_disable_vlan_removal(lm_device& device);
+void um_enable_tpa(lm_device& device, bool gro);
+void um_disable_tpa(lm_device& device);
 
 // The link, by places in the lists of `lmdev set_medium` and `lmdev set_speed`.
 int um_set_req_medium(lm_device& device, uint32_t medium_idx);
@@ -49,3 +53,6 @@ int um_set_speed(lm_device& device, uint32_t speed_idx);
 uint32_t um_get_lmdev_phy_core_cfg(const lm_device& device);
 
 int um_set_dev_mode(lm_device& device, std::string_view mode);
+
+// At an unload, after the set-up's settings are back. Switches TPA off in the chip, so vnic_id must still be valid.
+void lm_reset_lmdev_config(lm_device& device);

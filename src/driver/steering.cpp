@@ -1,5 +1,7 @@
 #include "driver/steering.h"
+#include "chip/addresses.h"
 #include "chip/instance/rings.h"
+#include "driver/config.h"
 #include "driver/direct/blocks.h"
 #include "driver/state.h"
 #include <utility>
@@ -54,6 +56,8 @@ bool has_ids(const lm_cring_lookup_req_t& group) {
 }
 
 void update_vnic(lm_device& device, vnic_entry entry) {
+    if (driver::vnic_is_anothers(device)) return;
+
     if (device.is_vf) entry.flags |= vnic_entry::is_vf;
     entry.pf_num = device.pf_num;
     entry.vf_num = driver::state_of(device).vf_index;

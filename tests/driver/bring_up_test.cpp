@@ -1,5 +1,6 @@
 // What goes over the wire, field by field at its offset.
 #include "chip/firmware/manuf.h"
+#include "driver/config.h"
 #include "driver/loaded.h"
 #include <gtest/gtest.h>
 

@@ -1,5 +1,4 @@
 #include "chip/instance/settings.h"
-#include "chip/addresses.h"
 #include "chip/chip_id.h"
 #include "chip/instance/rings.h"
 #include <algorithm>
@@ -7,8 +6,7 @@
 
 namespace {
 
-constexpr uint32_t largest_mtu = 9728, mtu_after_unload = 9600;
-constexpr uint32_t default_buffer_length = 1536, default_aggregation_length = 65535;
+constexpr uint32_t largest_mtu = 9728;
 
 constexpr uint16_t fiber_boards[] = {0x16C8, 0x16C9, 0x16CA, 0x16CE, 0x16CF, 0x16D0,
                                      0x16D1, 0x16D6, 0x16D7, 0x16DA, 0x16DB, 0x16DF};
@@ -52,11 +50,11 @@ void mm_get_user_config(chip::settings& settings, uint32_t clients) {
     std::fill_n(settings.tx_desc_cnt.begin(), clients, 500);
     std::fill_n(settings.rx_desc_cnt.begin(), clients, 700);
     std::fill_n(settings.mtu.begin(), clients, largest_mtu);
-    std::fill_n(settings.rx_buf_len.begin(), clients, default_buffer_length);
+    std::fill_n(settings.rx_buf_len.begin(), clients, chip::default_buffer_length);
     settings.rx_post_threshold = 20;
     settings.rx_post_stop = false;
     settings.hds_offset = 0;
-    settings.agg_len = default_aggregation_length;
+    settings.agg_len = chip::default_aggregation_length;
     settings.vlan_ctrl = {0, 1};
     settings.ofld_cap = 0x0018014F;
 }
@@ -85,31 +83,4 @@ void chip::validate_params(lm_device& device) {
     if (!multicast && device.mac_addr != mac_address{}) return;
     trace(device, trace_warning, "invalid MAC number.\n");
     device.mac_addr = device.perm_mac;
-}
-
-void lm_reset_lmdev_config(lm_device& device) {
-    chip::settings& settings = device.settings;
-    const uint32_t clients = chip::sizes_of(device.chip_cfg_id).clients;
-    std::fill_n(settings.mtu.begin(), clients, mtu_after_unload);
-    std::fill_n(settings.rx_buf_len.begin(), clients, default_buffer_length);
-    settings.rss.on = settings.lb.on = settings.cos.on = false;
-    settings.hds_offset = settings.tx_mbuf = settings.rx_mbuf = 0;
-    settings.agg_len = default_aggregation_length;
-    settings.placement = chip::placement::normal;
-    settings.tpa_gro = false;
-    if (device.driver_flag & chip::tpa_enabled) um_disable_tpa(device);
-}
-
-void um_enable_tpa(lm_device& device, bool gro) {
-    constexpr uint32_t all_features = 0x7FDDE, gro_mode = 1;
-    device.driver_flag |= chip::tpa_enabled;
-    device.settings.tpa_enable = true;
-    device.settings.tpa_gro = gro;
-    lm_reg_wr(device, chip::tpa_vnic_config + 4u * device.vnic_id, chip::tpa_on | all_features | (gro ? gro_mode : 0));
-}
-
-void um_disable_tpa(lm_device& device) {
-    device.driver_flag &= ~chip::tpa_enabled;
-    device.settings.tpa_enable = false;
-    chip::modify(device, chip::tpa_vnic_config + 4u * device.vnic_id, chip::tpa_on, 0);
 }

@@ -10,6 +10,7 @@ namespace chip {
 
 inline constexpr uint32_t most_rings = 1280; // of each kind; a client has one
 inline constexpr uint32_t most_rx_descriptors = 32767;
+inline constexpr uint32_t default_buffer_length = 1536, default_aggregation_length = 65535;
 template <class Value> using per_ring = std::array<Value, most_rings>;
 
 enum ring_kind : uint8_t { tx_ring, rx_ring, cmp_ring, agg_ring }; // index of bd_pte_depth, num_bd and bd_page_size
@@ -83,9 +84,3 @@ void default_settings(lm_device& device); // those of its chip, which must be kn
 void validate_params(lm_device& device);  // one outside its range gets its default, an unusable address perm_mac
 
 }
-
-// At an unload, after the set-up's settings are back. Switches TPA off in the chip, so vnic_id must still be valid.
-void lm_reset_lmdev_config(lm_device& device);
-
-void um_enable_tpa(lm_device& device, bool gro);
-void um_disable_tpa(lm_device& device);

@@ -1,6 +1,5 @@
 // What the steps of the direct road share: the sizes of the chip's blocks, the function's rings, and its identity.
 #pragma once
-#include "chip/addresses.h"
 #include "chip/chip_id.h"
 #include <initializer_list>
 
@@ -84,7 +83,8 @@ inline constexpr reg tbd_status{0x80010}, rbd_status{0x400010};
 inline constexpr reg tdi_ring_queue{0x102000}, tdi_ring_control{0x103000};
 inline constexpr reg db_tx_ring_map{0x281000}, db_rx_ring_map{0x282000};
 inline constexpr uint32_t doorbell_valid = 0x80000;
-inline constexpr reg plc_ring_control{0x14C7000}, tpa_vnic_config{chip::tpa_vnic_config};
+inline constexpr reg plc_ring_control{0x14C7000}, tpa_vnic_config{0x150C000};
+inline constexpr uint32_t tpa_on = 1 << 19;
 
 constexpr reg of_txp(uint32_t instance, uint32_t offset) { return {0x1C0000 + 0x10000 * instance + offset}; }
 

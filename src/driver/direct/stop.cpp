@@ -130,7 +130,7 @@ void lm_disable_rx_ring(lm_device& device, const ring& r) {
 bool flush_receive_engine(lm_device& device, const ring& r) {
     constexpr flag aggregating = {{0x1500010}, 1}, done[] = {{cag_target_flush, 1}, {rdi_flush, 1}};
     constexpr reg decoder_control{0x1480000};
-    clear_bits(device, tpa_vnic_config[r.id], chip::tpa_on);
+    clear_bits(device, tpa_vnic_config[r.id], tpa_on);
     write(device, aggregating.where, aggregating.bit);
     if (!falls(device, aggregating)) report(device, trace_warning, "RE_TPA didn't complete. -", aggregating.where);
 
