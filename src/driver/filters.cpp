@@ -45,9 +45,7 @@ int checked(const lm_device& device, int status, const char* step) {
     return status == 0 ? 0 : -1;
 }
 
-bool is_named(const rule& given, std::string_view name) { // in any case
-    return formats::upper_case(given.name) == formats::upper_case(name);
-}
+bool is_named(const rule& given, std::string_view name) { return formats::same_letters(given.name, name); }
 
 bool fits_format(const lm_device& device, engine side, act_format format, uint32_t index) {
     constexpr const char* names[] = {"0", "1", "2", "3", "4", "FULL", "MG", "5", "6"};
