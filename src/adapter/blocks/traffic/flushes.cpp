@@ -41,7 +41,7 @@ constexpr hwrm_type accepted[] = {HWRM_FW_RESET, HWRM_MFG_FRU_WRITE_CONTROL};
 
 }
 
-void add_rules(Chip& chip) {
+void add_flushes(Chip& chip) {
     Bus& bus = chip.registers;
     for (const rule& r : rules) {
         bus.claim(r.address, r.count * 4, [&bus, &r](uint32_t address) {

@@ -98,7 +98,7 @@ hwrm_error write_raw(Call& call) {
 
 }
 
-void add_nvram(Chip& chip) {
+void add_items(Chip& chip) {
     chip.firmware.on(HWRM_DBG_ERASE_NVM, erase_nvram);
     chip.firmware.on(HWRM_NVM_MODIFY, modify_item);
     chip.firmware.on(HWRM_NVM_GET_DEV_INFO, get_nvram_size);
