@@ -9,6 +9,7 @@ namespace {
 using namespace chip;
 
 constexpr int unsupported_speed = 6;
+constexpr uint32_t medium_bits = 0xFF, speed_bits = 0xFF00; // of a medium word
 
 struct speed {
     uint8_t code;
@@ -29,15 +30,29 @@ constexpr uint32_t configured_media[16] = {full(speed_autoneg), full(speed_10m),
 
 constexpr uint8_t speed_in(uint32_t medium) { return static_cast<uint8_t>(medium >> 8); }
 
-uint16_t flow_control_for(uint32_t request) {
+// What was asked for, unless the board's link configuration counts.
+uint32_t medium_for(lm_device& device, uint32_t asked) {
+    constexpr const char* caller = "lm_set_phy_link_params";
+    trace(device, trace_warning, "%s: speed 0x%x\n", caller, asked & speed_bits);
+    if (speed_in(asked) != speed_hardware_default && !port::state_of(device).speed_from_config) return asked;
+
+    trace(device, trace_warning, "%s: pdev->hw_info.link_config[phy_num] = 0x%x\n", caller, device.link_cfg);
+    const uint32_t medium = configured_media[device.link_cfg >> 16 & 0xF];
+    trace(device, trace_warning, "%s: speed 0x%x duplex 0x%x\n", caller, medium & speed_bits, medium & half_duplex);
+    return medium;
+}
+
+uint16_t flow_control_for(uint32_t request, bool follows_autoneg) {
     constexpr uint32_t receive = 1, transmit = 2, automatic = 0x80000000;
-    if (request & automatic) return port::flow_auto;
+    if (request == 0) return port::flow_none;
+    if (request & automatic || follows_autoneg) return port::flow_auto;
     return (request & receive ? port::flow_rx : 0) | (request & transmit ? port::flow_tx : 0);
 }
 
 // The link isn't read here: a query does that.
 void lm_link_report(lm_device& device) {
-    mm_indicate_link(device, link_up, full(speed_10g) | (device.link.link_speed & 0xFF));
+    trace(device, trace_verbose, "%s: fake the link for now.\n", __func__);
+    mm_indicate_link(device, link_up, full(speed_10g) | (device.link.link_speed & medium_bits));
 }
 
 int fill_window(lm_device& device, port::firmware_window& window, uint32_t start) {
@@ -82,18 +97,13 @@ int lm_init_phy(lm_device& device) {
 int lm_set_phy_link_params(lm_device& device, uint32_t medium, uint32_t flow_control, uint8_t phy_num) {
     port::state& state = port::state_of(device);
     vlink_params_t& params = state.link_params;
-    if (speed_in(medium) == speed_hardware_default || state.speed_from_config)
-        medium = configured_media[device.link_cfg >> 16 & 0xF];
+    medium = medium_for(device, medium);
     params.req_duplex[phy_num] = medium & half_duplex ? port::duplex_half : port::duplex_full;
 
     const speed* const found = std::ranges::find(speeds, speed_in(medium), &speed::code);
     if (found == std::end(speeds) || found->code > speed_100g) return unsupported_speed;
     params.req_line_speed[phy_num] = static_cast<uint16_t>(std::min(found->mbps, fastest_request));
-
-    const bool negotiated = found->code == speed_autoneg && state.flow_follows_autoneg;
-    uint16_t& flow = params.req_flow_ctrl[phy_num];
-    flow = negotiated ? uint16_t{port::flow_auto} : flow_control_for(flow_control);
-    if (flow_control == 0) flow = port::flow_none;
+    params.req_flow_ctrl[phy_num] = flow_control_for(flow_control, found->mbps == 0 && state.flow_follows_autoneg);
     return 0;
 }
 

@@ -31,6 +31,18 @@ TEST_F(Phy, TheRequestBecomesLinkParameters) {
     port::state_of(device).flow_follows_autoneg = true;
     ASSERT_EQ(lm_set_phy_link_params(device, 0, 3, 1), 0);
     EXPECT_EQ(params.req_flow_ctrl[1], 0);
+
+    port::state_of(device).speed_from_config = true;
+    ASSERT_EQ(lm_set_phy_link_params(device, 0x0D00, 3, 1), 0);
+    EXPECT_EQ(std::tuple(params.req_line_speed[1], params.req_flow_ctrl[1]), std::tuple(100, 0x300));
+}
+
+TEST_F(Phy, OnlyOneMediumIsALoopback) {
+    for (const auto& [medium, mode] : {std::pair<uint8_t, int>{8, 0}, {9, 6}, {10, 0}}) {
+        device.settings.req_medium = medium;
+        ASSERT_EQ(lm_init_phy(device), 0);
+        EXPECT_EQ(params.loopback_mode, mode);
+    }
 }
 
 TEST_F(Phy, TheLinkIsWhatWasLastReported) {

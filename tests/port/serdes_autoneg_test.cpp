@@ -80,6 +80,10 @@ TEST_P(SerdesAutoneg, AbilitiesReachTheirRegistersAndReadBack) {
         EXPECT_EQ(bench.get(1, &Slot::phy_autoneg_ability_get).fec, back) << request;
     }
     EXPECT_EQ(bench.pcs(0xC060), 0x80);
+
+    // Qscf16 heeds the kinds of 25G only when the base page requests FEC.
+    bench.pcs(0xC1C4) = 0x100, bench.pcs(0xC1CA) = 0x40;
+    EXPECT_EQ(bench.get(1, &Slot::phy_autoneg_ability_get).fec, is_21 && !is_16 ? 2 : 1);
 }
 
 TEST(SerdesQscf, TheFirstVersionOffers100GWithoutFec) {

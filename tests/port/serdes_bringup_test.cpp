@@ -294,6 +294,25 @@ TEST(SerdesQscf, TheCallersPllTableWins) {
     EXPECT_EQ(bench.speed(0xF, {PHYHUB_IF_XAUI, 10000}), -11);
 }
 
+TEST(SerdesQscf16, APortAt10GCanKeepThePllOf25G) {
+    using words = std::vector<uint16_t>;
+    DriverBench bench(qscf_16);
+    const auto override_set = [&] {
+        words set;
+        for (uint16_t reg = 0x9290; reg <= 0x9298; ++reg) set.push_back(bench.pcs(reg));
+        return set;
+    };
+    bench.start(1, at_25g);
+    ASSERT_EQ(bench.speed(2, {.type = PHYHUB_IF_SFI, .data_rate = 10000, .pll_multiplier = 165}, PHYHUB_KEEP_PLL), 0);
+    EXPECT_EQ(override_set(), (words{0x0200, 0, 0x8082, 0x5570, 0x25, 0x19, 0x81, 0x0C, 0xA0}));
+    EXPECT_EQ(std::tuple(bench.pmd(0xD0C8, 1), bench.pmd(0xD0D3, 1), bench.pmd(0xD0B0, 1), bench.link_rate(1)),
+              std::tuple(0xC0, 0x600, 0x8000, 25000));
+
+    ASSERT_EQ(bench.speed(2, at_10g), 0);
+    EXPECT_EQ(override_set(), (words{0xFF00, 0, 0, 0, 0, 0, 0, 0, 0}));
+    EXPECT_EQ(std::tuple(bench.pmd(0xD0C8, 1), bench.pmd(0xD0D3, 1)), std::tuple(0, 0));
+}
+
 TEST_P(SerdesBringUp, PortsShareThePll) {
     bench.start(0x3, {PHYHUB_IF_KR2, 50000});
     bench.start(0x4, at_25g);

@@ -82,7 +82,9 @@ uint32_t base_page_fec(const family& core, const ability& offered) {
 
 uint32_t local_fec(const phy& port, uint32_t speeds) {
     const lanes& on = port.on;
-    const uint32_t in_base = on.get(base_fec), word = is_model_21(on) ? on.get(fec_25g) : 0;
+    const uint32_t in_base = on.get(base_fec);
+    const bool names_kinds = port.core.an.rs_fec_at_any_speed ? in_base == fec_requested : is_model_21(on);
+    const uint32_t word = names_kinds ? on.get(fec_25g) : 0;
     uint32_t requested = (word & base_r_25g ? PHYHUB_AN_FEC_BASE_R : 0) | (word & rs_25g ? PHYHUB_AN_FEC_RS : 0);
     if (in_base == fec_requested && !port.core.an.rs_fec_at_any_speed)
         requested |= speeds & speeds_100g ? PHYHUB_AN_FEC_RS : PHYHUB_AN_FEC_BASE_R;

@@ -64,7 +64,7 @@ void tell_core(const phy& port, bool enable, bool whole_core) {
         phy_firmware_core_config_set(port, config);
         port.on.set(port.pmd.core_released, 1);
     }
-    if (config.cfg_bit10) speed_override_set(port, 1, enable); // the PLL stays at the rate of 25G
+    if (config.cfg_bit10) speed_override_set(port, for_autoneg, enable); // the PLL stays at the rate of 25G
 }
 
 void tell_lanes(const phy& port, bool enable) {

@@ -69,8 +69,7 @@ void speed_restart_if_running(const phy& port) {
     if (first.get(reg::speed_runs)) pulse(first, reg::speed_runs);
 }
 
-// Either set lets 10G run from the PLL of 25G: the first for autonegotiation, the second for the forced speed.
-void speed_override_set(const phy& port, uint16_t set, bool enable) {
+void speed_override_set(const phy& port, override_set set, bool enable) {
     struct masked {
         uint16_t offset, mask, data;
     };

@@ -40,7 +40,10 @@ bool is_model_21(const lanes& on); // the second layout of the registers, and th
 void pulse(const lanes& on, bits field);       // all its bits low, then high
 void speed_start(const phy& port, uint8_t id); // and waits until it runs
 void speed_restart_if_running(const phy& port);
-void speed_override_set(const phy& port, uint16_t set, bool enable); // set 1 or 2
+
+// The two sets of registers that let 10G run from the PLL of 25G.
+enum override_set : uint16_t { for_autoneg = 1, for_forced_speed = 2 };
+void speed_override_set(const phy& port, override_set set, bool enable);
 
 void port_mode_update(const lanes& on); // by the lane mask
 void port_mode_set(const lanes& on, placement port);

@@ -76,19 +76,20 @@ constexpr id_group id_groups[] = {
 };
 
 constexpr std::pair<uint8_t, interface_rate> single_ids[] = {
-    {72,  {PHYHUB_IF_KR2, 20000}},  {80,  {PHYHUB_IF_KR2, 25000}},  {98,  {PHYHUB_IF_XAUI, 10000}},
-    {88,  {PHYHUB_IF_SGMII, 1000}}, {96,  {PHYHUB_IF_SGMII, 1000}},
-    {112, {PHYHUB_IF_CR, 25000}},   {113, {PHYHUB_IF_CR, 25000}},
-    {114, {PHYHUB_IF_KR, 25000}},   {115, {PHYHUB_IF_KR, 25000}},
+    {id_1g,             {PHYHUB_IF_SGMII, 1000}},  {id_1g_fast_pll,     {PHYHUB_IF_SGMII, 1000}},
+    {id_20g_slow_lanes, {PHYHUB_IF_KR2,   20000}}, {id_25g_slow_lanes,  {PHYHUB_IF_KR2,   25000}},
+    {id_25g_rs_cable,   {PHYHUB_IF_CR,    25000}}, {id_25g_short_cable, {PHYHUB_IF_CR,    25000}},
+    {id_25g_rs,         {PHYHUB_IF_KR,    25000}}, {id_25g_short,       {PHYHUB_IF_KR,    25000}},
+    {id_10g_x4,         {PHYHUB_IF_XAUI,  10000}},
 };
 
 constexpr rate_exception common_rates[] = {
-  // ids     clock, PLL code
-    {2,  2,  0,   6, 12000}, {2,  2,  1, 13, 12000},
-    {40, 42, 0,   5, 42000}, {40, 42, 1, 10, 42000},
-    {40, 42, 0,   6, 48000}, {40, 42, 1, 13, 48000},
-    {46, 46, 0,   4, 40000}, {46, 46, 1, 7,  40000},
-    {68, 70, any, 7, 100000},
+  // ids                         clock, PLL code
+    {id_10g,          id_10g,    0,   6, 12000}, {id_10g,          id_10g,    1, 13, 12000},
+    {id_40g_x4_cable, id_40g_x4, 0,   5, 42000}, {id_40g_x4_cable, id_40g_x4, 1, 10, 42000},
+    {id_40g_x4_cable, id_40g_x4, 0,   6, 48000}, {id_40g_x4_cable, id_40g_x4, 1, 13, 48000},
+    {id_42g_x4,       id_42g_x4, 0,   4, 40000}, {id_42g_x4,       id_42g_x4, 1, 7,  40000},
+    {id_106g_cable,   id_106g,   any, 7, 100000},
 };
 // clang-format on
 
@@ -112,7 +113,7 @@ uint32_t traits_of(const phyhub_phy_inf_config_t& config) {
         {copper, config.modes & PHYHUB_MODE_COPPER},
         {raw, config.type == PHYHUB_IF_RAW},
         {below_10g, config.data_rate < 10000},
-        {fast_pll, config.pll_multiplier == 165},
+        {fast_pll, config.pll_multiplier == pll_of_25g},
         {type_kr, config.type == PHYHUB_IF_KR},
         {type_xlaui, config.type == PHYHUB_IF_XLAUI},
         {type_xlaui2, config.type == PHYHUB_IF_XLAUI2},

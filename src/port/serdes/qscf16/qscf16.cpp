@@ -12,7 +12,7 @@ using enum medium;
 
 // clang-format off
 constexpr speed_rule speed_rules[] = {
-  // lanes, Mb/s, needs, unless
+  // lanes, Mb/s, needs,             unless            id         equalisers, media, PLL
     {1, 10000,  0,                   copper,           id_10g,    none},
     {1, 10600,  copper,              0,                id_11g},
     {1, 10600,  0,                   0,                id_11g,    none},
@@ -31,14 +31,20 @@ constexpr speed_rule speed_rules[] = {
 
 constexpr speed_clocking clockings[] = {{id_53g_x4, 1, {175, 165}}};
 
+constexpr uint8_t any = rate_exception::any;
 constexpr rate_exception rates[] = {
-    {20, 22, rate_exception::any, 7, 25000}, {30, 30, 0, 4, 20000}, {38, 38, 0, 4, 40000}, {54, 54, 0, 7, 50000},
+  // ids                      clock, PLL code
+    {id_27g_cable, id_27g,    any,   7, 25000},
+    {id_21g_x2,    id_21g_x2, 0,     4, 20000},
+    {id_42g_x2,    id_42g_x2, 0,     4, 40000},
+    {id_53g_x2,    id_53g_x2, 0,     7, 50000},
 };
 // clang-format on
 
 constexpr step after_phy_init[] = {{reg::rx_option2, 1}};
 
-constexpr uint32_t pll_of_25g = 165;
+constexpr uint32_t first_multiplier = 175;   // of the PLL, until a port is given its speed
+constexpr uint32_t next_page_speeds = 0xF3F; // Qscf can offer two more
 
 uint32_t kavrel16_refclk(uint32_t ref_clock) {
     return ref_clock == PHYHUB_REFCLK_125 ? KAVREL16_REFCLK_125 : KAVREL16_REFCLK_156P25;
@@ -53,7 +59,7 @@ void prepare_speed(const phy& port, const phyhub_phy_inf_config_t& config, speed
     const bool is_10g = choice.id == id_10g && config.data_rate == 10000 && config.type != PHYHUB_IF_RAW;
     const bool shares_pll = is_10g && config.pll_multiplier == pll_of_25g;
     choice.lane.option6 = (config.modes & PHYHUB_MODE_LANE_OPTION) != 0;
-    if (is_10g) speed_override_set(port, 2, shares_pll);
+    if (is_10g) speed_override_set(port, for_forced_speed, shares_pll);
     tx_hold_set(port.on, shares_pll);
     if (!shares_pll) return;
 
@@ -145,7 +151,7 @@ void start_pll(const phy& core, const phyhub_core_init_config_t& config) {
         phy_firmware_core_config_set(core, firmware);
     }
     if (config.flags & PHYHUB_INIT_PLL_OPTION) kavrel16_pmd_ctrl_d110_set(core.on);
-    kavrel16_qsc_configure_pll(core.on, kavrel16_refclk(config.interface.ref_clock), 175);
+    kavrel16_qsc_configure_pll(core.on, kavrel16_refclk(config.interface.ref_clock), first_multiplier);
 }
 
 void qscf16_core_init_pass2(const phy& core, const phyhub_core_init_config_t& config) {
@@ -245,7 +251,7 @@ constexpr family qscf16 = {
               .change_pll = change_pll},
     .fec = {.wide_25g_refusal = -1, .ambiguous_revision = 0},
     .an = {.refused_flags = PHYHUB_AN_OPTION2,
-           .more_speeds = 0xF3F,
+           .more_speeds = next_page_speeds,
            .rs_fec_at_any_speed = true,
            .partner_always_fec_able = true,
            .full_25g = id_25g_rs,
