@@ -24,7 +24,7 @@ struct VlinkBench : PortBench {
     std::map<std::string, int> reads;
 
     VlinkBench() {
-        vlink::trace_level = 1;
+        vlink::trace_code = trace_error;
         macro.phys[address] = {[this](uint8_t device, uint16_t reg) { return read(device, reg); },
                                [this](uint8_t device, uint16_t reg, uint16_t value) { write(device, reg, value); }};
         chip.registers.claim(0x3040048, 8, {}, [this](uint32_t at, uint32_t pins) {
@@ -33,7 +33,7 @@ struct VlinkBench : PortBench {
             simulated->drive(pin, at == 0x3040048);
         });
     }
-    ~VlinkBench() { vlink::trace_level = 2; }
+    ~VlinkBench() { vlink::trace_code = trace_warning; }
 
     // A PHY as at power-on, the one external PHY of port 0, asked for nothing but full duplex. Then WORDS.
     void start(vlink::kind kind, const std::string& words = "") {

@@ -6,11 +6,10 @@ using namespace vlink;
 
 namespace {
 
-constexpr reg chip_revision = pma(0xC801), training_control = pma(0x96), pcs_status = pcs(0x20);
-constexpr uint32_t has_link = 4, offers_1g = 0x20, offers_10g = 0x80;
+constexpr reg chip_revision = pma(0xC801), xaui_status = pma(0xC841);
 
-constexpr step forced_10g[] = {write(pma_control, 0x2040), write(pma_type, 0x000B), write(training_control, 0),
-                               write(an_control, 0), note("Forced speed 10G on QP3X\n")};
+constexpr step forced_10g[] = {write(pma_control, control::speed_10g), write(pma_type, type_10g_kr),
+                               write(training_control, 0), write(an_control, 0), note("Forced speed 10G on QP3X\n")};
 
 bool swaps_polarity(handle on) { return on.params.lane_config & 1 << 16; }
 
@@ -30,7 +29,7 @@ result vlink_QP31_xaui_workaround(handle on) {
     }
     if (seen.arrived) on.trace("bit 15 went off\n");
     const auto is_over = [](uint32_t value) { return has_all(value, 0x8000); };
-    const bool completed = seen.arrived && on.poll(pma(0xC841), is_over, patience).arrived;
+    const bool completed = seen.arrived && on.poll(xaui_status, is_over, patience).arrived;
     on.trace(completed ? "XAUI workaround has completed\n" : "Warning: XAUI work-around timeout !!!\n");
     return completed ? done : failed;
 }
@@ -57,30 +56,32 @@ uint32_t speeds_offered(handle on) {
 void negotiate(handle on, vlink_vars_t& vars) {
     const uint32_t offer = speeds_offered(on);
     const bool wants_2500m = on.wants(2500, can_2500m);
-    on.play({write(training_control, 2), write(an_offer, offer), note(wants_2500m ? "Add 2.5G\n" : "Disable 2.5G\n")});
-    on.change(an(0x8329), 1, wants_2500m && on.read(chip_revision) != 0);
-    on.play({set(cl37_offer, on.is_full_duplex() ? 0x20 : 0x40), write(cl37_control, control::autoneg)});
+    on.play({write(training_control, with_training), write(an_offer, offer),
+             note(wants_2500m ? "Add 2.5G\n" : "Disable 2.5G\n")});
+    on.change(an(serdes_reg::offer_beyond_1g), 1, wants_2500m && on.read(chip_revision) != 0);
+    on.play({set(cl37_offer, on.is_full_duplex() ? cl37_full_duplex : cl37_half_duplex),
+             write(cl37_control, control::autoneg)});
     if (vlink_QP31_is_rev_102(on)) on.write(pma(0xCA1B), 0xFB0C);
 
-    on.set(an(0x12), 0x8000);
+    on.set(an_last_word, 0x8000);
     vlink_ext_phy_an_advertise(on, vars);
     on.play({wait_ms(500), write(an_control, control::negotiate)});
-    on.trace("QP3x Autoneg Restart: Advertise 1G=%x, 10G=%x\n", offer >> 5 & 1, offer >> 7);
+    on.trace("QP3x Autoneg Restart: Advertise 1G=%x, 10G=%x\n", has_all(offer, offers_1g), has_all(offer, offers_10g));
 }
 
 void clear_alarms(handle on) {
     on.trace("QP13 LASI status 0x%x\n", on.read(lasi_status));
-    const uint32_t before = on.read(pcs_status);
-    on.trace("QP3x PCS status 0x%x->0x%x\n", before, on.read(pcs_status));
+    const uint32_t before = on.read(status_of_10g);
+    on.trace("QP3x PCS status 0x%x->0x%x\n", before, on.read(status_of_10g));
     on.read(message_out);
     on.trace("KR 0x9003 0x%x\n", on.read(rx_alarm));
-    on.trace("KR PCS status 0x%x\n", on.read(pcs_status));
+    on.trace("KR PCS status 0x%x\n", on.read(status_of_10g));
 }
 
 void tune_receiver(handle on) {
-    const uint32_t at_1g = on.read_latched(an(0x8304)), before = on.read(pma_status), now = on.read(pma_status);
+    const uint32_t at_1g = on.read_latched(status_of_1g), before = on.read(pma_status), now = on.read(pma_status);
     on.trace("KR PMA status 0x%x->0x%x,an_link_status=0x%x\n", before, now, at_1g);
-    if ((now & has_link || at_1g & 2) && vlink_QP31_is_rev_102(on))
+    if ((now & has_link || at_1g & has_1g_link) && vlink_QP31_is_rev_102(on))
         on.play({write(pma(0xCA1D), 0x26BC), write(pma(0xCA46), 0x0333)});
 }
 
@@ -108,8 +109,12 @@ result vlink_QP31_config_init(handle on, vlink_vars_t& vars) {
     on.trace("Before rom RX_ALARM(port1): 0x%x\n", on.read(rx_alarm));
 
     if (swaps_polarity(on)) on.play({note("Swapping polarity for the QP31\n"), set(pma(0xCD08), 0x600)});
-    if (on.wants_kam()) on.play({set(an(0x8350), 1), note("Enable CL37 KAM on KR\n")});
-    on.params.loopback_mode == loopback_external ? on.play(forced_10g) : negotiate(on, vars);
+    enable_kam_if_wanted(on, an(serdes_reg::next_pages));
+    if (on.params.loopback_mode == loopback_external) {
+        on.play(forced_10g);
+    } else {
+        negotiate(on, vars);
+    }
     return done;
 }
 

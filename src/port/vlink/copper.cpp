@@ -8,11 +8,14 @@ using namespace vlink;
 namespace {
 
 // The QG51SE's registers; a shadow is chosen by a write, then read, and written with bit 15.
-constexpr reg mii_control = mii(0), mii_offer = mii(4), mii_1g_offer = mii(9), auxiliary = mii(0x18),
-              shadow = mii(0x1C);
+constexpr reg mii_control = mii(0), mii_status = mii(1), mii_expansion = mii(6);
+constexpr reg mii_offer = mii(4), mii_partner = mii(5), mii_1g_offer = mii(9), mii_1g_partner = mii(10);
+constexpr reg auxiliary = mii(0x18), link_summary = mii(0x19), interrupts = mii(0x1A), interrupt_mask = mii(0x1B);
+constexpr reg shadow = mii(0x1C);
 constexpr uint32_t shadow_write = 0x8000;
 
 constexpr uint32_t crossover_when_forced = 0x8207, offers_10_and_100 = 0x1E0;
+constexpr uint32_t half_10m = 0x20, half_100m = 0x80, half_1g = 0x100; // in an offer; full duplex is the bit above
 
 // clang-format off
 constexpr step qp4xx_leds[] = {
@@ -26,7 +29,8 @@ constexpr step sfx7101_setup[] = {
 };
 constexpr step qg51se_loopback[] = {
     note("2PMA/PMD ext_phy_loopback: QG51se\n"),
-    write(mii_1g_offer, 0x1800), change(mii_control, 0x3000, 0x0140), write(auxiliary, 7), set(auxiliary, 0x8400),
+    write(mii_1g_offer, 0x1800), change(mii_control, control::mode, control::speed_1000 | control::full_duplex),
+    write(auxiliary, 7),         set(auxiliary, 0x8400),
 };
 
 // By bits 8-10 of the QG51SE's summary.
@@ -47,7 +51,7 @@ struct copper_offer {
                        when(on.is_full_duplex(), control::full_duplex);
     }
 
-    // Answers the bits to offer: that of half duplex, and the one above it for full.
+    // Answers the bits to offer.
     uint32_t negotiate(uint32_t half_duplex, const char* speed) {
         control_word |= control::negotiate;
         on.trace("Advertising %s\n", speed);
@@ -55,13 +59,13 @@ struct copper_offer {
     }
     void add_1g(reg at) {
         const uint32_t before = on.read(at);
-        on.write(at, on.wants(1000, can_1g) ? before | negotiate(0x100, "1G") : before & ~0x300u);
+        on.write(at, on.wants(1000, can_1g) ? before | negotiate(half_1g, "1G") : before & ~(half_1g | half_1g << 1));
     }
     void add_100m() {
-        if (on.is_automatic() && on.can(can_100m)) page |= negotiate(0x80, "100M");
+        if (on.is_automatic() && on.can(can_100m)) page |= negotiate(half_100m, "100M");
     }
     void add_10m() {
-        if (on.is_automatic() && on.can(can_10m)) page |= negotiate(0x20, "10M");
+        if (on.is_automatic() && on.can(can_10m)) page |= negotiate(half_10m, "10M");
     }
     bool force(uint32_t mbps, reg crossover) {
         if (on.phy.req_line_speed != mbps) return false;
@@ -77,10 +81,7 @@ void vlink_QP4xx_misc_init(handle on) {
     on.set(pma(is_qp433_kind(on.phy) ? 0xA8EC : 0xA8E3), 0x80);
 }
 
-void set_qg51se_pin(handle on, bool level) {
-    constexpr uint32_t pins_word = 116;
-    vlink_pin_set(on, on.hardware_word(pins_word) >> 8 & 0xFF, level);
-}
+void set_qg51se_pin(handle on, bool level) { vlink_pin_set(on, on.read(shared::port_pins) >> 8 & 0xFF, level); }
 
 // The firmware has a place for the port's EEE state in its second shared memory, which begins with its size.
 bool firmware_knows_eee(handle on) { return on.has(has_eee) && on.grc(on.params.shmem2_base) > on.of_port(304); }
@@ -99,26 +100,26 @@ void negotiate_eee(handle on, vlink_vars_t& vars) {
     }
     on.set_grc(on.of_port(low_power_events), 0xFC20);
     on.play({note("Advertise 1GBase-T EEE\n"), write(eee::offer, 4)});
-    vars.eee_status = (vars.eee_status & ~eee::offered) | eee::at_1g << 20;
+    vars.eee_status = (vars.eee_status & ~eee::offered) | eee::at_1g << eee::offered_at;
 }
 
 void set_up_eee(handle on, vlink_vars_t& vars) {
     if (firmware_knows_eee(on)) return negotiate_eee(on, vars);
 
-    vars.eee_status &= ~(eee::timer | eee::at_1g << 16);
+    vars.eee_status &= ~(eee::timer | eee::at_1g << eee::mode_at);
     if (!on.has(has_eee)) return;
     on.trace(on.has(automatic_eee) ? "Enabling Auto-Tamsel\n" : "Don't Adv. EEE\n");
     on.write(eee::offer, when(on.has(automatic_eee), 6));
 }
 
 void report_qg51se_partner(handle on, vlink_vars_t& vars) {
-    report(vars, on.read(mii(5)),
+    report(vars, on.read(mii_partner),
            {{0x020, status::partner_10m_half},
             {0x040, status::partner_10m},
             {0x080, status::partner_100m_half},
             {0x100, status::partner_100m},
             {0x200, status::partner_100t4}});
-    report(vars, on.read(mii(10)), {{0x400, status::partner_1g_half}, {0x800, status::partner_1g}});
+    report(vars, on.read(mii_1g_partner), {{0x400, status::partner_1g_half}, {0x800, status::partner_1g}});
 }
 
 }
@@ -136,7 +137,7 @@ uint8_t vlink_SFX7101_read_status(handle on, vlink_vars_t& vars) {
     on.trace("10G-base-T LASI status 0x%x->0x%x\n", alarms, on.read(lasi_status));
     const uint32_t before = on.read(pma_status), now = on.read(pma_status);
     on.trace("10G-base-T PMA status 0x%x->0x%x\n", before, now);
-    if (!(now & 4)) return 0;
+    if (!(now & has_link)) return 0;
 
     vars.line_speed = 10000;
     vars.duplex = duplex_full;
@@ -163,7 +164,7 @@ void vlink_QP4xx_phy_specific_func(handle on, uint32_t action) {
 }
 
 result vlink_QP4xx_copper_an_set(handle on, vlink_vars_t& vars) {
-    constexpr reg crossover = an(0xFFF8), offer_10g = an(0x20);
+    constexpr reg crossover = an(0xFFF8), offer_of_10g = an(0x20);
     const bool supports_10m = on.phy.supported & 0x3, supports_100m = on.phy.supported & 0xC;
     vlink_QP4xx_phy_specific_func(on, action_init);
     on.write(pma_control, 0);
@@ -173,15 +174,15 @@ result vlink_QP4xx_copper_an_set(handle on, vlink_vars_t& vars) {
     offer.add_1g(an(0xFFE9));
     offer.add_100m();
     if (supports_10m) offer.add_10m();
-    if (supports_100m && offer.force(100, crossover)) offer.page |= 0x180;
+    if (supports_100m && offer.force(100, crossover)) offer.page |= half_100m | half_100m << 1;
     if (supports_10m) offer.force(10, crossover);
     on.write(cl37_offer, offer.page);
     if (!is_qp433_kind(on.phy) || !(offer.control_word & control::autoneg)) on.write(cl37_control, offer.control_word);
 
     if (on.wants(10000, can_10g)) {
-        on.play({note("Advertising 10G\n"), set(offer_10g, 0x1000), write(an_control, 0x3200)});
+        on.play({note("Advertising 10G\n"), set(offer_of_10g, 0x1000), write(an_control, 0x3200)});
     } else {
-        on.write(offer_10g, 1);
+        on.write(offer_of_10g, 1);
     }
     return done;
 }
@@ -202,7 +203,7 @@ void vlink_QP4xx_link_reset(handle on) {
 
 // No pin is wired to its reset.
 void vlink_QP433_hw_reset(handle on) {
-    on.play({write(cl37_control, 0x0040), write(an(0xFFF0), 0x0008), wait_us(10)});
+    on.play({write(cl37_control, control::speed_1000), write(an(0xFFF0), 0x0008), wait_us(10)});
     on.trace("QP433 hw reset on pin values 0x%x\n", 0);
 }
 
@@ -228,18 +229,17 @@ result vlink_QG51SE_config_init(handle on, vlink_vars_t& vars) {
 }
 
 uint8_t vlink_QG51SE_read_status(handle on, vlink_vars_t& vars) {
-    constexpr reg interrupts = mii(0x1A);
-    const uint32_t summary = on.read(mii(0x19));
+    const uint32_t summary = on.read(link_summary);
     on.trace("QG51SE read_status: 0x%x\n", summary);
     on.read(interrupts);
-    if (!(summary & 4)) return 0;
+    if (!(summary & has_link)) return 0;
 
     const auto [mbps, duplex] = qg51se_modes[summary >> 8 & 7];
     vars.line_speed = mbps;
     if (mbps != 0) vars.duplex = duplex;
     on.trace("Link is up in %dMbps, is_duplex_full= %d\n", vars.line_speed, vars.duplex == duplex_full);
-    report(vars, on.read(mii(1)), {{0x20, status::an_complete}});
-    report(vars, ~on.read(mii(6)), {{1, status::parallel_detection}});
+    report(vars, on.read(mii_status), {{0x20, status::an_complete}});
+    report(vars, ~on.read(mii_expansion), {{1, status::parallel_detection}});
     on.trace("CVNQG51SE: link speed is %d\n", vars.line_speed);
     vlink_ext_phy_fc_resolve(on, vars);
     if (vars.link_status & status::an_complete) report_qg51se_partner(on, vars);
@@ -248,8 +248,7 @@ uint8_t vlink_QG51SE_read_status(handle on, vlink_vars_t& vars) {
 }
 
 void vlink_QG51SE_link_reset(handle on) {
-    constexpr uint32_t power_down = 0x0800;
-    on.write(mii_control, power_down);
+    on.write(mii_control, control::power_down);
     set_qg51se_pin(on, false);
 }
 
@@ -266,7 +265,6 @@ void vlink_QG51SE_set_link_led(handle on, uint8_t mode) {
 }
 
 void vlink_QG51SE_phy_specific_func(handle on, uint32_t action) {
-    constexpr reg interrupt_mask = mii(0x1B);
     if (action != action_init) return;
     on.play({write(shadow, 0x3800), change(shadow, 0x90, shadow_write | 0x60), write(interrupt_mask, 0xFFFD)});
 }

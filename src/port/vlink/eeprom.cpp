@@ -13,7 +13,8 @@ constexpr chip::patience ksc_patience = {1002, 10};
 // The two-wire controller of a QP21 or a QP22.
 constexpr reg wire_control = pma(0x8000), wire_count = pma(0x8002), wire_address = pma(0x8003);
 constexpr reg wire_buffer = pma(0x8004), wire_device = pma(0x8005);
-constexpr uint32_t wire_state = 0xC, wire_complete = 4, qp21_buffer = 0xC820, qp22_buffer = 0x8007;
+constexpr uint32_t wire_state = 0xC, wire_complete = 4;
+constexpr uint32_t qp21_fetch = 0x2C0F, qp21_buffer = 0xC820, qp22_fetch = 0x8002, qp22_buffer = 0x8007;
 
 bool fits_phy(handle on, size_t count) {
     if (count > longest_transfer) on.trace("Reading from eeprom is limited to 0xf\n");
@@ -84,7 +85,7 @@ result vlink_sfp_eeprom_read(handle on, uint8_t page, uint16_t address, std::spa
 result vlink_QP21_sfp_eeprom_read(handle on, uint8_t page, uint16_t address, std::span<uint8_t> bytes) {
     if (!fits_phy(on, bytes.size())) return failed;
     on.play({write(wire_count, uint32_t{page} << 8 | static_cast<uint32_t>(bytes.size())), write(wire_address, address),
-             write(wire_control, 0x2C0F)});
+             write(wire_control, qp21_fetch)});
     return has_arrived(on) ? collect(on, qp21_buffer, bytes) : failed;
 }
 
@@ -92,7 +93,7 @@ result vlink_QP22_sfp_eeprom_read(handle on, uint8_t page, uint16_t address, std
     if (!fits_phy(on, bytes.size())) return failed;
     on.play({write(wire_device, uint32_t{page} << 8 | 1), touch(wire_control),
              write(wire_count, std::max(static_cast<uint32_t>(bytes.size()), 2u)), write(wire_address, address),
-             write(wire_buffer, qp22_buffer), write(wire_control, 0x8002), wait_ms(1)});
+             write(wire_buffer, qp22_buffer), write(wire_control, qp22_fetch), wait_ms(1)});
     return has_arrived(on) ? collect(on, qp22_buffer, bytes) : timed_out;
 }
 
@@ -119,9 +120,8 @@ result vlink_ksc_sfp_eeprom_read(handle on, uint8_t page, uint16_t address, std:
 }
 
 void vlink_ksc_switch_set(handle on) {
-    constexpr uint32_t pins_word = 44, levels_word = 116;
     on.trace("Setting KSC switch\n");
-    const uint32_t pins = on.grc(on.params.shmem_base + pins_word), levels = on.hardware_word(levels_word);
+    const uint32_t pins = on.read(shared::switch_pins), levels = on.read(shared::port_pins);
     vlink_pin_set(on, pins & 0x3F, levels >> 24 & 1);
     vlink_pin_set(on, pins >> 6 & 0x3F, levels >> 25 & 1);
 }
@@ -145,8 +145,7 @@ result vlink_ksc_read(handle on, uint8_t page, uint16_t address, uint8_t local, 
 }
 
 void vlink_sfp_module_power_pin_set(handle on, bool powered) {
-    constexpr uint32_t pins_word = 112;
-    const uint32_t pin = on.hardware_word(pins_word) >> 24;
+    const uint32_t pin = on.read(shared::module_pins) >> 24;
     if (pin == 0) return;
     on.trace("Setting SFP+ module power to %d using pin cfg %d\n", powered, pin);
     vlink_pin_set(on, pin, !powered);

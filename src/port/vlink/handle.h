@@ -7,6 +7,25 @@
 
 namespace vlink {
 
+// A word of the firmware's shared memory: where port 0 has it, and how far on the next port.
+struct shared_word {
+    uint32_t offset, stride;
+};
+
+// clang-format off
+namespace shared {
+inline constexpr shared_word switch_pins   = {44, 0};    // of the switch before the module's two-wire bus
+inline constexpr shared_word tx_power      = {108, 400};
+inline constexpr shared_word module_pins   = {112, 400}; // its transmitter, its power
+inline constexpr shared_word port_pins     = {116, 400}; // that of the QG51SE; the levels for the switch
+inline constexpr shared_word sfi_driver    = {128, 400};
+inline constexpr shared_word media_types   = {156, 400}; // a byte for each PHY
+inline constexpr shared_word net_interface = {400, 400};
+inline constexpr shared_word module_policy = {856, 116};
+inline constexpr shared_word eee_timer     = {904, 116};
+}
+// clang-format on
+
 struct handle {
     vlink_phy_t& phy;
     vlink_params_t& params;
@@ -34,12 +53,8 @@ struct handle {
     uint32_t of_port(uint32_t address, uint32_t stride = 4) const { return address + stride * params.port; }
     void trace(const char* format, ...) const __attribute__((format(printf, 2, 3)));
 
-    // Words of the firmware's shared memory, by their place for port 0.
-    uint32_t hardware_address(uint32_t place) const { return of_port(params.shmem_base + place, 400); }
-    uint32_t hardware_word(uint32_t place) const { return grc(hardware_address(place)); }
-    uint32_t interface_word() const { return hardware_word(400); }
-    bool wants_kam() const { return interface_word() & 1 << 20; } // of clause 37, on a backplane
-    uint32_t feature_word(uint32_t place) const { return grc(of_port(params.shmem_base + place, 116)); }
+    uint32_t address_of(shared_word word) const { return of_port(params.shmem_base + word.offset, word.stride); }
+    uint32_t read(shared_word word) const { return grc(address_of(word)); }
 
     bool has(phy_flag flag) const { return phy.flags & flag; }
     bool has(feature flag) const { return params.feature_flags & flag; }

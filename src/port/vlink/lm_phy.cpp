@@ -2,19 +2,13 @@
 #include "chip/gpio.h"
 #include "host/time.h"
 
-namespace {
-
-constexpr uint32_t all_classes = 0xFFFFFF00;
-
-}
-
 void lm_phy_trace(const lm_device& device, const char* format, va_list& arguments) {
     const platform::Location at = device.pci_io.location();
-    host::vtrace(all_classes | vlink::trace_level, &at, format, arguments);
+    host::vtrace(vlink::trace_code, &at, format, arguments);
 }
 
 void lm_phy_reg_wr(lm_device& device, uint32_t address, uint32_t value) {
-    chip::trace(device, all_classes | 3, "wr 0x%04x 0x%08x\n", address, value);
+    chip::trace(device, trace_verbose, "wr 0x%04x 0x%08x\n", address, value);
     lm_reg_wr(device, address, value);
 }
 

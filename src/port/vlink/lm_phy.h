@@ -4,7 +4,7 @@
 
 namespace vlink {
 
-inline uint8_t trace_level = 2; // of the library's lines: lower it to see them
+inline uint32_t trace_code = trace_warning; // of the library's lines: with trace_error they show
 
 }
 

@@ -11,8 +11,10 @@ namespace {
 
 enum interface : uint32_t { sgmii = 0, xfi = 1 << 24, sfi = 2 << 24, kr = 3 << 24, dxgxs = 4 << 24 };
 
-constexpr reg core_control = pcs(0x8000), lane_loopbacks = pcs(0x8017);
-constexpr uint32_t manual_control = 0x10;
+constexpr reg core_control = pcs(0x8000), lane_loopbacks = pcs(0x8017), pcs_status = pcs(1);
+constexpr reg lane_links = pcs(0x81D1), lanes_negotiated = pcs(0x81D4), looped_pair_link = pcs(0x834D);
+constexpr reg lane_speeds[] = {pcs(0x81D2), pcs(0x81D3)}; // a byte for each lane
+constexpr uint32_t manual_control = 0x10, interface_bits = 0xF << 24;
 
 void vlink_loomcore_lane_pulse(handle on) {
     const uint32_t before = on.read(lane_reset);
@@ -82,14 +84,14 @@ result set_up(handle on, vlink_vars_t& vars, uint32_t serdes_net_if) {
 }
 
 bool read_lane_link(handle on, vlink_vars_t& vars, uint32_t lane) {
-    const uint32_t links = on.read(pcs(0x81D1));
+    const uint32_t links = on.read(lane_links);
     on.trace("0x81d1 = 0x%x\n", links);
     const bool up = links & 0x1101u << lane; // in any of its modes
     if (!up || !on.is_only_phy()) return up;
 
     if (on.is_automatic()) {
-        report(vars, on.read(pcs(0x81D4)), {{0x1000u << lane, status::an_complete}});
-        report(vars, on.read(pcs(0x8130)), {{0x8000, status::parallel_detection}});
+        report(vars, on.read(lanes_negotiated), {{0x1000u << lane, status::an_complete}});
+        report(vars, on.read(pcs(serdes_reg::detection_of_10g)), {{0x8000, status::parallel_detection}});
     }
     vlink_ext_phy_fc_resolve(on, vars);
     vars.duplex = duplex_full;
@@ -97,15 +99,15 @@ bool read_lane_link(handle on, vlink_vars_t& vars, uint32_t lane) {
 }
 
 bool read_pair_link(handle on, vlink_vars_t& vars) {
-    const uint32_t before = on.read(pcs(1)), now = on.read(pcs(1));
+    const uint32_t before = on.read(pcs_status), now = on.read(pcs_status);
     on.trace("PCS RX link status = 0x%x-->0x%x\n", before, now);
-    if (now & 4) vlink_ext_phy_fc_resolve(on, vars);
-    return now & 4;
+    if (now & has_link) vlink_ext_phy_fc_resolve(on, vars);
+    return now & has_link;
 }
 
 bool read_link(handle on, vlink_vars_t& vars, uint32_t lane) {
     constexpr uint32_t supports_20g = 1 << 21;
-    if (on.params.loopback_mode != loopback_none && on.has(two_lanes)) return on.read_latched(pcs(0x834D)) & 1;
+    if (on.params.loopback_mode != loopback_none && on.has(two_lanes)) return on.read_latched(looped_pair_link) & 1;
     if (on.phy.req_line_speed <= 10000 || !(on.phy.supported & supports_20g)) return read_lane_link(on, vars, lane);
     return read_pair_link(on, vars);
 }
@@ -116,7 +118,7 @@ uint32_t lanes_of_port(handle on) { return (on.has(two_lanes) ? 3u : 1u) << vlin
 }
 
 result vlink_loomcore_config_init(handle on, vlink_vars_t& vars) {
-    const uint32_t serdes_net_if = on.interface_word() & 0x0F000000;
+    const uint32_t serdes_net_if = on.read(shared::net_interface) & interface_bits;
     on.trace("Begin Loomcore init, link_speed %d, serdes_net_if = 0x%x\n", vars.line_speed, serdes_net_if);
     vlink_aer_select(on);
     vlink_loomcore_lane_hold(on, true);
@@ -132,14 +134,15 @@ result vlink_loomcore_config_init(handle on, vlink_vars_t& vars) {
 uint8_t vlink_loomcore_read_status(handle on, vlink_vars_t& vars) {
     const uint32_t lane = vlink_lane_of_port(on);
     const bool up = read_link(on, vars, lane);
-    report_partner_speeds(on, vars, an_partner_offer, pcs(0x832C));
+    report_partner_speeds(on, vars, an_partner_offer, pcs(serdes_reg::partner_beyond_1g));
 
-    const uint32_t speeds = on.read(pcs(lane < 2 ? 0x81D2 : 0x81D3)); // a byte for each lane
+    const uint32_t speeds = on.read(lane_speeds[lane >= 2]);
     on.trace("lane %d gp_speed 0x%x\n", lane, speeds);
     vlink_loomcore_lane_pulse(on);
-    const result ended = vlink_gp_status_apply(on, vars, up, (lane % 2 ? speeds : speeds << 8) & 0x3F00, duplex_full);
+    const uint32_t of_lane = lane % 2 ? speeds : speeds << 8;
+    const result ended = vlink_gp_status_apply(on, vars, up, of_lane & speed_field_bits, duplex_full);
     if (!up && on.phy.media_type == media_kr && !on.has(two_lanes)) vars.link_checks = link_checks;
-    on.trace("duplex %x  flow_ctrl 0x%x link_status 0x%x\n", vars.duplex, vars.flow_ctrl, vars.link_status);
+    trace_link(on, vars);
     return ended;
 }
 

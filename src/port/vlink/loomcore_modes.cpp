@@ -7,9 +7,9 @@ using namespace vlink::loomcore;
 
 namespace {
 
-constexpr reg fiber_control = pcs(0x8300), detect_control = pcs(0x8301), fifo_control = pcs(0x8302);
-constexpr reg forced_speed = pcs(0x8308), speed_extension = pcs(0x833C), rx66_control = pcs(0x83C0);
-constexpr reg tx_taps = pcs(0x82E2), training_control = pma(0x96), receiver_control = pcs(0x821E);
+constexpr reg fiber_control = pcs(serdes_reg::fiber_control), detect_control = pcs(0x8301), fifo_control = pcs(0x8302);
+constexpr reg forced_speed = pcs(serdes_reg::forced_speed), speed_extension = pcs(0x833C), rx66_control = pcs(0x83C0);
+constexpr reg offer_beyond_1g = pcs(serdes_reg::offer_beyond_1g), tx_taps = pcs(0x82E2), receiver_control = pcs(0x821E);
 constexpr uint32_t rx66_clock_compensation = 0x6000;
 
 // clang-format off
@@ -18,7 +18,8 @@ constexpr step lane_defaults[] = {
     write(an_control, 0),           write(pcs(0x8400), 0x014A),   write(pcs(0x8402), 0x0800),
     write(speed_extension, 0x8008), write(fiber_control, 0x0195), write(detect_control, 0x0007),
     write(fifo_control, 0x0002),    write(forced_speed, 0x6000),  write(tx_taps, 0),
-    write(pcs_control, 0x2040),     write(mii_control, 0x0140),
+    write(pcs_control, control::speed_10g),
+    write(mii_control, control::speed_1000 | control::full_duplex),
 };
 constexpr step lpi_passthrough[] = {
     note("Configure LQ for LPI pass through\n"), write(pcs(0x8390), 0x007C), set(pcs(0x833E), 0xC000),
@@ -34,18 +35,19 @@ constexpr step after_10g[] = {
 constexpr step kr_negotiated[] = {
     note("Enable Auto Negotiation for KR\n"),
     write(detect_control, 0x0007), write(pma_type, 0),   write(rx66_control, 0x7415),
-    write(pcs(0x8309), 0x6190),    write(an_control, 0), write(training_control, 2),
+    write(pcs(0x8309), 0x6190),    write(an_control, 0), write(training_control, with_training),
     write(tx_taps, 0),             change(pcs(0x82E3), 0xFF00, 0x3800),
 };
 constexpr step kr_forced[] = {
-    write(detect_control, 0x0007), write(pcs(0x82E3), 0x3F00), write(an_offer, 0),
-    write(an_control, 0),          write(pcs(0x8329), 0x0001), write(pcs(0x8349), 0x000A),
-    write(training_control, 2),    whole_core,
+    write(detect_control, 0x0007),          write(pcs(0x82E3), 0x3F00), write(an_offer, 0),
+    write(an_control, 0),                   write(offer_beyond_1g, 1),  write(pcs(0x8349), 0x000A),
+    write(training_control, with_training), whole_core,
 };
 constexpr step kr_forced_lane[] = {
     select_lane,
-    write(pma_control, 0x2040), write(pma_type, 0x000B), write(pcs(0x8309), 0x0030), write(pcs(0x83B0), 9),
-    set(rx66_control, 0x00F9),  write(pcs_control, control::loopback),               write(pcs_control, 0),
+    write(pma_control, control::speed_10g), write(pma_type, type_10g_kr),
+    write(pcs(0x8309), 0x0030),             write(pcs(0x83B0), 9),        set(rx66_control, 0x00F9),
+    write(pcs_control, control::loopback),  write(pcs_control, 0),
 };
 constexpr step dxgxs[] = {
     write(pcs(0x80B9), 0x0090),  write(pcs(0x80D9), 0x0090),
@@ -55,16 +57,15 @@ constexpr step dxgxs[] = {
 };
 // clang-format on
 
-reg tx_driver(uint32_t lane) { return pcs(0x8067 + 16 * lane); }
+reg tx_driver(uint32_t lane) { return pcs(serdes_reg::tx_driver(lane)); }
 
 struct transmitter {
     uint32_t speed, taps, driver;
 };
 
 transmitter transmitter_for(handle on, ten_gigabit mode) {
-    constexpr uint32_t board_settings = 128;
     if (mode == ten_gigabit::xfi) return {5, 0x2370, 0x0230};
-    const uint32_t word = on.hardware_word(board_settings), taps = word & 0xFFFF, current = word >> 16 & 0xF;
+    const uint32_t word = on.read(shared::sfi_driver), taps = word & 0xFFFF, current = word >> 16 & 0xF;
     return {9, taps ? taps : 0x3EB2, 0x3060 | (current ? current : 2) << 8};
 }
 
@@ -127,12 +128,12 @@ void vlink_loomcore_kr_an_set(handle on, vlink_vars_t& vars) {
     on.write(tx_driver(lane), 0x2690);
     if (on.has(two_lanes)) on.write(tx_driver(lane + 1), 0x2690);
     on.play({write(pcs(0x82E6), 0x03F0), write(pcs(0x82E8), 0x03F0),
-             write(an_offer, when(at_1g, 0x20) | when(at_10g, 0x80)), write(an(0x12), 0xC000)});
-    if (on.wants_kam()) on.play({set(pcs(0x8350), 1), note("Enable CL37 KAM on KR\n")});
+             write(an_offer, when(at_1g, offers_1g) | when(at_10g, offers_10g)), write(an_last_word, 0xC000)});
+    enable_kam_if_wanted(on, pcs(serdes_reg::next_pages));
 
     vlink_ext_phy_an_advertise(on, vars);
     vars.link_checks = link_checks;
-    on.play({set(pcs(0x8349), 0x100), write(pcs(0x8329), 0x001F)});
+    on.play({set(pcs(0x8349), 0x100), write(offer_beyond_1g, 0x001F)});
     if (on.wants(20000, can_20g))
         on.play({first_lane, set(pcs(0x80CA + 16 * lane), 0x800), write(pcs(0x8142), 7), select_lane});
     on.play({first_lane, write(an_control, control::negotiate), select_lane});

@@ -34,7 +34,7 @@ result outcome(handle on, operation what, bool completed) {
 
 void read_once_more(handle on, uint8_t device) {
     on.phy.flags ^= in_extra_read;
-    if (on.has(in_extra_read)) on.read({device, 0xF}); // whose own end turns the flag back
+    if (on.has(in_extra_read)) on.read(in_device(device, 0xF)); // whose own end turns the flag back
 }
 
 result access_45(handle on, operation what, uint8_t device, uint16_t number, uint16_t& data) {

@@ -13,10 +13,7 @@ constexpr uint8_t connector_lc = 0x07, copper_pigtail = 0x21, connector_rj45 = 0
 constexpr uint32_t no_verification = 0, report_only = 0x40000000, shut_down = 0x60000000;
 constexpr reg edc_register = version_low; // once the version has been read
 
-uint32_t policy(handle on) {
-    constexpr uint32_t policy_word = 856;
-    return on.feature_word(policy_word) & 0xE0000000;
-}
+uint32_t policy(handle on) { return on.read(shared::module_policy) & 0xE0000000; }
 
 bool fetch(handle on, uint16_t address, std::span<uint8_t> bytes, const char* complaint) {
     const bool got = vlink_sfp_eeprom_read(on, identity_page, address, bytes) == done;
@@ -63,14 +60,13 @@ finding examine_transceiver(handle on, uint8_t connector, uint8_t compliance) {
     return finding::by_options;
 }
 
-// For the chip's firmware: a byte for each PHY of the port.
+// For the chip's firmware.
 void publish_media_type(handle on) {
-    constexpr uint32_t media_word = 156;
-    uint32_t word = on.hardware_word(media_word);
+    uint32_t word = on.read(shared::media_types);
     for (uint32_t i = 0; i < on.params.phys.size(); ++i) {
         if (&on.params.phys[i] == &on.phy) word = (word & ~(0xFFu << 8 * i)) | on.phy.media_type << 8 * i;
     }
-    on.set_grc(on.hardware_address(media_word), word);
+    on.set_grc(on.address_of(shared::media_types), word);
 }
 
 void set_edc(handle on, edc_mode mode) {
@@ -190,9 +186,9 @@ void vlink_loomcore_edc_mode_set(handle on, edc_mode mode) {
 }
 
 void vlink_loomcore_tx_pin_set(handle on, bool off) {
-    constexpr uint32_t pins_word = 112, to_second_lane = 3;
+    constexpr uint32_t to_second_lane = 3;
     on.trace("Setting LQ TX to %d\n", off);
-    const uint32_t pin = on.hardware_word(pins_word) & 0xFF;
+    const uint32_t pin = on.read(shared::module_pins) & 0xFF;
     vlink_pin_set(on, pin, !off);
     if (pin != 0 && on.can(can_20g)) vlink_pin_set(on, pin + to_second_lane, !off);
 }

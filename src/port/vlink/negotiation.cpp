@@ -16,6 +16,16 @@ constexpr speed speeds[] = {
     {0x0300,  2500, 0x10, 0x12}, {0x0600, 10000, 0x14, 0x14}, {0x0700, 10000, 0x14, 0x14}, {0x0E00, 10000, 0x14, 0x14},
     {0x0F00, 10000, 0x14, 0x14}, {0x1B00, 10000, 0x14, 0x14}, {0x1F00, 10000, 0x14, 0x14},
 };
+
+struct line {
+    capability speed;
+    uint32_t up, down; // in link_by_speed
+    uint16_t mbps;
+    const char* name;
+};
+constexpr line lines[] = {
+    {can_10g, 4, 0x8000, 10000, "10G"}, {can_2500m, 2, 0x4000, 2500, "2.5G"}, {can_1g, 1, 0x2000, 1000, "1G"},
+};
 // clang-format on
 
 struct eee_speed {
@@ -38,7 +48,7 @@ uint32_t negotiated_pause(handle on) {
     if (on.phy.type == EXT_PHY_TYPE_CVNQG51SE) return read_pause_code(on, mii(4), mii(5), pause_at);
     if (on.is_only_phy() && !has_all(on.read(lanes_negotiated), 0x1010u << vlink_lane_of_port(on)))
         return read_pause_code(on, cl37_offer, cl37_partner, cl37_pause_at);
-    return read_pause_code(on, an(0x10), an(0x13), pause_at);
+    return read_pause_code(on, an_pause, an_partner_pause, pause_at);
 }
 
 void take_down(vlink_vars_t& vars) {
@@ -59,8 +69,28 @@ void vlink::report(vlink_vars_t& vars, uint32_t value, std::initializer_list<mea
 
 void vlink::report_partner_speeds(handle on, vlink_vars_t& vars, reg cl73_page, reg beyond_1g) {
     if (!on.is_only_phy() || !(vars.link_status & status::an_complete)) return;
-    report(vars, on.read(cl73_page), {{0x20, status::partner_1g}, {0xFFC0, status::partner_10g}});
+    report(vars, on.read(cl73_page), {{offers_1g, status::partner_1g}, {0xFFC0, status::partner_10g}});
     report(vars, on.read(beyond_1g), {{0x01, status::partner_2500m}, {0x18, status::partner_10g}});
+}
+
+uint16_t vlink::read_line_speed(handle on, uint32_t wanted) {
+    const uint32_t links = on.read(link_by_speed);
+    for (const line& at : lines) {
+        if (!(wanted & at.speed) || (links & (at.up | at.down)) != at.up) continue;
+        on.trace("port %x: External link up in %s\n", on.params.port, at.name);
+        return at.mbps;
+    }
+    on.trace("port %x: External link is down\n", on.params.port);
+    return 0;
+}
+
+void vlink::trace_link(handle on, const vlink_vars_t& vars) {
+    on.trace("duplex %x  flow_ctrl 0x%x link_status 0x%x\n", vars.duplex, vars.flow_ctrl, vars.link_status);
+}
+
+void vlink::enable_kam_if_wanted(handle on, reg next_pages) {
+    constexpr uint32_t wanted = 1 << 20;
+    if (on.read(shared::net_interface) & wanted) on.play({set(next_pages, 1), note("Enable CL37 KAM on KR\n")});
 }
 
 bool vlink::take_fixed_flow(handle on, vlink_vars_t& vars) {
@@ -84,11 +114,10 @@ uint16_t vlink_ieee_fc_get(handle on) {
 }
 
 void vlink_ext_phy_an_advertise(handle on, vlink_vars_t& vars) {
-    constexpr reg base_page = an(0x10);
     vars.ieee_fc = vlink_ieee_fc_get(on);
-    const uint32_t page = (on.read(base_page) & ~pause_bits) | pause_offer(vars.ieee_fc);
+    const uint32_t page = (on.read(an_pause) & ~pause_bits) | pause_offer(vars.ieee_fc);
     on.trace("Ext phy AN advertize 0x%x\n", page);
-    on.write(base_page, page);
+    on.write(an_pause, page);
 }
 
 // IEEE 802.3, annex 28B.
@@ -106,8 +135,8 @@ void vlink_ext_phy_pause_read(handle on, vlink_vars_t& vars) {
 }
 
 bool vlink_ext_phy_fc_resolve(handle on, vlink_vars_t& vars) {
-    if (on.phy.req_flow_ctrl != flow_auto && on.is_automatic())
-        vlink_ext_phy_pause_read(on, vars); // the partner's bits
+    // Even where the flow control is given, the partner's offer is reported.
+    if (on.phy.req_flow_ctrl != flow_auto && on.is_automatic()) vlink_ext_phy_pause_read(on, vars);
     if (take_fixed_flow(on, vars) || !(vars.link_status & status::an_complete)) return false;
 
     vlink_ext_phy_pause_read(on, vars);
@@ -116,7 +145,7 @@ bool vlink_ext_phy_fc_resolve(handle on, vlink_vars_t& vars) {
 
 void vlink_ext_phy_an_status(handle on, vlink_vars_t& vars) {
     constexpr uint32_t complete = 0x20, partner_negotiates = 1;
-    report(vars, on.read_latched(an(1)) ^ partner_negotiates,
+    report(vars, on.read_latched(an_status) ^ partner_negotiates,
            {{complete, status::an_complete}, {partner_negotiates, status::parallel_detection}});
 }
 
@@ -149,7 +178,7 @@ void vlink_eee_lp_apply(handle on, vlink_vars_t& vars) {
     bool active = false;
     for (const eee_speed& at : eee_speeds) {
         if (!(partner & at.abilities)) continue;
-        vars.eee_status |= at.bit << 24;
+        vars.eee_status |= at.bit << eee::partner_at;
         if (!(local & at.abilities)) continue;
         on.trace("EEE negotiated - %s\n", at.name);
         active |= vars.line_speed == at.mbps;
@@ -168,9 +197,8 @@ void vlink_eee_disable(handle on, vlink_vars_t& vars) {
 }
 
 uint32_t vlink_eee_timer_get(handle on) {
-    constexpr uint32_t timer_mode_word = 904;
     const uint32_t mode = on.params.eee_mode;
-    if (!(mode & eee::own_timer)) return timer_of_mode(on.feature_word(timer_mode_word) & 0xFF);
+    if (!(mode & eee::own_timer)) return timer_of_mode(on.read(shared::eee_timer) & 0xFF);
     return mode & eee::timer_is_value ? mode & 0xFFFFF : timer_of_mode(mode & 3);
 }
 
@@ -178,7 +206,7 @@ result vlink_eee_timer_set(handle on, vlink_vars_t& vars, uint8_t mode) {
     constexpr uint32_t idle_threshold = 0xA8A0, tells_enabled = 1 << 28, tells_advertise = 1 << 29;
     const uint32_t wanted = on.params.eee_mode, timer = vlink_eee_timer_get(on);
     vars.eee_status &= ~(tells_enabled | tells_advertise);
-    vars.eee_status |= uint32_t{mode} << 16 | when(wanted & eee::enabled, tells_enabled) |
+    vars.eee_status |= uint32_t{mode} << eee::mode_at | when(wanted & eee::enabled, tells_enabled) |
                        when(wanted & eee::advertise, tells_advertise);
     if (timer == 0 && has_all(wanted, eee::advertise | eee::own_timer | eee::timer_is_value)) {
         on.trace("Error: Tx LPI is enabled with timer 0\n");

@@ -37,9 +37,6 @@ vlink::action_op vlink_QP4xx_phy_specific_func, vlink_QG51SE_phy_specific_func;
 
 namespace vlink {
 
-// The speed at which link_by_speed shows a link, of those in SPEEDS; 0: none.
-uint16_t read_line_speed(handle on, uint32_t speeds);
-
 // What a control register takes for a forced speed of SGMII; ~0: it has no such speed.
 inline constexpr uint32_t no_sgmii_speed = ~0u;
 constexpr uint32_t sgmii_speed_bits(uint32_t mbps) {

@@ -14,14 +14,16 @@ constexpr uint32_t transmitter_off = 0x8000, module_absent = 0x100, signal_lost 
 constexpr uint32_t module_alarm = 0x20, link_alarm = 4, xaui_low_power = 0xC00;
 
 // clang-format off
-constexpr step power_up[] = {gpio(power_pin, true), write(pma_control, 0xA040), await_reset};
+constexpr step power_up[] = {
+    gpio(power_pin, true), write(pma_control, control::reset | control::speed_10g), await_reset,
+};
 constexpr step qp11_setup[] = {
     write(pma(0xCA0A), 0x8288), write(identifier, 0x7FBF), write(pma(0xCA09), 0x0100), write(wis(0x9002), 1),
 };
 constexpr step qp12_negotiated[] = {
     note("XGXS QP12 AutoNeg\n"),
-    write(an(0x8370), 0x040C), write(cl37_partner, 0x0020),           write(cl37_control, control::autoneg),
-    write(an_offer, 0x0020),   write(an_control, control::negotiate), write(rx_alarm_control, 0x0400),
+    write(an(0x8370), 0x040C),  write(cl37_partner, cl37_full_duplex), write(cl37_control, control::autoneg),
+    write(an_offer, offers_1g), write(an_control, control::negotiate), write(rx_alarm_control, 0x0400),
     write(lasi_control, 4),
 };
 constexpr step qp12_10g[] = {
@@ -34,30 +36,25 @@ constexpr step qp21_boot[] = {
     write(processor_control, 0x0188),   wait_ms(150),
     write(boot_control, 0),             wait_ms(200),
 };
-constexpr step forced_1g[] = {note("Setting 1G force\n"), write(pma_control, 0x0040), write(pma_type, 0x000D)};
+constexpr step forced_1g[] = {
+    note("Setting 1G force\n"), write(pma_control, control::speed_1000), write(pma_type, type_1g),
+};
 constexpr step qp21_clause37[] = {
-    write(an_offer, 0x0020),               write(an(0x8370), 0x040C),             write(cl37_offer, 0x0020),
+    write(an_offer, offers_1g),            write(an(0x8370), 0x040C),             write(cl37_offer, cl37_full_duplex),
     write(cl37_control, control::autoneg), write(an_control, control::negotiate), write(lasi_control, 4),
     write(rx_alarm_control, 0x0400),
 };
-constexpr step qp22_clause37[] = {note("Setting 1G clause37\n"), write(an(0x8309), 0), write(cl37_control, 0x1300)};
+constexpr step qp22_clause37[] = {
+    note("Setting 1G clause37\n"), write(an(0x8309), 0), write(cl37_control, control::negotiate | control::full_duplex),
+};
 constexpr step qp22_10g[] = {
-    write(an(0x8309), 0x0020), write(cl37_control, 0x0100), write(pma_control, 0x2040), write(pma_type, 0x0008),
+    write(an(0x8309), 0x0020),              write(cl37_control, control::full_duplex),
+    write(pma_control, control::speed_10g), write(pma_type, type_10g),
 };
 // Only a change of the module is of interest after that.
 constexpr step qp22_cut_power[] = {
     write(rx_alarm_control, module_alarm), set(identifier, module_absent), touch(rx_alarm),
     write(qp22_pins, qp22_power_off),
-};
-
-struct line {
-    capability speed;
-    uint32_t up, down; // in link_by_speed
-    uint16_t mbps;
-    const char* name;
-};
-constexpr line lines[] = {
-    {can_10g, 4, 0x8000, 10000, "10G"}, {can_2500m, 2, 0x4000, 2500, "2.5G"}, {can_1g, 1, 0x2000, 1000, "1G"},
 };
 // clang-format on
 
@@ -69,8 +66,7 @@ void read_fault(handle on, vlink_vars_t& vars) {
 }
 
 bool keeps_transmitter_powered(handle on) {
-    constexpr uint32_t transmitter_word = 108;
-    const bool keeps = (on.hardware_word(transmitter_word) & 0xFF) == 1;
+    const bool keeps = (on.read(shared::tx_power) & 0xFF) == 1;
     if (keeps) on.trace("Enabling TXONOFF_PWRDN_DIS\n");
     return keeps;
 }
@@ -86,7 +82,7 @@ void set_preemphasis(handle on, reg first) {
 
 void set_equalizers(handle on) {
     for (uint32_t lane = 0; lane < 4; ++lane) {
-        const reg at = phy_xs(0x80BC + 16 * lane);
+        const reg at = phy_xs(serdes_reg::rx_equalizer(lane));
         const uint32_t value = (on.read(at) & ~7u) | (on.phy.rx_preemphasis[lane] & 7);
         on.trace("Setting RX Equalizer to CVNQP12 reg 0x%x <-- val 0x%x\n", at.number, value);
         on.write(at, value);
@@ -103,8 +99,9 @@ void vlink_QP22_pmd_tx_set(handle on, bool off) {
 }
 
 void vlink_QP22_speed_set(handle on) {
-    if (on.phy.req_line_speed != 1000 && on.phy.media_type != media_1g)
-        return negotiates_1g_only(on) ? on.play(qp22_clause37) : on.play(qp22_10g);
+    const bool forces_1g = on.phy.req_line_speed == 1000 || on.phy.media_type == media_1g;
+    if (!forces_1g && negotiates_1g_only(on)) return on.play(qp22_clause37);
+    if (!forces_1g) return on.play(qp22_10g);
 
     on.play(forced_1g);
     on.trace("1.7 = 0x%x\n", on.read(pma_type));
@@ -158,17 +155,6 @@ uint8_t read_qp22_link(handle on, vlink_vars_t& vars) {
 
 }
 
-uint16_t vlink::read_line_speed(handle on, uint32_t speeds) {
-    const uint32_t links = on.read(link_by_speed);
-    for (const line& at : lines) {
-        if (!(speeds & at.speed) || (links & (at.up | at.down)) != at.up) continue;
-        on.trace("port %x: External link up in %s\n", on.params.port, at.name);
-        return at.mbps;
-    }
-    on.trace("port %x: External link is down\n", on.params.port);
-    return 0;
-}
-
 void vlink_ext_phy_link_reset_common(handle on) {
     on.play({gpio(reset_pin, false), gpio(power_pin, false), note("reset external PHY\n")});
 }
@@ -197,7 +183,11 @@ result vlink_QP12_config_init(handle on, vlink_vars_t&) {
     const auto started = on.poll(version_high, [](uint32_t version) { return version != 0; }, {100, 10000});
     on.trace("XGXS QP12 is initialized after %d ms\n", started.waits);
     if (on.has(own_preemphasis)) set_equalizers(on);
-    on.phy.req_line_speed == 10000 ? on.play(qp12_10g) : on.play(qp12_negotiated);
+    if (on.phy.req_line_speed == 10000) {
+        on.play(qp12_10g);
+    } else {
+        on.play(qp12_negotiated);
+    }
     vlink_fw_ver_read_ca19(on);
     if (keeps_transmitter_powered(on)) on.set(pcs_options, 1);
     return done;
@@ -209,11 +199,12 @@ uint8_t vlink_QP12_QP21_read_status(handle on, vlink_vars_t& vars) {
     const uint32_t before = on.read(lasi_status);
     on.trace("QP12/QP21 LASI status 0x%x--> 0x%x\n", before, on.read(lasi_status));
 
-    const uint32_t signal = on.read(signal_detect), at_10g = on.read(pcs(0x20)), at_1g = on.read_latched(an(0x8304));
+    const uint32_t signal = on.read(signal_detect), at_10g = on.read(status_of_10g),
+                   at_1g = on.read_latched(status_of_1g);
     on.trace("QP12/QP21 rx_sd 0x%x pcs_status 0x%x 1Gbps link_status 0x%x\n", signal, at_10g, at_1g);
-    const bool up = signal & at_10g & 1 || at_1g & 2;
+    const bool up = signal & at_10g & 1 || at_1g & has_1g_link;
     if (up) {
-        vars.line_speed = at_1g & 2 ? 1000 : 10000;
+        vars.line_speed = at_1g & has_1g_link ? 1000 : 10000;
         vlink_ext_phy_fc_resolve(on, vars);
         vars.duplex = duplex_full;
     }

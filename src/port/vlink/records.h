@@ -47,7 +47,9 @@ enum phy_flag : uint16_t {
     has_eee         = 0x2000,
     forces_clause45 = 0x8000,
 };
-enum media : uint32_t { media_unknown, media_optical, media_cable = 3, media_1g = 5, media_kr = 0xF0, media_absent = 0xFF };
+enum media : uint32_t {
+    media_unknown, media_optical, media_cable = 3, media_1g = 5, media_kr = 0xF0, media_absent = 0xFF,
+};
 enum capability : uint32_t {
     can_10m = 3 << 16, can_100m = 3 << 18, can_1g = 1 << 20, can_2500m = 1 << 21, can_10g = 1 << 22, can_20g = 1 << 23,
 };

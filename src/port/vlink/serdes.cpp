@@ -8,20 +8,20 @@ namespace {
 
 constexpr reg cl73_control = own(0), cl73_pause = own(0x10), cl73_offer = own(0x11), cl73_partner_pause = own(0x13);
 constexpr reg mii_control = own(0xFFE0), mii_offer = own(0xFFE4), mii_partner = own(0xFFE5);
-constexpr reg general_status = own(0x812B), fiber_control = own(0x8300), forced_speed = own(0x8308);
-constexpr uint32_t autoneg_done = 0x3, by_cl73 = 0x11, has_link = 0x4, is_full = 0x8, speed_field = 0x3F00;
+constexpr reg fiber_control = own(serdes_reg::fiber_control), forced_speed = own(serdes_reg::forced_speed);
+constexpr reg cl73_partner_offer = own(0x14), general_status = own(0x812B), detection_of_1g = own(0x8305);
+constexpr uint32_t autoneg_done = 0x3, by_cl73 = 0x11, is_full = 0x8;
 
 constexpr uint32_t mdio_frame_start = 0x10338, mdio_device = 0x1033C, xgxs_stride = 24;
 
 uint32_t duplex_bit(handle on) { return when(on.is_full_duplex(), control::full_duplex); }
 
 void vlink_serdes_an_set(handle on, const vlink_vars_t& vars, bool cl73) {
-    constexpr reg next_pages = own(0x8350);
     constexpr uint32_t fiber = 1, signal_detect = 0xC, auto_detect = 0x10;
     const bool automatic = vars.line_speed == 0;
     on.play({automatic ? set(mii_control, control::autoneg) : clear(mii_control, control::negotiate),
              change(fiber_control, signal_detect | auto_detect, fiber | when(automatic, auto_detect)),
-             change(next_pages, 3, when(automatic, 3))});
+             change(own(serdes_reg::next_pages), 3, when(automatic, 3))});
     if (cl73) {
         on.play({write(own(0x8370), 0x000E), write(own(0x8372), 0xE000),
                  set(cl73_offer, when(on.can(can_10g), 0x40) | when(on.can(can_1g), 0x20))});
@@ -55,24 +55,29 @@ void vlink_serdes_forced_speed_set(handle on, const vlink_vars_t& vars) {
 }
 
 void vlink_serdes_preemphasis_set(handle on) {
-    for (uint32_t lane = 0; lane < 4; ++lane) on.write(own(0x80BC + 16 * lane), on.phy.rx_preemphasis[lane]);
-    for (uint32_t lane = 0; lane < 4; ++lane) on.write(own(0x8067 + 16 * lane), on.phy.tx_preemphasis[lane]);
+    for (uint32_t lane = 0; lane < 4; ++lane)
+        on.write(own(serdes_reg::rx_equalizer(lane)), on.phy.rx_preemphasis[lane]);
+    for (uint32_t lane = 0; lane < 4; ++lane) on.write(own(serdes_reg::tx_driver(lane)), on.phy.tx_preemphasis[lane]);
 }
 
 void negotiate(handle on, const vlink_vars_t& vars) {
     const bool cl73 = on.is_only_phy() || on.params.loopback_mode == loopback_xgxs;
-    on.play({note("not SGMII, AN\n"), write(own(0x8329), when(on.can(can_2500m), 1) | when(on.can(can_10g), 0x10)),
-             write(own(0x832B), 0x400), write(mii_offer, vars.ieee_fc),
-             change(cl73_pause, pause_bits, pause_offer(vars.ieee_fc))});
+    const uint32_t beyond_1g = when(on.can(can_2500m), 1) | when(on.can(can_10g), 0x10);
+    on.play({note("not SGMII, AN\n"), write(own(serdes_reg::offer_beyond_1g), beyond_1g), write(own(0x832B), 0x400),
+             write(mii_offer, vars.ieee_fc), change(cl73_pause, pause_bits, pause_offer(vars.ieee_fc))});
     vlink_serdes_an_set(on, vars, cl73);
     vlink_restart_autoneg(on, cl73);
 }
 
 bool vlink_serdes_parallel_detect(handle on) {
     if (!on.is_automatic()) return false;
-    const char* const speed = on.read_latched(own(0x8305)) & 2 ? "1G" : on.read(own(0x8130)) & 0x8000 ? "10G" : nullptr;
-    if (speed) on.trace("%s parallel detect link on port %d\n", speed, on.params.port);
-    return speed != nullptr;
+    if (on.read_latched(detection_of_1g) & 2) {
+        on.trace("1G parallel detect link on port %d\n", on.params.port);
+        return true;
+    }
+    if (!(on.read(own(serdes_reg::detection_of_10g)) & 0x8000)) return false;
+    on.trace("10G parallel detect link on port %d\n", on.params.port);
+    return true;
 }
 
 void vlink_serdes_pause_read(handle on, vlink_vars_t& vars, uint32_t general) {
@@ -136,8 +141,8 @@ uint8_t vlink_serdes_read_status(handle on, vlink_vars_t& vars) {
     const uint32_t general = on.read(general_status);
     const bool up = general & has_link;
     const uint16_t duplex = general & is_full ? duplex_full : duplex_half;
-    on.trace("gp_status 0x%x, is_link_up %d, speed_mask 0x%x\n", general, up, general & speed_field);
-    if (const result ended = vlink_gp_status_apply(on, vars, up, general & speed_field, duplex)) return ended;
+    on.trace("gp_status 0x%x, is_link_up %d, speed_mask 0x%x\n", general, up, general & speed_field_bits);
+    if (const result ended = vlink_gp_status_apply(on, vars, up, general & speed_field_bits, duplex)) return ended;
 
     if (on.is_only_phy() && up) {
         vars.duplex = duplex;
@@ -146,8 +151,8 @@ uint8_t vlink_serdes_read_status(handle on, vlink_vars_t& vars) {
                             when(vlink_serdes_parallel_detect(on), status::parallel_detection);
     }
     if (on.is_only_phy() && !up && on.is_automatic()) vlink_check_fallback_to_cl37(on);
-    report_partner_speeds(on, vars, own(0x14), own(0x832C));
-    on.trace("duplex %x  flow_ctrl 0x%x link_status 0x%x\n", vars.duplex, vars.flow_ctrl, vars.link_status);
+    report_partner_speeds(on, vars, cl73_partner_offer, own(serdes_reg::partner_beyond_1g));
+    trace_link(on, vars);
     return done;
 }
 

@@ -5,23 +5,11 @@
 
 namespace vlink {
 
+// clang-format off
 enum class kind {
-    qp21,
-    qp22,
-    qp41,
-    qp423,
-    qp433,
-    qp434,
-    qg51se,
-    null,
-    serdes,
-    xgxs,
-    loomcore,
-    sfx7101,
-    qp31,
-    qp11,
-    qp12
+    qp21, qp22, qp41, qp423, qp433, qp434, qg51se, null, serdes, xgxs, loomcore, sfx7101, qp31, qp11, qp12,
 };
+// clang-format on
 
 const vlink_phy_t& template_of(kind phy);
 
