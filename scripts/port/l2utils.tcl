@@ -64,9 +64,9 @@ ts_command chip_unload {} "Unload the driver, if it is loaded" {
     if {$::current(DRV_STATE) ne "SETUP"} { driver unload }
 }
 
-ts_command load_drv {{medium HW_DEFAULT}} "Load the driver anew, with a medium of `lmdev set_medium`" {
+ts_command load_drv {{medium {}}} "Load the driver anew, with a medium of `lmdev set_medium` if one is given" {
     chip_unload
-    lmdev set_medium $medium
+    if {$medium ne {}} { lmdev set_medium $medium }
     try { driver load } on error {- options} {
         lmdev set_medium HW_DEFAULT ;# no unload follows that would open the loop
         return -options $options "the driver doesn't load"
