@@ -70,7 +70,7 @@ void cdbg_show_smbus(uint32_t controller, debug::section_flags flags);
 void cdbg_show_rmu(debug::section_flags flags);
 void cdbg_show_udma(debug::section_flags flags);
 void cdbg_show_host_dma(debug::section_flags flags);
-void hwdiag_run();
+uint32_t hwdiag_run(); // the number of errors; chip::dead_register when the registers are out of reach
 
 // The host's side.
 void cdbg_pfs(debug::section_flags flags);

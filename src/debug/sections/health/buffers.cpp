@@ -61,11 +61,14 @@ void report_consumption(const buffer_manager& side, uint32_t pool) {
     }
 }
 
-// What the four queues of the RDMA transmitter hold, by their classes.
+// What the queues of the RDMA transmitter hold, by their classes.
 std::array<uint32_t, classes> held_by_trp() {
+    constexpr uint32_t queues = 4, queue_control = 0x5300400, prefetched = 0x5300800;
+
     std::array<uint32_t, classes> held{};
-    for (uint32_t queue = 0; queue < 4; ++queue) {
-        if (const uint32_t cos = nth(0x5300400, queue)(8, 15); cos < classes) held[cos] = nth(0x5300800, queue)(0, 15);
+    for (uint32_t queue = 0; queue < queues; ++queue) {
+        const uint32_t cos = nth(queue_control, queue)(8, 15);
+        if (cos < classes) held[cos] = nth(prefetched, queue)(0, 15);
     }
     return held;
 }
@@ -73,27 +76,28 @@ std::array<uint32_t, classes> held_by_trp() {
 }
 
 void hwdiag_tx_mbuf(findings& found) {
-    constexpr uint32_t ports = 3, most_credit = 0x7FF;
+    constexpr uint32_t ports = 3, current_credit = 0x2401300, most_credit = 0x7FF;
 
     for (const buffer_manager& side : {transmit, receive}) {
         report_budget(side);
         for (uint32_t pool = 0; pool < pools; ++pool) report_consumption(side, pool);
     }
     for (uint32_t port = 0; port < ports; ++port) {
-        if (const reg credit = nth(0x2401300, port); credit.all > most_credit)
+        if (const reg credit = nth(current_credit, port); credit.all > most_credit)
             found.error("port %u credit overflow: 0x%x\n", port, credit);
     }
 }
 
 void hwdiag_mbuf_leaks(findings& found) {
-    constexpr uint32_t queue_control = 0x104000, selector = 0x100028, queue_state = 0x100034, initial_credit = 62;
+    constexpr uint32_t queue_control = 0x104000, initial_credit = 62;
+    constexpr debug_port queues = {0x100028, 0x100034};
 
     const auto trp = held_by_trp();
     for (uint32_t cos = 0; cos < classes; ++cos) {
         if (!nth(queue_control, cos)[0]) continue;
 
-        const uint32_t tdi = selected(selector, 0x80000000 | cos << 9, queue_state)(11, 17);
-        if (const uint32_t credit = host_reg(queue_state)(25, 31); credit != initial_credit) {
+        const uint32_t tdi = queues.select(cos << 9)(11, 17);
+        if (const uint32_t credit = host_reg(queues.status)(25, 31); credit != initial_credit) {
             print("COS%u TE credit %u does not match initial default for %s\n.", cos, credit,
                   shell::get(cdbg_interp, "::current", "CHIP_CFG"));
         }

@@ -27,6 +27,14 @@ inline reg nth(uint32_t first, uint32_t index) { return host_reg(first + 4 * ind
 // What the debug register DATA shows once SELECTOR has been given VALUE.
 reg selected(uint32_t selector, uint32_t value, uint32_t data);
 
+// Most blocks have a pair of registers through which they show one of their inner states.
+struct debug_port {
+    static constexpr uint32_t enable = 1u << 31;
+    uint32_t control, status;
+
+    reg select(uint32_t state) const { return selected(control, enable | state, status); }
+};
+
 }
 
 void hwdiag_pcie_pf_state(debug::findings& found);

@@ -10,7 +10,10 @@ using namespace debug;
 namespace {
 
 constexpr uint32_t classes = 20;
-constexpr uint32_t tdc_errors = 0x180020;
+
+// The engines' error latches.
+constexpr uint32_t tdi_errors = 0x10004C, tdc_errors = 0x180020, tmp_errors = 0x1B0018, te_nic_errors = 0x243000C;
+constexpr uint32_t rmp_errors = 0x2200C8, bderbd_errors = 0x40001C, re_plc_errors = 0x14C0018;
 
 bool grc_is_usable() {
     constexpr uint32_t perst_por_status = 0x040102AC;
@@ -26,18 +29,22 @@ bool grc_is_usable() {
 }
 
 void report_grc_timeout() {
-    if (const reg address = host_reg(0x260004); address.all) return print("grc timeout @ 0x%x !!\n", address);
+    constexpr uint32_t failed_address = 0x260004;
+
+    if (const reg address = host_reg(failed_address); address.all) return print("grc timeout @ 0x%x !!\n", address);
     print("No grc timeout deteted \n");
 }
 
 void check_classification(findings& found) {
-    if (!host_reg(0x01000000)[1]) found.error("re cfa disabled !!\n");
-    if (!host_reg(0x02000000)[1]) found.error("te cfa disabled !!\n");
+    constexpr uint32_t re_cfa_config = 0x01000000, te_cfa_config = 0x02000000, enabled = 1;
+
+    if (!host_reg(re_cfa_config)[enabled]) found.error("re cfa disabled !!\n");
+    if (!host_reg(te_cfa_config)[enabled]) found.error("te cfa disabled !!\n");
 }
 
 // An idle parser has every FIFO empty but that of the buffers it holds ready.
 void hwdiag_rxp_fifo(findings& found) {
-    constexpr uint32_t idle = 0x03F7E040;
+    constexpr uint32_t fifo_full_empty = 0x21410C, idle = 0x03F7E040;
     // clang-format off
     constexpr const char* names[] = {
         "hdr_result_fifo_full",  "data_rx_fifo_full",          "data_align_fifo_full",   "cos_align_fifo_full",
@@ -51,7 +58,7 @@ void hwdiag_rxp_fifo(findings& found) {
     };
     // clang-format on
 
-    const reg status = host_reg(0x21410C);
+    const reg status = host_reg(fifo_full_empty);
     for (unsigned bit = 0; bit < std::size(names); ++bit) {
         if (status[bit] != reg{idle}[bit])
             found.error("%s%s (%u:%u)\n", status.when(bit, "", "NOT "), names[bit], bit, bit);
@@ -60,23 +67,27 @@ void hwdiag_rxp_fifo(findings& found) {
 
 // Each engine counts the packets that came and those that went. They differ in traffic, so it is no error.
 void compare_packet_counts(findings&) {
-    const reg te = selected(0x0241000C, 0x80000000, 0x02410010);
+    constexpr debug_port te_mbr = {0x0241000C, 0x02410010}, transmit_dma = {0x180014, 0x180018};
+
+    const reg te = te_mbr.select(0);
     if (te(16, 31) != te(0, 15)) print("TE pkt mistach %u != %u\n", te(16, 31), te(0, 15));
 
-    const reg tdc = selected(0x180014, 0x80000001, 0x180018);
+    const reg tdc = transmit_dma.select(1);
     if (tdc(16, 31) != tdc(0, 15)) print("TDC pkt mismatch %u != %u\n", tdc(16, 31), tdc(0, 15));
     if (tdc(0, 15) != te(16, 31)) print("TDC/TE pkt mismatch %u != %u\n", tdc(0, 15), te(16, 31));
 }
 
 void report_pauses() {
     constexpr uint32_t queue_blocked = 0x1480E00, reserved_buffers = 0x230B00, rsv_prefetch_config = 0x216D00;
+    constexpr debug_port re_dec = {0x1480024, 0x1480028};
+    constexpr uint32_t paused_classes = 6;
 
     for (uint32_t queue = 0; queue < classes; ++queue) {
         if (!nth(queue_blocked, queue).all) continue;
         print("RE_DEC queue %u blocked due to pause\n", queue);
         store(view::host, queue_blocked + 4 * queue, 1); // clears it, so that the next run tells whether it still is
     }
-    if (const reg paused = selected(0x1480024, 0x80000006, 0x1480028); paused(0, classes - 1))
+    if (const reg paused = re_dec.select(paused_classes); paused(0, classes - 1))
         print("pause_cos = { %s }\n", paused.numbers("%u ", classes));
 
     for (uint32_t cos = 0; cos < classes; ++cos) {
@@ -87,15 +98,26 @@ void report_pauses() {
 
 void hwdiag_re_dec_errors(findings& found) {
     report_pauses();
-    check_latch(found, 0x40001C,
+    check_latch(found, bderbd_errors,
                 {{0, "BDERBD Fatal Error (Completion Timeout)"}, {3, "BDERBD PCI Poison TLP Fatal Error"}});
+}
+
+// A flush that failed leaves its request, or its selection of the debug port, behind.
+void check_receive_flushes(findings& found) {
+    constexpr debug_port re_plc = {0x14C0028, 0x14C002C};
+    constexpr uint32_t flush_state = 0xD, tpa_flush = 0x1500010, re_dec_control = 0x1480000, flushing = 1;
+
+    if (host_reg(re_plc.control).all == (re_plc.enable | flush_state) && host_reg(re_plc.status).all)
+        found.error("RE_PLC flush failed\n");
+    if (host_reg(tpa_flush).all == 1) found.error("TPA flush failed\n");
+    if (host_reg(re_dec_control)[flushing]) found.error("RE flush failed\n");
 }
 
 // clang-format off
 void check_transmit_latches(findings& found) {
     constexpr uint32_t tdc_flush = 0x18001C, cag_flush = 0x30D080;
 
-    check_latch(found, 0x10004C, {
+    check_latch(found, tdi_errors, {
         { 0, "TDI Zero Length BD"},
         { 1, "TDI Zero Length Pkt"},
         { 2, "TDI Unknown Type"},
@@ -115,57 +137,57 @@ void check_transmit_latches(findings& found) {
         {10, "TDC PCI Poison TLP Error"}});
     if (const reg flush = host_reg(tdc_flush); flush[30] && nth(cag_flush, flush(0, 11) / 32).all)
         found.error("Check cag flush for cmpl ring %u\n", flush(0, 11));
-    check_latch(found, 0x1B0018, {{2, "TMP_TMB_DEC_ERR_INT"}});
+    check_latch(found, tmp_errors, {{2, "TMP_TMB_DEC_ERR_INT"}});
 }
 
 void hwdiag_tdi_errors(findings& found) {
     check_transmit_latches(found);
-    check_latch(found, 0x2200C8, {
+    check_latch(found, rmp_errors, {
         {1, "RDI pkt length mismatch"},
         {2, "RDI data > dma and dma != 0"},
         {3, "RDI less data than dma length and data not 0"},
         {4, "RDI data length is zero to dma"},
         {5, "RDI  mbuf_skip > mbuf_legnth"},
         {7, "RDI pxp req data write full"}});
-    found.errors += print_error_bits(host_reg(0x14C0018), {
+    found.errors += print_error_bits(host_reg(re_plc_errors), {
         {2, "RE_PLC len error"},
         {3, "RE_PLC unknown BD error"},
         {5, "RE_PLC insufficient BD error"},
         {8, "RE_PLC BD read error"},
         {6, "RE_PLC TPA insufficient BD error"}});
-    check_latch(found, 0x243000C, {
+    check_latch(found, te_nic_errors, {
         {0, "TE_NIC LSO Type Error"},
         {1, "TE_NIC LSO Header Size Error"},
         {2, "TE_NIC LSO IPID Error"},
         {3, "TE_NIC LSO Header Insert Error"},
         {4, "TE_NIC Bad Format Error"}});
-
-    if (host_reg(0x14C0028).all == 0x8000000D && host_reg(0x14C002C).all) found.error("RE_PLC flush failed\n");
-    if (host_reg(0x1500010).all == 1) found.error("TPA flush failed\n");
-    if (host_reg(0x1480000)[1]) found.error("RE flush failed\n");
+    check_receive_flushes(found);
 }
 // clang-format on
 
 void check_pending_writes(findings& found) {
-    constexpr uint32_t selector = 0x251C, data = 0x2520, internal_requests = 0x80000012, none_waits = 0xC0047000;
+    constexpr debug_port pxp = {0x251C, 0x2520};
+    constexpr uint32_t internal_requests = 0x12, none_waits = 0xC0047000;
     constexpr std::pair<uint32_t, const char*> selections[] = {
-        {0x8000000C, "Pending write request from rodod"},
-        {0x8000000D, "RODOD PWD queue info"},
+        {0x0C, "Pending write request from rodod"},
+        {0x0D, "RODOD PWD queue info"},
         {internal_requests, "PTX indicates there is an internal request and sufficient PD isn't available"},
-        {0x80000016, "PXP indicates that it has PD credits. So just not enough for the request at hand"},
+        {0x16, "PXP indicates that it has PD credits. So just not enough for the request at hand"},
     };
-    if (selected(selector, internal_requests, data).all == none_waits) return;
+    if (pxp.select(internal_requests).all == none_waits) return;
 
     ++found.errors;
     for (const auto& [selection, meaning] : selections) {
-        const reg shown = selected(selector, selection, data);
-        print("%s %08x: (0x%08x)\n", meaning, host_reg(selector), shown);
+        const reg shown = pxp.select(selection);
+        print("%s %08x: (0x%08x)\n", meaning, host_reg(pxp.control), shown);
     }
 }
 
 void hwdiag_doorbell(findings& found) {
-    if (const reg errors = host_reg(0x280004); errors.all) found.error("Doorbell err0: %u\n", errors);
-    if (const reg errors = host_reg(0x28000C); errors.all) found.error("Doorbell err2: %u\n", errors);
+    constexpr uint32_t err_stat_0 = 0x280004, err_stat_2 = 0x28000C;
+
+    if (const reg errors = host_reg(err_stat_0); errors.all) found.error("Doorbell err0: %u\n", errors);
+    if (const reg errors = host_reg(err_stat_2); errors.all) found.error("Doorbell err2: %u\n", errors);
     check_pending_writes(found);
 
     print("Based on mbuf_leak_detect_wdlp.tcl for Wdl+ version 0.03 updated 03.02.2018\n");
@@ -200,12 +222,12 @@ reg debug::selected(uint32_t selector, uint32_t value, uint32_t data) {
     return host_reg(data);
 }
 
-void hwdiag_run() {
-    if (!grc_is_usable()) return;
+uint32_t hwdiag_run() {
+    if (!grc_is_usable()) return chip::dead_register;
     report_grc_timeout();
 
     findings found;
     for (const auto check : checks) check(found);
-    if (found.errors) return print("Total %u errors\n", found.errors);
-    print("No obvious failures detected\n");
+    shell::print(found.errors ? format("Total %u errors\n", found.errors) : "No obvious failures detected\n");
+    return found.errors;
 }

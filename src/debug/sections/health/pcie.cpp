@@ -7,10 +7,18 @@ using chip::pcie_ep_fid;
 
 namespace {
 
-constexpr uint32_t tl_control_1 = 0x804, functions = 2;
+constexpr uint32_t functions = 2;
+
+// Registers of the selected function.
+constexpr uint32_t identity = 0x00, status_command = 0x04, device_status = 0xB4, link_status = 0xBC;
+constexpr uint32_t corr_err_status = 0x110, link_capability = 0x4DC;
+constexpr uint32_t tl_control_1 = 0x804, tl_strlstat_5 = 0x814, tl_rst_ctrl = 0x868;
+constexpr uint32_t dlattn_vec = 0x1040, dl_status = 0x1048, recovery_hist_0 = 0x1CE0, recovery_hist_1 = 0x1CE4;
 
 // A function that isn't there reads the same everywhere.
-bool select_function(uint32_t function) { return selected(pcie_ep_fid, function, tl_control_1).all != host_reg(0).all; }
+bool select_function(uint32_t function) {
+    return selected(pcie_ep_fid, function, tl_control_1).all != host_reg(identity).all;
+}
 
 // The history has a byte for each; one that is 0 or all ones ends it.
 uint32_t count_recoveries(reg older, reg newer) {
@@ -21,12 +29,12 @@ uint32_t count_recoveries(reg older, reg newer) {
 }
 
 void report_link(uint32_t function) {
-    const reg link = host_reg(0xBC);
+    const reg link = host_reg(link_status);
     if (link(16, 19) < 3)
         print("\nPF%u: Non-GEN3 detected: 0x%x\n, Lane Width: 0x%x\n", function, link(16, 19), link(20, 25));
     if (link(0, 1)) print("ASPM enabled: 0x%x\n", link(0, 1));
 
-    const reg history_0 = host_reg(0x1CE0), history_1 = host_reg(0x1CE4);
+    const reg history_0 = host_reg(recovery_hist_0), history_1 = host_reg(recovery_hist_1);
     if (const uint32_t count = count_recoveries(history_0, history_1); count > 1) {
         print("PCIE(recovery_hist_0) = 0x%x \nPCIE(recovery_hist_1) = 0x%x \n", history_0, history_1);
         print("PF%u PCIe recover %u times\n", function, count);
@@ -39,25 +47,27 @@ std::string details(reg status, const char* name) {
 
 void check_function(findings& found, uint32_t f) {
     constexpr uint32_t status_errors = 0xF9000000, link_is_up = 0x6000;
+    constexpr uint32_t harmless_tl_bits = 1 << 18 | 1 << 8, advisory = 1 << 13;
 
-    const reg command = host_reg(0x04);
+    const reg command = host_reg(status_command);
     if (!command[2]) found.error("PF%u Bus master cleared !!! (0x%x)\n", f, command);
     if (!command[1]) found.error("PF%u MEM master cleared !!! (0x%x)\n", f, command);
     if (command.all & status_errors) found.error("PF%u PCIE err bit(s) set: 0x%x\n", f, command.all & status_errors);
-    if (const reg r = host_reg(0x868); r(2, 3)) found.error("PF%u PCIE link training has been hold off (0x%x)\n", f, r);
+    if (const reg r = host_reg(tl_rst_ctrl); r(2, 3))
+        found.error("PF%u PCIE link training has been hold off (0x%x)\n", f, r);
 
-    if (const reg r = host_reg(0x1048); r.all != link_is_up) {
+    if (const reg r = host_reg(dl_status); r.all != link_is_up) {
         found.error("PF%u PCI link error %s\n", f, details(r, "dl_status"));
-        if (const reg capability = host_reg(0x4DC); capability(0, 3) != 3)
+        if (const reg capability = host_reg(link_capability); capability(0, 3) != 3)
             found.error("PCI link cap %s\n", details(capability, "link_capability_ip_blk"));
     }
-    if (const reg r = host_reg(0x814); r.all & 0xFFFBFEFF)
+    if (const reg r = host_reg(tl_strlstat_5); r.all & ~harmless_tl_bits)
         found.error("PF%u PCI uncorrectable error %s\n", f, details(r, "tl_strlstat_5"));
-    if (const reg r = host_reg(0x1040); r.all)
+    if (const reg r = host_reg(dlattn_vec); r.all)
         found.error("PF%u PCI correctable error %s\n", f, details(r, "dlattn_vec"));
-    if (const reg r = host_reg(0x110); r.all & 0xFFFFDFFF)
+    if (const reg r = host_reg(corr_err_status); r.all & ~advisory)
         found.error("PF%u PCI correctable error %s\n", f, details(r, "corr_err_status"));
-    if (const reg r = host_reg(0xB4); r[21]) found.error("PF%u PCI non-posted req pending (0x%x) \n", f, r);
+    if (const reg r = host_reg(device_status); r[21]) found.error("PF%u PCI non-posted req pending (0x%x) \n", f, r);
 }
 
 }

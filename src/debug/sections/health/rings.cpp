@@ -6,6 +6,11 @@ using namespace debug;
 
 namespace {
 
+// What the other blocks know of each ring.
+constexpr uint32_t tdi_arbiter = 0x101000, tdi_state = 0x103000, tdi_owner = 0x107000;
+constexpr uint32_t placement_mode = 0x14C7000, placement_class = 0x14C8000;
+constexpr uint32_t doorbell_map = 0x283000;
+
 // Bits of a ring's status.
 constexpr unsigned busy = 0, paused = 1, ready = 2, idle = 5, invalid_page = 7, pushing = 9;
 
@@ -19,27 +24,28 @@ struct descriptor_ring {
     uint32_t producer() const { return at(0x10000).all; }
     uint32_t consumer() const { return at(0x11000).all; }
     uint32_t completed() const { return at(0x12000).all; }
+    reg pause_mapping() const { return at(0x12800); } // of a receive ring
     bool lacks_host_address() const { return at(0xF000).all && !(at(0xB000)[0] && at(0xC000)[0]); }
 };
 constexpr uint32_t transmit_engine = 0x80000, receive_engine = 0x400000;
-constexpr uint32_t read_error = 0x18, fatal_errors = 0x1C; // of an engine
+constexpr uint32_t read_error = 0x18, fatal_errors = 0x1C, function_id = 0x2000; // of an engine
 
 std::string function_name(bool is_virtual, uint32_t number) {
     return format("%s:%u", is_virtual ? "VF" : "PF", number);
 }
 
 std::string owner_of_transmit(uint32_t ring) {
-    const reg map = nth(0x107000, ring);
+    const reg map = nth(tdi_owner, ring);
     return function_name(map[16], map[16] ? map(0, 6) : map(8, 11));
 }
 
 std::string owner_of_receive(uint32_t ring) {
-    const reg map = nth(0x402000, ring);
+    const reg map = nth(receive_engine + function_id, ring);
     return function_name(map[31], map[31] ? map(8, 19) : map(0, 3));
 }
 
 std::string doorbell_of(uint32_t ring) {
-    const reg map = nth(0x283000, ring);
+    const reg map = nth(doorbell_map, ring);
     return fill("DB(%u) %s Logic:%u", {map[19] << 19, function_name(map[18], map(10, 17)), map(0, 9)});
 }
 
@@ -55,18 +61,18 @@ void check_enabled_transmit(findings& found, descriptor_ring ring, std::map<uint
         if (consumer != ring.completed()) print("Tx ring %u of %s has incomplete BDs\n", t, owner);
     }
 
-    const uint32_t arbiter = nth(0x101000, t).all;
+    const uint32_t arbiter = nth(tdi_arbiter, t).all;
     for (uint32_t others = users[arbiter]++; others > 0; --others)
         found.error("Duplicated arbiter %u for Tx ring %u of %s\n", arbiter, t, owner);
     if (ring.lacks_host_address()) found.error("Invalid host addr for Tx ring %u for %s\n", t, owner);
 }
 
 void report_push(uint32_t ring) {
-    constexpr uint32_t channels = 24;
+    constexpr uint32_t channels = 24, push_control = 0x284000;
 
     print("Tx ring %u push active\n", ring);
     for (uint32_t channel = 0; channel < channels; ++channel) {
-        if (const reg push = nth(0x284000, channel); push(0, 8) == ring)
+        if (const reg push = nth(push_control, channel); push(0, 8) == ring)
             return print("push chnl %u: %u\n", channel, push);
     }
 }
@@ -83,7 +89,7 @@ void check_disabled_transmit(findings& found, descriptor_ring ring) {
         found.error("Tx ring %u busy\n", t);
     }
 
-    const reg tdi = nth(0x103000, t);
+    const reg tdi = nth(tdi_state, t);
     if (tdi[2]) found.error("TDI ring %u not idle\n", t);
     if (tdi[1]) found.error("MQTDI ring %u not idle\n", t);
 }
@@ -98,16 +104,16 @@ void check_back_pressure(findings& found, uint32_t port) {
 }
 
 void report_receive_buffers(descriptor_ring ring, const std::string& owner) {
+    constexpr uint32_t ring_select = 0x14C0030, ring_buffers = 0x14C0034;
+
     const uint32_t r = ring.number, consumer = ring.consumer();
     if (consumer == ring.producer()) {
         print("Rx ring %u of %s has no posted buffer\n", r, owner);
-    } else if (selected(0x14C0030, r, 0x14C0034).all == 0) {
+    } else if (selected(ring_select, r, ring_buffers).all == 0) {
         print("No BD buff for Rx ring %u\n", r);
     }
     if (consumer != ring.completed()) print("Rx ring %u of %s has incomplete BDs\n", r, owner);
 }
-
-reg pause_mapping(descriptor_ring ring) { return ring.at(0x12800); }
 
 void check_enabled_receive(findings& found, descriptor_ring ring, reg status) {
     const uint32_t r = ring.number;
@@ -121,7 +127,7 @@ void check_enabled_receive(findings& found, descriptor_ring ring, reg status) {
     }
     if (ring.lacks_host_address()) found.error("Invalid host addr for Rx ring %u for %s\n", r, owner);
 
-    const reg mapping = pause_mapping(ring), expected = nth(0x14C8000, r);
+    const reg mapping = ring.pause_mapping(), expected = nth(placement_class, r);
     if (mapping[0] && expected.all && expected.all != mapping(1, 6))
         found.error("Incorrect BD Pause mapping for Rx ring %u (%u != %u)\n", r, expected, mapping(1, 6));
 }
@@ -143,19 +149,20 @@ void check_receive(findings& found, descriptor_ring ring) {
     if (status[invalid_page]) found.error("Rx ring %u had invalid PTE addr detected", r);
     (enabled ? check_enabled_receive : check_disabled_receive)(found, ring, status);
 
-    const reg mode = nth(0x14C7000, r);
+    const reg mode = nth(placement_mode, r);
     if (mode[stalls]) found.error("Rx ring %u in BD_STALL %s\n", r, mode.when(pauses, "and PAUSE mode!!!!", "mode"));
     if (mode[pauses] && !(mode[placing] && enabled))
         found.error("Rx ring %u in disabled but pause enabled RE_PLC %u BDERBD %u\n", r, mode, enabled);
-    if (!mode[pauses] && status[paused] && pause_mapping(ring)[0])
+    if (!mode[pauses] && status[paused] && ring.pause_mapping()[0])
         found.error("Rx ring %u paused but not enabled\n", r);
 }
 
 void check_completion(findings& found, uint32_t c) {
-    constexpr uint32_t producer = 0x302000, consumer = 0x303000, flush_request = 0x14C0038, flush_ring = 0x14C003C;
+    constexpr uint32_t producer = 0x302000, consumer = 0x303000, control = 0x317000, state = 0x318000;
+    constexpr uint32_t flush_request = 0x14C0038, flush_ring = 0x14C003C;
 
-    const reg status = nth(0x318000, c);
-    if (!nth(0x317000, c)[0]) {
+    const reg status = nth(state, c);
+    if (!nth(control, c)[0]) {
         if (status[busy]) found.error("prod%u cons%u Cmpl ring %u not idle\n", nth(producer, c), nth(consumer, c), c);
         return;
     }
@@ -198,9 +205,10 @@ void hwdiag_rx_rings(findings& found) {
 
 void hwdiag_cmpl_rings(findings& found) {
     constexpr uint32_t rings = 604, bitmap = (rings + 31) / 32;
+    constexpr uint32_t ring_overflow = 0x300080, incorrect_programming = 0x300100, read_failure = 0x300180;
 
-    const registers overflown(view::host, 0x300080, bitmap), misaligned(view::host, 0x300100, bitmap),
-        unreadable(view::host, 0x300180, bitmap);
+    const registers overflown(view::host, ring_overflow, bitmap), misaligned(view::host, incorrect_programming, bitmap),
+        unreadable(view::host, read_failure, bitmap);
     for (uint32_t c = 0; c < rings; ++c) {
         check_completion(found, c);
         if (overflown.has_bit(c)) found.error("Cmpl ring %u overflow\n", c);
