@@ -8,9 +8,11 @@
 namespace {
 
 uint32_t generation_of(uint32_t cfg_id) {
-    constexpr uint8_t generations[] = {30, 59, 40, 40, 45, 45, 56, 56, 56, 56, 56, 56,
-                                       59, 59, 59, 59, 0,  59, 56, 56, 56, 56, 56};
-    return cfg_id < std::size(generations) ? generations[cfg_id] : 0;
+    using namespace chip_cfg;
+    if (is_nimbra(cfg_id)) return cfg_id == nimbra_a ? 30 : 40;
+    if (is_skarrow(cfg_id)) return 45;
+    if (!chip_is_primate_family(cfg_id)) return 0;
+    return cfg_id == skarrow2 || (cfg_id >= skarrow2_platform && cfg_id <= skarrow2_full) ? 59 : 56;
 }
 
 uint32_t read_over_uart(uint32_t address) {

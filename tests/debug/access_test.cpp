@@ -77,6 +77,20 @@ TEST(Roads, WindowRequestUartAndMailboxShowTheSameBytes) {
     }
 }
 
+TEST(Roads, TheProcessorsAddressesLeadToTheHostsRegisters) {
+    const std::pair<uint32_t, uint32_t> cases[] = {
+        {0x00150000, 0x03150000}, {0x61020000, 0x03320000}, {0x613FFFF8, 0x036FFFF8}, {0x61400000, 0x03800000}};
+    Target target;
+    for (const auto& [address, for_host] : cases) {
+        const dwords data = {address, ~address};
+        EXPECT_EQ(rodod_mem_write(address, data), 0);
+        EXPECT_EQ(debug::fetch(view::host, for_host, 2), data);
+        EXPECT_EQ(debug::rodod::fetch(address + 4), ~address);
+    }
+    EXPECT_EQ(rodod_mem_write(0x000FFFFC, dwords{1, 2}), 1);
+    EXPECT_EQ(debug::rodod::fetch(0x00100000), 0u); // it has stopped at the first
+}
+
 TEST(Requests, GoInPiecesAndGiveTheirMemoryBack) {
     Target target;
     const size_t held = target.memory.blocks_taken();
@@ -193,6 +207,16 @@ TEST(Mailbox, RefusesWhatItsBufferCannotHold) {
     const std::vector<uint8_t> specific(16), input(241);
     EXPECT_EQ(fw_dbgcmd_exec({debug::image::crt, firmware::command_type::memory, specific, input}), -1);
     EXPECT_EQ(target.console.written, "Error: dbgcmd total length too big, specific 16, in 241, out 0\n");
+}
+
+TEST(Health, AnswersHowManyErrorsItFound) {
+    Target target;
+    EXPECT_EQ(hwdiag_run(), 0u);
+    target.board->fail("stuck=0x280004:1");
+    EXPECT_EQ(hwdiag_run(), 1u);
+    debug::store(view::host, 0x040102AC, 0);
+    EXPECT_EQ(hwdiag_run(), 0xDEADDEAD);
+    EXPECT_TRUE(target.console.written.ends_with("VAUX mode!!!"));
 }
 
 TEST(Pause, WaitsOnlyForAPerson) {

@@ -1,4 +1,5 @@
 // rodod decode, primate decode: the firmware's structures, found from its header and shown member by member.
+#include "chip/addresses.h"
 #include "debug/commands/rodod.h"
 #include "debug/memory/access.h"
 #include "debug/structures/printer.h"
@@ -103,11 +104,10 @@ void show_management(uint32_t address, int depth) {
 }
 
 void rodod_decode_shmem(uint32_t, int depth) {
-    constexpr uint32_t protected_memory = 0xDEADDEAD;
     constexpr int depth_of_management = 10;
 
     const uint32_t address = header_address();
-    const bool is_protected = fetch(rodod_anchor) == protected_memory || fetch(address) == protected_memory;
+    const bool is_protected = fetch(rodod_anchor) == chip::dead_register || fetch(address) == chip::dead_register;
     if (is_protected) throw debug::failure{"Rodod scratchpad not accessible. Check protection"};
     if (fetch(address) != cfw_shmem.signature()) throw debug::failure{"No shmem buffer found in scratch-pad."};
 
@@ -147,20 +147,25 @@ void rodod_decode_device(uint32_t, int depth) {
 }
 
 // The counters themselves have no layout here: `stats` shows them.
+void check_statistics(const char* direction, uint32_t pointer, uint32_t size) {
+    const uint32_t address = fetch(pointer);
+    if (!address) return say("No %s port stats available\n", direction);
+    fetch_bytes(address, size); // fails unless they can be read
+}
+
+uint32_t port_address(uint32_t port) { return device_address() + hw_device_info["port_data"].at(port); }
+
 void rodod_decode_port_stats(uint32_t port, int) {
     constexpr uint32_t sent_size = 408, received_size = 528;
-    const auto look = [record = device_address() + hw_device_info["port_data"].at(port)](const member& pointer,
-                                                                                         uint32_t size) {
-        const uint32_t address = fetch(record + pointer.offset);
-        return address && !fetch_bytes(address, size).empty();
-    };
-    if (!look(port_info["tx_stats_ptr"], sent_size)) say("No Tx port stats available\n");
-    if (!look(port_info["rx_stats_ptr"], received_size)) say("No Rx port stats available\n");
+
+    const uint32_t record = port_address(port);
+    check_statistics("Tx", record + port_info["tx_stats_ptr"].offset, sent_size);
+    check_statistics("Rx", record + port_info["rx_stats_ptr"].offset, received_size);
 }
 
 void rodod_decode_port(uint32_t port, int depth) {
     constexpr int depth_of_statistics = 1000;
-    show(port_info, device_address() + hw_device_info["port_data"].at(port), depth);
+    show(port_info, port_address(port), depth);
     if (depth >= depth_of_statistics) rodod_decode_port_stats(port, depth);
 }
 
@@ -221,6 +226,6 @@ int rodod_decode_cmd(Tcl_Interp* interp, args words) {
     if (chosen->count && index >= chosen->count) return TCL_ERROR;
     if (words.size() > depth_word && !shell::number(interp, words[depth_word], depth)) return TCL_ERROR;
 
-    chosen->decode(index, std::max(static_cast<int>(depth), -1));
+    chosen->decode(index, std::max(static_cast<int>(depth), -1)); // all below are alike, but could overflow
     return TCL_OK;
 }

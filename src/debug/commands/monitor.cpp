@@ -51,20 +51,21 @@ history find_history() {
     return {found, address};
 }
 
-// Prints messages, and pauses when they have filled some 50 lines.
+// Prints messages, and pauses when they have filled a page.
 class listing {
 public:
     void add(const std::string& title, formats::bytes message) {
         const std::string text = title + disp_8bit_array(message, 0);
-        shell::print(text);
+        say("%s", text.c_str());
         lines += static_cast<size_t>(std::ranges::count(text, '\n'));
-        if (lines < 50) return;
+        if (lines < page) return;
 
         debug::pause("\n       *** Press any key to see next entry... (paused) ***");
         lines = 0;
     }
 
 private:
+    static constexpr size_t page = 50;
     size_t lines = 0;
 };
 
@@ -76,12 +77,23 @@ void add_entry(listing& out, const history& log, uint32_t index, uint32_t time) 
     std::ranges::copy(fetch_bytes(address, head_size), formats::bytes_of(head).begin());
     if (head.time == 0) return;
 
-    const uint32_t channel = head.length_and_channel >> 7u, length = (head.length_and_channel + 127u) % 128 + 1;
+    const uint32_t channel = head.channel(), length = head.length();
     const std::string title = head.code == head.response
                                   ? format("\n%u/%d Response: chnl %u len %u ", index, log.count, channel, length)
                                   : format("\n%u/%d Request: chnl %u len %u resp code: %s(0x%x) ", index, log.count,
                                            channel, length, hwrm_req_name(head.code), head.code);
     out.add(title + rodod_fmt_uptime(time, head.time), fetch_bytes(address + head_size, length));
+}
+
+void show_controls(const history& log) {
+    constexpr uint32_t pf_count = 16;
+
+    std::string functions;
+    for (uint32_t pf = 0; pf < pf_count; ++pf) {
+        if (log.pf_mask >> pf & 1) functions += format("%u,", pf);
+    }
+    say("\nHWRM log enabled for PF list[%s]%s\n", functions.c_str(),
+        log.channel ? format(" + chnl %d ", log.channel).c_str() : "");
 }
 
 // COUNT entries, up to the one before END.
@@ -90,13 +102,7 @@ int show_entries(const history& log, uint32_t count, uint32_t end) {
     const uint32_t time = now();
     listing out;
     for (uint32_t i = 0; i < count; ++i) add_entry(out, log, (end + log.count - count + i) % log.count, time);
-
-    std::string functions;
-    for (uint32_t pf = 0; pf < 16; ++pf) {
-        if (log.pf_mask >> pf & 1) functions += format("%u,", pf);
-    }
-    say("\nHWRM log enabled for PF list[%s]%s\n", functions.c_str(),
-        log.channel ? format(" + chnl %d ", log.channel).c_str() : "");
+    show_controls(log);
     return TCL_OK;
 }
 
@@ -136,7 +142,8 @@ int set_control(Tcl_Interp* interp, args words, uint32_t address) {
 void change_bit(const char* name, uint32_t bitmap, uint32_t bit, bool set) {
     const uint32_t index = bit / 32, address = bitmap + index * 4, mask = 1u << bit % 32;
     const uint32_t value = (fetch(address) & ~mask) | (set ? mask : 0);
-    shell::print(takes(address, value) ? format("\t %s[%u]: 0x%x\n", name, index, value) : write_protected);
+    if (!takes(address, value)) return say(write_protected);
+    say("\t %s[%u]: 0x%x\n", name, index, value);
 }
 
 void hwrm_filtermsg_set(bool set, uint32_t type, uint32_t bitmap) {
@@ -147,7 +154,7 @@ void hwrm_filtermsg_set(bool set, uint32_t type, uint32_t bitmap) {
 
 void hwrm_filter_write(uint32_t value, uint32_t bitmap) {
     for (uint32_t i = 0; i < hwrm_history::type_filter_dwords; ++i) {
-        if (!takes(bitmap + i * 4, value)) return shell::print(write_protected);
+        if (!takes(bitmap + i * 4, value)) return say(write_protected);
     }
 }
 

@@ -9,10 +9,27 @@
 
 namespace {
 
+// Each reaches up to the one above it.
+constexpr struct {
+    uint32_t start, there; // for the processor, and for the host
+} memories[] = {
+    {0x61400000, 0x03800000}, // KONG and BONO
+    {0x61000000, 0x03300000}, // APE and TANG
+    {firmware::scratchpad, 0x03100000},
+};
+
+// The older chips' monitor has the scratchpad at its second address.
+uint32_t for_monitor(uint32_t address) {
+    constexpr uint32_t second_scratchpad = 0x60100000;
+
+    const uint32_t offset = address - firmware::scratchpad;
+    return !chip_is_primate_family() && offset < firmware::longest_scratchpad ? second_scratchpad + offset : address;
+}
+
 std::optional<uint32_t> register_of(uint32_t address) {
-    if (address >= 0x61400000) return address - 0x5DC00000;
-    if (address >= 0x61000000) return address - 0x5DD00000;
-    if (address >= firmware::scratchpad) return address + 0x03000000;
+    for (const auto [start, there] : memories) {
+        if (address >= start) return there + (address - start);
+    }
     return {};
 }
 
@@ -29,10 +46,8 @@ int rodod_uart_read(uint32_t address, std::span<uint32_t> out) {
 }
 
 int rodod_mem_read(uint32_t address, std::span<uint32_t> out) {
-    if (dg_get_no_pci_mode()) {
-        const bool moved = !chip_is_primate_family() && address - firmware::scratchpad < 0xA0000;
-        return rodod_uart_read(moved ? address + 0x60000000 : address, out); // where their monitor has the scratchpad
-    }
+    if (dg_get_no_pci_mode()) return rodod_uart_read(for_monitor(address), out);
+
     const auto first = register_of(address);
     return first && debug::window_read(*first, out) == 0 ? 0 : 1;
 }
@@ -40,6 +55,14 @@ int rodod_mem_read(uint32_t address, std::span<uint32_t> out) {
 int rodod_mem_write_dword(uint32_t address, uint32_t value) {
     const auto there = register_of(address);
     return there && debug::window_write(*there, {&value, 1}) == 0 ? 0 : 1;
+}
+
+int rodod_mem_write(uint32_t address, std::span<const uint32_t> data) {
+    for (const uint32_t dword : data) {
+        if (rodod_mem_write_dword(address, dword) != 0) return 1;
+        address += 4;
+    }
+    return 0;
 }
 
 uint32_t rodod_shmem_view_offset() { return debug::rodod::header(0) ? 0 : firmware::scratchpad; }

@@ -9,6 +9,7 @@
 int rodod_mem_read(uint32_t address, std::span<uint32_t> out);
 int rodod_uart_read(uint32_t address, std::span<uint32_t> out);
 int rodod_mem_write_dword(uint32_t address, uint32_t value);
+int rodod_mem_write(uint32_t address, std::span<const uint32_t> data); // what came before a failure stays written
 
 // What to add to the pointers in shared memory: some firmware counts them from the start of the scratchpad.
 uint32_t rodod_shmem_view_offset();

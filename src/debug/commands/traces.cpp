@@ -36,7 +36,7 @@ class listing {
 public:
     listing() = default;
     listing(const listing&) = delete;
-    ~listing() { shell::print(line + "\n"); }
+    ~listing() { say("%s\n", line.c_str()); }
 
     void add(std::string_view text) {
         for (const char character : text) {
@@ -47,11 +47,12 @@ public:
 
 private:
     void end_line() {
-        shell::print(line);
+        say("%s", line.c_str());
         line.clear();
-        if (++lines % 23 == 0) debug::pause("       *** Press any key to continue... (paused) ***");
+        if (++lines % page == 0) debug::pause("       *** Press any key to continue... (paused) ***");
     }
 
+    static constexpr uint32_t page = 23;
     std::string line;
     uint32_t lines = 0;
 };

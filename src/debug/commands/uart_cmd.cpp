@@ -47,10 +47,10 @@ uint32_t primate_uart_trace_set(uint32_t value, uint32_t mask) {
     const uint32_t address = flags_address(), flags = fetch(address);
     if ((flags & mask) == value) return value;
 
-    if (rodod_mem_write_dword(address, flags & ~consoles) != 0) debug::give_up("Failed to disable UART trace\n");
+    const uint32_t silent = flags & ~consoles, changed = (flags & ~mask) | value;
+    if (rodod_mem_write(address, {&silent, 1}) != 0) debug::give_up("Failed to disable UART trace\n");
     dg_delay_us_yield(500'000);
-    if (rodod_mem_write_dword(address, (flags & ~mask) | value) != 0)
-        debug::give_up("Failed to write UART trace control flags\n");
+    if (rodod_mem_write(address, {&changed, 1}) != 0) debug::give_up("Failed to write UART trace control flags\n");
     return flags & mask;
 }
 

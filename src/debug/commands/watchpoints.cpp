@@ -10,6 +10,7 @@ namespace {
 using debug::give_up;
 using debug::view;
 
+constexpr uint32_t debug_blocks[] = {0x50110000, 0x50112000, 0x50190000, 0x50192000}; // by core
 constexpr uint32_t DBGDSCR = 0x088, DBGWVR = 0x180, DBGWCR = 0x1C0, DBGLAR = 0xFB0;
 constexpr uint32_t monitor_debugging = 1 << 15, access_key = 0xC5ACCE55, slots = 4;
 
@@ -25,14 +26,13 @@ constexpr const char* access_names[] = {"--", "rd", "wr", "rw"};
 struct watchpoint {
     uint32_t slot = 0, control = 0, value = 0;
 
-    uint32_t length() const {
-        const uint32_t mask = formats::get(control, address_mask);
-        return mask >= 3 ? 1u << mask : static_cast<uint32_t>(std::popcount(formats::get(control, byte_select)));
-    }
+    uint32_t mask() const { return formats::get(control, address_mask); }
+    uint32_t bytes() const { return formats::get(control, byte_select); }
+    bool is_range() const { return mask() >= 3; } // otherwise it has bytes of one word
+
+    uint32_t length() const { return is_range() ? 1u << mask() : static_cast<uint32_t>(std::popcount(bytes())); }
     uint32_t address() const {
-        const uint32_t bytes = formats::get(control, byte_select);
-        if (formats::get(control, address_mask) >= 3 || bytes == 0) return value;
-        return value + static_cast<uint32_t>(std::countr_zero(bytes));
+        return is_range() || !bytes() ? value : value + static_cast<uint32_t>(std::countr_zero(bytes()));
     }
 };
 
@@ -41,7 +41,7 @@ void wp_print_entry(const watchpoint& entry, const char* label) {
                         entry.address(), entry.length()));
 }
 
-uint32_t register_of(uint32_t core, uint32_t offset) { return ((0x28088 + 64 * (core / 2) + core % 2) << 13) + offset; }
+uint32_t register_of(uint32_t core, uint32_t offset) { return debug_blocks[core] + offset; }
 
 bool try_write(uint32_t core, uint32_t offset, uint32_t value) {
     return hwrm_dbg_write_direct(register_of(core, offset), view::primate, {&value, 1}) == 0;
@@ -94,6 +94,8 @@ bool has_bit(uint32_t address, uint32_t bit) {
     uint32_t value = 0;
     return hwrm_dbg_read_direct(address, view::host, {&value, 1}) == 0 && value & bit;
 }
+
+bool wp_grc_unlocked() { return has_bit(grc_protection, grc_open); }
 
 bool wp_sotp_debug_enabled() { return has_bit(sotp_control, sotp_debug); }
 
@@ -206,7 +208,7 @@ void change_watchpoint(shell::args words, uint32_t core) {
 
 }
 
-bool wp_grc_unlocked() { return has_bit(grc_protection, grc_open); }
+bool fw_watchpoint_supported() { return chip_is_primate_family() && wp_grc_unlocked(); }
 
 int tcl_al_mem_watch(shell::args words, uint32_t core) {
     if (!chip_is_primate_family()) return shell::refuse("watchpoint not supported\n");

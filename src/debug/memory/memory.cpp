@@ -25,12 +25,15 @@ int fw_dbgcmd_mem_xfer(const memory_command& whole, std::span<uint8_t> data, ima
 
         const auto bytes = fills ? data : data.subspan(at, piece.length);
         debug::command order = {target, command_type::memory, formats::bytes_of(piece)};
-        if (reads) order.output = bytes;
-        if (!reads) order.input = bytes;
+        if (reads) {
+            order.output = bytes;
+        } else {
+            order.input = bytes;
+        }
         if (const int result = fw_dbgcmd_exec(order)) {
-            shell::print(format("Error: Failed to %s 0x%x %u bytes, rv %d\n", reads ? "read" : "write", piece.address,
-                                whole.length - at, result));
-            return result;
+            const char* const action = reads ? "read" : "write";
+            return error(format("Failed to %s 0x%x %u bytes, rv %d", action, piece.address, whole.length - at, result),
+                         result);
         }
         at += piece.length;
     }

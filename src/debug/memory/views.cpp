@@ -1,5 +1,6 @@
 #include "debug/memory/views.h"
 #include "debug/target.h"
+#include "formats/firmware/anchors.h"
 #include "shell/print.h"
 #include <span>
 
@@ -130,13 +131,16 @@ std::optional<uint32_t> cdbg_view_to_host(uint32_t address, view from) {
 }
 
 bool cdbg_addr_valid(view from, uint64_t address) {
+    using firmware::scratchpad;
+    constexpr uint32_t ape_memory = 0x61000000, ape_size = 0x120000, kong_memory = 0x61400000, kong_size = 0x60000;
+
     const auto within = [address](uint32_t start, uint32_t size) { return address >= start && address - start < size; };
-    const bool of_another_processor = within(0x61000000, 0x120000) || within(0x61400000, 0x60000);
+    const bool of_another_processor = within(ape_memory, ape_size) || within(kong_memory, kong_size);
     switch (from) {
-    case view::rodod: return within(0x100000, scratchpad_size()) || of_another_processor;
-    case view::ape: return within(0x100000, 0x120000);
-    case view::primate:
-        return within(0, 0x1A0000) || of_another_processor; // the SRT's memory lies below the scratchpad
+    case view::rodod: return within(scratchpad, scratchpad_size()) || of_another_processor;
+    case view::ape: return within(scratchpad, ape_size); // each has its own memory there
+    case view::primate:                                  // the SRT's memory lies below the scratchpad
+        return within(0, scratchpad + firmware::longest_scratchpad) || of_another_processor;
     default: return false;
     }
 }

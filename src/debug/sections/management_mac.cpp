@@ -90,7 +90,7 @@ void cdbg_mgmtmac_stats(int wanted) {
 }
 
 void cdbg_mgmtmac_clear_stats(int wanted, bool quiet = false) {
-    if (!wp_grc_unlocked()) return say("GRC is not writable, unlock to enable clearing stats\n");
+    if (!fw_watchpoint_supported()) return say("GRC is not writable, unlock to enable clearing stats\n");
 
     constexpr std::array<uint32_t, mgmt_mac_stats.size / 4> zeros{};
     for (const mac& it : macs(wanted)) {

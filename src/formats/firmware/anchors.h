@@ -6,7 +6,7 @@
 
 namespace firmware {
 
-inline constexpr uint32_t scratchpad = 0x00100000;
+inline constexpr uint32_t scratchpad = 0x00100000, longest_scratchpad = 0xA0000;
 inline constexpr uint32_t rodod_anchor = scratchpad + 0x1FC, srt_anchor = 0; // each holds the address of a header
 inline constexpr uint32_t thermal_signature = 0x54454D50;
 
@@ -64,10 +64,12 @@ struct hwrm_history {
 
 struct hwrm_history_entry {
     static constexpr uint16_t response = 0xBEEF;
-    uint32_t time;               // 0: empty
-    uint16_t length_and_channel; // bits 0-6, where 0 stands for 128, and 7-15
-    uint16_t code;
+    uint32_t time; // 0: empty
+    uint16_t length_and_channel, code;
     uint8_t message[128];
+
+    constexpr uint32_t length() const { return length_and_channel & 0x7Fu ? length_and_channel & 0x7Fu : 128; }
+    constexpr uint32_t channel() const { return length_and_channel >> 7u; }
 };
 
 // The requests at both ends of the range share the type filter; 0x0220 and 0xFF10 even share a bit.

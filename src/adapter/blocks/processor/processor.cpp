@@ -16,7 +16,7 @@ using firmware::srt_host_shmem;
 const Fault crystal{"crystal=PERMILLE", "the crystal swings at so many thousandths of its frequency"};
 const Fault crashed{"crashed=CODE", "the firmware has crashed with this code, and started again"};
 
-constexpr uint32_t state = 0x3040004, core_state = 0x3040108, delay_timer = 0x30400A8;
+constexpr uint32_t core_state = 0x3040108, delay_timer = 0x30400A8;
 constexpr uint32_t state_mask = 0xF000000, running = 0x6000000;
 constexpr uint32_t vmain_por_status = 0x40102A0, power_good = 0x40102AC;
 
@@ -185,7 +185,7 @@ void add_processor(Chip& chip) {
     Bus& bus = chip.registers;
     auto& memory = chip.own<Scratchpad>();
     bus.stored(vmain_por_status) = bus.stored(power_good) = 1;
-    bus.claim(state, 4, [&chip](uint32_t address) {
+    bus.claim(firmware::state_register, 4, [&chip](uint32_t address) {
         return (chip.registers.stored(address) & ~state_mask) | (chip.firmware.halted ? 0 : running);
     });
     bus.claim(core_state, 4,
