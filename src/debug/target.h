@@ -23,6 +23,7 @@ inline bool is_nimbra() { return chip_cfg::is_nimbra(cur_chip_cfg_id); }
 inline bool is_skarrow() { return chip_cfg::is_skarrow(cur_chip_cfg_id); }
 inline bool is_tavik() { return chip_cfg::is_tavik(cur_chip_cfg_id); }
 inline bool in_tavik_group() { return is_tavik() || cur_chip_cfg_id == chip_cfg::quillet_platform; } // classify alike
+inline bool first_generation() { return cur_chip_gen < 40; }
 inline const chip::sizes& chip_sizes() { return chip::sizes_of(cur_chip_cfg_id); }
 
 // Thrown to end a listing at once, so that nothing is shown of what wasn't read. It never leaves this room.

@@ -97,7 +97,7 @@ std::vector<uint32_t> parse_num_list(const char* text, char separator, size_t mo
         while (*text == separator) ++text;
         char* end;
         const unsigned long number = std::strtoul(text, &end, 0);
-        if (end == text) break;
+        if (end == text || number > UINT32_MAX) break;
         numbers.push_back(static_cast<uint32_t>(number));
         text = end;
         if (*text != separator) break;

@@ -36,16 +36,23 @@ template <class Plain> Plain fetch_as(view from, uint32_t address) {
 class borrowed {
 public:
     borrowed(view from, uint32_t address) : where(from), at(address), saved(fetch(from, address)) {}
-    ~borrowed() { hwrm_dbg_write_direct(at, where, {&saved, 1}); }
+    ~borrowed() {
+        if (!given_back) hwrm_dbg_write_direct(at, where, {&saved, 1});
+    }
     borrowed(const borrowed&) = delete;
     borrowed& operator=(const borrowed&) = delete;
 
     uint32_t before() const { return saved; }
     void set(uint32_t value) const { store(where, at, value); }
+    void give_back() { // unlike the destructor, it can tell of a failure
+        set(saved);
+        given_back = true;
+    }
 
 private:
     view where;
     uint32_t at, saved;
+    bool given_back = false;
 };
 
 }

@@ -1,5 +1,6 @@
 #include "debug/sections/lines.h"
 #include "shell/display.h"
+#include "shell/tcl.h"
 #include <algorithm>
 
 namespace debug {
@@ -16,6 +17,10 @@ std::string reg::numbers(const char* format, unsigned count) const {
         if ((*this)[bit]) text += fill(format, {bit});
     }
     return text;
+}
+
+void say_unsupported_chip() {
+    print("Unsupported chip cfg (%s) detected\n", shell::get(cdbg_interp, "::current", "CHIP_CFG"));
 }
 
 registers::registers(view from, uint32_t address, std::initializer_list<run> runs) : base(address) {

@@ -31,6 +31,8 @@ struct reg {
 inline reg host_reg(uint32_t address) { return {fetch(view::host, address)}; }
 inline reg sticky_timer() { return {fetch(view::rodod, 0xB00110B0)}; } // tenths of a second, through all resets
 
+void say_unsupported_chip();
+
 // A copy of registers that lie together, read at once.
 struct registers {
     registers(view from, uint32_t address, uint32_t count) : base(address), words(fetch(from, address, count)) {}

@@ -75,9 +75,7 @@ void cdbg_decode_cdev(const record_kind& kind, uint32_t number) {
     if (!shared.bytes.empty()) kind.show(shared.bytes, number);
 }
 
-int cdbg_reg_read(uint32_t address, args words, bool srt) {
-    uint32_t count = 1;
-    if (!words.empty() && !shell::number(nullptr, words[0], count)) return refuse("Invalid num_regs argument\n");
+int cdbg_reg_read(uint32_t address, uint32_t count, bool srt) {
     if (!cdbg_check_reg_addr(firmware_view(), address, count)) return TCL_ERROR;
 
     std::vector<uint32_t> registers(count);
@@ -85,6 +83,12 @@ int cdbg_reg_read(uint32_t address, args words, bool srt) {
         return refuse(format("Reg read failed, addr 0x%x, num_regs %u, rv %d\n", address, count, code));
     shell::print(disp_32bit_array(registers, address, chip::dead_register));
     return TCL_OK;
+}
+
+int read_registers(uint32_t address, args words, bool srt) {
+    uint32_t count = 1;
+    if (!words.empty() && !shell::number(nullptr, words[0], count)) return refuse("Invalid num_regs argument\n");
+    return cdbg_reg_read(address, count, srt);
 }
 
 int write_register(uint32_t address, args words, bool srt) {
@@ -145,5 +149,5 @@ int cdbg_reg(Tcl_Interp*, args words, debug::section_flags flags) {
     uint32_t address = 0;
     if (words.size() < 2) return refuse("Missing address argument\n");
     if (!shell::number(nullptr, words[1], address)) return refuse("Invalid address argument\n");
-    return (what == "read" ? cdbg_reg_read : write_register)(address, words.subspan(2), flags.has(view::srt));
+    return (what == "read" ? read_registers : write_register)(address, words.subspan(2), flags.has(view::srt));
 }

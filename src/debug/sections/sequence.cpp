@@ -24,7 +24,7 @@ void show_reset_control(flags f) {
     constexpr uint32_t base = 0x04030000, disable_core_rst_on_pcie_rst = base + 0x80;
 
     say("reset ctrl@%x noCoreRstOnPERST=%u\n", base, fetch(view::host, disable_core_rst_on_pcie_rst) & 1);
-    if (f.verbose) cdbg_dump_regs(base, view::host, cur_chip_gen < 40 ? 38 : 42);
+    if (f.verbose) cdbg_dump_regs(base, view::host, first_generation() ? 38 : 42);
     say("\n");
 }
 
@@ -43,7 +43,7 @@ void show_lists_with_srt(flags f) {
 bool has_srt() {
     return is_tavik() || cur_chip_cfg_id == chip_cfg::tavik_b0_platform || cur_chip_cfg_id == chip_cfg::tavik_b0;
 }
-bool has_vdm() { return cur_chip_gen >= 40; }
+bool has_vdm() { return !first_generation(); }
 
 // clang-format off
 constexpr section opening[] = {

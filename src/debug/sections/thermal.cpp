@@ -1,14 +1,12 @@
 // cdbg temp: the firmware's temperatures, and fake ones for testing it.
 #include "formats/firmware/thermal.h"
 #include "debug/anchors.h"
-#include "debug/format.h"
+#include "debug/sections/lines.h"
 #include "debug/sections/management.h"
-#include "debug/sections/sections.h"
 #include "debug/structures/values.h"
 #include "debug/text.h"
 #include "formats/firmware/management.h"
 #include "shell/display.h"
-#include "shell/print.h"
 #include "shell/util.h"
 #include "shell/yield.h"
 #include <bit>
@@ -71,6 +69,11 @@ void show_sensor(const thermal_sensor& sensor) {
     if (sensor.last_valid && sensor.bad_readings)
         say("%12s: Last valid %u øC, bad %u øC; Total bad %u\n", "", sensor.last_valid, sensor.last_bad,
             sensor.bad_readings);
+}
+
+void cdbg_temp_show_sensor_table(const located& block) {
+    for (uint32_t index = 0; index < block.sensors; index++)
+        show_sensor(debug::fetch_as<thermal_sensor>(firmware_view(), block.sensor(index)));
 }
 
 // Of a firmware without a thermal block.
@@ -184,11 +187,11 @@ void show_module(uint32_t port, formats::bytes module) {
     const uint16_t warning = value(omdmi_port_data["htemp_warn_thres"]);
     if (!warning) return;
 
-    shell::print(debug::fill("Port%d %s module:  %søC  warn(%s) alarm(%s)     %s\n",
-                             {port, get(module, omdmi_port_data["config"]) & is_qsfp ? "QSFP" : "SFP+",
-                              debug::in_degrees(value(omdmi_port_data["cur_temp"])), debug::in_degrees(warning),
-                              debug::in_degrees(value(omdmi_port_data["htemp_alarm_thres"])),
-                              debug::in_volts(value(omdmi_port_data["cur_volt"]))}));
+    debug::print("Port%d %s module:  %søC  warn(%s) alarm(%s)     %s\n", port,
+                 get(module, omdmi_port_data["config"]) & is_qsfp ? "QSFP" : "SFP+",
+                 debug::in_degrees(value(omdmi_port_data["cur_temp"])), debug::in_degrees(warning),
+                 debug::in_degrees(value(omdmi_port_data["htemp_alarm_thres"])),
+                 debug::in_volts(value(omdmi_port_data["cur_volt"])));
 }
 
 void show_modules() {
@@ -222,7 +225,7 @@ int cdbg_temp_read(args, section_flags flags) {
     } else if (debug::is_tavik()) {
         read_tavik_monitors(flags.verbose);
     } else {
-        say("Unsupported chip cfg (%s) detected\n", shell::get(cdbg_interp, "::current", "CHIP_CFG").c_str());
+        debug::say_unsupported_chip();
     }
     say("\n");
     show_modules();
@@ -277,13 +280,11 @@ struct option {
     const char* name;
     int (*run)(args words, section_flags flags);
 };
-constexpr option options[] = {{"help", help},
-                              {"show", show},
-                              {"read", cdbg_temp_read},
-                              {"stats", statistics},
-                              {"inject", inject},
-                              {"query", query},
-                              {}};
+// clang-format off
+constexpr option options[] = {
+    {"help", help}, {"show", show}, {"read", cdbg_temp_read}, {"stats", statistics}, {"inject", inject},
+    {"query", query}, {}};
+// clang-format on
 
 }
 
@@ -299,8 +300,7 @@ void cdbg_temp_show(section_flags) {
     if (block->history || block->history_size)
         say("%12s: 0x%x, %u bytes\n", "History Mem", block->history, block->history_size);
     say("%12s: %u (0x%08x)\n", "Sensors", block->sensors, block->sensor_table);
-    for (uint32_t index = 0; index < block->sensors; index++)
-        show_sensor(debug::fetch_as<thermal_sensor>(firmware_view(), block->sensor(index)));
+    cdbg_temp_show_sensor_table(*block);
     say("\n");
 }
 

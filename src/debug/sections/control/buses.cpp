@@ -32,7 +32,8 @@ constexpr flag read_ram[]   = {{1, "loadErr "}, {0, "inProg "}};
 
 // Two pairs of pins are shared by the processors.
 void show_multiplexer() {
-    const reg select = host_reg(0x04010328);
+    constexpr uint32_t smb_i2c_mux_sel = 0x04010328;
+    const reg select = host_reg(smb_i2c_mux_sel);
     print("---i2cMuxSel[%0x]@4010328|1st:%s 2nd:%s\n", select, select.when(0, "rodod_1", "ape_0"),
           select.when(1, "rodod_2", "ape_1"));
 }

@@ -5,8 +5,13 @@ using namespace debug;
 
 namespace {
 
-constexpr uint32_t sleep_policy = 0x08, slow_policy = 0x0C, processor_speeds = 0x2C, processor_status = 0x30;
-constexpr uint32_t chip_status = 0xE4;
+// clang-format off
+enum : uint32_t {
+    reset_control = 0x00, reset_count = 0x04, sleep_policy = 0x08, slow_policy = 0x0C, domain_policy = 0x20,
+    pci_policy = 0x24, domain_status = 0x28, processor_speeds = 0x2C, processor_status = 0x30, idle_control = 0x60,
+    idle_status = 0x64, chip_status = 0xE4, bono_status = 0xE8,
+};
+// clang-format on
 
 struct place {
     uint32_t offset;
@@ -28,7 +33,7 @@ constexpr processor_clock processors[] = {
     {"<APE>",    0, 4, 0x10, "a,200", " ,100",  0, {processor_speeds,  0}, {chip_status, 24}},
     {"<TANG>",   2, 5, 0x14, "a,200", " ,100",  4, {processor_speeds,  8}, {chip_status, 26}},
     {"<KONG>",   4, 6, 0x18, "a,187", " ,375",  8, {processor_speeds, 16}, {chip_status, 28}},
-    {"<BONO>",  14, 7, 0xE0, "a,187", " ,375", 16, {processor_status, 20}, {0xE8,         0}},
+    {"<BONO>",  14, 7, 0xE0, "a,187", " ,375", 16, {processor_status, 20}, {bono_status,  0}},
 };
 // clang-format on
 constexpr const char* sleep_states[] = {"run", "slp", "dsl", "res"};
@@ -38,7 +43,8 @@ const char* source(reg r, unsigned bit) { return r.when(bit, "a,125", " ,375"); 
 
 // The left halves of the table's lines.
 std::array<std::string, 6> domains(const registers& unit) {
-    const reg slow = unit[slow_policy], policy = unit[0x20], pci = unit[0x24], now = unit[0x28];
+    const reg slow = unit[slow_policy], policy = unit[domain_policy], pci = unit[pci_policy];
+    const reg now = unit[domain_status];
     return {
         fill("    ahb %c %c/%2d      |%c %c/%2d      ",
              {yes(policy, 27), yes(slow, 2), policy(16, 20), yes(now, 30), yes(now, 27), now(16, 20)}),
@@ -85,8 +91,8 @@ void show_idle_row(const char* name, reg blocks, const char* letter) {
 
 void cdbg_show_cpmu(section_flags flags) {
     const registers unit(view::rodod, 0xB0012000, 64);
-    const reg resets = unit[0x00], status = unit[chip_status];
-    print("cpmu @%08x  resetCnt:%d coreRst=%d defRst=%d reset=%d\n", unit.base, unit[0x04], resets[4], resets[1],
+    const reg resets = unit[reset_control], status = unit[chip_status];
+    print("cpmu @%08x  resetCnt:%d coreRst=%d defRst=%d reset=%d\n", unit.base, unit[reset_count], resets[4], resets[1],
           resets[0]);
     print(" status|pcieObff=%d perstL=%d corePll=%s energy=%s pwrState=%d pmsm=%d\n", status[22], status[21],
           status.when(13, "lock", "unlock"), status.when(7, "on", "off"), status(4, 6), status(0, 3));
@@ -96,8 +102,8 @@ void cdbg_show_cpmu(section_flags flags) {
 
     print("\n linkIdle|re rdi rxp rbd pa kong cag tmp te tdc tdi tbd db tgt req bono cagr\n"
           " ========|== === === === == ==== === === == === === === == === === ==== ====\n");
-    show_idle_row("ctrl", unit[0x60], "d");
-    show_idle_row("stat", unit[0x64], "I");
+    show_idle_row("ctrl", unit[idle_control], "d");
+    show_idle_row("stat", unit[idle_status], "I");
     print("\n");
     if (flags.verbose) unit.dump_paragraph();
 }

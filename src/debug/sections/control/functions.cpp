@@ -12,14 +12,24 @@ using chip::pcie_ep_fid;
 
 namespace {
 
-constexpr uint32_t device_status = 0xB4;
+constexpr uint32_t ape_kcs_func_decode = 0x2054, debug_mode2 = 0x304C, pcies_alt_clk_select = 0x04010174;
+
+// Of the function that pcie_ep_fid selects.
+// clang-format off
+enum : uint32_t {
+    device_status = 0x0B4, link_status = 0x0BC, bar_sizes = 0x408,
+    device_ids = 0x434, subsystem_ids = 0x438, offered_capabilities = 0x440, extended_capabilities = 0x500,
+    vf_count = 0x600, vf_ids = 0x604, vf_bar = 0x608, vf_block = 0x620, first_vf = 0x624, // in eights
+    tl_control_1 = 0x804, tl_control_6 = 0x83C, tl_status_0 = 0x874, vdm_ctl1 = 0xA0C, vdm_ctl0 = 0xA20,
+};
+// clang-format on
 
 constexpr const char* payload_sizes[] = {"0)128b",  "1)256b",  "2)512b", "3)1024b",
                                          "4)2048b", "5)4096b", "6)res",  "7)res"};
 
 // Which functions the host sees, and which of them are the APE's serial and keyboard-style ports.
 struct roles {
-    reg hidden = host_reg(0x874), uart = host_reg(0x2050), kcs = host_reg(0x2054);
+    reg hidden = host_reg(tl_status_0), uart = host_reg(ape_uart_func_decode), kcs = host_reg(ape_kcs_func_decode);
 
     bool hides(uint32_t function) const { return function > 0 && hidden[function - 1]; }
     const char* port_of(uint32_t function) const { // null: it is none
@@ -30,8 +40,9 @@ struct roles {
 };
 
 void show_endpoint(reg selected, const roles& role) {
-    const reg hide_low = host_reg(0x804), hide_high = host_reg(0x83C), device = host_reg(device_status);
-    const reg link = host_reg(0xBC), capabilities = host_reg(0x500), clock = host_reg(0x04010174);
+    const reg hide_low = host_reg(tl_control_1), hide_high = host_reg(tl_control_6);
+    const reg device = host_reg(device_status), link = host_reg(link_status);
+    const reg capabilities = host_reg(extended_capabilities), clock = host_reg(pcies_alt_clk_select);
     print(" ipc_pcie_altclk_sel[%08x]@174| bypassOtp=%d\n\n", clock, clock[0]);
     print(" epFid[%08x]@2000|vfValid = %d vfNum = %d pfNum = %d\n", selected, selected[16], selected(8, 15),
           selected(0, 7));
@@ -48,14 +59,14 @@ void show_endpoint(reg selected, const roles& role) {
 }
 
 void show_selected_function(uint32_t function, const roles& role) {
-    const registers r(view::host, 0, {{0x434, 4}, {0x600, 3}, {0x620, 2}});
+    const registers r(view::host, 0, {{device_ids, 4}, {vf_count, 3}, {vf_block, 2}});
     const char* const port = role.port_of(function);
     const char* const type = port ? port : role.hides(function) ? "---" : "PF ";
-    print("%02d:%s %04x:%04x %04x:%04x", function, type, r[0x434](16, 31), r[0x434](0, 15), r[0x438](0, 15),
-          r[0x438](16, 31));
+    print("%02d:%s %04x:%04x %04x:%04x", function, type, r[device_ids](16, 31), r[device_ids](0, 15),
+          r[subsystem_ids](0, 15), r[subsystem_ids](16, 31));
     if (port) return print("\n");
-    print(" %3d %3d %3d %04x %04x %08x %02x\n", r[0x600](0, 15), r[0x624](0, 15) * 8, r[0x604](0, 15) + function,
-          r[0x604](16, 31), r[0x440](0, 15), r[0x608], r[0x620]);
+    print(" %3d %3d %3d %04x %04x %08x %02x\n", r[vf_count](0, 15), r[first_vf](0, 15) * 8, r[vf_ids](0, 15) + function,
+          r[vf_ids](16, 31), r[offered_capabilities](0, 15), r[vf_bar], r[vf_block]);
 }
 
 // Of UNIT KiB, doubled CODE times.
@@ -118,8 +129,8 @@ void write_addresses(uint64_t first) {
 }
 
 void show_vdm_routing() {
-    const reg selected = host_reg(pcie_ep_fid), control = host_reg(0xA20), vendors = host_reg(0xA0C);
-    const reg mode = host_reg(0x304C), device = host_reg(device_status);
+    const reg selected = host_reg(pcie_ep_fid), control = host_reg(vdm_ctl0), vendors = host_reg(vdm_ctl1);
+    const reg mode = host_reg(debug_mode2), device = host_reg(device_status);
     print("    epFid[%08x]@2000|vfValid=%d vfNum=%d pfNum=%d\n", selected, selected[16], selected(8, 15),
           selected(0, 7));
     print("    devSt[%08x]@00b4|maxPktSz=%s\n", device, payload_sizes[device(5, 7)]);
@@ -130,7 +141,7 @@ void show_vdm_routing() {
 }
 
 void show_vdm_block() {
-    const registers vdm(view::ape, 0x60240D00, {{0x00, 15}, {0x40, 22}}); // reading 0x3C would take the data away
+    const registers vdm(view::ape, 0x60240D00, {{0x00, 15}, {0x40, 22}}); // the last dword of the data is never read
     const auto header = [&](uint32_t low, uint32_t width) { return cdbg_get_bits(vdm.words, low, width); };
     const auto four = [&](uint32_t at) {
         return fill("%08x %08x %08x %08x", {vdm[at], vdm[at + 4], vdm[at + 8], vdm[at + 12]});
@@ -156,7 +167,7 @@ void show_vdm_block() {
 }
 
 void cdbg_pfs(section_flags flags) {
-    const borrowed select(view::host, pcie_ep_fid);
+    borrowed select(view::host, pcie_ep_fid);
     const roles role;
     show_endpoint({select.before()}, role);
 
@@ -169,7 +180,7 @@ void cdbg_pfs(section_flags flags) {
         show_selected_function(function, role);
     }
     print("\n");
-    select.set(select.before()); // here a failure can be told
+    select.give_back();
 }
 
 void cdbg_pfmac(std::optional<std::array<uint8_t, 6>> base) {
@@ -187,22 +198,23 @@ void cdbg_pfmac(std::optional<std::array<uint8_t, 6>> base) {
 void cdbg_show_exprom(section_flags flags) {
     const registers roms(view::rodod, 0xB0000800, 17);
     const reg enabled = roms[0x40];
-    const borrowed select(view::host, pcie_ep_fid);
+    borrowed select(view::host, pcie_ep_fid);
     print("exprom info:\n    en[%08x]@840|PF:%s\n", enabled, enabled.numbers(" %d", chip_sizes().functions));
     print("pi  base     conf2    bar1 rom \n"
           "--  -------- -------- ---- ----\n");
     for (uint32_t function = 0; function < chip_sizes().functions; ++function) {
         if (!enabled[function] && !flags.verbose) continue;
         select.set(function);
-        const reg sizes = host_reg(0x408);
+        const reg sizes = host_reg(bar_sizes);
         print("%02d  %08x %08x %4s %4s\n", function, roms[4 * function], sizes, size_name(sizes(0, 3), 32),
               size_name(sizes(8, 11), 1));
     }
+    select.give_back();
     print("\n");
 }
 
 void cdbg_show_pci_vdm(section_flags) {
-    if (cur_chip_gen < 40) return print("PCI VDM is available in Nb+/Wdl+ or later\n");
+    if (first_generation()) return print("PCI VDM is available in Nb+/Wdl+ or later\n");
     if (!knows_sideband()) return;
 
     show_vdm_routing();

@@ -133,7 +133,7 @@ void cdbg_show_grc_ints(section_flags flags) {
         cdbg_dump_regs(grc, view::host, 68);
         cdbg_dump_regs(grc + 0x140, view::host, 2);
         cdbg_dump_regs(grc + 0x200, view::host, 515);
-        if (cur_chip_gen >= 40) cdbg_dump_regs(grc + 0xA40, view::host, 184);
+        if (!first_generation()) cdbg_dump_regs(grc + 0xA40, view::host, 184);
     }
     print("\n");
 }

@@ -131,7 +131,7 @@ void cdbg_show_ipc(section_flags flags) {
         print("   %d %08x %08x@%x-%x|%s\n", row, r[at], r[at + 4], at, at + 4, events_of(row, {r[at], r[at + 4]}));
     }
     print("\n");
-    if (flags.verbose) registers(view::host, ipc, cur_chip_gen < 40 ? 234 : 236).dump_paragraph();
+    if (flags.verbose) registers(view::host, ipc, first_generation() ? 234 : 236).dump_paragraph();
 }
 
 void cdbg_show_ipc_led(section_flags) {

@@ -1,6 +1,5 @@
 // The RMII unit, and the UART that the APE plays for the host.
 #include "debug/sections/control/sideband.h"
-#include "shell/tcl.h"
 
 using namespace debug;
 
@@ -101,21 +100,23 @@ void show_uart_registers(const registers& urd) {
 bool debug::knows_sideband() {
     if (is_nimbra() || is_skarrow()) return true;
 
-    print("Unsupported chip cfg (%s) detected\n", shell::get(cdbg_interp, "::current", "CHIP_CFG"));
+    say_unsupported_chip();
     return false;
 }
 
 void cdbg_show_rmu(section_flags) {
+    constexpr uint32_t filter_state = firmware::ape::ncsi_address + 0x3C;
     if (!knows_sideband()) return;
 
     const registers rmu(view::ape, 0x60240600, {{0x00, 20}, {0x54, 3}, {0x70, 2}, {0x80, 1}, {0xA0, 20}});
-    disp_rmu_info(rmu, {fetch(view::ape, 0x6022083C)});
+    disp_rmu_info(rmu, {fetch(view::ape, filter_state)});
 }
 
 void cdbg_show_urd(section_flags flags) {
-    constexpr uint32_t base = 0x60240300;
+    constexpr uint32_t base = 0x60240300, ape_mode = 0x60200000, pf_addr = 0x602000D0;
 
-    const reg mode{fetch(view::ape, 0x60200000)}, function{fetch(view::ape, 0x602000D0)}, decode = host_reg(0x2050);
+    const reg mode{fetch(view::ape, ape_mode)}, function{fetch(view::ape, pf_addr)};
+    const reg decode = host_reg(ape_uart_func_decode);
     print("UART Redirection(URD)@%08x\n", base);
     print("  ape_mode[%08x]@60200000|URD=%s,%s\n", mode, mode.when(17, "enable", "disable"),
           mode.when(8, "connect", "disconnect"));

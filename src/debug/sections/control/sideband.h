@@ -4,6 +4,8 @@
 
 namespace debug {
 
+inline constexpr uint32_t ape_uart_func_decode = 0x2050; // the PCIe function that is the APE's serial port
+
 // clang-format off
 inline constexpr const char* smbus_protocols[] = {
     "QuickCmd", "SendByte", "RecvByte",     "WriteByte",  "ReadByte", "WriteWd", "ReadWd", "BlkWrite",

@@ -52,11 +52,11 @@ void show_controller(view owner, uint32_t base, bool verbose) {
 }
 
 void cdbg_show_host_dma(section_flags flags) {
-    const bool first_generation = cur_chip_gen < 40;
     if (flags.has(view::rodod)) {
-        first_generation ? print("RodOD Kong style host DMA not in Ax\n")
-                         : show_controller(view::rodod, 0xB0001000, flags.verbose);
+        first_generation() ? print("RodOD Kong style host DMA not in Ax\n")
+                           : show_controller(view::rodod, 0xB0001000, flags.verbose);
     }
     if (flags.has(view::kong))
-        first_generation ? show_controller(view::kong, 0x81507000, flags.verbose) : print("Kong host DMA only in Ax\n");
+        first_generation() ? show_controller(view::kong, 0x81507000, flags.verbose)
+                           : print("Kong host DMA only in Ax\n");
 }

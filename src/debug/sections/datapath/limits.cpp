@@ -75,10 +75,10 @@ void cdbg_show_mtu(section_flags flags) {
     print("        tdi_mtu_sz@%08x: %d\n", tdi_mtu_size, host_reg(tdi_mtu_size));
     const dwords ports = fetch(view::host, tmp_port_cntl_2, 3);
     print(" tmp_port_cntl_2[]@%08x: p0:%d p1:%d lpbk:%d\n", tmp_port_cntl_2, ports[0], ports[1], ports[2]);
-    if (cur_chip_gen >= 40) print("trp_raweth_qp1_mtu@%08x: %d\n", trp_raweth_qp1_mtu, host_reg(trp_raweth_qp1_mtu));
+    if (!first_generation()) print("trp_raweth_qp1_mtu@%08x: %d\n", trp_raweth_qp1_mtu, host_reg(trp_raweth_qp1_mtu));
 
     show_ring_limits(flags.verbose);
-    if (cur_chip_gen >= 40) show_roce_limits();
+    if (!first_generation()) show_roce_limits();
     if (cur_chip_gen == 40) show_vnics(flags.verbose);
     if (cur_chip_gen > 40) show_wide_vnics(flags.verbose);
     print("\n");

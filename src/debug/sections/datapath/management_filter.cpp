@@ -222,7 +222,7 @@ void cdbg_show_mgmt_filter(engine block, section_flags flags) {
     const bool te = block == engine::te;
     if (te && cdbg_in_vaux) return print(" TE_MGMT not active in Vaux\n");
 
-    const uint32_t rows = cur_chip_gen < 40 ? filters : 2 * filters;
+    const uint32_t rows = first_generation() ? filters : 2 * filters;
     cdbg_show_mgmt_filter_regs({
         .name = te ? "TE_MGMT" : "RXP",
         .maps = is_nimbra() ? (te ? nimbra_te : nimbra_rxp) : (te ? later_te : later_rxp),

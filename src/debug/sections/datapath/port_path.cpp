@@ -52,16 +52,15 @@ void show_probes(uint32_t control_address, uint32_t selector_mask, std::span<con
     constexpr uint32_t enable = 0x80000000;
 
     print("[debug status]@%x\n%s", control_address, head);
-    const borrowed control(view::host, control_address);
+    borrowed control(view::host, control_address);
     entry seen = {{0, 0}};
     for (const probe& it : probes) {
         control.set((control.before() & ~selector_mask) | it.selector | enable);
         seen = {{fetch(view::host, control_address + 4), seen.words[0]}, it.selector};
         shell::print(it.text.of(seen));
     }
+    control.give_back();
 }
-
-bool first_generation() { return cur_chip_gen < 40; }
 
 void dump(uint32_t base, std::initializer_list<registers::run> runs) {
     for (const auto [offset, count] : runs) cdbg_dump_regs(base + offset, view::host, count);
@@ -113,12 +112,13 @@ void show_first_buffers() {
 
 // The APE may not be there to ask, which takes nothing from the section.
 void show_buffer_recoveries() {
-    constexpr uint32_t ncsi_data = 0x60220800;
+    using firmware::ape::ncsi_address;
+    constexpr uint32_t detected = 0x58, recovered = 0x5C;
 
-    print("  ncsi offset=0x%x\n", ncsi_data);
-    dwords data(656);
-    if (hwrm_dbg_read_direct(ncsi_data, view::ape, data) == 0)
-        print("  cbuf dtct=%d rcvry=%d\n", data[0x58 / 4], data[0x5C / 4]);
+    print("  ncsi offset=0x%x\n", ncsi_address);
+    dwords data(sizeof(firmware::ape::ncsi_data) / 4);
+    if (hwrm_dbg_read_direct(ncsi_address, view::ape, data) == 0)
+        print("  cbuf dtct=%d rcvry=%d\n", data[detected / 4], data[recovered / 4]);
 }
 
 void show_tx_control() {

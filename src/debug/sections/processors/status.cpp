@@ -113,7 +113,7 @@ void cdbg_show_status(section_flags flags) {
               " ===== ======== ======== ======== ========|====== ========\n");
     }
     for (const place& block : status_blocks) {
-        if (!flags.has(block.processor) || (block.processor == view::bono && cur_chip_gen < 40)) continue;
+        if (!flags.has(block.processor) || (block.processor == view::bono && first_generation())) continue;
         if (flags.ncsi) return show_briefly(block);
 
         if (block.processor == view::bono && cdbg_in_vaux) {

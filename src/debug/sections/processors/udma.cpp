@@ -8,6 +8,15 @@ namespace {
 constexpr uint32_t channels = 8;
 
 // clang-format off
+// By the names of the controller's manual.
+enum : uint32_t {
+    dsr = 0x000, dpc = 0x004, inten = 0x020, int_event_ris = 0x024, intmis = 0x028,
+    fsrd = 0x030, fsrc = 0x034, ftrd = 0x038,
+    ftr = 0x040, csr = 0x100, sar = 0x400, // of the first channel
+    dbgstatus = 0xD00, cr0 = 0xE00, cr1 = 0xE04, cr2 = 0xE08, cr3 = 0xE0C, cr4 = 0xE10, crd = 0xE14, wd = 0xE80,
+    periph_id = 0xFE0, pcell_id = 0xFF0,
+};
+
 constexpr const char* states[] = {
     "stopped  ", "executing", "cacheMiss", "updatePC ", "wait4evnt", "atBarrier", "Qbusy    ", "wait4peri",
     "killing  ", "completng", "res10?   ", "res11?   ", "res12?   ", "res13?   ", "faultcomp", "faulting "};
@@ -29,25 +38,26 @@ reg identification(const registers& page, uint32_t first) {
 }
 
 void show_manager(view owner, const registers& page) {
-    const reg status = page[0x000], id = identification(page, 0xFE0);
+    const reg status = page[dsr], id = identification(page, periph_id);
     const uint32_t state = status(0, 3);
-    print("====[uDMA(PL330) %s]@%08x-ffc     dbgSt|%s\n", label(owner), page.base, page[0xD00].when(0, "busy", "idle"));
+    print("====[uDMA(PL330) %s]@%08x-ffc     dbgSt|%s\n", label(owner), page.base,
+          page[dbgstatus].when(0, "busy", "idle"));
     print(" manager|%s %ssecure, wkUpEvnt=%2d progCntr=%08x\n", state < 5 || state == 15 ? states[state] : "res?",
-          status.when(9, "!"), status(4, 8), page[0x004]);
-    print("  events|intEn:%08x es:%08x intSt:%08x\n", page[0x020], page[0x024], page[0x028]);
+          status.when(9, "!"), status(4, 8), page[dpc]);
+    print("  events|intEn:%08x es:%08x intSt:%08x\n", page[inten], page[int_event_ris], page[intmis]);
     print("  periId|%08x  part#:%03x designer%2x rev:%x  pcellId|%08x\n", id, id(0, 11), id(12, 19), id(20, 23),
-          identification(page, 0xFF0));
+          identification(page, pcell_id));
 }
 
 void show_configuration(const registers& page) {
-    const reg counts = page[0xE00], cache = page[0xE04], dma = page[0xE14];
+    const reg counts = page[cr0], cache = page[cr1], dma = page[crd];
     print("\n[config]\n");
     print("  #events:%d #periRqstIf:%d #ch:%d bootMgrNs:%c bootFromPc:%c periphReq:%c\n", counts(17, 21) + 1,
           counts(12, 16) + 1, counts(4, 6) + 1, counts.when(2, "H", "L"), counts.when(1, "H", "L"),
           counts.when(0, "y", "n"));
     print("  #iCacheLine:%s iCacheLen:%2d       bootAddr:%08x\n",
-          cache(0, 2) >= 2 && cache(0, 2) <= 5 ? sizes[cache(0, 2)] : "res", cache(4, 7) + 1, page[0xE08]);
-    print("  intOutput!secure:%08x periRqstIf!secure:%08x\n", page[0xE0C], page[0xE10]);
+          cache(0, 2) >= 2 && cache(0, 2) <= 5 ? sizes[cache(0, 2)] : "res", cache(4, 7) + 1, page[cr2]);
+    print("  intOutput!secure:%08x periRqstIf!secure:%08x\n", page[cr3], page[cr4]);
     print("  dataWidth:%sbit          wrCap:%d wrQdepth:%2dlines\n",
           dma(0, 2) >= 2 && dma(0, 2) <= 4 ? widths[dma(0, 2)] : "res", dma(4, 6) + 1, dma(8, 11) + 1);
     print("  dataBufDepth:%4dlines    rdCap:%d rdQdepth:%2dlines\n", dma(20, 29) + 1, dma(12, 14) + 1, dma(16, 19) + 1);
@@ -56,15 +66,15 @@ void show_configuration(const registers& page) {
 const char* aborted_read(bool faulting, reg type) { return faulting ? type.when(30, "abrtDbgRd", "abrtSysRd") : ""; }
 
 void show_faults(const registers& page, bool verbose) {
-    const bool manager = page[0x030][0];
-    const reg faulting{page[0x034](0, 7)};
+    const bool manager = page[fsrd][0];
+    const reg faulting{page[fsrc](0, 7)};
     if (!manager && !faulting.all && !verbose) return print("\n[faults] none\n");
 
     print("\n[faults] master:%x channels:%x\n", manager, faulting);
-    if (const reg type = page[0x038]; manager || verbose)
+    if (const reg type = page[ftrd]; manager || verbose)
         print(" master|%s%s\n", type.flags(manager_faults), aborted_read(manager, type));
     for (uint32_t n = 0; n < channels; ++n) {
-        if (const reg type = page[0x040 + 4 * n]; faulting[n] || verbose) {
+        if (const reg type = page[ftr + 4 * n]; faulting[n] || verbose) {
             print("  ch%d  |%s%s%s\n", n, type.flags(channel_faults), aborted_read(faulting[n], type),
                   type.when(31, "lockUpErr "));
         }
@@ -78,7 +88,7 @@ std::string transfer_side(reg address, reg control) {
 }
 
 void show_channel(const registers& page, uint32_t n, bool verbose) {
-    const uint32_t thread = 0x100 + 8 * n, transfer = 0x400 + 0x20 * n;
+    const uint32_t thread = csr + 8 * n, transfer = sar + 0x20 * n;
     const reg status = page[thread], counter = page[thread + 4], source = page[transfer], target = page[transfer + 4];
     const reg control = page[transfer + 8], loop_0 = page[transfer + 0xC], loop_1 = page[transfer + 0x10];
     if (!verbose && !(status.all | counter.all | source.all | target.all | control.all | loop_0.all | loop_1.all))
@@ -91,13 +101,12 @@ void show_channel(const registers& page, uint32_t n, bool verbose) {
 }
 
 void dump(const registers& page) {
-    constexpr uint32_t watchdog = 0xE80;
-    constexpr registers::run runs[] = {{0x000, 24}, {0x100, 16}, {0x400, 64}, {0xD00, 4}, {0xE00, 6}};
+    constexpr registers::run runs[] = {{dsr, 24}, {csr, 16}, {sar, 64}, {dbgstatus, 4}, {cr0, 6}};
 
     print("\n");
     for (const auto run : runs) page.dump(run);
-    print("%08x:%08x\n", page.base + watchdog, page[watchdog]);
-    page.dump({0xFE0, 8});
+    print("%08x:%08x\n", page.base + wd, page[wd]);
+    page.dump({periph_id, 8});
 }
 
 void show_controller(view owner, uint32_t base, bool verbose) {

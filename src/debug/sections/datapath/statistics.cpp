@@ -1,12 +1,11 @@
 // The counters of the statistics block: of its contexts, and of the ports.
-#include "debug/sections/lines.h"
-#include <algorithm>
+#include "debug/sections/tables.h"
 
 using namespace debug;
 
 namespace {
 
-constexpr uint32_t stat_enable = 0x380000;
+constexpr uint32_t stat_enable = 0x380000, port_counters = 0x380800;
 constexpr unsigned clears_port_counters = 2; // by reading them
 
 // Empty: the block doesn't count.
@@ -18,24 +17,29 @@ std::optional<reg> show_state() {
     return enable[0] && status[0] ? std::optional(enable) : std::nullopt;
 }
 
-void show_context(uint32_t context, const dwords& record) {
+std::string context_lines(const entry& record) {
+    enum { rx_ucast, rx_mcast, rx_bcast, rx_discards, rx_errors, rx_ucast_bytes, rx_mcast_bytes, rx_bcast_bytes };
+    enum { tx_ucast = 8, tx_mcast, tx_bcast, tx_errors = 12, tx_ucast_bytes, tx_mcast_bytes, tx_bcast_bytes };
+    enum { tpa_packets = 16, tpa_bytes, tpa_events, tpa_aborts };
+
     const auto counters = [&](std::initializer_list<size_t> numbers) {
         std::string text;
-        for (const size_t n : numbers) text += format(" %08x.%08x", record[2 * n + 1], record[2 * n]);
+        for (const size_t n : numbers) text += format(" %08x.%08x", record.words[2 * n + 1], record.words[2 * n]);
         return text;
     };
-    print("%3d rx%s\n", context, counters({0, 1, 2, 3}));
-    print("      %s\n", counters({5, 6, 7, 4}));
-    print("    tx%s\n", counters({8, 9, 10}));
-    print("      %s\n", counters({13, 14, 15, 12}));
-    print("   tpa%s\n\n", counters({16, 17, 18, 19}));
+    return fill("%3d rx%s\n      %s\n    tx%s\n      %s\n   tpa%s\n\n",
+                {record.number, counters({rx_ucast, rx_mcast, rx_bcast, rx_discards}),
+                 counters({rx_ucast_bytes, rx_mcast_bytes, rx_bcast_bytes, rx_errors}),
+                 counters({tx_ucast, tx_mcast, tx_bcast}),
+                 counters({tx_ucast_bytes, tx_mcast_bytes, tx_bcast_bytes, tx_errors}),
+                 counters({tpa_packets, tpa_bytes, tpa_events, tpa_aborts})});
 }
 
 void show_port(uint32_t port) {
     enum { rx_discards, rx_errors, tx_discards, tx_errors, ucast, mcast, bcast, ucast_bytes, mcast_bytes, bcast_bytes };
 
     const auto counter = [port](uint32_t number, int high_digits) {
-        const dwords halves = fetch(view::host, 0x380800 + 0x40 * number + 8 * port, 2);
+        const dwords halves = fetch(view::host, port_counters + 0x40 * number + 8 * port, 2);
         return format("%0*x.%08x", high_digits, halves[1], halves[0]);
     };
     print("p%d    %s   %s   %s %s %s\n", port, counter(ucast, 2), counter(mcast, 2), counter(bcast, 2),
@@ -50,20 +54,15 @@ void cdbg_show_ctx_stats() {
     constexpr uint32_t contexts = 48;
     if (!show_state()) return;
 
-    uint32_t shown = 0;
+    heading head("ctx r/t   ucast pkt        mcast pkt          bcast pkt         discard pkt\n"
+                 "          ucast byte       mcast byte         bcast byte        error   pkt\n"
+                 "   tpa       pkt               bytes            events             aborts\n"
+                 "=== == ================= ================= ================= =================\n");
     for (uint32_t context = 0; context < contexts; ++context) {
-        const dwords record = fetch_entries(STAT_CTXS, context);
-        if (std::ranges::count(record, 0u) == std::ssize(record)) continue;
-
-        if (shown++ == 0) {
-            print("ctx r/t   ucast pkt        mcast pkt          bcast pkt         discard pkt\n"
-                  "          ucast byte       mcast byte         bcast byte        error   pkt\n"
-                  "   tpa       pkt               bytes            events             aborts\n"
-                  "=== == ================= ================= ================= =================\n");
-        }
-        show_context(context, record);
+        const entry record = {fetch_entries(STAT_CTXS, context), context};
+        if (!record.blank()) head.print_row(context_lines(record));
     }
-    if (!shown) print("  All counters are zero.\n\n");
+    if (!head.shown()) print("  All counters are zero.\n\n");
 }
 
 void cdbg_show_port_stats(uint32_t port, bool clear) {
@@ -81,4 +80,5 @@ void cdbg_show_port_stats(uint32_t port, bool clear) {
     for (uint32_t each = 0; each < ports; ++each) {
         if (port == each || port >= ports) show_port(each);
     }
+    if (mode) mode->give_back();
 }
