@@ -1,3 +1,4 @@
+#include "chip/chip_id.h"
 #include "chip/lm_device.h"
 #include "host/time.h"
 
@@ -10,9 +11,10 @@ constexpr uint32_t window_base = 0x400, low_window_base = 0x3FC, window_view = 0
 // With the lower base the first write moves window 1, to the page of the identification registers, and the second
 // window 2; otherwise window 1 ends at page 0, whose register at 0x40 is 0.
 uint32_t find_grc_offset(platform::PciFunction& io) {
+    constexpr uint32_t probe = GRC_EMULATION_RELEASE_ID;
     uint64_t seen = 0;
-    if (io.bar_write(0, window_base, 4, 0x260000) != 0 || io.bar_write(0, window_base + 4, 4, 0) != 0 ||
-        io.bar_read(0, window_view + 0x40, 4, seen) != 0 || static_cast<uint32_t>(seen) == 0xFFFFFFFF)
+    if (io.bar_write(0, window_base, 4, probe & ~page) != 0 || io.bar_write(0, window_base + 4, 4, 0) != 0 ||
+        io.bar_read(0, window_view | (probe & page), 4, seen) != 0 || static_cast<uint32_t>(seen) == 0xFFFFFFFF)
         return 0;
     return seen != 0 ? low_window_base : window_base;
 }
@@ -54,14 +56,24 @@ bool usable_config(const lm_device& device, uint32_t offset, const char* caller)
     return false;
 }
 
-bool usable_bar(const lm_device& device, uint8_t bar, uint32_t offset, uint64_t size) {
+bool usable_bar(const lm_device& device, uint8_t bar) {
     if (!is_set_up(device)) return false;
+    if (bar < device.bar_size.size() && device.bar_size[bar] != 0) return true;
 
-    if (bar >= device.bar_size.size() || device.bar_size[bar] == 0) {
-        chip::trace(device, trace_error, "invalid bar (%u)\n", bar);
+    chip::trace(device, trace_error, "invalid bar (%u)\n", bar);
+    return false;
+}
+
+bool usable_access(const lm_device& device, uint8_t bar, uint32_t offset, uint32_t nbytes) {
+    if (!usable_bar(device, bar)) return false;
+    if (uint64_t{offset} + nbytes > device.bar_size[bar]) {
+        chip::warn(device, "invalid addr+nbytes (%u+%u)\n", offset, nbytes);
         return false;
     }
-    return size <= device.bar_size[bar] && offset <= device.bar_size[bar] - size;
+    if (nbytes == 1 || nbytes == 2 || nbytes == 4 || nbytes == 8) return true;
+
+    chip::warn(device, "invalid nbytes (%u)\n", nbytes);
+    return false;
 }
 
 }
@@ -105,19 +117,21 @@ int um_pcicfg_write(lm_device& device, uint32_t offset, uint32_t value) {
 }
 
 int um_bar_read(lm_device& device, uint8_t bar, uint32_t offset, uint32_t nbytes, uint64_t* value) {
-    if (nbytes != 1 && nbytes != 2 && nbytes != 4 && nbytes != 8) return -1;
-    if (!usable_bar(device, bar, offset, nbytes)) return -1;
+    if (!usable_access(device, bar, offset, nbytes)) return -1;
     return device.pci_io.bar_read(bar, offset, static_cast<int>(nbytes), *value);
 }
 
 int um_bar_write(lm_device& device, uint8_t bar, uint32_t offset, uint32_t nbytes, uint64_t value) {
-    if (nbytes != 1 && nbytes != 2 && nbytes != 4 && nbytes != 8) return -1;
-    if (!usable_bar(device, bar, offset, nbytes)) return -1;
+    if (!usable_access(device, bar, offset, nbytes)) return -1;
     return device.pci_io.bar_write(bar, offset, static_cast<int>(nbytes), value);
 }
 
 int um_bar_write_buffer(lm_device& device, uint8_t bar, uint32_t offset, std::span<const uint32_t> dwords) {
-    if (!usable_bar(device, bar, offset, dwords.size_bytes())) return -1;
+    if (!usable_bar(device, bar)) return -1;
+    if (offset + dwords.size_bytes() > device.bar_size[bar]) {
+        chip::warn(device, "invalid addr+size (%u+%zu)\n", offset, dwords.size());
+        return -1;
+    }
 
     for (const uint32_t dword : dwords) {
         if (device.pci_io.bar_write(bar, offset, 4, dword) != 0) return -1;

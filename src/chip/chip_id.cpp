@@ -29,8 +29,6 @@ uint32_t compose_chip_id(const chip::register_reader& read, release made) {
     }
 }
 
-bool is_early_platform(uint32_t chip_id) { return chip::revision(chip_id) == 0xC || chip::revision(chip_id) == 0xD; }
-
 void identify_early_platform(chip::identity& found, release made) {
     if (made.major != 4) return;
 
@@ -106,7 +104,7 @@ void lm_update_chip_cfg_id(lm_device& device) {
     device.driver_flag = found.flags;
 
     if (found.platform > 2) chip::trace(device, trace_error, "Universal emulation platform, not handled.\n");
-    if (is_early_platform(found.id))
+    if (chip::is_early_platform(found.id))
         chip::trace(device, trace_error, "#lm_update_chip_cfg_id/%d: driver_flag=0x%x\n", __LINE__, found.flags);
 }
 

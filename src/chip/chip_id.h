@@ -40,6 +40,7 @@ identity identify(const register_reader& read, identity found = {});
 constexpr uint32_t revision(uint32_t chip_id) { return chip_id >> 12 & 0xF; }
 constexpr bool is_emulation(uint32_t chip_id) { return revision(chip_id) == 0xC || revision(chip_id) == 0xE; }
 constexpr bool is_fpga(uint32_t chip_id) { return revision(chip_id) == 0xD || revision(chip_id) == 0xF; }
+constexpr bool is_early_platform(uint32_t chip_id) { return revision(chip_id) == 0xC || revision(chip_id) == 0xD; }
 constexpr bool is_real(uint32_t chip_id) { return revision(chip_id) < 0xC; }
 
 }

@@ -17,17 +17,16 @@ std::string version_text(uint32_t version) {
     return version & 0xFF ? text : text.substr(0, text.rfind('.'));
 }
 
-uint8_t phy_type(const chip::manuf_block& port_cfg) {
-    const uint8_t kind = port_cfg[180], medium = port_cfg[176];
-    if (kind == 4 && medium == 1) return 1;
-    return kind == 5 && medium == 0 ? 0 : 2;
+const char* phy_type(const chip::manuf_block& port_cfg) {
+    const uint8_t medium = port_cfg[chip::medium_byte], external_phy = port_cfg[chip::phy_type_and_address];
+    if (medium == 4 && external_phy == 1) return "COPPER";
+    return medium == 5 && external_phy == 0 ? "SERDES" : "UNKNOWN";
 }
 
 uint16_t max_net_speed(const lm_device& device) {
-    constexpr uint8_t port_cfg_read = 2;
-    if (!(device.manuf_valid & port_cfg_read)) return 0;
+    if (!(device.manuf_valid & chip::port_valid)) return 0;
 
-    const uint32_t speeds = chip::word(device.port_cfg, 160);
+    const uint32_t speeds = chip::word(device.port_cfg, chip::speed_mask);
     for (size_t bit = std::size(net_speeds); bit-- > 0;) {
         if (speeds >> bit & 1) return net_speeds[bit];
     }

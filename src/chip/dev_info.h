@@ -16,9 +16,9 @@ struct um_dev_info_t {
     std::string link_speed; // as configured: "auto", "10G"
     std::string pcie_speed; // "8.0"
     bool flag_w = false, flag_m = false, flag_mf = false;
-    char m_letter = 0;          // the protocol that goes with flag M; 0: none
-    uint8_t phy_type = 0;       // 0 SerDes, 1 copper, 2 unknown
-    uint16_t max_net_speed = 0; // Gbit/s; 0: unknown
+    char m_letter = 0;               // the protocol that goes with flag M; 0: none
+    std::string phy_type = "SERDES"; // or "COPPER", "UNKNOWN"
+    uint16_t max_net_speed = 0;      // Gbit/s; 0: unknown
     uint8_t pci_devfn = 0;
     bool vpd_present = false;
     uint32_t chip_id = 0, chip_cfg_id = 0;

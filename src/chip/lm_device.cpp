@@ -1,16 +1,13 @@
 #include "chip/lm_device.h"
 #include "chip/chip_id.h"
 #include "formats/maker.h"
+#include "formats/pci_cfg.h"
 #include <algorithm>
 #include <tuple>
 
 namespace {
 
 constexpr uint32_t pf_bar_size = 0x10000, vf_bar_size = 0x4000;
-
-// Dwords of the configuration space. Each BAR has two.
-constexpr uint32_t pci_ids = 0x00, pci_command = 0x04, pci_revision = 0x08, pci_bars = 0x10, pci_subsystem = 0x2C;
-constexpr uint32_t pci_interrupt = 0x3C, pcie_link = 0xBC;
 
 int read_pci(lm_device& device, uint32_t offset, uint32_t& value) {
     if (device.pci_io.config_read(offset, 4, value) == 0) return 0;
@@ -21,23 +18,25 @@ int read_pci(lm_device& device, uint32_t offset, uint32_t& value) {
 
 // The scan did it for physical functions.
 int switch_on(lm_device& device) {
-    constexpr uint32_t memory_and_master = 6;
+    constexpr uint32_t memory_and_master = pci_cfg::memory_space | pci_cfg::bus_master;
     uint32_t value = 0;
-    if (read_pci(device, pci_command, value) != 0) return 1;
-    return device.pci_io.config_write(pci_command, 4, (value & 0xFFFF) | memory_and_master) == 0 ? 0 : 1;
+    if (read_pci(device, pci_cfg::command, value) != 0) return 1;
+    return device.pci_io.config_write(pci_cfg::command, 4, (value & 0xFFFF) | memory_and_master) == 0 ? 0 : 1;
 }
 
 int lm_get_pcicfg_info(lm_device& device) {
     uint32_t interrupt = 0, revision = 0;
-    if (read_pci(device, pci_interrupt, interrupt) != 0 || read_pci(device, pci_revision, revision) != 0) return 1;
+    if (read_pci(device, pci_cfg::interrupt_line, interrupt) != 0 || read_pci(device, pci_cfg::revision, revision) != 0)
+        return 1;
     if ((revision & 0xFF) == 0xFF) return 1;
 
     device.irq = static_cast<uint8_t>(interrupt);
     if (device.is_vf) return switch_on(device);
 
     uint32_t ids = 0, subsystem = 0, link = 0;
-    if (read_pci(device, pci_ids, ids) != 0 || read_pci(device, pci_subsystem, subsystem) != 0 ||
-        read_pci(device, pcie_link, link) != 0)
+    if (read_pci(device, pci_cfg::vendor_id, ids) != 0 ||
+        read_pci(device, pci_cfg::subsystem_vendor_id, subsystem) != 0 ||
+        read_pci(device, pci_cfg::link_control, link) != 0)
         return 1;
     device.vendor_id = static_cast<uint16_t>(ids);
     device.device_id = static_cast<uint16_t>(ids >> 16);
@@ -49,11 +48,11 @@ int lm_get_pcicfg_info(lm_device& device) {
 }
 
 int lm_get_bar_offset_direct(lm_device& device, uint32_t bar, uint64_t& address) {
-    const uint32_t offset = pci_bars + 8 * bar;
+    const uint32_t offset = pci_cfg::bars + pci_cfg::bar_stride * bar;
     uint32_t low = 0, high = 0;
     if (read_pci(device, offset, low) != 0 || read_pci(device, offset + 4, high) != 0) return 1;
 
-    address = uint64_t{high} << 32 | (low & ~0xFu);
+    address = pci_cfg::bar_address(low, high);
     return 0;
 }
 

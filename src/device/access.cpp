@@ -2,6 +2,7 @@
 #include "chip/duart.h"
 #include "device/device.h"
 #include "formats/maker.h"
+#include "formats/pci_cfg.h"
 #include "host/uart.h"
 #include <optional>
 
@@ -21,10 +22,9 @@ platform::PciFunction* dut() {
 
 // Only of our adapters: others, such as the host's bridge, keep registers of their own at these offsets.
 int open_window(uint32_t address) {
-    constexpr uint32_t of_virtual_function = 0xFFFF;
     uint32_t vendor = 0;
-    if (pcicfg_dut_read(0, 2, &vendor) != 0) return -1;
-    if (vendor != maker::vendor_id && vendor != of_virtual_function) return -1;
+    if (pcicfg_dut_read(pci_cfg::vendor_id, 2, &vendor) != 0) return -1;
+    if (vendor != maker::vendor_id && vendor != pci_cfg::nobody) return -1; // a virtual function has no id
 
     if (pcicfg_dut_write(window_mode, 4, latch_address) != 0 || pcicfg_dut_write(window_data, 4, address) != 0)
         return -1;
@@ -104,16 +104,18 @@ int pcicfg_dut_write(uint32_t offset, int width, uint32_t value) {
 }
 
 uint8_t pcicfg_dut_find_cap(uint8_t id) {
-    constexpr uint32_t status = 6, has_list = 1 << 4, header_type = 14, cardbus = 2, first_capability = 0x40;
+    constexpr uint32_t has_list = 1 << 4, multi_function = 0x80, cardbus = 2, cardbus_capabilities = 0x14;
+    constexpr uint32_t first_capability = 0x40, places = 48;
 
     uint32_t flags = 0, header = 0;
-    if (pcicfg_dut_read(status, 2, &flags) != 0 || pcicfg_dut_read(header_type, 1, &header) != 0) return 0;
-    header &= 0x7F;
+    if (pcicfg_dut_read(pci_cfg::status, 2, &flags) != 0) return 0;
+    if (pcicfg_dut_read(pci_cfg::header_type, 1, &header) != 0) return 0;
+    header &= ~multi_function;
     if (!(flags & has_list) || header > cardbus) return 0;
 
     // A list that leads back into itself ends with the number of its possible places.
-    uint32_t position = header == cardbus ? 0x14 : 0x34;
-    for (int step = 0; step < 48; ++step) {
+    uint32_t position = header == cardbus ? cardbus_capabilities : pci_cfg::capabilities;
+    for (uint32_t step = 0; step < places; ++step) {
         uint32_t offset = 0, found = 0;
         if (pcicfg_dut_read(position, 1, &offset) != 0 || offset < first_capability) return 0;
         offset &= ~3u;

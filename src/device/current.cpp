@@ -2,6 +2,9 @@
 #include "chip/chip_id.h"
 #include "device/commands.h"
 #include "device/device.h"
+#include "device/selection.h"
+#include "formats/names.h"
+#include "formats/text.h"
 #include "shell/tcl.h"
 #include <algorithm>
 #include <string>
@@ -15,12 +18,24 @@ void set(Tcl_Interp* interp, const char* entry, std::string_view value) { shell:
 void set(Tcl_Interp* interp, const char* entry, uint32_t number) { set(interp, entry, std::to_string(number)); }
 
 const char* configuration_name(const um_dev_info_t& info) {
-    constexpr const char* names[] = {nullptr, "KQ2_A", nullptr, "NJB_A", "KQ_E",  "KQ_A",  "TQ_E",  "TQ_A",  "QJ_E",
-                                     "QJ_A",  nullptr, nullptr, "KQ2_E", "KQ2_E", "KQ2_E", "KQ2_E", nullptr, "KQ2_A"};
-    if (info.chip_cfg_id < std::size(names) && names[info.chip_cfg_id]) return names[info.chip_cfg_id];
+    // clang-format off
+    constexpr formats::code_name names[] = {
+        {chip_cfg::nimbra_b,          "NJB_A"},
+        {chip_cfg::skarrow_platform,  "KQ_E"},  {chip_cfg::skarrow,       "KQ_A"},
+        {chip_cfg::tavik_platform,    "TQ_E"},  {chip_cfg::tavik,         "TQ_A"},
+        {chip_cfg::quillet_platform,  "QJ_E"},  {chip_cfg::quillet,       "QJ_A"},
+        {chip_cfg::skarrow2_platform, "KQ2_E"}, {chip_cfg::skarrow2,      "KQ2_A"},
+        {chip_cfg::skarrow2_v7,       "KQ2_E"}, {chip_cfg::skarrow2_full, "KQ2_A"},
+        {chip_cfg::skarrow2_us,       "KQ2_E"},
+        {chip_cfg::skarrow2_pld,      "KQ2_E"},
+    };
+    // clang-format on
+    return formats::name_of(names, info.chip_cfg_id, chip::is_early_platform(info.chip_id) ? "NJB_E" : "NJ_A");
+}
 
-    const uint32_t revision = chip::revision(info.chip_id);
-    return revision == 0xC || revision == 0xD ? "NJB_E" : "NJ_A";
+bool is_smartnic(const um_dev_info_t& info) {
+    constexpr uint32_t chips[] = {0xD802, 0xD804, 0xD808};
+    return std::ranges::count(chips, info.chip_id >> 16) != 0;
 }
 
 std::string net_speed(const um_dev_info_t& info) {
@@ -30,27 +45,37 @@ std::string net_speed(const um_dev_info_t& info) {
     return std::to_string(info.max_net_speed) + "G";
 }
 
-void publish_device(Tcl_Interp* interp, const pci_dev_info_t& device, uint32_t number) {
-    const um_dev_info_t info = dg_get_info();
-    const bool is_vf = device.parent_pf_dev;
-    set(interp, "DRV_STATE", dg_get_drv_state());
-    set(interp, "INTR_TEST_MODE", "NONE");
+uint32_t ports_in(uint32_t port_map) {
+    constexpr uint32_t none = 0xF;
+    uint32_t ports = 0;
+    for (int shift = 0; shift < 32; shift += 4) ports += (port_map >> shift & 0xF) != none;
+    return ports;
+}
 
-    const uint32_t revision = chip::revision(info.chip_id), chip_num = info.chip_id >> 16;
+void publish_chip(Tcl_Interp* interp, const um_dev_info_t& info) {
     set(interp, "CHIP_REV", info.revision);
     set(interp, "CHIP_NUM", info.part_name);
     set(interp, "CHIP_CFG", configuration_name(info));
-    set(interp, "CHIP_BUILD", chip::is_fpga(info.chip_id) ? "FPGA" : revision >= 0xC ? "PLDM" : "ASIC");
-    set(interp, "IS_SMARTNIC", chip_num == 0xD802 || chip_num == 0xD804 || chip_num == 0xD808);
+    set(interp, "CHIP_BUILD", chip::is_real(info.chip_id) ? "ASIC" : chip::is_fpga(info.chip_id) ? "FPGA" : "PLDM");
+    set(interp, "IS_SMARTNIC", is_smartnic(info));
+    set(interp, "CPU", "NONE");
+    set(interp, "NVM_SIZE", "0");
+    set(interp, "NVM_TYPE", "NONBUFFERED");
+    set(interp, "IS_VPD_IMAGE", info.vpd_present);
+}
 
-    set(interp, "PHY_TYPE", info.phy_type == 0 ? "SERDES" : info.phy_type == 1 ? "COPPER" : "UNKNOWN");
-    set(interp, "MAX_NET_SPD", net_speed(info));
+void publish_port(Tcl_Interp* interp, const um_dev_info_t& info) {
+    set(interp, "PHY_TYPE", info.phy_type);
     set(interp, "PHY_ADDR", "0");
     set(interp, "PHY_MODE", "CL47");
-    set(interp, "CPU", "NONE");
+    set(interp, "MAX_NET_SPD", net_speed(info));
     set(interp, "MAC_ADDR", info.mac);
+    set(interp, "PORT_SWAP", format("0x%x", info.port_map));
+    set(interp, "PORT_MAX", ports_in(info.port_map));
+}
 
-    set(interp, "TOTAL_DEV", static_cast<uint32_t>(br_devices().size()));
+// A virtual function shows its own ids and the place of its parent.
+void publish_pci(Tcl_Interp* interp, const um_dev_info_t& info, const pci_dev_info_t& physical) {
     set(interp, "PCI_SPEED", info.pcie_speed);
     set(interp, "BUS_TYPE", info.bus_type);
     set(interp, "VID", info.vendor_id);
@@ -58,25 +83,25 @@ void publish_device(Tcl_Interp* interp, const pci_dev_info_t& device, uint32_t n
     if (info.device_id) set(interp, "DEFAULT_DID", info.device_id);
     Tcl_SetVar2Ex(interp, array, "SDID", shell::hex(info.subsys_id), TCL_GLOBAL_ONLY);
     Tcl_SetVar2Ex(interp, array, "SVID", shell::hex(info.subsys_vendor_id), TCL_GLOBAL_ONLY);
-
-    const pci_dev_info_t& physical = is_vf ? *device.parent_pf_dev : device;
     set(interp, "FUNC", info.pci_devfn);
     set(interp, "PCI_FUNC", physical.pci_info.location.function);
     set(interp, "BUS", physical.pci_info.location.bus);
     set(interp, "CARD_IDX", physical.board_idx);
-    set(interp, "PORT_ID", is_vf ? number - 1 : info.pci_devfn);
-    char port_map[12];
-    snprintf(port_map, sizeof port_map, "0x%x", info.port_map);
-    set(interp, "PORT_SWAP", port_map);
-    uint32_t ports = 0;
-    for (int shift = 0; shift < 32; shift += 4) ports += (info.port_map >> shift & 0xF) != 0xF;
-    set(interp, "PORT_MAX", ports);
+}
 
-    set(interp, "NVM_SIZE", "0");
-    set(interp, "NVM_TYPE", "NONBUFFERED");
-    set(interp, "IS_VPD_IMAGE", info.vpd_present);
+void publish_device(Tcl_Interp* interp, const pci_dev_info_t& device) {
+    const um_dev_info_t info = dg_get_info();
+    const pci_dev_info_t* const parent = device.parent_pf_dev;
+    publish_chip(interp, info);
+    publish_port(interp, info);
+    publish_pci(interp, info, parent ? *parent : device);
+
+    set(interp, "TOTAL_DEV", static_cast<uint32_t>(br_devices().size()));
+    set(interp, "DRV_STATE", dg_get_drv_state());
+    set(interp, "INTR_TEST_MODE", "NONE");
     set(interp, "HWRM", hwrm_get_mode() ? "1" : "0");
-    if (is_vf) {
+    set(interp, "PORT_ID", parent ? parent->idx : info.pci_devfn);
+    if (parent) {
         set(interp, "GLOBAL_VF_ID", "0");
         Tcl_UnsetVar2(interp, array, "TOTAL_VFS", TCL_GLOBAL_ONLY);
     } else {
@@ -105,11 +130,11 @@ void publish_none(Tcl_Interp* interp) {
 void tcl_al_update_cur_dev(Tcl_Interp* interp, uint32_t selection) {
     const uint32_t number = selection >> 16, vf = selection & 0xFFFF;
     set(interp, "CHIP_CFG_COMPILE", "NJB_A");
-    set(interp, "DEV", vf ? std::to_string(number) + "." + std::to_string(vf) : std::to_string(number));
+    set(interp, "DEV", device::name_of(number, vf));
 
     const pci_dev_info_t* const device = number ? dg_current() : nullptr;
     if (device) {
-        publish_device(interp, *device, number);
+        publish_device(interp, *device);
     } else {
         publish_none(interp);
     }

@@ -3,13 +3,15 @@
 #include "chip/firmware/manuf.h"
 #include "device/access.h"
 #include "device/adapter.h"
+#include "device/env.h"
 #include "formats/firmware/anchors.h"
 #include "formats/maker.h"
+#include "formats/pci_cfg.h"
 #include "shell/print.h"
 
 namespace {
 
-constexpr uint32_t any = 0xFFFFFFFF;
+using device::any, device::any_id;
 
 std::vector<pci_dev_info_t> functions; // never moves while devices and the selection point into it
 std::vector<pci_dev_info_t*> devices;
@@ -20,10 +22,10 @@ void read_extras(pci_dev_info_t& function) {
     if (function.pci_info.vendor_id != maker::vendor_id) return;
 
     platform::PciFunction& io = *function.pci_info.io;
-    io.config_read(0xB4, 4, function.saved_b4);
+    io.config_read(pci_cfg::device_control, 4, function.device_control);
     const int cap = os_if_pci_find_sriov_cap(io);
     uint32_t total_vfs = 0;
-    if (cap > 0 && io.config_read(static_cast<uint32_t>(cap) + 14, 2, total_vfs) == 0)
+    if (cap > 0 && io.config_read(static_cast<uint32_t>(cap) + pci_cfg::sriov::total_vfs, 2, total_vfs) == 0)
         function.max_vfs = static_cast<uint16_t>(total_vfs);
 }
 
@@ -83,6 +85,26 @@ pci_dev_info_t* dg_get_dev(uint32_t number, uint32_t vf) {
     return vf <= device->vf_devices.size() ? &device->vf_devices[vf - 1] : nullptr;
 }
 
+std::vector<pci_dev_rec_t> dg_pci_list(bool with_vfs) {
+    std::vector<pci_dev_rec_t> records;
+    for (const pci_dev_info_t& function : functions) {
+        records.push_back(function.pci_info);
+        if (!with_vfs) continue;
+        for (const pci_dev_info_t& vf : function.vf_devices) records.push_back(vf.pci_info);
+    }
+    return records;
+}
+
+std::vector<pci_dev_rec_t> dg_pci_search(uint32_t device_id, uint32_t vendor_id, uint32_t class_code) {
+    std::vector<pci_dev_rec_t> found;
+    for (const pci_dev_rec_t& record : dg_pci_list(false)) {
+        if (device_id != any_id && record.device_id != device_id) continue;
+        if (vendor_id != any_id && record.vendor_id != vendor_id) continue;
+        if (class_code == any || record.class_code == class_code) found.push_back(record);
+    }
+    return found;
+}
+
 pci_dev_info_t* dg_current() { return current; }
 
 lm_device* device::selected() { return current ? current->device.get() : nullptr; }
@@ -127,7 +149,7 @@ uint32_t dg_get_nvram_size() {
 }
 
 int dg_refresh_cur_dev() {
-    if (!current) return -4;
+    if (!current) return device::invalid_parameters;
     return lm_get_dev_info(*current->device) == 0 ? 0 : -1;
 }
 

@@ -5,7 +5,7 @@
 
 struct pci_dev_info_t {
     pci_dev_rec_t pci_info{};          // as the scan read it
-    uint32_t saved_b4 = 0;             // configuration dword 0xB4 at the scan, for a restore
+    uint32_t device_control = 0;       // as the scan read it, for a restore
     std::unique_ptr<lm_device> device; // null: no adapter of ours
     bool hidden = false;               // listed, but not configured: its registers lie behind the configuration window
     uint8_t board_idx = 0;
@@ -15,10 +15,17 @@ struct pci_dev_info_t {
     pci_dev_info_t* parent_pf_dev = nullptr; // null: a physical function
 };
 
-int dg_pci_scan(uint32_t segment, uint32_t bus);              // once; 0xFFFFFFFF: any
+namespace device {
+inline constexpr uint32_t any = 0xFFFFFFFF, any_id = 0xFFFF; // as a filter; the second for vendors and devices
+}
+
+int dg_pci_scan(uint32_t segment, uint32_t bus);              // once
 std::span<pci_dev_info_t> dg_pci_devices();                   // every function of the host
 std::span<pci_dev_info_t* const> br_devices();                // the adapters': device number n is entry n - 1
 pci_dev_info_t* dg_get_dev(uint32_t number, uint32_t vf = 0); // both from 1; null: no such device
+
+std::vector<pci_dev_rec_t> dg_pci_list(bool with_vfs); // each virtual function behind its parent
+std::vector<pci_dev_rec_t> dg_pci_search(uint32_t device_id, uint32_t vendor_id, uint32_t class_code);
 
 // The selected device. A selection also sets the function that pcicfg_dut_read and its kin reach.
 pci_dev_info_t* dg_current(); // null: none

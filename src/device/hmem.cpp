@@ -1,5 +1,6 @@
 #include "device/hmem.h"
-#include "device/device.h"
+#include "device/env.h"
+#include "formats/text.h"
 #include "host/host.h"
 #include <algorithm>
 #include <cstring>
@@ -17,9 +18,7 @@ dg_hmem_entry_t& hmem_get_free_entry() {
     auto entry = std::ranges::find(dg_hmem_tbl, hmem_type::free, &dg_hmem_entry_t::type);
     if (entry == dg_hmem_tbl.end()) entry = dg_hmem_tbl.insert(entry, dg_hmem_entry_t{});
 
-    char name[hmem_name_size];
-    snprintf(name, sizeof name, "tmp%04x", static_cast<uint32_t>(entry - dg_hmem_tbl.begin()));
-    entry->name = name;
+    entry->name = format("tmp%04tx", entry - dg_hmem_tbl.begin());
     return *entry;
 }
 
@@ -35,7 +34,7 @@ dg_hmem_entry_t* used_entry(uint64_t address) {
 int dg_hmem_alloc_mem(uint32_t size, std::string_view name, hmem_type type, uint64_t* address) {
     const uint64_t allocated = (uint64_t{size} + 7) / 8 * 8 + 8;
     void* const block = allocated <= UINT32_MAX ? host::current().memory.take(allocated) : nullptr;
-    if (!block) return -2;
+    if (!block) return device::no_resources;
 
     std::fill_n(static_cast<uint32_t*>(block), (uint64_t{size} + 3) / 4, fresh_memory);
     dg_hmem_entry_t& entry = hmem_get_free_entry();
@@ -61,7 +60,7 @@ int dg_hmem_map(uint64_t physical, uint32_t size, uint64_t* address) {
 
 int dg_hmem_free(uint64_t address) {
     dg_hmem_entry_t* const entry = used_entry(address);
-    if (!entry) return -4;
+    if (!entry) return device::invalid_parameters;
 
     if (entry->type != hmem_type::mapped && !host::current().memory.give(reinterpret_cast<void*>(address))) return -1;
     *entry = {};
@@ -70,7 +69,7 @@ int dg_hmem_free(uint64_t address) {
 
 int dg_hmem_read(uint64_t address, uint32_t width, uint32_t* value) {
     const std::span<uint8_t> bytes = device::host_memory(address / width * width, width);
-    if (bytes.empty()) return -4;
+    if (bytes.empty()) return device::invalid_parameters;
 
     *value = 0;
     std::memcpy(value, bytes.data(), width);
@@ -79,7 +78,7 @@ int dg_hmem_read(uint64_t address, uint32_t width, uint32_t* value) {
 
 int dg_hmem_write(uint64_t address, uint32_t width, uint32_t value) {
     const std::span<uint8_t> bytes = device::host_memory(address / width * width, width);
-    if (bytes.empty()) return -4;
+    if (bytes.empty()) return device::invalid_parameters;
 
     std::memcpy(bytes.data(), &value, width);
     return 0;
@@ -87,7 +86,7 @@ int dg_hmem_write(uint64_t address, uint32_t width, uint32_t value) {
 
 int dg_hmem_fill(uint64_t address, uint32_t size, uint32_t value) {
     const std::span<uint8_t> bytes = device::host_memory((address + 3) / 4 * 4, size / 4 * 4);
-    if (bytes.size() != size / 4 * 4) return -4;
+    if (bytes.size() != size / 4 * 4) return device::invalid_parameters;
 
     for (size_t i = 0; i < bytes.size(); i += 4) std::memcpy(&bytes[i], &value, 4);
     return 0;
@@ -95,7 +94,7 @@ int dg_hmem_fill(uint64_t address, uint32_t size, uint32_t value) {
 
 int dg_hmem_fill_increment(uint64_t address, uint32_t size) {
     const std::span<uint8_t> bytes = device::host_memory(address, size);
-    if (bytes.size() != size) return -4;
+    if (bytes.size() != size) return device::invalid_parameters;
 
     std::iota(bytes.begin(), bytes.end(), uint8_t{0});
     return 0;

@@ -19,7 +19,8 @@ bool is_hidden(std::string_view device) {
 
 // A filter that can't be read lets no adapter through: a batch would program the wrong board otherwise.
 uint32_t read_filter(Tcl_Obj* filters, int index, const char* what) {
-    constexpr uint32_t any = 0xFFFFFFFF, none = 0x10000; // beyond every segment and bus
+    using device::any;
+    constexpr uint32_t none = 0x10000; // beyond every segment and bus
     Tcl_Obj* word = nullptr;
     if (!filters || Tcl_ListObjIndex(nullptr, filters, index, &word) != TCL_OK || !word) return any;
 
@@ -36,23 +37,26 @@ uint32_t read_filter(Tcl_Obj* filters, int index, const char* what) {
 
 }
 
+std::string device::name_of(uint32_t number, uint32_t vf) {
+    return vf ? format("%u.%u", number, vf) : format("%u", number);
+}
+
 void set_tcl_prompt(Tcl_Interp* interp) {
-    constexpr uint8_t cyan = 3;
     msg_printf(no_colour, print_inform, "#  set_tcl_prompt\n");
 
-    const std::string device = shell::get(interp, "::current", "DEV");
+    const std::string name = shell::get(interp, "::current", "DEV");
     const char* mark = "";
     if (dg_get_no_pci_mode()) {
         mark = ".NO_PCI";
-    } else if (is_hidden(device)) {
+    } else if (is_hidden(name)) {
         mark = ".HIDDEN";
-        dg_os_set_color(cyan);
+        dg_os_set_color(device::hidden_colour);
     } else {
         dg_os_reset_color();
     }
 
     Tcl_Obj* const words[] = {shell::text("puts"), shell::text("-nonewline"),
-                              shell::text("tdwxmt " + device + mark + ":> ")};
+                              shell::text("tdwxmt " + name + mark + ":> ")};
     Tcl_SetVar2Ex(interp, "tcl_prompt1", nullptr, Tcl_NewListObj(std::size(words), words), TCL_GLOBAL_ONLY);
 }
 

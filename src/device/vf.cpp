@@ -2,15 +2,16 @@
 #include "chip/firmware/iov.h"
 #include "device/env.h"
 #include "formats/maker.h"
+#include "formats/pci_cfg.h"
 #include "shell/print.h"
 
 namespace {
 
-// The SR-IOV capability, from its start.
-constexpr uint32_t control = 8, vf_count = 16, first_offset = 20, stride = 22, vf_device_id = 26, vf_bars = 36;
+using namespace pci_cfg::sriov;
+
 constexpr uint32_t vfs_on = 0x19; // enabled, with their memory, in an ARI hierarchy
 
-struct sriov {
+struct vf_layout {
     uint32_t count = 0, first_offset = 0, stride = 0, device_id = 0;
     std::array<uint64_t, 3> bar{}, bar_size{}; // of the first function; the others follow
 };
@@ -39,7 +40,7 @@ int um_vf_disable(lm_device& pf) {
 
 // A BAR answers all ones with the mask of its size.
 int read_bar(platform::PciFunction& io, uint32_t offset, uint64_t& address, uint64_t& size) {
-    constexpr uint32_t ones = 0xFFFFFFFF, type_bits = 0xF;
+    constexpr uint32_t ones = 0xFFFFFFFF;
 
     uint32_t low = 0, high = 0, low_mask = 0, high_mask = 0;
     if (io.config_read(offset, 4, low) != 0 || io.config_read(offset + 4, 4, high) != 0) return -1;
@@ -50,13 +51,13 @@ int read_bar(platform::PciFunction& io, uint32_t offset, uint64_t& address, uint
     io.config_write(offset + 4, 4, high);
     if (!read) return -1;
 
-    const uint64_t mask = uint64_t{high_mask} << 32 | (low_mask & ~type_bits);
-    address = uint64_t{high} << 32 | (low & ~type_bits);
+    const uint64_t mask = pci_cfg::bar_address(low_mask, high_mask);
+    address = pci_cfg::bar_address(low, high);
     size = mask & (~mask + 1);
     return 0;
 }
 
-int um_get_vfs_pci_info(platform::PciFunction& io, uint32_t cap, sriov& layout) {
+int um_get_vfs_pci_info(platform::PciFunction& io, uint32_t cap, vf_layout& layout) {
     if (io.config_read(cap + vf_count, 2, layout.count) != 0 ||
         io.config_read(cap + first_offset, 2, layout.first_offset) != 0 ||
         io.config_read(cap + stride, 2, layout.stride) != 0 ||
@@ -64,13 +65,14 @@ int um_get_vfs_pci_info(platform::PciFunction& io, uint32_t cap, sriov& layout) 
         return -1;
 
     for (uint32_t bar = 0; bar < layout.bar.size(); ++bar) {
-        if (read_bar(io, cap + vf_bars + 8 * bar, layout.bar[bar], layout.bar_size[bar]) != 0) return -1;
+        const uint32_t offset = cap + vf_bars + pci_cfg::bar_stride * bar;
+        if (read_bar(io, offset, layout.bar[bar], layout.bar_size[bar]) != 0) return -1;
     }
     return 0;
 }
 
 // The capability tells what a virtual function's own configuration space doesn't.
-int set_up_vf(pci_dev_info_t& vf, const pci_dev_info_t& pf, const sriov& layout) {
+int set_up_vf(pci_dev_info_t& vf, const pci_dev_info_t& pf, const vf_layout& layout) {
     constexpr uint8_t interrupt_line = 10;
 
     const platform::Location parent = pf.pci_info.location;
@@ -101,7 +103,7 @@ int set_up_vf(pci_dev_info_t& vf, const pci_dev_info_t& pf, const sriov& layout)
     return um_setup_drv(device);
 }
 
-int set_up(pci_dev_info_t& pf, const sriov& layout) {
+int set_up(pci_dev_info_t& pf, const vf_layout& layout) {
     pf.vf_devices = std::vector<pci_dev_info_t>(layout.count);
     for (uint32_t i = 0; i < layout.count; ++i) {
         pci_dev_info_t& vf = pf.vf_devices[i];
@@ -121,13 +123,13 @@ int set_up(pci_dev_info_t& pf, const sriov& layout) {
 int dg_vf_en(uint16_t count) {
     pci_dev_info_t* const pf = dg_current();
     if (!pf || !pf->device || pf->parent_pf_dev || !pf->vf_devices.empty()) return -1;
-    if (count > pf->max_vfs) return -4;
+    if (count > pf->max_vfs) return device::invalid_parameters;
     if (count == 0) return 0;
 
     const int cap = os_if_pci_find_sriov_cap(pf->device->pci_io);
     if (cap <= 0) return -1;
 
-    sriov layout;
+    vf_layout layout;
     int status = um_vf_enable(*pf->device, static_cast<uint32_t>(cap), count);
     if (status == 0) status = um_get_vfs_pci_info(pf->device->pci_io, static_cast<uint32_t>(cap), layout);
     if (status == 0 && layout.count != count) status = -1;

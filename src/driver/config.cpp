@@ -332,10 +332,7 @@ int um_set_speed(lm_device& device, uint32_t speed_idx) {
     return 0;
 }
 
-uint32_t um_get_lmdev_phy_core_cfg(const lm_device& device) {
-    constexpr size_t port_mode_word = 184;
-    return word(device.shared_cfg, port_mode_word);
-}
+uint32_t um_get_lmdev_phy_core_cfg(const lm_device& device) { return word(device.shared_cfg, chip::mode_word); }
 
 int um_set_dev_mode(lm_device& device, std::string_view mode) {
     const int chosen = place_in(driver::device_modes, mode);

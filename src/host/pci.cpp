@@ -1,11 +1,11 @@
 #include "host/pci.h"
+#include "formats/pci_cfg.h"
 #include "host/host.h"
 #include <algorithm>
 #include <tuple>
 
 namespace {
 
-constexpr uint32_t command_offset = 0x04, memory_space = 1 << 1, bus_master = 1 << 2;
 constexpr uint32_t extended_start = 0x100, extended_end = 0x7FF;
 constexpr uint32_t sriov_capability = 0x10, last_capability = 0x20;
 
@@ -16,19 +16,19 @@ uint32_t read(platform::PciFunction& io, uint32_t offset, int width) {
 
 bool read_record(platform::PciFunction& io, pci_dev_rec_t& record) {
     uint32_t vendor = 0;
-    if (io.config_read(0x00, 2, vendor) != 0 || vendor == 0xFFFF) return false;
+    if (io.config_read(pci_cfg::vendor_id, 2, vendor) != 0 || vendor == pci_cfg::nobody) return false;
 
-    const uint32_t class_word = read(io, 0x08, 4), header_word = read(io, 0x0C, 4);
+    const uint32_t class_word = read(io, pci_cfg::revision, 4), header_word = read(io, pci_cfg::cache_line_size, 4);
     record.vendor_id = static_cast<uint16_t>(vendor);
-    record.device_id = static_cast<uint16_t>(read(io, 0x02, 2));
+    record.device_id = static_cast<uint16_t>(read(io, pci_cfg::device_id, 2));
     record.class_code = class_word >> 8;
     record.revision = static_cast<uint8_t>(class_word);
     record.cache_line_size = static_cast<uint8_t>(header_word);
     record.header_flag = header_word >> 8 != 0;
-    for (uint32_t i = 0; i < std::size(record.bar); ++i) record.bar[i] = read(io, 0x10 + 4 * i, 4);
-    record.subsystem_vendor_id = static_cast<uint16_t>(read(io, 0x2C, 2));
-    record.subsystem_id = static_cast<uint16_t>(read(io, 0x2E, 2));
-    record.interrupt_line = static_cast<uint8_t>(read(io, 0x3C, 2));
+    for (uint32_t i = 0; i < std::size(record.bar); ++i) record.bar[i] = read(io, pci_cfg::bars + 4 * i, 4);
+    record.subsystem_vendor_id = static_cast<uint16_t>(read(io, pci_cfg::subsystem_vendor_id, 2));
+    record.subsystem_id = static_cast<uint16_t>(read(io, pci_cfg::subsystem_id, 2));
+    record.interrupt_line = static_cast<uint8_t>(read(io, pci_cfg::interrupt_line, 2));
     record.location = io.location();
     record.io = &io;
     return true;
@@ -36,8 +36,8 @@ bool read_record(platform::PciFunction& io, pci_dev_rec_t& record) {
 
 void switch_on(platform::PciFunction& io) {
     uint32_t command = 0;
-    if (io.config_read(command_offset, 4, command) != 0) return;
-    io.config_write(command_offset, 4, command | memory_space | bus_master);
+    if (io.config_read(pci_cfg::command, 4, command) != 0) return;
+    io.config_write(pci_cfg::command, 4, command | pci_cfg::memory_space | pci_cfg::bus_master);
 }
 
 }

@@ -4,6 +4,7 @@
 #include "device/env.h"
 #include "device/selection.h"
 #include "driver/life_cycle.h"
+#include "formats/pci_cfg.h"
 #include "host/console.h"
 #include "host/intr.h"
 #include "host/trace.h"
@@ -92,9 +93,9 @@ void tcl_al_default_vars(Tcl_Interp* interp) {
 bool check_bars(const pci_dev_info_t& device) {
     constexpr char stars[] = "****************************************************************************";
 
-    for (uint32_t bar = 0; bar < 3; ++bar) {
+    for (uint32_t bar = 0; bar < pci_cfg::bar_count; ++bar) {
         uint32_t high;
-        if (pcicfg_dut_read(0x14 + 8 * bar, 4, &high) != 0) {
+        if (pcicfg_dut_read(pci_cfg::bars + pci_cfg::bar_stride * bar + 4, 4, &high) != 0) {
             say("Failed to read BAR%u for selected device: %u\n", bar + 1, device.idx + 1);
             return false;
         }

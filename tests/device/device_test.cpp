@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr uint32_t any = 0xFFFFFFFF;
+using device::any;
 
 // A function of which only the configuration space exists.
 struct PlainFunction : platform::PciFunction {

@@ -7,7 +7,7 @@
 namespace {
 
 enum item_type : uint16_t { vpd_item = 5, shared_item = 40, port_item = 41, func_item = 42 };
-enum valid_bit : uint8_t { shared_valid = 1, port_valid = 2, func_valid = 4 };
+using enum chip::manuf_valid_bit;
 
 constexpr int64_t keep = -1;
 constexpr int64_t vendor = maker::vendor_id;
@@ -101,7 +101,7 @@ bool read_directory(lm_device& device, uint32_t firmware, directory& found) {
     return true;
 }
 
-void read_item(lm_device& device, int index, valid_bit bit, chip::manuf_block& block) {
+void read_item(lm_device& device, int index, chip::manuf_valid_bit bit, chip::manuf_block& block) {
     if (index < 0) return;
 
     std::array<uint8_t, 4096> read;
@@ -148,10 +148,12 @@ void read_tavik_options(lm_device& device) {
 }
 
 void lm_get_perm_mac(lm_device& device) {
+    constexpr size_t upper = 132, lower = 136; // words with two and four bytes of the address
     const chip::manuf_block& block = device.func_cfg;
-    if (!(device.manuf_valid & func_valid) || chip::word(block, 132) == 0 || chip::word(block, 136) == 0) return;
+    if (!(device.manuf_valid & func_valid) || chip::word(block, upper) == 0 || chip::word(block, lower) == 0) return;
 
-    device.perm_mac = {block[133], block[132], block[139], block[138], block[137], block[136]};
+    device.perm_mac = {block[upper + 1], block[upper],     block[lower + 3],
+                       block[lower + 2], block[lower + 1], block[lower]};
     device.mac_addr = device.perm_mac;
 }
 

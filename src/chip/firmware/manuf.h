@@ -8,7 +8,12 @@ int lm_read_dev_info(lm_device& device);
 
 namespace chip {
 
-inline constexpr size_t board_word = 132; // of the shared block: the order of the ports, and their swap
+enum manuf_valid_bit : uint8_t { shared_valid = 1, port_valid = 2, func_valid = 4 }; // read from the NVRAM
+
+// The offsets that several rooms read: in the shared item, and in a port's.
+inline constexpr size_t board_word = 132; // the order of the ports, and their swap
+inline constexpr size_t mode_word = 184;
+inline constexpr size_t speed_mask = 160, phy_type_and_address = 176, medium_byte = 180;
 
 uint32_t word(const manuf_block& block, size_t offset);
 

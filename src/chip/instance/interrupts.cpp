@@ -1,5 +1,6 @@
 #include "chip/instance/interrupts.h"
 #include "chip/lm_device.h"
+#include "formats/pci_cfg.h"
 #include "host/intr.h"
 #include <algorithm>
 #include <utility>
@@ -8,8 +9,9 @@ namespace {
 
 constexpr uint8_t timer_line = 0;
 
-// The MSI-X capability, and the table of its vectors at the start of BAR 2: address, data and a mask bit each.
-constexpr uint32_t msix_control = 0xA0, msix_enable = 1u << 31;
+constexpr uint32_t msix_enable = 1u << 31;
+
+// The table of the vectors, at the start of BAR 2: address, data and a mask bit each.
 constexpr uint32_t most_vectors = 48, entry_size = 16, entry_data = 8, entry_control = 12, masked = 1;
 
 // One for each completion ring; the transmit, receive and aggregation rings of one index share theirs.
@@ -41,7 +43,7 @@ int switch_on(lm_device& device) {
             return -1;
         written_data(device)[vector] = data; // as if it had come: work may wait already
     }
-    return device.pci_io.config_write(msix_control, 4, msix_enable);
+    return device.pci_io.config_write(pci_cfg::msix_control, 4, msix_enable);
 }
 
 int switch_off(lm_device& device) {
@@ -54,8 +56,8 @@ int switch_off(lm_device& device) {
     }
 
     uint32_t control = 0;
-    if (device.pci_io.config_read(msix_control, 4, control) != 0) return -1;
-    return device.pci_io.config_write(msix_control, 4, control & ~msix_enable);
+    if (device.pci_io.config_read(pci_cfg::msix_control, 4, control) != 0) return -1;
+    return device.pci_io.config_write(pci_cfg::msix_control, 4, control & ~msix_enable);
 }
 
 void serve_vectors(lm_device& device) {

@@ -98,7 +98,7 @@ int tcl_al_device_select_no_pci(Tcl_Interp* interp, std::string_view word) {
     if (number < 1 || (dotted && vf < 1) || std::max(number, vf) == no_such_number) return shell::fail(interp, unknown);
 
     const std::string port = std::to_string(number - 1);
-    const std::string name = std::to_string(number) + (vf ? "." + std::to_string(vf) : "");
+    const std::string name = device::name_of(number, vf);
     const std::pair<const char*, std::string_view> values[] = {
         {"DEV", name},     {"PORT_ID", port},    {"DRV_STATE", "NONE"}, {"INTR_TEST_MODE", "NONE"},
         {"PHY_ADDR", "0"}, {"PHY_MODE", "CL47"}, {"CPU", "NONE"},       {"HWRM", "0"}};

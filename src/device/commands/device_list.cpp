@@ -5,6 +5,7 @@
 #include "device/commands.h"
 #include "device/commands/device_cmd.h"
 #include "device/device.h"
+#include "device/selection.h"
 #include "device/vpd.h"
 #include "formats/maker.h"
 #include "formats/nvram/vpd.h"
@@ -15,11 +16,11 @@
 
 namespace {
 
-constexpr uint8_t hidden_colour = 3;
-
 // How the answers of `vpd read` begin that are no value.
 constexpr std::string_view vpd_errors[] = {"Requested tag is not found in VPD info!", " Get HWRM version failed.",
                                            "VPD field ", "Unknown VPD field"};
+
+unsigned shown_base(uint64_t bar) { return bar >> 16 & 0xFFFF; }
 
 bool is_version(const std::string& text) { return !text.empty() && !text.starts_with("0.0.0"); }
 
@@ -56,14 +57,14 @@ bool is_vpd_text(std::string_view text) {
     return std::ranges::none_of(vpd_errors, [&](std::string_view error) { return text.starts_with(error); });
 }
 
-// Some customers keep it in another field; the manufacturer's id tells.
-std::string family_version(Tcl_Interp* interp) {
+// From the NVRAM's VPD. Some customers keep it in another field; the manufacturer's id tells.
+std::string stored_family_version(Tcl_Interp* interp) {
     constexpr size_t longest = 15;
     const std::string oem = format("%04x", maker::oem_vendor_id);
     if (shell::run(interp, {"vpd", "read", "MN"}) != TCL_OK) return {};
     std::string_view id = Tcl_GetStringResult(interp);
     if (!is_vpd_text(id)) return {};
-    bool other_field = id.starts_with(oem) || id.starts_with("01");
+    const bool other_field = id.starts_with(oem) || id.starts_with("01");
     if (shell::run(interp, {"vpd", "read", other_field ? "VA" : "V0"}) != TCL_OK) return {};
 
     std::string_view version = Tcl_GetStringResult(interp);
@@ -92,7 +93,7 @@ int list_device_xml(Tcl_Interp* interp, const pci_dev_info_t& device) {
     if (code != TCL_OK) return code;
     say("\t<mac>%17s</mac>\n", Tcl_GetStringResult(interp));
 
-    const std::string family = family_version(interp);
+    const std::string family = stored_family_version(interp);
     if (!family.empty()) say("\t<family_version>%-8s</family_version>\n", family.c_str());
 
     code = shell::run(interp, {"vpd", "read", "SN"});
@@ -106,8 +107,7 @@ int list_device_xml(Tcl_Interp* interp, const pci_dev_info_t& device) {
 int list_xml(Tcl_Interp* interp) {
     say("<device_list>\n");
     for (const pci_dev_info_t* device : br_devices()) {
-        int code = list_device_xml(interp, *device);
-        if (code != TCL_OK) return code;
+        if (const int code = list_device_xml(interp, *device)) return code;
     }
     say("</device_list>\n");
     Tcl_ResetResult(interp);
@@ -129,11 +129,11 @@ void disp_dev_line(const pci_dev_info_t& device, bool firmware_answers, uint32_t
         return;
     }
     const platform::Location& at = device.pci_info.location;
-    if (device.hidden) colour = hidden_colour;
+    if (device.hidden) colour = device::hidden_colour;
     const std::string line =
         format("%1d%s:%6s:%-2s %02X:%02X:%02X:%02X %-7s %4s 0x%04X %-3d", device.idx + 1, device.hidden ? "H" : " ",
                info.part_name.c_str(), info.revision.c_str(), at.segment, at.bus, at.device, at.function,
-               info.bus_type.c_str(), info.pcie_speed.c_str(), unsigned(info.bar[0] >> 16 & 0xFFFF), info.irq);
+               info.bus_type.c_str(), info.pcie_speed.c_str(), shown_base(info.bar[0]), info.irq);
 
     if (info.fw_version.empty()) {
         msg_printf(colour, print_error, "%sInvalid NVM content\n", line.c_str());
@@ -145,7 +145,7 @@ void disp_dev_line(const pci_dev_info_t& device, bool firmware_answers, uint32_t
                    info.link_speed.c_str());
     }
 
-    const unsigned base = info.bar[1] >> 16 & 0xFFFF;
+    const unsigned base = shown_base(info.bar[1]);
     if (device.vf_devices.empty()) {
         msg_printf(colour, print_error, "%-38s0x%04X\n", " ", base);
     } else {

@@ -3,6 +3,7 @@
 #include "device/commands/show.h"
 #include "device/device.h"
 #include "device/reset_script.h"
+#include "device/selection.h"
 #include "device/vf.h"
 #include "shell/print.h"
 #include "shell/util.h"
@@ -81,10 +82,8 @@ int device::list_vfs(Tcl_Interp* interp, shell::args) {
     if (!cmd_has_full_access(interp)) return TCL_ERROR;
     Tcl_Obj* const names = Tcl_NewListObj(0, nullptr);
     for (const pci_dev_info_t* const device : br_devices()) {
-        for (const pci_dev_info_t& vf : device->vf_devices) {
-            const std::string name = std::to_string(device->idx + 1) + "." + std::to_string(vf.idx + 1);
-            Tcl_ListObjAppendElement(interp, names, shell::text(name));
-        }
+        for (const pci_dev_info_t& vf : device->vf_devices)
+            Tcl_ListObjAppendElement(interp, names, shell::text(name_of(device->idx + 1, vf.idx + 1)));
     }
     return shell::answer(interp, names);
 }

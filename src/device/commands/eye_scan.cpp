@@ -16,8 +16,10 @@ constexpr int lanes = 16;
 constexpr int eye_columns = 41; // 1/32 UI apart
 constexpr int eye_rows = 127;   // the first on top
 constexpr double target_ber = 1e-12, tail_scale = 0.5;
-constexpr double ui_per_column = 1.0 / 32, mv_per_row = 3.52;
+constexpr int microvolts_per_row = 3520;
+constexpr double ui_per_column = 1.0 / 32, mv_per_row = microvolts_per_row / 1000.0;
 
+enum method : uint32_t { by_hardware, by_software };
 enum class lane_result { passed, failed, no_answer };
 
 struct eye_scan {
@@ -54,15 +56,15 @@ struct eye_points {
 
 constexpr double least_rise = 1e-7; // between the two points
 
-template <typename Answer> bool retrieve(lm_device& device, int lane, size_t size, uint32_t wait, Answer& answer) {
+template <typename Answer> bool retrieve(lm_device& device, int lane, size_t size, method how, Answer& answer) {
     std::vector<uint8_t> data(size);
-    if (selftest_retrieve_eyescan_data(device, static_cast<uint8_t>(lane), wait, data) != chip::ok) return false;
+    if (selftest_retrieve_eyescan_data(device, static_cast<uint8_t>(lane), how, data) != chip::ok) return false;
     answer = formats::get<Answer>(data);
     return true;
 }
 
 void print_steps(const char* name, int steps, const char* end) {
-    say("  %-22s : %d (%d mV)%s", name, steps, steps * 352 / 100, end);
+    say("  %-22s : %d (%d mV)%s", name, steps, steps * microvolts_per_row / 1000, end);
 }
 
 void print_projection(const eye_projection& eye) {
@@ -80,7 +82,7 @@ void print_projection(const eye_projection& eye) {
 
 lane_result scan_hw(lm_device& device, int lane) {
     eye_projection eye;
-    if (!retrieve(device, lane, projection_size, 0, eye)) return lane_result::no_answer;
+    if (!retrieve(device, lane, projection_size, by_hardware, eye)) return lane_result::no_answer;
 
     say("\nPCI Eyescan %s on lane %d:\n", eye.pass ? "Passed" : "Failed", lane);
     print_projection(eye);
@@ -140,7 +142,7 @@ bool eyescan_extrapolate(std::span<const double> row, std::span<const double> co
 
 lane_result scan_sw(lm_device& device, int lane) {
     eye_counts eye;
-    if (!retrieve(device, lane, counts_size, 1, eye)) return lane_result::no_answer;
+    if (!retrieve(device, lane, counts_size, by_software, eye)) return lane_result::no_answer;
 
     say("\nPCI SW Eyescam on lane %d\n", lane);
     say("\n Each character N represents approximate error rate 1e-N at that location\n"
@@ -178,7 +180,7 @@ eye_points eye_high_side_points(int edge, std::span<const double> rates) {
 }
 
 // Standard deviations from the centre at which an error rate is reached.
-double ber_to_q(double ber, double scale) {
+double ber_to_q(double ber) {
     // The two-sided tail of the normal distribution by tenths of a standard deviation, to four digits.
     static const std::array<double, 101> tail = [] {
         std::array<double, 101> values;
@@ -190,17 +192,19 @@ double ber_to_q(double ber, double scale) {
         return values;
     }();
 
-    const double share = ber / scale;
+    const double share = ber / tail_scale;
     size_t i = 0;
     while (i < tail.size() && share <= tail[i]) ++i;
     if (i == 0 || i == tail.size()) return 0;
     return 0.1 * (static_cast<double>(i - 1) + (share - tail[i - 1]) / (tail[i] - tail[i - 1]));
 }
 
-double eye_edge_at_ber(double ber1, double position1, double ber2, double position2, double target, double scale) {
-    const double q1 = ber_to_q(ber1, scale), q2 = ber_to_q(ber2, scale);
-    if (q1 == q2) return position1; // both rates beyond one half: no slope to follow
-    return position1 + (ber_to_q(target, scale) - q1) * (position2 - position1) / (q2 - q1);
+// In positions. OUTWARD leads from the opening to its points: -1 or 1.
+double eye_edge_at_ber(const eye_points& points, int outward) {
+    const double near = points.edge + outward, far = points.edge + outward * points.step;
+    const double near_q = ber_to_q(points.near_rate), far_q = ber_to_q(points.far_rate);
+    if (near_q == far_q) return near; // both rates beyond one half: no slope to follow
+    return near + (ber_to_q(target_ber) - near_q) * (far - near) / (far_q - near_q);
 }
 
 constexpr eye_scan scans[] = {{"hw", "PCI Eyescan", scan_hw}, {"sw", "PCI SW Eyescan", scan_sw}};
@@ -245,8 +249,5 @@ std::optional<eye_edges> find_eye_edges(std::span<const double> rates, double un
 
     const eye_points low = eye_low_side_points(static_cast<int>(first - rates.begin()), rates);
     const eye_points high = eye_high_side_points(static_cast<int>(rates.rend() - last) - 1, rates);
-    return eye_edges{eye_edge_at_ber(low.near_rate, (low.edge - 1) * unit, low.far_rate, (low.edge - low.step) * unit,
-                                     target_ber, tail_scale),
-                     eye_edge_at_ber(high.near_rate, (high.edge + 1) * unit, high.far_rate,
-                                     (high.edge + high.step) * unit, target_ber, tail_scale)};
+    return eye_edges{eye_edge_at_ber(low, -1) * unit, eye_edge_at_ber(high, 1) * unit};
 }

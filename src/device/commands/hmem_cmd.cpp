@@ -1,7 +1,7 @@
 // hmem: buffers in host memory that an adapter can reach.
 #include "device/commands.h"
 #include "device/commands/show.h"
-#include "device/device.h"
+#include "device/env.h"
 #include "device/hmem.h"
 #include "shell/print.h"
 #include "shell/util.h"
@@ -167,7 +167,8 @@ int hmem_paddr(Tcl_Interp* interp, args words) {
     if (hmem_addr_get(interp, words[0], &address) != TCL_OK) return TCL_ERROR;
 
     const dg_hmem_entry_t* const entry = dg_hmem_find_entry(address);
-    if (!entry || entry->type != hmem_type::phys) return device::print_status("The requested entry wasn't found", -4);
+    if (!entry || entry->type != hmem_type::phys)
+        return device::print_status("The requested entry wasn't found", device::invalid_parameters);
 
     return shell::answer(interp, build_u64_hex_list(entry->address));
 }

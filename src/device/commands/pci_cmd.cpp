@@ -4,10 +4,10 @@
 #include "device/commands.h"
 #include "device/commands/eye_scan.h"
 #include "device/selection.h"
+#include "formats/pci_cfg.h"
 #include "shell/print.h"
 #include "shell/util.h"
 #include "shell/words.h"
-#include <algorithm>
 #include <iterator>
 #include <string>
 
@@ -29,36 +29,43 @@ namespace {
 
 using shell::args;
 
+// False, with a message: the bits don't stay.
+bool enable_function() {
+    using namespace pci_cfg;
+    uint32_t before = 0, after = 0;
+    pcicfg_dut_read(command, 2, &before);
+    pcicfg_dut_write(command, 4, before | memory_space | bus_master | serr_enable);
+    pcicfg_dut_read(command, 2, &after);
+    if (!(after & memory_space)) {
+        say("** Error: Cannot enable Memory Space in PCI config.\n");
+        return false;
+    }
+    if (!(after & bus_master)) {
+        say("** Error: Cannot enable Bus Master in PCI config.\n");
+        return false;
+    }
+    return true;
+}
+
 int restore_function(const pci_dev_info_t& saved) {
-    constexpr uint32_t memory_space = 0x2, bus_master = 0x4, serr_enable = 0x100;
+    constexpr uint32_t power_state = 0x3, wake_up_event = 0x8000;
     const pci_dev_rec_t& record = saved.pci_info;
 
-    uint32_t ids = UINT32_MAX, command = 0, power = 0;
-    if (pcicfg_dut_read(0x00, 4, &ids) != 0 || (ids & 0xFFFF) == 0xFFFF || ids >> 16 == 0xFFFF) {
+    uint32_t ids = 0, power = 0;
+    const bool answers = pcicfg_dut_read(pci_cfg::vendor_id, 4, &ids) == 0;
+    if (!answers || (ids & 0xFFFF) == pci_cfg::nobody || ids >> 16 == pci_cfg::nobody) {
         say("Cannot detect UUT for device\n");
         return -1;
     }
 
-    for (uint32_t i = 0; i < std::size(record.bar); ++i) pcicfg_dut_write(0x10 + 4 * i, 4, record.bar[i]);
-    pcicfg_dut_write(0x3C, 4, record.interrupt_line);
-    pcicfg_dut_write(0x0C, 4, record.cache_line_size);
+    for (uint32_t i = 0; i < std::size(record.bar); ++i) pcicfg_dut_write(pci_cfg::bars + 4 * i, 4, record.bar[i]);
+    pcicfg_dut_write(pci_cfg::interrupt_line, 4, record.interrupt_line);
+    pcicfg_dut_write(pci_cfg::cache_line_size, 4, record.cache_line_size);
+    if (!enable_function()) return -1;
 
-    pcicfg_dut_read(0x04, 4, &command);
-    pcicfg_dut_write(0x04, 4, (command & 0xFFFF) | memory_space | bus_master | serr_enable);
-    command = 0;
-    pcicfg_dut_read(0x04, 4, &command);
-    if (!(command & memory_space)) {
-        say("** Error: Cannot enable Memory Space in PCI config.\n");
-        return -1;
-    }
-    if (!(command & bus_master)) {
-        say("** Error: Cannot enable Bus Master in PCI config.\n");
-        return -1;
-    }
-
-    pcicfg_dut_read(0x4C, 4, &power);
-    pcicfg_dut_write(0x4C, 4, power & 0x7FFC); // full power, no pending wake-up event
-    pcicfg_dut_write(0xB4, 4, saved.saved_b4);
+    pcicfg_dut_read(pci_cfg::power_control, 2, &power);
+    pcicfg_dut_write(pci_cfg::power_control, 4, power & ~(power_state | wake_up_event)); // state 0 is full power
+    pcicfg_dut_write(pci_cfg::device_control, 4, saved.device_control);
     return 0;
 }
 
@@ -113,47 +120,32 @@ void pci_dev_disp(std::span<const pci_dev_rec_t> records) {
 }
 
 int pci_scan(Tcl_Interp* interp, args words) {
-    if (!words.empty() && shell::view(words[0]) != "vf") {
-        return shell::fail(interp, "Unknown option of \"pci scan\"");
-    }
-    std::vector<pci_dev_rec_t> records;
-    for (const pci_dev_info_t& device : dg_pci_devices()) {
-        records.push_back(device.pci_info);
-        if (words.empty()) continue;
-        for (const pci_dev_info_t& vf : device.vf_devices) records.push_back(vf.pci_info);
-    }
-    pci_dev_disp(records);
+    if (!words.empty() && shell::view(words[0]) != "vf") return shell::fail(interp, "Unknown option of \"pci scan\"");
+
+    pci_dev_disp(dg_pci_list(!words.empty()));
     return TCL_OK;
 }
 
 int pci_search(Tcl_Interp* interp, args words) {
-    struct filter {
-        std::string_view option;
-        uint32_t any, wanted;
-    };
-    filter filters[] = {{"-did", 0xFFFF, 0xFFFF}, {"-vid", 0xFFFF, 0xFFFF}, {"-class", UINT32_MAX, UINT32_MAX}};
-    if (words.empty() || words.size() % 2) {
+    if (words.empty() || words.size() % 2)
         return shell::fail_args(interp, "?-did deviceID? ?-vid vendorID? ?-class class?");
-    }
+
+    uint32_t did = device::any_id, vid = device::any_id, kind = device::any;
     for (size_t i = 0; i < words.size(); i += 2) {
         const std::string_view option = shell::view(words[i]);
-        filter* const chosen = std::ranges::find(filters, option, &filter::option);
-        if (chosen == std::end(filters)) return shell::fail(interp, "Unknown option: " + std::string(option) + ".");
-        if (!shell::number(interp, words[i + 1], chosen->wanted)) return TCL_ERROR;
+        uint32_t* const filter = option == "-did"     ? &did
+                                 : option == "-vid"   ? &vid
+                                 : option == "-class" ? &kind
+                                                      : nullptr;
+        if (!filter) return shell::fail(interp, "Unknown option: " + std::string(option) + ".");
+        if (!shell::number(interp, words[i + 1], *filter)) return TCL_ERROR;
     }
 
-    Tcl_Obj* found = Tcl_NewListObj(0, nullptr);
-    for (const pci_dev_info_t& device : dg_pci_devices()) {
-        const pci_dev_rec_t& record = device.pci_info;
-        const uint32_t values[] = {record.device_id, record.vendor_id, record.class_code};
-        bool matches = true;
-        for (size_t i = 0; i < std::size(filters); ++i) {
-            matches &= filters[i].wanted == filters[i].any || filters[i].wanted == values[i];
-        }
-        if (!matches) continue;
+    Tcl_Obj* const found = Tcl_NewListObj(0, nullptr);
+    for (const pci_dev_rec_t& record : dg_pci_search(did, vid, kind)) {
         const platform::Location& at = record.location;
-        Tcl_Obj* place[] = {Tcl_NewIntObj(at.segment), Tcl_NewIntObj(at.bus), Tcl_NewIntObj(at.device),
-                            Tcl_NewIntObj(at.function)};
+        Tcl_Obj* const place[] = {Tcl_NewIntObj(at.segment), Tcl_NewIntObj(at.bus), Tcl_NewIntObj(at.device),
+                                  Tcl_NewIntObj(at.function)};
         Tcl_ListObjAppendElement(interp, found, Tcl_NewListObj(std::size(place), place));
     }
     return shell::answer(interp, found);
@@ -165,16 +157,15 @@ std::string dut_text() {
 }
 
 int pci_setdut(Tcl_Interp* interp, args words) {
-    if (!cmd_has_full_access(interp)) return TCL_ERROR;
-    struct part {
+    constexpr struct {
         const char* name;
         uint32_t bound;
-    };
-    constexpr part parts[] = {{"domain", 0x10000}, {"bus", 256}, {"device", 32}, {"function", 8}};
+    } parts[] = {{"domain", 0x10000}, {"bus", 256}, {"device", 32}, {"function", 8}};
+
+    if (!cmd_has_full_access(interp)) return TCL_ERROR;
     if (words.empty()) return shell::answer(interp, dut_text());
-    if (words.size() != 3 && words.size() != 4) {
+    if (words.size() != 3 && words.size() != 4)
         return shell::fail_args(interp, "pci setdut [<domain>] <bus> <device> <function>");
-    }
 
     uint32_t numbers[4] = {};
     const size_t skipped = 4 - words.size();

@@ -1,13 +1,15 @@
 #include "formats/requests/debug_requests.h"
+#include "formats/chip_cfg.h"
 #include <iterator>
 
 namespace formats {
 
 namespace {
 
+// A row for each indirect_access_type.
 // clang-format off
 constexpr indirect_table tables[][4] = {
-    // the other chips             configurations 2 and 3       4 and 5                      6 to 8
+    // the other chips             Nimbra B                     Skarrow                      Tavik
     {{ 4, 0xB344F000, 0xB344F010}, { 4, 0xB344F000, 0xB344F010}, { 4, 0xB344F000, 0xB344F010}, { 4, 0x8244F000, 0x8244F010}},
     {{ 8, 0xB344F030, 0xB344F040}, { 8, 0xB344F030, 0xB344F040}, { 8, 0xB344F030, 0xB344F040}, { 8, 0x8244F030, 0x8244F040}},
     {{ 4, 0xB121E000, 0xB121E010}, { 4, 0xB121E000, 0xB121E010}, { 4, 0xB121E000, 0xB121E010}, { 4, 0x8021E000, 0x8021E010}},
@@ -27,12 +29,16 @@ constexpr indirect_table tables[][4] = {
 };
 // clang-format on
 
+size_t column_of(uint32_t id) {
+    if (id == chip_cfg::nimbra_platform || id == chip_cfg::nimbra_b) return 1;
+    if (chip_cfg::is_skarrow(id)) return 2;
+    return chip_cfg::is_tavik(id) || id == chip_cfg::quillet_platform ? 3 : 0;
+}
+
 }
 
 indirect_table indirect_table_of(uint32_t type, uint32_t chip_cfg_id) {
-    constexpr uint8_t columns[] = {0, 0, 1, 1, 2, 2, 3, 3, 3};
-    if (type >= std::size(tables)) return {};
-    return tables[type][chip_cfg_id < std::size(columns) ? columns[chip_cfg_id] : 0];
+    return type < std::size(tables) ? tables[type][column_of(chip_cfg_id)] : indirect_table{};
 }
 
 }

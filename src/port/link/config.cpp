@@ -7,11 +7,12 @@
 namespace {
 
 using namespace port;
+using chip::board_word, chip::mode_word, chip::speed_mask, chip::phy_type_and_address;
 
 // Offsets in the NVRAM's shared item, and in a port's.
-constexpr size_t board_word = 132, mode_word = 184, lane_maps = 188, lane_polarities = 192;
-constexpr size_t leds = 148, speed_mask = 160, flow_word = 164, eee = 168, phy_type_and_address = 176, medium = 180,
-                 fec = 183, pins = 200, second_phy = 208, second_speed_mask = 228;
+constexpr size_t lane_maps = 188, lane_polarities = 192;
+constexpr size_t leds = 148, flow_word = 164, eee = 168, fec = 183, pins = 200, second_phy = 208,
+                 second_speed_mask = 228;
 
 void take_core(const lm_device& device, lm_pm_port_config_t& config) {
     config.core_addr = 1;
@@ -38,7 +39,7 @@ void take_board(const chip::manuf_block& shared, lm_pm_port_config_t& config) {
 
 void take_port(const chip::manuf_block& own, lm_pm_port_config_t& config) {
     constexpr uint8_t pauses[8] = {pause_both, pause_tx, pause_rx, pause_both};
-    config.interface_type = own[medium];
+    config.interface_type = own[chip::medium_byte];
     config.external_phy_type = own[phy_type_and_address];
     config.external_phy_address = own[phy_type_and_address + 1];
     config.ext_phy2_type = own[second_phy];
