@@ -1,0 +1,63 @@
+#include "bench.h"
+#include "chip/duart.h"
+#include "host/uart.h"
+#include <gtest/gtest.h>
+
+namespace {
+
+// A monitor that says the same to every command, after its echo.
+struct Monitor : platform::SerialPort {
+    std::string answer, waiting;
+
+    uint32_t baud() const override { return 115200; }
+    size_t write(std::span<const uint8_t> bytes) override {
+        waiting.append(bytes.begin(), bytes.end());
+        waiting += answer;
+        return bytes.size();
+    }
+    size_t read(std::span<uint8_t> bytes) override {
+        const size_t count = std::min(bytes.size(), waiting.size());
+        std::copy_n(waiting.begin(), count, bytes.begin());
+        waiting.erase(0, count);
+        return count;
+    }
+};
+
+}
+
+TEST(DebugUart, ReadsWhatTheMonitorMeans) {
+    struct {
+        const char* answer;
+        int status;
+        uint32_t value;
+    } const cases[] = {
+        {"\r\n1a2b\r\n>", 0, 0x1A2B},
+        {">\r\n5>", 0, 5},
+        {"?", 1, 0},
+        {"\r\n12", 1, 0},
+        {"\r\nxyz>", 1, 0},
+        {"123456789>", 1, 0},
+        {"00000000000000000000000000000000>", 1, 0},
+    };
+    Bench bench("none");
+    bench.host.serial.resize(2);
+    auto* const monitor = new Monitor;
+    bench.host.serial[1].reset(monitor);
+    ASSERT_EQ(os_if_uart_open(1), 0);
+    for (const auto& c : cases) {
+        monitor->waiting.clear();
+        monitor->answer = c.answer;
+        uint32_t value = 0;
+        EXPECT_EQ(dg_os_duart_read_raw(1, 0xB1000000, &value), c.status) << c.answer;
+        EXPECT_EQ(value, c.value) << c.answer;
+    }
+
+    monitor->waiting = ">"; // of an earlier command
+    monitor->answer = "\r\n>";
+    EXPECT_EQ(dg_os_duart_write_raw(1, 0xB1000000, 1), 0);
+    monitor->answer = "?";
+    EXPECT_EQ(dg_os_duart_write_raw(1, 0, 1), 1);
+    monitor->answer = ""; // it hangs
+    EXPECT_EQ(dg_os_duart_write_raw(1, 0, 1), 1);
+    os_if_uart_close(1);
+}
