@@ -45,7 +45,6 @@ TEST_P(Pmd, MicrocodeArrivesWhole) {
     EXPECT_EQ(image.crc, kavrel ? 0xF411 : 0x2299);
 
     start(image.bytes);
-    ucode_load_verify(family, lane0, image.bytes);
     ucode_crc_verify(family, lane0, image);
     EXPECT_EQ(taken(), 0);
     EXPECT_TRUE(core.micro.runs_whole_image());
@@ -54,8 +53,6 @@ TEST_P(Pmd, MicrocodeArrivesWhole) {
     start(image.bytes);
     ucode_crc_verify(family, lane0, image);
     EXPECT_EQ(taken(), 28);
-    ucode_load_verify(family, lane0, image.bytes);
-    EXPECT_EQ(taken(), 15);
     EXPECT_FALSE(core.micro.runs_whole_image());
 }
 
@@ -66,10 +63,6 @@ TEST_P(Pmd, ImageIsPaddedOrRefused) {
 
     start(std::vector<uint8_t>{1, 2, 3, 4, 5});
     EXPECT_EQ(reg(0xD204), 8);
-    EXPECT_EQ(uc_ring_read(lane0, 0, 8, 1, 5), (std::vector<uint8_t>{2, 3, 4, 5, 0}));
-    EXPECT_EQ(uc_ring_read(lane0, 1, 4, 1, 6), (std::vector<uint8_t>{3, 4, 5, 2, 3, 4}));
-    uc_ring_read(lane0, 0, 4, 4, 1);
-    EXPECT_EQ(taken(), 26);
 }
 
 TEST_P(Pmd, CommandsThatFailLeaveItReady) {
@@ -283,6 +276,21 @@ TEST_F(Kavrel16, PllFollowsItsReferenceClock) {
     }
 }
 
+TEST_F(Kavrel16, ProgramRamReadsBack) {
+    using bytes = std::vector<uint8_t>;
+    const auto ring_read = kavrel16_qsc_INTERNAL_rdblk_uc_generic_ram;
+    start(bytes{1, 2, 3, 4, 5});
+    EXPECT_EQ(ring_read(lane0, 0, 8, 1, 5), (bytes{2, 3, 4, 5, 0}));
+    EXPECT_EQ(ring_read(lane0, 1, 4, 1, 6), (bytes{3, 4, 5, 2, 3, 4}));
+    ring_read(lane0, 0, 4, 4, 1);
+    EXPECT_EQ(taken(), 26);
+
+    kavrel16_qsc_ucode_load_verify(lane0, bytes{1, 2, 3, 4, 5});
+    EXPECT_EQ(taken(), 0);
+    kavrel16_qsc_ucode_load_verify(lane0, bytes{1, 2, 3, 4, 6});
+    EXPECT_EQ(taken(), 15);
+}
+
 TEST_F(Kavrel16, LaterStartsMustRunTheFirstVersion) {
     std::vector<uint8_t> image(kavrel16_microcode().bytes.begin(), kavrel16_microcode().bytes.begin() + 0x200);
     const auto start_with = [&](size_t offset, uint8_t byte) {
@@ -290,7 +298,7 @@ TEST_F(Kavrel16, LaterStartsMustRunTheFirstVersion) {
         changed[offset] = byte;
         uc_reset_set(family, lane0, true);
         start(changed);
-        uc_active_wait(family, lane0);
+        kavrel16_qsc_wait_uc_active(lane0);
         kavrel16_qsc_init_kavrel16_qsc_info(lane0);
         return taken();
     };

@@ -21,7 +21,7 @@ constexpr step lane_defaults[] = {
     write(pcs_control, control::speed_10g),
     write(mii_control, control::speed_1000 | control::full_duplex),
 };
-constexpr step lpi_passthrough[] = {
+constexpr step vlink_loomcore_lpi_passthrough[] = {
     note("Configure LQ for LPI pass through\n"), write(pcs(0x8390), 0x007C), set(pcs(0x833E), 0xC000),
 };
 constexpr step before_10g[] = {
@@ -96,7 +96,7 @@ void vlink_loomcore_lane_init(handle on) {
 void vlink_loomcore_sgmii_set(handle on, gigabit mode) {
     constexpr uint32_t auto_detect = 0x10;
     on.clear(rx66_control, rx66_clock_compensation);
-    on.play(lpi_passthrough);
+    on.play(vlink_loomcore_lpi_passthrough);
     if (mode == gigabit::negotiated_sgmii || on.is_automatic()) {
         on.play({set(mii_control, control::autoneg), note("set SGMII AUTONEG\n")});
     } else if (!force_sgmii_speed(on)) {
@@ -112,7 +112,7 @@ void vlink_loomcore_sfi_xfi_set(handle on, ten_gigabit mode) {
     on.play(before_10g);
     on.play({change(forced_speed, 0x1F, speed), write(tx_taps, taps | 0x8000),
              write(tx_driver(vlink_lane_of_port(on)), driver), set(fiber_control, 0x0D), set(speed_extension, 0x8080)});
-    on.play(lpi_passthrough);
+    on.play(vlink_loomcore_lpi_passthrough);
     on.play(after_10g);
 }
 

@@ -5,7 +5,7 @@ namespace serdes {
 namespace {
 
 constexpr uint16_t ready = 0x80, failed = 0x40; // in the command register
-constexpr uint32_t ready_polls = 100, active_polls = 10'000, hasty_polls = 11;
+constexpr uint32_t ready_polls = 100;
 constexpr uint32_t held = 7; // a datapath's status
 constexpr uint32_t resume_ms = 50;
 
@@ -139,14 +139,6 @@ std::array<uint32_t, 4> eye_margin_get(const pmd_family& family, const lanes& on
 
 void uc_reset_set(const pmd_family& family, const lanes& on, bool hold) {
     family.micro.generation.reset_set(family.micro, on, hold);
-}
-
-void uc_active_wait(const pmd_family& family, const lanes& on) {
-    for (uint32_t poll = 0; poll < active_polls && on.ok(); ++poll) {
-        if (on.get(family.uc_active)) return;
-        if (poll >= hasty_polls) on.wait(1);
-    }
-    on.fail(micro_not_started);
 }
 
 }

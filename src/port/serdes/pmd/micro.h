@@ -77,6 +77,8 @@ struct micro_family {
     bool can_force_stop, held_lane_is_stopped;
 };
 
+constexpr uint32_t hasty_polls = 11; // the first of a wait follow each other at once
+
 enum : uint8_t { uc_cmd_control = 1, uc_cmd_crc = 20 };
 
 void uc_ready_wait(const pmd_family& family, const lanes& on, uint32_t timeout_ms);
@@ -84,11 +86,9 @@ void uc_ready_wait(const pmd_family& family, const lanes& on, uint32_t timeout_m
 void uc_cmd_send(const pmd_family& family, const lanes& on, uint8_t command, uint8_t supplement,
                  std::optional<uint16_t> data = {});
 
-// These three go through the window of the Qscf generation.
+// These two go through the window of the Qscf generation.
 uint16_t uc_ram_read(const lanes& on, uc_size size, uint16_t address);
 void uc_ram_write(const lanes& on, uc_size size, uint16_t address, uint16_t value);
-// COUNT bytes of a ring, from OFFSET on. Program RAM starts at 0, data RAM at 0x20000000.
-std::vector<uint8_t> uc_ring_read(const lanes& on, uint32_t ring, uint16_t ring_bytes, uint16_t offset, uint16_t count);
 
 uint16_t uc_core_var_read(const pmd_family& family, const lanes& on, uc_size size, uint16_t offset);
 uint16_t uc_lane_var_read(const pmd_family& family, const lanes& on, uc_size size, uint16_t offset);
@@ -107,10 +107,8 @@ void lane_stopped_check(const pmd_family& family, const lanes& on);
 std::array<uint32_t, 4> eye_margin_get(const pmd_family& family, const lanes& on); // left, right, upper, lower
 
 void uc_reset_set(const pmd_family& family, const lanes& on, bool hold); // holding also resets the RAM window
-void uc_active_wait(const pmd_family& family, const lanes& on);
 
 void ucode_load(const pmd_family& family, const lanes& on, std::span<const uint8_t> image);
-void ucode_load_verify(const pmd_family& family, const lanes& on, std::span<const uint8_t> image); // not qsce
 void ucode_crc_start(const pmd_family& family, const lanes& on, const microcode& image);
 void ucode_crc_finish(const pmd_family& family, const lanes& on, const microcode& image, uint32_t timeout_ms);
 void ucode_crc_verify(const pmd_family& family, const lanes& on, const microcode& image); // both at once

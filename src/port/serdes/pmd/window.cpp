@@ -15,18 +15,6 @@ constexpr lane_field lane_fields[] = {
     {&uc_lane_config::forced_speed, 10},    {&uc_lane_config::option10, 11},
 };
 
-// Bytes that follow each other in RAM; the window hands them out in aligned words.
-void read_run(const lanes& on, uint32_t start, uint32_t count, std::vector<uint8_t>& bytes) {
-    on.set({{window::read_advances, 1}, {window::read_size, window::words}});
-    on.set(window::read_high, start >> 16);
-    on.set(window::read_low, start & ~1U);
-    for (uint32_t address = start & ~1U; address < start + count; address += 2) {
-        const uint32_t word = on.get(window::read_data);
-        if (address >= start) bytes.push_back(static_cast<uint8_t>(word));
-        if (address + 1 < start + count) bytes.push_back(static_cast<uint8_t>(word >> 8));
-    }
-}
-
 void window_reset(const micro_family& micro, const lanes& on) {
     constexpr struct {
         uint16_t first, last, value;
@@ -48,9 +36,6 @@ void reset_set(const micro_family& micro, const lanes& on, bool hold) {
             {{window::bus_clock, 1}, {window::bus_released, 1}, {window::core_clock, 1}, {window::core_released, 1}});
     }
 }
-
-// The RAM takes whole dwords: zeros fill the last one.
-size_t words_in(std::span<const uint8_t> image) { return (image.size() + 3) / 4 * 2; }
 
 void bus_restart(const lanes& on) {
     on.set({{window::bus_clock, 1}, {window::bus_released, 1}, {window::bus_released, 0}, {window::bus_released, 1}});
@@ -75,7 +60,7 @@ void load(const micro_family& micro, const lanes& on, std::span<const uint8_t> i
             {window::write_size, window::words},
             {window::write_high, 0},
             {window::write_low, 0}});
-    for (size_t i = 0; i < words_in(image); ++i) on.set(window::write_data, ucode_word(image, i));
+    for (size_t i = 0; i < window::words_in(image); ++i) on.set(window::write_data, ucode_word(image, i));
     on.set({{window::write_size, window::dwords}, {window::core_clock, 1}});
 }
 
@@ -148,29 +133,6 @@ void uc_ram_write(const lanes& on, uc_size size, uint16_t address, uint16_t valu
             {window::write_high, window::data_ram},
             {window::write_low, address},
             {window::write_data, value}});
-}
-
-std::vector<uint8_t> uc_ring_read(const lanes& on, uint32_t ring, uint16_t ring_bytes, uint16_t offset,
-                                  uint16_t count) {
-    if (count != 0 && offset >= ring_bytes) on.fail(bad_selector);
-
-    std::vector<uint8_t> bytes;
-    for (uint32_t at = offset; bytes.size() < count && on.ok(); at = 0)
-        read_run(on, ring + at, std::min(count - static_cast<uint32_t>(bytes.size()), ring_bytes - at), bytes);
-    return bytes;
-}
-
-void ucode_load_verify(const pmd_family& family, const lanes& on, std::span<const uint8_t> image) {
-    if (image.size() > family.micro.program_bytes) return on.fail(image_too_long);
-
-    on.set({{window::read_advances, 1},
-            {window::read_size, window::words},
-            {window::read_high, 0},
-            {window::read_low, 0}});
-    for (size_t i = 0; i < words_in(image) && on.ok(); ++i) {
-        if (on.get(window::read_data) != ucode_word(image, i)) on.fail(image_mismatch);
-    }
-    on.set(window::read_size, window::dwords);
 }
 
 }

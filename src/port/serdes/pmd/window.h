@@ -19,4 +19,7 @@ constexpr bits loader_high    = pmd(0xD20E),       loader_low     = pmd(0xD20D, 
 constexpr uint16_t data_ram = 0x2000;     // the high half of its addresses
 constexpr uint16_t words = 1, dwords = 2; // sizes
 
+// The RAM takes whole dwords: zeros fill the last one.
+constexpr size_t words_in(std::span<const uint8_t> image) { return (image.size() + 3) / 4 * 2; }
+
 }

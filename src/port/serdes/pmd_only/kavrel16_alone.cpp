@@ -21,7 +21,7 @@ void qscf16_pmd_core_init(const phy& handle, const phyhub_core_init_config_t& co
     if (!pmd_only_load(core, config)) return;
 
     if (config.load_method != PHYHUB_LOAD_NONE) {
-        if (config.flags & PHYHUB_INIT_VERIFY) ucode_load_verify(core.pmd, on, kavrel16_microcode().bytes);
+        if (config.flags & PHYHUB_INIT_VERIFY) kavrel16_qsc_ucode_load_verify(on, kavrel16_microcode().bytes);
         pmd_only_start(core, config);
     }
     lane_clock_set(core.pmd, on, config.lane_clock.enable != 0, config.lane_clock.value, config.lane_clock.flag);
@@ -67,6 +67,14 @@ phyhub_phy_reset_t qscf16_pmd_phy_reset_get(const phy& port) {
     return {released, released};
 }
 
+bool qscf16_pmd_core_identify(const phy& core, uint32_t) { return pmd_model_fits(core); }
+
+void qscf16_pmd_phy_tx_set(const phy& port, const phyhub_phy_tx_t& tx) { tx_values_write(port, tx, tx_post3); }
+
+void qscf16_pmd_phy_lane_option_set(const phy& port, uint32_t training) {
+    training_enable_set(port.pmd, port.on, training != 0);
+}
+
 constexpr pmd_only alone = {
     .dfe_taps = 5,
     .most_dfe_count = 9,
@@ -84,7 +92,7 @@ constexpr phyhub_driver_t make_driver() {
     phyhub_driver_t driver = pmd_only_slots;
     driver.family = &qscf16;
     driver.alone = &alone;
-    driver.core_identify = [](const phy& core, uint32_t) { return pmd_model_fits(core); };
+    driver.core_identify = qscf16_pmd_core_identify;
     driver.core_lane_map_set = ignored;
     driver.core_lane_map_get = nothing;
     driver.core_init = qscf16_pmd_core_init;
@@ -93,16 +101,14 @@ constexpr phyhub_driver_t make_driver() {
     driver.phy_firmware_lane_config_set = lane_config_apply;
     driver.phy_firmware_lane_config_get = phy_firmware_lane_config_get;
     driver.phy_interface_config_get = pmd_only_interface_get;
-    driver.phy_tx_set = [](const phy& port, const phyhub_phy_tx_t& tx) { tx_values_write(port, tx, tx_post3); };
+    driver.phy_tx_set = qscf16_pmd_phy_tx_set;
     driver.phy_rx_get = qscf16_pmd_phy_rx_get;
     driver.phy_rx_signal_detect_get = pmd_only_signal_detect_get;
     driver.phy_reset_set = qscf16_pmd_phy_reset_set;
     driver.phy_reset_get = qscf16_pmd_phy_reset_get;
     driver.phy_rx_lane_control_set = ignored;
     driver.phy_rx_lane_control_get = nothing;
-    driver.phy_lane_option_set = [](const phy& port, uint32_t training) {
-        training_enable_set(port.pmd, port.on, training != 0);
-    };
+    driver.phy_lane_option_set = qscf16_pmd_phy_lane_option_set;
     return driver;
 }
 

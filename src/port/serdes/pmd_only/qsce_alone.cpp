@@ -61,6 +61,12 @@ phyhub_phy_tx_t qsce_pmd_phy_tx_get(const phy& port) {
     return tx;
 }
 
+void qsce_pmd_phy_tx_set(const phy& port, const phyhub_phy_tx_t& tx) { tx_values_write(port, tx, tx_amplitude); }
+
+uint32_t qsce_pmd_phy_rx_lane_control_get(const phy& port) {
+    return port.on.get(port.pmd.rx_forced) ? PHYHUB_RX_SQUELCH_ON : PHYHUB_RX_SQUELCH_OFF;
+}
+
 constexpr pmd_only alone = {
     .dfe_taps = 5,
     .most_dfe_count = 5,
@@ -85,13 +91,11 @@ constexpr phyhub_driver_t make_driver() {
     };
     driver.core_init = qsce_pmd_core_init;
     driver.phy_interface_config_get = qsce_pmd_phy_interface_config_get;
-    driver.phy_tx_set = [](const phy& port, const phyhub_phy_tx_t& tx) { tx_values_write(port, tx, tx_amplitude); };
+    driver.phy_tx_set = qsce_pmd_phy_tx_set;
     driver.phy_tx_get = qsce_pmd_phy_tx_get;
     driver.phy_reset_set = qsce_pmd_phy_reset_set;
     driver.phy_reset_get = qsce_pmd_phy_reset_get;
-    driver.phy_rx_lane_control_get = [](const phy& port) -> uint32_t {
-        return port.on.get(port.pmd.rx_forced) ? PHYHUB_RX_SQUELCH_ON : PHYHUB_RX_SQUELCH_OFF;
-    };
+    driver.phy_rx_lane_control_get = qsce_pmd_phy_rx_lane_control_get;
     return driver;
 }
 

@@ -58,6 +58,18 @@ constexpr uint16_t version_word = 4, version_byte = 14, tx_option = 24; // core 
 constexpr uint16_t info_address = 0x100, info_bytes = 112;
 constexpr int tx_drivers = 100, least_main_lead = 8;
 
+// Bytes that follow each other in RAM; the window hands them out in aligned words.
+void read_run(const lanes& on, uint32_t start, uint32_t count, std::vector<uint8_t>& bytes) {
+    on.set({{window::read_advances, 1}, {window::read_size, window::words}});
+    on.set(window::read_high, start >> 16);
+    on.set(window::read_low, start & ~1U);
+    for (uint32_t address = start & ~1U; address < start + count; address += 2) {
+        const uint32_t word = on.get(window::read_data);
+        if (address >= start) bytes.push_back(static_cast<uint8_t>(word));
+        if (address + 1 < start + count) bytes.push_back(static_cast<uint8_t>(word >> 8));
+    }
+}
+
 std::optional<kavrel16_qsc_info_t> parse_info(formats::bytes block) {
     const auto format = formats::get<char>(block, 3);
     const auto lane_count = formats::get<uint8_t>(block, 0x0C);
@@ -112,6 +124,38 @@ constexpr pmd_family serdes::kavrel16_pmd = {
     .rates = rates,
 };
 
+std::vector<uint8_t> kavrel16_qsc_INTERNAL_rdblk_uc_generic_ram(const lanes& on, uint32_t ring, uint16_t ring_bytes,
+                                                                uint16_t offset, uint16_t count) {
+    if (count != 0 && offset >= ring_bytes) on.fail(bad_selector);
+
+    std::vector<uint8_t> bytes;
+    for (uint32_t at = offset; bytes.size() < count && on.ok(); at = 0)
+        read_run(on, ring + at, std::min(count - static_cast<uint32_t>(bytes.size()), ring_bytes - at), bytes);
+    return bytes;
+}
+
+void kavrel16_qsc_ucode_load_verify(const lanes& on, std::span<const uint8_t> image) {
+    if (image.size() > micro.program_bytes) return on.fail(image_too_long);
+
+    on.set({{window::read_advances, 1},
+            {window::read_size, window::words},
+            {window::read_high, 0},
+            {window::read_low, 0}});
+    for (size_t i = 0; i < window::words_in(image) && on.ok(); ++i) {
+        if (on.get(window::read_data) != ucode_word(image, i)) on.fail(image_mismatch);
+    }
+    on.set(window::read_size, window::dwords);
+}
+
+void kavrel16_qsc_wait_uc_active(const lanes& on) {
+    constexpr uint32_t polls = 10'000;
+    for (uint32_t poll = 0; poll < polls && on.ok(); ++poll) {
+        if (on.get(kavrel16_pmd.uc_active)) return;
+        if (poll >= hasty_polls) on.wait(1);
+    }
+    on.fail(micro_not_started);
+}
+
 void kavrel16_qsc_set_core_config_from_pcs(const lanes& on, uint32_t flag) {
     uc_core_config config = uc_core_config_get(kavrel16_pmd, on);
     config.core_cfg_from_pcs = flag;
@@ -138,7 +182,8 @@ void kavrel16_qsc_init_kavrel16_qsc_info(const lanes& on) {
     std::optional<kavrel16_qsc_info_t>& info = kavrel16_qsc_INTERNAL_info_block();
     if (info) return on.fail(runs_known_version(on) ? 0 : micro_not_started);
 
-    const std::vector<uint8_t> block = uc_ring_read(on, info_address, info_bytes, 0, info_bytes);
+    const std::vector<uint8_t> block =
+        kavrel16_qsc_INTERNAL_rdblk_uc_generic_ram(on, info_address, info_bytes, 0, info_bytes);
     if (on.ok()) info = parse_info(block);
     if (!info) on.fail(bad_info_block);
 }

@@ -21,6 +21,12 @@ void kavrel16_qsc_INTERNAL_configure_pll(const serdes::lanes& on, kavrel16_pll_t
 void kavrel16_qsc_configure_pll(const serdes::lanes& on, uint32_t refclk, uint32_t divider);
 uint32_t kavrel16_qsc_INTERNAL_read_pll_div(const serdes::lanes& on);
 
+// COUNT bytes of a ring, from OFFSET on. Program RAM starts at 0, data RAM at 0x20000000.
+std::vector<uint8_t> kavrel16_qsc_INTERNAL_rdblk_uc_generic_ram(const serdes::lanes& on, uint32_t ring,
+                                                                uint16_t ring_bytes, uint16_t offset, uint16_t count);
+void kavrel16_qsc_ucode_load_verify(const serdes::lanes& on, std::span<const uint8_t> image);
+void kavrel16_qsc_wait_uc_active(const serdes::lanes& on);
+
 void kavrel16_qsc_set_core_config_from_pcs(const serdes::lanes& on, uint32_t flag);
 void kavrel16_qsc_map_lanes(const serdes::lanes& on, std::span<const uint8_t> tx, std::span<const uint8_t> rx);
 
@@ -46,5 +52,5 @@ void kavrel16_pmd_ctrl_d110_set(const serdes::lanes& on);
 void kavrel16_pmd_tx_option_set(const serdes::lanes& on, uint8_t value);
 
 // Two status bits each.
-constexpr serdes::bits kavrel16_pmd_lock_status = serdes::pmd(0xD166, 1, 0);
-constexpr serdes::bits kavrel16_pmd_sigdet_status = serdes::pmd(0xD0E8, 1, 0);
+constexpr serdes::bits kavrel16_qsc_INTERNAL_pmd_lock_status = serdes::pmd(0xD166, 1, 0);
+constexpr serdes::bits kavrel16_qsc_INTERNAL_sigdet_status = serdes::pmd(0xD0E8, 1, 0);

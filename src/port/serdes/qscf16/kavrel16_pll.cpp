@@ -37,7 +37,7 @@ struct ratio {
     uint32_t khz, hz;
 };
 
-ratio ratio_of(uint32_t divider) {
+ratio _kavrel16_qsc_get_divisor_ratio(uint32_t divider) {
     if (divider == div_127p4) return {179, 1405};
     if (divider == div_147p2) return {92, 625};
     if (divider == div_158p4) return {99, 625};
@@ -46,7 +46,7 @@ ratio ratio_of(uint32_t divider) {
     return {divider / common, 1000 / common};
 }
 
-uint32_t refclk_in_hz(uint32_t code) {
+uint32_t _kavrel16_qsc_get_refclk_in_hz(uint32_t code) {
     for (const auto& clock : reference_clocks) {
         if (clock.code == code) return clock.hz;
     }
@@ -63,14 +63,14 @@ uint32_t refclk_factor(option chosen) {
     }
 }
 
-uint32_t vco_with(const kavrel16_pll_t& pll, uint32_t divider) {
-    const auto [khz, hz] = ratio_of(divider);
+uint32_t kavrel16_qsc_INTERNAL_get_vco_from_refclk_div(const kavrel16_pll_t& pll, uint32_t divider) {
+    const auto [khz, hz] = _kavrel16_qsc_get_divisor_ratio(divider);
     const uint64_t input = uint64_t{pll.refclk_hz} * refclk_factor(pll.option) / 4;
     return static_cast<uint32_t>((input + hz / 2) / hz * khz);
 }
 
 uint32_t refclk_from_vco(const kavrel16_pll_t& pll) {
-    const auto [khz, hz] = ratio_of(pll.divider);
+    const auto [khz, hz] = _kavrel16_qsc_get_divisor_ratio(pll.divider);
     const uint64_t input = (pll.vco_khz + khz / 2) / khz * hz;
     return static_cast<uint32_t>(input * 4 / refclk_factor(pll.option));
 }
@@ -78,8 +78,9 @@ uint32_t refclk_from_vco(const kavrel16_pll_t& pll) {
 uint32_t distance(uint32_t a, uint32_t b) { return a > b ? a - b : b - a; }
 
 uint32_t nearest_divider(const kavrel16_pll_t& pll) {
-    return std::ranges::min(dividers, {},
-                            [&](uint32_t divider) { return distance(vco_with(pll, divider), pll.vco_khz); });
+    return std::ranges::min(dividers, {}, [&](uint32_t divider) {
+        return distance(kavrel16_qsc_INTERNAL_get_vco_from_refclk_div(pll, divider), pll.vco_khz);
+    });
 }
 
 bool is_vco(uint32_t khz) { return khz >= lowest_vco_khz && khz <= highest_vco_khz; }
@@ -132,15 +133,15 @@ int kavrel16_qsc_INTERNAL_resolve_pll_parameters(kavrel16_pll_t& pll) {
     if (checked && pll.divider != 0 && std::ranges::count(dividers, pll.divider) == 0) return bad_divider;
     if (checked && wanted_khz != 0 && !is_vco(wanted_khz)) return bad_vco;
 
-    pll.refclk_hz = pll.refclk != 0 ? refclk_in_hz(pll.refclk) : refclk_from_vco(pll);
+    pll.refclk_hz = pll.refclk != 0 ? _kavrel16_qsc_get_refclk_in_hz(pll.refclk) : refclk_from_vco(pll);
     if (pll.refclk_hz == 0) return bad_refclk;
     if (!checked) return 0;
 
-    if (wanted_khz == 0) pll.vco_khz = vco_with(pll, pll.divider);
+    if (wanted_khz == 0) pll.vco_khz = kavrel16_qsc_INTERNAL_get_vco_from_refclk_div(pll, pll.divider);
     const uint32_t nearest = nearest_divider(pll);
     if (pll.divider == 0) {
         pll.divider = nearest;
-        pll.vco_khz = vco_with(pll, nearest);
+        pll.vco_khz = kavrel16_qsc_INTERNAL_get_vco_from_refclk_div(pll, nearest);
     }
     if (!is_vco(pll.vco_khz) || (wanted_khz != 0 && distance(pll.vco_khz, wanted_khz) > vco_tolerance_khz))
         return bad_vco;

@@ -50,7 +50,7 @@ uint32_t kavrel16_refclk(uint32_t ref_clock) {
     return ref_clock == PHYHUB_REFCLK_125 ? KAVREL16_REFCLK_125 : KAVREL16_REFCLK_156P25;
 }
 
-void tx_hold_set(const lanes& on, bool hold) {
+void qscf16_pcs_pmd_tx_hold_set(const lanes& on, bool hold) {
     on.set({{pmd(0xD0C8, 6), hold}, {pmd(0xD0C8, 7), hold}, {pmd(0xD0D3, 10), hold}, {pmd(0xD0D3, 9), hold}});
 }
 
@@ -60,7 +60,7 @@ void prepare_speed(const phy& port, const phyhub_phy_inf_config_t& config, speed
     const bool shares_pll = is_10g && config.pll_multiplier == pll_of_25g;
     choice.lane.option6 = (config.modes & PHYHUB_MODE_LANE_OPTION) != 0;
     if (is_10g) speed_override_set(port, for_forced_speed, shares_pll);
-    tx_hold_set(port.on, shares_pll);
+    qscf16_pcs_pmd_tx_hold_set(port.on, shares_pll);
     if (!shares_pll) return;
 
     choice.multiplier = pll_of_25g;
@@ -118,7 +118,7 @@ phyhub_lane_map_t qscf16_core_lane_map_get(const phy& core) {
 
 void qscf16_firmware_start(const phy& core) {
     uc_reset_set(core.pmd, core.on, false);
-    uc_active_wait(core.pmd, core.on);
+    kavrel16_qsc_wait_uc_active(core.on);
     core.on.set(core.pmd.uc_hold, 1);
     kavrel16_qsc_init_kavrel16_qsc_info(core.on);
 }
@@ -160,7 +160,7 @@ void qscf16_core_init_pass2(const phy& core, const phyhub_core_init_config_t& co
     on.set(core.pmd.uc_hold, 0);
     lane_clock_set(core.pmd, on, config.lane_clock.enable != 0, config.lane_clock.value, config.lane_clock.flag);
     if (config.flags & PHYHUB_INIT_HIGH_SPEED) {
-        tx_hold_set(core.all_lanes().on, true);
+        qscf16_pcs_pmd_tx_hold_set(core.all_lanes().on, true);
         osr_mode_set(core.pmd, core.all_lanes().on, 0);
     }
     on.set(core.pmd.core_released, 0);
@@ -209,6 +209,16 @@ phyhub_phy_reset_t qscf16_phy_reset_get(const phy& port) {
     return {runs, runs};
 }
 
+void qscf16_phy_osr_mode_set(const phy& port, bool enable, uint32_t mode) {
+    kavrel16_pmd_osr_override_set(port.on, enable, mode);
+}
+
+uint32_t qscf16_phy_osr_mode_get(const phy& port) { return kavrel16_pmd_osr_override_get(port.on); }
+
+void qscf16_phy_rx_pcs_option2_set(const phy& port, uint32_t value) { port.on.set(reg::rx_option2, value); }
+
+uint32_t qscf16_phy_rx_pcs_option2_get(const phy& port) { return port.on.get(reg::rx_option2); }
+
 constexpr phyhub_driver_t make_driver() {
     phyhub_driver_t driver = qscf_generation_slots();
     driver.family = &qscf16;
@@ -221,12 +231,10 @@ constexpr phyhub_driver_t make_driver() {
     driver.phy_tx_option_set = qscf16_phy_tx_option_set;
     driver.phy_reset_set = qscf16_phy_reset_set;
     driver.phy_reset_get = qscf16_phy_reset_get;
-    driver.phy_osr_mode_set = [](const phy& port, bool enable, uint32_t mode) {
-        kavrel16_pmd_osr_override_set(port.on, enable, mode);
-    };
-    driver.phy_osr_mode_get = [](const phy& port) { return kavrel16_pmd_osr_override_get(port.on); };
-    driver.phy_rx_pcs_option2_set = [](const phy& port, uint32_t value) { port.on.set(reg::rx_option2, value); };
-    driver.phy_rx_pcs_option2_get = [](const phy& port) { return port.on.get(reg::rx_option2); };
+    driver.phy_osr_mode_set = qscf16_phy_osr_mode_set;
+    driver.phy_osr_mode_get = qscf16_phy_osr_mode_get;
+    driver.phy_rx_pcs_option2_set = qscf16_phy_rx_pcs_option2_set;
+    driver.phy_rx_pcs_option2_get = qscf16_phy_rx_pcs_option2_get;
     return driver;
 }
 
