@@ -147,6 +147,16 @@ TEST(QsceSpeeds, IdsThatNoRequestChoosesHaveTheirEntries) {
     }
 }
 
+TEST(QsceSpeeds, EverySpeedModeLeadsToAnIdWithAnEntry) {
+    const std::map<uint32_t, int> ids = {{0, 0},  {1, 53},  {10, 5},  {25, 24}, {36, 18},
+                                         {37, 0}, {40, 30}, {47, 39}, {48, 0}};
+    for (const auto& [mode, id] : ids) EXPECT_EQ(qsce_pcs_speed_table_index(mode), id) << mode;
+    for (uint32_t mode = 1; mode <= 47; ++mode) {
+        const uint8_t id = qsce_pcs_speed_table_index(mode);
+        EXPECT_EQ(qsce_speed_entry_of(id).id, id) << mode;
+    }
+}
+
 TEST_F(Qsce, AWrongPllOrOversamplingGivesNoLink) {
     // The PLL mode, the oversampling and the rate that they give the id of 10G, from 125 MHz.
     const uint16_t cases[][3] = {{16, 0, 10000}, {16, 1, 0}, {10, 0, 0}, {13, 0, 0}, {17, 0, 11000}};
@@ -399,6 +409,21 @@ TEST_F(Qsce, AbilitiesGoToTheirPagesAndBack) {
     }
 }
 
+TEST_F(Qsce, TheTwoClausesMayOfferDifferentThings) {
+    int status = 0;
+    const lanes on(access(1), status);
+    qsce_pcs_an_ability_set(on, {.cl37 = {.cl37_speeds = 1 << 21, .fec = 2, .keep_training = 1, .flags = 0xC0},
+                                 .cl73 = {.fec = 1, .flags = 0x40}});
+    EXPECT_EQ(tuple(pcs(0xC181), pcs(0xC183), pcs(0xC186), pcs(0xC061)), tuple(0x4D4, 0x6004, 0x140, 0x2000));
+    const auto [cl37, cl73] = qsce_pcs_an_ability_get(on);
+    EXPECT_EQ(tuple(cl37.cl37_speeds, cl37.fec, cl37.flags, cl73.fec, cl73.flags), tuple(1 << 21, 2, 0xC0, 1, 0x40));
+
+    const phyhub_autoneg_ability_t both = get(1, &Slot::phy_autoneg_ability_get);
+    EXPECT_EQ(tuple(both.cl37_speeds, both.fec, both.flags), tuple(1 << 20, 1, 0x40));
+    ASSERT_EQ(phyhub_phy_autoneg_ability_set(handle(1), {.cl37_speeds = 1 << 21}), 0);
+    EXPECT_EQ(pcs(0xC183), 0);
+}
+
 TEST_F(Qsce, PcsOptionsReadBack) {
     init.lane_map.rx = {0, 3, 2, 1};
     start(0x2, kr_10g);
@@ -461,6 +486,9 @@ TEST_F(Qsce, SingleFieldsOfTheSpeedCanBeOverridden) {
     for (const qsce_field field : {qsce_rx_field, qsce_tx_fec, qsce_all_credits})
         qsce_pcs_field_override_set({access(1), status}, field, 0xF);
     EXPECT_EQ(tuple(pcs(0xC137), pcs(0xC113), pcs(0xC060), pcs(0xC061)), tuple(0x78, 0x400, 0x1400, 0));
+    for (const qsce_field field : {qsce_rx_field, qsce_tx_fec})
+        qsce_pcs_speed_override_set({access(1), status}, 1, field, 9);
+    EXPECT_EQ(pcs(0x9282), 0x9100);
 }
 
 TEST_F(Qsce, AnalogValuesReadBack) {

@@ -77,7 +77,7 @@ struct micro_family {
     bool can_force_stop, held_lane_is_stopped;
 };
 
-constexpr uint32_t hasty_polls = 11; // the first of a wait follow each other at once
+constexpr uint32_t hasty_polls = 11; // those at the start of a wait, with no pause between them
 
 enum : uint8_t { uc_cmd_control = 1, uc_cmd_crc = 20 };
 

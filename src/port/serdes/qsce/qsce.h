@@ -34,7 +34,13 @@ void qsce_phy_interface_config_set(const phy& port, uint32_t flags, const phyhub
 phyhub_phy_inf_config_t qsce_phy_interface_config_get(const phy& port, uint32_t ref_clock);
 uint32_t qsce_oversampling(const lanes& on); // the whole part of the ratio
 
-// qsce_abilities.cpp
+// qsce_abilities.cpp. Each clause has its own pages, pause and FEC; the slots keep the two alike.
+struct qsce_an_ability_t {
+    phyhub_autoneg_ability_t cl37 = {}, cl73 = {};
+};
+void qsce_pcs_an_ability_set(const lanes& on, const qsce_an_ability_t& pages);
+qsce_an_ability_t qsce_pcs_an_ability_get(const lanes& on);
+qsce_an_ability_t qsce_pcs_an_remote_ability_get(const lanes& on);
 void qsce_phy_autoneg_ability_set(const phy& port, const phyhub_autoneg_ability_t& ability);
 phyhub_autoneg_ability_t qsce_phy_autoneg_ability_get(const phy& port);
 phyhub_autoneg_ability_t qsce_phy_autoneg_remote_ability_get(const phy& port);
@@ -66,5 +72,6 @@ enum qsce_field : uint32_t {
 void qsce_phy_pcs_userspeed_set(const phy& port, const phyhub_pcs_userspeed_t& request);
 void qsce_pcs_field_override_set(const lanes& on, uint32_t type, uint32_t value);
 void qsce_pcs_field_override_clear(const lanes& on, qsce_field type);
+void qsce_pcs_speed_override_set(const lanes& on, uint32_t set, uint32_t type, uint32_t value);
 
 }

@@ -33,13 +33,13 @@ constexpr bits partner_id_high = pcs(0xC192, 8, 0), partner_id_low = pcs(0xC193,
 
 constexpr uint32_t fec_able = 1, fec_requested = 3, fastest_sgmii = 2;
 constexpr uint32_t sgmii_flag = 0x20, first_next_speed = 1 << 0;
+constexpr uint32_t twin_speed = 1 << 20, second_twin = 1 << 21; // the slots read both as the first
 
 struct offer {
     uint32_t ability::*word;
     uint32_t speed;
     bits local;
     std::optional<bits> partner = {};
-    bool only_read = false;
 };
 
 constexpr auto cl73 = &ability::speeds, next = &ability::more_speeds, cl37 = &ability::cl37_speeds;
@@ -74,8 +74,8 @@ constexpr offer offers[] = {
     {cl37, 1 << 17,          pcs(cl37_first, 6),  pcs(0xC197, 2)},
     {cl37, 1 << 18,          pcs(cl37_first, 5),  pcs(0xC197, 1)},
     {cl37, 1 << 19,          pcs(cl37_first, 7),  pcs(0xC197, 3)},
-    {cl37, 1 << 20,          pcs(cl37_first, 10), pcs(0xC197, 4)},
-    {cl37, 1 << 20,          pcs(cl37_more, 2),   pcs(0xC197, 7),  true},
+    {cl37, twin_speed,       pcs(cl37_first, 10), pcs(0xC197, 4)},
+    {cl37, second_twin,      pcs(cl37_more, 2),   pcs(0xC197, 7)},
     {cl37, 1 << 22,          pcs(cl37_more, 7)},
     {cl37, 1 << 23,          pcs(cl37_more, 6),   pcs(0xC197, 6)},
 };
@@ -84,8 +84,7 @@ constexpr offer offers[] = {
 uint32_t speeds_in(uint16_t reg, const ability& offered) {
     uint32_t word = 0;
     for (const offer& row : offers) {
-        if (row.local.address == pcs(reg).address && !row.only_read && offered.*row.word & row.speed)
-            word |= row.local.mask();
+        if (row.local.address == pcs(reg).address && offered.*row.word & row.speed) word |= row.local.mask();
     }
     return word;
 }
@@ -103,24 +102,44 @@ uint32_t flag_of_mode(uint32_t mode) {
     }
 }
 
-// All but the speeds and the pause.
-ability options_of(const lanes& on, const page_fields& page, uint32_t mode) {
-    const bool requested = on.get(page.cl37_fec) && on.get(page.cl73_fec) != fec_able;
-    ability offered = {.fec = requested ? PHYHUB_AN_FEC_BASE_R : PHYHUB_AN_FEC_ABLE,
-                       .keep_training = on.get(page.keep_training),
-                       .high_flag = on.get(page.high_flag),
-                       .flags = flag_of_mode(mode)};
-    if (offered.flags & sgmii_flag) offered.sgmii_speed = std::min(on.get(page.sgmii_speed), fastest_sgmii);
-    return offered;
+// All but the speeds.
+qsce_an_ability_t options_of(const lanes& on, const page_fields& page) {
+    const uint32_t fec = on.get(page.cl73_fec);
+    return {.cl37 = {.fec = on.get(page.cl37_fec) ? PHYHUB_AN_FEC_BASE_R : PHYHUB_AN_FEC_ABLE,
+                     .keep_training = on.get(page.keep_training),
+                     .high_flag = on.get(page.high_flag),
+                     .flags = on.get(page.cl37_pause) << PHYHUB_AN_PAUSE_SHIFT,
+                     .sgmii_speed = on.get(page.sgmii_speed)},
+            .cl73 = {.fec = fec == fec_requested ? PHYHUB_AN_FEC_BASE_R : fec & PHYHUB_AN_FEC_ABLE,
+                     .flags = on.get(page.cl73_pause) << PHYHUB_AN_PAUSE_SHIFT}};
+}
+
+void speed_add(qsce_an_ability_t& pages, const offer& row) {
+    ability& clause = row.word == cl37 ? pages.cl37 : pages.cl73;
+    clause.*row.word |= row.speed;
 }
 
 // Where the two clauses differ: asymmetric before symmetric before both.
-uint32_t local_pause(const lanes& on) {
-    const uint32_t first = on.get(local.cl37_pause), second = on.get(local.cl73_pause);
-    for (const uint32_t code : {2U, 1U, 3U}) {
-        if (first == code || second == code) return code;
+uint32_t local_pause(const qsce_an_ability_t& pages) {
+    for (const uint32_t pause : {PHYHUB_AN_ASYMMETRIC_PAUSE, PHYHUB_AN_PAUSE}) {
+        if (pages.cl37.flags == pause || pages.cl73.flags == pause) return pause;
     }
-    return 0;
+    return pages.cl37.flags | pages.cl73.flags;
+}
+
+uint32_t sgmii_speed_of(const ability& offered) {
+    return offered.flags & sgmii_flag ? std::min(offered.sgmii_speed, fastest_sgmii) : 0;
+}
+
+ability merged(const qsce_an_ability_t& pages, uint32_t mode, uint32_t pause) {
+    ability offered = pages.cl37;
+    offered.speeds = pages.cl73.speeds;
+    offered.more_speeds = pages.cl73.more_speeds;
+    if (offered.cl37_speeds & second_twin) offered.cl37_speeds = (offered.cl37_speeds & ~second_twin) | twin_speed;
+    if (pages.cl73.fec == PHYHUB_AN_FEC_ABLE) offered.fec = PHYHUB_AN_FEC_ABLE;
+    offered.flags = flag_of_mode(mode) | pause;
+    offered.sgmii_speed = sgmii_speed_of(offered);
+    return offered;
 }
 
 bool partner_is_known(const lanes& on) {
@@ -135,8 +154,7 @@ void cl37_pages_set(const lanes& on, const ability& offered) {
     on.set(no_cl37_speeds, first | more ? 0 : 3);
     on.modify(pcs(cl37_base), usual_base, usual_base);
     on.set_together(
-        {{local.cl37_pause, offered.flags >> PHYHUB_AN_PAUSE_SHIFT},
-         {local.sgmii_speed, offered.flags & sgmii_flag ? std::min(offered.sgmii_speed, fastest_sgmii) : 0}});
+        {{local.cl37_pause, offered.flags >> PHYHUB_AN_PAUSE_SHIFT}, {local.sgmii_speed, offered.sgmii_speed}});
     on.set(pcs(0xC182, 11, 0), 0x015);
     on.set(pcs(cl37_first), first);
     on.set_together({{pcs(cl37_more, 12, 0), more},
@@ -159,37 +177,49 @@ void cl73_pages_set(const lanes& on, const ability& offered) {
 
 }
 
-void qsce_phy_autoneg_ability_set(const phy& port, const ability& offered) {
-    const lanes on = port.first_lane().on;
-    cl37_pages_set(on, offered);
-    cl73_pages_set(on, offered);
-    qsce_pcs_field_override_set(on, offered.keep_training & 1 ? qsce_all_fields : qsce_training, 0);
+void qsce_pcs_an_ability_set(const lanes& on, const qsce_an_ability_t& pages) {
+    cl37_pages_set(on, pages.cl37);
+    cl73_pages_set(on, pages.cl73);
+    qsce_pcs_field_override_set(on, pages.cl73.keep_training & 1 ? qsce_all_fields : qsce_training, 0);
+}
+
+qsce_an_ability_t qsce_pcs_an_ability_get(const lanes& on) {
+    qsce_an_ability_t pages = options_of(on, local);
+    for (const offer& row : offers) {
+        if (on.get(row.local)) speed_add(pages, row);
+    }
+    return pages;
+}
+
+qsce_an_ability_t qsce_pcs_an_remote_ability_get(const lanes& on) {
+    qsce_an_ability_t pages = options_of(on, partner);
+    for (const offer& row : offers) {
+        if (row.partner && on.get(*row.partner)) speed_add(pages, row);
+    }
+    if (partner_is_known(on)) pages.cl73.more_speeds |= first_next_speed;
+    return pages;
+}
+
+void qsce_phy_autoneg_ability_set(const phy& port, const ability& wanted) {
+    ability offered = wanted;
+    offered.cl37_speeds &= ~second_twin;
+    offered.sgmii_speed = sgmii_speed_of(wanted);
+    qsce_pcs_an_ability_set(port.first_lane().on, {offered, offered});
 }
 
 ability qsce_phy_autoneg_ability_get(const phy& port) {
     const lanes on = port.first_lane().on;
-    ability offered = options_of(on, local, qsce_pcs_an_get(on).mode);
-    for (const offer& row : offers) {
-        if (on.get(row.local)) offered.*row.word |= row.speed;
-    }
-    offered.flags |= local_pause(on) << PHYHUB_AN_PAUSE_SHIFT;
-    return offered;
+    const qsce_an_ability_t pages = qsce_pcs_an_ability_get(on);
+    return merged(pages, qsce_pcs_an_get(on).mode, local_pause(pages));
 }
 
 ability qsce_phy_autoneg_remote_ability_get(const phy& port) {
     const lanes on = port.first_lane().on;
+    qsce_an_ability_t pages = qsce_pcs_an_remote_ability_get(on);
     const uint32_t mode = qsce_pcs_an_get(on).mode;
     const bool has_next_pages = mode == PHYHUB_AN_CL73_NEXT_PAGES;
-
-    ability offered = options_of(on, partner, mode);
-    for (const offer& row : offers) {
-        if (row.partner && on.get(*row.partner)) offered.*row.word |= row.speed;
-    }
-    if (partner_is_known(on)) offered.more_speeds |= first_next_speed;
-    if (!has_next_pages) offered.more_speeds = 0;
-    const bits pause = mode == PHYHUB_AN_CL73 || has_next_pages ? partner.cl73_pause : partner.cl37_pause;
-    offered.flags |= on.get(pause) << PHYHUB_AN_PAUSE_SHIFT;
-    return offered;
+    if (!has_next_pages) pages.cl73.more_speeds = 0;
+    return merged(pages, mode, mode == PHYHUB_AN_CL73 || has_next_pages ? pages.cl73.flags : pages.cl37.flags);
 }
 
 }

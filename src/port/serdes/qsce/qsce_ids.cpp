@@ -51,9 +51,20 @@ constexpr qsce_speed_entry_t entries[] = {
     {x1_1g,     8, {qsce_pll_66, qsce_pll_82p5}, false, false},
     {x1_2g5,    3, {qsce_pll_66, qsce_pll_82p5}, false, false},
 };
+
+constexpr uint8_t ids_by_mode[] = {
+    none,      x1_10m,    x1_100m,   x1_1g,     x1_2g5,    slow_10m,  slow_100m, slow_1g,
+    slow_2g5,  slow_5g,   kx_1g,     x1_5g,     kr_10g,    xfi_11g,   slow_10m,  kx4_10g,
+    slow_10m,  x4_13g,    x4_15g,    x4_16g,    cx4_20g,   x4_20g,    cx4_21g,   kr4_25g45,
+    x4_31g5,   kr4_31g5,  x4_40g,    kr4_42g,   kr4_40g,   kr4_42g,   x2_10g,    slow_10m,
+    rxaui_10g, slow_10m,  x2_10g,    x4_10g5,   x2_10g5,   none,      x2_13g,    x2_15g75,
+    kr2_20g,   kr2_21g,   x2_20g,    none,      gang_100g, gang_106g, gang_120g, gang_127g,
+};
 // clang-format on
 
 }
+
+uint8_t qsce_pcs_speed_table_index(uint32_t mode) { return ids_by_mode[mode < std::size(ids_by_mode) ? mode : 0]; }
 
 const qsce_speed_entry_t& qsce_speed_entry_of(uint8_t id) {
     const qsce_speed_entry_t* const found = std::ranges::find(entries, id, &qsce_speed_entry_t::id);

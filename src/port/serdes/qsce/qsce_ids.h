@@ -23,6 +23,8 @@ enum : uint8_t {
 }
 // clang-format on
 
+uint8_t qsce_pcs_speed_table_index(uint32_t mode); // the id of a speed mode, 1 to 47; none for others
+
 struct qsce_speed_entry_t {
     uint8_t id, osr_mode;
     uint8_t pll_mode[2]; // by reference clock

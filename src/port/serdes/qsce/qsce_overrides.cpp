@@ -55,18 +55,6 @@ const field_override* override_of(const lanes& on, uint32_t type) {
     return nullptr;
 }
 
-// A set stands in for the speed id that it names. It has no enables to clear.
-void qsce_pcs_speed_override_set(const lanes& on, uint32_t set, uint32_t type, uint32_t value) {
-    bits field = id_in_set;
-    if (type != qsce_speed_id && type != qsce_all_fields) {
-        const field_override* const row = override_of(on, type);
-        if (!row) return;
-        field = row->in_set;
-    }
-    field.address += set * set_size;
-    if (set < set_count) on.set(field, value);
-}
-
 }
 
 void qsce_pcs_field_override_set(const lanes& on, uint32_t type, uint32_t value) {
@@ -82,6 +70,18 @@ void qsce_pcs_field_override_set(const lanes& on, uint32_t type, uint32_t value)
 
 void qsce_pcs_field_override_clear(const lanes& on, qsce_field type) {
     if (const field_override* const row = override_of(on, type)) on.set(row->enable, 0);
+}
+
+// A set stands in for the speed id that it names. It has no enables to clear.
+void qsce_pcs_speed_override_set(const lanes& on, uint32_t set, uint32_t type, uint32_t value) {
+    bits field = id_in_set;
+    if (type != qsce_speed_id && type != qsce_all_fields) {
+        const field_override* const row = override_of(on, type);
+        if (!row) return;
+        field = row->in_set;
+    }
+    field.address += set * set_size;
+    if (set < set_count) on.set(field, value);
 }
 
 void qsce_phy_pcs_userspeed_set(const phy& port, const phyhub_pcs_userspeed_t& request) {
