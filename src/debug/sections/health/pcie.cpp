@@ -12,7 +12,7 @@ constexpr uint32_t functions = 2;
 // Registers of the selected function.
 constexpr uint32_t identity = 0x00, status_command = 0x04, device_status = 0xB4, link_status = 0xBC;
 constexpr uint32_t corr_err_status = 0x110, link_capability = 0x4DC;
-constexpr uint32_t tl_control_1 = 0x804, tl_strlstat_5 = 0x814, tl_rst_ctrl = 0x868;
+constexpr uint32_t tl_control_1 = 0x804, tl_ctrlstat_5 = 0x814, tl_rst_ctrl = 0x868;
 constexpr uint32_t dlattn_vec = 0x1040, dl_status = 0x1048, recovery_hist_0 = 0x1CE0, recovery_hist_1 = 0x1CE4;
 
 // A function that isn't there reads the same everywhere.
@@ -61,8 +61,8 @@ void check_function(findings& found, uint32_t f) {
         if (const reg capability = host_reg(link_capability); capability(0, 3) != 3)
             found.error("PCI link cap %s\n", details(capability, "link_capability_ip_blk"));
     }
-    if (const reg r = host_reg(tl_strlstat_5); r.all & ~harmless_tl_bits)
-        found.error("PF%u PCI uncorrectable error %s\n", f, details(r, "tl_strlstat_5"));
+    if (const reg r = host_reg(tl_ctrlstat_5); r.all & ~harmless_tl_bits)
+        found.error("PF%u PCI uncorrectable error %s\n", f, details(r, "tl_ctrlstat_5"));
     if (const reg r = host_reg(dlattn_vec); r.all)
         found.error("PF%u PCI correctable error %s\n", f, details(r, "dlattn_vec"));
     if (const reg r = host_reg(corr_err_status); r.all & ~advisory)
