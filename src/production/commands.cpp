@@ -6,9 +6,8 @@
 #include "host/host.h"
 #include "nvram/items.h"
 #include "nvram/vpd.h"
-#include "registers/tables.h"
+#include "registers/registers.h"
 #include "shell/words.h"
-#include <algorithm>
 #include <cstring>
 #include <fcntl.h>
 #include <spawn.h>
@@ -16,21 +15,6 @@
 #include <unistd.h>
 
 namespace {
-
-using registers::pooled;
-
-// The first window of the name, and where it ends: some blocks have rows beyond it, which are another's.
-const regdec_window_t* find_window(std::string_view name, uint32_t& end) {
-    const std::span all(registers::windows, registers::window_count);
-    const auto found = std::ranges::find_if(all, [&](const regdec_window_t& window) {
-        return window.kind == window_kind::window &&
-               formats::upper_case(pooled(registers::blocks[window.block].name)) == name;
-    });
-    if (found == all.end()) return nullptr;
-
-    end = found + 1 == all.end() ? UINT32_MAX : found[1].start;
-    return &*found;
-}
 
 // An array of the chip under test. After the first access that fails, all read as 0.
 class memory {
@@ -79,19 +63,17 @@ std::string march(memory& array) {
 // Name, address and size of each: the bits of a register that can be read and written, the words of an array.
 int tcl_al_block_rows_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     if (argc != 3) return shell::fail_args(interp, "_regtest::rows block registers|arrays");
-    uint32_t end;
-    const regdec_window_t* const window = find_window(formats::upper_case(shell::view(argv[1])), end);
-    if (!window) return shell::fail(interp, format("unknown block \"%s\"", Tcl_GetString(argv[1])));
+    const auto rows = registers::rows_in_window(shell::view(argv[1]));
+    if (!rows) return shell::fail(interp, format("unknown block \"%s\"", Tcl_GetString(argv[1])));
 
-    const regdec_block_t& block = registers::blocks[window->block];
     const bool arrays = shell::view(argv[2]) == "arrays";
     Tcl_Obj* const list = Tcl_NewListObj(0, nullptr);
-    for (const regdec_reg_t& row : std::span(registers::rows + block.rows, block.register_count + block.array_count)) {
-        const bool wanted = arrays ? row.elements > 0 : row.elements == 0 && std::strcmp(pooled(row.access), "RW") == 0;
-        if (!wanted || row.address < window->start || row.address >= end) continue;
+    for (const registers::listed_row& row : *rows) {
+        const bool wanted = arrays ? row.words > 0 : row.access == "RW";
+        if (!wanted) continue;
 
-        const uint32_t size = arrays ? std::min(row.elements, (end - row.address) / 4) : row.width;
-        for (Tcl_Obj* const word : {shell::text(pooled(row.name)), shell::hex(row.address), Tcl_NewWideIntObj(size)})
+        const uint32_t size = arrays ? row.words : row.width;
+        for (Tcl_Obj* const word : {shell::text(row.name), shell::hex(row.address), Tcl_NewWideIntObj(size)})
             Tcl_ListObjAppendElement(nullptr, list, word);
     }
     return shell::answer(interp, list);

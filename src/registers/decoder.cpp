@@ -9,16 +9,35 @@ using namespace registers;
 
 namespace {
 
+constexpr size_t field_column = 40; // a field's description and name are filled to this length
+
 // Text that stops at the buffer's end.
 class text_buffer {
 public:
     void clear() { size_ = 0; }
     size_t size() const { return size_; }
-    text_buffer& add(std::string_view text);
-    text_buffer& add_hex(uint32_t number, int digits = 1); // at least so many
-    text_buffer& add_decimal(int64_t number);
-    text_buffer& fill_to(size_t size);
-    std::string_view close();
+
+    text_buffer& add(std::string_view text) {
+        size_ += text.copy(chars_ + size_, REGDEC_TEXT_SIZE - 1 - size_);
+        return *this;
+    }
+    text_buffer& add_hex(uint32_t number, int least_digits = 1) {
+        char text[8];
+        const int digits = std::max(least_digits, static_cast<int>(std::bit_width(number) + 3) / 4);
+        for (int i = digits; i-- > 0; number >>= 4) text[i] = "0123456789abcdef"[number & 15];
+        return add({text, static_cast<size_t>(digits)});
+    }
+    text_buffer& add_decimal(int64_t number) {
+        char text[20];
+        return add({text, std::to_chars(text, std::end(text), number).ptr});
+    }
+    void fill_to(size_t size) {
+        while (size_ < std::min(size, REGDEC_TEXT_SIZE - 1)) chars_[size_++] = ' ';
+    }
+    std::string_view close() {
+        chars_[size_] = '\0';
+        return {chars_, size_};
+    }
 
 private:
     char chars_[REGDEC_TEXT_SIZE];
@@ -83,9 +102,9 @@ void add_field(const regdec_block_t& block, const regdec_field_t& field, uint32_
     const size_t start = regdec_text_buf.size();
     regdec_text_buf.add(pooled(field.text)).add("\n      ").add(pooled(field.name));
     regdec_text_buf.add(" (").add_decimal(field.high).add(":").add_decimal(field.low).add(") :");
-    if (!block.config_space) regdec_text_buf.fill_to(start + 40);
+    if (!block.config_space) regdec_text_buf.fill_to(start + field_column);
 
-    const uint32_t bits = (value >> field.low) & (0xffffffff >> (31 - field.high + field.low));
+    const uint32_t bits = (value & mask_of(field.high, field.low)) >> field.low;
     const int64_t number = block.unsigned_fields ? int64_t{bits} : static_cast<int32_t>(bits);
     regdec_text_buf.add(" 0x").add_hex(bits).add(" (").add_decimal(number).add(" decimal)");
 }
@@ -128,33 +147,6 @@ void regdec_decode_block(const regdec_block_t& block, uint32_t address, uint32_t
     } else {
         add_register(block, *row, value);
     }
-}
-
-text_buffer& text_buffer::add(std::string_view text) {
-    size_ += text.copy(chars_ + size_, REGDEC_TEXT_SIZE - 1 - size_);
-    return *this;
-}
-
-text_buffer& text_buffer::add_hex(uint32_t number, int digits) {
-    char text[8];
-    digits = std::max(digits, static_cast<int>(std::bit_width(number) + 3) / 4);
-    for (int i = digits; i-- > 0; number >>= 4) text[i] = "0123456789abcdef"[number & 15];
-    return add({text, static_cast<size_t>(digits)});
-}
-
-text_buffer& text_buffer::add_decimal(int64_t number) {
-    char text[20];
-    return add({text, std::to_chars(text, std::end(text), number).ptr});
-}
-
-text_buffer& text_buffer::fill_to(size_t size) {
-    while (size_ < std::min(size, REGDEC_TEXT_SIZE - 1)) chars_[size_++] = ' ';
-    return *this;
-}
-
-std::string_view text_buffer::close() {
-    chars_[size_] = '\0';
-    return {chars_, size_};
 }
 
 }

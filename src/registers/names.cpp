@@ -1,36 +1,30 @@
+#include "formats/text.h"
 #include "registers/registers.h"
 #include "registers/tables.h"
+#include "shell/tcl.h"
 #include <algorithm>
-#include <charconv>
 #include <span>
 #include <string>
-#include <tcl.h>
 
 using namespace registers;
 
 namespace {
 
-Tcl_Obj* hex_text(uint32_t number) {
-    char text[10] = "0x";
-    const char* const end = std::to_chars(text + 2, std::end(text), number, 16).ptr;
-    return Tcl_NewStringObj(text, static_cast<int>(end - text));
-}
-
 void set_elements(Tcl_Interp* interp, std::span<const regmap_entry_t> entries) {
     for (const regmap_entry_t& entry : entries) {
-        Tcl_SetVar2Ex(interp, pooled(entry.array), pooled(entry.name), hex_text(entry.address), TCL_GLOBAL_ONLY);
+        Tcl_SetVar2Ex(interp, pooled(entry.array), pooled(entry.name), shell::hex(entry.address), TCL_GLOBAL_ONLY);
     }
 }
 
 // Both the mask and the single bit stand where the field lies in the register.
 void set_constant(Tcl_Interp* interp, const field_constant& field) {
     const std::string name = pooled(field.name);
-    const uint32_t mask = (0xffffffff >> (31 - field.high + field.low)) << field.low;
+    const uint32_t mask = mask_of(field.high, field.low);
     if (field.high == field.low) {
-        Tcl_SetVar2Ex(interp, name.c_str(), nullptr, hex_text(mask), TCL_GLOBAL_ONLY);
+        Tcl_SetVar2Ex(interp, name.c_str(), nullptr, shell::hex(mask), TCL_GLOBAL_ONLY);
         return;
     }
-    Tcl_SetVar2Ex(interp, (name + "_MASK").c_str(), nullptr, hex_text(mask), TCL_GLOBAL_ONLY);
+    Tcl_SetVar2Ex(interp, (name + "_MASK").c_str(), nullptr, shell::hex(mask), TCL_GLOBAL_ONLY);
     Tcl_SetVar2Ex(interp, (name + "_SFT").c_str(), nullptr, Tcl_NewIntObj(field.low), TCL_GLOBAL_ONLY);
 }
 
@@ -54,4 +48,22 @@ bool registers::set_field_constants(Tcl_Interp* interp, std::string_view script)
         set_constant(interp, field);
     }
     return true;
+}
+
+std::optional<std::vector<listed_row>> registers::rows_in_window(std::string_view block_name) {
+    const std::span all(windows, window_count);
+    const auto window = std::ranges::find_if(all, [&](const regdec_window_t& w) {
+        return w.kind == window_kind::window && formats::same_letters(pooled(blocks[w.block].name), block_name);
+    });
+    if (window == all.end()) return std::nullopt;
+
+    const uint32_t end = window + 1 == all.end() ? UINT32_MAX : window[1].start;
+    const regdec_block_t& block = blocks[window->block];
+    std::vector<listed_row> list;
+    for (const regdec_reg_t& row : std::span(rows + block.rows, block.register_count + block.array_count)) {
+        if (row.address < window->start || row.address >= end) continue;
+        const uint32_t words = std::min(row.elements, (end - row.address) / 4);
+        list.push_back({pooled(row.name), pooled(row.access), row.address, row.width, words});
+    }
+    return list;
 }

@@ -2,7 +2,9 @@
 #pragma once
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <string_view>
+#include <vector>
 
 struct Tcl_Interp;
 
@@ -23,5 +25,14 @@ namespace registers {
 
 // Sets the global masks and shifts that a script such as avs_creg.tcl stands for; false: not such a script.
 bool set_field_constants(Tcl_Interp* interp, std::string_view script);
+
+struct listed_row {
+    std::string_view name, access;
+    uint32_t address, width;
+    uint32_t words; // of an array, as far as the window goes; 0: a register
+};
+
+// The registers, then the arrays, in a block's first window: rows beyond it are another's. Nothing: no such block.
+std::optional<std::vector<listed_row>> rows_in_window(std::string_view block_name);
 
 }

@@ -47,6 +47,8 @@ struct regmap_entry_t {
 
 namespace registers {
 
+constexpr uint32_t mask_of(uint8_t high, uint8_t low) { return 0xffffffff >> (31 - high) >> low << low; }
+
 struct field_constant {
     uint32_t name;
     uint8_t high, low;
