@@ -1,5 +1,5 @@
 # Writes files into a C++ source, so that the program carries them.
-#   tclsh embed.tcl library OUTPUT FOLDER    every file under FOLDER, by name
+#   tclsh embed.tcl library OUTPUT FOLDER    the scripts, messages, encodings and images under FOLDER, by name
 #   tclsh embed.tcl microcode OUTPUT FOLDER  likewise
 #   tclsh embed.tcl scripts OUTPUT ORDER     the files that ORDER names, in its order: under its folder, or made by
 #                                            the build beside OUTPUT; a name without a file stands for data that the
@@ -39,6 +39,7 @@ if {[file isdirectory $from]} {
     set names [lmap path [files $from] { string range $path [string length $from]+1 end }]
     foreach name [lsort $names] { append rows [row $name [bytes $from/$name]] }
 } else {
+    set named {}
     foreach path [files [file dirname $from]] { set paths([file tail $path]) $path }
     foreach line [split [bytes $from] \n] {
         set name [string trim [regsub {#.*} $line {}]]

@@ -4,7 +4,6 @@
 #   decode.tcl                              a line for each block: rows, kinds, fields; then what is wrong
 #   decode.tcl ADDRESS VALUE                the decoded text
 #   decode.tcl -xlmac INDEX FIRST SECOND    the same for the Ethernet MAC: register index, and the two words read
-#   decode.tcl -cases FILE                  compares each case: the arguments as above, then the text with \n for line breaks
 #   decode.tcl -rows BLOCK                  the block's rows, flat
 
 source -encoding utf-8 [file join [file dirname [file normalize [info script]]] tables.tcl]
@@ -97,51 +96,59 @@ namespace eval registers {
         return [string range $text 0 8190]
     }
 
-    proc report {} {
-        variable rows; variable scripts; variable used; variable indexed
-        set faults {}; array set sum {rows 0 reg 0 bits 0 conf 0 words 0 fields 0 described 0 worded 0}
-        puts [format "%-28s %6s %6s %6s %6s %7s  %s" block rows reg bits words fields "texts given: rows, fields"]
-        foreach block [lsort [array names rows]] {
-            array set n {reg 0 bits 0 conf 0 words 0 fields 0 described 0 worded 0}
-            set end -1; set names {}; set step [expr {$block in $indexed ? 1 : 4}]
-            foreach row $rows($block) {
-                lassign $row address kind name access width count text fields
-                incr n($kind); incr n(fields) [llength $fields]; incr n(described) [llength $text]
-                if {$address % $step} { lappend faults "$block $name: address $address" }
-                if {[dict exists $names $name]} { lappend faults "$block $name: named twice" }
-                dict set names $name 1
-                if {$address < $end && $kind eq "words"} { lappend faults "$block $name: overlaps [format 0x%x $address]" }
-                if {[info exists at($address)] && $at($address) eq $block && $kind ne "words"} { lappend faults "$block $name: address taken" }
-                set at($address) $block
-                set end [expr {$address + $step * max($count, 1)}]
-                set bits 0
-                foreach field $fields {
-                    lassign $field high low field words
-                    if {$words ne ""} { incr n(worded) }
-                    set mask [expr {((1 << ($high - $low + 1)) - 1) << $low}]
-                    if {$high > 31 || $low > $high || $bits & $mask} { lappend faults "$block $name: field $field $high:$low" }
-                    set bits [expr {$bits | $mask}]
-                }
-            }
-            puts [format "%-28s %6d %6d %6d %6d %7d  %d %d" $block [llength $rows($block)] $n(reg) [expr {$n(bits) + $n(conf)}] $n(words) $n(fields) $n(described) $n(worded)]
-            incr sum(rows) [llength $rows($block)]
-            foreach key {reg bits conf words fields described worded} { incr sum($key) $n($key) }
+    # A register may lie inside an array, and then wins; two of a kind may not overlap.
+    proc row_faults {block} {
+        variable rows; variable indexed
+        set faults {}; set names {}; set ends {words 0 single 0}
+        set step [expr {$block in $indexed ? 1 : 4}]
+        foreach row $rows($block) {
+            lassign $row address kind name access width count text fields
+            if {$kind ne "words"} { set kind single }
+            set found [field_faults $fields]
+            if {$address % $step} { lappend found "address [format 0x%x $address]" }
+            if {$address < [dict get $ends $kind]} { lappend found "overlaps at [format 0x%x $address]" }
+            if {[dict exists $names $name]} { lappend found "named twice" }
+            dict set names $name 1
+            dict set ends $kind [expr {$address + $step * ($count ? $count : 1)}]
+            foreach fault $found { lappend faults "$block $name: $fault" }
         }
-        puts [format "%-28s %6d %6d %6d %6d %7d  %d %d" "[array size rows] blocks" $sum(rows) $sum(reg) [expr {$sum(bits) + $sum(conf)}] $sum(words) $sum(fields) $sum(described) $sum(worded)]
-        foreach table [lsort [array names scripts]] { if {![info exists used($table)]} { lappend faults "table $table: not used" } }
-        foreach fault $faults { puts "FAULT $fault" }
-        return [llength $faults]
+        return $faults
+    }
+    proc field_faults {fields} {
+        set faults {}; set taken 0
+        foreach field $fields {
+            lassign $field high low name
+            set mask [expr {(2 << $high) - (1 << $low)}]
+            if {$high > 31 || $low > $high || $taken & $mask} { lappend faults "field $name $high:$low" }
+            set taken [expr {$taken | $mask}]
+        }
+        return $faults
+    }
+    proc faults {} {
+        variable rows; variable scripts; variable used
+        set faults [concat {*}[lmap block [lsort [array names rows]] { row_faults $block }]]
+        foreach table [lsort [array names scripts]] {
+            if {![info exists used($table)]} { lappend faults "table $table: not used" }
+        }
+        return $faults
     }
 
-    proc cases {file} {
-        set passed 0; set failed 0
-        foreach line [split [read_text $file] \n] {
-            if {![regexp {^((?:-xlmac 0x\w+ )?0x\w+ 0x\w+) (.*)$} $line -> arguments text]} continue
-            set got [string map {\n \\n} [decode {*}$arguments]]
-            if {$got eq $text} { incr passed } else { incr failed; puts "$arguments\n  wanted $text\n  got    $got" }
+    proc count_line {title list} {
+        array set n {reg 0 bits 0 conf 0 words 0 fields 0}
+        foreach row $list { incr n([lindex $row 1]); incr n(fields) [llength [lindex $row end]] }
+        format "%-28s %6d %6d %6d %6d %7d" $title [llength $list] $n(reg) [expr {$n(bits) + $n(conf)}] $n(words) $n(fields)
+    }
+    proc report {} {
+        variable rows
+        puts [format "%-28s %6s %6s %6s %6s %7s" block rows reg bits words fields]
+        foreach block [lsort [array names rows]] {
+            puts [count_line $block $rows($block)]
+            lappend all {*}$rows($block)
         }
-        puts "$passed passed, $failed failed"
-        return $failed
+        puts [count_line "[array size rows] blocks" $all]
+        set faults [faults]
+        foreach fault $faults { puts "FAULT $fault" }
+        return [llength $faults]
     }
 }
 
@@ -149,7 +156,6 @@ registers::load
 if {[info exists argv0] && [file normalize $argv0] eq [file normalize [info script]]} {
     switch -- [lindex $argv 0] {
         ""      { exit [expr {[registers::report] > 0}] }
-        -cases  { exit [expr {[registers::cases [lindex $argv 1]] > 0}] }
         -rows   { foreach row $registers::rows([lindex $argv 1]) { puts $row } }
         default { puts -nonewline [registers::decode {*}$argv] }
     }

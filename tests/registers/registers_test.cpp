@@ -1,4 +1,3 @@
-#include <filesystem>
 #include <memory>
 #include <span>
 #include <string>
@@ -119,11 +118,11 @@ TEST(registers, cut_a_text_that_is_too_long) {
     EXPECT_EQ(text.data()[text.size()], '\0');
 }
 
-// The tables have a decoder of their own, in Tcl: both must agree, whatever the register.
-TEST(registers, print_as_the_tables_say) {
+// The tables have a checker, which must find nothing, and a decoder of their own, with which the program must agree.
+TEST(registers, print_as_their_sound_tables_say) {
     interpreter interp = make_interpreter();
-    std::filesystem::path tables = "registers/decode.tcl";
-    ASSERT_EQ(Tcl_EvalFile(interp.get(), tables.c_str()), TCL_OK) << Tcl_GetStringResult(interp.get());
+    ASSERT_EQ(Tcl_EvalFile(interp.get(), "registers/decode.tcl"), TCL_OK) << Tcl_GetStringResult(interp.get());
+    EXPECT_EQ(evaluate(interp, "registers::faults"), "");
 
     std::string addresses = evaluate(interp, R"(
         set n 0
@@ -149,17 +148,12 @@ TEST(registers, have_names_in_scripts) {
     regmap_init_blk_arrays(interp.get());
 
     const std::pair<const char*, const char*> values[] = {
-        {"GRC(chip_num)", "0x260048"},
-        {"PXP(pcie_ep)", "0x0"},
-        {"PXP(pcie_ep_UNUSED)", "0x1fff"},
-        {"TDI(ring_rl_counter_data_UNUSED)", "0x10b40f"},
-        {"RXP(gparse_regs_UNUSED)", "0x21f1ff"},
-        {"CAG(cag_flush)", "0x30d080"},
-        {"LED(port_mode)", "0x6300000"},
-        {"XLMAC(ctrl_UNUSED)", "0x7"},
-        {"CPU_RODOD(nvram_UNUSED)", "0xc0ffffff"},
-        {"RODOD(delay_tmr1)", "0x30400a8"},
-        {"PCIE(function1)", "0x2000"},
+        {"GRC(chip_num)", "0x260048"},           {"PXP(pcie_ep)", "0x0"},
+        {"PXP(pcie_ep_UNUSED)", "0x1fff"},       {"TDI(ring_rl_counter_data_UNUSED)", "0x10b40f"},
+        {"RXP(gparse_regs_UNUSED)", "0x21f1ff"}, {"GRCPF(kong_root_comm)", "0xc00"},
+        {"CAG(cag_flush)", "0x30d080"},          {"LED(port_mode)", "0x6300000"},
+        {"XLMAC(ctrl_UNUSED)", "0x7"},           {"CPU_RODOD(nvram_UNUSED)", "0xc0ffffff"},
+        {"RODOD(delay_tmr1)", "0x30400a8"},      {"PCIE(function1)", "0x2000"},
         {"PCIE(unused_ob_ip_blk800)", "0x86c"},
     };
     for (auto [name, value] : values) EXPECT_EQ(evaluate(interp, std::string("set ::") + name), value) << name;
