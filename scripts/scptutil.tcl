@@ -144,6 +144,7 @@ proc ts_open {path access} { open [file join . $path] $access }
 
 # Runs SCRIPT with each physical function selected in turn.
 proc ts_on_each_device {script} {
+    if {$::current(TOTAL_DEV) eq "NONE"} { error "the devices are known only while one is selected on PCI" }
     set selected $::current(DEV)
     try {
         for {set number 1} {$number <= $::current(TOTAL_DEV)} {incr number} {
