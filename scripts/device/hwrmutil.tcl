@@ -33,8 +33,13 @@ namespace eval _hwrm2util {
         # Nothing of an earlier, longer request may stay in the window.
         set request [list [expr {$type | 0xffff << 16}] [expr {$sequence | 0xffff << 16}] $address 0 {*}$body]
         lappend request {*}[lrepeat [expr {$::_hwrm2util::window_words - [llength $request]}] 0]
-        bar 0 buffer $window $request
-        bar 0 write $doorbell 1 4
+        try {
+            bar 0 buffer $window $request
+            bar 0 write $doorbell 1 4
+        } on error {message options} {
+            hmem free $address
+            return -options $options $message
+        }
         set answer [wait_for_answer $address] ;# after a time-out the firmware may still write there: not freed
         hmem free $address
         return $answer
