@@ -59,7 +59,7 @@ ts_command ep_parent {} "Answer domain, bus, device and function of the bridge a
             }
         }
     } finally {
-        device $selected
+        if {$selected eq "0"} { pci setdut {*}$adapter } else { device $selected }
     }
     error "no bridge leads to bus [lindex $adapter 1]"
 }
