@@ -8,9 +8,19 @@ using formats::mac_profile;
 namespace {
 
 constexpr uint32_t half = 0xFFFFFF, unset = UINT32_MAX;
+constexpr size_t lower_half_at = 9; // in an address's text
 
 std::string octets(uint32_t value) {
     return format("%02x:%02x:%02x", value >> 16 & 0xFF, value >> 8 & 0xFF, value & 0xFF);
+}
+
+// The first COUNT octets of a text with colons, the first one highest; one that is missing or no number counts as 0.
+uint32_t packed_octets(std::string_view text, size_t count) {
+    std::vector<std::string_view> digits = formats::split(text, ':');
+    digits.resize(count);
+    uint32_t value = 0, octet = 0;
+    for (const std::string_view two : digits) value = value << 8 | (formats::hex_number(two, octet) ? octet & 0xFF : 0);
+    return value;
 }
 
 std::string_view first_word(std::string_view text) {
@@ -131,15 +141,16 @@ int batch_parse_mac(std::string_view text, std::string& mac) {
     return 0;
 }
 
+uint32_t mac_str_to_u32(std::string_view text) { return packed_octets(text, 4); }
+
+uint32_t mac_str_hi16_to_u32(std::string_view mac) { return packed_octets(mac, 2); }
+
 uint32_t mac_str_lo24_to_u32(std::string_view mac) {
-    uint32_t value = 0, octet = 0;
-    for (const std::string_view digits : formats::split(mac, ':'))
-        value = value << 8 | (formats::hex_number(digits, octet) ? octet : 0);
-    return value & half;
+    return packed_octets(mac.substr(std::min(mac.size(), lower_half_at)), 3);
 }
 
 std::string formats::mac_plus(std::string_view mac, uint32_t offset) {
-    return std::string(mac.substr(0, 9)) + octets(mac_str_lo24_to_u32(mac) + offset);
+    return std::string(mac.substr(0, lower_half_at)) + octets(mac_str_lo24_to_u32(mac) + offset);
 }
 
 // A number that is misread would give out old addresses again: whatever isn't plainly one spoils the file.

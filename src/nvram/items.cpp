@@ -6,6 +6,7 @@
 #include "formats/firmware/anchors.h"
 #include "host/console.h"
 #include "nvram/flash.h"
+#include "shell/held.h"
 #include "shell/print.h"
 #include "shell/tcl.h"
 #include "shell/util.h"
@@ -174,11 +175,7 @@ int nvm_reset_rodod(Tcl_Interp* interp) {
 }
 
 int nvm_read_file(Tcl_Interp* interp, std::string_view name, std::vector<uint8_t>& data) {
-    Tcl_Obj* const path = shell::text(name);
-    Tcl_IncrRefCount(path);
-    const int code = read_file(interp, path, data);
-    Tcl_DecrRefCount(path);
-    return code;
+    return read_file(interp, shell::held(shell::text(name)), data);
 }
 
 namespace nvram {

@@ -6,10 +6,6 @@
 
 namespace production {
 
-namespace colour {
-inline constexpr uint32_t error = 1, success = 2, attention = 4, progress = 6, plain = 7;
-}
-
 // As say, in the colour of errors, and in one of your choice.
 void warn(const char* format, ...) __attribute__((format(printf, 1, 2)));
 void tell(uint32_t colour, const char* format, ...) __attribute__((format(printf, 2, 3)));

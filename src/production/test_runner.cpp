@@ -131,7 +131,7 @@ void print_result(const result& test, const result& before) {
     const char* const word = bad ? "failed" : test.answer == passed ? "passed" : "skipped";
     msg_printf(bad ? colour::error : colour::success, print_error, "%-8s (%" PRIu64 "ms)\n", word, test.ms);
 
-    const bool wants_more = (msg_get_print_level() & 0xff) > print_error;
+    const bool wants_more = msg_get_print_level() > print_error;
     (bad || wants_more ? shell::print : tcl_io_log_write)(indented(test.messages));
     if (test.remarks != before.remarks) shell::print(indented(test.remarks));
 }

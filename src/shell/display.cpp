@@ -1,5 +1,6 @@
 #include "shell/display.h"
 #include "host/host.h"
+#include "shell/print.h"
 #include <algorithm>
 #include <functional>
 #include <utility>
@@ -13,13 +14,14 @@ uint8_t shown_colour = default_colour;
 
 struct layout {
     uint32_t per_line;
-    uint32_t step; // the address column counts bytes for dwords, values for the other widths
-    std::string_view missing, run;
+    uint32_t step;       // the address column counts bytes for dwords, values for the other widths
+    const char* missing; // in place of each value before the first
+    const char* run;     // in place of the address, for lines that collapse
 };
 
-constexpr layout words_layout = {8, 1, ".... ", "...:*** 0x"};
-constexpr layout dwords_layout = {8, 4, "........ ", ".......:*** 0x"};
-constexpr layout qwords_layout = {4, 1, "........ ........ ", ".......:*** 0x"};
+constexpr layout words_layout = {8, 1, ".... ", "..."};
+constexpr layout dwords_layout = {8, 4, "........ ", "......."};
+constexpr layout qwords_layout = {4, 1, "........ ........ ", "......."};
 
 // Adds value number I to the text; true when it is the one that collapses.
 using add_value = std::function<bool(std::string& text, size_t i)>;
@@ -28,18 +30,25 @@ void add_hex(std::string& text, uint64_t value, int digits) {
     for (int shift = 4 * (digits - 1); shift >= 0; shift -= 4) text += "0123456789abcdef"[value >> shift & 0xF];
 }
 
+// A wide address has its upper digits once, on a line of their own.
+bool is_wide(uint32_t address) { return address >> 28 != 0; }
+
+void add_label(std::string& text, bool wide, uint32_t start, uint32_t line_size) {
+    if (wide) {
+        text += '+';
+        add_hex(text, start & 0xFFFFFE, 6);
+    } else {
+        add_hex(text, (start & 0x0FFFFFFF) / line_size * line_size, 7);
+    }
+    text += ':';
+}
+
 std::string dump(const layout& layout, size_t count, uint32_t address, std::optional<uint32_t> collapse,
                  const add_value& add) {
     if (count == 0) return "\n";
 
     const uint32_t line_size = layout.per_line * layout.step;
-    const bool wide = address >> 28 != 0; // its upper digits stand once, on a line of their own
-    std::string text;
-    if (wide) {
-        add_hex(text, address & 0xFF000000, 8);
-        text += ":\n";
-    }
-
+    std::string text = is_wide(address) ? format("%08x:\n", address & 0xFF000000) : "";
     bool in_run = false;
     for (size_t i = 0; i < count;) {
         const uint32_t start = address + static_cast<uint32_t>(i) * layout.step;
@@ -54,19 +63,11 @@ std::string dump(const layout& layout, size_t count, uint32_t address, std::opti
         }
 
         if (!collapses) {
-            if (wide) {
-                text += '+';
-                add_hex(text, start & 0xFFFFFE, 6);
-            } else {
-                add_hex(text, (start & 0x0FFFFFFF) / line_size * line_size, 7);
-            }
-            text += ':';
+            add_label(text, is_wide(address), start, line_size);
             for (uint32_t filler = 0; filler < missing; ++filler) text += layout.missing;
             text += values + '\n';
         } else if (!in_run) {
-            text += layout.run;
-            add_hex(text, *collapse, 8);
-            text += "... ***\n";
+            text += format("%s:*** 0x%08x... ***\n", layout.run, *collapse);
         }
         in_run = collapses;
     }
@@ -120,21 +121,21 @@ std::string disp_32bit_array(std::span<const uint32_t> dwords, uint64_t address,
 }
 
 std::string disp_64bit_array(std::span<const uint64_t> qwords, uint64_t address, std::optional<uint32_t> collapse) {
-    return dump(qwords_layout, qwords.size(), static_cast<uint32_t>(address), collapse,
-                [&](std::string& text, size_t i) {
-                    const auto low = static_cast<uint32_t>(qwords[i]), high = static_cast<uint32_t>(qwords[i] >> 32);
-                    add_hex(text, low, 8);
-                    text += '-';
-                    add_hex(text, high, 8);
-                    return low == collapse && high == collapse;
-                });
+    const auto start = static_cast<uint32_t>(address);
+    return dump(qwords_layout, qwords.size(), start, collapse, [&](std::string& text, size_t i) {
+        const auto low = static_cast<uint32_t>(qwords[i]), high = static_cast<uint32_t>(qwords[i] >> 32);
+        add_hex(text, low, 8);
+        text += '-';
+        add_hex(text, high, 8);
+        return low == collapse && high == collapse;
+    });
 }
 
 void dg_os_set_color(uint8_t colour) {
-    constexpr uint8_t blue = 1, red = 4; // errors ask for 1
+    constexpr uint8_t red = 4;
 
     if (std::exchange(shown_colour, colour) == colour) return;
-    host::current().console.colour(colour == blue ? red : colour);
+    host::current().console.colour(colour == colour::error ? red : colour);
 }
 
 void dg_os_reset_color() {

@@ -1,4 +1,5 @@
 #include "shell/help.h"
+#include "shell/held.h"
 #include "shell/print.h"
 #include "shell/words.h"
 #include <algorithm>
@@ -35,11 +36,9 @@ int unknown_command(Tcl_Interp* interp, Tcl_Obj* word) {
     names.push_back(nullptr);
 
     // A look-up remembers its table in the word, so it gets a word of its own.
-    Tcl_Obj* const copy = Tcl_DuplicateObj(word);
-    Tcl_IncrRefCount(copy);
+    const shell::held copy(Tcl_DuplicateObj(word));
     int index;
     Tcl_GetIndexFromObj(interp, copy, names.data(), "command", TCL_EXACT, &index);
-    Tcl_DecrRefCount(copy);
     Tcl_AppendResult(interp, "Unknown command", nullptr);
     return TCL_ERROR;
 }
@@ -62,17 +61,17 @@ const entry* find(std::string_view command) {
 
 }
 
-int tcl_al_help_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
-    if (count < 2) return shell::answer(interp, list_commands());
-    const entry* const found = find(shell::view(words[1]));
-    if (!found) return unknown_command(interp, words[1]);
+int tcl_al_help_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    if (argc < 2) return shell::answer(interp, list_commands());
+    const entry* const found = find(shell::view(argv[1]));
+    if (!found) return unknown_command(interp, argv[1]);
 
     return shell::answer(interp, found->text + "\n");
 }
 
-int tcl_al_add_help_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
-    if (count < 3) return shell::fail_args(interp, "add_help <command_name> <help string>");
-    const std::string command(shell::view(words[1])), text(shell::view(words[2]));
+int tcl_al_add_help_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    if (argc < 3) return shell::fail_args(interp, "add_help <command_name> <help string>");
+    const std::string command(shell::view(argv[1])), text(shell::view(argv[2]));
     if (tcl_al_help_lookup(command)) return TCL_OK;
 
     entries.push_back({command, text});

@@ -2,8 +2,8 @@
 #pragma once
 #include "shell/tcl.h"
 
-int tcl_al_help_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]);
-int tcl_al_add_help_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]);
+int tcl_al_help_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]);
+int tcl_al_add_help_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]);
 extern const char tcl_al_help_usage[];
 
 void tcl_al_add_usage_info(std::string_view command, std::string_view text); // the first text of a command stays

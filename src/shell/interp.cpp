@@ -5,7 +5,10 @@
 #include "platform/interrupt.h"
 #include "shell/console/console.h"
 #include "shell/embedded/library.h"
+#include "shell/held.h"
 #include "shell/print.h"
+#include "shell/util.h"
+#include "shell/words.h"
 #include <algorithm>
 #include <csignal>
 #include <cstdlib>
@@ -40,63 +43,57 @@ int handle_ctrl_c(ClientData, Tcl_Interp*, int code) {
     return code;
 }
 
-int print_level(Tcl_Obj* word) {
+// 0: WORD names none.
+uint32_t level_named(Tcl_Obj* word) {
     constexpr std::string_view names[] = {"FATAL", "WARNING", "INFORM", "VERBOSE"};
-    for (int i = 0; i < 4; ++i) {
-        if (shell::view(word) == names[i]) return i + 1;
-    }
-    return 0;
+    const int index = find_str_in_table(names, shell::view(word));
+    return index < 0 ? 0 : print_error + static_cast<uint32_t>(index);
 }
 
-// puts ?-printlevel level? ?-nonewline? ?channelId? string
-int Tcl_PutsObjCmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
-    const bool has_level = count > 1 && shell::view(words[1]) == "-printlevel";
+int chan_puts(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    shell::start_output();
+    return stock_puts.objProc(stock_puts.objClientData, interp, argc, argv);
+}
+
+int Tcl_PutsObjCmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    const bool has_level = argc > 1 && shell::view(argv[1]) == "-printlevel";
     const int skipped = has_level ? 2 : 0;
-    if (count < skipped + 2 || count > skipped + 4) {
-        Tcl_WrongNumArgs(interp, 1, words, "?-printlevel level? ?-nonewline? ?channelId? string");
+    if (argc < skipped + 2 || argc > skipped + 4)
+        return shell::fail_args(interp, "puts ?-printlevel level? ?-nonewline? ?channelId? string");
+
+    const uint32_t level = has_level ? level_named(argv[2]) : print_error;
+    if (level == 0) {
+        shell::complain("-printlevel needs to be FATAL, WARNING, INFORM or VERBOSE\n");
         return TCL_ERROR;
     }
-    if (has_level) {
-        const int level = print_level(words[2]);
-        if (level == 0) {
-            shell::complain("-printlevel needs to be FATAL, WARNING, INFORM or VERBOSE\n");
-            return TCL_ERROR;
-        }
-        if (level > static_cast<int>(msg_get_print_level() & 0xff)) return TCL_OK;
-    }
+    if (level > msg_get_print_level()) return TCL_OK;
 
-    count -= skipped;
-    words += skipped;
-    if (count == 4 && shell::view(words[1]) != "-nonewline" && shell::view(words[3]) != "nonewline") {
-        Tcl_SetObjResult(interp,
-                         Tcl_ObjPrintf("bad argument \"%s\": should be \"nonewline\"", Tcl_GetString(words[3])));
-        return TCL_ERROR;
-    }
-    shell::start_output();
-    return stock_puts.objProc(stock_puts.objClientData, interp, count, words);
+    argc -= skipped;
+    argv += skipped;
+    if (argc == 4 && shell::view(argv[1]) != "-nonewline" && shell::view(argv[3]) != "nonewline")
+        return shell::fail(interp, format("bad argument \"%s\": should be \"nonewline\"", Tcl_GetString(argv[3])));
+    return chan_puts(nullptr, interp, argc, argv);
 }
 
-int chan_puts(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
-    shell::start_output();
-    return stock_puts.objProc(stock_puts.objClientData, interp, count, words);
-}
-
-int open_file(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
-    if (count > 1 && shell::view(words[1]).starts_with('|')) {
+int open_file(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    if (argc > 1 && shell::view(argv[1]).starts_with('|')) {
         return shell::fail(interp, "command pipelines not supported on this OS");
     }
-    return stock_open.objProc(stock_open.objClientData, interp, count, words);
+    return stock_open.objProc(stock_open.objClientData, interp, argc, argv);
 }
 
 // The host has one way to start a program: a command line without options.
-int Tcl_ExecObjCmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
+int Tcl_ExecObjCmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    constexpr size_t longest_line = 255;
+
     std::string line;
-    for (int i = 1; i < count; ++i) {
-        const std::string_view word = shell::view(words[i]);
+    for (Tcl_Obj* const object : shell::arguments(argc, argv)) {
+        const std::string_view word = shell::view(object);
         if (word.starts_with('>')) return shell::fail(interp, "Try use \"exec <cmd>\" instead");
         if (!word.starts_with('-')) line.append(word).append(" ");
     }
-    if (line.size() >= 256) return shell::fail(interp, "exec: command line is longer than 255 characters");
+    if (line.size() > longest_line)
+        return shell::fail(interp, format("exec: command line is longer than %zu characters", longest_line));
 
     tcl_io_flush();
     const int status = std::system(line.c_str());
@@ -106,10 +103,7 @@ int Tcl_ExecObjCmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const wor
     return TCL_ERROR;
 }
 
-int host_name(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
-    Tcl_SetObjResult(interp, shell::text("DOS-machine"));
-    return TCL_OK;
-}
+int host_name(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) { return shell::answer(interp, "DOS-machine"); }
 
 int poll_before_command(ClientData, Tcl_Interp*, int, const char*, Tcl_Command, int, Tcl_Obj* const[]) {
     host::poll();
@@ -166,17 +160,14 @@ int shell::init_interpreter(Tcl_Interp* interp) {
 void shell::close_files(Tcl_Interp* interp) {
     if (Tcl_GetChannelNames(interp) != TCL_OK) return;
 
-    Tcl_Obj* const list = Tcl_GetObjResult(interp);
-    Tcl_IncrRefCount(list);
-    int count = 0;
-    Tcl_Obj** names = nullptr;
-    Tcl_ListObjGetElements(nullptr, list, &count, &names);
-    for (int i = 0; i < count; ++i) {
-        if (view(names[i]).starts_with("std")) continue; // we may be inside a call of the console
-        Tcl_Channel file = Tcl_GetChannel(interp, Tcl_GetString(names[i]), nullptr);
-        if (file) Tcl_UnregisterChannel(interp, file);
+    const held list(Tcl_GetObjResult(interp));
+    args names;
+    elements(nullptr, list, names);
+    for (Tcl_Obj* const name : names) {
+        if (view(name).starts_with("std")) continue; // we may be inside a call of the console
+        if (Tcl_Channel file = Tcl_GetChannel(interp, Tcl_GetString(name), nullptr))
+            Tcl_UnregisterChannel(interp, file);
     }
-    Tcl_DecrRefCount(list);
 }
 
 void shell::set_background_poll(void (*poll)()) {

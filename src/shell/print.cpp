@@ -6,7 +6,9 @@
 
 namespace {
 
-uint32_t level_word = 0xFFFFFF00 | print_error;
+constexpr uint32_t level_bits = 0xFF; // a level may come as a trace code, with classes above it
+
+uint32_t print_level = print_error;
 shell::message_output write_message = shell::print;
 
 // A script may have closed the channel.
@@ -15,13 +17,12 @@ void write(int standard, std::string_view text) {
     if (!channel) return;
 
     shell::start_output();
-
     Tcl_WriteChars(channel, text.data(), static_cast<int>(text.size()));
     Tcl_Flush(channel);
 }
 
 int print_message(uint32_t colour, uint32_t level, const char* format, va_list arguments) {
-    if ((level & 0xff) > (level_word & 0xff)) return 0;
+    if ((level & level_bits) > print_level) return 0;
 
     const std::string text = format_list(format, arguments);
     if (colour != no_colour) dg_os_set_color(static_cast<uint8_t>(colour));
@@ -47,9 +48,9 @@ void say(const char* format, ...) {
     va_end(arguments);
 }
 
-void msg_set_print_level(uint32_t level) { level_word = 0xFFFFFF00 | (level & 0xff); }
+void msg_set_print_level(uint32_t level) { print_level = level & level_bits; }
 
-uint32_t msg_get_print_level() { return level_word; }
+uint32_t msg_get_print_level() { return print_level; }
 
 void shell::print(std::string_view text) { write(TCL_STDOUT, text); }
 

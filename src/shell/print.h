@@ -5,7 +5,10 @@
 // Levels of a message.
 enum : uint32_t { print_error = 1, print_warning = 2, print_inform = 3, print_verbose = 4 };
 
-// Colours of a message, beside no_colour those of the console.
+// Colours of a message, numbered as the console's; that of errors shows as red.
+namespace colour {
+inline constexpr uint8_t error = 1, success = 2, hidden = 3, attention = 4, progress = 6, plain = 7;
+}
 inline constexpr uint32_t no_colour = 0xFFFFFFFF;
 
 // Answers the number of characters printed, 0 when the level is filtered out.

@@ -30,6 +30,7 @@ bool read_register(Tcl_Interp* interp, std::string_view address, uint32_t& value
 }
 
 std::string chip_version(Tcl_Interp* interp) {
+    constexpr std::string_view release_id = "0x260040", compile_id = "0x260044";
     constexpr uint32_t no_chip = 0xDEADDEAD;
 
     const bool selected = shell::get(interp, "::current", "DEV") != "0";
@@ -37,7 +38,7 @@ std::string chip_version(Tcl_Interp* interp) {
 
     uint32_t release, compile;
     const bool known =
-        read_register(interp, "0x260040", release) && release != no_chip && read_register(interp, "0x260044", compile);
+        read_register(interp, release_id, release) && release != no_chip && read_register(interp, compile_id, compile);
     Tcl_ResetResult(interp);
     if (!known) return "";
     return format("%u.%u.%u", release >> 16 & 0xf, release & 0xff, compile >> 8 & 0x7f);
@@ -78,60 +79,60 @@ int delay_ticks(Tcl_Interp* interp, uint32_t ms) {
     return shell::answer_number(interp, static_cast<int32_t>(second - first));
 }
 
+int delay_ms(Tcl_Interp*, uint32_t ms) {
+    dg_delay_ms_yield(ms);
+    return TCL_OK;
 }
 
-int tcl_al_hex_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
-    if (count < 2) {
-        Tcl_WrongNumArgs(interp, 1, words, "value");
-        return TCL_ERROR;
-    }
+int delay_us(Tcl_Interp*, uint32_t us) {
+    dg_delay_us_yield(us);
+    return TCL_OK;
+}
+
+struct delay_unit {
+    const char* name;
+    int (*wait)(Tcl_Interp* interp, uint32_t count);
+};
+constexpr delay_unit delay_units[] = {{"ms", delay_ms}, {"us", delay_us}, {"ticks", delay_ticks}, {}};
+
+constexpr const char* level_names[] = {"fatal", "warning", "inform", "verbose", nullptr}; // from print_error on
+
+}
+
+int tcl_al_hex_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    if (argc < 2) return shell::fail_args(interp, format("%s value", Tcl_GetString(argv[0])).c_str());
     Tcl_WideInt value;
-    if (Tcl_GetWideIntFromObj(interp, words[1], &value) != TCL_OK) return TCL_ERROR;
+    if (Tcl_GetWideIntFromObj(interp, argv[1], &value) != TCL_OK) return TCL_ERROR;
 
     return shell::answer(interp, format("0x%08x", static_cast<uint32_t>(value)));
 }
 
-int tcl_al_version_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
-    const std::string text = count > 1 ? chosen_versions(interp, shell::arguments(count, words)) : all_versions(interp);
+int tcl_al_version_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    const std::string text = argc > 1 ? chosen_versions(interp, shell::arguments(argc, argv)) : all_versions(interp);
     return shell::answer(interp, text);
 }
 
-int tcl_al_delay_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
-    static const char* const units[] = {"ms", "us", "ticks", nullptr};
-    enum { ms, us, ticks };
-    int unit;
+int tcl_al_delay_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    const delay_unit* const unit = argc == 3 ? shell::find_row(nullptr, argv[1], delay_units) : nullptr;
     uint32_t time;
-    if (count != 3 || Tcl_GetIndexFromObj(nullptr, words[1], units, "option", TCL_EXACT, &unit) != TCL_OK ||
-        !shell::number(nullptr, words[2], time, 0, UINT32_MAX)) {
+    if (!unit || !shell::number(nullptr, argv[2], time, 0, UINT32_MAX))
         return shell::fail_args(interp, "delay ms|us <count>");
-    }
-
-    if (unit == ticks) return delay_ticks(interp, time);
-    if (unit == ms) {
-        dg_delay_ms_yield(time);
-    } else {
-        dg_delay_us_yield(time);
-    }
-    return TCL_OK;
+    return unit->wait(interp, time);
 }
 
-int tcl_al_output_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
-    static const char* const levels[] = {"fatal", "warning", "inform", "verbose", nullptr};
-    if (count > 2) return shell::fail_args(interp, "output on|off|fatal|warning|inform|verbose");
-    int level = static_cast<int>((msg_get_print_level() & 0xff) - print_error);
-    if (count == 2) {
-        if (Tcl_GetIndexFromObj(interp, words[1], levels, "option", TCL_EXACT, &level) != TCL_OK) return TCL_ERROR;
-        msg_set_print_level(print_error + static_cast<uint32_t>(level));
+int tcl_al_output_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    if (argc > 2) return shell::fail_args(interp, "output on|off|fatal|warning|inform|verbose");
+    if (argc == 2) {
+        const char* const* const name = shell::find_row(interp, argv[1], level_names);
+        if (!name) return TCL_ERROR;
+        msg_set_print_level(print_error + static_cast<uint32_t>(name - level_names));
     }
-    return shell::answer(interp, levels[level]);
+    return shell::answer(interp, level_names[msg_get_print_level() - print_error]);
 }
 
-int tcl_al_set_tcl_error_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
+int tcl_al_set_tcl_error_cmd(ClientData, Tcl_Interp*, int argc, Tcl_Obj* const argv[]) {
     uint32_t on;
-    if (count != 2 || !shell::number(nullptr, words[1], on, 0, 1)) {
-        Tcl_ResetResult(interp);
-        return TCL_ERROR;
-    }
+    if (argc != 2 || !shell::number(nullptr, argv[1], on, 0, 1)) return TCL_ERROR;
     shell::show_variable_names(on == 1);
     return TCL_OK;
 }

@@ -5,11 +5,12 @@
 
 void Tcl_SetIntObjFormat(Tcl_Obj* integer, int format) {
     Tcl_WideInt value;
-    if (format < 0 || format > 5 || Tcl_GetWideIntFromObj(nullptr, integer, &value) != TCL_OK) return;
+    if (format < int_decimal || format > int_decimal8 || Tcl_GetWideIntFromObj(nullptr, integer, &value) != TCL_OK)
+        return;
 
-    if (format == 2 || format == 3) value &= 0xffff;
-    if (format == 4 || format == 5) value &= 0xff;
-    const bool decimal = format == 0 || format == 2 || format == 5;
+    if (format == int_decimal16 || format == int_hex16) value &= 0xffff;
+    if (format == int_decimal8 || format == int_hex8) value &= 0xff;
+    const bool decimal = format == int_decimal || format == int_decimal16 || format == int_decimal8;
 
     char text[24] = "0x";
     char* const digits = decimal ? text : text + 2;
@@ -28,7 +29,7 @@ namespace shell {
 
 Tcl_Obj* hex(uint64_t value) {
     Tcl_Obj* const integer = Tcl_NewWideIntObj(static_cast<Tcl_WideInt>(value));
-    Tcl_SetIntObjFormat(integer, 1);
+    Tcl_SetIntObjFormat(integer, int_hex);
     return integer;
 }
 

@@ -5,8 +5,9 @@
 #include <string_view>
 #include <tcl.h>
 
-// How an integer object prints: 0 decimal, 1 "0x%lx"; 2 and 3 the same of its low 16 bits, 5 and 4 of its low 8.
-void Tcl_SetIntObjFormat(Tcl_Obj* integer, int format);
+// How an integer object prints: whole, or its low 16 or 8 bits.
+enum : int { int_decimal, int_hex, int_decimal16, int_hex16, int_hex8, int_decimal8 };
+void Tcl_SetIntObjFormat(Tcl_Obj* integer, int format); // any other format changes nothing
 
 namespace shell {
 
@@ -28,12 +29,5 @@ int fail_args(Tcl_Interp* interp, const char* expected); // wrong # args: should
 
 Tcl_Obj* text(std::string_view value);
 std::string_view view(Tcl_Obj* object);
-
-// A command of the tool, as the table of commands lists it. Without a usage text `help` doesn't show it.
-struct command {
-    const char* name;
-    Tcl_ObjCmdProc* handler;
-    const char* usage = nullptr;
-};
 
 }

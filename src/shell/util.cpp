@@ -3,6 +3,7 @@
 #include "shell/tcl.h"
 #include <cctype>
 #include <charconv>
+#include <climits>
 #include <cstdlib>
 
 namespace {
@@ -20,10 +21,8 @@ int integer(Tcl_Interp* interp, const char* array, const char* entry, int unknow
 
 // -1 unless the whole text is a number.
 int decimal(std::string_view text) {
-    const char* const end = text.data() + text.size();
-    int number;
-    const auto [last, error] = std::from_chars(text.data(), end, number);
-    return error == std::errc() && last == end && text[0] != '-' ? number : -1;
+    uint32_t number;
+    return formats::decimal_number(text, number) && number <= INT_MAX ? static_cast<int>(number) : -1;
 }
 
 }

@@ -15,8 +15,14 @@
 
 namespace {
 
+struct command {
+    const char* name;
+    Tcl_ObjCmdProc* handler;
+    const char* usage = nullptr; // without one, `help` doesn't show the command
+};
+
 // In the order of the help.
-constexpr shell::command commands[] = {
+constexpr command commands[] = {
     {"add_help", tcl_al_add_help_cmd},
     {"bar", tcl_al_bar_cmd},
     {"bits", tcl_al_bits_cmd},
@@ -66,6 +72,8 @@ constexpr shell::command commands[] = {
     {"set_tcl_error", tcl_al_set_tcl_error_cmd},
     {"nvram_test_hwrm", tcl_al_nvram_test_hwrm_cmd},
     {"provision", tcl_al_provision_cmd, tcl_al_provision_usage},
+
+    // What the embedded scripts need of the program.
     {"_regtest::rows", tcl_al_block_rows_cmd},
     {"_memtest::march", tcl_al_march_cmd},
     {"_led_test::key", tcl_al_wait_key_cmd},
@@ -74,24 +82,24 @@ constexpr shell::command commands[] = {
     {"_prvsn::run", tcl_al_run_program_cmd},
 };
 
-int run_command(ClientData data, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
+int run_command(ClientData data, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     constexpr uint64_t command_time = 100'000; // ns on the host's clock
 
     host::current().clock.wait(command_time);
-    return static_cast<const shell::command*>(data)->handler(nullptr, interp, count, words);
+    return static_cast<const command*>(data)->handler(nullptr, interp, argc, argv);
 }
 
 }
 
 void tcl_al_register_cmds(Tcl_Interp* interp) {
-    for (const shell::command& command : commands) {
-        const auto data = const_cast<shell::command*>(&command);
-        Tcl_CreateObjCommand(interp, command.name, run_command, data, nullptr);
-        if (command.usage) tcl_al_add_usage_info(command.name, command.usage);
-        if (command.handler == tcl_al_mem_cmd) tcl_al_add_usage_info(command.name, tcl_al_mem_usage());
+    for (const command& row : commands) {
+        const auto data = const_cast<command*>(&row);
+        Tcl_CreateObjCommand(interp, row.name, run_command, data, nullptr);
+        if (row.usage) tcl_al_add_usage_info(row.name, row.usage);
+        if (row.handler == tcl_al_mem_cmd) tcl_al_add_usage_info(row.name, tcl_al_mem_usage());
     }
 }
 
 void tcl_al_delete_cmds(Tcl_Interp* interp) {
-    for (const shell::command& command : commands) Tcl_DeleteCommand(interp, command.name);
+    for (const command& row : commands) Tcl_DeleteCommand(interp, row.name);
 }

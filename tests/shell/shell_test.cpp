@@ -1,5 +1,6 @@
 // The console's line editor and pager, and the loader of the embedded scripts.
 #include "fake_host.h"
+#include "shell/console/console.h"
 #include "shell/console/editor.h"
 #include "shell/console/loop.h"
 #include "shell/embedded/scripts.h"
@@ -30,12 +31,7 @@ struct Shell : testing::Test {
         return buffer;
     }
 
-    void record(std::string text) {
-        Tcl_Obj* command = shell::text(text + "\n");
-        Tcl_IncrRefCount(command);
-        EXPECT_EQ(shell::record_and_eval(interp, command), TCL_OK);
-        Tcl_DecrRefCount(command);
-    }
+    void record(const std::string& text) { EXPECT_EQ(shell::record_and_eval(interp, text + "\n"), TCL_OK); }
 };
 
 TEST_F(Shell, EditsInsideTheLine) {
@@ -117,6 +113,16 @@ TEST_F(Shell, PagesOneLongOutputOnly) {
     fake.console.is_screen = false;
     shell::print(lines(60));
     EXPECT_EQ(fake.console.written, lines(60));
+}
+
+TEST_F(Shell, PagesAgainWhenNobodyHoldsThePausesOff) {
+    type({'q'});
+    {
+        const shell::without_pauses in_one_go;
+        shell::print(lines(30));
+    }
+    shell::print(lines(30));
+    EXPECT_EQ(fake.console.written, lines(30) + lines(24) + "more..., 'q' to quit\n");
 }
 
 TEST_F(Shell, QuittingThePagerEndsThatOutputOnly) {

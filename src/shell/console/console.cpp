@@ -14,6 +14,7 @@ namespace {
 constexpr int page_lines = 24, line_width = 80, channel_buffer = 4096;
 
 int lines_shown = 0;
+int pauses_held_off = 0;
 bool quit = false; // the reader has seen enough of this output
 
 struct chunk {
@@ -36,7 +37,8 @@ chunk next_chunk(std::string_view text) {
 }
 
 bool page_is_full() {
-    return lines_shown > 0 && lines_shown % page_lines == 0 && !shell::log_forbids_pause() && shell::may_pause();
+    if (lines_shown == 0 || lines_shown % page_lines != 0) return false;
+    return pauses_held_off == 0 && !shell::log_forbids_pause() && shell::may_pause();
 }
 
 int ask_key(std::string_view prompt) {
@@ -119,6 +121,10 @@ bool shell::may_pause() {
 void shell::start_output() { quit = false; }
 
 bool shell::output_was_quit() { return quit; }
+
+shell::without_pauses::without_pauses() { ++pauses_held_off; }
+
+shell::without_pauses::~without_pauses() { --pauses_held_off; }
 
 void tcl_io_puts(std::string_view text) { host::current().console.write(text); }
 

@@ -2,8 +2,10 @@
 #include "host/console.h"
 #include "host/host.h"
 #include "shell/console/console.h"
+#include "shell/held.h"
 #include "shell/tcl.h"
 #include <algorithm>
+#include <cstdlib>
 #include <functional>
 
 bool tcl_io_history_off = false;
@@ -11,6 +13,7 @@ bool tcl_io_history_off = false;
 namespace {
 
 constexpr int key_end_of_text = 4; // Ctrl-D
+constexpr int key_rubout = 127;
 
 int recalled = -1; // the history event that Up or Down showed last
 
@@ -37,104 +40,6 @@ bool inside_character(char c) { return (c & 0xC0) == 0x80; }
 
 size_t characters(std::string_view text) {
     return static_cast<size_t>(std::ranges::count_if(text, std::not_fn(inside_character)));
-}
-
-size_t read_plain(std::span<char> buffer) {
-    size_t count = 0;
-    while (count < buffer.size()) {
-        const int key = os_if_console_getkey();
-        if (key == key_end_of_input) break;
-        buffer[count++] = static_cast<char>(key);
-        if (key == '\n') break;
-    }
-    return count;
-}
-
-std::string history_event(int event) {
-    Tcl_Interp* const interp = shell::interpreter();
-    Tcl_InterpState state = Tcl_SaveInterpState(interp, TCL_OK);
-    const bool found = shell::run(interp, {"history", "event", std::to_string(event)}) == TCL_OK;
-    const std::string text = found ? Tcl_GetStringResult(interp) : "";
-    Tcl_RestoreInterpState(interp, state);
-    return text;
-}
-
-// F1 copies the next character of an earlier command.
-void copy_character(line& line) {
-    if (recalled == 0) return;
-
-    const std::string entry = history_event(std::max(recalled, 0));
-    const char* next = entry.c_str();
-    for (size_t i = characters(line.text); i > 0 && *next; --i) next = Tcl_UtfNext(next);
-    if (*next) line.insert(std::string(next, Tcl_UtfNext(next)));
-}
-
-// A key, and the bytes of its character, which come as a key each.
-struct stroke {
-    int key;
-    std::string character;
-};
-
-// Of a broken character, from a terminal without UTF-8, nothing stays.
-stroke read_stroke() {
-    stroke typed = {};
-    for (int lead = 0; typed.character.empty() || (lead & 0xC0) == 0xC0;) {
-        const int key = os_if_console_getkey();
-        const char byte = static_cast<char>(key);
-        if (key < 0x80) return key == '\t' ? stroke{' ', " "} : stroke{key, {byte}}; // a pasted tab parts words
-
-        if (!inside_character(byte)) {
-            typed = {key, {byte}};
-            lead = key;
-        } else if (!typed.character.empty()) {
-            typed.character += byte;
-            lead <<= 1;
-        }
-    }
-    return typed;
-}
-
-// Answers true when the key ends the line.
-bool edit(line& line, const stroke& typed) {
-    switch (typed.key) {
-    case '\r':
-    case '\n':
-        line.end();
-        line.text += '\n';
-        tcl_io_puts("\n");
-        recalled = -1;
-        return true;
-    case key_end_of_input: return true;
-    case key_end_of_text:
-        if (!line.text.empty()) return false;
-        tcl_io_puts("\n"); // what follows isn't ours
-        return true;
-    case key_backspace:
-    case 127:
-        if (line.at == 0) return false;
-        line.left();
-        line.remove();
-        return false;
-    case key_delete: line.remove(); return false;
-    case key_left: line.left(); return false;
-    case key_right: line.right(); return false;
-    case key_home: line.home(); return false;
-    case key_end: line.end(); return false;
-    case key_escape: line.replace(""); return false;
-    case key_up:
-    case key_down:
-        if (tcl_io_history_off) return true;
-        line.replace(tcl_io_history_recall(typed.key == key_down, recalled));
-        return false;
-    case key_f3:
-        recalled = -1;
-        line.replace(tcl_io_history_recall(false, recalled));
-        return false;
-    case key_f1: copy_character(line); return false;
-    default:
-        if (typed.key >= ' ') line.insert(typed.character);
-        return false;
-    }
 }
 
 void line::insert(const std::string& more) {
@@ -198,15 +103,104 @@ void line::show(std::string part) {
     tcl_io_puts(part);
 }
 
-int newest_event() {
+// Nothing when the command fails.
+std::string answer_of(std::initializer_list<std::string_view> words) {
     Tcl_Interp* const interp = shell::interpreter();
-    Tcl_InterpState state = Tcl_SaveInterpState(interp, TCL_OK);
-    int next = 0;
-    if (shell::run(interp, {"history", "nextid"}) == TCL_OK) {
-        Tcl_GetIntFromObj(nullptr, Tcl_GetObjResult(interp), &next);
+    const shell::kept_result of_last_command(interp);
+    return shell::run(interp, words) == TCL_OK ? Tcl_GetStringResult(interp) : "";
+}
+
+std::string history_event(int event) { return answer_of({"history", "event", std::to_string(event)}); }
+
+int newest_event() { return std::atoi(answer_of({"history", "nextid"}).c_str()) - 1; }
+
+// F1 copies the next character of an earlier command.
+void copy_character(line& line) {
+    if (recalled == 0) return;
+
+    const std::string entry = history_event(std::max(recalled, 0));
+    const char* next = entry.c_str();
+    for (size_t i = characters(line.text); i > 0 && *next; --i) next = Tcl_UtfNext(next);
+    if (*next) line.insert(std::string(next, Tcl_UtfNext(next)));
+}
+
+// A key, and the bytes of its character, which come as a key each.
+struct stroke {
+    int key;
+    std::string character;
+};
+
+// Of a broken character, from a terminal without UTF-8, nothing stays.
+stroke read_stroke() {
+    stroke typed = {};
+    for (int lead = 0; typed.character.empty() || (lead & 0xC0) == 0xC0;) {
+        const int key = os_if_console_getkey();
+        const char byte = static_cast<char>(key);
+        if (key < 0x80) return key == '\t' ? stroke{' ', " "} : stroke{key, {byte}}; // a pasted tab parts words
+
+        if (!inside_character(byte)) {
+            typed = {key, {byte}};
+            lead = key;
+        } else if (!typed.character.empty()) {
+            typed.character += byte;
+            lead <<= 1;
+        }
     }
-    Tcl_RestoreInterpState(interp, state);
-    return next - 1;
+    return typed;
+}
+
+// Answers true when the key ends the line.
+bool edit(line& line, const stroke& typed) {
+    switch (typed.key) {
+    case '\r':
+    case '\n':
+        line.end();
+        line.text += '\n';
+        tcl_io_puts("\n");
+        recalled = -1;
+        return true;
+    case key_end_of_input: return true;
+    case key_end_of_text:
+        if (!line.text.empty()) return false;
+        tcl_io_puts("\n"); // what follows isn't ours
+        return true;
+    case key_backspace:
+    case key_rubout:
+        if (line.at == 0) return false;
+        line.left();
+        line.remove();
+        return false;
+    case key_delete: line.remove(); return false;
+    case key_left: line.left(); return false;
+    case key_right: line.right(); return false;
+    case key_home: line.home(); return false;
+    case key_end: line.end(); return false;
+    case key_escape: line.replace(""); return false;
+    case key_up:
+    case key_down:
+        if (tcl_io_history_off) return true;
+        line.replace(tcl_io_history_recall(typed.key == key_down, recalled));
+        return false;
+    case key_f3:
+        recalled = -1;
+        line.replace(tcl_io_history_recall(false, recalled));
+        return false;
+    case key_f1: copy_character(line); return false;
+    default:
+        if (typed.key >= ' ') line.insert(typed.character);
+        return false;
+    }
+}
+
+size_t read_plain(std::span<char> buffer) {
+    size_t count = 0;
+    while (count < buffer.size()) {
+        const int key = os_if_console_getkey();
+        if (key == key_end_of_input) break;
+        buffer[count++] = static_cast<char>(key);
+        if (key == '\n') break;
+    }
+    return count;
 }
 
 }

@@ -1,12 +1,12 @@
 #include "shell/console/log.h"
 #include "host/host.h"
 #include "shell/print.h"
+#include "shell/util.h"
+#include "shell/words.h"
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <ctime>
-#include <strings.h>
-#include <utility>
 
 const char tcl_al_log_usage[] = "Opens a log file and starts logging the display to this file\n\n"
                                 "Usage: log open|open_debug <logfile>\n"
@@ -23,63 +23,52 @@ struct {
 
 const char* duration_title = "Duration: \t";
 
-time_t now() { return static_cast<time_t>(host::current().clock.now() / 1'000'000'000); }
+template <bool with_traces> int open_log(Tcl_Interp*, shell::args words) {
+    if (log_state.file) return shell::refuse("A log file " + log_state.name + " has been opened, close first\n");
 
-int open_log(Tcl_Interp* interp, int count, Tcl_Obj* const words[], bool traces) {
-    if (count < 3) {
-        Tcl_WrongNumArgs(interp, 2, words, "?filename?");
-        return TCL_ERROR;
-    }
-    if (log_state.file) {
-        say("A log file %s has been opened, close first\n", log_state.name.c_str());
-        return TCL_ERROR;
-    }
+    const std::string name(shell::view(words[0]));
+    FILE* const file = std::fopen(name.c_str(), "ae");
+    if (!file) return shell::refuse("can't open " + name + "\n");
 
-    const char* const name = Tcl_GetString(words[2]);
-    FILE* const file = std::fopen(name, "ae");
-    if (!file) {
-        say("can't open %s\n", name);
-        return TCL_ERROR;
-    }
-    log_state = {file, name, now(), traces, false};
-    tcl_io_log_write(std::string("\nLog open time: ") + std::ctime(&log_state.opened) + "\n");
+    log_state = {file, name, time_of_day(), with_traces, false};
+    tcl_io_log_write(format("\nLog open time: %s\n", std::ctime(&log_state.opened)));
     if (!log_state.file) return TCL_ERROR; // it took not even this, and has said why
 
-    for (int i = 3; i < count; ++i) {
-        const char* const word = Tcl_GetString(words[i]);
-        if (strcasecmp(word, "-nopause") == 0) {
+    for (Tcl_Obj* const word : words.subspan(1)) {
+        if (formats::same_letters(shell::view(word), "-nopause")) {
             log_state.no_pause = true;
         } else {
-            say("Illegal option %s\n", word);
+            say("Illegal option %s\n", Tcl_GetString(word));
         }
     }
     return TCL_OK;
 }
 
-int close_log(Tcl_Interp* interp, int count) {
-    if (count > 2) return shell::fail_args(interp, "too many arguments");
-    if (!log_state.file) return TCL_OK;
+std::string duration(time_t seconds) {
+    const time_t hours = seconds / 3600;
+    return (hours < 100'000 ? std::to_string(hours) : "inf") + format(":%02ld:%02ld", seconds / 60 % 60, seconds % 60);
+}
 
-    const time_t end = now(), seconds = end - log_state.opened, hours = seconds / 3600;
-    char duration[64];
-    std::snprintf(duration, sizeof duration, "\n%s%s:%02d:%02d\n", duration_title,
-                  hours < 100'000 ? std::to_string(hours).c_str() : "inf", static_cast<int>(seconds / 60 % 60),
-                  static_cast<int>(seconds % 60));
-    tcl_io_log_write(std::string(duration) + "Log close time: " + std::ctime(&end));
+int close_log(Tcl_Interp*, shell::args) {
+    const time_t end = time_of_day();
+    tcl_io_log_write(format("\n%s%s\nLog close time: %s", duration_title, duration(end - log_state.opened).c_str(),
+                            std::ctime(&end)));
     tcl_al_log_cleanup();
     return TCL_OK;
 }
 
+constexpr shell::option options[] = {
+    {"open", open_log<false>, 1, shell::many, "log open ?filename?"},
+    {"close", close_log, 0, 0, "too many arguments"},
+    {"open_debug", open_log<true>, 1, shell::many, "log open_debug ?filename?"},
+    {},
+};
+
 }
 
-int tcl_al_log_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
-    static const char* const options[] = {"open", "close", "open_debug", nullptr};
-    enum { open, close, open_debug };
-    int option;
-    if (count < 2) return shell::fail_args(interp, "option= open|open_debug|close|logerr|nologerr");
-    if (Tcl_GetIndexFromObj(interp, words[1], options, "option", TCL_EXACT, &option) != TCL_OK) return TCL_ERROR;
-    if (option == close) return close_log(interp, count);
-    return open_log(interp, count, words, option == open_debug);
+int tcl_al_log_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    return shell::dispatch(interp, shell::arguments(argc, argv), options,
+                           "option= open|open_debug|close|logerr|nologerr");
 }
 
 void tcl_al_log_cleanup() {
@@ -109,10 +98,6 @@ void tcl_io_log_write(std::string_view text) {
 void shell::log_test_time() { duration_title = "Total test time = "; }
 
 bool shell::log_forbids_pause() { return log_state.no_pause; }
-
-shell::without_pauses::without_pauses() : before(std::exchange(log_state.no_pause, true)) {}
-
-shell::without_pauses::~without_pauses() { log_state.no_pause = before; }
 
 void shell::log_trace(std::string_view text) {
     if (log_state.traces) tcl_io_log_write(text);

@@ -2,7 +2,7 @@
 #pragma once
 #include "shell/tcl.h"
 
-int tcl_al_log_cmd(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]);
+int tcl_al_log_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]);
 extern const char tcl_al_log_usage[];
 void tcl_al_log_cleanup();
 
@@ -13,17 +13,5 @@ namespace shell {
 void log_test_time();                  // from now on a log ends with its duration as that of a test
 void log_trace(std::string_view text); // of a log opened for debugging
 bool log_forbids_pause();              // the pager must not stop
-
-// While it lives, output runs on as under `log -nopause`.
-class without_pauses {
-public:
-    without_pauses();
-    ~without_pauses();
-    without_pauses(const without_pauses&) = delete;
-    without_pauses& operator=(const without_pauses&) = delete;
-
-private:
-    bool before;
-};
 
 }

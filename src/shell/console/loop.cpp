@@ -1,5 +1,7 @@
 #include "shell/console/loop.h"
+#include "shell/console/console.h"
 #include "shell/console/editor.h"
+#include "shell/held.h"
 #include "shell/interp.h"
 #include "shell/print.h"
 
@@ -19,7 +21,7 @@ void prompt(Tcl_Interp* interp, bool partial) {
     if (value) {
         const std::string script = value; // it may set its own variable
         if (Tcl_EvalEx(interp, script.c_str(), -1, TCL_EVAL_GLOBAL) == TCL_OK) {
-            shell::print("");
+            tcl_io_flush();
             return;
         }
         shell::complain(shell::error_text(interp) + "\n");
@@ -33,11 +35,9 @@ int read_line(std::string& text) {
     Tcl_Channel in = Tcl_GetStdChannel(TCL_STDIN);
     if (!in) return -1;
 
-    Tcl_Obj* const line = Tcl_NewObj();
-    Tcl_IncrRefCount(line);
+    const shell::held line(Tcl_NewObj());
     const int length = Tcl_GetsObj(in, line);
     text = shell::view(line);
-    Tcl_DecrRefCount(line);
     return length;
 }
 
@@ -48,13 +48,6 @@ void show_result(Tcl_Interp* interp, int code) {
     } else if (is_interactive(interp) && !result.empty()) {
         shell::print(std::string(result) + "\n");
     }
-}
-
-void evaluate(Tcl_Interp* interp, std::string_view text) {
-    Tcl_Obj* const command = shell::text(text);
-    Tcl_IncrRefCount(command);
-    show_result(interp, shell::record_and_eval(interp, command));
-    Tcl_DecrRefCount(command);
 }
 
 }
@@ -75,19 +68,18 @@ void shell::interactive_loop(Tcl_Interp* interp) {
         command += line + "\n";
         if (!Tcl_CommandComplete(command.c_str())) continue;
 
-        if (!refused) evaluate(interp, command);
+        if (!refused) show_result(interp, record_and_eval(interp, command));
         command.clear();
         refused = false;
     }
     if (!command.empty()) complain("end of input inside a command: " + command);
 }
 
-int shell::record_and_eval(Tcl_Interp* interp, Tcl_Obj* command) {
+int shell::record_and_eval(Tcl_Interp* interp, std::string_view command) {
     static std::string last;
-    const std::string_view text = view(command);
-    if (text.size() > 1 && text != last) {
-        run(interp, {"history", "add", text});
-        last = text;
+    if (command.size() > 1 && command != last) {
+        run(interp, {"history", "add", command});
+        last = command;
     }
-    return Tcl_EvalObjEx(interp, command, TCL_EVAL_GLOBAL);
+    return Tcl_EvalObjEx(interp, held(text(command)), TCL_EVAL_GLOBAL);
 }

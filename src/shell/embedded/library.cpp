@@ -1,10 +1,13 @@
 #include "shell/embedded/library.h"
+#include "formats/text.h"
 #include "shell/embedded/archive.h"
 #include "shell/tcl.h"
 #include <algorithm>
 #include <cerrno>
+#include <fcntl.h>
 #include <string>
 #include <sys/stat.h>
+#include <unistd.h>
 
 namespace {
 
@@ -60,7 +63,7 @@ int stat_path(Tcl_Obj* path, Tcl_StatBuf* status) {
 int access_path(Tcl_Obj* path, int mode) {
     Tcl_StatBuf status;
     if (stat_path(path, &status) != 0) return -1;
-    if ((mode & 2) == 0) return 0;
+    if ((mode & W_OK) == 0) return 0;
 
     errno = EROFS;
     return -1;
@@ -89,12 +92,10 @@ const Tcl_ChannelType reader_type = {
 
 Tcl_Channel open_path(Tcl_Interp* interp, Tcl_Obj* path, int mode, int) {
     const shell::embedded* const file = find_file(inside(path));
-    if (!file || mode & 3) {
+    if (!file || (mode & O_ACCMODE) != O_RDONLY) {
         Tcl_SetErrno(file ? EROFS : ENOENT);
-        if (interp) {
-            Tcl_SetObjResult(interp,
-                             Tcl_ObjPrintf("couldn't open \"%s\": %s", Tcl_GetString(path), Tcl_PosixError(interp)));
-        }
+        if (interp)
+            shell::fail(interp, format("couldn't open \"%s\": %s", Tcl_GetString(path), Tcl_PosixError(interp)));
         return nullptr;
     }
 

@@ -1,6 +1,6 @@
 // The filters that pick the management processors' traffic out of what the ports receive and the host sends.
 #include "debug/sections/tables.h"
-#include "shell/console/log.h"
+#include "shell/console/console.h"
 #include "shell/display.h"
 
 namespace {
