@@ -5,6 +5,7 @@ lassign $argv programs pattern
 set shell $programs/tdwxsh
 set production $programs/tdwxmt
 set probe $programs/probe
+set root [file normalize [file dirname [info script]]/..]
 
 # The ms of a command in a new bench shell.
 proc command {script {before {}} {board nimbra}} {
@@ -20,12 +21,36 @@ set looping {
     driver load
     set spec [l2spec gen]
     l2spec update $spec {pktCnt 100 l3Type ip}
+    if {[l2pkt length [lindex [l2pkt gen $spec] 0]] + 4 != 1518} { error "the frames have another length" }
     proc loop_frames {} {
         l2pkt send [l2pkt gen $::spec]
         driver poll
         foreach packet [l2pkt receive 100] { incr good [expr {[llength [l2pkt check $::spec $packet]] == 0}] }
         if {$good != 100} { error "$good frames of 100 came back whole" }
     }
+}
+
+# Two images that differ in nearly every byte take turns: no block is ever already right.
+set programming {
+    proc read_file {path} { set file [open $path rb]; try { read $file } finally { close $file } }
+    nvm dump 0.bin
+    set images [list [read_file 0.bin] [binary format a* [string repeat other123 [expr {[file size 0.bin] / 8}]]]]
+    set file [open 1.bin wb]; puts -nonewline $file [lindex $images 1]; close $file
+    proc program_both {} {
+        foreach n {1 0} {
+            nvm prg 0 $n.bin
+            file delete back.bin
+            nvm dump back.bin
+            if {[read_file back.bin] ne [lindex $::images $n]} { error "image $n didn't come back" }
+        }
+    }
+}
+
+# The seconds of a command in a new clone of the last commit, without a compiler's cache.
+proc in_fresh_clone {command} {
+    file delete -force clone
+    exec git clone -q $::root clone
+    expr {[lindex [time { exec env CCACHE_DISABLE=1 clone/$command < /dev/null >& /dev/null }] 0] / 1e6}
 }
 
 proc peak_mib {} {
@@ -40,6 +65,11 @@ figure "start to the prompt and out, every script loaded" < 100 ms { ms [whole_r
 figure "what the living firmware adds to a start" < 2 ms {
     start $::probe
     ms [each start_firmware]
+}
+# Nothing, as far as it can be told: a fiftieth of what a whole `reg read` may take.
+figure "what the living firmware adds to a reg read elsewhere" < 5 ns {
+    start $::probe
+    expr {1e6 * ([each read_1000_living] - [each read_1000_lifeless])}
 }
 figure "scan of 256 PCI functions" < 10 ms {
     start $::probe
@@ -92,9 +122,8 @@ figure "growth of memory from 10,000 frames to 500,000" < 1 MiB {
 }
 
 figure "whole NVRAM programmed and verified" >= 16 MiB/s {
-    set ms [command {nvm prg 0 image.bin; file delete back.bin; nvm dump back.bin} {nvm dump image.bin}]
-    exec cmp image.bin back.bin
-    expr {[file size image.bin] / 1048576.0 / $ms * 1000}
+    set ms [command program_both $::programming]
+    expr {2 * [file size 0.bin] / 1048576.0 / $ms * 1000}
 }
 figure "nvm dir" < 2 ms { command {nvm dir} }
 
@@ -108,5 +137,8 @@ figure "cdbg all -v over the UART" < 5 s {
 }
 
 figure "a board with all default tests" < 8 s { whole_run $::production }
+
+figure "fresh clone: ./run" < 180 s { in_fresh_clone run }
+figure "fresh clone: ./test" < 480 s { in_fresh_clone test }
 
 exit [expr {$missed > 0}]

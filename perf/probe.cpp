@@ -2,8 +2,11 @@
 #include "../tests/bench.h"
 #include "adapter/blocks.h"
 #include "adapter/chip.h"
+#include "chip/chip_id.h"
 #include "registers/registers.h"
 #include "shell/tcl.h"
+#include <algorithm>
+#include <array>
 #include <cstdio>
 #include <iostream>
 
@@ -35,17 +38,28 @@ int decode_1000(ClientData, Tcl_Interp*, int, Tcl_Obj* const[]) {
     return TCL_OK;
 }
 
-// A new chip with only the blocks that make its firmware live.
-int start_firmware(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
+// Those of the chip's blocks that make its firmware live, or all others, or both.
+std::unique_ptr<adapter::Chip> new_chip(bool living, bool others) {
     using namespace adapter;
-    Chip chip(bench->board->inside().model, bench->clock, bench->memory);
-    const std::string problem = chip.nvram.open(bench->folder / "nimbra.nvram", chip.model);
-    if (!problem.empty()) return shell::fail(interp, problem);
+    constexpr std::array of_firmware = {
+        add_ape, add_cores, add_history, add_mailbox, add_memories, add_operating_system, add_processor, add_records};
 
-    for (const auto add :
-         {add_cores, add_history, add_mailbox, add_memories, add_operating_system, add_processor, add_records}) {
-        add(chip);
+    auto chip = std::make_unique<Chip>(bench->board->inside().model, bench->clock, bench->memory);
+    if (!chip->nvram.open(bench->folder / "nimbra.nvram", chip->model).empty()) return nullptr;
+    for (const auto add : blocks) {
+        if (std::ranges::count(of_firmware, add) ? living : others) add(*chip);
     }
+    return chip;
+}
+
+int start_firmware(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
+    return new_chip(true, false) ? TCL_OK : shell::fail(interp, "the NVRAM can't be opened");
+}
+
+template <bool living> int read_1000(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
+    static const auto chip = new_chip(living, true);
+    if (!chip) return shell::fail(interp, "the NVRAM can't be opened");
+    for (int i = 0; i < calls; ++i) chip->registers.read(GRC_CHIP_NUM);
     return TCL_OK;
 }
 
@@ -60,8 +74,18 @@ int plug_256(ClientData, Tcl_Interp*, int, Tcl_Obj* const[]) {
 int scan_pci(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
     dg_cleanup();
     dg_pci_scan(0xFFFFFFFF, 0xFFFFFFFF);
-    return br_devices().empty() ? shell::fail(interp, "no adapter was found") : TCL_OK;
+    return dg_pci_devices().size() < 256 ? shell::fail(interp, "not all functions were found") : TCL_OK;
 }
+
+constexpr std::pair<const char*, Tcl_ObjCmdProc*> commands[] = {
+    {"print_1000", print_1000},
+    {"decode_1000", decode_1000},
+    {"start_firmware", start_firmware},
+    {"read_1000_living", read_1000<true>},
+    {"read_1000_lifeless", read_1000<false>},
+    {"plug_256", plug_256},
+    {"scan_pci", scan_pci},
+};
 
 }
 
@@ -69,10 +93,6 @@ int main() {
     Bench host;
     bench = &host;
     Tcl_Interp* const interp = shell::interpreter();
-    Tcl_CreateObjCommand(interp, "print_1000", print_1000, nullptr, nullptr);
-    Tcl_CreateObjCommand(interp, "decode_1000", decode_1000, nullptr, nullptr);
-    Tcl_CreateObjCommand(interp, "start_firmware", start_firmware, nullptr, nullptr);
-    Tcl_CreateObjCommand(interp, "plug_256", plug_256, nullptr, nullptr);
-    Tcl_CreateObjCommand(interp, "scan_pci", scan_pci, nullptr, nullptr);
+    for (const auto [name, run] : commands) Tcl_CreateObjCommand(interp, name, run, nullptr, nullptr);
     for (std::string line; std::getline(std::cin, line);) Tcl_Eval(interp, line.c_str());
 }
