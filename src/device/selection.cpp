@@ -50,7 +50,7 @@ void set_tcl_prompt(Tcl_Interp* interp) {
         mark = ".NO_PCI";
     } else if (is_hidden(name)) {
         mark = ".HIDDEN";
-        dg_os_set_color(device::hidden_colour);
+        dg_os_set_color(colour::hidden);
     } else {
         dg_os_reset_color();
     }
@@ -61,10 +61,10 @@ void set_tcl_prompt(Tcl_Interp* interp) {
 }
 
 int do_select_device(Tcl_Interp* interp, uint32_t number) {
-    constexpr uint32_t blue = 1;
     if (shell::run(interp, {"device", std::to_string(number), "-no_display"}) == TCL_OK) return 0;
 
-    msg_printf(blue, print_error, "\nWarning: experience the following error when executing device command:%s\n",
+    msg_printf(colour::error, print_error,
+               "\nWarning: experience the following error when executing device command:%s\n",
                Tcl_GetStringResult(interp));
     return 1;
 }

@@ -7,8 +7,6 @@
 
 namespace device {
 
-inline constexpr uint8_t hidden_colour = 3; // cyan: of a hidden device's lines and prompt
-
 std::string name_of(uint32_t number, uint32_t vf); // "2", or with a virtual function "2.1"
 
 }

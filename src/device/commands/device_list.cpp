@@ -129,7 +129,7 @@ void disp_dev_line(const pci_dev_info_t& device, bool firmware_answers, uint32_t
         return;
     }
     const platform::Location& at = device.pci_info.location;
-    if (device.hidden) colour = device::hidden_colour;
+    if (device.hidden) colour = colour::hidden;
     const std::string line =
         format("%1d%s:%6s:%-2s %02X:%02X:%02X:%02X %-7s %4s 0x%04X %-3d", device.idx + 1, device.hidden ? "H" : " ",
                info.part_name.c_str(), info.revision.c_str(), at.segment, at.bus, at.device, at.function,
@@ -170,6 +170,6 @@ int device::list_devices(Tcl_Interp* interp) {
 int device::list_all_devices(Tcl_Interp*, shell::args) {
     disp_devices();
     for (const pci_dev_info_t* device : br_devices()) disp_dev_line(*device);
-    if (dg_current() && dg_current()->hidden) dg_os_set_color(hidden_colour); // the prompt's
+    if (dg_current() && dg_current()->hidden) dg_os_set_color(colour::hidden); // the prompt's
     return TCL_OK;
 }
