@@ -93,6 +93,6 @@ int main() {
     Bench host;
     bench = &host;
     Tcl_Interp* const interp = shell::interpreter();
-    for (const auto [name, run] : commands) Tcl_CreateObjCommand(interp, name, run, nullptr, nullptr);
+    for (const auto& [name, run] : commands) Tcl_CreateObjCommand(interp, name, run, nullptr, nullptr);
     for (std::string line; std::getline(std::cin, line);) Tcl_Eval(interp, line.c_str());
 }
