@@ -3,6 +3,7 @@
 #include "adapter/blocks.h"
 #include "adapter/chip.h"
 #include "chip/chip_id.h"
+#include "host/pci.h"
 #include "registers/registers.h"
 #include "shell/tcl.h"
 #include <algorithm>
@@ -64,7 +65,7 @@ template <bool living> int read_1000(ClientData, Tcl_Interp* interp, int, Tcl_Ob
 }
 
 int plug_256(ClientData, Tcl_Interp*, int, Tcl_Obj* const[]) {
-    while (bench->host.functions.size() < 256) {
+    while (os_if_pci_scan(0).size() < 256) { // virtual functions that are off don't answer, and don't count
         boards.push_back(std::make_unique<adapter::Board>(bench->clock, bench->memory, "", bench->folder));
         boards.back()->plug_into(bench->host);
     }
