@@ -4,6 +4,7 @@
 #include "adapter/chip.h"
 #include "chip/chip_id.h"
 #include "host/pci.h"
+#include "platform/heap.h"
 #include "registers/registers.h"
 #include "shell/tcl.h"
 #include <algorithm>
@@ -91,6 +92,7 @@ constexpr std::pair<const char*, Tcl_ObjCmdProc*> commands[] = {
 }
 
 int main() {
+    platform::expect_heap_use(16 << 20); // as the tool does at its start: else page faults are what is timed
     Bench host;
     bench = &host;
     Tcl_Interp* const interp = shell::interpreter();
