@@ -2,7 +2,7 @@
 // of its NVRAM (BOARD.img). The build runs it.
 #include "adapter/board.h"
 #include "adapter/chip.h"
-#include "adapter/nvram/factory_images.h"
+#include "adapter/nvram/factory.h"
 #include "formats/crc.h"
 #include "formats/nvram/package.h"
 #include <fstream>
@@ -57,9 +57,7 @@ bool make(const std::filesystem::path& folder, const std::string& name) {
     }
 
     adapter::Chip& chip = board.inside();
-    adapter::write_factory_content(chip.nvram, chip.model, release_name);
-    for (const adapter::Image& image : adapter::factory_images(chip.model, release))
-        chip.nvram.write_item(image.entry, image.data);
+    adapter::write_factory_content(chip.nvram, chip.model, release);
     return save(folder / (name + ".img"), image_of(chip.nvram)) && save(folder / (name + ".pkg"), package_of(chip));
 }
 
@@ -68,7 +66,7 @@ bool make(const std::filesystem::path& folder, const std::string& name) {
 int main(int count, char* words[]) {
     if (count != 2) return 2;
     std::filesystem::create_directories(words[1]);
-    for (const std::string& name : adapter::board_names()) {
-        if (!make(words[1], name)) return 1;
+    for (const adapter::Model& model : adapter::models) {
+        if (!make(words[1], std::string(model.name))) return 1;
     }
 }

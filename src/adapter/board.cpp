@@ -9,14 +9,14 @@ namespace adapter {
 
 namespace {
 
-constexpr Model models[] = {
-    {"nimbra", 0x16D7, 2, 8, 1, 0, 0, 0x400, 3, 8, 0x07},
-    {"skarrow", 0x16F0, 2, 8, 1, 0, 0, 0x400, 3, 16, 0x36},
-    {"tavik", 0x1750, 2, 8, 1, 0, 0, 0x400, 4, 16, 0x36},
-    {"quad", 0x1751, 4, 8, 1, 0, 0, 0x400, 4, 16, 0x36}, // a Tavik with four ports
-    {"quillet", 0x1720, 1, 8, 0, 0, 0x30000, 0x3FC, 4, 16, 0x70},
-};
 constexpr std::string_view no_adapter = "none";
+constexpr size_t uart_port = 1;
+
+std::string boards_and_faults() {
+    std::string text = "Boards: ";
+    for (const Model& model : models) text += std::string(model.name) + ", ";
+    return text + std::string(no_adapter) + ". Faults, behind the board's name:\n" + known_faults();
+}
 
 }
 
@@ -29,7 +29,7 @@ Board::Board(platform::Clock& clock, platform::Arena& memory, std::string_view w
 
     const auto model = std::ranges::find(models, name, &Model::name);
     if (model == std::end(models)) {
-        problem = "There is no simulated board \"" + name + "\".\n" + known();
+        problem = "There is no simulated board \"" + name + "\".\n" + boards_and_faults();
         return;
     }
     chip = std::make_unique<Chip>(*model, clock, memory);
@@ -38,7 +38,7 @@ Board::Board(platform::Clock& clock, platform::Arena& memory, std::string_view w
 
     for (const auto add : blocks) add(*chip);
     for (std::string fault; problem.empty() && input >> fault;) {
-        if (!fail(fault)) problem = "There is no fault \"" + fault + "\".\n" + known();
+        if (!fail(fault)) problem = "There is no fault \"" + fault + "\".\n" + boards_and_faults();
     }
 }
 
@@ -51,8 +51,8 @@ void Board::plug_into(platform::Host& host) {
     if (!chip || !problem.empty()) return;
 
     add_functions(*chip, host);
-    host.serial.resize(std::max<size_t>(host.serial.size(), 2));
-    host.serial[1] = debug_uart(*chip);
+    host.serial.resize(std::max(host.serial.size(), uart_port + 1));
+    host.serial[uart_port] = debug_uart(*chip);
 }
 
 bool Board::fail(std::string_view fault) { return chip && chip->faults.add(fault); }
@@ -64,17 +64,5 @@ void Board::repair() {
 uint64_t Board::requests() const { return chip ? chip->faults.requests() : 0; }
 
 size_t Board::ids_taken() const { return chip ? chip->own<Resources>().count() : 0; }
-
-std::vector<std::string> board_names() {
-    std::vector<std::string> names;
-    for (const Model& model : models) names.emplace_back(model.name);
-    return names;
-}
-
-std::string known() {
-    std::string text = "Boards: ";
-    for (const Model& model : models) text += std::string(model.name) + ", ";
-    return text + std::string(no_adapter) + ". Faults, behind the board's name:\n" + known_faults();
-}
 
 }

@@ -9,6 +9,8 @@
 
 namespace adapter {
 
+struct Chip;
+
 class Board {
 public:
     // WORDS: a board's name, then its faults ("skarrow silent stuck=0x250000:0"); empty: the default board.
@@ -23,20 +25,11 @@ public:
     void repair();                     // no fault any more
     uint64_t requests() const;         // that have come to the firmware
     size_t ids_taken() const;          // rings, filters and the like that functions hold
-    struct Chip& inside() {
-        return *chip;
-    } // for tests that stand in for a block
+    Chip& inside() { return *chip; }   // for tests that stand in for a block
 
 private:
-    std::unique_ptr<struct Chip> chip;
+    std::unique_ptr<Chip> chip;
     std::string problem;
 };
-
-// What a ring of the function with news does: writes the vector's data to its address, unless MSI-X is off or the
-// vector masked.
-void raise_vector(platform::PciFunction& function, uint32_t vector);
-
-std::vector<std::string> board_names();
-std::string known(); // the boards and faults, one a line
 
 }

@@ -40,7 +40,7 @@ void Bus::write(uint32_t address, uint32_t value) {
     stored(address) = value;
 }
 
-void Bus::claim(uint32_t start, uint32_t bytes, reader read, writer write) {
+void Bus::claim(uint32_t start, uint32_t bytes, Reader read, Writer write) {
     const uint32_t last = start + (bytes - 1);
     const auto next = std::ranges::lower_bound(claims, start, {}, &Claim::last);
     if (next != claims.end() && next->first <= last) {
@@ -55,6 +55,10 @@ void Bus::alias(uint32_t start, uint32_t bytes, Bus& other, uint32_t there) {
     claim(
         start, bytes, [&other, distance](uint32_t address) { return other.read(address + distance); },
         [&other, distance](uint32_t address, uint32_t value) { other.write(address + distance, value); });
+}
+
+void Bus::redirect(uint32_t start, uint32_t bytes, Locator word) {
+    claim(start, bytes, word, [word](uint32_t address, uint32_t value) { word(address) = value; });
 }
 
 const Bus::Claim* Bus::find(uint32_t address) const {

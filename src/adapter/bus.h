@@ -9,8 +9,9 @@ namespace adapter {
 
 class Bus {
 public:
-    using reader = std::function<uint32_t(uint32_t address)>;
-    using writer = std::function<void(uint32_t address, uint32_t value)>;
+    using Reader = std::function<uint32_t(uint32_t address)>;
+    using Writer = std::function<void(uint32_t address, uint32_t value)>;
+    using Locator = std::function<uint32_t&(uint32_t address)>;
 
     explicit Bus(const Faults& chip_faults);
     ~Bus();
@@ -23,15 +24,16 @@ public:
     uint32_t latched(uint32_t address);                               // the same, but for the fault "stuck"
 
     // Reader and writer stand in place of the storage; an empty one leaves it. An overlap stops the start.
-    void claim(uint32_t start, uint32_t bytes, reader read, writer write = {});
+    void claim(uint32_t start, uint32_t bytes, Reader read, Writer write = {});
     void alias(uint32_t start, uint32_t bytes, Bus& other, uint32_t there);
+    void redirect(uint32_t start, uint32_t bytes, Locator word); // to storage that a select register chooses
     bool is_claimed(uint32_t address) const { return find(address) != nullptr; }
 
 private:
     struct Claim {
         uint32_t first, last;
-        reader read;
-        writer write;
+        Reader read;
+        Writer write;
     };
     const Claim* find(uint32_t address) const;
 

@@ -4,22 +4,12 @@
 #include "adapter/faults.h"
 #include "adapter/firmware.h"
 #include "adapter/function.h"
+#include "adapter/model.h"
 #include "adapter/nvram/nvram.h"
 #include "platform/platform.h"
 #include <typeindex>
 
 namespace adapter {
-
-struct Model {
-    std::string_view name;
-    uint16_t device_id;
-    uint8_t functions, vfs;  // virtual ones of each function
-    uint8_t revision, metal; // 1 and 0: B0
-    uint32_t release_id;
-    uint32_t window_base; // where BAR 0 has the register of window 0
-    uint8_t link_speed, link_width;
-    uint32_t port_speeds; // a bit each for 1, 10, 25, 40, 50, 100 and 200 Gbit/s
-};
 
 // What the blocks tell each other of a port.
 struct Port {
@@ -69,8 +59,6 @@ struct Chip {
 private:
     std::map<std::type_index, std::shared_ptr<void>> states;
 };
-
-std::array<uint8_t, 6> permanent_address(const Chip& chip, uint8_t function); // as the NVRAM has it now
 
 void add_functions(Chip& chip, platform::Host& host); // physical and virtual ones
 void add_bridge(platform::Host& host);                // a function that isn't the adapter's

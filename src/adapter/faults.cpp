@@ -1,4 +1,5 @@
 #include "adapter/faults.h"
+#include "formats/text.h"
 #include "platform/interrupt.h"
 #include <algorithm>
 #include <cstdlib>
@@ -7,13 +8,13 @@ namespace adapter {
 
 namespace {
 
-struct row {
+struct Definition {
     const Fault* kind;
     std::string_view word, text;
 };
 
-std::vector<row>& rows() {
-    static std::vector<row> defined;
+std::vector<Definition>& definitions() {
+    static std::vector<Definition> defined;
     return defined;
 }
 
@@ -23,13 +24,14 @@ auto numbers_in(std::string_view word) { return std::ranges::count(word, '=') + 
 
 }
 
-Fault::Fault(std::string_view word, std::string_view text) { rows().push_back({this, word, text}); }
+Fault::Fault(std::string_view word, std::string_view text) { definitions().push_back({this, word, text}); }
 
 bool Faults::add(std::string_view word) {
-    const auto found = std::ranges::find(rows(), name_in(word), [](const row& r) { return name_in(r.word); });
-    if (found == rows().end() || numbers_in(word) != numbers_in(found->word)) return false;
+    const auto found =
+        std::ranges::find(definitions(), name_in(word), [](const Definition& r) { return name_in(r.word); });
+    if (found == definitions().end() || numbers_in(word) != numbers_in(found->word)) return false;
 
-    entry added = {found->kind, {}};
+    Entry added = {found->kind, {}};
     const std::string numbers(word.substr(name_in(word).size()));
     const char* at = numbers.c_str();
     for (uint32_t& number : added.numbers) {
@@ -59,7 +61,7 @@ void Faults::clear() {
 void Faults::next_request(uint16_t type) {
     ++requests_seen;
     if (!waiting.empty()) {
-        const auto only = std::ranges::find(waiting, &fault::request, &entry::kind);
+        const auto only = std::ranges::find(waiting, &fault::request, &Entry::kind);
         const bool counts = only == waiting.end() || only->numbers[0] == type;
         uint32_t& spared = waiting.front().numbers[0];
         if (counts && spared-- == 0) active.swap(waiting);
@@ -72,17 +74,17 @@ bool Faults::hits_request(const Fault& kind, uint16_t type) const {
     return find(kind) && (!only || *only == type);
 }
 
-access Faults::next_access() {
-    for (entry& e : active) {
+Access Faults::next_access() {
+    for (Entry& e : active) {
         if (e.kind != &fault::removed && e.kind != &fault::dead) continue;
-        if (e.numbers[0] == 0) return e.kind == &fault::removed ? access::all_ones : access::fails;
+        if (e.numbers[0] == 0) return e.kind == &fault::removed ? Access::all_ones : Access::fails;
         --e.numbers[0];
     }
-    return access::works;
+    return Access::works;
 }
 
 uint32_t Faults::writable_bytes(uint32_t size) {
-    const auto power = std::ranges::find(active, &fault::power, &entry::kind);
+    const auto power = std::ranges::find(active, &fault::power, &Entry::kind);
     if (power == active.end()) return size;
 
     const uint32_t written = std::min(size, power->numbers[0]);
@@ -93,10 +95,8 @@ uint32_t Faults::writable_bytes(uint32_t size) {
 
 std::string known_faults() {
     std::string text;
-    for (const row& r : rows()) {
-        std::string line = "  " + std::string(r.word) + " ";
-        line.resize(std::max<size_t>(line.size(), 24), ' ');
-        text += line + std::string(r.text) + "\n";
+    for (const Definition& r : definitions()) {
+        text += format("  %-21s %s\n", std::string(r.word).c_str(), std::string(r.text).c_str());
     }
     return text;
 }

@@ -33,7 +33,7 @@ inline const Fault power     {"power=N",             "the power goes after N byt
 }
 // clang-format on
 
-enum class access { works, all_ones, fails };
+enum class Access { works, all_ones, fails };
 
 class Faults {
 public:
@@ -42,13 +42,13 @@ public:
     bool none() const { return active.empty(); }
 
     const uint32_t* find(const Fault& kind) const { // its numbers N and M; null: not switched on
-        for (const entry& e : active) {
+        for (const Entry& e : active) {
             if (e.kind == &kind) return e.numbers;
         }
         return nullptr;
     }
     const uint32_t* stuck_register(uint32_t address) const { // the value that it reads; null: it works
-        for (const entry& e : active) {
+        for (const Entry& e : active) {
             if (e.kind == &fault::stuck && e.numbers[0] == address) return &e.numbers[1];
         }
         return nullptr;
@@ -56,16 +56,16 @@ public:
     void next_request(uint16_t type);                          // one has come to the firmware
     uint64_t requests() const { return requests_seen; }        // how many have
     bool hits_request(const Fault& kind, uint16_t type) const; // a fault of the firmware, for this request
-    access next_access();                                      // how the adapter answers the next access
+    Access next_access();                                      // how the adapter answers the next access
     uint32_t writable_bytes(uint32_t size);                    // of a write to the NVRAM, until the power goes
 
 private:
-    struct entry {
+    struct Entry {
         const Fault* kind;
         uint32_t numbers[2];
     };
-    std::vector<entry> active;
-    std::vector<entry> waiting; // all of them, while `after` holds them back
+    std::vector<Entry> active;
+    std::vector<Entry> waiting; // all of them, while `after` holds them back
     uint64_t requests_seen = 0;
 };
 

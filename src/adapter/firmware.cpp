@@ -14,7 +14,7 @@ const Fault tardy{"tardy", "the firmware carries a request out only when the nex
 
 struct Backlog {
     std::optional<uint8_t> function; // whose request waits
-    std::array<std::byte, hwrm_window_size> window;
+    std::array<uint8_t, hwrm_window_size> window;
 };
 
 // False: there is no power, or nowhere to answer.
@@ -29,7 +29,7 @@ bool respond(Call& call, hwrm_error status) {
     if (faults.hits_request(fault::sequence, asked.req_type)) ++header.seq_id;
     if (faults.hits_request(fault::length, asked.req_type))
         header.resp_len = static_cast<uint16_t>(*faults.find(fault::length));
-    std::memcpy(call.response.data(), &header, sizeof header);
+    formats::put(call.response, 0, header);
     call.response[call.length - 1u] = !faults.hits_request(fault::invalid, asked.req_type);
     std::copy_n(call.response.begin(), call.length, target.begin());
     return true;
@@ -39,9 +39,9 @@ bool respond(Call& call, hwrm_error status) {
 
 bool Call::from_vf() const { return function >= chip.model.functions; }
 
-uint8_t Call::port() const {
-    return from_vf() ? static_cast<uint8_t>((function - first_vf(chip.model, 0)) / chip.model.vfs) : function;
-}
+uint32_t Call::vf() const { return function - uint32_t{chip.model.first_vf()}; }
+
+uint8_t Call::port() const { return from_vf() ? static_cast<uint8_t>(vf() / chip.model.vfs) : function; }
 
 std::span<uint8_t> Call::host(uint64_t address, uint64_t size) const { return chip.memory.at(address, size); }
 
@@ -55,7 +55,7 @@ hwrm_error Call::send(uint64_t address, std::span<const uint8_t> data, uint64_t 
     return HWRM_ERR_SUCCESS;
 }
 
-void Firmware::on(uint16_t type, handler answer) {
+void Firmware::on(uint16_t type, Handler answer) {
     if (handlers.try_emplace(type, std::move(answer)).second) return;
 
     std::fprintf(stderr, "Two blocks of the simulated adapter answer the request 0x%X.\n", type);
@@ -71,10 +71,10 @@ hwrm_error Firmware::answer(Call& call) {
     return found->second(call);
 }
 
-void Firmware::request(uint8_t function, std::span<const std::byte, hwrm_window_size> window) {
+void Firmware::request(uint8_t function, Window window) {
     const auto carry_out = [this](Call call) {
         if (!respond(call, answer(call))) return;
-        for (const observer& note : observers) note(call);
+        for (const Observer& note : observers) note(call);
     };
 
     const Call call = {chip, function, window};

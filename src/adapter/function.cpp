@@ -1,16 +1,13 @@
-#include "adapter/board.h"
 #include "adapter/chip.h"
-#include "adapter/config_space.h"
 #include "formats/requests/debug_requests.h"
 #include <algorithm>
-#include <cstring>
 
 namespace adapter {
 
 namespace {
 
 constexpr uint8_t bus = 0x3B;
-constexpr uint32_t page = 0x1000;
+constexpr uint32_t page = 0x1000, windows_end = 16 * page;    // of BAR 0
 constexpr uint32_t takes_address = 0x400;                     // the mode in which the data is an address
 constexpr uint32_t firmware_status = 0x520, healthy = 0x8000; // in BAR 0
 constexpr uint32_t link_speed = 0xF0000, retrain = 0x20;      // in link_state
@@ -33,13 +30,15 @@ constexpr platform::Location location_of(uint8_t number) {
     return {0, bus, static_cast<uint8_t>(number / 8), static_cast<uint8_t>(number % 8)};
 }
 
-access next_access(Chip& chip, const Function& function) {
+uint32_t with_speed(uint32_t state, uint32_t generation) { return (state & ~link_speed) | generation << 16; }
+
+Access next_access(Chip& chip, const Function& function) {
     if (function.parent) {
-        const auto& words = function.parent->config.words;
-        const bool enabled = words[sriov_control / 4] & 1 && function.vf_index < words[sriov_num_vfs / 4];
-        if (!enabled) return access::all_ones;
+        const ConfigSpace& config = function.parent->config;
+        const bool enabled = config.at(sriov_control) & 1 && function.vf_index < config.at(sriov_num_vfs);
+        if (!enabled) return Access::all_ones;
     }
-    return chip.faults.none() ? access::works : chip.faults.next_access();
+    return chip.faults.none() ? Access::works : chip.faults.next_access();
 }
 
 // A function as the host reaches it.
@@ -52,9 +51,9 @@ public:
     int config_write(uint32_t offset, int width, uint32_t value) override;
     int bar_read(int bar, uint64_t offset, int width, uint64_t& value) override;
     int bar_write(int bar, uint64_t offset, int width, uint64_t value) override;
-    void raise(uint32_t vector) { chip.raise(number, vector); }
 
 private:
+    bool is_unmapped(uint32_t bar) const;
     bool reaches(int bar, uint64_t offset, int width) const;
     uint32_t read_dword(int bar, uint32_t offset);
     void write_dword(int bar, uint32_t offset, uint32_t value);
@@ -69,36 +68,34 @@ private:
 };
 
 int Endpoint::config_read(uint32_t offset, int width, uint32_t& value) {
-    const access answer = next_access(chip, self);
-    if (answer == access::fails || self.config.read(offset, width, value) != 0) return -1;
+    const Access answer = next_access(chip, self);
+    if (answer == Access::fails || self.config.read(offset, width, value) != 0) return -1;
 
-    const uint32_t* const unmapped = chip.faults.find(fault::unmapped);
-    if (answer == access::all_ones) {
-        value = ~0u >> (32 - width * 8);
+    const uint32_t* const generation = chip.faults.find(fixed_link);
+    if (answer == Access::all_ones) {
+        value = part_of(~0u, offset, width);
     } else if (offset == window_data && width == 4) {
         value = chip.registers.read(indirect_address);
-    } else if (unmapped && (offset - 0x10) / 8 == *unmapped) {
+    } else if (is_unmapped((offset - first_bar) / bar_step)) {
         value = 0;
-    } else if (const uint32_t* const generation = chip.faults.find(fixed_link);
-               generation && offset / 4 == link_state / 4) {
-        const uint32_t word = (self.config.words[link_state / 4] & ~link_speed) | *generation << 16;
-        value = word >> offset % 4 * 8 & ~0u >> (32 - width * 8);
+    } else if (generation && offset / 4 == link_state / 4) {
+        value = part_of(with_speed(self.config.at(link_state), *generation), offset, width);
     }
     return 0;
 }
 
 int Endpoint::config_write(uint32_t offset, int width, uint32_t value) {
-    const access answer = next_access(chip, self);
-    if (answer != access::works) return answer == access::fails ? -1 : 0;
+    const Access answer = next_access(chip, self);
+    if (answer != Access::works) return answer == Access::fails ? -1 : 0;
 
     if (offset != window_data || width != 4) {
         const int status = self.config.write(offset, width, value);
         if (offset / 4 == vpd_capability / 4) fetch_vpd();
-        if (self.config.words[link_state / 4] & retrain) train_link();
+        if (self.config.at(link_state) & retrain) train_link();
         return status;
     }
 
-    if (self.config.words[window_mode / 4] == takes_address) {
+    if (self.config.at(window_mode) == takes_address) {
         indirect_address = value;
     } else {
         chip.registers.write(indirect_address, value);
@@ -108,47 +105,45 @@ int Endpoint::config_write(uint32_t offset, int width, uint32_t value) {
 
 // The functions share one link. It comes back no faster than it is told, and than it can.
 void Endpoint::train_link() {
-    const uint32_t speed = std::clamp<uint32_t>(self.config.words[link_target / 4] & 0xF, 1, chip.model.link_speed);
+    const uint32_t speed = std::clamp<uint32_t>(self.config.at(link_target) & 0xF, 1, chip.model.link_speed);
     for (auto& [place, function] : chip.functions) {
-        uint32_t& state = function.config.words[link_state / 4];
-        if (!function.parent) state = (state & ~(link_speed | retrain)) | speed << 16;
+        uint32_t& state = function.config.at(link_state);
+        if (!function.parent) state = with_speed(state & ~retrain, speed);
     }
 }
 
 // The VPD is read by its address; the capability's top bit tells that the data is there.
 void Endpoint::fetch_vpd() {
-    constexpr uint32_t ready = 0x80000000, revision = 4;
+    constexpr uint32_t vpd_data = vpd_capability + 4, ready = 0x80000000;
+    constexpr uint32_t revision = 4; // bytes of the item before the VPD
 
-    uint32_t& control_word = self.config.words[vpd_capability / 4];
-    uint32_t& data = self.config.words[vpd_capability / 4 + 1];
+    uint32_t& control_word = self.config.at(vpd_capability);
     const size_t at = revision + (control_word >> 16 & 0x7FFC);
     const nvm_dir_entry_t* const item = chip.nvram.find_item(NVM_TYPE_VPD, 0);
-    data = 0;
-    if (item && at + 4 <= item->data_length) std::memcpy(&data, &chip.nvram.data(*item)[at], 4);
+    self.config.at(vpd_data) = item ? formats::get<uint32_t>(chip.nvram.data(*item), at) : 0;
     control_word |= ready;
 }
 
 int Endpoint::bar_read(int bar, uint64_t offset, int width, uint64_t& value) {
-    const access answer = next_access(chip, self);
-    if (answer == access::fails || !reaches(bar, offset, width)) return -1;
+    const Access answer = next_access(chip, self);
+    if (answer == Access::fails || !reaches(bar, offset, width)) return -1;
 
-    const uint64_t mask = ~uint64_t{0} >> (64 - width * 8);
     const auto at = static_cast<uint32_t>(offset);
-    if (answer == access::all_ones) {
-        value = mask;
+    if (answer == Access::all_ones) {
+        value = ~uint64_t{0} >> (64 - width * 8);
     } else if (width == 8) {
         value = read_dword(bar, at);
         value |= uint64_t{read_dword(bar, at + 4)} << 32;
     } else {
-        value = read_dword(bar, at & ~3u) >> at % 4 * 8 & mask;
+        value = part_of(read_dword(bar, at & ~3u), at, width);
     }
     return 0;
 }
 
 int Endpoint::bar_write(int bar, uint64_t offset, int width, uint64_t value) {
-    const access answer = next_access(chip, self);
-    if (answer == access::fails || !reaches(bar, offset, width)) return -1;
-    if (answer == access::all_ones) return 0;
+    const Access answer = next_access(chip, self);
+    if (answer == Access::fails || !reaches(bar, offset, width)) return -1;
+    if (answer == Access::all_ones) return 0;
 
     const auto at = static_cast<uint32_t>(offset);
     const auto low = static_cast<uint32_t>(value);
@@ -157,38 +152,42 @@ int Endpoint::bar_write(int bar, uint64_t offset, int width, uint64_t value) {
         if (width == 8) write_dword(bar, at + 4, static_cast<uint32_t>(value >> 32));
         return 0;
     }
-    const uint32_t shift = at % 4 * 8, mask = ((1u << width * 8) - 1) << shift;
-    write_dword(bar, at & ~3u, (read_dword(bar, at & ~3u) & ~mask) | (low << shift & mask));
+    const uint32_t mask = mask_at(at, width);
+    write_dword(bar, at & ~3u, (read_dword(bar, at & ~3u) & ~mask) | (low << at % 4 * 8 & mask));
     return 0;
 }
 
-bool Endpoint::reaches(int bar, uint64_t offset, int width) const {
-    if (bar < 0 || bar > 2 || (width != 1 && width != 2 && width != 4 && width != 8)) return false;
+bool Endpoint::is_unmapped(uint32_t bar) const {
     const uint32_t* const unmapped = chip.faults.find(fault::unmapped);
-    if (unmapped && *unmapped == static_cast<uint32_t>(bar)) return false;
+    return unmapped && *unmapped == bar;
+}
+
+bool Endpoint::reaches(int bar, uint64_t offset, int width) const {
+    if (bar < 0 || bar >= bar_count || is_unmapped(static_cast<uint32_t>(bar))) return false;
+    if (width != 1 && width != 2 && width != 4 && width != 8) return false;
 
     const uint32_t size = self.parent ? vf_bar_size : bar_sizes[bar];
     return offset < size && (offset & static_cast<uint32_t>(width - 1)) == 0;
 }
 
 uint32_t Endpoint::read_dword(int bar, uint32_t offset) {
-    if (bar == 2 && offset < sizeof self.msix) return self.msix[offset / 4];
-    if (bar != 0) return 0;
+    if (bar == msix_bar) return formats::get<uint32_t>(formats::bytes_of(self.msix), offset);
+    if (bar != register_bar) return 0;
     if (offset == firmware_status) return chip.firmware.runs() ? healthy : 0;
     if (offset < page) return self.control[offset / 4];
-    return offset < 16 * page ? chip.registers.read(window_address(offset)) : 0;
+    return offset < windows_end ? chip.registers.read(window_address(offset)) : 0;
 }
 
 void Endpoint::write_dword(int bar, uint32_t offset, uint32_t value) {
-    if (bar == 2 && offset < sizeof self.msix) self.msix[offset / 4] = value;
-    if (bar == 1 && chip.doorbell) chip.doorbell(number, offset, value);
-    if (bar != 0 || offset >= 16 * page) return;
+    if (bar == msix_bar) formats::put(formats::bytes_of(self.msix), offset, value);
+    if (bar == doorbell_bar && chip.doorbell) chip.doorbell(number, offset, value);
+    if (bar != register_bar || offset >= windows_end) return;
     if (offset >= page) return chip.registers.write(window_address(offset), value);
 
     self.control[offset / 4] = value;
     if (value != 1) return;
 
-    const auto windows = std::as_bytes(std::span(self.control));
+    const formats::bytes windows = formats::bytes_of(self.control);
     if (offset == hwrm_doorbell) chip.firmware.request(number, windows.subspan<hwrm_window, hwrm_window_size>());
     if (offset == hwrm_dbg_doorbell)
         chip.firmware.request(number, windows.subspan<hwrm_dbg_window, hwrm_window_size>());
@@ -205,18 +204,13 @@ void Chip::raise(uint8_t number, uint32_t vector) {
     constexpr uint32_t enabled = 0x80000000, all_masked = 0x40000000, masked = 1;
 
     const Function& function = functions.at(number);
-    const uint32_t state = function.config.words[msix_capability / 4];
-    if (next_access(*this, function) != access::works || !(state & enabled) || state & all_masked) return;
-    if (vector >= function.msix.size() / 4) return;
+    const uint32_t state = function.config.at(msix_capability);
+    if (next_access(*this, function) != Access::works || !(state & enabled) || state & all_masked) return;
+    if (vector >= function.msix.size()) return;
 
-    const uint32_t* const entry = &function.msix[vector * 4];
-    if (entry[3] & masked) return;
-    const auto target = memory.at(uint64_t{entry[1]} << 32 | entry[0], 4);
-    if (!target.empty()) std::memcpy(target.data(), &entry[2], 4);
-}
-
-void raise_vector(platform::PciFunction& function, uint32_t vector) {
-    if (auto* const ours = dynamic_cast<Endpoint*>(&function)) ours->raise(vector);
+    const MsixVector& entry = function.msix[vector];
+    if (entry.control & masked) return;
+    formats::put(memory.at(uint64_t{entry.address_high} << 32 | entry.address_low, 4), 0, entry.data);
 }
 
 void add_functions(Chip& chip, platform::Host& host) {
@@ -226,7 +220,7 @@ void add_functions(Chip& chip, platform::Host& host) {
         host.functions.push_back(std::make_unique<Endpoint>(chip, number));
 
         for (uint8_t vf = 0; vf < model.vfs; ++vf) {
-            const auto place = static_cast<uint8_t>(first_vf(model, number) + vf);
+            const auto place = static_cast<uint8_t>(model.first_vf(number) + vf);
             chip.functions[place] = {virtual_function(model), &parent, vf};
             host.functions.push_back(std::make_unique<Endpoint>(chip, place));
         }

@@ -1,4 +1,5 @@
 #include "adapter/chip.h"
+#include "formats/text.h"
 #include <algorithm>
 #include <charconv>
 #include <deque>
@@ -7,7 +8,7 @@ namespace adapter {
 
 namespace {
 
-// A text monitor: "r ADDRESS" and "w ADDRESS VALUE" in hexadecimal, an echo of each character, and a prompt.
+// A text monitor: "rADDRESS" and "wADDRESS VALUE" in hexadecimal, an echo of each character, and a prompt.
 class Monitor : public platform::SerialPort {
 public:
     explicit Monitor(Chip& board) : chip(board) {}
@@ -26,7 +27,7 @@ private:
 };
 
 size_t Monitor::write(std::span<const uint8_t> bytes) {
-    if (chip.faults.next_access() != access::works) return bytes.size(); // nobody listens
+    if (chip.faults.next_access() != Access::works) return bytes.size(); // nobody listens
 
     for (const uint8_t byte : bytes) {
         output.push_back(static_cast<char>(byte));
@@ -62,9 +63,7 @@ void Monitor::run() {
         chip.processor.write(address, value);
         return say(">");
     }
-    char digits[12];
-    const auto last = std::to_chars(digits, std::end(digits), chip.processor.read(address), 16);
-    say("\r\n" + std::string(digits, last.ptr) + "\r\n>");
+    say(format("\r\n%x\r\n>", chip.processor.read(address)));
 }
 
 }

@@ -1,3 +1,4 @@
+#include "adapter/chip.h"
 #include "bench.h"
 #include "host/time.h"
 #include <gtest/gtest.h>
@@ -35,7 +36,7 @@ TEST(Interrupts, ReachTheDriverWhileTheyAreOn) {
     device.intr.service = [](lm_device&) { ++served; };
     const auto served_after = [&](uint32_t vector) {
         served = 0;
-        adapter::raise_vector(device.pci_io, vector);
+        bench.board->inside().raise(1, vector);
         os_if_udelay(300);
         return served;
     };
@@ -58,7 +59,7 @@ TEST(Interrupts, ReachTheDriverWhileTheyAreOn) {
     device.pci_io.config_write(0xA0, 4, 0x80000000);
     uint64_t address = 0;
     device.pci_io.bar_read(2, 0, 8, address);
-    adapter::raise_vector(device.pci_io, 0);
+    bench.board->inside().raise(1, 0);
     EXPECT_EQ(bench.memory.at(address, 1)[0], 0); // it is masked too
 
     EXPECT_EQ(um_detach_timer(device), 0);

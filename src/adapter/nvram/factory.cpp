@@ -1,5 +1,5 @@
-// What the NVRAM of a new board holds beside its firmware: who the board is, and how its ports are wired.
-#include "adapter/chip.h"
+#include "adapter/nvram/factory.h"
+#include "adapter/nvram/configuration.h"
 #include "formats/maker.h"
 #include "formats/nvram/config.h"
 #include "formats/nvram/vpd.h"
@@ -8,13 +8,6 @@
 namespace adapter {
 
 namespace {
-
-using Block = std::vector<uint8_t>;
-
-// Words of the configuration blocks, by their offset.
-constexpr uint32_t shared_ports = 132, shared_port_mode = 184, shared_lane_maps = 188, shared_polarity = 192;
-constexpr uint32_t port_ids = 140, port_speeds = 160, port_phy = 180, port_pins = 200;
-constexpr uint32_t function_mac_high = 132, function_mac_low = 136, function_device = 140;
 
 struct Wiring {
     uint32_t port_mode, polarity;
@@ -25,43 +18,53 @@ constexpr Wiring skarrow_wiring = {11, 0, {{0x000400FF, 0x03010205}, {0x000400FF
 constexpr Wiring quillet_wiring = {9, 0, {{0x00040003, 0xFFFF0205}}}; // one port of four lanes
 
 const Wiring& wiring_of(const Model& model) {
-    const maker::chip chip = maker::find_part(model.device_id)->chip;
-    if (chip == maker::chip::quillet) return quillet_wiring;
-    return chip == maker::chip::skarrow || chip == maker::chip::tavik ? skarrow_wiring : nimbra_wiring;
+    if (model.chip == chip_cfg::nimbra_b) return nimbra_wiring;
+    return model.chip == chip_cfg::quillet ? quillet_wiring : skarrow_wiring;
 }
 
 void add_block(Nvram& nvram, xcfg_kind kind, uint16_t ordinal,
                std::initializer_list<std::pair<uint32_t, uint32_t>> words = {}) {
     const formats::xcfg_layout& layout = formats::layout_of(kind);
-    Block block(layout.size);
+    std::vector<uint8_t> block(layout.size);
     for (const auto& [offset, value] : words) formats::put(block, offset, value);
     initialize_nvm_xcfg_metadata_block(block, kind);
     nvram.write_item({.type = layout.type, .ordinal = ordinal}, block);
 }
 
-void add_configuration(Nvram& nvram, const Model& model) {
-    constexpr uint32_t one_port = 0x20000, four_ports = 2 << 21, straight_lanes = 0x32103210, serdes_phy = 5;
-    const uint32_t mac_high = uint32_t{maker::oui[0]} << 8 | maker::oui[1];
-    const Wiring& wiring = wiring_of(model);
-
+void add_shared_block(Nvram& nvram, const Model& model) {
+    constexpr uint32_t one_port = 1 << 17, two_ports = 0, four_ports = 2 << 21, straight_lanes = 0x32103210;
+    const uint32_t ports = model.functions == 1 ? one_port : model.functions == 2 ? two_ports : four_ports;
     add_block(nvram, xcfg_kind::shared, 0,
-              {{shared_ports, model.functions == 1   ? one_port
-                              : model.functions == 4 ? four_ports
-                                                     : 0},
-               {shared_port_mode, wiring.port_mode},
-               {shared_lane_maps, straight_lanes},
-               {shared_polarity, wiring.polarity}});
+              {{in_shared::ports, ports},
+               {in_shared::port_mode, wiring_of(model).port_mode},
+               {in_shared::lane_maps, straight_lanes},
+               {in_shared::polarity, wiring_of(model).polarity}});
+}
+
+void add_port_block(Nvram& nvram, const Model& model, uint16_t port) {
+    constexpr uint32_t serdes_phy = 5;
+    const auto& pins = wiring_of(model).pins[port % 2];
+    add_block(nvram, xcfg_kind::port, port,
+              {{in_port::ids, uint32_t{model.device_id} << 16 | maker::vendor_id},
+               {in_port::speeds, model.port_speeds << 16 | model.port_speeds}, // those it can, and those it advertises
+               {in_port::serdes, serdes_phy},
+               {in_port::pins, pins[0]},
+               {in_port::pins + 4, pins[1]}});
+}
+
+void add_function_block(Nvram& nvram, const Model& model, uint16_t function) {
+    constexpr uint32_t first_address = 0x100000; // behind the maker's three bytes
+    add_block(nvram, xcfg_kind::function, function,
+              {{in_function::mac_high, uint32_t{maker::oui[0]} << 8 | maker::oui[1]},
+               {in_function::mac_low, uint32_t{maker::oui[2]} << 24 | first_address | function},
+               {in_function::device_id, model.device_id}});
+}
+
+void add_configuration(Nvram& nvram, const Model& model) {
+    add_shared_block(nvram, model);
     for (uint16_t i = 0; i < model.functions; ++i) {
-        add_block(nvram, xcfg_kind::port, i,
-                  {{port_ids, uint32_t{model.device_id} << 16 | maker::vendor_id},
-                   {port_speeds, model.port_speeds << 16 | model.port_speeds}, // those it can, and those it advertises
-                   {port_phy, serdes_phy},
-                   {port_pins, wiring.pins[i % 2][0]},
-                   {port_pins + 4, wiring.pins[i % 2][1]}});
-        add_block(nvram, xcfg_kind::function, i,
-                  {{function_mac_high, mac_high},
-                   {function_mac_low, uint32_t{maker::oui[2]} << 24 | 0x100000u | i},
-                   {function_device, model.device_id}});
+        add_port_block(nvram, model, i);
+        add_function_block(nvram, model, i);
         add_block(nvram, xcfg_kind::oobm, i);
     }
     add_block(nvram, xcfg_kind::hcapi_rm, 0);
@@ -93,8 +96,9 @@ void add_package_log(Nvram& nvram, const std::string& description, const std::st
 
 }
 
-void write_factory_content(Nvram& nvram, const Model& model, std::string_view release) {
-    const std::string name = "Simulated adapter " + std::string(model.name), version(release);
+void write_factory_content(Nvram& nvram, const Model& model, const formats::version& release) {
+    const std::string name = "Simulated adapter " + std::string(model.name);
+    const std::string version = formats::dotted_bytes(formats::reader(release).be32());
     add_vpd(nvram, {.product_name = name,
                     .part_number = maker::find_part(model.device_id)->name,
                     .ec_number = "A0",
@@ -103,6 +107,7 @@ void write_factory_content(Nvram& nvram, const Model& model, std::string_view re
                     .v0 = "FFV" + version});
     add_configuration(nvram, model);
     add_package_log(nvram, name, version);
+    for (const Image& image : factory_images(model, release)) nvram.write_item(image.entry, image.data);
 }
 
 }

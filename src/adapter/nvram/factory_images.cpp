@@ -1,5 +1,4 @@
-#include "adapter/nvram/factory_images.h"
-#include "adapter/chip.h"
+#include "adapter/nvram/factory.h"
 #include "formats/crc.h"
 #include "formats/maker.h"
 #include <numeric>
@@ -12,6 +11,7 @@ using formats::put, formats::version;
 using Bytes = std::vector<uint8_t>;
 
 constexpr size_t header_room = 96;
+constexpr uint8_t main_firmware = 5, firmware_patch = 21; // in the header of a processor's image
 
 uint32_t as_word(const version& release) { return formats::reader(release).be32(); }
 
@@ -90,18 +90,13 @@ Image option_rom(const Model& model, const version& release) {
     return {{NVM_TYPE_QBA}, std::move(chain)};
 }
 
-bool boots_securely(const Model& model) {
-    const maker::chip chip = maker::find_part(model.device_id)->chip;
-    return chip == maker::chip::tavik || chip == maker::chip::quillet;
-}
-
 }
 
 std::vector<Image> factory_images(const Model& model, const version& release) {
     std::vector<Image> images = {
-        processor_image(NVM_TYPE_CFW, 5, release, 0x11400),
-        processor_image(NVM_TYPE_CFW2, 5, release, 0x9200),
-        processor_image(NVM_TYPE_CFWP, 21, release, 0x600),
+        processor_image(NVM_TYPE_CFW, main_firmware, release, 0x11400),
+        processor_image(NVM_TYPE_CFW2, main_firmware, release, 0x9200),
+        processor_image(NVM_TYPE_CFWP, firmware_patch, release, 0x600),
         option_rom(model, release),
         with_trailer(NVM_TYPE_AVS, release, 0x400),
         with_trailer(NVM_TYPE_PCIE, release, 0x1800),
@@ -111,7 +106,7 @@ std::vector<Image> factory_images(const Model& model, const version& release) {
     };
     for (uint16_t port = 0; port < model.functions; ++port)
         images.push_back(sealed(NVM_TYPE_IB_CFG, port, Bytes(0x400)));
-    if (boots_securely(model)) {
+    if (model.has_dazorez()) { // they boot securely
         images.push_back(with_trailer(NVM_TYPE_SBI, release, 0x2000));
         images.push_back(runtime_image(NVM_TYPE_SRT, release, 0x3000));
         images.push_back(runtime_image(NVM_TYPE_CRT, release, 0x5000));

@@ -1,6 +1,5 @@
 #include "adapter/nvram/nvram.h"
-#include "adapter/chip.h"
-#include "adapter/nvram/factory_images.h"
+#include "adapter/nvram/factory.h"
 #include "formats/crc.h"
 #include "formats/requests/provisioning.h"
 #include <algorithm>
@@ -17,6 +16,8 @@ namespace {
 
 constexpr uint32_t block = 4096, first_item = 0x4000, max_entries = nvm_dir_most_entries;
 constexpr nvm_master_block_t master = {nvm_master_magic, sizeof master, block, nvm_dir_offset, block, 0, nvram_size};
+
+uint64_t whole_blocks(uint64_t bytes) { return (bytes + block - 1) / block * block; }
 
 }
 
@@ -104,7 +105,7 @@ hwrm_error Nvram::write_item(nvm_dir_entry_t item, std::span<const uint8_t> data
     if (item.type == NVM_TYPE_UNUSED || length > nvram_size) return HWRM_ERR_INVALID_PARAMS;
 
     const uint32_t slot = choose_slot(item.type, item.ordinal);
-    item.length = static_cast<uint32_t>((length + block - 1) / block * block);
+    item.length = static_cast<uint32_t>(whole_blocks(length));
     item.offset = find_room(item.length, slot);
     if (slot == max_entries || item.offset == 0) return HWRM_ERR_RESOURCE_ALLOC_ERROR;
 
@@ -169,7 +170,6 @@ std::string Nvram::create(const std::string& path, const Model& model, std::stri
         std::ranges::fill(file->flash, 0xFF);
         std::ranges::copy(signature, file->signature);
         write_factory_content(*this, model);
-        for (const Image& image : factory_images(model)) write_item(image.entry, image.data);
         if (std::rename(unfinished.c_str(), path.c_str()) != 0) problem = errno;
     }
     if (problem == 0) return {};
@@ -201,7 +201,7 @@ uint32_t Nvram::find_room(uint32_t length, uint32_t slot) const {
             const uint64_t end = uint64_t{taken->offset} + taken->length;
             if (start >= end || start + length <= taken->offset) continue;
 
-            start = (end + block - 1) / block * block;
+            start = whole_blocks(end);
             moved = true;
         }
     }

@@ -67,6 +67,4 @@ private:
     File* file = nullptr; // mapped, so that it is complete however the program ends
 };
 
-void write_factory_content(Nvram& nvram, const Model& model, std::string_view release = "1.0.0.0");
-
 }

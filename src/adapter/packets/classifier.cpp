@@ -22,7 +22,7 @@ constexpr field region_line{0, 16}, region_size{16, 3}, region_format{19, 3};
 constexpr struct {
     uint32_t bytes;
     field target, drop;
-} record_formats[] = {
+} record_formats[] = { // by region_format
     {2,  {0, 12},   {14, 1}},
     {1,  {0, 5},    {}},
     {4,  {16, 12},  {30, 1}},
@@ -36,10 +36,11 @@ constexpr struct {
 
 // Both TCAMs begin alike.
 Key words_of(const L2Key& key, field tags, field valid) {
+    constexpr field inner_vlan{0, 12}, outer_vlan{12, 12}, destination{24, 48};
     Key words{};
-    formats::set(words, {0, 12}, key.inner_vlan);
-    formats::set(words, {12, 12}, key.outer_vlan);
-    formats::set(words, {24, 48}, key.destination);
+    formats::set(words, inner_vlan, key.inner_vlan);
+    formats::set(words, outer_vlan, key.outer_vlan);
+    formats::set(words, destination, key.destination);
     formats::set(words, tags, key.tags);
     formats::set(words, valid, 1);
     return words;
@@ -62,14 +63,14 @@ L2Key::L2Key(formats::bytes frame, uint32_t stripped_tag, uint16_t configured_tp
         inner_vlan = tci & 0xFFF;
         if (tags++ == 0) outer_vlan = inner_vlan;
     };
-    for (size_t at = 0; at < 6; at += 2) destination = destination << 16 | word_at(frame, at);
+    destination = formats::big_endian(formats::slice(frame, 0, header::mac));
     if (stripped_tag != 0) add_tag(stripped_tag);
-    for (size_t at = behind_addresses; tags < 2 && is_tpid(word_at(frame, at), configured_tpid); at += tag_size)
-        add_tag(word_at(frame, at + 2));
+    for (size_t at = header::macs; tags < 2 && is_tpid(formats::be16(frame, at), configured_tpid); at += header::tag)
+        add_tag(formats::be16(frame, at + 2));
 }
 
 Classifier::Classifier(Chip& chip)
-    : bus(chip.registers), tcams(chip.own<Tcams>()), wide_interfaces(chip.model.name == "skarrow") {}
+    : bus(chip.registers), tcams(chip.own<Tcams>()), wide_interfaces(chip.model.chip == chip_cfg::skarrow) {}
 
 // A pointer counts the records of all regions.
 std::optional<uint32_t> Classifier::act(Side side, uint32_t pointer) {

@@ -26,7 +26,9 @@ public:
 private:
     enum Side : uint32_t { receive, transmit };
 
-    uint32_t read(Side side, uint32_t offset) { return bus.read((side == receive ? 0x1000000 : 0x2000000) + offset); }
+    uint32_t read(Side side, uint32_t offset) {
+        return bus.read((side == receive ? receive_engine : transmit_engine) + offset);
+    }
     std::optional<uint32_t> target(Side side, const L2Key& key, uint32_t interface, uint32_t default_context);
     std::optional<uint32_t> act(Side side, uint32_t pointer);
     std::optional<uint32_t> bridge(const L2Key& key);

@@ -4,81 +4,88 @@
 
 namespace adapter {
 
+using namespace formats;
+
 namespace {
 
-using formats::bytes;
-
-// clang-format off
-enum : uint16_t {
-    least_type = 0x0600,  type_ipv4 = 0x0800,  type_arp = 0x0806,  type_bridged = 0x6558,  type_ipv6 = 0x86DD,
-    type_mpls = 0x8847,  type_mpls_multicast = 0x8848,  type_long_llc = 0x8870,  type_ptp = 0x88F7,
-    type_fcoe = 0x8906,  type_roce = 0x8915,  type_vntag = 0x8926,
-};
-// clang-format on
-
-enum : uint8_t { hop_by_hop = 0, routing = 43, fragment = 44, security = 50, authentication = 51, destination = 60 };
+constexpr uint16_t least_type = 0x0600; // below it, the field is a length
 
 struct Parser {
     bytes frame;
     uint16_t configured_tpid;
 
-    uint8_t byte(size_t at) const { return at < frame.size() ? frame[at] : 0; }
-    uint16_t word(size_t at) const { return word_at(frame, at); }
+    uint8_t byte(size_t at) const { return byte_at(frame, at); }
+    uint16_t word(size_t at) const { return be16(frame, at); }
 
     // 0: none.
-    size_t extension_size(uint8_t protocol, size_t at) const {
-        switch (protocol) {
-        case hop_by_hop:
-        case routing:
-        case destination: return 8 + 8u * byte(at + 1);
-        case fragment:
-        case security: return 8;
-        case authentication: return 8 + 4u * byte(at + 1);
+    size_t extension_size(uint8_t type, size_t at) const {
+        switch (type) {
+        case protocol::hop_by_hop:
+        case protocol::routing:
+        case protocol::destination: return 8 + 8u * byte(at + 1);
+        case protocol::fragment:
+        case protocol::security: return 8;
+        case protocol::authentication: return 8 + 4u * byte(at + 1);
         default: return 0;
         }
     }
 
-    Layer ip(size_t at) const {
-        Layer layer = {.network = at};
-        if (byte(at) >= 0x45 && byte(at) <= 0x4F) {
-            layer.kind = Layer::ipv4;
-            layer.transport = at + 4u * (byte(at) & 0xF);
-            layer.end = at + word(at + 2);
-            layer.protocol = byte(at + 9);
-        } else if (byte(at) >> 4 == 6) {
-            layer.kind = Layer::ipv6;
-            layer.transport = at + 40;
-            layer.end = layer.transport + word(at + 4);
-            layer.protocol = byte(at + 6);
-            while (const size_t size = extension_size(layer.protocol, layer.transport)) {
-                if (layer.transport > frame.size()) break;
-                layer.protocol = byte(layer.transport);
-                layer.transport += size;
-            }
+    Layer ipv4(size_t at) const {
+        return {.kind = Layer::ipv4,
+                .network = at,
+                .transport = at + 4u * (byte(at) & 0xF),
+                .end = at + word(at + in_ipv4::length),
+                .protocol = byte(at + in_ipv4::protocol)};
+    }
+
+    Layer ipv6(size_t at) const {
+        Layer layer = {.kind = Layer::ipv6,
+                       .network = at,
+                       .transport = at + header::ipv6,
+                       .end = at + header::ipv6 + word(at + in_ipv6::length),
+                       .protocol = byte(at + in_ipv6::next_header)};
+        while (const size_t size = extension_size(layer.protocol, layer.transport)) {
+            if (layer.transport > frame.size()) break;
+            layer.protocol = byte(layer.transport);
+            layer.transport += size;
         }
+        return layer;
+    }
+
+    // 0: there is no TCP or UDP header.
+    size_t transport_size(const Layer& ip) const {
+        if (ip.protocol == protocol::udp) return header::udp;
+
+        const size_t size = 4u * (byte(ip.transport + in_tcp::header_words) >> 4);
+        return ip.protocol == protocol::tcp && size >= header::tcp ? size : 0;
+    }
+
+    Layer ip(size_t at) const {
+        const bool is_ipv4 = byte(at) >= 0x45 && byte(at) <= 0x4F; // the version, and at least five words
+        Layer layer = is_ipv4 ? ipv4(at) : byte(at) >> 4 == 6 ? ipv6(at) : Layer{.network = at};
         if (layer.transport > frame.size()) return {};
 
-        const size_t tcp_size = 4u * (byte(layer.transport + 12) >> 4);
-        const size_t size = layer.protocol == udp ? 8 : layer.protocol == tcp && tcp_size >= 20 ? tcp_size : 0;
-        layer.payload = layer.transport + (layer.transport + size <= std::min(layer.end, frame.size()) ? size : 0);
+        const size_t payload = layer.transport + transport_size(layer);
+        layer.payload = payload <= std::min(layer.end, frame.size()) ? payload : layer.transport;
         return layer;
     }
 
     size_t behind_labels(size_t at) const {
-        while (at < frame.size() && !(byte(at + 2) & 1)) at += 4;
-        return at + 4;
+        constexpr uint8_t bottom_of_stack = 1;
+        while (at < frame.size() && !(byte(at + 2) & bottom_of_stack)) at += header::label;
+        return at + header::label;
     }
 
     Layer of_type(uint16_t type, size_t at) const {
         switch (type) {
-        case type_ipv4:
-        case type_ipv6: return ip(at);
-        case type_mpls:
-        case type_mpls_multicast: return ip(behind_labels(at));
-        case type_fcoe: return {.kind = Layer::fcoe, .network = at};
-        case type_ptp: return {.kind = Layer::ptp, .network = at};
-        case type_arp: return {.kind = Layer::arp, .network = at};
-        case type_roce: {
+        case ether::ipv4:
+        case ether::ipv6: return ip(at);
+        case ether::mpls:
+        case ether::mpls_multicast: return ip(behind_labels(at));
+        case ether::fcoe: return {.kind = Layer::fcoe, .network = at};
+        case ether::ptp: return {.kind = Layer::ptp, .network = at};
+        case ether::arp: return {.kind = Layer::arp, .network = at};
+        case ether::roce: {
             Layer layer = ip(at);
             layer.roce = layer.is_ip();
             return layer;
@@ -88,14 +95,14 @@ struct Parser {
     }
 
     Layer ethernet(size_t start) const {
-        size_t at = start + behind_addresses;
-        while (word(at) == type_vntag || is_tpid(word(at), configured_tpid))
-            at += word(at) == type_vntag ? 6 : tag_size;
-        if (word(at) >= least_type && word(at) != type_long_llc) return of_type(word(at), at + 2);
+        size_t at = start + header::macs;
+        while (word(at) == ether::vntag || is_tpid(word(at), configured_tpid))
+            at += word(at) == ether::vntag ? header::vntag : header::tag;
+        if (word(at) >= least_type && word(at) != ether::jumbo_llc) return of_type(word(at), at + 2);
 
         // Behind a bare length there is no type: IP is known by its version.
         const bool snap = word(at + 2) == 0xAAAA && byte(at + 4) == 3;
-        Layer layer = snap ? of_type(word(at + 8), at + 10) : ip(at + 2);
+        Layer layer = snap ? of_type(word(at + header::snap), at + 2 + header::snap) : ip(at + 2);
         if (!snap && layer.end != at + 2 + word(at)) return {};
         layer.length_field = at;
         return layer;
@@ -114,33 +121,39 @@ struct Parser {
             if (plain.kind != Layer::unknown || !repeats_one_byte(0, size)) break;
 
             const Layer layer = ethernet(size);
-            if (layer.is_ip() && layer.end <= frame.size() + crc_size) return layer; // a RoCE CRC may be yet to come
+            if (layer.is_ip() && layer.end <= frame.size() + header::crc) return layer; // a RoCE CRC may be yet to come
             if (layer.kind == Layer::fcoe && repeats_one_byte(layer.network, fcoe_reserved)) return layer;
         }
         return plain;
     }
 
     Layer inside(const Layer& outer) const {
-        constexpr uint8_t ipv4_in_ip = 4, ipv6_in_ip = 41, gre = 47;
-        constexpr uint16_t vxlan_port = 4789, nge_port = 43130, gre_optional_fields = 0xB000;
+        constexpr uint16_t gre_optional_fields = 0xB000; // a word each
 
         const size_t at = outer.transport;
         if (!outer.is_ip()) return {};
-        if (outer.protocol == ipv4_in_ip || outer.protocol == ipv6_in_ip) return ip(at);
-        if (outer.protocol == udp && outer.has_ports() && (word(at + 2) == vxlan_port || word(at + 2) == nge_port))
-            return ethernet(outer.payload + 8);
-        if (outer.protocol != gre) return {};
+        if (outer.protocol == protocol::ipv4 || outer.protocol == protocol::ipv6) return ip(at);
+        if (outer.protocol == protocol::udp && outer.has_ports()) {
+            const uint16_t port = word(at + in_udp::destination);
+            if (port == udp_port::vxlan || port == udp_port::nge) return ethernet(outer.payload + header::overlay);
+        }
+        if (outer.protocol != protocol::gre) return {};
 
         const size_t carried =
             at + 4 + 4 * static_cast<size_t>(std::popcount<unsigned>(word(at) & gre_optional_fields));
-        return word(at + 2) == type_bridged ? ethernet(carried) : of_type(word(at + 2), carried);
+        return word(at + 2) == ether::bridged ? ethernet(carried) : of_type(word(at + 2), carried);
     }
 };
 
 }
 
 bytes Layer::addresses(bytes frame) const {
-    return kind == ipv4 ? frame.subspan(network + 12, 8) : frame.subspan(network + 8, 32);
+    return kind == ipv4 ? frame.subspan(network + in_ipv4::source, 8) : frame.subspan(network + in_ipv6::source, 32);
+}
+
+Cast cast_of(bytes frame) {
+    if (std::ranges::count(slice(frame, 0, header::mac), 0xFF) == header::mac) return broadcast;
+    return byte_at(frame, 0) & 1 ? multicast : unicast;
 }
 
 bool is_tpid(uint16_t type, uint16_t configured_tpid) {

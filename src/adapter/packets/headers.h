@@ -1,18 +1,21 @@
 // The chip's parser: where a frame's headers lie. It reads nothing beyond the frame, and stops at what it doesn't know.
+// With the tool it shares the protocols' numbers, and no code.
 #pragma once
-#include "formats/bytes.h"
+#include "formats/frames/network.h"
 
 namespace adapter {
 
+namespace header = formats::header;
+namespace protocol = formats::protocol;
+
 using Frame = std::vector<uint8_t>;
 
-inline constexpr size_t behind_addresses = 12, tag_size = 4, crc_size = 4;
-inline constexpr uint8_t tcp = 6, udp = 17;
-
-inline uint16_t word_at(formats::bytes frame, size_t at) { return formats::swapped(formats::get<uint16_t>(frame, at)); }
 inline void set_word(Frame& frame, size_t at, size_t value) {
     formats::put(frame, at, formats::swapped(static_cast<uint16_t>(value)));
 }
+
+enum Cast : size_t { unicast, multicast, broadcast };
+Cast cast_of(formats::bytes frame);
 
 struct Layer {
     enum Kind { unknown, ipv4, ipv6, fcoe, ptp, arp };

@@ -4,12 +4,13 @@
 
 namespace adapter {
 
+using namespace formats;
+
 namespace {
 
-using formats::bytes;
 using extension = tx_bd_extension;
 
-constexpr size_t before_fc_header = 14, end_of_frame_size = 4, bth_size = 12;
+constexpr size_t end_of_frame_size = 4; // of FCoE
 
 // Ones' complement, over the words as they lie in memory.
 class Sum {
@@ -27,11 +28,11 @@ public:
         return *this;
     }
     Sum& add_number(size_t number) {
-        total += formats::swapped(static_cast<uint16_t>(number));
+        total += swapped(static_cast<uint16_t>(number));
         return *this;
     }
     bool is_good() const { return total % 0xFFFF == 0; }
-    uint16_t complement() const { return formats::swapped(static_cast<uint16_t>(-(total % 0xFFFF) - 1)); } // never 0
+    uint16_t complement() const { return swapped(static_cast<uint16_t>(-(total % 0xFFFF) - 1)); } // never 0
 
 private:
     uint64_t total = 0;
@@ -46,13 +47,15 @@ Sum transport_sum(bytes frame, const Layer& ip) {
 
 bool has_whole_segment(bytes frame, const Layer& ip) { return ip.has_ports() && ip.end <= frame.size(); }
 
-size_t checksum_place(const Layer& ip) { return ip.transport + (ip.protocol == tcp ? 16 : 6); }
+size_t checksum_place(const Layer& ip) {
+    return ip.transport + (ip.protocol == protocol::tcp ? in_tcp::checksum : in_udp::checksum);
+}
 
 void make_header_sum(Frame& frame, const Layer& ip) {
     if (ip.kind != Layer::ipv4) return;
 
-    set_word(frame, ip.network + 10, 0);
-    set_word(frame, ip.network + 10, header_sum(frame, ip).complement() % 0xFFFF);
+    set_word(frame, ip.network + in_ipv4::checksum, 0);
+    set_word(frame, ip.network + in_ipv4::checksum, header_sum(frame, ip).complement() % 0xFFFF);
 }
 
 void make_transport_sum(Frame& frame, const Layer& ip) {
@@ -66,48 +69,49 @@ void make_transport_sum(Frame& frame, const Layer& ip) {
 size_t before_end_of_frame(bytes frame, const Layer& fcoe) {
     size_t mark = frame.size() - end_of_frame_size;
     while (mark > fcoe.network && frame[mark] == 0) --mark;
-    return mark >= fcoe.network + before_fc_header + crc_size ? mark : 0;
+    return mark >= fcoe.network + header::fcoe_start + header::crc ? mark : 0;
 }
 
 uint32_t fc_crc(bytes frame, const Layer& fcoe, size_t end) {
-    return formats::crc32(frame.first(end).subspan(fcoe.network + before_fc_header));
+    return crc32(frame.first(end).subspan(fcoe.network + header::fcoe_start));
 }
 
-bool is_icmp(const Layer& ip) { return ip.protocol == 1 || ip.protocol == 58; }
+bool is_icmp(const Layer& ip) { return ip.protocol == protocol::icmp || ip.protocol == protocol::icmpv6; }
 
-size_t bth_of(const Layer& ip) { return ip.payload + (is_icmp(ip) ? 8 : 0); }
+size_t bth_of(const Layer& ip) { return ip.payload + (is_icmp(ip) ? header::icmp : 0); }
 
 // The fields that may change on the way count as all ones, behind a link header of the same.
 uint32_t roce_crc(bytes frame, const Layer& ip) {
     constexpr size_t link_header = 8;
     Frame packet(link_header, 0xFF);
-    formats::append(packet, frame.first(ip.end - crc_size).subspan(ip.network));
+    append(packet, frame.first(ip.end - header::crc).subspan(ip.network));
     const auto at = [&](size_t place) -> uint8_t& { return packet[link_header + place - ip.network]; };
 
     if (ip.kind == Layer::ipv4) {
-        at(ip.network + 1) = at(ip.network + 8) = at(ip.network + 10) = at(ip.network + 11) = 0xFF;
+        for (const size_t place : {in_ipv4::tos, in_ipv4::ttl, in_ipv4::checksum, in_ipv4::checksum + 1})
+            at(ip.network + place) = 0xFF;
     } else {
-        at(ip.network) |= 0x0F;
-        at(ip.network + 1) = at(ip.network + 2) = at(ip.network + 3) = at(ip.network + 7) = 0xFF;
+        at(ip.network) |= 0x0F; // the traffic class and the flow label
+        at(ip.network + 1) = at(ip.network + 2) = at(ip.network + 3) = at(ip.network + in_ipv6::hop_limit) = 0xFF;
     }
-    if (ip.has_ports()) at(checksum_place(ip)) = at(checksum_place(ip) + 1) = ip.protocol == udp ? 0xFF : 0;
+    if (ip.has_ports()) at(checksum_place(ip)) = at(checksum_place(ip) + 1) = ip.protocol == protocol::udp ? 0xFF : 0;
     if (is_icmp(ip)) at(ip.transport + 2) = at(ip.transport + 3) = 0; // its checksum covers this CRC, as TCP's does
     at(bth_of(ip) + 4) = 0xFF;
-    return formats::crc32(packet);
+    return crc32(packet);
 }
 
 bool has_bth(size_t frame_size, const Layer& ip) {
-    return ip.is_ip() && bth_of(ip) + bth_size + crc_size <= ip.end && ip.end <= frame_size;
+    return ip.is_ip() && bth_of(ip) + header::bth + header::crc <= ip.end && ip.end <= frame_size;
 }
 
 void insert(Frame& frame, size_t at, uint32_t value) {
-    const bytes added = formats::bytes_of(value);
+    const bytes added = bytes_of(value);
     frame.insert(frame.begin() + static_cast<ptrdiff_t>(at), added.begin(), added.end());
 }
 
 void add_inner_crc(Frame& frame, const Layer& layer, uint16_t lflags) {
-    if (lflags & extension::roce_crc && has_bth(frame.size() + crc_size, layer))
-        insert(frame, layer.end - crc_size, roce_crc(frame, layer));
+    if (lflags & extension::roce_crc && has_bth(frame.size() + header::crc, layer))
+        insert(frame, layer.end - header::crc, roce_crc(frame, layer));
     if (!(lflags & extension::fcoe_crc) || layer.kind != Layer::fcoe) return;
 
     if (const size_t end = before_end_of_frame(frame, layer)) insert(frame, end, fc_crc(frame, layer, end));
@@ -115,26 +119,26 @@ void add_inner_crc(Frame& frame, const Layer& layer, uint16_t lflags) {
 
 bool has_wrong_inner_crc(bytes frame, const Layer& layer) {
     if (layer.roce)
-        return !has_bth(frame.size(), layer) ||
-               formats::get<uint32_t>(frame, layer.end - crc_size) != roce_crc(frame, layer);
+        return !has_bth(frame.size(), layer) || get<uint32_t>(frame, layer.end - header::crc) != roce_crc(frame, layer);
     if (layer.kind != Layer::fcoe) return false;
 
     const size_t end = before_end_of_frame(frame, layer);
-    return end == 0 || formats::get<uint32_t>(frame, end - crc_size) != fc_crc(frame, layer, end - crc_size);
+    return end == 0 || get<uint32_t>(frame, end - header::crc) != fc_crc(frame, layer, end - header::crc);
 }
 
 void fit_lengths(Frame& segment, const Layer& ip, size_t number) {
-    constexpr size_t longest_length = 1500;
+    constexpr size_t udp_length = 4;
     if (!ip.is_ip()) return;
 
     const size_t size = segment.size();
-    if (ip.length_field != 0 && size - ip.length_field - 2 <= longest_length)
+    if (ip.length_field != 0 && size - ip.length_field - 2 <= ether::longest)
         set_word(segment, ip.length_field, size - ip.length_field - 2);
-    if (ip.protocol == udp) set_word(segment, ip.transport + 4, size - ip.transport);
-    if (ip.kind == Layer::ipv6) return set_word(segment, ip.network + 4, size - ip.network - 40);
+    if (ip.protocol == protocol::udp) set_word(segment, ip.transport + udp_length, size - ip.transport);
+    if (ip.kind == Layer::ipv6)
+        return set_word(segment, ip.network + in_ipv6::length, size - ip.network - header::ipv6);
 
-    set_word(segment, ip.network + 2, size - ip.network);
-    set_word(segment, ip.network + 4, word_at(segment, ip.network + 4) + number);
+    set_word(segment, ip.network + in_ipv4::length, size - ip.network);
+    set_word(segment, ip.network + in_ipv4::id, be16(segment, ip.network + in_ipv4::id) + number);
 }
 
 void check(completion_tail& verdict, uint16_t sum, bool good) {
@@ -146,7 +150,7 @@ void check_layer(completion_tail& verdict, bytes frame, const Layer& ip, uint16_
     if (ip.kind == Layer::ipv4) check(verdict, ip_sum, header_sum(frame, ip).is_good());
     if (!has_whole_segment(frame, ip)) return;
 
-    const bool has_none = ip.protocol == udp && word_at(frame, checksum_place(ip)) == 0;
+    const bool has_none = ip.protocol == protocol::udp && be16(frame, checksum_place(ip)) == 0;
     check(verdict, l4_sum, has_none || transport_sum(frame, ip).is_good());
 }
 
@@ -162,7 +166,7 @@ void finish_frame(Frame& frame, uint16_t lflags, uint16_t configured_tpid) {
     add_inner_crc(frame, inner, lflags);
     if (lflags & extension::ip_checksum) make_header_sum(frame, inner);
     if (lflags & extension::l4_checksum) make_transport_sum(frame, inner);
-    if (lflags & extension::l4_checksum && word_at(frame, checksum_place(tunnel)) != 0) // 0 asks for none
+    if (lflags & extension::l4_checksum && be16(frame, checksum_place(tunnel)) != 0) // 0 asks for none
         make_transport_sum(frame, tunnel);
     if (lflags & extension::tunnel_ip_checksum) make_header_sum(frame, tunnel);
 }
@@ -174,13 +178,12 @@ Frame cut_segment(bytes frame, const Headers& headers, size_t header_size, size_
     if (number != 0 && start >= data.size()) return {};
 
     Frame segment(frame.begin(), frame.begin() + static_cast<ptrdiff_t>(header_size));
-    formats::append(segment, data.subspan(start, std::min(mss, data.size() - start)));
+    append(segment, data.subspan(start, std::min(mss, data.size() - start)));
     fit_lengths(segment, headers.tunnel, number);
     fit_lengths(segment, headers.inner, number);
 
-    const size_t sequence = headers.inner.transport + 4, flags = headers.inner.transport + 13;
-    const auto first = formats::swapped(formats::get<uint32_t>(segment, sequence));
-    formats::put(segment, sequence, formats::swapped(static_cast<uint32_t>(first + start)));
+    const size_t sequence = headers.inner.transport + in_tcp::sequence, flags = headers.inner.transport + in_tcp::flags;
+    put(segment, sequence, swapped(static_cast<uint32_t>(be32(segment, sequence) + start)));
     if (start + mss < data.size()) segment[flags] &= uint8_t{0xFF ^ fin_and_push};
     if (number != 0) segment[flags] &= uint8_t{0xFF ^ window_reduced};
     return segment;
@@ -191,24 +194,23 @@ void insert_tag(Frame& frame, uint32_t cfa_meta, uint16_t configured_tpid) {
 
     const uint32_t choice = cfa_meta >> extension::tpid_shift & 7;
     const uint32_t tpid = choice < std::size(fixed_tpids) ? fixed_tpids[choice] : configured_tpid;
-    insert(frame, behind_addresses, formats::swapped(tpid << 16 | (cfa_meta & 0xFFFF)));
+    insert(frame, header::macs, swapped(tpid << 16 | (cfa_meta & 0xFFFF)));
 }
 
 uint32_t strip_tag(Frame& frame, uint16_t configured_tpid) {
-    const uint32_t tag = formats::swapped(formats::get<uint32_t>(frame, behind_addresses));
+    const uint32_t tag = be32(frame, header::macs);
     if (!is_tpid(static_cast<uint16_t>(tag >> 16), configured_tpid)) return 0;
 
-    frame.erase(frame.begin() + behind_addresses, frame.begin() + behind_addresses + tag_size);
+    frame.erase(frame.begin() + header::macs, frame.begin() + header::macs + header::tag);
     return tag;
 }
 
 completion::itype kind_of(const Headers& headers) {
     const Layer& inner = headers.inner;
     if (inner.roce) return completion::roce;
-    if (inner.has_ports()) return inner.protocol == tcp ? completion::tcp : completion::udp;
-    return inner.kind == Layer::fcoe  ? completion::fcoe
-           : inner.kind == Layer::ptp ? completion::ptp
-                                      : completion::other;
+    if (inner.has_ports()) return inner.protocol == protocol::tcp ? completion::tcp : completion::udp;
+    if (inner.kind == Layer::fcoe) return completion::fcoe;
+    return inner.kind == Layer::ptp ? completion::ptp : completion::other;
 }
 
 completion_tail verify(bytes frame, const Headers& headers) {
@@ -221,9 +223,9 @@ completion_tail verify(bytes frame, const Headers& headers) {
 
 uint32_t toeplitz(bytes key, bytes input) {
     uint32_t hash = 0;
-    uint64_t window = formats::swapped(formats::get<uint32_t>(key));
+    uint64_t window = be32(key, 0);
     for (size_t i = 0; i < input.size(); ++i) {
-        window = window << 8 | formats::get<uint8_t>(key, i + 4);
+        window = window << 8 | byte_at(key, i + 4);
         for (int bit = 7; bit >= 0; --bit) hash ^= input[i] >> bit & 1 ? static_cast<uint32_t>(window >> (bit + 1)) : 0;
     }
     return hash;

@@ -9,14 +9,15 @@ namespace {
 using formats::field, formats::get;
 
 // Each engine has a page for each register of its rings, and two for an address.
+// clang-format off
 constexpr struct {
     uint32_t page_table, first_page, control, paging, doorbell_map;
-} engines[] = {
-    // by hwrm_ring_type
+} engines[] = { // by hwrm_ring_type
     {0x30E000, 0x310000, 0x317000, 0x319000, 0x283000},
-    {0x84000, 0x86000, 0x8D000, 0x8F000, 0x281000},
+    {0x084000, 0x086000, 0x08D000, 0x08F000, 0x281000},
     {0x404000, 0x406000, 0x40D000, 0x40F000, 0x282000},
 };
+// clang-format on
 static_assert(hwrm_ring_l2_cmpl == 0 && hwrm_ring_tx == 1 && hwrm_ring_rx == 2);
 constexpr uint32_t ring_ids = 1024, enabled = 1;
 constexpr uint32_t doorbell_is_valid = 0x80000, doorbell_is_virtual = 0x40000;
@@ -25,16 +26,22 @@ constexpr field has_page_table = {0, 1}, page_bits = {3, 5};         // of the p
 constexpr field doorbell_number = {0, 10}, doorbell_owner = {10, 8}; // of the doorbell map
 
 // Where the rings tell how far they are. An entry that has been fetched is completed at once.
+// clang-format off
 constexpr struct {
     hwrm_ring_type type;
     uint32_t row;
     uint32_t Ring::Progress::*index;
 } indices[] = {
-    {hwrm_ring_l2_cmpl, 0x302000, &Ring::Progress::producer}, {hwrm_ring_l2_cmpl, 0x303000, &Ring::Progress::consumer},
-    {hwrm_ring_tx, 0x90000, &Ring::Progress::producer},       {hwrm_ring_tx, 0x91000, &Ring::Progress::consumer},
-    {hwrm_ring_tx, 0x92000, &Ring::Progress::consumer},       {hwrm_ring_rx, 0x410000, &Ring::Progress::producer},
-    {hwrm_ring_rx, 0x411000, &Ring::Progress::consumer},      {hwrm_ring_rx, 0x412000, &Ring::Progress::consumer},
+    {hwrm_ring_l2_cmpl, 0x302000, &Ring::Progress::producer},
+    {hwrm_ring_l2_cmpl, 0x303000, &Ring::Progress::consumer},
+    {hwrm_ring_tx,      0x090000, &Ring::Progress::producer},
+    {hwrm_ring_tx,      0x091000, &Ring::Progress::consumer}, // fetched
+    {hwrm_ring_tx,      0x092000, &Ring::Progress::consumer}, // completed
+    {hwrm_ring_rx,      0x410000, &Ring::Progress::producer},
+    {hwrm_ring_rx,      0x411000, &Ring::Progress::consumer},
+    {hwrm_ring_rx,      0x412000, &Ring::Progress::consumer},
 };
+// clang-format on
 constexpr uint32_t ids_with_indices = 512; // behind them a page has other registers
 
 constexpr uint32_t transmit_owner = 0x82000, transmit_queue = 0x102000, transmit_control = 0x103000,
@@ -44,12 +51,10 @@ constexpr uint32_t vnics = 0x1401000, groups = 0x1444000, wide_vnics = 0x1448000
 constexpr uint32_t queues_of_port = 10, vnic_ids = 512;
 
 // The port behind the last one leads straight to the receive side.
-uint32_t internal_port(const Model& model) { return model.name == "nimbra" ? 2 : 4; }
+uint32_t internal_port(const Model& model) { return model.chip == chip_cfg::nimbra_b ? 2 : 4; }
 
 const Ring* granted_ring(Chip& chip, hwrm_ring_type type, uint16_t id) {
-    const auto& rings = chip.own<Resources>().rings[type];
-    const auto found = rings.find(id);
-    return found != rings.end() ? &found->second : nullptr;
+    return find(chip.own<Resources>().rings[type], id);
 }
 
 // What a VNIC's entry says of the frames that it gets.
@@ -79,7 +84,7 @@ VnicEntry wide_vnic(Bus& registers, uint16_t vnic) {
 // The firmware notes whose a new ring is, as a host would. An id that a host has switched on itself stays as it is.
 void note_owner(const Call& call) {
     constexpr uint32_t transmit_arbiter = 0x101000, transmit_function = 0x107000, receive_function = 0x402000;
-    if (call.type() != HWRM_RING_ALLOC || formats::get<hwrm_resp_hdr_t>(call.response).error_code) return;
+    if (call.type() != HWRM_RING_ALLOC || call.error()) return;
 
     const auto asked = call.in<hwrm_ring_alloc_input>();
     const auto id = static_cast<uint32_t>(formats::get<hwrm_alloc_output>(call.response).id);
@@ -87,7 +92,7 @@ void note_owner(const Call& call) {
     if (id >= ring_ids || in_row(engines[asked.ring_type].control) & enabled) return;
 
     const bool is_virtual = call.from_vf();
-    const uint32_t pf = call.port(), vf = call.function - uint32_t{first_vf(call.chip.model, 0)};
+    const uint32_t pf = call.port(), vf = call.vf();
     in_row(engines[asked.ring_type].doorbell_map) = doorbell_is_valid | (is_virtual ? doorbell_is_virtual : 0) |
                                                     (is_virtual ? vf : pf) << doorbell_owner.low |
                                                     get(asked.logical_id, doorbell_number);
@@ -100,31 +105,35 @@ void note_owner(const Call& call) {
 
 }
 
-// The rings that the firmware has granted show in the same registers.
 ProgrammedRoutes::ProgrammedRoutes(Chip& board) : chip(board), classifier(board) {
-    for (const hwrm_ring_type type : {hwrm_ring_l2_cmpl, hwrm_ring_tx, hwrm_ring_rx}) {
-        const auto id_at = [type](uint32_t at) { return static_cast<uint16_t>((at - engines[type].control) / 4); };
-        chip.registers.claim(
-            engines[type].control, 4 * ring_ids,
-            [this, type, id_at](uint32_t address) {
-                return chip.registers.stored(address) | (granted_ring(chip, type, id_at(address)) ? enabled : 0);
-            },
-            [this, type, id_at](uint32_t address, uint32_t value) {
-                chip.registers.stored(address) = value;
-                control(type, id_at(address), value);
-            });
-    }
+    for (const hwrm_ring_type type : {hwrm_ring_l2_cmpl, hwrm_ring_tx, hwrm_ring_rx}) claim_controls(type);
+    claim_indices();
+    chip.firmware.observe(note_owner);
+}
+
+// Here and in the indices, the rings that the firmware has granted show too.
+void ProgrammedRoutes::claim_controls(hwrm_ring_type type) {
+    const auto id_at = [type](uint32_t at) { return static_cast<uint16_t>((at - engines[type].control) / 4); };
+    const auto read_control = [this, type, id_at](uint32_t address) {
+        return chip.registers.stored(address) | (granted_ring(chip, type, id_at(address)) ? enabled : 0);
+    };
+    const auto write_control = [this, type, id_at](uint32_t address, uint32_t value) {
+        chip.registers.stored(address) = value;
+        control(type, id_at(address), value);
+    };
+    chip.registers.claim(engines[type].control, 4 * ring_ids, read_control, write_control);
+}
+
+void ProgrammedRoutes::claim_indices() {
     for (const auto& each : indices) {
         const uint32_t ids = each.type == hwrm_ring_l2_cmpl ? ring_ids : ids_with_indices;
         chip.registers.claim(each.row, 4 * ids, [this, &each](uint32_t address) {
             const auto id = static_cast<uint16_t>((address - each.row) / 4);
-            const auto found = rings[each.type].find(id);
-            const Ring* const ring =
-                found != rings[each.type].end() ? &found->second : granted_ring(chip, each.type, id);
+            const Ring* ring = find(rings[each.type], id);
+            if (!ring) ring = granted_ring(chip, each.type, id);
             return ring ? ring->progress.*each.index : chip.registers.stored(address);
         });
     }
-    chip.firmware.observe(note_owner);
 }
 
 // A ring is read in when it is switched on, and starts at its first entry.
@@ -147,14 +156,14 @@ void ProgrammedRoutes::control(hwrm_ring_type type, uint16_t id, uint32_t value)
 }
 
 Ring* ProgrammedRoutes::ring(hwrm_ring_type type, uint32_t id) {
-    const auto found = id < ring_ids ? rings[type].find(static_cast<uint16_t>(id)) : rings[type].end();
-    const uint32_t map = found != rings[type].end() ? read(engines[type].doorbell_map, id) : 0;
+    Ring* const found = find(rings[type], id);
+    const uint32_t map = found ? read(engines[type].doorbell_map, id) : 0;
     if (!(map & doorbell_is_valid)) return nullptr;
 
-    Ring& ring = found->second;
+    Ring& ring = *found;
     ring.logical_id = static_cast<uint16_t>(get(map, doorbell_number));
     ring.function =
-        static_cast<uint8_t>(get(map, doorbell_owner) + (map & doorbell_is_virtual ? first_vf(chip.model, 0) : 0u));
+        static_cast<uint8_t>(get(map, doorbell_owner) + (map & doorbell_is_virtual ? chip.model.first_vf() : 0u));
     ring.msix = type == hwrm_ring_l2_cmpl && read(vector_control, id) >> 31;
     return &ring;
 }
@@ -169,7 +178,7 @@ Ring* ProgrammedRoutes::ring_of_doorbell(uint8_t function, hwrm_ring_type type, 
 
 Departure ProgrammedRoutes::departure(const Ring& transmit, formats::bytes frame) {
     const uint32_t id = transmit.programmed_id, queue = read(transmit_queue, id) & 0xFF;
-    if (!(read(transmit_control, id) & 1) || !(read(queue_control, queue) & 1)) return {};
+    if (!(read(transmit_control, id) & enabled) || !(read(queue_control, queue) & enabled)) return {};
 
     const L2Key key(frame, 0, static_cast<uint16_t>(read(tpid_register)));
     const uint32_t map = classifier.ports_for(key, read(transmit_owner, id) & 3, read(transmit_header, id) & 0xFF);
@@ -181,7 +190,7 @@ Departure ProgrammedRoutes::departure(const Ring& transmit, formats::bytes frame
 
 // No hash is made here: a VNIC that spreads its frames gives all to the first group.
 std::optional<Destination> ProgrammedRoutes::deliver_to(uint16_t vnic) {
-    const bool wide = chip.model.name == "skarrow";
+    const bool wide = chip.model.chip == chip_cfg::skarrow;
     const VnicEntry entry = wide ? wide_vnic(chip.registers, vnic) : narrow_vnic(chip.registers, vnic);
     if (!entry.by_default_ring && !entry.spreads) return {};
 

@@ -14,6 +14,8 @@ public:
     std::optional<Destination> destination(uint8_t port, formats::bytes frame, uint32_t stripped_tag);
 
 private:
+    void claim_controls(hwrm_ring_type type);
+    void claim_indices();
     void control(hwrm_ring_type type, uint16_t id, uint32_t value);
     Ring* ring(hwrm_ring_type type, uint32_t id); // null: it is off, or has no doorbell
     std::optional<Destination> deliver_to(uint16_t vnic);
@@ -21,7 +23,7 @@ private:
 
     Chip& chip;
     Classifier classifier;
-    std::array<Resources::by_id<Ring>, 3> rings; // those that are switched on, by hwrm_ring_type
+    std::array<Resources::ById<Ring>, 3> rings; // those that are switched on, by hwrm_ring_type
 };
 
 }

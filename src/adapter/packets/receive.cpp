@@ -9,7 +9,7 @@ namespace {
 constexpr uint32_t placement_mode = 0x14C1000, payload_offset = 0x14C2000; // a register for each VNIC
 constexpr uint32_t splits_headers = 0x1E;
 constexpr uint32_t most_aggregation_buffers = 31;
-constexpr size_t beside_mru = 18; // an Ethernet header with one more tag
+constexpr size_t beside_mru = header::ethernet + header::tag;
 
 size_t room_in(const ring_bd& buffer, size_t offset) { return buffer.len - std::min<size_t>(buffer.len, offset); }
 

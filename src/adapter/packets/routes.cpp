@@ -5,15 +5,10 @@ namespace adapter {
 
 namespace {
 
-template <class Resource> Resource* find(Resources::by_id<Resource>& table, uint16_t id) {
-    const auto found = table.find(id);
-    return found != table.end() ? &found->second : nullptr;
-}
-
 uint32_t rss_hash(const RssContext& context, formats::bytes frame, const Layer& ip) {
     constexpr uint32_t by_addresses = 1, by_tcp_ports = 2, by_udp_ports = 4, ipv6_shift = 3;
     const uint32_t wanted = context.hash_type >> (ip.kind == Layer::ipv6 ? ipv6_shift : 0);
-    const bool with_ports = ip.has_ports() && wanted & (ip.protocol == tcp ? by_tcp_ports : by_udp_ports);
+    const bool with_ports = ip.has_ports() && wanted & (ip.protocol == protocol::tcp ? by_tcp_ports : by_udp_ports);
     if (!ip.is_ip() || !(with_ports || wanted & by_addresses)) return 0;
 
     Frame input;

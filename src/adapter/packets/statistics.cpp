@@ -1,15 +1,7 @@
 #include "adapter/packets/statistics.h"
+#include "adapter/packets/headers.h"
 
 namespace adapter {
-
-namespace {
-
-size_t cast_of(formats::bytes frame) {
-    const formats::bytes destination = formats::slice(frame, 0, 6);
-    return std::ranges::count(destination, 0xFF) == 6 ? 2 : formats::get<uint8_t>(destination) & 1;
-}
-
-}
 
 Statistics::Statistics(Bus& bus) : registers(bus) {
     constexpr uint32_t select = 0x380600, data = 0x380608;
@@ -21,14 +13,14 @@ Statistics::Statistics(Bus& bus) : registers(bus) {
 }
 
 void Statistics::Direction::count(formats::bytes frame) {
-    const size_t cast = cast_of(frame);
+    const Cast cast = cast_of(frame);
     ++packets[cast];
     bytes[cast] += frame.size();
 }
 
 void Statistics::count_turned_back(uint8_t port, formats::bytes frame) {
-    add(turned_back_packets + cast_of(frame), port, 1);
-    add(turned_back_bytes + cast_of(frame), port, frame.size());
+    add(size_t{turned_back_packets} + cast_of(frame), port, 1);
+    add(size_t{turned_back_bytes} + cast_of(frame), port, frame.size());
 }
 
 void Statistics::add(size_t counter, uint8_t port, size_t amount) {

@@ -22,7 +22,7 @@ public:
         std::array<uint64_t, 4> aggregated{};
     };
 
-    enum PortCounter { rx_discards, rx_errors, tx_errors = 3, turned_back_packets, turned_back_bytes = 7 };
+    enum PortCounter : size_t { rx_discards, rx_errors, tx_errors = 3, turned_back_packets, turned_back_bytes = 7 };
 
     explicit Statistics(Bus& bus); // shows the selected context there
     Statistics(const Statistics&) = delete;

@@ -10,7 +10,7 @@ namespace {
 
 const Fault broken_phy{"phy", "the PHYs pass no frames: only a loop at the MAC brings them back"};
 
-constexpr size_t ethernet_header = 14, longest_packet = 0xFFFF + crc_size;
+constexpr size_t longest_packet = 0xFFFF + header::crc;
 
 uint8_t first_port(const Departure& way) { return static_cast<uint8_t>(std::countr_zero(way.ports)); }
 
@@ -21,13 +21,13 @@ bool exceeds_hint(const ring_bd& first, size_t size) {
 }
 
 // What is wrong with a packet whose bytes could all be fetched.
-uint8_t faults_of(const Frame& frame, const ring_bd& first, const tx_bd_extension& asked, const Layer& inner) {
+uint8_t errors_of(const Frame& frame, const ring_bd& first, const tx_bd_extension& asked, const Layer& inner) {
     if (frame.empty()) return completion::zero_length;
-    if (frame.size() < ethernet_header) return completion::bad_format;
+    if (frame.size() < header::ethernet) return completion::bad_format;
     if (!(asked.lflags & asked.segment)) return exceeds_hint(first, frame.size()) ? completion::short_hint : 0;
 
     const size_t headers = 2u * asked.hdr_sz, mss = asked.mss & asked.mss_mask;
-    if (inner.protocol != tcp || !inner.has_ports() || inner.payload != headers || mss == 0)
+    if (inner.protocol != protocol::tcp || !inner.has_ports() || inner.payload != headers || mss == 0)
         return completion::bad_format;
     return exceeds_hint(first, headers + mss) ? completion::short_hint : 0;
 }
@@ -88,7 +88,7 @@ void PacketPath::execute(const Ring& ring, Order order) {
     if (!way.completion) return;
 
     const Headers headers = asked.lflags & asked.segment ? parse(frame, configured_tpid()) : Headers{};
-    if (order.errors == 0) order.errors = faults_of(frame, order.first, asked, headers.inner);
+    if (order.errors == 0) order.errors = errors_of(frame, order.first, asked, headers.inner);
     completion done = {.flags_type = TX_L2, .opaque = order.first.opaque, .info_v = order.errors};
     if (order.errors != 0) done.flags_type |= completion::error_summary;
     if (order.pushed) done.flags_type |= completion::pushed;
@@ -114,9 +114,9 @@ void PacketPath::send_as_asked(const Departure& way, const Headers& headers, con
     }
     if (!(asked.lflags & asked.own_crc)) return send(way, frame, asked, {});
 
-    const auto crc = formats::get<uint32_t>(frame, frame.size() - crc_size);
-    frame.resize(frame.size() - crc_size);
-    frame.resize(std::max(frame.size(), behind_addresses));
+    const auto crc = formats::get<uint32_t>(frame, frame.size() - header::crc);
+    frame.resize(frame.size() - header::crc);
+    frame.resize(std::max<size_t>(frame.size(), header::macs));
     send(way, frame, asked, crc);
 }
 

@@ -23,9 +23,9 @@ public:
     void drive(uint32_t pin, bool level);
 
 private:
-    using moment = std::optional<uint64_t>; // none: it hasn't happened
+    using Moment = std::optional<uint64_t>; // none: it hasn't happened
 
-    bool has_passed(moment since, uint64_t us);
+    bool has_passed(Moment since, uint64_t us);
     bool has(uint32_t reg, uint32_t bits) { return (registers[reg] & bits) == bits; }
     void fetch_from_module(uint32_t page, uint32_t buffer);
     void run_memory_command(uint16_t command);
@@ -46,7 +46,7 @@ private:
     Kind kind;
     std::map<uint32_t, uint16_t> registers;
     bool powered = false, out_of_reset = false, version_asked = false;
-    moment reset, restarted, commanded;
+    Moment reset, restarted, commanded;
 };
 
 }

@@ -1,40 +1,32 @@
 #include "adapter/parts/port_macro.h"
-#include "formats/bytes.h"
-#include "formats/frames/network.h"
+#include "adapter/packets/headers.h"
 #include <algorithm>
 
 namespace adapter {
 
 namespace {
 
-// The counters of one direction.
+// The counters of one direction, by their registers.
 struct Counters {
-    uint16_t first_size, frames, good, unicast, multicast, broadcast, bad_crc, control, pause, pfc, tagged,
-        double_tagged, bytes;
+    uint16_t first_size, frames, good, by_cast[3], bad_crc, control, pause, pfc, tagged, double_tagged, bytes;
 };
-constexpr Counters received = {0, 11, 34, 12, 13, 14, 15, 16, 17, 18, 31, 32, 61};
-constexpr Counters sent = {64, 76, 75, 77, 78, 79, 83, 84, 80, 81, 94, 95, 111};
+// clang-format off
+//                             sizes frames good  by cast       CRC control pause pfc  tags    bytes
+constexpr Counters received = {0,    11,    34,   {12, 13, 14}, 15, 16,     17,   18,  31, 32, 61};
+constexpr Counters sent     = {64,   76,    75,   {77, 78, 79}, 83, 84,     80,   81,  94, 95, 111};
+// clang-format on
 
-constexpr size_t crc_bytes = 4;
 constexpr size_t size_limits[] = {64, 127, 255, 511, 1023, 1518, 1522, 2047, 4095, 9216, 16383};
 constexpr uint16_t long_tagged = 6; // of these, the one for good tagged frames only
-constexpr uint16_t pause_opcode = 0x0001, pfc_opcode = 0x0101;
 
 bool is_tag(uint16_t type) { return type == formats::ether::vlan || type == formats::ether::service_vlan; }
 
-uint16_t by_destination(const Counters& counters, formats::bytes address) {
-    if (address.empty() || !(address[0] & 1)) return counters.unicast;
-    return std::ranges::count(address, 0xFF) == 6 ? counters.broadcast : counters.multicast;
-}
-
 void count(PortMacro& macro, uint8_t port, const Counters& counters, formats::bytes frame, bool good_crc) {
     const auto add = [&](uint16_t counter, uint64_t amount = 1) { macro.of_port(port, counter) += amount; };
-    formats::reader header(frame);
-    const formats::bytes destination = header.take(6);
-    header.take(6);
-    const uint16_t type = header.be16(), opcode = header.be16(), inner_type = header.be16();
+    const auto word = [&](size_t n) { return formats::be16(frame, header::macs + 2 * n); };
+    const uint16_t type = word(0), opcode = word(1), inner_type = word(2);
 
-    const size_t length = frame.size() + crc_bytes;
+    const size_t length = frame.size() + header::crc;
     auto size = static_cast<uint16_t>(std::ranges::lower_bound(size_limits, length) - size_limits);
     if (size == long_tagged && !(good_crc && is_tag(type))) ++size;
     if (length >= size_limits[0] && size < std::size(size_limits)) add(counters.first_size + size);
@@ -45,11 +37,11 @@ void count(PortMacro& macro, uint8_t port, const Counters& counters, formats::by
     add(counters.good);
     if (type == formats::ether::control) {
         add(counters.control);
-        if (opcode == pause_opcode) add(counters.pause);
-        if (opcode == pfc_opcode) add(counters.pfc);
+        if (opcode == formats::mac_control::pause) add(counters.pause);
+        if (opcode == formats::mac_control::priority_pause) add(counters.pfc);
         return;
     }
-    add(by_destination(counters, destination));
+    add(counters.by_cast[cast_of(frame)]);
     if (is_tag(type)) add(counters.tagged);
     if (is_tag(type) && is_tag(inner_type)) add(counters.double_tagged);
 }

@@ -26,7 +26,6 @@ void Resources::take_back(uint8_t function) {
     std::erase_if(rss_contexts, its_own);
     std::erase_if(vnics, its_own);
     std::erase_if(filters, its_own);
-    rx_masks.erase(function);
 }
 
 }

@@ -1,4 +1,4 @@
-// What the firmware has granted to the functions, and what it was told of it: all that the chip knows of a driver.
+// What the firmware has granted to the functions, with those of its settings that steer frames.
 // chip.own<Resources>() has it.
 #pragma once
 #include "formats/requests/hwrm_driver.h"
@@ -17,9 +17,9 @@ struct Ring {
     uint32_t length = 0;     // in entries
     uint64_t address = 0;    // of the entries, or of their page table
     uint32_t page_size = 0;  // 0: no page table
-    uint16_t completion_ring = hwrm_none, queue = 0; // of a transmit ring
-    bool msix = false;                               // of a completion ring
-    uint16_t programmed_id = hwrm_none;              // of one that the host set up in the registers
+    uint16_t completion_ring = hwrm_none; // of a transmit ring
+    bool msix = false;                    // of a completion ring
+    uint16_t programmed_id = hwrm_none;   // of one that the host set up in the registers
 
     static constexpr uint32_t entry_size = 16;
     std::span<uint8_t> entry(const platform::Arena& memory, uint32_t index) const; // empty: the host has no such memory
@@ -51,28 +51,31 @@ struct RssContext {
 struct Vnic {
     uint8_t function = 0;
     uint16_t mru = 0;
-    uint16_t default_group = hwrm_none, rss_context = hwrm_none, cos_rule = hwrm_none, lb_rule = hwrm_none;
-    bool tpa = false, gro = false;
+    uint16_t default_group = hwrm_none, rss_context = hwrm_none;
 };
 
 struct Filter {
     uint8_t function = 0;
-    std::array<uint8_t, 6> address{}, mask{}; // of the destination
     uint16_t vnic = 0;
 };
 
 struct Resources {
-    template <class Resource> using by_id = std::map<uint16_t, Resource>;
+    template <class Resource> using ById = std::map<uint16_t, Resource>;
 
-    std::array<by_id<Ring>, 3> rings; // by hwrm_ring_type
-    by_id<RingGroup> groups;
-    by_id<RssContext> rss_contexts;
-    by_id<Vnic> vnics;
-    by_id<Filter> filters;
-    std::map<uint8_t, uint32_t> rx_masks; // by function: what it takes beside its filters' addresses
+    std::array<ById<Ring>, 3> rings; // by hwrm_ring_type
+    ById<RingGroup> groups;
+    ById<RssContext> rss_contexts;
+    ById<Vnic> vnics;
+    ById<Filter> filters;
 
     size_t count() const;             // of the ids that are taken
     void take_back(uint8_t function); // all that it has
 };
+
+// Null: there is none.
+template <class Resource> Resource* find(Resources::ById<Resource>& table, uint64_t id) {
+    const auto found = id <= UINT16_MAX ? table.find(static_cast<uint16_t>(id)) : table.end();
+    return found != table.end() ? &found->second : nullptr;
+}
 
 }

@@ -1,8 +1,6 @@
 #include "adapter/parts/scratchpad.h"
-#include "formats/chip_cfg.h"
 #include "formats/firmware/anchors.h"
-#include "formats/maker.h"
-#include <cstdio>
+#include "formats/text.h"
 
 namespace adapter {
 
@@ -16,8 +14,9 @@ constexpr uint32_t host_boot_time = 300; // the adapter has had power for a whil
 
 // Where the host has the same byte.
 uint32_t for_host(uint32_t address) {
-    if (address >= place::ape) return address - place::ape + 0x03300000;
-    return address + (address >= place::crt ? 0x03000000 : 0x80000000);
+    constexpr uint32_t srt = 0x80000000, crt = 0x03100000, ape = 0x03300000;
+    if (address >= place::ape) return address - place::ape + ape;
+    return address >= place::crt ? address - place::crt + crt : address - place::srt + srt;
 }
 
 // A trace's cursor is an address as its own processor sees it.
@@ -27,30 +26,16 @@ bool is_memory(uint32_t address) { return address < 0x200000 || address >> 28 ==
 
 }
 
-uint32_t chip_cfg_id(const Model& model) {
-    switch (maker::find_part(model.device_id)->chip) {
-    case maker::chip::nimbra_a: return chip_cfg::nimbra_a;
-    case maker::chip::nimbra_b: return chip_cfg::nimbra_b;
-    case maker::chip::skarrow: return chip_cfg::skarrow;
-    case maker::chip::tavik: return chip_cfg::tavik;
-    default: return chip_cfg::quillet;
-    }
-}
-
-bool has_dazorez(const Model& model) { return chip_cfg_id(model) >= chip_cfg::tavik; }
-
-bool has_srt(const Model& model) { return chip_cfg_id(model) == chip_cfg::tavik; }
-
 Scratchpad::Scratchpad(Chip& board) : chip(board), powered_ns(board.clock.now() - host_boot_time * tenth_ns) {
     open_trace(place::crt);
-    if (has_srt(chip.model)) open_trace(place::srt);
-    if (!has_dazorez(chip.model)) open_trace(place::ape);
+    if (chip.model.has_srt()) open_trace(place::srt);
+    if (!chip.model.has_dazorez()) open_trace(place::ape);
 
     constexpr uint32_t ring = place::crt + place::access_trace;
     put(ring, trace_head{trace_head::valid, ring + sizeof(register_access)});
 }
 
-uint32_t Scratchpad::size() const { return chip_cfg_id(chip.model) == chip_cfg::nimbra_b ? 0x80000 : 0xA0000; }
+uint32_t Scratchpad::size() const { return chip.model.chip == chip_cfg::nimbra_b ? 0x80000 : 0xA0000; }
 
 uint32_t Scratchpad::now() const { return static_cast<uint32_t>((chip.clock.now() - powered_ns) / tenth_ns); }
 
@@ -94,8 +79,7 @@ void Scratchpad::open_trace(uint32_t memory) {
 
 void Scratchpad::say(std::string_view line, uint32_t memory) {
     const uint32_t time = now();
-    char stamp[16];
-    std::snprintf(stamp, sizeof stamp, "%5u.%u ", time / 10, time % 10);
+    const std::string stamp = format("%5u.%u ", time / 10, time % 10);
 
     const uint32_t ring = memory + place::text_trace, seen_at = own_view(memory) + place::text_trace;
     const auto bytes = at(ring, text_trace_size);

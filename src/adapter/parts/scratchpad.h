@@ -7,10 +7,6 @@
 
 namespace adapter {
 
-uint32_t chip_cfg_id(const Model& model);
-bool has_dazorez(const Model& model); // the newer processors
-bool has_srt(const Model& model);     // a second image, in a memory below the scratchpad
-
 // Who has which addresses, as the firmware sees them. Everything lies in the first 256 KiB of its memory.
 // clang-format off
 namespace place {
@@ -26,6 +22,8 @@ inline constexpr uint32_t device       = 0x10000; // with the records of its vir
 inline constexpr uint32_t management   = 0x20000; // with its MACs and ports
 inline constexpr uint32_t thermal      = 0x28000;
 inline constexpr uint32_t tasks        = 0x30000; // all objects of the operating system
+
+inline constexpr uint32_t crt_header = crt + header, crt_management = crt + management; // several blocks fill these
 }
 // clang-format on
 

@@ -7,8 +7,10 @@ namespace adapter {
 
 struct Chip;
 
+inline constexpr uint32_t receive_engine = 0x1000000, transmit_engine = 0x2000000; // where their registers begin
+
 struct Tcams {
-    explicit Tcams(Chip& chip);
+    explicit Tcams(Chip& chip); // claims their registers
 
     std::array<Table, 2> l2_context, ipv6_prefix, profile, lookup, source_property, eem_low, eem_high;
     Table veb; // of the transmit engine

@@ -1,4 +1,5 @@
 #include "adapter/serdes/core.h"
+#include "adapter/parts/cable.h"
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -30,10 +31,6 @@ constexpr uint16_t an_types = 0x0700, an_restart = 0x0001; // in the control reg
 constexpr uint8_t an_enabled = 2;                          // in a lane's first variable
 
 enum : uint16_t { single_lanes = 0, upper_pair = 1, lower_pair = 2, four_lanes = 4 }; // the port mode
-
-uint16_t with(uint16_t stored, uint32_t mask, uint32_t value) {
-    return static_cast<uint16_t>((stored & ~mask) | (value << std::countr_zero(mask) & mask));
-}
 
 }
 
@@ -81,22 +78,23 @@ uint32_t Core::locked_rate(uint8_t lane) {
 
     const auto mbps = static_cast<uint32_t>(vco_mhz() / design.oversampling[mode] + 0.01);
     const bool microcode_knows = std::abs(design.vco_mhz(kind, micro.core_word()) - vco_mhz()) <= design.vco_step_mhz;
-    return microcode_knows && (partner_can(mbps) || is_looped(lane)) ? mbps : 0;
+    return microcode_knows && (partner_can(faults, mbps) || is_looped(lane)) ? mbps : 0;
 }
 
 uint16_t Core::read_pcs(uint8_t lane, uint16_t reg, uint16_t stored) {
     const auto partner_pages = [&] {
         uint32_t offered = 0;
-        for (const Ability& ability : design.abilities) offered |= partner_can(ability.mbps) ? ability.offered : 0;
+        for (const Ability& ability : design.abilities)
+            offered |= partner_can(faults, ability.mbps) ? ability.offered : 0;
         return offered;
     };
     const bool pages_came = lanes[lane].advertised && has_signal(lane);
 
     const auto is = [&](Field field) { return reg == field.reg; };
-    if (is(design.link_fault)) return with(stored, design.link_fault.mask, link_speed(lane) == 0);
-    if (is(design.link_up)) return with(stored, design.link_up.mask, link_speed(lane) != 0);
-    if (is(design.an_done)) return with(stored, design.an_done.mask, negotiated_speed(lane).has_value());
-    if (pages_came && is(design.partner_pause)) return with(stored, design.partner_pause.mask, 3);
+    if (is(design.link_fault)) return design.link_fault.put(stored, link_speed(lane) == 0);
+    if (is(design.link_up)) return design.link_up.put(stored, link_speed(lane) != 0);
+    if (is(design.an_done)) return design.an_done.put(stored, negotiated_speed(lane).has_value());
+    if (pages_came && is(design.partner_pause)) return design.partner_pause.put(stored, 3);
     if (pages_came && reg == design.partner_pages[0]) return static_cast<uint16_t>(partner_pages());
     if (pages_came && reg == design.partner_pages[1]) return static_cast<uint16_t>(partner_pages() >> 16);
 
@@ -104,11 +102,11 @@ uint16_t Core::read_pcs(uint8_t lane, uint16_t reg, uint16_t stored) {
     case phy_id2: return 0x600D;
     case phy_id3: return 0x8770;
     case serdes_id: return kind.serdes_id;
-    case pcs_signal.reg: return with(stored, pcs_signal.mask, has_signal(lane));
-    case speed_done.reg: return with(stored, speed_done.mask, registers.get(speed_runs, lane));
+    case pcs_signal.reg: return pcs_signal.put(stored, has_signal(lane));
+    case speed_done.reg: return speed_done.put(stored, registers.get(speed_runs, lane));
     case running_id.reg: {
         const std::optional<Speed> found = negotiated_speed(lane);
-        return found ? with(stored, running_id.mask, found->id) : stored;
+        return found ? running_id.put(stored, found->id) : stored;
     }
     case fec_status:
         return static_cast<uint16_t>(registers.get(base_r_fec, lane) << 1 | registers.get(core_rs_fec) << 3 |
@@ -119,15 +117,16 @@ uint16_t Core::read_pcs(uint8_t lane, uint16_t reg, uint16_t stored) {
 
 uint16_t Core::read_pmd(uint8_t lane, uint16_t reg, uint16_t stored) {
     constexpr uint16_t held = 7;
+    const Field lowest_bit = {pmd, reg, 0x0001};
 
     if (reg == kind.lane_status.reg)
         return kind.lane_status_follows && registers.get(kind.lane_released, lane) ? 0 : held;
-    if (reg == trained.reg) return with(stored, trained.mask, registers.get(training, lane) && has_signal(lane));
+    if (reg == trained.reg) return trained.put(stored, registers.get(training, lane) && has_signal(lane));
     if (reg == design.identity) return design.model;
     if (reg == design.identity + core_status) return held;
     if (reg == design.identity + capability) return lane_count << 12;
-    if (reg == design.signal) return with(stored, 0x1, has_signal(lane));
-    if (reg == design.locked) return with(stored, 0x1, locked_rate(lane) != 0 || link_speed(lane) != 0);
+    if (reg == design.signal) return lowest_bit.put(stored, has_signal(lane));
+    if (reg == design.locked) return lowest_bit.put(stored, locked_rate(lane) != 0 || link_speed(lane) != 0);
     return stored;
 }
 
@@ -135,7 +134,7 @@ uint16_t Core::read_pmd(uint8_t lane, uint16_t reg, uint16_t stored) {
 void Core::pcs_written(uint8_t lane, uint16_t reg, uint16_t before) {
     if (reg == speed_runs.reg && !(before & speed_runs.mask) && registers.get(speed_runs, lane)) {
         uint16_t& status = registers.at(pcs, lane, running_id.reg);
-        status = with(status, running_id.mask, registers.at(pcs, lane, reg));
+        status = running_id.put(status, registers.at(pcs, lane, reg));
     }
     if (reg != design.an_control) return;
 
@@ -168,7 +167,7 @@ bool Core::is_looped(uint8_t lane) {
     return registers.get(design.pmd_loopback, lane) || registers.get(design.pcs_loopbacks) >> lane & 1;
 }
 
-bool Core::has_signal(uint8_t lane) { return !faults.find(fault::unplugged) || is_looped(lane); }
+bool Core::has_signal(uint8_t lane) { return has_cable(faults) || is_looped(lane); }
 
 bool Core::carries_data(uint8_t lane) {
     const auto is = [&](Field field) { return registers.get(field, lane) != 0; };
@@ -187,11 +186,6 @@ bool Core::knows_its_clock() {
     return reference_mhz == (quarters != 0 ? quarters / 4.0 : usual_reference_mhz);
 }
 
-bool Core::partner_can(uint32_t mbps) const {
-    const uint32_t* const most = faults.find(fault::partner);
-    return !most || mbps <= *most;
-}
-
 std::optional<Core::Speed> Core::forced_speed(uint8_t first) {
     const uint16_t id = registers.get(running_id, first);
     const bool overridden = kind.has_speed_overrides && registers.get(override2_id) == id;
@@ -204,7 +198,7 @@ std::optional<Core::Speed> Core::forced_speed(uint8_t first) {
             if (!registers.get(design.osr_forced, lane) || registers.get(design.osr_mode, lane) != need.osr_mode)
                 return false;
         }
-        return partner_can(need.mbps) || is_looped(first);
+        return partner_can(faults, need.mbps) || is_looped(first);
     };
     const auto speed = [id](const Need& need) { return Speed{static_cast<uint8_t>(id), need.lanes, need.mbps}; };
 
@@ -221,7 +215,7 @@ std::optional<Core::Speed> Core::negotiated_speed(uint8_t first) {
     if (!advertised || registers.get(speed_runs, first) || !has_signal(first)) return {};
 
     for (const Ability& ability : design.abilities) {
-        if (*advertised & ability.offered && ability.lanes <= lanes_from(first) && partner_can(ability.mbps))
+        if (*advertised & ability.offered && ability.lanes <= lanes_from(first) && partner_can(faults, ability.mbps))
             return Speed{ability.id, ability.lanes, ability.mbps};
     }
     return {};

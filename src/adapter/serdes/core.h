@@ -4,11 +4,6 @@
 #include "adapter/serdes/micro.h"
 #include <span>
 
-namespace adapter::fault {
-inline const Fault unplugged{"unplugged", "the ports have no cable"};
-inline const Fault partner{"partner=MBPS", "the link partner is no faster than this"};
-}
-
 namespace adapter::serdes {
 
 // A request's lane code: 0 to 3 one lane, 4 and 5 a pair, else all. A read answers from the first.
@@ -54,7 +49,6 @@ private:
     bool is_looped(uint8_t lane);
     bool has_signal(uint8_t lane);
     bool carries_data(uint8_t lane);
-    bool partner_can(uint32_t mbps) const;
     std::optional<Speed> forced_speed(uint8_t first);
     std::optional<Speed> negotiated_speed(uint8_t first);
 

@@ -1,5 +1,6 @@
 // The two generations of SerDes cores: where their registers lie, and what their speeds need.
 #pragma once
+#include <bit>
 #include <cstdint>
 #include <span>
 
@@ -8,11 +9,16 @@ namespace adapter::serdes {
 class Registers;
 struct Kind;
 
-enum device : uint8_t { pcs, pmd };
+enum Device : uint8_t { pcs, pmd };
 
 struct Field {
-    device of;
+    Device of;
     uint16_t reg, mask;
+
+    uint16_t get(uint16_t word) const { return static_cast<uint16_t>((word & mask) >> std::countr_zero(mask)); }
+    uint16_t put(uint16_t word, uint32_t value) const { // the word with this value in the field
+        return static_cast<uint16_t>((word & ~mask) | (value << std::countr_zero(mask) & mask));
+    }
 };
 
 // What a speed id needs. The VCO is given as a multiple of the usual reference clock; any clock may produce it.

@@ -10,7 +10,8 @@ constexpr uint16_t ready = 0x80, refused = 0x40;
 constexpr uint16_t core_control = 0xD104, active = 0x8000;
 constexpr uint16_t clocks = 0xD200, resets = 0xD201, window = 0xD202, window_status = 0xD203;
 constexpr uint16_t write_address = 0xD204, write_data = 0xD206, read_address = 0xD208, read_data = 0xD20A;
-constexpr uint16_t write_advances = 0x1000, read_advances = 0x2000;
+constexpr uint16_t write_advances = 0x1000, read_advances = 0x2000, writes_words = 0x03,
+                   reads_words = 0x30; // in the window
 
 // The older window, which takes the program as one block.
 namespace block {
@@ -93,7 +94,7 @@ uint32_t Micro::next_address(uint16_t reg, uint32_t step) {
 }
 
 void Micro::store() {
-    const uint32_t size = word(window) & 0x3 ? 2 : 1;
+    const uint32_t size = word(window) & writes_words ? 2 : 1;
     const uint32_t start = next_address(write_address, word(window) & write_advances ? size : 0);
     if (start < data_start && !(word(clocks) & 1)) return; // no clock: resetting the window keeps the program
     put(start, size, word(write_data));
@@ -109,7 +110,7 @@ void Micro::put(uint32_t start, uint32_t size, uint32_t value) {
 }
 
 void Micro::fetch() {
-    const uint32_t size = word(window) & 0x30 ? 2 : 1;
+    const uint32_t size = word(window) & reads_words ? 2 : 1;
     const uint32_t start = next_address(read_address, word(window) & read_advances ? size : 0);
     uint32_t value = 0;
     for (uint32_t i = 0; i < size; ++i) {

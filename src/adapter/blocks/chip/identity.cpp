@@ -1,7 +1,6 @@
 // What the chip and its functions tell of themselves.
 #include "adapter/chip.h"
-#include "formats/maker.h"
-#include "formats/nvram/config.h"
+#include "adapter/nvram/configuration.h"
 #include <algorithm>
 
 namespace adapter {
@@ -15,10 +14,10 @@ hwrm_error get_capabilities(Call& call) {
     hwrm_func_qcaps_output out = {};
     out.fid = call.function;
     out.port_id = call.port();
-    std::ranges::copy(permanent_address(call.chip, call.function), out.mac_address);
+    std::ranges::copy(permanent_address(call.chip.nvram, call.function), out.mac_address);
     out.max_rsscos_ctx = out.max_l2_ctxs = out.max_vnics = 64;
     out.max_cmpl_rings = out.max_tx_rings = out.max_rx_rings = out.max_stat_ctx = 256;
-    out.first_vf_id = call.from_vf() ? 0xFFFF : first_vf(model, call.function);
+    out.first_vf_id = call.from_vf() ? 0xFFFF : model.first_vf(call.function);
     out.max_vfs = call.from_vf() ? 0 : model.vfs;
     call.out(out);
     return HWRM_ERR_SUCCESS;
@@ -35,22 +34,10 @@ hwrm_error get_configuration(Call& call) {
 // Virtual functions get their queues from their physical one.
 hwrm_error configure_function(Call& call) {
     const Model& model = call.chip.model;
-    const uint32_t vf = call.in<hwrm_func_cfg_input>().fid - uint32_t{first_vf(model, call.function)};
+    const uint32_t vf = call.in<hwrm_func_cfg_input>().fid - uint32_t{model.first_vf(call.function)};
     return !call.from_vf() && vf < model.vfs ? HWRM_ERR_SUCCESS : HWRM_ERR_INVALID_PARAMS;
 }
 
-}
-
-std::array<uint8_t, 6> permanent_address(const Chip& chip, uint8_t function) {
-    std::array<uint8_t, 6> address{0, 0, 0, 0, 0, function};
-    std::ranges::copy(maker::oui, address.begin());
-    const nvm_dir_entry_t* const config = chip.nvram.find_item(NVM_TYPE_FCFG, function);
-    if (config && config->data_length == nvm_cfg_size) {
-        constexpr uint32_t order[] = {133, 132, 139, 138, 137, 136};
-        const auto block = chip.nvram.data(*config);
-        std::ranges::transform(order, address.begin(), [&](uint32_t at) { return block[at]; });
-    }
-    return address;
 }
 
 void add_identity(Chip& chip) {

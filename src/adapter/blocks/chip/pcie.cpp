@@ -9,6 +9,11 @@ namespace adapter {
 namespace {
 
 constexpr uint32_t function_select = 0x2000, config_bytes = 0x400; // the first registers show that function
+
+// Of these each physical function has its own.
+constexpr uint32_t bar_sizes_register = 0x408, own_ids = 0x434, subsystem_ids = 0x438, offered_capabilities = 0x440;
+constexpr uint32_t vf_count = 0x600, vf_id_and_offset = 0x604, first_vf_group = 0x624;
+
 constexpr int columns = 41, rows = 127;
 constexpr size_t map_header = 96, map_size = 42040, projection_size = 106;
 
@@ -29,27 +34,28 @@ Settings settings_of(uint8_t lane) {
 std::vector<uint8_t> eye_projection(uint8_t lane) {
     const auto left = static_cast<uint16_t>(9 + lane % 3), right = static_cast<uint16_t>(10 + lane % 2);
     const Projection eye = {settings_of(lane), 1, left, right, 30, 31};
-    std::vector<uint8_t> data(projection_size);
-    std::memcpy(data.data(), &eye, data.size());
-    return data;
+    const formats::bytes data = formats::bytes_of(eye).first(projection_size);
+    return {data.begin(), data.end()};
 }
+
+// -1 to 1.
+double from_middle(int place, int places) { return (place - places / 2) / static_cast<double>(places / 2); }
 
 // An ellipse without errors; from its edge on the error rate rises tenfold with each step outwards.
 std::vector<uint8_t> eye_map(uint8_t lane) {
     constexpr uint32_t bits = 1'000'000'000;
 
     std::vector<uint8_t> data(map_size);
-    const Settings settings = settings_of(lane);
-    std::memcpy(data.data(), &settings, sizeof settings);
+    formats::put(data, 0, settings_of(lane));
     const double opening = 0.5 + lane * 0.01;
     for (int column = 0; column < columns; ++column) {
         for (int row = 0; row < rows; ++row) {
-            const double distance = std::hypot((column - 20) / 20.0, (row - 63) / 63.0);
+            const double distance = std::hypot(from_middle(column, columns), from_middle(row, rows));
             const double exponent = std::min(0.0, (distance - opening) * 16 - 8);
             const uint32_t errors = distance < opening ? 0 : static_cast<uint32_t>(bits / 2 * std::pow(10, exponent));
             const size_t at = map_header + static_cast<size_t>(column * rows + row) * 4;
-            std::memcpy(&data[at], &bits, 4);
-            std::memcpy(&data[at + columns * rows * 4], &errors, 4);
+            formats::put(data, at, bits);
+            formats::put(data, at + columns * rows * 4, errors);
         }
     }
     return data;
@@ -68,7 +74,7 @@ hwrm_error get_eye(Call& call) {
 Function* selected_function(Chip& chip) {
     constexpr uint32_t is_virtual = 0x10000;
     const uint32_t select = chip.registers.stored(function_select);
-    const uint32_t number = select & is_virtual ? first_vf(chip.model, 0) + (select >> 8 & 0xFF) : select & 0xFF;
+    const uint32_t number = select & is_virtual ? chip.model.first_vf() + (select >> 8 & 0xFF) : select & 0xFF;
     const auto found = chip.functions.find(number);
     return found == chip.functions.end() ? nullptr : &found->second;
 }
@@ -82,21 +88,21 @@ void set_up_function(Setup& setup, const Model& model, uint8_t function) {
     constexpr uint32_t bar_of_8m = 8, rom_of_256k = 8 << 8, all_four_capabilities = 0xF;
 
     const std::pair<uint32_t, uint32_t> words[] = {
-        {0x408, rom_of_256k | bar_of_8m},
-        {0x434, uint32_t{maker::vendor_id} << 16 | model.device_id},
-        {0x438, uint32_t{model.device_id} << 16 | maker::vendor_id},
-        {0x440, all_four_capabilities},
-        {0x600, model.vfs},
-        {0x604, uint32_t{maker::vf_device_id} << 16 | (first_vf(model, function) - uint32_t{function})},
-        {0x624, function * model.vfs / 8u}, // its first among all VFs, in eights
+        {bar_sizes_register, rom_of_256k | bar_of_8m},
+        {own_ids, uint32_t{maker::vendor_id} << 16 | model.device_id},
+        {subsystem_ids, uint32_t{model.device_id} << 16 | maker::vendor_id},
+        {offered_capabilities, all_four_capabilities},
+        {vf_count, model.vfs},
+        {vf_id_and_offset, uint32_t{maker::vf_device_id} << 16 | (model.first_vf(function) - uint32_t{function})},
+        {first_vf_group, function * model.vfs / 8u}, // its first among all VFs, in eights
     };
     for (const auto& [address, value] : words) setup.words[{function, address}] = value;
 }
 
 void add_setup(Chip& chip) {
-    constexpr std::pair<uint32_t, uint32_t> own_registers[] = {{0x408, 4}, {0x434, 0x10}, {0x600, 0x28}};
+    constexpr std::pair<uint32_t, uint32_t> own_registers[] = {
+        {bar_sizes_register, 4}, {own_ids, 0x10}, {vf_count, 0x28}};
     constexpr uint32_t capabilities = 0x500, ari_and_sriov = 3 << 26;
-    constexpr uint32_t hides_1_to_7 = 0x804, hides_8_to_15 = 0x83C, hidden_functions = 0x874;
 
     Bus& bus = chip.registers;
     auto& setup = chip.own<Setup>();
@@ -106,14 +112,18 @@ void add_setup(Chip& chip) {
     const auto word = [&bus, &setup](uint32_t address) -> uint32_t& {
         return setup.words[{bus.stored(function_select) & 0xFF, address}];
     };
-    for (const auto& [start, bytes] : own_registers)
-        bus.claim(start, bytes, word, [word](uint32_t address, uint32_t value) { word(address) = value; });
+    for (const auto& [start, bytes] : own_registers) bus.redirect(start, bytes, word);
+    bus.stored(capabilities) = ari_and_sriov;
+}
 
+void hide_absent_functions(Chip& chip) {
+    constexpr uint32_t hides_1_to_7 = 0x804, hides_8_to_15 = 0x83C, hidden_functions = 0x874;
+
+    Bus& bus = chip.registers;
     const uint32_t hidden = 0x7FFF & ~0u << (chip.model.functions - 1); // bit 0: function 1
     bus.stored(hidden_functions) = hidden;
     bus.stored(hides_1_to_7) = (hidden & 0x7F) << 11;
     bus.stored(hides_8_to_15) = hidden >> 7;
-    bus.stored(capabilities) = ari_and_sriov;
 }
 
 }
@@ -123,12 +133,13 @@ void add_pcie(Chip& chip) {
         0, config_bytes,
         [&chip](uint32_t address) {
             const Function* const function = selected_function(chip);
-            return function ? function->config.words[address / 4] : 0;
+            return function ? function->config.at(address) : 0;
         },
         [&chip](uint32_t address, uint32_t value) {
             if (Function* const function = selected_function(chip)) function->config.write(address & ~3u, 4, value);
         });
     add_setup(chip);
+    hide_absent_functions(chip);
     chip.firmware.on(HWRM_SELFTEST_RETRIEVE_SERDES_DATA, get_eye);
 }
 

@@ -6,14 +6,15 @@ namespace adapter {
 
 namespace {
 
-struct preset {
-    uint32_t address, value, count = 1;
+struct Preset {
+    uint32_t address, value, count = 1, step = 4;
 };
 
 constexpr uint32_t rings = 1024, ready_and_idle = 0x24, booted = 8;
+constexpr uint32_t largest_frame = 9600, no_port = 3, no_limit = 1;
 
 // clang-format off
-constexpr preset presets[] = {
+constexpr Preset presets[] = {
     {0x0001048, 0x6000},                // PCIe: the link is up
     {0x0002520, 0xC0047000},            // and no write waits for credit
     {0x008B000, 1, rings},              // transmit rings: both page addresses are valid
@@ -40,7 +41,27 @@ constexpr preset presets[] = {
     {0x3B00004, 3},                     // and BONO
     {0x3B0001C, booted},
 };
+
+// The data path's limits and filters, as an idle chip has them.
+constexpr Preset limits[] = {
+    {0x0100040, largest_frame},      // transmit arbiter
+    {0x01B0004, 1},                  // transmit multi-port: no message waits
+    {0x01B0140, largest_frame, 3},   // its ports
+    {0x01B01A0, 3, 3},               // and the processors' queues are idle
+    {0x0215568, no_port, 64},        // wake-up filters
+    {0x021572C, no_port, 16},        // those for EAPOL
+    {0x1448010, no_limit, 512, 32},  // what VNICs receive
+    {0x2451000, largest_frame, 340}, // transmit rings
+    {0x2454000, largest_frame, 256}, // RoCE rings
+    {0x530012C, largest_frame},      // raw Ethernet queues
+};
 // clang-format on
+
+void preset(Bus& bus, std::span<const Preset> rows) {
+    for (const Preset& row : rows) {
+        for (uint32_t i = 0; i < row.count; ++i) bus.stored(row.address + i * row.step) = row.value;
+    }
+}
 
 // Eight channels of 64 bits; the low bytes of the last eight registers tell which controller it is.
 void identify_dma_controller(Bus& bus, uint32_t page) {
@@ -54,7 +75,8 @@ void identify_dma_controller(Bus& bus, uint32_t page) {
 }
 
 void add_power_on(Chip& chip) {
-    for (const preset& p : presets) std::fill_n(&chip.registers.stored(p.address), p.count, p.value);
+    preset(chip.registers, presets);
+    preset(chip.registers, limits);
     identify_dma_controller(chip.processor, 0xB0010000);
     identify_dma_controller(chip.registers, 0x3908000);
 }

@@ -10,13 +10,14 @@ constexpr uint32_t nvm_command = 0x86400, nvm_write_data = 0x86408, nvm_address 
 constexpr uint32_t nvm_arbitration = 0x86420, nvm_enable = 0x86424, nvm_size = 0x8642C;
 constexpr uint32_t done = 0x8, doit = 0x10, writes = 0x20, first = 0x80, last = 0x100;
 constexpr uint32_t request_lock = 0x2, release_lock = 0x20, granted = 0x200;
+constexpr uint32_t may_read = 1, may_write = 3; // in nvm_enable
 
 constexpr uint32_t spi_data = 0xB0011800, spi_control = 0xB0011804, spi_registers_end = 0xB0011818, window = 0xC0000000;
-constexpr uint32_t start_transfer = 0x800, program_mode = 1 << 27;
+constexpr uint32_t start_transfer = 0x800, program_mode = 1 << 27, status_write_enabled = 2;
 constexpr uint32_t part_id = 0xEF4016, page = 256, sector = 4096, block = 0x8000;
 static_assert(nvram_size == 1 << (part_id & 0xFF));
 
-enum opcode : uint8_t {
+enum Opcode : uint8_t {
     write_disable = 0x04,
     read_status = 0x05,
     write_enable = 0x06,
@@ -40,7 +41,7 @@ struct NvmController {
 
     bool move_word(uint32_t command) {
         Bus& bus = chip.registers;
-        const uint32_t offset = bus.stored(nvm_address) % nvram_size, enable = command & writes ? 3 : 1;
+        const uint32_t offset = bus.stored(nvm_address) % nvram_size, enable = command & writes ? may_write : may_read;
         if (!bus.stored(nvm_arbitration) || (bus.stored(nvm_enable) & enable) != enable) return false;
         if (!(command & first) && (!in_burst || (command & writes && offset % page == 0))) return false;
 
@@ -76,7 +77,7 @@ struct SerialFlash {
         uint32_t& data = chip.processor.stored(spi_data);
         switch (data >> (length - 1) * 8 & 0xFF) {
         case read_id: data = part_id; break;
-        case read_status: data = write_enabled ? 2 : 0; break;
+        case read_status: data = write_enabled ? status_write_enabled : 0; break;
         case write_enable: write_enabled = true; break;
         case write_disable: write_enabled = false; break;
         case sector_erase: erase(data, sector); break;

@@ -1,4 +1,4 @@
-// The firmware's requests on the NVRAM.
+// The firmware's requests on the NVRAM: its directory, its items and its bare bytes.
 #include "adapter/chip.h"
 #include <algorithm>
 
@@ -7,7 +7,8 @@ namespace adapter {
 namespace {
 
 hwrm_error erase_nvram(Call& call) {
-    return call.in<hwrm_dbg_erase_nvm_input>().flags == 1 ? call.chip.nvram.erase() : HWRM_ERR_INVALID_PARAMS;
+    constexpr uint32_t everything = 1;
+    return call.in<hwrm_dbg_erase_nvm_input>().flags == everything ? call.chip.nvram.erase() : HWRM_ERR_INVALID_PARAMS;
 }
 
 hwrm_error modify_item(Call& call) {
@@ -77,11 +78,8 @@ hwrm_error read_item(Call& call) {
 hwrm_error write_item(Call& call) {
     const auto in = call.in<hwrm_nvm_write_input>();
     const auto data = call.host(in.host_src_addr, in.dir_data_length);
-    uint32_t sum = 0, word = 0;
-    for (size_t at = 0; at + 4 <= data.size(); at += 4) {
-        std::memcpy(&word, &data[at], 4);
-        sum += word;
-    }
+    uint32_t sum = 0;
+    for (size_t at = 0; at + 4 <= data.size(); at += 4) sum += formats::get<uint32_t>(data, at);
     if (data.size() != in.dir_data_length || sum != in.checksum) return HWRM_ERR_INVALID_PARAMS;
 
     nvm_dir_entry_t item = {in.dir_type, in.dir_ordinal, in.dir_ext, in.dir_attr};

@@ -11,11 +11,12 @@ constexpr uint16_t sync_images = 0x00C3; // the board keeps one copy of each
 
 // Bits can be burnt, never cleared.
 hwrm_error set_otp(Call& call) {
+    constexpr uint32_t has_crid = 1, has_srt_rev_id = 2, has_crt_rev_id = 4;
     const auto in = call.in<hwrm_mfg_otp_cfg_input>();
     Nvram::Otp& otp = call.chip.nvram.otp();
-    if (in.enables & 1) otp.crid |= in.crid_cfg_value;
-    if (in.enables & 2) otp.srt_rev_id |= in.srt_rev_id_cfg_value;
-    if (in.enables & 4) otp.crt_rev_id |= in.crt_rev_id_cfg_value;
+    if (in.enables & has_crid) otp.crid |= in.crid_cfg_value;
+    if (in.enables & has_srt_rev_id) otp.srt_rev_id |= in.srt_rev_id_cfg_value;
+    if (in.enables & has_crt_rev_id) otp.crt_rev_id |= in.crt_rev_id_cfg_value;
     return HWRM_ERR_SUCCESS;
 }
 
@@ -43,7 +44,8 @@ hwrm_error copy_host_memory(Call& call) {
 }
 
 void add_manufacturing(Chip& chip) {
-    chip.firmware.on(sync_images, [](Call&) { return HWRM_ERR_SUCCESS; });
+    chip.firmware.on(sync_images, accept);
+    chip.firmware.on(HWRM_MFG_FRU_WRITE_CONTROL, accept); // the board has no FRU memory
     chip.firmware.on(HWRM_MFG_OTP_CFG, set_otp);
     chip.firmware.on(HWRM_MFG_OTP_QCFG, get_otp);
     chip.firmware.on(HWRM_MFG_HDMA_TEST, copy_host_memory);

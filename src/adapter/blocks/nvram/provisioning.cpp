@@ -9,7 +9,7 @@ namespace adapter {
 
 namespace {
 
-template <class T> using owned = std::unique_ptr<T, void (*)(T*)>;
+template <class T> using Owned = std::unique_ptr<T, void (*)(T*)>;
 
 // Null: the board has no such slot.
 Nvram::Identity* identity_of(Call& call) {
@@ -17,7 +17,7 @@ Nvram::Identity* identity_of(Call& call) {
     return slot < provisioning::slots ? &call.chip.nvram.identities()[slot] : nullptr;
 }
 
-owned<EVP_PKEY> key_of(Nvram::Identity& identity) {
+Owned<EVP_PKEY> key_of(Nvram::Identity& identity) {
     if (!identity.has_key) identity.has_key = RAND_priv_bytes(identity.key, sizeof identity.key) == 1;
     if (!identity.has_key) return {nullptr, EVP_PKEY_free};
     return {EVP_PKEY_new_raw_private_key(EVP_PKEY_ED25519, nullptr, identity.key, sizeof identity.key), EVP_PKEY_free};
@@ -25,7 +25,7 @@ owned<EVP_PKEY> key_of(Nvram::Identity& identity) {
 
 // Empty: it couldn't be made.
 std::vector<uint8_t> signing_request(EVP_PKEY* key, const std::string& name) {
-    const owned<X509_REQ> request(X509_REQ_new(), X509_REQ_free);
+    const Owned<X509_REQ> request(X509_REQ_new(), X509_REQ_free);
     const auto text = reinterpret_cast<const uint8_t*>(name.c_str());
     if (!key || !request || !X509_REQ_set_pubkey(request.get(), key) ||
         !X509_NAME_add_entry_by_txt(X509_REQ_get_subject_name(request.get()), "CN", MBSTRING_ASC, text, -1, -1, 0) ||
@@ -56,8 +56,8 @@ hwrm_error import_cert(Call& call) {
     if (!identity || der.empty() || der.size() > sizeof identity->certificate) return HWRM_ERR_INVALID_PARAMS;
 
     const uint8_t* start = der.data();
-    const owned<X509> certificate(d2i_X509(nullptr, &start, std::ssize(der)), X509_free);
-    const owned<EVP_PKEY> key = key_of(*identity);
+    const Owned<X509> certificate(d2i_X509(nullptr, &start, std::ssize(der)), X509_free);
+    const Owned<EVP_PKEY> key = key_of(*identity);
     if (!certificate || !key || X509_check_private_key(certificate.get(), key.get()) != 1) return HWRM_ERR_FAIL;
 
     std::ranges::copy(der, identity->certificate);

@@ -13,7 +13,13 @@ struct Place {
     nvm_type type;
     formats::field bits; // of the block's first two words of options
 };
-constexpr Place places[] = {{1, NVM_TYPE_FCFG, {0, 64}}, {13, NVM_TYPE_SCFG, {17, 4}}, {14, NVM_TYPE_SCFG, {21, 4}}};
+// clang-format off
+constexpr Place places[] = {
+    { 1, NVM_TYPE_FCFG, {0, 64}}, // the MAC address
+    {13, NVM_TYPE_SCFG, {17, 4}}, // these two tell the number and order of the ports
+    {14, NVM_TYPE_SCFG, {21, 4}},
+};
+// clang-format on
 
 using Words = std::array<uint32_t, 2>;
 

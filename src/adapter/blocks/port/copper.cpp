@@ -1,23 +1,24 @@
 // The external PHYs that the NVRAM names. A reset of the port macro finds them as at power-on.
 #include "adapter/chip.h"
-#include "adapter/parts/port_macro.h"
-#include "adapter/serdes/core.h"
+#include "adapter/nvram/configuration.h"
+#include "adapter/parts/cable.h"
+#include "adapter/parts/phy_registers.h"
 #include "formats/bytes.h"
 
 namespace adapter {
 
 namespace {
 
-enum Type : uint8_t { none = 0, qp456 = 1, qp488e = 3, qp494 = 4, gigabit = 7 };
+using namespace phy;
 
-constexpr uint32_t at(uint8_t device, uint16_t reg) { return uint32_t{device} << 16 | reg; }
+enum Type : uint8_t { none = 0, qp456 = 1, qp456_as_second = 2, qp488e = 3, qp494 = 4, gigabit = 7 };
 
-constexpr uint32_t pma_control = at(1, 0), pcs_control = at(3, 0);
-constexpr uint32_t memory_command = at(1, 0xA817), address_high = at(1, 0xA81A), data_low = at(1, 0xA81B);
-constexpr uint32_t an_control = at(7, 0xFFE0), offer_10g = at(7, 0x20), offer_1g = at(7, 0xFFE9);
-constexpr uint32_t partner_pause = at(7, 0xFFE5), link_status = at(30, 0x400D), broadcast_mode = at(30, 0x4117);
-constexpr uint32_t mailbox_command = at(30, 0x4005), mailbox_status = at(30, 0x4037), mailbox_word = at(30, 0x4038);
-constexpr uint32_t expansion_index = at(PortMacro::clause22, 30), expansion_data = at(PortMacro::clause22, 31);
+constexpr uint32_t vendor(uint32_t number) { return at(30, number); }
+
+constexpr uint32_t pcs_control = pcs(0), offer_10g = an(0x20), offer_1g = an(0xFFE9), partner_pause = an(0xFFE5);
+constexpr uint32_t link_status = vendor(0x400D), broadcast_mode = vendor(0x4117);
+constexpr uint32_t mailbox_command = vendor(0x4005), mailbox_status = vendor(0x4037), mailbox_word = vendor(0x4038);
+constexpr uint32_t expansion_index = mii(30), expansion_data = mii(31);
 
 // A 10GBASE-T PHY does nothing until it has been given firmware, of any bytes, and started. The gigabit one is
 // storage, and passes the SerDes's link through.
@@ -26,44 +27,51 @@ public:
     Phy(Type kind, const Faults& board, Port& served) : type(kind), faults(board), port(served) {}
 
     uint16_t read(uint32_t reg) {
+        constexpr uint16_t running = 0x2040, up_at_10g = 0x2018, up_at_1g = 0x2012, both_ways = 0x0C00;
         switch (reg) {
-        case pma_control: return runs ? 0x2040 : 0x8000;
-        case link_status: return speed() == 10000 ? 0x2018 : speed() == 1000 ? 0x2012 : 0;
-        case partner_pause: return speed() != 0 ? 0x0C00 : 0;
+        case pma_control: return runs ? running : resetting;
+        case link_status: return speed() == 10000 ? up_at_10g : speed() == 1000 ? up_at_1g : 0;
+        case partner_pause: return speed() != 0 ? both_ways : 0;
         default: return stored(reg);
         }
     }
 
     void write(uint32_t reg, uint16_t value) {
-        constexpr uint16_t burst = 56, one_word = 9, restart = 0x200;
         stored(reg) = value;
-        if (reg == data_low && stored(memory_command) == burst) has_firmware = true;
-        if (reg == pma_control && value & 0x8000 && type != qp494) runs = has_firmware;
-        if (reg == memory_command && value == one_word && stored(address_high) == 0xF000 && type == qp494)
-            runs = has_firmware && stored(data_low) == 0x20;
+        follow_boot(reg, value);
         if (!runs) return;
 
         if (reg == mailbox_command) obey(value);
-        if (reg == pcs_control) port.set_loopback(Port::Loopback::phy, value & 0x4000);
-        if (reg == an_control && value & restart) {
-            offers_10g = stored(offer_10g) & 0x1000;
-            offers_1g = stored(offer_1g) & 0x300;
-            stored(reg) &= static_cast<uint16_t>(~restart);
-        }
+        if (reg == pcs_control) port.set_loopback(Port::Loopback::phy, value & looped);
+        if (reg == cl37_control && value & restart) negotiate();
     }
 
     bool hears_broadcasts() { return !runs && (type == qp494 || stored(broadcast_mode) != 0); }
 
     uint32_t speed() const {
-        const uint32_t* const most = faults.find(fault::partner);
-        if (!runs || faults.find(fault::unplugged)) return 0;
-        if (offers_10g && (!most || *most >= 10000)) return 10000;
-        return offers_1g && (!most || *most >= 1000) ? 1000 : 0;
+        if (runs && offers_10g && line_carries(faults, 10000)) return 10000;
+        return runs && offers_1g && line_carries(faults, 1000) ? 1000 : 0;
     }
 
 private:
     uint16_t& stored(uint32_t reg) {
         return reg == expansion_data ? expansions[registers[expansion_index]] : registers[reg];
+    }
+
+    // A QP494 is started by a word in its memory, the others by a reset.
+    void follow_boot(uint32_t reg, uint16_t value) {
+        constexpr uint16_t processor_control = 0xF000, go = 0x20;
+        if (reg == data_low && stored(memory_command) == put_burst) has_firmware = true;
+        if (type != qp494 && reg == pma_control && value & resetting) runs = has_firmware;
+        if (type == qp494 && reg == memory_command && value == put_word && stored(address_high) == processor_control)
+            runs = has_firmware && stored(data_low) == go;
+    }
+
+    void negotiate() {
+        constexpr uint16_t full_duplex_10g = 0x1000, any_duplex_1g = 0x300;
+        offers_10g = stored(offer_10g) & full_duplex_10g;
+        offers_1g = stored(offer_1g) & any_duplex_1g;
+        stored(cl37_control) &= static_cast<uint16_t>(~restart);
     }
 
     void obey(uint16_t command) {
@@ -87,37 +95,35 @@ struct Named {
 };
 
 Named named_for(const Nvram& nvram, uint8_t port) {
-    constexpr size_t port_mode = 184, phy_type = 176, phy_address = 177, second_phy_type = 208;
+    constexpr uint32_t uses_second_type = 0x200; // in the port mode
     const nvm_dir_entry_t *shared = nvram.find_item(NVM_TYPE_SCFG, 0), *own = nvram.find_item(NVM_TYPE_PCFG, port);
     if (!own) return {};
 
     const auto byte = [&](size_t offset) { return formats::get<uint8_t>(nvram.data(*own), offset); };
-    const bool second = shared && formats::get<uint32_t>(nvram.data(*shared), port_mode) & 0x200;
-    const uint8_t code = byte(second ? second_phy_type : phy_type);
-    const bool known = code == qp488e || code == qp494 || code == gigabit;
-    return {known ? Type{code} : code == (second ? 2 : 1) ? qp456 : none, static_cast<uint8_t>(byte(phy_address) & 31)};
+    const bool second = shared && formats::get<uint32_t>(nvram.data(*shared), in_shared::port_mode) & uses_second_type;
+    const uint8_t code = byte(second ? in_port::second_phy_type : in_port::phy_type);
+    const uint8_t address = byte(in_port::phy_address) & 31;
+    if (code == qp488e || code == qp494 || code == gigabit) return {Type{code}, address};
+    return {code == (second ? qp456_as_second : qp456) ? qp456 : none, address};
 }
 
 class Phys {
 public:
     explicit Phys(Chip& board) : chip(board), macro(board.own<PortMacro>()) {}
 
-    // The 10GBASE-T ones come four to a package, whether or not the ports use them.
     void power_on() {
-        for (const auto& [address, phy] : phys) macro.phys.erase(address);
+        for (const auto& [address, unused] : phys) macro.phys.erase(address);
         phys.clear();
         for (uint8_t port = 0; port < chip.ports.size(); ++port) {
             const auto [type, address] = named_for(chip.nvram, port);
             macro.copper_speed[port] = nullptr;
             if (type == none) continue;
 
-            Phy& phy = add(type, address, port);
-            if (type != gigabit) macro.copper_speed[port] = [&phy] { return phy.speed(); };
+            Phy& added = add(type, address, port);
+            if (type != gigabit) macro.copper_speed[port] = [&added] { return added.speed(); };
         }
         for (uint8_t port = 0; port < chip.ports.size(); ++port) {
-            const auto [type, address] = named_for(chip.nvram, port);
-            for (uint8_t i = 0; i < chip.ports.size() && macro.copper_speed[port]; ++i)
-                add(type, static_cast<uint8_t>((address & ~1) + i), i);
+            if (macro.copper_speed[port]) fill_package(named_for(chip.nvram, port));
         }
         if (!phys.empty()) connect(broadcast);
     }
@@ -130,6 +136,11 @@ private:
         return phys.try_emplace(address, type, chip.faults, chip.ports[port]).first->second;
     }
 
+    // The 10GBASE-T ones come four to a package, whether or not the ports use them.
+    void fill_package(Named one) {
+        for (uint8_t i = 0; i < chip.ports.size(); ++i) add(one.type, static_cast<uint8_t>((one.address & ~1) + i), i);
+    }
+
     void connect(uint8_t address) {
         macro.phys[address] = {
             .read = [this, address](uint8_t device, uint16_t reg) -> uint16_t {
@@ -138,9 +149,9 @@ private:
             },
             .write =
                 [this, address](uint8_t device, uint16_t reg, uint16_t value) {
-                    for (auto& [own, phy] : phys) {
-                        if (own == address || (address == broadcast && device == 1 && phy.hears_broadcasts()))
-                            phy.write(at(device, reg), value);
+                    for (auto& [own, each] : phys) {
+                        if (own == address || (address == broadcast && device == 1 && each.hears_broadcasts()))
+                            each.write(at(device, reg), value);
                     }
                 },
         };

@@ -1,6 +1,7 @@
 // The ways into the port macro: its command block, and the MII controllers of its PHYs.
 #include "adapter/parts/port_macro.h"
 #include "adapter/chip.h"
+#include "formats/bits.h"
 
 namespace adapter {
 
@@ -72,10 +73,10 @@ private:
         words[place] = word;
         if (place < 3) return;
 
-        const auto bits = [&](int low, uint32_t mask) { return static_cast<uint8_t>(words[0] >> low & mask); };
-        const PortMacro::CoreAddress at = {bits(19, 31), bits(27, 31), bits(24, 3), bits(16, 7),
-                                           static_cast<uint16_t>(words[0])};
-        if (words[2] & 1) return macro.core.write(at, static_cast<uint16_t>(words[1] >> 16));
+        constexpr formats::field lanes{16, 3}, phy{19, 5}, pll{24, 2}, device{27, 5}, value{48, 16}, writes{64, 1};
+        const auto of = [&](formats::field where) { return static_cast<uint8_t>(formats::get(words, where)); };
+        const PortMacro::CoreAddress at = {of(phy), of(device), of(pll), of(lanes), static_cast<uint16_t>(words[0])};
+        if (of(writes)) return macro.core.write(at, static_cast<uint16_t>(formats::get(words, value)));
         reply = macro.core.read(at);
     }
 

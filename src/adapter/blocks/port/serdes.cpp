@@ -1,5 +1,6 @@
 // The SerDes core behind the port macro, and the links that it gives the ports.
 #include "adapter/chip.h"
+#include "adapter/parts/cable.h"
 #include "adapter/parts/port_macro.h"
 #include "adapter/serdes/core.h"
 
@@ -8,26 +9,31 @@ namespace adapter {
 namespace {
 
 constexpr uint8_t mdio_address = 1;
+constexpr uint32_t pll_status = 0x4010124, locked = 1; // of the port macro's clock
 
 struct Serdes : serdes::Core {
-    explicit Serdes(Chip& chip) : Core(chip.model.name == "skarrow" ? serdes::qscf16 : serdes::qscf, chip.faults) {}
+    explicit Serdes(Chip& chip)
+        : Core(chip.model.chip == chip_cfg::skarrow ? serdes::qscf16 : serdes::qscf, chip.faults) {}
 };
 
-bool has_clock(Chip& chip) {
-    constexpr uint32_t pll_status = 0x4010124, locked = 1;
-    return chip.registers.read(pll_status) & locked;
+bool has_clock(Chip& chip) { return chip.registers.read(pll_status) & locked; }
+
+uint16_t read(Chip& chip, Serdes& core, PortMacro::CoreAddress at) {
+    if (!has_clock(chip)) return 0;
+    return at.phy == mdio_address ? core.read(at.device, serdes::lanes_of_code(at.lanes).front(), at.reg) : 0xFFFF;
+}
+
+void write(Serdes& core, PortMacro::CoreAddress at, uint16_t value) {
+    if (at.phy != mdio_address) return;
+    for (const uint8_t lane : serdes::lanes_of_code(at.lanes)) core.write(at.device, lane, at.reg, value);
 }
 
 // The firmware is trusted to know its SerDes.
 uint32_t firmware_link(const Chip& chip, const Port& port) {
-    constexpr uint32_t speeds[] = {1000, 10000, 25000, 40000, 50000, 100000, 200000};
     const bool looped = port.loopback != Port::Loopback::none;
-    const uint32_t* const most = looped ? nullptr : chip.faults.find(fault::partner);
-    if (!looped && chip.faults.find(fault::unplugged)) return 0;
-
     uint32_t best = 0;
-    for (size_t i = 0; i < std::size(speeds); ++i) {
-        if (port.firmware_speeds >> i & 1 && (!most || speeds[i] <= *most)) best = speeds[i];
+    for (size_t i = 0; i < std::size(port_mbps); ++i) {
+        if (port.firmware_speeds >> i & 1 && (looped || line_carries(chip.faults, port_mbps[i]))) best = port_mbps[i];
     }
     return best;
 }
@@ -44,17 +50,10 @@ uint32_t line_speed(Chip& chip, Serdes& core, uint8_t port) {
 
 void add_serdes(Chip& chip) {
     Serdes& core = chip.own<Serdes>();
+    chip.registers.claim(pll_status, 4, [](uint32_t) { return locked; });
     chip.own<PortMacro>().core = {
-        .read = [&chip, &core](PortMacro::CoreAddress at) -> uint16_t {
-            if (!has_clock(chip)) return 0;
-            return at.phy == mdio_address ? core.read(at.device, serdes::lanes_of_code(at.lanes).front(), at.reg)
-                                          : 0xFFFF;
-        },
-        .write =
-            [&core](PortMacro::CoreAddress at, uint16_t value) {
-                if (at.phy != mdio_address) return;
-                for (const uint8_t lane : serdes::lanes_of_code(at.lanes)) core.write(at.device, lane, at.reg, value);
-            },
+        .read = [&chip, &core](PortMacro::CoreAddress at) { return read(chip, core, at); },
+        .write = [&core](PortMacro::CoreAddress at, uint16_t value) { write(core, at, value); },
         .reset = [&core] { core.reset(); },
     };
     for (uint8_t port = 0; port < chip.ports.size(); ++port)

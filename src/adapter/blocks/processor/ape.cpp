@@ -90,7 +90,7 @@ struct Events {
 void note_driver(const Call& call) {
     const bool loads = call.type() == HWRM_FUNC_DRV_RGTR;
     if (!loads && call.type() != HWRM_FUNC_DRV_UNRGTR) return;
-    if (formats::get<hwrm_resp_hdr_t>(call.response).error_code) return;
+    if (call.error()) return;
 
     auto& memory = call.chip.own<Scratchpad>();
     const uint32_t number = call.chip.own<Events>().count++;

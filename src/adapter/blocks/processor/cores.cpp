@@ -11,7 +11,7 @@ constexpr uint32_t lock_access = 0xFB0, key = 0xC5ACCE55;
 }
 
 void add_cores(Chip& chip) {
-    if (!has_dazorez(chip.model)) return;
+    if (!chip.model.has_dazorez()) return;
 
     Bus& bus = chip.registers;
     for (const uint32_t core : cores) {

@@ -8,12 +8,12 @@ namespace adapter {
 namespace {
 
 using firmware::hwrm_history;
-using entry = firmware::hwrm_history_entry;
+using Entry = firmware::hwrm_history_entry;
 
 constexpr uint32_t descriptor = place::crt + place::history;
 constexpr uint32_t type_filter = descriptor + 0x20, vf_filter = descriptor + 0x90, entries = descriptor + 0x100;
 constexpr uint8_t entry_count = 50;
-static_assert(entries + entry_count * sizeof(entry) <= place::crt + place::text_trace);
+static_assert(entries + entry_count * sizeof(Entry) <= place::crt + place::text_trace);
 
 bool has_bit(Scratchpad& memory, uint32_t bitmap, uint32_t bit) {
     return memory.get<uint8_t>(bitmap + bit / 8) >> bit % 8 & 1;
@@ -25,12 +25,12 @@ bool is_wanted(const Call& call, Scratchpad& memory) {
 
     const auto controls = memory.get<hwrm_history>(descriptor);
     if (controls.channel != 0 && controls.channel == call.function) return true;
-    if (call.from_vf()) return !has_bit(memory, vf_filter, call.function - uint32_t{first_vf(call.chip.model, 0)});
+    if (call.from_vf()) return !has_bit(memory, vf_filter, call.vf());
     return controls.pf_mask >> call.function & 1;
 }
 
 void append(Scratchpad& memory, uint8_t channel, uint16_t code, formats::bytes message) {
-    entry added = {memory.now(), 0, code, {}};
+    Entry added = {memory.now(), 0, code, {}};
     message = message.first(std::min(message.size(), sizeof added.message));
     added.length_and_channel = static_cast<uint16_t>(message.size() % sizeof added.message | uint32_t{channel} << 7);
     std::ranges::copy(message, added.message);
@@ -43,7 +43,7 @@ void append(Scratchpad& memory, uint8_t channel, uint16_t code, formats::bytes m
 
 // A request doesn't tell its length: it ends with the last eight bytes of its window that aren't all zero.
 formats::bytes request_of(const Call& call) {
-    formats::bytes request = formats::bytes_of_row(call.request);
+    formats::bytes request = call.request;
     while (request.size() > sizeof(hwrm_req_hdr_t) && formats::get<uint64_t>(request.last(8)) == 0)
         request = request.first(request.size() - 8);
     return request;
@@ -54,7 +54,7 @@ void record(const Call& call) {
     if (!is_wanted(call, memory)) return;
 
     append(memory, call.function, call.type(), request_of(call));
-    append(memory, call.function, entry::response, std::span(call.response).first(call.length));
+    append(memory, call.function, Entry::response, std::span(call.response).first(call.length));
 }
 
 }
@@ -64,7 +64,7 @@ void add_history(Chip& chip) {
     const uint32_t every_function = (1u << chip.model.functions) - 1;
     memory.put(descriptor, hwrm_history{hwrm_history::valid, entry_count, 0, 0, entries, every_function, 0, type_filter,
                                         vf_filter});
-    memory.set(place::crt + place::header, firmware::cfw_shmem["hwrm_history_offset"], descriptor);
+    memory.set(place::crt_header, firmware::cfw_shmem["hwrm_history_offset"], descriptor);
 
     std::ranges::fill(memory.at(vf_filter, hwrm_history::vf_filter_dwords * 4), 0xFF);
     for (const auto [first, last] : firmware::default_filter) {

@@ -4,8 +4,8 @@
 #include "formats/firmware/anchors.h"
 #include "formats/firmware/commands.h"
 #include "formats/firmware/header.h"
+#include "formats/text.h"
 #include <bit>
-#include <cstdio>
 
 namespace adapter {
 
@@ -98,8 +98,7 @@ command_result Mailbox::run(const cache_command& order) {
     const command_result allowed = order.length ? check(order.address, order.length, mem_region::cacheable) : done;
     if (allowed != done) return allowed;
 
-    char range[32] = "all";
-    if (order.length) std::snprintf(range, sizeof range, "0x%x,%u", order.address, order.length);
+    const std::string range = order.length ? format("0x%x,%u", order.address, order.length) : "all";
     const char* const what = order.flags & order.invalidate ? "flushed and invalidated: " : "flushed: ";
     memory.say(std::string("data cache ") + what + range, base);
     return done;
@@ -153,7 +152,7 @@ void add_mailbox(Chip& chip) {
     open(memory, place::crt,
          {{0, place::crt, memory.size(), everything}, {0, place::ape, small_memory, mem_region::readable}},
          cfw_shmem["mem_info_shmem_ptr"], cfw_shmem["dbgcmd_shmem_ptr"]);
-    if (!has_srt(chip.model)) return;
+    if (!chip.model.has_srt()) return;
 
     open(memory, place::srt, {{0, place::srt, small_memory, everything}}, srt_host_shmem["mem_info_shmem_ptr"],
          srt_host_shmem["dbgcmd_shmem_ptr"]);

@@ -7,12 +7,12 @@ namespace adapter {
 namespace {
 
 // The processor has BYTES at START that the host has at THERE.
-struct window {
+struct Mapping {
     uint32_t start, bytes, there;
 };
 
 // clang-format off
-constexpr window windows[] = {
+constexpr Mapping windows[] = {
     {0x00100000, 0x000A0000, 0x03100000}, // the scratchpad
     {0x60100000, 0x000A0000, 0x03100000}, // and once more
     {0x61000000, 0x00128000, 0x03300000}, // the APE
@@ -26,21 +26,21 @@ constexpr window windows[] = {
 };
 
 // The Dazorez processors see the host's addresses with the top bit turned.
-constexpr window dazorez_windows[] = {
+constexpr Mapping dazorez_windows[] = {
     {0x00000000, 0x00100000, 0x80000000}, // the SRT's memory
     {0x30000000, 0x30000000, 0xB0000000}, // classification, the cores and their peripherals
     {0x80000000, 0x06000000, 0x00000000}, // all registers
 };
 
 // Second addresses at which the host of a Dazorez chip has the memories.
-constexpr window dazorez_mirrors[] = {
+constexpr Mapping dazorez_mirrors[] = {
     {0x80100000, 0x000A0000, 0x03100000},
     {0xE1000000, 0x00120000, 0x03300000},
     {0xE1400000, 0x00060000, 0x03800000},
 };
 
 // What only the processor reaches; blocks keep their contents in chip.processor.stored.
-constexpr window own_storage[] = {
+constexpr Mapping own_storage[] = {
     {0x60000080, 0x00F80},                // what follows its record of a crash
     {0x60200000, 0x10000},                // the functions' channels
     {0xB0000000, 0x11000},                // peripherals
@@ -77,7 +77,7 @@ hwrm_error write_direct(Call& call) {
 
 hwrm_error read_indirect(Call& call) {
     const auto in = call.in<hwrm_dbg_read_indirect_input>();
-    const auto table = formats::indirect_table_of(in.indirect_access_type, chip_cfg_id(call.chip.model));
+    const auto table = formats::indirect_table_of(in.indirect_access_type, call.chip.model.chip);
     if (table.dwords == 0 || in.num_of_entries > hwrm_dbg_most_read / table.dwords) return HWRM_ERR_INVALID_PARAMS;
     if (in.host_dest_addr_len != in.num_of_entries * table.dwords * 4) return HWRM_ERR_INVALID_PARAMS;
 
@@ -93,11 +93,11 @@ hwrm_error read_indirect(Call& call) {
 }
 
 void add_memories(Chip& chip) {
-    for (const window& w : windows) chip.processor.alias(w.start, w.bytes, chip.registers, w.there);
-    for (const window& w : own_storage) chip.processor.claim(w.start, w.bytes, {});
-    if (has_dazorez(chip.model)) {
-        for (const window& w : dazorez_windows) chip.processor.alias(w.start, w.bytes, chip.registers, w.there);
-        for (const window& w : dazorez_mirrors) chip.registers.alias(w.start, w.bytes, chip.registers, w.there);
+    for (const Mapping& w : windows) chip.processor.alias(w.start, w.bytes, chip.registers, w.there);
+    for (const Mapping& w : own_storage) chip.processor.claim(w.start, w.bytes, {});
+    if (chip.model.has_dazorez()) {
+        for (const Mapping& w : dazorez_windows) chip.processor.alias(w.start, w.bytes, chip.registers, w.there);
+        for (const Mapping& w : dazorez_mirrors) chip.registers.alias(w.start, w.bytes, chip.registers, w.there);
     }
 
     chip.firmware.on(debug_request::read_direct, read_direct);

@@ -13,7 +13,7 @@ using namespace firmware;
 
 constexpr uint32_t heads = place::crt + place::tasks;
 
-enum task_state : uint8_t { ready = 0, waits_at_queue = 4, waits_for_event = 7 };
+enum TaskState : uint8_t { ready = 0, waits_at_queue = 4, waits_for_event = 7 };
 
 // Lays objects down one behind the other.
 class Heap {
@@ -43,7 +43,7 @@ public:
 
     // Answers the first of them.
     uint32_t link(const std::vector<uint32_t>& ring) {
-        for (size_t index = 0; index < ring.size(); index++) {
+        for (size_t index = 0; index < ring.size(); ++index) {
             const uint32_t following = ring[(index + 1) % ring.size()];
             memory.set(ring[index], cs_node["next"], following);
             memory.set(following, cs_node["previous"], ring[index]);
@@ -60,7 +60,7 @@ private:
     uint32_t next = heads + nu_list.size;
 };
 
-nu_thread thread(uint32_t id, uint8_t priority, uint32_t stack_size, task_state state = ready) {
+nu_thread thread(uint32_t id, uint8_t priority, uint32_t stack_size, TaskState state = ready) {
     return {.node = {.priority = priority, .id = id},
             .status = state,
             .priority = priority,
@@ -117,8 +117,8 @@ void add_operating_system(Chip& chip) {
     heap.publish(nu_list["timer_list"], {heap.add("beat", nu_timer{.enabled = 1, .remaining = 1})});
 
     memory.set(heads, nu_list["signature"], nu_list.signature());
-    memory.set(place::crt + place::header, cfw_shmem["nulist_ptr"], heads);
-    memory.set(place::crt + place::header, cfw_shmem["cur_tcb_ptr"], heap.add(idle));
+    memory.set(place::crt_header, cfw_shmem["nulist_ptr"], heads);
+    memory.set(place::crt_header, cfw_shmem["cur_tcb_ptr"], heap.add(idle));
 }
 
 }

@@ -1,5 +1,5 @@
 // The management processor: its timers, halt and reset, and the headers by which its firmware makes itself known.
-#include "adapter/nvram/factory_images.h"
+#include "adapter/nvram/factory.h"
 #include "adapter/parts/scratchpad.h"
 #include "formats/firmware/anchors.h"
 #include "formats/firmware/crash.h"
@@ -20,7 +20,7 @@ constexpr uint32_t core_state = 0x3040108, delay_timer = 0x30400A8;
 constexpr uint32_t state_mask = 0xF000000, running = 0x6000000;
 constexpr uint32_t vmain_por_status = 0x40102A0, power_good = 0x40102AC;
 
-constexpr uint32_t header = place::crt + place::header, srt_header = place::srt + place::header;
+constexpr uint32_t header = place::crt_header, srt_header = place::srt + place::header;
 constexpr uint32_t interface_version = 0x010A0200;
 constexpr uint32_t build_date = (21 * 512 + 11 * 32 + 9) * 86400 + 9 * 3600; // a year has 16 months of 32 days here
 constexpr std::string_view builder = "simulation";
@@ -45,9 +45,9 @@ void publish_release(Scratchpad& memory, uint32_t record, const formats::version
 
 void load_firmware(Chip& chip, Scratchpad& memory) {
     auto& release = chip.own<Running>().release;
-    release = stored_release(chip.nvram, has_dazorez(chip.model) ? NVM_TYPE_CRT : NVM_TYPE_CFW);
+    release = stored_release(chip.nvram, chip.model.has_dazorez() ? NVM_TYPE_CRT : NVM_TYPE_CFW);
     publish_release<cfw_shmem>(memory, header, release);
-    if (has_srt(chip.model))
+    if (chip.model.has_srt())
         publish_release<srt_host_shmem>(memory, srt_header, stored_release(chip.nvram, NVM_TYPE_SRT));
 }
 
@@ -72,12 +72,12 @@ void publish_header(Chip& chip, Scratchpad& memory) {
     memory.put(firmware::rodod_anchor, header);
     memory.set(header, cfw_shmem["signature"], cfw_shmem.signature());
     memory.set(header, cfw_shmem["size"], cfw_shmem.size);
-    memory.set(header, cfw_shmem["flags"], debug_build | (has_srt(model) ? dual_image : 0));
+    memory.set(header, cfw_shmem["flags"], debug_build | (model.has_srt() ? dual_image : 0));
     memory.set(header, cfw_shmem["hwrm_version"], interface_version);
     memory.set(header, cfw_shmem["build_date"], build_date);
     memory.set(header, cfw_shmem["build_user"], builder);
     memory.set(header, cfw_shmem["tag_commit"], model.name);
-    memory.set(header, cfw_shmem["chip_cfg"], chip_cfg_id(model));
+    memory.set(header, cfw_shmem["chip_cfg"], model.chip);
     memory.set(header, cfw_shmem["por_date"], chip.clock.now() / 1'000'000'000 - memory.now() / 10);
     memory.set(header, cfw_shmem["trace_buf_offset"], place::crt + place::text_trace);
     memory.set(header, cfw_shmem["trace_buf_size"], text_trace_size);
@@ -90,7 +90,7 @@ void publish_srt_header(const Model& model, Scratchpad& memory) {
     memory.set(srt_header, srt_host_shmem["size"], srt_host_shmem.size);
     memory.set(srt_header, srt_host_shmem["build_date"], build_date);
     memory.set(srt_header, srt_host_shmem["build_user"], builder);
-    memory.set(srt_header, srt_host_shmem["chip_cfg"], chip_cfg_id(model));
+    memory.set(srt_header, srt_host_shmem["chip_cfg"], model.chip);
     memory.set(srt_header, srt_host_shmem["trace_buf_offset"], place::srt + place::text_trace);
     memory.set(srt_header, srt_host_shmem["trace_buf_size"], text_trace_size);
     memory.say("SRT is up", place::srt);
@@ -111,7 +111,7 @@ void publish_ape_trace(Chip& chip, Scratchpad& memory) {
 void beat(Chip& chip) {
     auto& memory = chip.own<Scratchpad>();
     memory.set(header, cfw_shmem["fw_heartbeat"], memory.now());
-    if (has_srt(chip.model)) memory.set(srt_header, srt_host_shmem["fw_heartbeat"], memory.now());
+    if (chip.model.has_srt()) memory.set(srt_header, srt_host_shmem["fw_heartbeat"], memory.now());
 }
 
 uint32_t microseconds(Chip& chip) {
@@ -145,7 +145,7 @@ void keep_crashed_registers(Chip& chip) {
     });
 }
 
-void boot(Chip& chip, const char* cause) {
+void boot(Chip& chip, const std::string& cause) {
     constexpr uint32_t chip_number = 0xB1260048, chip_revision = 0xB126004C, chip_metal = 0xB1260050;
 
     auto& memory = chip.own<Scratchpad>();
@@ -170,20 +170,17 @@ void note_request(const Call& call) {
     auto& memory = call.chip.own<Scratchpad>();
     const std::string who = "function " + std::to_string(call.function);
     beat(call.chip);
-    if (const uint16_t error = formats::get<hwrm_resp_hdr_t>(call.response).error_code) {
+    if (const uint16_t error = call.error()) {
         memory.say(who + ": " + hwrm_req_name(call.type()) + " refused: " + hwrm_err_name(error));
     } else if (call.type() == HWRM_FUNC_RESET) {
         memory.say(who + " is reset");
     } else if (call.type() == HWRM_FW_RESET) {
-        boot(call.chip, ("a request of " + who).c_str());
+        boot(call.chip, "a request of " + who);
     }
 }
 
-}
-
-void add_processor(Chip& chip) {
+void add_registers(Chip& chip, Scratchpad& memory) {
     Bus& bus = chip.registers;
-    auto& memory = chip.own<Scratchpad>();
     bus.stored(vmain_por_status) = bus.stored(power_good) = 1;
     bus.claim(firmware::state_register, 4, [&chip](uint32_t address) {
         return (chip.registers.stored(address) & ~state_mask) | (chip.firmware.halted ? 0 : running);
@@ -193,18 +190,26 @@ void add_processor(Chip& chip) {
     bus.claim(delay_timer, 4, [&chip](uint32_t) { return microseconds(chip); });
     bus.claim(firmware::time_register, 4, [&memory](uint32_t) { return memory.now(); });
     bus.claim(firmware::control_register, 4, {}, [&chip](uint32_t, uint32_t value) { control(chip, value); });
+}
+
+}
+
+void add_processor(Chip& chip) {
+    auto& memory = chip.own<Scratchpad>();
+    add_registers(chip, memory);
 
     publish_header(chip, memory);
-    if (has_srt(chip.model)) publish_srt_header(chip.model, memory);
-    if (has_dazorez(chip.model)) publish_uart_control(memory);
-    if (!has_dazorez(chip.model)) publish_ape_trace(chip, memory);
+    if (chip.model.has_srt()) publish_srt_header(chip.model, memory);
+    if (chip.model.has_dazorez()) publish_uart_control(memory);
+    if (!chip.model.has_dazorez()) publish_ape_trace(chip, memory);
 
     const auto heartbeat = [&chip] { beat(chip); };
     memory.watch(header + cfw_shmem["fw_heartbeat"].offset, 4, heartbeat);
-    if (has_srt(chip.model)) memory.watch(srt_header + srt_host_shmem["fw_heartbeat"].offset, 4, heartbeat);
+    if (chip.model.has_srt()) memory.watch(srt_header + srt_host_shmem["fw_heartbeat"].offset, 4, heartbeat);
     keep_crash_record(chip, memory);
     keep_crashed_registers(chip);
     chip.firmware.on(HWRM_VER_GET, get_version);
+    chip.firmware.on(HWRM_FW_RESET, accept); // it starts again once it has answered
     chip.firmware.observe(note_request);
     boot(chip, "power-on");
 }

@@ -1,4 +1,5 @@
 // The firmware's records of the device, its ports and its functions, and the management side's.
+#include "adapter/nvram/configuration.h"
 #include "adapter/parts/module.h"
 #include "adapter/parts/scratchpad.h"
 #include "formats/firmware/device.h"
@@ -13,7 +14,7 @@ namespace {
 
 using namespace firmware;
 
-constexpr uint32_t device = place::crt + place::device, management = place::crt + place::management;
+constexpr uint32_t device = place::crt + place::device, management = place::crt_management;
 constexpr uint32_t vf_records = device + hw_device_info.size, logs = vf_records + 128 * vf_info.size;
 constexpr uint32_t further_ports = logs + history_logs.size;
 constexpr uint32_t mac_count = 2, management_macs = management + mgmt_shmem.size;
@@ -46,8 +47,8 @@ void keep_current(Scratchpad& memory, uint32_t address, uint32_t size, Read read
 void keep_address_current(Chip& chip, uint8_t function, uint32_t address) {
     auto& memory = chip.own<Scratchpad>();
     keep_current(
-        memory, address & ~3u, 8, [&chip, function] { return permanent_address(chip, function); },
-        [&memory, address](const std::array<uint8_t, 6>& mac) { memory.put(address, mac); });
+        memory, address & ~3u, 8, [&chip, function] { return permanent_address(chip.nvram, function); },
+        [&memory, address](const MacAddress& mac) { memory.put(address, mac); });
 }
 
 void keep_link_current(Chip& chip, uint8_t port) {
@@ -99,23 +100,23 @@ void publish_managed_port(Chip& chip, uint8_t port) {
 }
 
 // Both pages of the module's EEPROM; zeros for an empty cage.
-using module_pages = std::array<std::array<uint8_t, 256>, 2>;
+using ModulePages = std::array<std::array<uint8_t, 256>, 2>;
 
-module_pages read_module(const Module& module) {
-    module_pages pages{};
+ModulePages read_module(const Module& module) {
+    ModulePages pages{};
     module.read(Module::identity_address, 0, pages[0]);
     module.read(Module::diagnostics_address, 0, pages[1]);
     return pages;
 }
 
-void publish_module(Scratchpad& memory, uint32_t record, const module_pages& pages) {
+void publish_module(Scratchpad& memory, uint32_t record, const ModulePages& pages) {
     constexpr uint32_t detected = 1 << 4;
     constexpr size_t alarm = 0, warning = 4, temperature = 96, voltage = 98; // in its diagnostics
     const auto& [identity, diagnostics] = pages;
     const auto reading = [page = formats::bytes(diagnostics)](size_t offset) {
         return formats::reader(page.subspan(offset)).be16();
     };
-    set_bits(memory, record, omdmi_port_data["status"], detected, pages != module_pages{});
+    set_bits(memory, record, omdmi_port_data["status"], detected, pages != ModulePages{});
     memory.set(record, omdmi_port_data["module_type"], identity[0]);
     memory.put(record + omdmi_port_data["sfp_data"].offset, identity);
     memory.set(record, omdmi_port_data["cur_temp"], reading(temperature));
@@ -130,7 +131,7 @@ void keep_module_current(Chip& chip) {
     auto& memory = chip.own<Scratchpad>();
     keep_current(
         memory, record, omdmi_port_data.size, [&chip] { return read_module(chip.own<Module>()); },
-        [&memory](const module_pages& pages) { publish_module(memory, record, pages); });
+        [&memory](const ModulePages& pages) { publish_module(memory, record, pages); });
 }
 
 void publish_function(Scratchpad& memory, uint32_t record, uint32_t id, uint32_t port) {
@@ -143,7 +144,7 @@ void publish_function(Scratchpad& memory, uint32_t record, uint32_t id, uint32_t
 void publish_pf(Chip& chip, uint8_t pf) {
     constexpr uint32_t configured = 1 << 1, valid = 1 << 0;
     auto& memory = chip.own<Scratchpad>();
-    const uint32_t record = pf_record(pf), first = first_vf(chip.model, pf);
+    const uint32_t record = pf_record(pf), first = chip.model.first_vf(pf);
     publish_function(memory, record + pf_info["func"].offset, pf, pf);
     memory.set(record, pf_info["actual_size"], pf_info.size);
     memory.set(record, pf_info["flags"], configured);
@@ -154,7 +155,7 @@ void publish_pf(Chip& chip, uint8_t pf) {
     keep_address_current(chip, pf, record + pf_info["permanent_mac_addr"].offset);
     memory.set(management, mgmt_shmem["pf_info"], record, pf);
 
-    for (uint32_t vf = 0; vf < chip.model.vfs; vf++) {
+    for (uint32_t vf = 0; vf < chip.model.vfs; ++vf) {
         const uint32_t child = vf_records + (pf * chip.model.vfs + vf) * vf_info.size;
         publish_function(memory, child + vf_info["func"].offset, first + vf, pf);
         memory.set(child, vf_info["flags"], valid);
@@ -177,7 +178,7 @@ void publish_device(const Model& model, Scratchpad& memory) {
     memory.set(device, hw_device_info["vf_data"], vf_records);
     memory.set(device, hw_device_info["dbg_data"], logs);
     memory.set(device + hw_device_info["bc_nvm_access_ctrl"].offset, nvm_access_ctrl["nvm_size"], nvram_size);
-    memory.set(place::crt + place::header, cfw_shmem["bc_global_data_offset"], device);
+    memory.set(place::crt_header, cfw_shmem["bc_global_data_offset"], device);
 }
 
 void publish_management(const Model& model, Scratchpad& memory) {
@@ -188,9 +189,9 @@ void publish_management(const Model& model, Scratchpad& memory) {
     memory.set(management, mgmt_shmem["pf_cnt"], model.functions);
     memory.set(management, mgmt_shmem["temperature_fan_gpio"], no_pin);
     memory.set(management, mgmt_shmem["temperature_shut_gpio"], no_pin);
-    memory.set(place::crt + place::header, cfw_shmem["mgmt_shmem_ptr"], management);
+    memory.set(place::crt_header, cfw_shmem["mgmt_shmem_ptr"], management);
 
-    for (uint32_t mac = 0; has_dazorez(model) && mac < std::min<uint32_t>(model.functions, mac_count); mac++) {
+    for (uint32_t mac = 0; model.has_dazorez() && mac < std::min<uint32_t>(model.functions, mac_count); ++mac) {
         const uint32_t block = management_macs + mac * mgmt_mac_shmem.size;
         memory.set(block, mgmt_mac_shmem["signature"], mgmt_mac_shmem.signature());
         memory.set(management, mgmt_shmem["mac_data"], block, mac);
@@ -201,7 +202,7 @@ void note_driver(const Call& call) {
     constexpr uint32_t registered = 1 << 0;
     const bool comes = call.type() == HWRM_FUNC_DRV_RGTR;
     if (!comes && call.type() != HWRM_FUNC_DRV_UNRGTR && call.type() != HWRM_FUNC_RESET) return;
-    if (call.from_vf() || formats::get<hwrm_resp_hdr_t>(call.response).error_code) return;
+    if (call.from_vf() || call.error()) return;
 
     const uint32_t record = pf_record(call.function) + pf_info["func"].offset;
     set_bits(call.chip.own<Scratchpad>(), record, func_info["flags"], registered, comes);
@@ -215,7 +216,7 @@ void add_records(Chip& chip) {
     keep_package_current(chip, hw_device_info["nvm_pkg_ts"], date_column);
     keep_package_current(chip, hw_device_info["nvm_pkg_ver"], version_column);
     publish_management(chip.model, chip.own<Scratchpad>());
-    for (uint8_t function = 0; function < chip.model.functions; function++) {
+    for (uint8_t function = 0; function < chip.model.functions; ++function) {
         publish_port(chip, function);
         if (function < managed_ports) publish_managed_port(chip, function);
         publish_pf(chip, function);

@@ -11,14 +11,14 @@ namespace {
 
 using namespace firmware;
 
-constexpr uint32_t block_address = place::crt + place::thermal, management = place::crt + place::management;
+constexpr uint32_t block_address = place::crt + place::thermal, management = place::crt_management;
 
-struct monitor {
+struct Monitor {
     uint32_t data_register;
     uint8_t degrees;
     const member& published;
 };
-constexpr monitor monitors[] = {{0x04010194, 52, mgmt_shmem["pcie_temperature"]},
+constexpr Monitor monitors[] = {{0x04010194, 52, mgmt_shmem["pcie_temperature"]},
                                 {0x04010184, 58, mgmt_shmem["pm_temperature"]}};
 constexpr uint8_t sensor_count = std::size(monitors);
 
@@ -28,7 +28,7 @@ constexpr uint32_t sensor_address(uint32_t index) {
 
 // The converters count down as it gets warmer.
 uint32_t converted(const Model& model, double degrees) {
-    if (!has_dazorez(model)) return static_cast<uint32_t>((410.04 - degrees) / 0.48705);
+    if (!model.has_dazorez()) return static_cast<uint32_t>((410.04 - degrees) / 0.48705);
     return static_cast<uint32_t>((477.5 - degrees * (model.revision == 0 ? 95.0 / 92 : 1)) / 0.5894);
 }
 
@@ -38,7 +38,7 @@ public:
 
     void poll() {
         auto block = memory.get<thermal_block>(block_address);
-        for (uint32_t index = 0; index < sensor_count; index++) {
+        for (uint32_t index = 0; index < sensor_count; ++index) {
             if (block.host_flags & injection_requested)
                 fake[index] = static_cast<uint8_t>(memory.get<thermal_sensor>(sensor_address(index)).injected);
             const uint8_t degrees =
@@ -68,10 +68,10 @@ private:
     }
 
     void tell_history() {
-        for (uint32_t index = 0; index < sensor_count; index++) {
+        for (uint32_t index = 0; index < sensor_count; ++index) {
             const auto sensor = memory.get<thermal_sensor>(sensor_address(index));
             std::string line = "temperatures of sensor " + std::to_string(index) + ":";
-            for (size_t sample = 0; sample < std::min<size_t>(sensor.sample_count, sizeof sensor.samples); sample++)
+            for (size_t sample = 0; sample < std::min<size_t>(sensor.sample_count, sizeof sensor.samples); ++sample)
                 line += ' ' + std::to_string(sensor.samples[sample]);
             memory.say(line);
         }
@@ -87,7 +87,7 @@ void add_thermal(Chip& chip) {
     constexpr uint32_t normal = 2;
     auto& memory = chip.own<Scratchpad>();
     auto& thermometer = chip.own<Thermometer>();
-    for (const monitor& it : monitors) chip.registers.stored(it.data_register) = converted(chip.model, it.degrees);
+    for (const Monitor& it : monitors) chip.registers.stored(it.data_register) = converted(chip.model, it.degrees);
 
     memory.put(block_address, thermal_block{thermal_signature, sensor_address(0), sensor_count});
     memory.set(management, mgmt_shmem["thermal"], block_address);

@@ -15,14 +15,14 @@ constexpr hwrm_error success = HWRM_ERR_SUCCESS, invalid = HWRM_ERR_INVALID_PARA
 Resources& granted(const Call& call) { return call.chip.own<Resources>(); }
 
 // Null unless the caller holds it.
-template <class Resource> Resource* held(const Call& call, Resources::by_id<Resource>& table, uint64_t id) {
-    const auto found = id < most_ids ? table.find(static_cast<uint16_t>(id)) : table.end();
-    return found != table.end() && found->second.function == call.function ? &found->second : nullptr;
+template <class Resource> Resource* held(const Call& call, Resources::ById<Resource>& table, uint64_t id) {
+    Resource* const found = find(table, id);
+    return found && found->function == call.function ? found : nullptr;
 }
 
 // Under the lowest free id.
 template <class Resource>
-hwrm_error grant(Call& call, Resources::by_id<Resource>& table, Resource resource, uint16_t logical_id = 0) {
+hwrm_error grant(Call& call, Resources::ById<Resource>& table, Resource resource, uint16_t logical_id = 0) {
     if (table.size() == most_ids) return HWRM_ERR_RESOURCE_ALLOC_ERROR;
 
     uint16_t id = 0;
@@ -33,7 +33,7 @@ hwrm_error grant(Call& call, Resources::by_id<Resource>& table, Resource resourc
     return success;
 }
 
-template <class Resource> hwrm_error release(const Call& call, Resources::by_id<Resource>& table, uint64_t id) {
+template <class Resource> hwrm_error release(const Call& call, Resources::ById<Resource>& table, uint64_t id) {
     if (!held(call, table, id)) return invalid;
 
     table.erase(static_cast<uint16_t>(id));
@@ -58,7 +58,6 @@ hwrm_error reset_function(Call& call) {
 
 // Rings and ids outlast it: a driver that forgets one is to be seen.
 hwrm_error unregister_driver(Call& call) {
-    granted(call).rx_masks.erase(call.function);
     leave_port(call);
     return success;
 }
@@ -97,7 +96,6 @@ hwrm_error allocate_ring(Call& call) {
     if (in.ring_type == hwrm_ring_tx) {
         if (!held(call, rings[hwrm_ring_l2_cmpl], in.cmpl_ring_id)) return invalid;
         ring.completion_ring = in.cmpl_ring_id;
-        ring.queue = in.queue_id;
     }
     return grant(call, rings[in.ring_type], ring, in.logical_id);
 }
@@ -136,20 +134,13 @@ hwrm_error configure_vnic(Call& call) {
 
     if (in.enables & in.has_dflt_ring_grp) vnic->default_group = *group;
     if (in.enables & in.has_rss_rule) vnic->rss_context = in.rss_rule;
-    if (in.enables & in.has_cos_rule) vnic->cos_rule = in.cos_rule;
-    if (in.enables & in.has_lb_rule) vnic->lb_rule = in.lb_rule;
     if (in.enables & in.has_mru) vnic->mru = in.mru;
     return success;
 }
 
+// No flows are aggregated.
 hwrm_error configure_aggregation(Call& call) {
-    const auto in = call.in<hwrm_vnic_tpa_cfg_input>();
-    Vnic* const vnic = held(call, granted(call).vnics, in.vnic_id);
-    if (!vnic) return invalid;
-
-    vnic->tpa = (in.flags & in.tpa) != 0;
-    vnic->gro = (in.flags & in.gro) != 0;
-    return success;
+    return held(call, granted(call).vnics, call.in<hwrm_vnic_tpa_cfg_input>().vnic_id) ? success : invalid;
 }
 
 hwrm_error configure_rss(Call& call) {
@@ -171,23 +162,12 @@ hwrm_error configure_rss(Call& call) {
 hwrm_error allocate_filter(Call& call) {
     const auto in = call.in<hwrm_cfa_l2_filter_alloc_input>();
     if (!(in.enables & in.has_dst_id) || !held(call, granted(call).vnics, in.dst_id)) return invalid;
-
-    Filter filter = {.vnic = in.dst_id};
-    if (in.enables & in.has_l2_addr) filter.address = std::to_array(in.l2_addr);
-    if (in.enables & in.has_l2_addr_mask) filter.mask = std::to_array(in.l2_addr_mask);
-    return grant(call, granted(call).filters, filter);
-}
-
-// Drivers give the function's default VNIC here, which stands for the function.
-hwrm_error set_rx_mask(Call& call) {
-    granted(call).rx_masks[call.function] = call.in<hwrm_cfa_l2_set_rx_mask_input>().mask;
-    return success;
+    return grant(call, granted(call).filters, {.vnic = in.dst_id});
 }
 
 // A forced speed that the board doesn't have is negotiated like the others.
 uint32_t speeds_for(const Model& model, const hwrm_port_phy_cfg_input& in) {
-    constexpr uint16_t speeds[] = {10, 100, 250, 400, 500, 1000, 2000};
-    const uint32_t asked = 1u << (std::ranges::find(speeds, in.force_link_speed) - speeds);
+    const uint32_t asked = 1u << (std::ranges::find(port_mbps, in.force_link_speed * 100u) - port_mbps);
     return in.flags & in.force && model.port_speeds & asked ? asked : model.port_speeds;
 }
 
@@ -209,36 +189,41 @@ hwrm_error configure_mac(Call& call) {
     return success;
 }
 
-uint64_t id_to_free(const Call& call, uint64_t width_mask) { return call.in<hwrm_free_input>().id & width_mask; }
+hwrm_error allocate_vnic(Call& call) { return grant(call, granted(call).vnics, {}); }
+hwrm_error allocate_context(Call& call) { return grant(call, granted(call).rss_contexts, {}); }
 
-hwrm_error accept(Call&) { return success; }
+// Each kind has an id of its own width, in the same place.
+template <class Id> Id id_to_free(const Call& call) { return static_cast<Id>(call.in<hwrm_free_input>().id); }
+
+hwrm_error free_context(Call& call) { return release(call, granted(call).rss_contexts, id_to_free<uint16_t>(call)); }
+hwrm_error free_group(Call& call) { return release(call, granted(call).groups, id_to_free<uint32_t>(call)); }
+hwrm_error free_vnic(Call& call) { return release(call, granted(call).vnics, id_to_free<uint32_t>(call)); }
+hwrm_error free_filter(Call& call) { return release(call, granted(call).filters, id_to_free<uint64_t>(call)); }
 
 // clang-format off
 constexpr struct { hwrm_type type; hwrm_error (*answer)(Call&); } requests[] = {
-    {HWRM_FUNC_RESET,           reset_function},
-    {HWRM_FUNC_DRV_RGTR,        accept},
-    {HWRM_FUNC_DRV_UNRGTR,      unregister_driver},
-    {HWRM_FUNC_BUF_RGTR,        register_buffers},
-    {HWRM_QUEUE_QCFG,           accept},
-    {HWRM_RING_ALLOC,           allocate_ring},
-    {HWRM_RING_FREE,            free_ring},
-    {HWRM_RING_GRP_ALLOC,       allocate_group},
-    {HWRM_RING_GRP_FREE,        [](Call& c) { return release(c, granted(c).groups, id_to_free(c, UINT32_MAX)); }},
-    {HWRM_VNIC_ALLOC,           [](Call& c) { return grant(c, granted(c).vnics, {}); }},
-    {HWRM_VNIC_FREE,            [](Call& c) { return release(c, granted(c).vnics, id_to_free(c, UINT32_MAX)); }},
-    {HWRM_VNIC_CFG,             configure_vnic},
-    {HWRM_VNIC_TPA_CFG,         configure_aggregation},
-    {HWRM_VNIC_RSS_CFG,         configure_rss},
-    {HWRM_VNIC_RSS_COS_LB_CTX_ALLOC,
-                                [](Call& c) { return grant(c, granted(c).rss_contexts, {}); }},
-    {HWRM_VNIC_RSS_COS_LB_CTX_FREE,
-                                [](Call& c) { return release(c, granted(c).rss_contexts, id_to_free(c, UINT16_MAX)); }},
-    {HWRM_CFA_L2_FILTER_ALLOC,  allocate_filter},
-    {HWRM_CFA_L2_FILTER_FREE,   [](Call& c) { return release(c, granted(c).filters, id_to_free(c, UINT64_MAX)); }},
-    {HWRM_CFA_L2_SET_RX_MASK,   set_rx_mask},
-    {HWRM_PORT_PHY_CFG,         configure_phy},
-    {HWRM_PORT_MAC_CFG,         configure_mac},
-    {HWRM_PORT_PHY_QCFG,        accept},
+    {HWRM_FUNC_RESET,                    reset_function},
+    {HWRM_FUNC_DRV_RGTR,                 accept},
+    {HWRM_FUNC_DRV_UNRGTR,               unregister_driver},
+    {HWRM_FUNC_BUF_RGTR,                 register_buffers},
+    {HWRM_QUEUE_QCFG,                    accept},
+    {HWRM_RING_ALLOC,                    allocate_ring},
+    {HWRM_RING_FREE,                     free_ring},
+    {HWRM_RING_GRP_ALLOC,                allocate_group},
+    {HWRM_RING_GRP_FREE,                 free_group},
+    {HWRM_VNIC_ALLOC,                    allocate_vnic},
+    {HWRM_VNIC_FREE,                     free_vnic},
+    {HWRM_VNIC_CFG,                      configure_vnic},
+    {HWRM_VNIC_TPA_CFG,                  configure_aggregation},
+    {HWRM_VNIC_RSS_CFG,                  configure_rss},
+    {HWRM_VNIC_RSS_COS_LB_CTX_ALLOC,     allocate_context},
+    {HWRM_VNIC_RSS_COS_LB_CTX_FREE,      free_context},
+    {HWRM_CFA_L2_FILTER_ALLOC,           allocate_filter},
+    {HWRM_CFA_L2_FILTER_FREE,            free_filter},
+    {HWRM_CFA_L2_SET_RX_MASK,            accept},
+    {HWRM_PORT_PHY_CFG,                  configure_phy},
+    {HWRM_PORT_MAC_CFG,                  configure_mac},
+    {HWRM_PORT_PHY_QCFG,                 accept},
 };
 // clang-format on
 

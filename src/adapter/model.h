@@ -1,0 +1,39 @@
+// The boards that can be simulated, a row each.
+#pragma once
+#include "formats/chip_cfg.h"
+#include <string_view>
+
+namespace adapter {
+
+inline constexpr uint32_t port_mbps[] = {1000, 10'000, 25'000, 40'000, 50'000, 100'000, 200'000};
+
+struct Model {
+    std::string_view name;
+    chip_cfg::id chip;
+    uint16_t device_id;
+    uint8_t functions, vfs;  // virtual ones of each function
+    uint8_t revision, metal; // 1 and 0: B0
+    uint32_t release_id;
+    uint32_t window_base; // where BAR 0 has the register of window 0
+    uint8_t link_speed, link_width;
+    uint32_t port_speeds; // a bit for each of port_mbps
+
+    bool has_dazorez() const { return chip == chip_cfg::tavik || chip == chip_cfg::quillet; } // the newer processors
+    bool has_srt() const { return chip == chip_cfg::tavik; } // a second image, in a memory below the scratchpad
+
+    // On the bus, where a function's number is device * 8 + function.
+    uint8_t first_vf(uint8_t function = 0) const { return static_cast<uint8_t>(16 + function * vfs); }
+};
+
+// clang-format off
+inline constexpr Model models[] = {
+    //                              id      functions revision release  window PCIe   speeds
+    {"nimbra",  chip_cfg::nimbra_b, 0x16D7, 2, 8,     1, 0,    0,       0x400, 3, 8,  0b0000111}, // the default
+    {"skarrow", chip_cfg::skarrow,  0x16F0, 2, 8,     1, 0,    0,       0x400, 3, 16, 0b0110110},
+    {"tavik",   chip_cfg::tavik,    0x1750, 2, 8,     1, 0,    0,       0x400, 4, 16, 0b0110110},
+    {"quad",    chip_cfg::tavik,    0x1751, 4, 8,     1, 0,    0,       0x400, 4, 16, 0b0110110},
+    {"quillet", chip_cfg::quillet,  0x1720, 1, 8,     0, 0,    0x30000, 0x3FC, 4, 16, 0b1110000},
+};
+// clang-format on
+
+}

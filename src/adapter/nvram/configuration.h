@@ -1,0 +1,20 @@
+// What the board itself takes from the configuration blocks of its NVRAM.
+#pragma once
+#include "adapter/nvram/nvram.h"
+#include <array>
+
+namespace adapter {
+
+// Offsets in the blocks of each kind.
+// clang-format off
+namespace in_shared   { inline constexpr uint32_t ports = 132, port_mode = 184, lane_maps = 188, polarity = 192; }
+namespace in_port     { inline constexpr uint32_t ids = 140, speeds = 160, phy_type = 176, phy_address = 177,
+                                                  serdes = 180, pins = 200, second_phy_type = 208; }
+namespace in_function { inline constexpr uint32_t mac_high = 132, mac_low = 136, device_id = 140; }
+// clang-format on
+
+using MacAddress = std::array<uint8_t, 6>;
+
+MacAddress permanent_address(const Nvram& nvram, uint8_t function); // without its block: the maker's, and its number
+
+}
