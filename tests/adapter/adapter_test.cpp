@@ -1,25 +1,16 @@
 #include "adapter/board.h"
+#include "fake_host.h"
+#include "formats/bytes.h"
 #include "formats/maker.h"
 #include "formats/nvram/nvram.h"
 #include "formats/requests/hwrm.h"
+#include "formats/requests/hwrm_driver.h"
+#include "formats/rings.h"
 #include <cstring>
 #include <gtest/gtest.h>
 #include <numeric>
 
 namespace {
-
-struct SilentConsole : platform::Console {
-    bool keyboard() const override { return false; }
-    bool screen() const override { return false; }
-    bool write(std::string_view) override { return true; }
-    bool key_waiting(int) override { return false; }
-    int key() override { return -1; }
-    void colour(int) override {}
-    void clear() override {}
-    void move_cursor(int, int) override {}
-    void save_cursor() override {}
-    void restore_cursor() override {}
-};
 
 const struct Folder {
     std::filesystem::path path = std::filesystem::temp_directory_path() / ("adapter" + std::to_string(getpid()));
@@ -63,19 +54,12 @@ struct Bench {
     template <class Request> hwrm_resp_hdr_t ask(hwrm_type type, Request request) {
         std::memset(response, 0, 256);
         request.hdr = {type, 0xFFFF, ++sequence, 0xFFFF, reinterpret_cast<uintptr_t>(response)};
-        for (uint32_t at = 0; at < sizeof request; at += 4) {
-            uint32_t word = 0;
-            std::memcpy(&word, reinterpret_cast<const char*>(&request) + at, 4);
-            function(0, 0).bar_write(0, hwrm_window + at, 4, word);
-        }
+        for (uint32_t at = 0; at < sizeof request; at += 4)
+            function(0, 0).bar_write(0, hwrm_window + at, 4, formats::get<uint32_t>(formats::bytes_of(request), at));
         function(0, 0).bar_write(0, hwrm_doorbell, 4, 1);
         return out<hwrm_resp_hdr_t>();
     }
-    template <class T> T out() const {
-        T fields;
-        std::memcpy(&fields, response, sizeof fields);
-        return fields;
-    }
+    template <class T> T out() const { return formats::get<T>({response, 256}); }
 
     hwrm_error write_item(uint16_t type, std::string_view text) {
         hwrm_nvm_write_input in{};
@@ -83,11 +67,8 @@ struct Bench {
         in.dir_type = type;
         in.dir_data_length = uint32_t(text.size());
         std::ranges::copy(text, data);
-        for (size_t at = 0; at + 4 <= text.size(); at += 4) {
-            uint32_t word = 0;
-            std::memcpy(&word, data + at, 4);
-            in.checksum += word;
-        }
+        for (size_t at = 0; at < text.size(); at += 4)
+            in.checksum += formats::get<uint32_t>(formats::bytes_in(text), at);
         return hwrm_error(ask(HWRM_NVM_WRITE, in).error_code);
     }
 
@@ -105,7 +86,7 @@ struct Bench {
 
     platform::Clock clock{0};
     platform::Arena memory{16 << 20};
-    SilentConsole console;
+    FakeConsole console;
     std::unique_ptr<adapter::Board> board;
     platform::Host host{clock, memory, console, {}, {}, {}};
     uint16_t sequence = 0;
@@ -210,12 +191,18 @@ TEST(Adapter, RegistersByAllRoads) {
     say("wb100000c 40\r\n");
     EXPECT_EQ(bench.config(bench.function(0, 1), 0xC), 0x40u);
     EXPECT_EQ(bench.config(f, 0xC), 0u);
+}
 
-    // A flush of the target interface shows where it is waited for.
+TEST(Adapter, AFlushOfTheTargetShowsWhereItIsWaitedFor) {
+    Bench bench;
     EXPECT_EQ(bench.read(0x260030) & 2, 0u);
     bench.write(0x2058, 1);
     EXPECT_EQ(bench.read(0x260030) & 2, 2u);
+}
 
+TEST(Adapter, NothingIsReadBeyondTheBars) {
+    Bench bench;
+    auto& f = bench.function(0, 0);
     uint64_t value = 0;
     EXPECT_EQ(f.bar_read(0, 0xFFFFFFFFFFFFFFFC, 4, value), -1);
     EXPECT_EQ(f.bar_read(0, 0x7FFFFC, 8, value), -1);
@@ -300,6 +287,37 @@ TEST(Adapter, GrantsRingsThatLieInHostMemoryAndTakesEachBackOnce) {
     const ring_request release = {.freed_type = 1};
     EXPECT_EQ(bench.ask(HWRM_RING_FREE, release).error_code, 0);
     EXPECT_EQ(bench.ask(HWRM_RING_FREE, release).error_code, HWRM_ERR_INVALID_PARAMS);
+}
+
+TEST(Adapter, APortCountsThePacketsThatCannotBeSent) {
+    constexpr uint32_t tx_errors = 0x3808C0; // of port 0
+    Bench bench;
+    const uint64_t completions = reinterpret_cast<uintptr_t>(bench.data), entries = completions + 0x100;
+    const uint64_t frame = entries + 0x100;
+    for (const auto& [type, address] : {std::pair{hwrm_ring_l2_cmpl, completions}, {hwrm_ring_tx, entries}}) {
+        const hwrm_ring_alloc_input in = {.ring_type = type, .page_tbl_addr = address, .length = 16};
+        ASSERT_EQ(bench.ask(HWRM_RING_ALLOC, in).error_code, 0);
+    }
+
+    const struct {
+        const char* name;
+        uint64_t address;
+        uint16_t length;
+        uint32_t errors_so_far;
+    } cases[] = {
+        {"good", frame, 60, 0},
+        {"empty", frame, 0, 1},
+        {"shorter than its header", frame, 13, 2},
+        {"longer than its hint", frame, 512, 3},
+        {"outside the host's memory", 0x1000, 60, 4},
+    };
+    uint32_t produced = 0;
+    for (const auto& c : cases) {
+        const ring_bd entry = {.flags_type = ring_bd::packet_end, .len = c.length, .address = c.address};
+        formats::put(bench.memory.at(entries, 0x100), produced++ * sizeof entry, entry);
+        bench.function(0, 0).bar_write(1, 0, 4, doorbell::transmit | produced);
+        EXPECT_EQ(bench.read(tx_errors), c.errors_so_far) << c.name;
+    }
 }
 
 TEST(Adapter, FaultsOfTheFirmware) {
