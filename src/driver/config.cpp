@@ -68,6 +68,12 @@ bool has_ring(const settings& settings, ring_kind kind, uint32_t ring) {
     return ring < (kind == tx_ring ? settings.tx_ring_cnt : settings.rx_ring_cnt);
 }
 
+// The firmware's request can name 10G to 50G. Any other would be forced as a wrong speed, and so is negotiated.
+void request_speed(settings& s, speed_code speed) {
+    s.req_line_speed = speed;
+    s.forced_speed = speed >= speed_10g && speed <= speed_50g;
+}
+
 }
 
 int um_set_lmdev_ring_num(lm_device& device, std::string_view kind, uint32_t count) {
@@ -315,7 +321,7 @@ int um_set_req_medium(lm_device& device, uint32_t medium_idx) {
         return -1;
     }
     device.settings.req_medium = chosen->code;
-    if (chosen->code == hardware_default) device.settings.req_line_speed = speed_hardware_default;
+    if (chosen->code == hardware_default) request_speed(device.settings, speed_hardware_default);
     if (chosen->phy != 0) device.settings.phy_selection = chosen->phy;
     return 0;
 }
@@ -328,7 +334,7 @@ int um_set_speed(lm_device& device, uint32_t speed_idx) {
         trace(device, trace_error, "um_set_req_speed: speed_idx is undefined %d\n", speed_idx);
         return -1;
     }
-    device.settings.req_line_speed = speeds[speed_idx];
+    request_speed(device.settings, speeds[speed_idx]);
     return 0;
 }
 

@@ -139,6 +139,28 @@ TEST(BringUp, AsksForSpeedAndLoopback) {
     }
 }
 
+TEST(BringUp, ForcesAChosenSpeedThatTheRequestCanName) {
+    enum : uint32_t { at_1g = 2, at_10g = 4, at_25g = 6, at_50g = 8, at_100g, autoneg }; // in set_speed's list
+    constexpr uint32_t hw_default = 3;                                                   // in set_medium's
+    const struct {
+        int (*set)(lm_device&, uint32_t);
+        uint32_t choice;
+        uint64_t forced_speed; // 0: negotiated
+    } cases[] = {
+        {um_set_speed, at_10g, 0x64}, {um_set_speed, at_50g, 0x1F4}, {um_set_speed, at_1g, 0},
+        {um_set_speed, at_100g, 0},   {um_set_speed, autoneg, 0},    {um_set_req_medium, hw_default, 0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.choice);
+        DriverBench bench;
+        ASSERT_EQ(um_set_speed(bench.function, at_25g), 0);
+        ASSERT_EQ(c.set(bench.function, c.choice), 0);
+        ASSERT_TRUE(bench.load());
+        EXPECT_EQ(bench.wire.fields<uint32_t>(0x20, 16), numbers{c.forced_speed ? 5u : 0u});
+        EXPECT_EQ(bench.wire.fields<uint16_t>(0x20, 26), numbers{c.forced_speed});
+    }
+}
+
 TEST(BringUp, ListsThePagesOfTransmitRingsFromTheLast) {
     DriverBench bench;
     bench.settings.bd_pte_depth = {1, 1, 0, 0};
