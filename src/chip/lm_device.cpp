@@ -9,7 +9,7 @@ namespace {
 
 constexpr uint32_t pf_bar_size = 0x10000, vf_bar_size = 0x4000;
 
-int read_pci(lm_device& device, uint32_t offset, uint32_t& value) {
+int mm_read_pci(lm_device& device, uint32_t offset, uint32_t& value) {
     if (device.pci_io.config_read(offset, 4, value) == 0) return 0;
 
     chip::trace(device, trace_error, "os_if_read_configuration_dword failed\n");
@@ -20,13 +20,14 @@ int read_pci(lm_device& device, uint32_t offset, uint32_t& value) {
 int switch_on(lm_device& device) {
     constexpr uint32_t memory_and_master = pci_cfg::memory_space | pci_cfg::bus_master;
     uint32_t value = 0;
-    if (read_pci(device, pci_cfg::command, value) != 0) return 1;
+    if (mm_read_pci(device, pci_cfg::command, value) != 0) return 1;
     return device.pci_io.config_write(pci_cfg::command, 4, (value & 0xFFFF) | memory_and_master) == 0 ? 0 : 1;
 }
 
 int lm_get_pcicfg_info(lm_device& device) {
     uint32_t interrupt = 0, revision = 0;
-    if (read_pci(device, pci_cfg::interrupt_line, interrupt) != 0 || read_pci(device, pci_cfg::revision, revision) != 0)
+    if (mm_read_pci(device, pci_cfg::interrupt_line, interrupt) != 0 ||
+        mm_read_pci(device, pci_cfg::revision, revision) != 0)
         return 1;
     if ((revision & 0xFF) == 0xFF) return 1;
 
@@ -34,9 +35,9 @@ int lm_get_pcicfg_info(lm_device& device) {
     if (device.is_vf) return switch_on(device);
 
     uint32_t ids = 0, subsystem = 0, link = 0;
-    if (read_pci(device, pci_cfg::vendor_id, ids) != 0 ||
-        read_pci(device, pci_cfg::subsystem_vendor_id, subsystem) != 0 ||
-        read_pci(device, pci_cfg::link_control, link) != 0)
+    if (mm_read_pci(device, pci_cfg::vendor_id, ids) != 0 ||
+        mm_read_pci(device, pci_cfg::subsystem_vendor_id, subsystem) != 0 ||
+        mm_read_pci(device, pci_cfg::link_control, link) != 0)
         return 1;
     device.vendor_id = static_cast<uint16_t>(ids);
     device.device_id = static_cast<uint16_t>(ids >> 16);
@@ -50,7 +51,7 @@ int lm_get_pcicfg_info(lm_device& device) {
 int lm_get_bar_offset_direct(lm_device& device, uint32_t bar, uint64_t& address) {
     const uint32_t offset = pci_cfg::bars + pci_cfg::bar_stride * bar;
     uint32_t low = 0, high = 0;
-    if (read_pci(device, offset, low) != 0 || read_pci(device, offset + 4, high) != 0) return 1;
+    if (mm_read_pci(device, offset, low) != 0 || mm_read_pci(device, offset + 4, high) != 0) return 1;
 
     address = pci_cfg::bar_address(low, high);
     return 0;

@@ -42,7 +42,7 @@ bool dg_is_same_adapter(const pci_dev_info_t& a, const pci_dev_info_t& b) {
 }
 
 int dg_get_other_pf_idx(std::span<const uint32_t> numbers) {
-    const pci_dev_info_t* const first = numbers.empty() ? nullptr : dg_get_dev(numbers[0]);
+    const pci_dev_info_t* const first = numbers.empty() ? nullptr : dg_dev_info_by_idx(numbers[0]);
     if (!first) return -1;
 
     for (const pci_dev_info_t* const device : br_devices()) {

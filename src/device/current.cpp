@@ -33,7 +33,7 @@ const char* configuration_name(const um_dev_info_t& info) {
     return formats::name_of(names, info.chip_cfg_id, chip::is_early_platform(info.chip_id) ? "NJB_E" : "NJ_A");
 }
 
-bool is_smartnic(const um_dev_info_t& info) {
+bool dg_cur_dev_is_smartnic(const um_dev_info_t& info) {
     constexpr uint32_t chips[] = {0xD802, 0xD804, 0xD808};
     return std::ranges::count(chips, info.chip_id >> 16) != 0;
 }
@@ -57,7 +57,7 @@ void publish_chip(Tcl_Interp* interp, const um_dev_info_t& info) {
     set(interp, "CHIP_NUM", info.part_name);
     set(interp, "CHIP_CFG", configuration_name(info));
     set(interp, "CHIP_BUILD", chip::is_real(info.chip_id) ? "ASIC" : chip::is_fpga(info.chip_id) ? "FPGA" : "PLDM");
-    set(interp, "IS_SMARTNIC", is_smartnic(info));
+    set(interp, "IS_SMARTNIC", dg_cur_dev_is_smartnic(info));
     set(interp, "CPU", "NONE");
     set(interp, "NVM_SIZE", "0");
     set(interp, "NVM_TYPE", "NONBUFFERED");

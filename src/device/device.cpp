@@ -77,7 +77,7 @@ void device::forget_all() {
 std::span<pci_dev_info_t> dg_pci_devices() { return functions; }
 std::span<pci_dev_info_t* const> br_devices() { return devices; }
 
-pci_dev_info_t* dg_get_dev(uint32_t number, uint32_t vf) {
+pci_dev_info_t* dg_dev_info_by_idx(uint32_t number, uint32_t vf) {
     if (number == 0 || number > devices.size()) return nullptr;
 
     pci_dev_info_t* const device = devices[number - 1];

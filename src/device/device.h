@@ -19,10 +19,10 @@ namespace device {
 inline constexpr uint32_t any = 0xFFFFFFFF, any_id = 0xFFFF; // as a filter; the second for vendors and devices
 }
 
-int dg_pci_scan(uint32_t segment, uint32_t bus);              // once
-std::span<pci_dev_info_t> dg_pci_devices();                   // every function of the host
-std::span<pci_dev_info_t* const> br_devices();                // the adapters': device number n is entry n - 1
-pci_dev_info_t* dg_get_dev(uint32_t number, uint32_t vf = 0); // both from 1; null: no such device
+int dg_pci_scan(uint32_t segment, uint32_t bus);                      // once
+std::span<pci_dev_info_t> dg_pci_devices();                           // every function of the host
+std::span<pci_dev_info_t* const> br_devices();                        // the adapters': device number n is entry n - 1
+pci_dev_info_t* dg_dev_info_by_idx(uint32_t number, uint32_t vf = 0); // both from 1; null: no such device
 
 std::vector<pci_dev_rec_t> dg_pci_list(bool with_vfs); // each virtual function behind its parent
 std::vector<pci_dev_rec_t> dg_pci_search(uint32_t device_id, uint32_t vendor_id, uint32_t class_code);

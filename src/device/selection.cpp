@@ -13,7 +13,7 @@ namespace {
 bool is_hidden(std::string_view device) {
     uint32_t number = 0;
     std::from_chars(device.data(), device.data() + device.size(), number);
-    const pci_dev_info_t* const selected = dg_get_dev(number);
+    const pci_dev_info_t* const selected = dg_dev_info_by_idx(number);
     return selected && selected->hidden;
 }
 

@@ -13,7 +13,7 @@ bool is_control(char c) { return static_cast<unsigned char>(c) < ' '; }
 bool all_in(std::string_view text, std::string_view allowed) { return text.find_first_not_of(allowed) == text.npos; }
 
 std::string check_case(const std::string& text) {
-    const std::string upper = formats::upper_case(text);
+    const std::string upper = str_to_upper(text);
     return upper == text ? "" : format("Not upper case: %s vs. %s\n", text.c_str(), upper.c_str());
 }
 

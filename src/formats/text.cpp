@@ -25,6 +25,14 @@ std::string format(const char* format, ...) {
     return text;
 }
 
+std::string str_to_upper(std::string_view text) {
+    std::string upper(text);
+    for (char& letter : upper) {
+        if (letter >= 'a' && letter <= 'z') letter = static_cast<char>(letter - 'a' + 'A');
+    }
+    return upper;
+}
+
 namespace formats {
 
 std::vector<std::string_view> split(std::string_view text, char separator) {
@@ -43,14 +51,6 @@ std::string_view trimmed(std::string_view text) {
 }
 
 std::string_view up_to_nul(std::string_view text) { return text.substr(0, text.find('\0')); }
-
-std::string upper_case(std::string_view text) {
-    std::string upper(text);
-    for (char& letter : upper) {
-        if (letter >= 'a' && letter <= 'z') letter = static_cast<char>(letter - 'a' + 'A');
-    }
-    return upper;
-}
 
 bool number_in_base(std::string_view digits, int base, uint32_t& value) {
     const char* const end = digits.data() + digits.size();

@@ -10,13 +10,14 @@
 std::string format(const char* format, ...) __attribute__((format(printf, 1, 2)));
 std::string format_list(const char* format, va_list arguments) __attribute__((format(printf, 1, 0)));
 
+std::string str_to_upper(std::string_view text); // ASCII letters only
+
 namespace formats {
 
 std::vector<std::string_view> split(std::string_view text, char separator); // a last empty piece is left out
 std::string_view trimmed(std::string_view text);                            // without blanks, tabs and line ends
 std::string_view up_to_nul(std::string_view text);
-std::string upper_case(std::string_view text);
-inline bool same_letters(std::string_view a, std::string_view b) { return upper_case(a) == upper_case(b); }
+inline bool same_letters(std::string_view a, std::string_view b) { return str_to_upper(a) == str_to_upper(b); }
 
 inline bool contains(std::string_view text, std::string_view part) { return text.find(part) != text.npos; }
 

@@ -49,7 +49,7 @@ std::string padded(char conversion, size_t width, char pad, va_list& arguments) 
     return sign + std::string(width > length ? width - length : 0, pad) + value;
 }
 
-std::string formatted(const char* format, va_list& arguments) {
+std::string os_if_trace_format(const char* format, va_list& arguments) {
     std::string text;
     while (*format) {
         if (*format != '%') {
@@ -78,7 +78,7 @@ void store(std::string_view text) {
 void print(uint32_t code, const char* format, va_list& arguments) {
     if (!passes(code)) return;
 
-    const std::string text = formatted(format, arguments);
+    const std::string text = os_if_trace_format(format, arguments);
     if ((code & 0xFF) != 0 && text.size() <= longest_message) store(text);
     os_if_trace_flush_ring();
 }

@@ -62,7 +62,8 @@ void print_line(const batch_options_t& options) {
 void list_devices(const board& board, bool firmware_answers, uint32_t colour) {
     disp_devices();
     for (const uint32_t number : board.devices) {
-        if (const pci_dev_info_t* const device = dg_get_dev(number)) disp_dev_line(*device, firmware_answers, colour);
+        if (const pci_dev_info_t* const device = dg_dev_info_by_idx(number))
+            disp_dev_line(*device, firmware_answers, colour);
     }
 }
 
@@ -98,7 +99,8 @@ next meet_board(board& board) {
 // A step that selects other devices doesn't hand them on.
 next take_steps(board& board) {
     for (step* const take : steps) {
-        if (!dg_get_no_pci_mode() && dg_current() != dg_get_dev(board.devices.front()) && !select_first_device(board))
+        if (!dg_get_no_pci_mode() && dg_current() != dg_dev_info_by_idx(board.devices.front()) &&
+            !select_first_device(board))
             return board.fail(code::selection);
         if (const next then = take(board); then != next::step) return then;
     }

@@ -40,7 +40,7 @@ template <bool batch_options_t::*member> outcome flag(parser& p) {
 
 template <std::string batch_options_t::*member> outcome file(parser& p) { return needs(p.value(p.options.*member)); }
 
-bool is_usable(uint32_t number) { return dg_get_dev(number) && !dg_get_dev(number)->hidden; }
+bool is_usable(uint32_t number) { return dg_dev_info_by_idx(number) && !dg_dev_info_by_idx(number)->hidden; }
 
 void add_usable(std::vector<uint32_t>& devices, uint32_t first, size_t last) {
     for (uint32_t number = first; number <= last; ++number) {
@@ -54,7 +54,7 @@ bool add_devices(std::vector<uint32_t>& devices, std::string_view word) {
     uint32_t first = 1, last = static_cast<uint32_t>(br_devices().size());
     if (const size_t dash = word.find('-'); dash != word.npos) {
         if (!decimal_number(word.substr(0, dash), first) || !decimal_number(word.substr(dash + 1), last)) return false;
-        if (!dg_get_dev(first) || !dg_get_dev(last)) return false;
+        if (!dg_dev_info_by_idx(first) || !dg_dev_info_by_idx(last)) return false;
     } else if (word != "@") {
         if (!decimal_number(word, first) || !is_usable(first)) return false;
         last = first;

@@ -67,7 +67,7 @@ int nictest_select(Tcl_Interp* interp, test_table table, std::string_view text, 
     int id;
     if (!read_device_id(interp, id)) return -1;
 
-    const std::string items = formats::upper_case(text);
+    const std::string items = str_to_upper(text);
     for (const char *at = items.data(), *end = at + items.size(); at != end;) {
         const char letter = *at++;
         if (letter < 'A' || letter > last_letter) return refuse_text(value);

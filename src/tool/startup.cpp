@@ -75,7 +75,7 @@ void read_configuration(Tcl_Interp* interp) {
     do_select_device(interp, dg_current()->idx + 1);
 }
 
-bool list_devices(Tcl_Interp* interp) {
+bool run_device_cmd(Tcl_Interp* interp) {
     if (dg_get_no_pci_mode() || shell::get(interp, "::current", "TOTAL_DEV") == "NONE") return true;
     Tcl_ResetResult(interp);
     if (shell::run(interp, {"device"}) == TCL_OK) return true;
@@ -106,7 +106,7 @@ void tool::run(platform::Host& host, program which, std::span<char* const> words
     } else {
         read_configuration(interp);
     }
-    if (!reprog_mode && !list_devices(interp)) Tcl_Exit(failed);
+    if (!reprog_mode && !run_device_cmd(interp)) Tcl_Exit(failed);
     shell::interactive_loop(interp);
     Tcl_Exit(status_of_run);
     std::abort(); // not reached: the interpreter's header doesn't say so

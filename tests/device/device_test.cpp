@@ -57,9 +57,9 @@ TEST(DeviceTable, NumbersTheAdaptersInTheOrderOfTheirPlaces) {
     }
     EXPECT_EQ(buses, (std::vector{3, 3, 5, 5}));
     EXPECT_EQ(boards, (std::vector{0, 0, 1, 1}));
-    EXPECT_EQ(dg_get_dev(0), nullptr);
-    EXPECT_EQ(dg_get_dev(5), nullptr);
-    EXPECT_EQ(dg_get_dev(1, 1), nullptr);
+    EXPECT_EQ(dg_dev_info_by_idx(0), nullptr);
+    EXPECT_EQ(dg_dev_info_by_idx(5), nullptr);
+    EXPECT_EQ(dg_dev_info_by_idx(1, 1), nullptr);
 
     dg_cleanup();
     ASSERT_EQ(dg_pci_scan(0, 5), 0);
@@ -76,14 +76,14 @@ TEST(DeviceTable, KnowsWhichFunctionsShareAnAdapter) {
     EXPECT_EQ(dg_get_other_pf_idx(std::array{9u}), -1);
 
     EXPECT_EQ(dg_select_other_func(), -1);
-    dg_select_dev(*dg_get_dev(2));
+    dg_select_dev(*dg_dev_info_by_idx(2));
     EXPECT_EQ(dg_num_adapter_funcs(), 2u);
     EXPECT_EQ(dg_select_other_func(), 0);
-    EXPECT_EQ(dg_current(), dg_get_dev(1));
+    EXPECT_EQ(dg_current(), dg_dev_info_by_idx(1));
     EXPECT_EQ(dg_select_other_asic(), 0);
-    EXPECT_EQ(dg_current(), dg_get_dev(3));
+    EXPECT_EQ(dg_current(), dg_dev_info_by_idx(3));
     EXPECT_EQ(dg_select_other_asic(), 0);
-    EXPECT_EQ(dg_current(), dg_get_dev(3));
+    EXPECT_EQ(dg_current(), dg_dev_info_by_idx(3));
 }
 
 TEST(DeviceTable, HidesAnAdapterThatDoesNotAnswer) {
@@ -160,18 +160,19 @@ TEST(VirtualFunctions, ComeAndGoTogether) {
     ASSERT_EQ(dg_vf_en(3), 0);
     ASSERT_EQ(dg_current()->vf_devices.size(), 3u);
 
-    pci_dev_info_t* const vf = dg_get_dev(1, 3);
+    pci_dev_info_t* const vf = dg_dev_info_by_idx(1, 3);
     um_dev_info_t info;
     ASSERT_TRUE(dg_get_dev_info(*vf, info));
     EXPECT_EQ(info.device_id, maker::vf_device_id);
     EXPECT_EQ(info.chip_id >> 16, 0x16D7u);
-    for (size_t bar = 0; bar < 3; ++bar) EXPECT_EQ(info.bar[bar] - dg_get_dev(1, 2)->device->bar_addr[bar], 0x4000u);
+    for (size_t bar = 0; bar < 3; ++bar)
+        EXPECT_EQ(info.bar[bar] - dg_dev_info_by_idx(1, 2)->device->bar_addr[bar], 0x4000u);
     dg_select_dev(*vf);
     EXPECT_EQ(dg_vf_en(1), -1); // only physical functions have some
 
-    EXPECT_EQ(dg_vfs_cleanup(*dg_get_dev(1), true), 0);
+    EXPECT_EQ(dg_vfs_cleanup(*dg_dev_info_by_idx(1), true), 0);
     EXPECT_EQ(dg_current(), nullptr); // it is gone
-    EXPECT_EQ(dg_get_dev(1, 1), nullptr);
+    EXPECT_EQ(dg_dev_info_by_idx(1, 1), nullptr);
 }
 
 TEST(VirtualFunctions, AreTakenBackWhenOneOfThemFails) {

@@ -37,7 +37,7 @@ struct Reset : testing::Test {
     Reset() {
         bench.device();
         dg_vf_en(2);
-        dg_select_dev(*dg_get_dev(2));
+        dg_select_dev(*dg_dev_info_by_idx(2));
         dg_vf_en(1);
         tcl_al_update_cur_dev(interp, 2 << 16);
 

@@ -110,11 +110,11 @@ TEST(VpdText, PatchesOnlyKeywordsThatAreThere) {
 TEST(ModuleList, BecomesATable) {
     std::string complaints;
     const auto table =
-        module_list_to_table("a, 1-2-3, early\nrevision = 1\n# a, b\nAcme ,00-10-AB, QSFP-X1\r\n*, *, *", complaints);
+        tcl_al_read_fmodules("a, 1-2-3, early\nrevision = 1\n# a, b\nAcme ,00-10-AB, QSFP-X1\r\n*, *, *", complaints);
     EXPECT_EQ(text_in(table), "\1\0\0\0\2\0\0\0"
                               "\7\0\0\0Acme            \x00\x10\xAB\0QSFP-X1         "
                               "\0\0\0\0*               \0\0\0\0*               "s);
-    EXPECT_EQ(module_list_to_table("a, 1-2-3, b", complaints), std::vector<uint8_t>(8));
+    EXPECT_EQ(tcl_al_read_fmodules("a, 1-2-3, b", complaints), std::vector<uint8_t>(8));
 }
 
 TEST(ModuleList, SaysWhatIsWrong) {
@@ -130,5 +130,5 @@ TEST(ModuleList, SaysWhatIsWrong) {
         {"revision = 1\na, 1-2-100, b", "vendor_oui incorrect format"},
     };
     for (const auto& [text, expected] : cases)
-        EXPECT_NE(complaint_about(text, module_list_to_table).find(expected), std::string::npos) << text;
+        EXPECT_NE(complaint_about(text, tcl_al_read_fmodules).find(expected), std::string::npos) << text;
 }

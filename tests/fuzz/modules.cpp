@@ -4,7 +4,7 @@
 
 void fuzz(formats::bytes data) {
     std::string complaints;
-    const auto table = formats::module_list_to_table(formats::text_in(data), complaints);
+    const auto table = tcl_al_read_fmodules(formats::text_in(data), complaints);
     const size_t count = formats::get<uint32_t>(table, 4);
     require(table.empty() ? !complaints.empty() : count <= 32 && table.size() == 8 + 40 * count);
 }

@@ -43,8 +43,8 @@ void wp_print_entry(const watchpoint& entry, const char* label) {
 
 uint32_t register_of(uint32_t core, uint32_t offset) { return debug_blocks[core] + offset; }
 
-bool try_write(uint32_t core, uint32_t offset, uint32_t value) {
-    return hwrm_dbg_write_direct(register_of(core, offset), view::primate, {&value, 1}) == 0;
+int wp_debug_reg_write(uint32_t core, uint32_t offset, uint32_t value) {
+    return hwrm_dbg_write_direct(register_of(core, offset), view::primate, {&value, 1});
 }
 
 std::string name_of(uint32_t offset) {
@@ -63,16 +63,16 @@ uint32_t wp_debug_reg_read(uint32_t core, uint32_t offset) {
 class unlocked {
 public:
     explicit unlocked(uint32_t number) : core(number) {
-        if (try_write(core, DBGLAR, access_key)) return;
+        if (wp_debug_reg_write(core, DBGLAR, access_key) == 0) return;
 
-        try_write(core, DBGLAR, 0);
+        wp_debug_reg_write(core, DBGLAR, 0);
         give_up(format("Failed to enable write access to cpu%u debug register\n", core));
     }
-    ~unlocked() { try_write(core, DBGLAR, 0); }
+    ~unlocked() { wp_debug_reg_write(core, DBGLAR, 0); }
     unlocked(const unlocked&) = delete;
 
     void write(uint32_t offset, uint32_t value) const {
-        if (!try_write(core, offset, value))
+        if (wp_debug_reg_write(core, offset, value) != 0)
             give_up(format("Failed to write cpu%u %s\n", core, name_of(offset).c_str()));
     }
 

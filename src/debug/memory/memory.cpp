@@ -40,7 +40,7 @@ int fw_dbgcmd_mem_xfer(const memory_command& whole, std::span<uint8_t> data, ima
     return done;
 }
 
-memory_command command_for(mem_op op, uint32_t address, uint32_t length, uint32_t width, uint32_t flags) {
+memory_command fw_dbgcmd_mem_cmd_init(mem_op op, uint32_t address, uint32_t length, uint32_t width, uint32_t flags) {
     return {static_cast<uint8_t>(op), static_cast<uint8_t>(width), 0, flags, address, length};
 }
 
@@ -60,11 +60,11 @@ int fw_mem_op_checked(mem_op op, uint32_t address, uint32_t length, uint32_t wid
     if (!(region->flags & (op == mem_op::read ? mem_region::readable : mem_region::writable)))
         return error(format("No access for mem %s, addr 0x%x len %u", name, address, length));
 
-    return fw_dbgcmd_mem_xfer(command_for(op, address, length, width, 0), data, region->owner);
+    return fw_dbgcmd_mem_xfer(fw_dbgcmd_mem_cmd_init(op, address, length, width, 0), data, region->owner);
 }
 
 int fw_mem_op(mem_op op, uint32_t address, uint32_t length, uint32_t width, std::span<uint8_t> data, bool srt) {
-    const memory_command order = command_for(op, address, length, width, memory_command::unchecked);
+    const memory_command order = fw_dbgcmd_mem_cmd_init(op, address, length, width, memory_command::unchecked);
     return fw_dbgcmd_mem_xfer(order, data, srt ? image::srt : image::crt);
 }
 

@@ -81,7 +81,7 @@ std::string name_of(const member& field, int64_t value) {
     const std::string name = field.name;
     if (field.with.valid) {
         if (value != field.with.valid) return "Unknown data->" + name;
-        return "VALID DATA->" + formats::upper_case(name);
+        return "VALID DATA->" + str_to_upper(name);
     }
     const naming found = name_in(field.with.names, value);
     return padded(found.name.empty() ? "Unknown data->" + name : std::string(found.name),

@@ -80,7 +80,7 @@ int tcl_al_device_select(Tcl_Interp* interp, std::string_view word) {
     if (!parse_device(wants_hidden ? word.substr(0, 1) : word, number, vf))
         return shell::fail(interp, dotted ? "Bad format in argument" : unknown);
 
-    pci_dev_info_t* const device = dg_get_dev(number, vf);
+    pci_dev_info_t* const device = dg_dev_info_by_idx(number, vf);
     if (!device || (wants_hidden && !device->hidden)) return shell::fail(interp, unknown);
 
     dg_select_dev(*device);

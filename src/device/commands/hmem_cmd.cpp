@@ -186,7 +186,7 @@ int hmem_map(Tcl_Interp* interp, args words) {
     return shell::answer(interp, build_u64_hex_list(address));
 }
 
-int hmem_inuse(Tcl_Interp* interp, args) {
+int hmem_inuse_cmd(Tcl_Interp* interp, args) {
     constexpr const char* type_names[] = {"None", "Virt", "Phys", "Mapped"};
 
     std::string text;
@@ -205,7 +205,7 @@ int hmem_inuse(Tcl_Interp* interp, args) {
     return shell::answer(interp, text);
 }
 
-int hmem_help(Tcl_Interp*, args) {
+int tcl_al_hmem_usage(Tcl_Interp*, args) {
     say("%s", usage);
     return TCL_OK;
 }
@@ -261,11 +261,11 @@ constexpr shell::option options[] = {{"read", hmem_read},
                                      {"alloc", hmem_alloc, 1, shell::many, "alloc bytecount [description_name]"},
                                      {"free", hmem_free, 1, 1, "free vaddr"},
                                      {"show", hmem_show},
-                                     {"inuse", hmem_inuse},
+                                     {"inuse", hmem_inuse_cmd},
                                      {"palloc", hmem_palloc},
                                      {"paddr", hmem_paddr, 1, 1, "paddr vaddr"},
                                      {"map", hmem_map, 2, 3, "map lowphysaddr [highphysaddr] size"},
-                                     {"help", hmem_help},
+                                     {"help", tcl_al_hmem_usage},
                                      {"copy", hmem_copy},
                                      {"compare", hmem_compare},
                                      {}};

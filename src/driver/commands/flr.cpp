@@ -25,8 +25,8 @@ struct targets {
     std::vector<function> vfs;
 };
 
-lm_device& driver_of(function which) { return *dg_get_dev(which.number, which.vf)->device; }
-uint32_t vfs_of(uint32_t pf) { return static_cast<uint32_t>(dg_get_dev(pf)->vf_devices.size()); }
+lm_device& driver_of(function which) { return *dg_dev_info_by_idx(which.number, which.vf)->device; }
+uint32_t vfs_of(uint32_t pf) { return static_cast<uint32_t>(dg_dev_info_by_idx(pf)->vf_devices.size()); }
 
 int refuse(Tcl_Interp* interp, const char* reason) {
     shell::fail(interp, reason);
@@ -36,7 +36,7 @@ int refuse(Tcl_Interp* interp, const char* reason) {
 bool parse_function(std::string_view word, function& named) {
     if (split_dev_arg(word, &named.number, &named.vf) != 0) return false;
 
-    const pci_dev_info_t* const found = dg_get_dev(named.number, named.vf);
+    const pci_dev_info_t* const found = dg_dev_info_by_idx(named.number, named.vf);
     return found && found->device;
 }
 
@@ -64,8 +64,8 @@ bool parse_flr_dev_list(Tcl_Obj* list, targets& listed) {
         function named;
         if (!parse_function(shell::view(word), named)) return false;
 
-        if (!first) first = dg_get_dev(named.number);
-        if (!dg_is_same_adapter(*first, *dg_get_dev(named.number))) return false;
+        if (!first) first = dg_dev_info_by_idx(named.number);
+        if (!dg_is_same_adapter(*first, *dg_dev_info_by_idx(named.number))) return false;
         add(listed, named);
     }
     return true;

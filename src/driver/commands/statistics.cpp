@@ -42,14 +42,14 @@ constexpr const char* l4_chip_names[] = {
     "InIP6TruncatedPackets"};
 // clang-format on
 
-struct counter_kind {
+struct driver_stats_object_t {
     const char* prefix;
     std::span<const char* const> names;
     std::span<const uint64_t> values; // empty: they couldn't be read
 };
 
 // False, with Tcl's message: a name is no array's.
-bool publish(Tcl_Interp* interp, Tcl_Obj* upper, Tcl_Obj* lower, const counter_kind& kind) {
+bool publish(Tcl_Interp* interp, Tcl_Obj* upper, Tcl_Obj* lower, const driver_stats_object_t& kind) {
     const auto half = [&](size_t i, int shift) {
         return kind.values.empty() ? shell::text("uninitialized statistics attribute")
                                    : shell::hex(kind.values[i] >> shift & 0xFFFFFFFF);
@@ -69,15 +69,15 @@ int driver_get_stats(Tcl_Interp* interp, Tcl_Obj* upper, Tcl_Obj* lower) {
     const lm_device* const device = device::selected();
     std::array<uint64_t, std::size(l2_chip_names)> of_chip;
     std::array<uint64_t, std::size(l2_driver_names)> of_driver;
-    counter_kind l2_chip = {"l2_chip_stats_", l2_chip_names}, l2_driver = {"l2_drv_stats_", l2_driver_names};
+    driver_stats_object_t l2_chip = {"l2_chip_stats_", l2_chip_names}, l2_driver = {"l2_drv_stats_", l2_driver_names};
     if (device) {
         l2_chip.values = of_chip = lm_get_stats(*device);
         l2_driver.values = of_driver = lm_get_port_stats(*device);
     }
 
-    const counter_kind kinds[] = {
+    const driver_stats_object_t kinds[] = {
         l2_chip, {"l4_chip_stats_", l4_chip_names}, l2_driver, {"l4_drv_stats_", l4_driver_names}};
-    for (const counter_kind& kind : kinds) {
+    for (const driver_stats_object_t& kind : kinds) {
         if (!publish(interp, upper, lower, kind)) return 1;
     }
     shell::fail(interp, device ? "This family has no counters of layer 4; those of layer 2 are in the arrays"

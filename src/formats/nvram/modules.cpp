@@ -1,7 +1,7 @@
 #include "formats/nvram/modules.h"
 #include "formats/text.h"
 
-namespace formats {
+using namespace formats;
 
 namespace {
 
@@ -85,7 +85,7 @@ std::string read_revision(std::string_view line, uint32_t& revision) {
 
 }
 
-std::vector<uint8_t> module_list_to_table(std::string_view text, std::string& complaints) {
+std::vector<uint8_t> tcl_al_read_fmodules(std::string_view text, std::string& complaints) {
     uint32_t revision = 0;
     std::vector<module> modules;
     for (const std::string_view line : split(text, '\n')) {
@@ -106,6 +106,4 @@ std::vector<uint8_t> module_list_to_table(std::string_view text, std::string& co
     put(table, static_cast<uint32_t>(modules.size()));
     for (const module& next : modules) put(table, next);
     return table;
-}
-
 }

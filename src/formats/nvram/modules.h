@@ -7,8 +7,4 @@
 #include "formats/bytes.h"
 #include <string>
 
-namespace formats {
-
-std::vector<uint8_t> module_list_to_table(std::string_view text, std::string& complaints); // empty: see the complaints
-
-}
+std::vector<uint8_t> tcl_al_read_fmodules(std::string_view text, std::string& complaints); // empty: see the complaints

@@ -132,7 +132,7 @@ vpd_tag_t* vpd_table_t::find(std::string_view name) {
 int vpd_check_field_name(std::string& name) {
     constexpr std::string_view known[] = {"PRODUCT NAME", "PRODUCT_NAME", "PN", "EC", "MN", "SN",
                                           "YA",           "FN",           "CC", "FC", "YB"};
-    name = upper_case(name);
+    name = str_to_upper(name);
     return name.starts_with('V') || std::count(std::begin(known), std::end(known), name) ? 0 : 1;
 }
 

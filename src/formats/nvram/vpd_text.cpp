@@ -62,8 +62,8 @@ std::string check_name(std::string& name) {
 std::string add_field(vpd_table_t& table, std::string name, std::string_view type, std::string_view data) {
     if (std::string complaint = check_name(name); !complaint.empty()) return complaint;
 
-    const bool binary = upper_case(type) == "BINARY";
-    if (!binary && upper_case(type) != "TEXT")
+    const bool binary = str_to_upper(type) == "BINARY";
+    if (!binary && str_to_upper(type) != "TEXT")
         return error("field type " + std::string(type) + " is incorrect") +
                error("field type should be Text or Binary");
     if (data.size() > vpd_longest_value)
@@ -99,7 +99,7 @@ std::string read_field(description& vpd, std::string_view line) {
 std::string read_line(description& vpd, std::string_view line) {
     if (line.starts_with('#') || line.starts_with(';') || line.find_first_of("=,") == npos) return {};
 
-    const std::string title = upper_case(line.substr(0, line.find('"'))); // a field's data may hold any word
+    const std::string title = str_to_upper(line.substr(0, line.find('"'))); // a field's data may hold any word
     if (title.find("REVISION") != npos) return read_revision(vpd, title);
     if (title.find("REGION") != npos) return read_region(vpd, title);
     return read_field(vpd, line);

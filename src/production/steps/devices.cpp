@@ -36,7 +36,7 @@ next production::on_each_adapter(board& board, step* work) {
 bool production::is_present(uint32_t number) {
     if (dg_get_no_pci_mode()) return true; // there is no bus to ask
 
-    const pci_dev_rec_t& record = dg_get_dev(number)->pci_info;
+    const pci_dev_rec_t& record = dg_dev_info_by_idx(number)->pci_info;
     const platform::Location before = pcicfg_dut_get_bdf();
     uint32_t vendor = 0;
     pcicfg_dut_set_bdf(record.location);
@@ -66,7 +66,7 @@ int reset_devices_on_exit(Tcl_Interp* interp) {
     if (dg_get_no_pci_mode() || !cmd_has_full_access(interp)) return 0;
 
     for (auto number = static_cast<uint32_t>(br_devices().size()); number > 0; --number) {
-        pci_dev_info_t& device = *dg_get_dev(number);
+        pci_dev_info_t& device = *dg_dev_info_by_idx(number);
         const platform::Location& at = device.pci_info.location;
         msg_printf(no_colour, print_inform, "device #%u; BDF=%d/%d/%d\n", number, at.bus, at.device, at.function);
         if (!evaluate(interp, {"device", std::to_string(number)})) continue;

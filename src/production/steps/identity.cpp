@@ -88,7 +88,7 @@ std::vector<std::pair<const char*, std::string>> vpd_fields(const board& board) 
         fields.emplace_back("V2", std::to_string(5000 + std::stoi(board.serial_number.substr(3, 3))));
 
     if (!board.macs.empty() && options.serial_format.value_or(1) == 1) {
-        std::string digits = formats::upper_case(board.macs[0]);
+        std::string digits = str_to_upper(board.macs[0]);
         std::erase(digits, ':');
         fields.emplace_back("V4", digits);
     }
@@ -110,7 +110,7 @@ next production::get_deviation(board& board) {
         return board.stop(code::vpd);
     }
     board.deviation = read_value(options.devnrev_file, deviation_file);
-    if (const std::string upper = formats::upper_case(board.deviation); upper != board.deviation) {
+    if (const std::string upper = str_to_upper(board.deviation); upper != board.deviation) {
         say("Not upper case: %s vs. %s\n", upper.c_str(), board.deviation.c_str());
         warn("Wrong format of VB string in the file.\n");
         return board.stop(code::vpd);
