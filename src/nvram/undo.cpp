@@ -34,9 +34,16 @@ int mend(const nvm_dir_entry_t& entry, uint16_t slot, const undo_record& record)
     std::vector<uint8_t> data;
     if (const int status = read_item(entry, data)) return status;
     if (!formats::has_checksum(entry, data)) return take_back(entry, slot, record);
+    if (!record.before.empty()) return 0;
 
-    // Such a file can't tell one board's item from another's, so it mustn't outlive its use.
-    if (record.before.empty()) std::remove(undo_name(entry).c_str());
+    // The file of a new item can't tell one board from another, so it mustn't outlive its use. Nor may a twin be
+    // erased: it is either an erased item that lay in this place, or another board's own.
+    if (record.is_twin_of(data)) {
+        say("Warning: NVRAM item %s isn't what an interrupted write was to leave. If that write was to this board,\n"
+            "erase the item (see \"nvm dir\") and write it again.\n",
+            formats::item_name(entry).c_str());
+    }
+    std::remove(undo_name(entry).c_str());
     return 0;
 }
 
