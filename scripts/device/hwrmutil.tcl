@@ -143,7 +143,9 @@ namespace eval _hwrm2util {
 
     proc print_struct_entry {name place value} {
         lassign $place - - count names
-        print_[expr {$count ? "array" : $names eq {} ? "field" : "enum"}] $name $place $value
+        if {$count} { return [print_array $name $place $value] }
+        if {$names ne {}} { return [print_enum $name $place $value] }
+        print_field $name $place $value
     }
 
     proc print_values {template values} {

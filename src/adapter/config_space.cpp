@@ -5,12 +5,13 @@ namespace adapter {
 
 namespace {
 
+using pci_cfg::command, pci_cfg::capabilities, pci_cfg::bar_stride;
+
 struct Row {
     uint32_t offset, value, writable = 0;
 };
 
-constexpr uint32_t ids = 0x00, command = 0x04, class_and_revision = 0x08, subsystem_ids = 0x2C;
-constexpr uint32_t first_capability = 0x34, interrupt_pin_and_line = 0x3C, link_capability = 0xB8;
+constexpr uint32_t link_capability = 0xB8;
 constexpr uint32_t sriov_vfs = 0x1CC, sriov_routing = 0x1D4, sriov_device_id = 0x1D8, sriov_first_bar = 0x1E4;
 
 // A capability's first word holds its id and the offset of the next one.
@@ -18,7 +19,7 @@ constexpr uint32_t sriov_vfs = 0x1CC, sriov_routing = 0x1D4, sriov_device_id = 0
 constexpr Row of_physical_function[] = {
     {command,          0x00100006, 0x00000547}, // memory and bus master on, as the host's start leaves them
     {0x0C,             0,          0x000000FF}, // cache line size
-    {first_capability, 0x48},
+    {capabilities,     0x48},
     {0x48,             0x00035001},             // power management
     {0x4C,             0x00000008, 0x00001F03},
     {vpd_capability,   0x00005803, 0xFFFF0000},
@@ -51,7 +52,7 @@ constexpr Row of_physical_function[] = {
 
 constexpr Row of_virtual_function[] = {
     {command,          0x00100000, 0x00000004},
-    {first_capability, msix_capability},
+    {capabilities,     msix_capability},
     {window_mode,      0,          0xFFFFFFFF},
     {msix_capability,  0x002F0011, 0xC0000000},
 };
@@ -66,9 +67,9 @@ bool fits(uint32_t offset, int width) {
 }
 
 void set_identity(ConfigSpace& config, uint16_t vendor_id, uint16_t device_id, uint32_t class_code, uint8_t revision) {
-    config.set(ids, uint32_t{device_id} << 16 | vendor_id);
-    config.set(subsystem_ids, config.at(ids));
-    config.set(class_and_revision, class_code << 8 | revision);
+    config.set(pci_cfg::vendor_id, uint32_t{device_id} << 16 | vendor_id);
+    config.set(pci_cfg::subsystem_vendor_id, config.at(pci_cfg::vendor_id));
+    config.set(pci_cfg::revision, class_code << 8 | revision);
 }
 
 void set_bar(ConfigSpace& config, uint32_t offset, uint32_t address, uint32_t size) {
@@ -82,9 +83,9 @@ void set_bars(ConfigSpace& config, uint8_t function) {
     constexpr uint32_t first_address = 0xC0000000, of_function = 0x1000000, of_vfs = 0xA00000, mib = 0x100000;
 
     const uint32_t base = first_address + function * of_function;
-    for (uint32_t bar = 0, address = base; bar < bar_count; address += bar_sizes[bar++]) {
-        set_bar(config, first_bar + bar * bar_step, address, bar_sizes[bar]);
-        set_bar(config, sriov_first_bar + bar * bar_step, base + of_vfs + bar * mib, vf_bar_size);
+    for (uint32_t bar = 0, address = base; bar < pci_cfg::bar_count; address += bar_sizes[bar++]) {
+        set_bar(config, pci_cfg::bars + bar * bar_stride, address, bar_sizes[bar]);
+        set_bar(config, sriov_first_bar + bar * bar_stride, base + of_vfs + bar * mib, vf_bar_size);
     }
 }
 
@@ -123,7 +124,7 @@ ConfigSpace physical_function(const Model& model, uint8_t function) {
     ConfigSpace config;
     for (const Row& r : of_physical_function) config.set(r.offset, r.value, r.writable);
     set_identity(config, maker::vendor_id, model.device_id, ethernet, revision_of(model));
-    config.set(interrupt_pin_and_line, (function + 1u) << 8 | (function + 10u), 0xFF);
+    config.set(pci_cfg::interrupt_line, (function + 1u) << 8 | (function + 10u), 0xFF); // with the pin
     set_link(config, model);
     set_bars(config, function);
     set_virtual_functions(config, model, function);

@@ -1,6 +1,7 @@
 // A PCI function's configuration space: what it shows, and which bits can be written.
 #pragma once
 #include "adapter/model.h"
+#include "formats/pci_cfg.h"
 #include <array>
 #include <cstdint>
 
@@ -19,10 +20,9 @@ struct ConfigSpace {
     int write(uint32_t offset, int width, uint32_t value);
 };
 
-enum Bar { register_bar, doorbell_bar, msix_bar, bar_count };
-inline constexpr uint32_t bar_sizes[bar_count] = {0x800000, 0x100000, 0x10000}, vf_bar_size = 0x4000;
+enum Bar { register_bar, doorbell_bar, msix_bar };
+inline constexpr uint32_t bar_sizes[pci_cfg::bar_count] = {0x800000, 0x100000, 0x10000}, vf_bar_size = 0x4000;
 
-inline constexpr uint32_t first_bar = 0x10, bar_step = 8;         // each has 64 bits
 inline constexpr uint32_t window_mode = 0x78, window_data = 0x80; // registers through the configuration space
 inline constexpr uint32_t link_state = 0xBC, link_target = 0xDC;  // control and status; the speed to train for
 inline constexpr uint32_t vpd_capability = 0x50, msix_capability = 0xA0, sriov_control = 0x1C8, sriov_num_vfs = 0x1D0;

@@ -76,7 +76,7 @@ int Endpoint::config_read(uint32_t offset, int width, uint32_t& value) {
         value = part_of(~0u, offset, width);
     } else if (offset == window_data && width == 4) {
         value = chip.registers.read(indirect_address);
-    } else if (is_unmapped((offset - first_bar) / bar_step)) {
+    } else if (is_unmapped((offset - pci_cfg::bars) / pci_cfg::bar_stride)) {
         value = 0;
     } else if (generation && offset / 4 == link_state / 4) {
         value = part_of(with_speed(self.config.at(link_state), *generation), offset, width);
@@ -163,7 +163,7 @@ bool Endpoint::is_unmapped(uint32_t bar) const {
 }
 
 bool Endpoint::reaches(int bar, uint64_t offset, int width) const {
-    if (bar < 0 || bar >= bar_count || is_unmapped(static_cast<uint32_t>(bar))) return false;
+    if (bar < register_bar || bar > msix_bar || is_unmapped(static_cast<uint32_t>(bar))) return false;
     if (width != 1 && width != 2 && width != 4 && width != 8) return false;
 
     const uint32_t size = self.parent ? vf_bar_size : bar_sizes[bar];

@@ -75,8 +75,8 @@ Classifier::Classifier(Chip& chip)
 // A pointer counts the records of all regions.
 std::optional<uint32_t> Classifier::act(Side side, uint32_t pointer) {
     for (uint32_t region = 0; region < 4; ++region) {
-        const uint32_t control = read(side, region_controls + 4 * region),
-                       size_code = formats::get(control, region_size);
+        const uint32_t control = read(side, region_controls + 4 * region);
+        const uint32_t size_code = formats::get(control, region_size);
         const uint32_t count = size_code != 0 ? 128u << size_code : 0;
         if (pointer >= count) {
             pointer -= count;

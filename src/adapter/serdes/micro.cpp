@@ -10,8 +10,8 @@ constexpr uint16_t ready = 0x80, refused = 0x40;
 constexpr uint16_t core_control = 0xD104, active = 0x8000;
 constexpr uint16_t clocks = 0xD200, resets = 0xD201, window = 0xD202, window_status = 0xD203;
 constexpr uint16_t write_address = 0xD204, write_data = 0xD206, read_address = 0xD208, read_data = 0xD20A;
-constexpr uint16_t write_advances = 0x1000, read_advances = 0x2000, writes_words = 0x03,
-                   reads_words = 0x30; // in the window
+constexpr uint16_t write_advances = 0x1000, read_advances = 0x2000; // in the window
+constexpr uint16_t writes_words = 0x03, reads_words = 0x30;
 
 // The older window, which takes the program as one block.
 namespace block {

@@ -1,6 +1,7 @@
 // The chip as the host sees it: its PCIe functions with their addresses and ROMs, and the messages that pass them by.
 #include "chip/lm_device.h"
 #include "debug/sections/control/sideband.h"
+#include "debug/sections/endpoint.h"
 #include "debug/text.h"
 #include "device/device.h"
 #include "formats/frames/fields.h"
@@ -8,21 +9,12 @@
 #include "shell/util.h"
 
 using namespace debug;
+using namespace debug::endpoint;
 using chip::pcie_ep_fid;
 
 namespace {
 
 constexpr uint32_t ape_kcs_func_decode = 0x2054, debug_mode2 = 0x304C, pcies_alt_clk_select = 0x04010174;
-
-// Of the function that pcie_ep_fid selects.
-// clang-format off
-enum : uint32_t {
-    device_status = 0x0B4, link_status = 0x0BC, bar_sizes = 0x408,
-    device_ids = 0x434, subsystem_ids = 0x438, offered_capabilities = 0x440, extended_capabilities = 0x500,
-    vf_count = 0x600, vf_ids = 0x604, vf_bar = 0x608, vf_block = 0x620, first_vf = 0x624, // in eights
-    tl_control_1 = 0x804, tl_control_6 = 0x83C, tl_status_0 = 0x874, vdm_ctl1 = 0xA0C, vdm_ctl0 = 0xA20,
-};
-// clang-format on
 
 constexpr const char* payload_sizes[] = {"0)128b",  "1)256b",  "2)512b", "3)1024b",
                                          "4)2048b", "5)4096b", "6)res",  "7)res"};

@@ -1,19 +1,15 @@
 // The health of the PCIe link and of the first two functions.
 #include "chip/lm_device.h"
+#include "debug/sections/endpoint.h"
 #include "debug/sections/health/checks.h"
 
 using namespace debug;
+using namespace debug::endpoint;
 using chip::pcie_ep_fid;
 
 namespace {
 
 constexpr uint32_t functions = 2;
-
-// Registers of the selected function.
-constexpr uint32_t identity = 0x00, status_command = 0x04, device_status = 0xB4, link_status = 0xBC;
-constexpr uint32_t corr_err_status = 0x110, link_capability = 0x4DC;
-constexpr uint32_t tl_control_1 = 0x804, tl_ctrlstat_5 = 0x814, tl_rst_ctrl = 0x868;
-constexpr uint32_t dlattn_vec = 0x1040, dl_status = 0x1048, recovery_hist_0 = 0x1CE0, recovery_hist_1 = 0x1CE4;
 
 // A function that isn't there reads the same everywhere.
 bool select_function(uint32_t function) {

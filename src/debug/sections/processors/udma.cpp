@@ -8,7 +8,7 @@ namespace {
 constexpr uint32_t channels = 8;
 
 // clang-format off
-// By the names of the controller's manual.
+// As registers/shared/udmac.tcl names them.
 enum : uint32_t {
     dsr = 0x000, dpc = 0x004, inten = 0x020, int_event_ris = 0x024, intmis = 0x028,
     fsrd = 0x030, fsrc = 0x034, ftrd = 0x038,
