@@ -84,6 +84,20 @@ TEST(L2Context, IsTakenAndGivenBack) {
     EXPECT_EQ(index, 0u);
 }
 
+TEST(Profiles, AFunctionsEntryGoesByTheChip) {
+    const std::pair<uint8_t, uint32_t> cases[] = {
+        {chip_cfg::skarrow, 0x7F}, {chip_cfg::tavik_platform, 31}, {chip_cfg::skarrow2, 0x7F}, {chip_cfg::tavik2, 15}};
+    EngineBench bench(p4_chip);
+    cfa_profile_key_t key;
+    key.values[key.function] = 0x7F;
+    for (const auto& [id, entry] : cases) {
+        bench.function.chip_cfg_id = id;
+        uint32_t taken = 0;
+        EXPECT_EQ(lm_cfa_add_prof_tcam_record(bench.function, rx, key, 0, taken), 0);
+        EXPECT_EQ(taken, entry) << int{id};
+    }
+}
+
 TEST(Contexts, RemapsAndTheBridge) {
     EngineBench bench(p3_chip);
     lm_device& second = *br_devices()[1]->device;

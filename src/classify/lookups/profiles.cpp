@@ -40,6 +40,12 @@ constexpr formats::field profile_valid{80, 1};
 constexpr std::pair<key_field, uint8_t> numbered_addresses[] = {
     {key_field::l3_ip6src, 3}, {key_field::l3_ip6dst, 4}, {key_field::tl3_ip6src, 18}, {key_field::tl3_ip6dst, 19}};
 
+// The entries over which profile functions are spread: all, but on three chips no more than their platforms have.
+uint32_t fixed_profile_entries(uint8_t id) {
+    const bool keeps_to_few = id == chip_cfg::skarrow2_full || id == chip_cfg::tavik2_full || id == chip_cfg::tavik2;
+    return keeps_to_few ? 16 : chip::cfa_sizes_of(id).profiles;
+}
+
 // Before p4 a profile has an entry for each value of the key's first two bits.
 void configure_key(lm_device& device, engine side, uint32_t table, uint8_t profile, uint32_t value) {
     for (uint32_t ip_info = 0; ip_info < 4; ++ip_info) write(device, side, table + 4 * (ip_info << 6 | profile), value);
@@ -87,7 +93,7 @@ int lm_cfa_add_prof_tcam_record(lm_device& device, engine side, const cfa_profil
         if (found < 0) return 1;
         taken = static_cast<uint32_t>(found);
     } else {
-        const uint32_t entries = chip::cfa_sizes_of(device.chip_cfg_id).profiles;
+        const uint32_t entries = fixed_profile_entries(device.chip_cfg_id);
         if (entries == 0) return 1;
         taken = (key.values[cfa_profile_key_t::function] & 0x7Fu) % entries;
     }
