@@ -146,7 +146,7 @@ uint32_t mac_str_to_u32(std::string_view text) { return packed_octets(text, 4); 
 uint32_t mac_str_hi16_to_u32(std::string_view mac) { return packed_octets(mac, 2); }
 
 uint32_t mac_str_lo24_to_u32(std::string_view mac) {
-    return packed_octets(mac.substr(std::min(mac.size(), lower_half_at)), 3);
+    return packed_octets(mac.size() > lower_half_at ? mac.substr(lower_half_at) : mac, 3);
 }
 
 std::string formats::mac_plus(std::string_view mac, uint32_t offset) {

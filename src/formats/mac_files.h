@@ -6,7 +6,7 @@
 int batch_parse_mac(std::string_view text, std::string& mac); // twelve digits, with or without colons; 0 or 1
 uint32_t mac_str_to_u32(std::string_view text);               // its first four octets
 uint32_t mac_str_hi16_to_u32(std::string_view mac);           // its first two
-uint32_t mac_str_lo24_to_u32(std::string_view mac);           // its last three
+uint32_t mac_str_lo24_to_u32(std::string_view mac);           // its last three, which may stand alone
 
 // The lower halves from NEXT up to END, which isn't given out, behind one upper half.
 struct fmac_range_t {

@@ -6,6 +6,7 @@ TEST(MacTexts, GiveTheirOctetsAsNumbers) {
     EXPECT_EQ(mac_str_hi16_to_u32(mac), 0x027du);
     EXPECT_EQ(mac_str_to_u32(mac.substr(6)), 0x5a10fe01u);
     EXPECT_EQ(mac_str_lo24_to_u32(mac), 0x10fe01u);
+    EXPECT_EQ(mac_str_lo24_to_u32("10:fe:01"), 0x10fe01u);
     EXPECT_EQ(mac_str_to_u32("12:34"), 0x12340000u);
     EXPECT_EQ(mac_str_lo24_to_u32(""), 0u);
 }
