@@ -216,10 +216,9 @@ uint32_t service_rounds(lm_device& device) {
     return most_rounds;
 }
 
-uint32_t service_burst(lm_device& device) {
+void service_burst(lm_device& device) {
     for (uint32_t ring = 0; ring < state_of(device).rx.size(); ++ring)
         lm_get_blast_tpa_packets(device, ring, device.settings.rx_ring_client[ring]);
-    return 0;
 }
 
 }
@@ -237,7 +236,12 @@ uint32_t um_isr_handler(lm_device& device) {
     state& own = state_of(device);
     if (std::exchange(own.in_service, true)) return 0; // a wait in here runs the background poll
 
-    const uint32_t rounds = own.blast.rx || own.blast.tx_en ? service_burst(device) : service_rounds(device);
+    uint32_t rounds = 0;
+    if (own.blast.rx || own.blast.tx_en) {
+        service_burst(device);
+    } else {
+        rounds = service_rounds(device);
+    }
     own.in_service = false;
     return rounds;
 }

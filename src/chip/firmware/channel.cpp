@@ -23,10 +23,11 @@ bool allocate(std::unique_ptr<chip::dma_block>& buffer, size_t size, size_t alig
 
 bool has_buffers(lm_device& device) {
     constexpr size_t page = 4096;                              // what the firmware is told that it has at least
+    constexpr size_t rss_table_room = 256;                     // its entries fill half of it
     const size_t vfs = chip::sizes_of(device.chip_cfg_id).vfs; // each has room for a request that it forwards
     chip::hwrm_channel& channel = device.hwrm;
     return allocate(channel.resp_buf, hwrm_response_size) && allocate(channel.rss_key_buf, hwrm_rss_key_size) &&
-           allocate(channel.rss_tbl_buf, 2 * hwrm_rss_entries) &&
+           allocate(channel.rss_tbl_buf, rss_table_room) &&
            allocate(channel.vf_req_buf, std::max(vfs * hwrm_window_size, page), page);
 }
 

@@ -7,8 +7,6 @@ namespace {
 
 using namespace port;
 
-constexpr uint16_t shared_pll = 165; // the multiplier that ports at 25G need
-
 uint32_t interface_for(const job& at, uint32_t speed) {
     const bool kr = at.config.interface_type == backplane, external = at.behind_10gbase_t();
     switch (speed) {
@@ -109,7 +107,7 @@ int take_speed(job& at) {
     port.high_speed = lm_hw_pm_has_high_speed_port(at);
 
     phyhub_phy_inf_config_t interface = pmm_speed_to_interface_config_get(at, port.speed_in_use);
-    interface.pll_multiplier = port.high_speed ? shared_pll : 0;
+    interface.pll_multiplier = port.high_speed ? PHYHUB_PLL_OF_25G : 0;
     if ((at.behind_10gbase_t() || !at.config.an_enabled) && set_interface(at, interface) != 0) return -1;
 
     port.interface_in_use = interface.type;
@@ -137,7 +135,7 @@ void lm_hw_pm_reconfigure_port(job& at, bool high_speed) {
         if (port.speed_in_use != 1000 || port.high_speed == high_speed) continue;
 
         port.high_speed = high_speed;
-        port.interface.pll_multiplier = high_speed ? shared_pll : 0;
+        port.interface.pll_multiplier = high_speed ? PHYHUB_PLL_OF_25G : 0;
         if (phyhub_phy_interface_config_set(at.handle(port.lane_mask), 0, port.interface) == 0) continue;
         at.fail(trace_error, "Failed reconfigure port %x\n", i);
         return;

@@ -8,7 +8,7 @@ namespace {
 
 using namespace port;
 
-bool is_nimbra(const job& at) {
+bool is_real_nimbra(const job& at) {
     return at.device.chip_cfg_id == chip_cfg::nimbra_a || at.device.chip_cfg_id == chip_cfg::nimbra_b;
 }
 
@@ -20,7 +20,7 @@ bool is_strapped_fast(job& at) {
 bool lm_hw_pm_check_lcpll(job& at) {
     constexpr uint32_t power_down = 0x40100EC, reset = 0x40100F0, post_reset = 0x40100F4, status = 0x4010124;
     constexpr uint32_t locked = 1;
-    if (!is_nimbra(at)) return true;
+    if (!is_real_nimbra(at)) return true;
 
     if (lm_reg_rd(at.device, power_down) != 0) {
         lm_reg_wr(at.device, power_down, 0);
@@ -34,9 +34,9 @@ bool lm_hw_pm_check_lcpll(job& at) {
 void lm_hw_pm_reset_port_macro(job& at) {
     constexpr pm_register core_control = global_register(0x214);
     constexpr uint64_t held = 24, released = 5;
-    constexpr uint32_t nimbra_reset = 0x401012C, chip_side_reset = 0x25104C;
-    if (is_nimbra(at)) lm_reg_wr(at.device, nimbra_reset, 0);
-    lm_reg_wr(at.device, chip_side_reset, 0x3FF);
+    // Two registers of the chip go first; what they do isn't documented.
+    if (is_real_nimbra(at)) lm_reg_wr(at.device, 0x401012C, 0);
+    lm_reg_wr(at.device, 0x25104C, 0x3FF);
     at.write(core_control, held);
     os_if_udelay(200);
     at.write(core_control, released);
@@ -86,8 +86,8 @@ phyhub_core_init_config_t core_config(job& at) {
 }
 
 int lm_hw_pm_probe_core(job& at) {
-    constexpr uint32_t address_strap = 0x4010154, after_core_init = 0xA000; // the latter a SerDes register
-    if (is_nimbra(at)) lm_reg_wr(at.device, address_strap, at.config.core_addr);
+    constexpr uint32_t address_strap = 0x4010154;
+    if (is_real_nimbra(at)) lm_reg_wr(at.device, address_strap, at.config.core_addr);
     uint32_t found, identified; // the configuration has the last word
     phyhub_core_probe(at.handle(0).access, found, identified);
     at.shared.core_type = driver_for(at);
@@ -95,7 +95,7 @@ int lm_hw_pm_probe_core(job& at) {
     if (const int status = phyhub_core_init(at.handle(0), core_config(at), 0))
         return at.fail(trace_error, "The SerDes core didn't start (%d)\n", status);
 
-    at.write_core(after_core_init, 0xFFFC);
+    at.write_core(0xA000, 0xFFFC); // undocumented
     return 0;
 }
 
@@ -137,13 +137,12 @@ int lm_hw_pm_init_config(job& at) {
 }
 
 int start_external_phys(job& at) {
-    constexpr uint32_t after_phy_reset = 0x401023C;
     if (lm_hw_pm_get_phy_type(at.config) == phy_qp494) {
         lm_hw_pm_drive_gpio_a(at, true);
         os_if_udelay(100);
     }
     lm_hw_pm_drive_gpio_a(at, false);
-    lm_reg_wr(at.device, after_phy_reset, 0);
+    lm_reg_wr(at.device, 0x401023C, 0); // undocumented
     os_if_udelay(100);
     return lm_hw_pm_ext_phy_fw_download(at);
 }

@@ -74,17 +74,21 @@ constexpr uint32_t PHYHUB_KEEP_PLL = 1; // a flag for setting the interface: ref
 // A caller's own PLL and oversampling, by a key of the speed and by lane. The lane's wins.
 struct phyhub_pll_override_t {
     struct setting {
-        uint16_t pll_code = 0, osr_mode = 0xFFFF; // from 0x8000 on: that of the speed
+        uint16_t pll_code = 0, osr_mode = 0xFFFF;
+
+        bool has_osr_mode() const { return osr_mode < 0x8000; } // otherwise that of the speed holds
     };
     std::array<uint16_t, 4> keys = {0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF};
     std::array<setting, 4> by_key = {};
     std::array<std::optional<setting>, 4> by_lane = {};
 };
 
+constexpr uint16_t PHYHUB_PLL_OF_25G = 165; // the multiplier, which slower ports of the core may share
+
 struct phyhub_phy_inf_config_t {
     uint32_t type = 0, data_rate = 0, modes = 0; // the rate in Mb/s
     uint32_t ref_clock = 0, second_clock = 0;
-    uint16_t pll_multiplier = 0; // 165: share the PLL with ports at 25G; 40 (qsce): with those at 6.25G
+    uint16_t pll_multiplier = 0; // to share: that of 25G, or on qsce 40, that of 6.25G
     const phyhub_pll_override_t* pll_override = nullptr;
     uint32_t mode_code = 0;
 };

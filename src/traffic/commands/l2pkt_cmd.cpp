@@ -75,8 +75,8 @@ int answer_pair(Tcl_Interp* interp, int number, const std::string& text) {
 
 // What follows the payload: the inner CRC, and in FCoE the mark of the frame's end.
 uint32_t trailer_of(const l2_packet_t& record) {
-    if (record.rx.flags & RX_FLAG_FCOE) return 8;
-    return record.rx.flags & RX_FLAG_ROCE ? 4 : 0;
+    if (record.rx.flags & RX_FLAG_FCOE) return formats::header::fcoe_trailer;
+    return record.rx.flags & RX_FLAG_ROCE ? formats::header::crc : 0;
 }
 
 int check_counting(Tcl_Interp* interp, args words) {

@@ -14,13 +14,12 @@ void take_raw_rate(const phy& port, const phyhub_phy_inf_config_t& config, speed
 }
 
 void take_pll_override(const phy& port, const phyhub_pll_override_t& table, speed_choice& choice) {
-    constexpr uint16_t first_unset_mode = 0x8000;
     const auto setting = pll_override_lookup(table, port.place().first, 0);
     if (!setting) return;
     if (setting->pll_code > port.pmd.pll_code.mask()) return port.on.fail(PHYHUB_E_VALUE);
 
     choice.multiplier = pll_code_to_divider(setting->pll_code);
-    if (setting->osr_mode < first_unset_mode) choice.osr_mode = setting->osr_mode;
+    if (setting->has_osr_mode()) choice.osr_mode = setting->osr_mode;
 }
 
 speed_choice plan_speed(const phy& port, const phyhub_phy_inf_config_t& config) {

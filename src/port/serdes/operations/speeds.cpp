@@ -113,7 +113,7 @@ uint32_t traits_of(const phyhub_phy_inf_config_t& config) {
         {copper, config.modes & PHYHUB_MODE_COPPER},
         {raw, config.type == PHYHUB_IF_RAW},
         {below_10g, config.data_rate < 10000},
-        {fast_pll, config.pll_multiplier == pll_of_25g},
+        {fast_pll, config.pll_multiplier == PHYHUB_PLL_OF_25G},
         {type_kr, config.type == PHYHUB_IF_KR},
         {type_xlaui, config.type == PHYHUB_IF_XLAUI},
         {type_xlaui2, config.type == PHYHUB_IF_XLAUI2},

@@ -25,8 +25,6 @@ enum speed_id : uint8_t {
 };
 // clang-format on
 
-constexpr uint32_t pll_of_25g = 165; // the multiplier, which slower ports of the core may share
-
 struct speed_clocking {
     speed_id id;
     uint8_t osr_mode;

@@ -134,7 +134,7 @@ void pmd_only_start(const phy& core, const phyhub_core_init_config_t& config) {
 phyhub_phy_inf_config_t pmd_only_interface_get(const phy& port, uint32_t ref_clock) {
     const uint32_t osr_mode = osr_mode_get(port.pmd, port.on), multiplier = pll_code_to_divider(pmd_only_pll_get(port));
     if (osr_mode > 2) port.on.fail(-1);
-    return pmd_only_interface(port, ref_clock, 10 * (multiplier ? multiplier : pll_of_25g), 1U << osr_mode);
+    return pmd_only_interface(port, ref_clock, 10 * (multiplier ? multiplier : PHYHUB_PLL_OF_25G), 1U << osr_mode);
 }
 
 void pmd_only_lane_word_set(uc_lane_config& lane, const phyhub_phy_inf_config_t& config) {

@@ -163,7 +163,7 @@ clocking choose_clocking(const phy& port, const phyhub_phy_inf_config_t& config,
 
     const auto given = pll_override_lookup(*config.pll_override, port.place().first, id);
     if (!given) return own;
-    return {given->pll_code, given->osr_mode < 0x8000 ? given->osr_mode : uint32_t{entry.osr_mode}};
+    return {given->pll_code, given->has_osr_mode() ? given->osr_mode : uint32_t{entry.osr_mode}};
 }
 
 uint32_t media_of(const phyhub_phy_inf_config_t& config) {

@@ -57,13 +57,13 @@ void qscf16_pcs_pmd_tx_hold_set(const lanes& on, bool hold) {
 // A port at 10G can do with the PLL of its neighbours at 25G.
 void prepare_speed(const phy& port, const phyhub_phy_inf_config_t& config, speed_choice& choice) {
     const bool is_10g = choice.id == id_10g && config.data_rate == 10000 && config.type != PHYHUB_IF_RAW;
-    const bool shares_pll = is_10g && config.pll_multiplier == pll_of_25g;
+    const bool shares_pll = is_10g && config.pll_multiplier == PHYHUB_PLL_OF_25G;
     choice.lane.option6 = (config.modes & PHYHUB_MODE_LANE_OPTION) != 0;
     if (is_10g) speed_override_set(port, for_forced_speed, shares_pll);
     qscf16_pcs_pmd_tx_hold_set(port.on, shares_pll);
     if (!shares_pll) return;
 
-    choice.multiplier = pll_of_25g;
+    choice.multiplier = PHYHUB_PLL_OF_25G;
     choice.osr_mode = 0;
 }
 
@@ -73,7 +73,7 @@ uint32_t qscf16_phy_pll_multiplier_get(const phy& port) {
     constexpr uint32_t known[] = {80,  96,  100, 120, 128, 132, 140, 144, 160, 165,
                                   168, 170, 175, 180, 184, 198, 200, 224, 264};
     const uint32_t divider = pll_divider(port);
-    return std::ranges::count(known, divider) ? divider : pll_of_25g;
+    return std::ranges::count(known, divider) ? divider : PHYHUB_PLL_OF_25G;
 }
 
 void change_pll(const phy& port, uint32_t ref_clock, uint32_t multiplier) {
@@ -145,7 +145,7 @@ void finish_checksum(const phy& core, const phyhub_core_init_config_t& config) {
 }
 
 void start_pll(const phy& core, const phyhub_core_init_config_t& config) {
-    if (config.interface.pll_multiplier == pll_of_25g) {
+    if (config.interface.pll_multiplier == PHYHUB_PLL_OF_25G) {
         uc_core_config firmware = phy_firmware_core_config_get(core);
         firmware.cfg_bit10 = 1;
         phy_firmware_core_config_set(core, firmware);
