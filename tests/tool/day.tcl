@@ -85,6 +85,11 @@ test the_trace_and_the_history_tell_what_was_asked_of_the_firmware {} -body {
     list [shown {function (\d) is reset}] [shown {Request: chnl (\d)}] [shown {Request: .* (HWRM_\w+)}]
 } -result [list [expr {$ports - 1}] [lrepeat 2 [expr {$ports - 1}]] {HWRM_FUNC_RESET HWRM_FUNC_QCAPS}]
 
+test a_good_board_is_called_healthy {} -body {
+    at_the_bench {puts "failed [catch {cdbg hwdiag}]"}
+    list [shown {^failed (.*)}] [said "No obvious failures"]
+} -result {0 1}
+
 test a_pulled_board_is_not_called_healthy {} -body {
     start tdwxsh "$board removed=2000" {
         while {[reg read $GRC(chip_num)] != 0xffffffff} {}
