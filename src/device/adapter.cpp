@@ -82,11 +82,14 @@ int dg_select_other_asic() {
     return 0;
 }
 
+bool device::shares_adapter(const lm_device& device, const pci_dev_info_t& function) {
+    const platform::Location at = device.pci_io.location(), there = function.pci_info.location;
+    return there.segment == at.segment && there.bus == at.bus;
+}
+
 lm_device& device::first_function(lm_device& device) {
-    const platform::Location at = device.pci_io.location();
     for (pci_dev_info_t* const function : br_devices()) {
-        const platform::Location& there = function->pci_info.location;
-        if (function->device && there.segment == at.segment && there.bus == at.bus) return *function->device;
+        if (function->device && shares_adapter(device, *function)) return *function->device;
     }
     return device;
 }

@@ -12,6 +12,7 @@ int dg_select_other_asic(); // the next adapter, or the current device when it i
 
 namespace device {
 
+bool shares_adapter(const lm_device& device, const pci_dev_info_t& function); // DEVICE may be a virtual function
 lm_device& first_function(lm_device& device); // of its adapter, which keeps what they all share
 
 }

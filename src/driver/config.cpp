@@ -1,6 +1,6 @@
 #include "driver/config.h"
 #include "chip/firmware/manuf.h"
-#include "device/device.h"
+#include "device/adapter.h"
 #include "driver/direct/blocks.h"
 #include "formats/text.h"
 #include <algorithm>
@@ -229,8 +229,9 @@ int um_set_lmdev_agg(lm_device& device, std::string_view name, uint32_t value) {
 
 bool driver::vnic_is_anothers(const lm_device& device) {
     const bool has_rings = !device.rings.cmp.empty();
-    return !is_past_setup(device) && !has_rings &&
-           std::ranges::any_of(br_devices(), [&](const auto* other) { return runs_on_vnic(*other, device.vnic_id); });
+    return !is_past_setup(device) && !has_rings && std::ranges::any_of(br_devices(), [&](const auto* other) {
+        return device::shares_adapter(device, *other) && runs_on_vnic(*other, device.vnic_id);
+    });
 }
 
 void driver::write_placement(lm_device& device) {

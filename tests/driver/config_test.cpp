@@ -1,7 +1,22 @@
-// What the settings refuse, where the command has refused it before them.
-#include "bench.h"
+// What the settings refuse, where the command has refused it before them, and whose VNIC they leave alone.
 #include "driver/config.h"
+#include "loaded.h"
 #include <gtest/gtest.h>
+
+TEST(Settings, OnlyANeighbourOnTheSameAdapterHoldsTheVnic) {
+    DriverBench bench;
+    struct Elsewhere : Listener {
+        using Listener::Listener;
+        platform::Location location() const override { return {0, 5, 0, 0}; }
+    } other_bus(bench.wire, bench.memory);
+    const lm_device of_another_adapter(other_bus);
+
+    lm_device& running = *br_devices()[1]->device;
+    running.state = drv_state::running;
+    EXPECT_TRUE(driver::vnic_is_anothers(bench.function));
+    EXPECT_FALSE(driver::vnic_is_anothers(of_another_adapter));
+    running.state = drv_state::setup;
+}
 
 TEST(Settings, OneBadDepthStoresNone) {
     Bench bench;
