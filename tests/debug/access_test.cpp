@@ -13,6 +13,7 @@
 #include "host/uart.h"
 #include <gtest/gtest.h>
 #include <numeric>
+#include <ranges>
 
 namespace {
 
@@ -178,6 +179,31 @@ TEST(Sections, ASelectorIsPutBackAfterAFailedRead) {
     EXPECT_THROW(section(), debug::failure);
     target.board->repair();
     EXPECT_EQ(debug::fetch(view::rodod, no_window), 7u);
+}
+
+// The adapter dies at one access after another. The first run that succeeds must have put the selector back.
+TEST(Sections, ASelectorThatIsNotPutBackIsAFailure) {
+    const struct {
+        view from;
+        uint32_t selector;
+        void (*section)();
+    } cases[] = {
+        {view::rodod, 0xB0011804, [] { cdbg_nvm_flash_xfer(0x9F, 24); }},
+        {view::host, 0x140001C, [] { cdbg_show_mtu({}); }},
+        {view::host, 0x2000, [] { cdbg_pfs({}); }},
+    };
+    Target target("skarrow");
+    for (const auto& c : cases) {
+        const auto fails_from = [&](uint32_t access) {
+            debug::store(c.from, c.selector, 0);
+            target.board->fail("dead=" + std::to_string(access));
+            const int code = debug::on_chip(shell::interpreter(), [&] { return c.section(), TCL_OK; });
+            target.board->repair();
+            return code != TCL_OK;
+        };
+        ASSERT_FALSE(fails_from(*std::ranges::partition_point(std::views::iota(0u, 1u << 18), fails_from)));
+        EXPECT_EQ(debug::fetch(c.from, c.selector), 0u) << std::hex << c.selector;
+    }
 }
 
 TEST(Sections, AChosenEntryShowsEvenIfItIsEmpty) {

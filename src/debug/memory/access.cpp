@@ -144,8 +144,10 @@ uint32_t cdbg_nvm_flash_xfer(uint8_t opcode, uint32_t bits) {
 
     const uint32_t length = bits == 8 || bits == 16 || bits == 24 ? (bits + 8) << 16 : 0; // with the opcode
     debug::store(view::rodod, spi::data, uint32_t{opcode} << bits % 32);
-    const debug::borrowed control(view::rodod, spi::control);
+    debug::borrowed control(view::rodod, spi::control);
     control.set(length | spi::select_part);
     control.set(length | spi::start_transfer);
-    return debug::fetch(view::rodod, spi::data);
+    const uint32_t answer = debug::fetch(view::rodod, spi::data);
+    control.give_back();
+    return answer;
 }

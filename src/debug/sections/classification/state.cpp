@@ -75,12 +75,13 @@ constexpr const char* packet_counters[] = {
 using debug_words = std::vector<reg>;
 
 debug_words read_debug_words(const cfa_block& block, uint32_t count) {
-    const borrowed selector(block.from, block.base + prof_dbg_control);
+    borrowed selector(block.from, block.base + prof_dbg_control);
     debug_words words;
     for (uint32_t word = 0; word < count; ++word) {
         selector.set(word);
         words.push_back(block[prof_dbg_status]);
     }
+    selector.give_back();
     return words;
 }
 

@@ -55,7 +55,7 @@ void show_vnics(bool verbose) {
 
 void show_wide_vnics(bool verbose) {
     print_vnic_head("re_vnic_lookup_p45_table", chip::vnic_table_p45, "vnic_lookup_p45_table");
-    const borrowed selector(view::host, chip::vnic_page_p45);
+    borrowed selector(view::host, chip::vnic_page_p45);
     for (uint32_t index = 0; index < vnics; ++index) {
         selector.set(index);
         const entry e = read_entry(view::host, chip::vnic_table_p45, 5);
@@ -64,6 +64,7 @@ void show_wide_vnics(bool verbose) {
               e.words[0], e(128, 141), function_name(e(104, 113), e(104, 113), e(96, 99)), context(e[93], e(64, 71)),
               context(e[63], e(32, 39)), e(0, 8));
     }
+    selector.give_back();
 }
 
 }
