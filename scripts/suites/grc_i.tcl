@@ -64,7 +64,9 @@ namespace eval _grc {
     proc check_page {} {
         variable windows
         variable memory
-        if {[PRIMATE_PRESENT]} { ts_skip "no page of this chip is known that a test may write" }
+        if {![regexp {^(NJB?|KQ)_} $::current(CHIP_CFG)]} {
+            ts_skip "no page of this chip is known that a test may write"
+        }
         foreach writer $windows { lappend pairs $writer [expr {$writer % [llength $windows] + 1}] }
         check_pairs $memory 1024 32 $pairs
     }

@@ -61,6 +61,7 @@ namespace eval _regtest {
     } {}]
 
     # A Tavik has more rings and queues than a page has registers: their states go on in the pages behind.
+    # Without PCI any chip may be one.
     variable not_storage_of_tavik [lsort -stride 2 -integer [concat $not_storage {
         0x008f000 0x008f03f  0x011e000 0x011e03f  0x0319000 0x031b0bf  0x040f000 0x040ffff  0x14d6000 0x14d707f
     }]]
@@ -83,7 +84,7 @@ namespace eval _regtest {
         variable not_storage_of_tavik
         set end [expr {$address + 4 * $words}]
         set pieces {}
-        foreach {first last} [expr {[IS_TQ] ? $not_storage_of_tavik : $not_storage}] {
+        foreach {first last} [expr {[IS_TQ] || $::sys(NO_PCI) ? $not_storage_of_tavik : $not_storage}] {
             if {$first >= $end} break
             if {$first > $address} { lappend pieces $address [expr {($first - $address) / 4}] }
             if {$last >= $address} { set address [expr {$last + 1}] }
