@@ -1,4 +1,5 @@
 #include "device/access.h"
+#include "chip/chip_id.h"
 #include "chip/duart.h"
 #include "device/device.h"
 #include "formats/maker.h"
@@ -41,6 +42,12 @@ int dg_reg_read(uint32_t address, uint32_t* value) {
 int dg_reg_write(uint32_t address, uint32_t value) {
     const pci_dev_info_t* const current = dg_current();
     return current && current->hidden ? dg_reg_write_indirect(address, value) : dg_reg_write_direct(address, value);
+}
+
+// No chip has all ones for its release.
+bool device::answers() {
+    uint32_t release = 0;
+    return dg_reg_read(GRC_EMULATION_RELEASE_ID, &release) == 0 && release != UINT32_MAX;
 }
 
 int dg_reg_read_direct(uint32_t address, uint32_t* value) {

@@ -15,6 +15,10 @@ int dg_reg_write_indirect(uint32_t address, uint32_t value);
 int dg_reg_read_raw(uint32_t address, uint32_t* value); // no-PCI mode: an address of the UART's monitor
 int dg_reg_write_raw(uint32_t address, uint32_t value);
 
+namespace device {
+bool answers(); // a write doesn't tell, and an adapter that has left the bus reads as all ones
+}
+
 // BARs 0 to 2, by 1, 2, 4 or 8 bytes.
 int dg_bar_read(uint8_t bar, uint32_t offset, uint32_t nbytes, uint64_t* value);
 int dg_bar_write(uint8_t bar, uint32_t offset, uint32_t nbytes, uint64_t value);

@@ -1,14 +1,11 @@
 #include "debug/memory/window.h"
-#include "chip/chip_id.h"
 #include "device/access.h"
 #include "shell/print.h"
 
 namespace {
 
-// No chip has all ones for its release.
 int check_presence() {
-    uint32_t release = 0;
-    if (dg_reg_read(GRC_EMULATION_RELEASE_ID, &release) == 0 && release != UINT32_MAX) return 0;
+    if (device::answers()) return 0;
 
     say("The adapter has stopped answering.\n");
     return -1;

@@ -210,7 +210,8 @@ int flush_queue(Tcl_Interp* interp, args words, int (*flush)(lm_device&, uint8_t
     uint32_t queue = 0;
     if (words.size() != 1) return shell::fail_args(interp, "tx queue ID");
     if (!shell::number(interp, words[0], queue, 0, UINT8_MAX)) return TCL_ERROR;
-    return selected() && flush(*selected(), static_cast<uint8_t>(queue)) == 0 ? TCL_OK : shell::fail(interp, failed);
+    return driver::apply_to_chip(interp, failed,
+                                 [&](lm_device& device) { return flush(device, static_cast<uint8_t>(queue)); });
 }
 
 int flush_transmit(Tcl_Interp* interp, args words) {

@@ -79,14 +79,14 @@ int flow_control(Tcl_Interp* interp, args words) {
     const auto kind = static_cast<port::pause_kind>(kind_place);
     const auto way = static_cast<port::direction>(way_place);
     if (words.size() == 2) {
-        return apply(interp, "Call to dg_lmdev_get_pause failed", [&](lm_device& device) {
+        return apply_to_chip(interp, "Call to dg_lmdev_get_pause failed", [&](lm_device& device) {
             bool on;
             return lm_get_pause(device, kind, way, on) == 0 ? shell::answer(interp, states[on]) : -1;
         });
     }
     if (!choose(interp, words[2], states, state, format("pause %s %s on|off", kind_word, way_word))) return TCL_ERROR;
-    return apply(interp, "Call to dg_lmdev_set_pause failed",
-                 [&](lm_device& device) { return lm_set_pause(device, kind, way, state); });
+    return apply_to_chip(interp, "Call to dg_lmdev_set_pause failed",
+                         [&](lm_device& device) { return lm_set_pause(device, kind, way, state); });
 }
 
 int init_pm(Tcl_Interp* interp, args) { return change(interp, "Call to dg_lmdev_init_pm failed", um_hw_pm_reset); }

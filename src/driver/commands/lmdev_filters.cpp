@@ -1,4 +1,5 @@
 // lmdev: the options that program the classification engine.
+#include "device/access.h"
 #include "driver/commands/lmdev.h"
 #include "driver/filters.h"
 #include "shell/print.h"
@@ -65,7 +66,7 @@ int driver::set_act_rec(Tcl_Interp* interp, args words) {
     if (words.size() < 2) return show_usage("set_act_rec");
     if (!parse_side(interp, words[0], side)) return TCL_ERROR;
     if (is_switch(words[1])) {
-        return apply(interp, not_set, [&](lm_device& device) {
+        return apply_to_chip(interp, not_set, [&](lm_device& device) {
             return um_set_action_record(device, side, classify::fmt_0, 0, {Tcl_GetString(words[1]), "", 0});
         });
     }
@@ -85,8 +86,8 @@ int driver::set_act_rec(Tcl_Interp* interp, args words) {
     };
     if (change(interp, "Failed to use dg_lmdev_clear_action_record", clear) != TCL_OK) return TCL_ERROR;
     if (stage(interp, not_set, rules, set) != TCL_OK) return TCL_ERROR;
-    return apply(interp, "Failed to use dg_lmdev_active_action_record",
-                 [&](lm_device& device) { return um_active_action_record(device, side, layout, index); });
+    return apply_to_chip(interp, "Failed to use dg_lmdev_active_action_record",
+                         [&](lm_device& device) { return um_active_action_record(device, side, layout, index); });
 }
 
 int driver::set_l2_filter(Tcl_Interp* interp, args words) {
@@ -101,15 +102,15 @@ int driver::set_l2_filter(Tcl_Interp* interp, args words) {
     cfa_l2_filter_t filter;
     const auto set = [&](lm_device& device, const rule& r) { return um_set_l2ctxt_filter(device, filter, r); };
     if (stage(interp, "Failed to use dg_lmdev_set_l2ctxt_filter", rules, set) != TCL_OK) return TCL_ERROR;
-    return apply(interp, "Failed to use dg_lmdev_active_l2ctxt_filter",
-                 [&](lm_device& device) { return um_active_l2ctxt_filter(device, side, filter, index); });
+    return apply_to_chip(interp, "Failed to use dg_lmdev_active_l2ctxt_filter",
+                         [&](lm_device& device) { return um_active_l2ctxt_filter(device, side, filter, index); });
 }
 
 int driver::set_veb_filter(Tcl_Interp* interp, args words) {
     veb_filter filter;
     const auto set = [&](lm_device& device, const rule& r) { return um_set_veb_l2ctxt_filter(device, filter, r); };
     if (!words.empty() && is_switch(words[0])) {
-        return apply(interp, "Failed to use tcl_al_lmdev_set_veb_l2ctxt_filter", [&](lm_device& device) {
+        return apply_to_chip(interp, "Failed to use tcl_al_lmdev_set_veb_l2ctxt_filter", [&](lm_device& device) {
             return set(device, {Tcl_GetString(words[0]), "", 0});
         });
     }
@@ -123,8 +124,8 @@ int driver::set_veb_filter(Tcl_Interp* interp, args words) {
     const auto clear = [&](lm_device&) { filter = {}; };
     if (change(interp, "Failed to use dg_lmdev_clear_veb_l2ctxt_filter", clear) != TCL_OK) return TCL_ERROR;
     if (stage(interp, "Failed to use dg_lmdev_set_veb_l2ctxt_filter", rules, set) != TCL_OK) return TCL_ERROR;
-    return apply(interp, "Failed to use dg_lmdev_active_veb_l2ctxt_filter",
-                 [&](lm_device& device) { return um_active_veb_l2ctxt_filter(device, filter, index); });
+    return apply_to_chip(interp, "Failed to use dg_lmdev_active_veb_l2ctxt_filter",
+                         [&](lm_device& device) { return um_active_veb_l2ctxt_filter(device, filter, index); });
 }
 
 int driver::build_key(Tcl_Interp* interp, args words) {
@@ -140,9 +141,12 @@ int driver::build_key(Tcl_Interp* interp, args words) {
         return TCL_ERROR;
     if (rules.empty()) return TCL_OK;
 
-    return stage(interp, "Failed to use tcl_al_lmdev_build_key", rules, [&](lm_device& device, const rule& r) {
+    constexpr char not_built[] = "Failed to use tcl_al_lmdev_build_key";
+    const auto add = [&](lm_device& device, const rule& r) {
         return um_build_key(device, side, kind, static_cast<uint8_t>(key_id), index, r);
-    });
+    };
+    if (stage(interp, not_built, rules, add) != TCL_OK) return TCL_ERROR;
+    return device::answers() ? TCL_OK : shell::fail(interp, not_built);
 }
 
 int driver::set_profile(Tcl_Interp* interp, args words) {
@@ -155,8 +159,9 @@ int driver::set_profile(Tcl_Interp* interp, args words) {
         if (!shell::number(interp, words[1 + i], value)) return TCL_ERROR;
         bytes[i] = static_cast<uint8_t>(value);
     }
-    return change(interp, "Failed to use tcl_al_lmdev_set_profile", [&](lm_device& device) {
+    return apply_to_chip(interp, "Failed to use tcl_al_lmdev_set_profile", [&](lm_device& device) {
         um_set_profile(device, side, {bytes[0], bytes[1], bytes[2], bytes[3]});
+        return 0;
     });
 }
 
@@ -181,8 +186,8 @@ int driver::set_eem_filter(Tcl_Interp* interp, args words) {
 
     std::optional<chip::eem_resource> shape;
     if (shell::view(words[1]) == "enable") shape = {.short_keys = codes[1] != 0, .flow_counts = codes[0]};
-    return apply(interp, "Failed to use tcl_al_lmdev_set_eem_filter",
-                 [&](lm_device& device) { return um_set_eem_filter(device, side, codes[2], shape); });
+    return apply_to_chip(interp, "Failed to use tcl_al_lmdev_set_eem_filter",
+                         [&](lm_device& device) { return um_set_eem_filter(device, side, codes[2], shape); });
 }
 
 int driver::set_cfa_nat(Tcl_Interp* interp, args words) {
@@ -192,7 +197,7 @@ int driver::set_cfa_nat(Tcl_Interp* interp, args words) {
     if (port > UINT16_MAX) return refuse(interp, "TCP port", words[3], "0to 0xffff");
     if (!parse_side(interp, words[0], side)) return TCL_ERROR;
 
-    return apply(interp, "Failed to use dg_lmdev_set_cfa_eem_key", [&](lm_device& device) {
+    return apply_to_chip(interp, "Failed to use dg_lmdev_set_cfa_eem_key", [&](lm_device& device) {
         return um_set_cfa_eem_key(device, side, Tcl_GetString(words[1]), Tcl_GetString(words[2]),
                                   static_cast<uint16_t>(port), index);
     });

@@ -96,16 +96,19 @@ int set_tpa(Tcl_Interp* interp, args words) {
     if (!within(interp, words[0], on, 0, 1, "set_tpa <0 or 1>")) return TCL_ERROR;
 
     msg_printf(no_colour, print_inform, "Setting tpa to %d\n", on);
-    if (!on) return change(interp, "Failed to use dg_lmdev_disable_tpa", um_disable_tpa);
     const bool gro = words.size() == 2 && shell::view(words[1]) == "gro";
-    return change(interp, "Failed to use dg_lmdev_enable_tpa", [&](lm_device& device) { um_enable_tpa(device, gro); });
+    const char* const failure = on ? "Failed to use dg_lmdev_enable_tpa" : "Failed to use dg_lmdev_disable_tpa";
+    return apply_to_chip(interp, failure, [&](lm_device& device) {
+        on ? um_enable_tpa(device, gro) : um_disable_tpa(device);
+        return 0;
+    });
 }
 
 int set_plc(Tcl_Interp* interp, args words) {
     uint32_t offset = 0;
     if (words.size() == 2 && !shell::number(interp, words[1], offset)) return TCL_ERROR;
-    return apply(interp, "Failed to use dg_lmdev_set_plc",
-                 [&](lm_device& device) { return um_set_lmdev_plc(device, shell::view(words[0]), offset); });
+    return apply_to_chip(interp, "Failed to use dg_lmdev_set_plc",
+                         [&](lm_device& device) { return um_set_lmdev_plc(device, shell::view(words[0]), offset); });
 }
 
 int set_agg(Tcl_Interp* interp, args words) {
@@ -132,8 +135,8 @@ int set_rx_pad(Tcl_Interp* interp, args words) {
 int post_buf(Tcl_Interp* interp, args words) {
     uint32_t ring;
     if (!shell::number(interp, words[0], ring)) return TCL_ERROR;
-    return apply(interp, "tcl_al_lmdev_post_buffer Failed",
-                 [&](lm_device& device) { return lm_post_all_buffers(device, ring); });
+    return apply_to_chip(interp, "tcl_al_lmdev_post_buffer Failed",
+                         [&](lm_device& device) { return lm_post_all_buffers(device, ring); });
 }
 
 int stop_post(Tcl_Interp* interp, args words) {
@@ -163,7 +166,7 @@ int set_rss(Tcl_Interp* interp, args words) {
     if (!shell::number(interp, words[1], context) || !shell::number(interp, words[2], tuple_index) ||
         !parse_byte(interp, words[3], tuple_value))
         return TCL_ERROR;
-    return apply(interp, "Failed to use dg_set_lmdev_rss", [&](lm_device& device) {
+    return apply_to_chip(interp, "Failed to use dg_set_lmdev_rss", [&](lm_device& device) {
         if (um_set_lmdev_rss(device, key, context, tuple_index, tuple_value) != 0) return -1;
         return shell::answer(interp, braced(key) + " " + braced({&tuple_value, 1}));
     });
@@ -183,7 +186,7 @@ int set_lb(Tcl_Interp* interp, args words) {
     }
 
     if (!parse_byte(interp, words[1], context)) return TCL_ERROR;
-    return apply(interp, "Failed to use dg_set_lmdev_lb", [&](lm_device& device) {
+    return apply_to_chip(interp, "Failed to use dg_set_lmdev_lb", [&](lm_device& device) {
         return um_set_lmdev_hash_key(device, key, context) == 0 ? shell::answer(interp, braced(key)) : -1;
     });
 }
@@ -193,8 +196,8 @@ int set_cos(Tcl_Interp* interp, args words) {
     if (!parse_byte(interp, words[0], config) || !parse_byte(interp, words[1], default_cos) ||
         !parse_byte(interp, words[2], context))
         return TCL_ERROR;
-    return apply(interp, "Failed to use dg_set_lmdev_cos",
-                 [&](lm_device& device) { return um_set_lmdev_cos(device, config, default_cos, context); });
+    return apply_to_chip(interp, "Failed to use dg_set_lmdev_cos",
+                         [&](lm_device& device) { return um_set_lmdev_cos(device, config, default_cos, context); });
 }
 
 int enable_bd_cos_pause(Tcl_Interp* interp, args words) {

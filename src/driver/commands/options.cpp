@@ -1,4 +1,5 @@
 #include "driver/commands/options.h"
+#include "device/access.h"
 #include "device/device.h"
 
 namespace driver {
@@ -14,6 +15,11 @@ int change(Tcl_Interp* interp, std::string_view failure, const std::function<voi
         operation(device);
         return 0;
     });
+}
+
+int apply_to_chip(Tcl_Interp* interp, std::string_view failure, const std::function<int(lm_device&)>& operation) {
+    return apply(interp, failure,
+                 [&](lm_device& device) { return operation(device) == 0 && device::answers() ? 0 : -1; });
 }
 
 bool within(Tcl_Interp* interp, Tcl_Obj* word, uint32_t& value, uint32_t least, uint32_t most,

@@ -1,10 +1,12 @@
 // stats: the counters of flows and of the MACs.
+#include "device/access.h"
 #include "device/device.h"
 #include "driver/commands/options.h"
 #include "driver/commands/statistics.h"
 #include "port/statistics.h"
 #include "shell/print.h"
 #include "shell/util.h"
+#include <algorithm>
 #include <cinttypes>
 
 namespace {
@@ -177,6 +179,7 @@ int tcl_al_mac_stat(Tcl_Interp* interp, args words) {
     const auto column = [&](uint16_t counter) {
         uint64_t value = 0;
         if (counter != none && answers) answers = dg_get_mac_stat(choice.port, counter, value) == 0;
+        if ((value & counter_bits) == counter_bits) answers = answers && device::answers();
         return counter != none && answers ? format("%12" PRIu64, value & counter_bits) : "         n/a";
     };
     std::string text = "------   MAC    statistics -----------------------     RX    -------   TX\n";
@@ -194,13 +197,12 @@ int clear_mac(Tcl_Interp* interp, args words) {
     mac_choice choice;
     if (!parse_mac(interp, words, choice)) return TCL_ERROR;
 
-    for (const mac_counter& row : mac_counters) {
-        for (const uint16_t counter : {row.received, row.sent}) {
-            if (counter != none && dg_clear_mac_stat(choice.port, counter) != 0)
-                return shell::fail(interp, format("Failed to clear the MAC counters of port %d", choice.port));
-        }
-    }
-    return TCL_OK;
+    const auto clear = [&](uint16_t counter) {
+        return counter == none || dg_clear_mac_stat(choice.port, counter) == 0;
+    };
+    const auto clear_row = [&](const mac_counter& row) { return clear(row.received) && clear(row.sent); };
+    if (std::ranges::all_of(mac_counters, clear_row) && device::answers()) return TCL_OK;
+    return shell::fail(interp, format("Failed to clear the MAC counters of port %d", choice.port));
 }
 
 // clang-format off
