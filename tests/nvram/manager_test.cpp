@@ -65,6 +65,31 @@ TEST_F(Manager, ControllerIsGivenBackAfterAFailure) {
     EXPECT_EQ(lock | enabled, 0u);
 }
 
+TEST_F(Manager, AControllerInAutoModeIsToldThePartsCommands) {
+    constexpr uint32_t commands = 0x86418, configuration = 0x8642C, straps = 0x86430;
+    constexpr struct {
+        uint32_t strap, configuration;
+        const char* revision;
+        uint32_t commands_after, configuration_after;
+    } cases[] = {{7, 0x40D, "B0", 0xFFFFBFFF, 0x40D},
+                 {8, 0x405, "B0", 0xFFFF40FF, 0x405},
+                 {8, 0x40D, "A1", 0xFF5740FF, 0x40D},
+                 {8, 0x40D, "B0", 0xFFD740FF, 0x00D}};
+
+    for (const auto& it : cases) {
+        shell::set(shell::interpreter(), "::current", "CHIP_REV", it.revision);
+        dg_reg_write(straps, it.strap);
+        dg_reg_write(configuration, it.configuration);
+        dg_reg_write(commands, 0xFFFFBFFF);
+        ASSERT_EQ(common_nvm_write_nvram(0x3000, std::array{1U}), 0);
+
+        uint32_t told = 0, configured = 0;
+        dg_reg_read(commands, &told);
+        dg_reg_read(configuration, &configured);
+        EXPECT_EQ(std::pair(told, configured), std::pair(it.commands_after, it.configuration_after));
+    }
+}
+
 TEST_F(Manager, FlashItemIsFoundByOrdinalAndKeepsItsRoom) {
     const Bytes data = counting(100);
     ASSERT_EQ(uart_flash_init(), 0);

@@ -172,6 +172,34 @@ TEST_P(PmdOnly, LaneControlsReadBackAndCostTheLock) {
               tuple(10312, 1, 0));
 }
 
+TEST(QsceAlone, TheTransmitterReadsBackWithoutADriverMode) {
+    DriverBench bench(qsce_alone);
+    bench.start(2, line_10g);
+    ASSERT_EQ(bench.set(2, &Slot::phy_tx_set, phyhub_phy_tx_t{4, 60, 10, -2, 1, 12}), 0);
+    const phyhub_phy_tx_t tx = bench.get(2, &Slot::phy_tx_get);
+    EXPECT_EQ(tuple(tx.pre, tx.main, tx.post, tx.post2, tx.post3, tx.amplitude, tx.driver_mode),
+              tuple(4, 60, 10, -2, 1, 12, PHYHUB_TX_UNSET));
+}
+
+TEST_P(PmdOnly, TrainingIsSwitchedOnALaneThatGoesOnRunning) {
+    start(2, line_10g);
+    for (const uint32_t on : {1U, 0U}) {
+        ASSERT_EQ(set(2, &Slot::phy_lane_option_set, on), 0);
+        EXPECT_EQ(tuple(pmd(0x96, 1) >> 1, pmd(0x96, 0), is_released(1)), tuple(on, 0, true));
+    }
+}
+
+TEST(CoreConfiguration, OnlyQscfTakesTheVcoCodeFromTheCaller) {
+    for (const CoreKind& kind : {qscf_alone, kavrel16_alone}) {
+        DriverBench bench(kind);
+        ASSERT_EQ(bench.core_init(), 0);
+        const uint32_t before = bench.get(1, &Slot::phy_firmware_core_config_get).vco_code;
+        ASSERT_EQ(bench.set(1, &Slot::phy_firmware_core_config_set, serdes::uc_core_config{1, 7}), 0);
+        const serdes::uc_core_config read = bench.get(1, &Slot::phy_firmware_core_config_get);
+        EXPECT_EQ(tuple(read.core_cfg_from_pcs, read.vco_code), tuple(1, kind.type == qscf_alone.type ? 7 : before));
+    }
+}
+
 TEST_P(PmdOnly, OnlyEnabledReceiverValuesAreForced) {
     start(1, line_10g);
     const auto stopped = [&] { return core.micro.lane_variable(0, pick<uint16_t>(17, 21, 21)); };
