@@ -9,6 +9,10 @@ namespace eval _l2utils {
         if {$::current(DRV_STATE) ne "SETUP"} { ts_skip "a driver is loaded: \"driver unload\" first" }
     }
 
+    proc need_running_driver {} {
+        if {$::current(DRV_STATE) ne "RUNNING"} { error "no driver is running: \"load_drv\" first" }
+    }
+
     # For a suite: runs SCRIPT with a driver of its own, loaded by the firmware (HWRM on) or by the tool (off).
     proc with_driver {hwrm medium script} {
         if {[IS_QJ]} { ts_skip "the driver has no rings on this chip" }
@@ -120,6 +124,7 @@ ts_command l2pkt_loop {packets} "Send packets, and answer those that come back" 
 
 # These work with the driver as it is loaded. The halves of a test may run on two functions that a cable joins.
 ts_suite tx_test {-- {ATTRIBUTE VALUE ...}} "Sends the frames of a spec; the adapter must give their room back." {
+    _l2utils::need_running_driver
     driver poll
     set room [driver txavail $::current(TX_RING_ID)]
     l2pkt send [gen_pkt {*}[ts_words]]
@@ -129,12 +134,14 @@ ts_suite tx_test {-- {ATTRIBUTE VALUE ...}} "Sends the frames of a spec; the ada
 }
 
 ts_suite rx_test {-- {ATTRIBUTE VALUE ...}} "Takes the frames that arrive, and checks them against a spec." {
+    _l2utils::need_running_driver
     set count [llength [gen_pkt {*}[ts_words]]]
     _l2utils::check_frames {} [_l2utils::spec [ts_words]] [_l2utils::await $count] $count
 }
 
 ts_suite raw_test {-- {BYTE ...}} "Sends a frame of these bytes, which must come back as it is." {
     if {[ts_words] eq {}} { ts_skip "there are no bytes to send" }
+    _l2utils::need_running_driver
     set sent [list [gen_raw_pkt [ts_words]]]
     ts_check {[compare_pkts $sent [l2pkt_loop $sent]] == 0} "the frame doesn't come back as it was sent"
 }
