@@ -1,4 +1,5 @@
 #include "shell/small_commands.h"
+#include "host/console.h"
 #include "shell/interp.h"
 #include "shell/print.h"
 #include "shell/words.h"
@@ -135,6 +136,15 @@ int tcl_al_set_tcl_error_cmd(ClientData, Tcl_Interp*, int argc, Tcl_Obj* const a
     if (argc != 2 || !shell::number(nullptr, argv[1], on, 0, 1)) return TCL_ERROR;
     shell::show_variable_names(on == 1);
     return TCL_OK;
+}
+
+// One key for a script; nothing at the end of the input.
+int tcl_getc(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const[]) {
+    if (argc != 1) return shell::fail_args(interp, "getc :too many args");
+
+    const int key = os_if_console_getkey();
+    const auto character = static_cast<Tcl_UniChar>(key);
+    return shell::answer(interp, Tcl_NewUnicodeObj(&character, key == key_end_of_input ? 0 : 1));
 }
 
 void tcl_al_show_banner() {

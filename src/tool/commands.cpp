@@ -7,6 +7,7 @@
 #include "host/host.h"
 #include "nvram/commands.h"
 #include "nvram/nvm/subcommands.h"
+#include "port/commands.h"
 #include "production/commands.h"
 #include "shell/console/log.h"
 #include "shell/help.h"

@@ -1,7 +1,7 @@
 // xlmac: the 64-bit registers of the port's MAC. Through dg_reg_*, so it needs no driver and works without PCI.
 #include "device/access.h"
 #include "device/commands/show.h"
-#include "nvram/commands.h"
+#include "port/commands.h"
 #include "port/pm_intf.h"
 #include "registers/registers.h"
 #include "shell/print.h"
