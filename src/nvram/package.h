@@ -17,6 +17,12 @@ int write_package_item(const pkg_manifest_item_t& item, formats::bytes data);
 // The entry that an item of a package stands for; null: there is none.
 const nvm_dir_entry_t* counterpart(const formats::directory& entries, const nvm_dir_entry_t& item);
 
+// How the board's item and its directory entry differ from what was written; empty: they don't.
+std::string compare_with_board(const nvm_dir_entry_t& item, formats::bytes data);
+
+// The same of an item that a command has written, as `nvm cfg` and `vpd write` do: the checksum stands for its data.
+std::string check_item(uint16_t type, uint16_t ordinal);
+
 // ABSENT without a property of that size.
 template <class Number> Number property_or(formats::bytes file, pkg_property type, Number absent) {
     formats::bytes value;

@@ -1,3 +1,4 @@
+#include "formats/crc.h"
 #include "nvram/items.h"
 #include "nvram/package.h"
 #include "nvram/undo.h"
@@ -37,6 +38,15 @@ void print_audience(formats::bytes file) {
     say("%-25s : %04X\n", "PCI Subsystem ID", property_or<uint16_t>(file, pkg_property::subsystem, 0xFFFF));
     say("%-25s : %02X\n", "Minimum Chip Revision", property_or<uint8_t>(file, pkg_property::min_revision, 0));
     say("%-25s : %02X\n", "Maximum Chip Revision", property_or<uint8_t>(file, pkg_property::max_revision, 0xFF));
+}
+
+// Two items in one place would change together.
+bool has_own_room(const formats::directory& entries, const nvm_dir_entry_t& entry) {
+    const auto overlaps = [&](const nvm_dir_entry_t& other) {
+        return other.type != NVM_TYPE_UNUSED && uint64_t{other.offset} < uint64_t{entry.offset} + entry.length &&
+               uint64_t{entry.offset} < uint64_t{other.offset} + other.length;
+    };
+    return std::ranges::count_if(entries, overlaps) == 1;
 }
 
 const char* or_unknown(const char* name) { return name ? name : "unknown"; }
@@ -97,6 +107,46 @@ const nvm_dir_entry_t* counterpart(const formats::directory& entries, const nvm_
         return entry.type == item.type && entry.ordinal == item.ordinal && entry.ext == item.ext;
     });
     return found == entries.end() ? nullptr : &*found;
+}
+
+std::string compare_with_board(const nvm_dir_entry_t& item, formats::bytes data) {
+    formats::directory entries;
+    if (nvm_fetch_dir_entries(entries) != 0) return "PKG: Get Dir Entries failed.";
+    const nvm_dir_entry_t* const entry = counterpart(entries, item);
+    if (!entry) return "PKG: Failed to find programmed directory.";
+
+    if (entry->data_length != data.size()) {
+        return format("PKG: Updated Directory entry data_length(%x) does not match item data_length(%zx)\n",
+                      entry->data_length, data.size());
+    }
+    if (const uint32_t crc = formats::crc32(data); entry->checksum != crc) {
+        return format("PKG: Updated Directory entry CRC(%x) does not match computed item CRC(%x)\n", entry->checksum,
+                      crc);
+    }
+    const uint64_t room = formats::whole_blocks(std::max<uint64_t>(item.length, data.size()));
+    if (entry->attr != item.attr || entry->length != room || !has_own_room(entries, *entry))
+        return "PKG: Updated Directory entry does not match item " + formats::item_name(item) + "\n";
+
+    std::vector<uint8_t> stored;
+    if (read_item(*entry, stored) != 0) return "PKG: Get NVM Image failed.";
+    if (formats::text_in(stored) == formats::text_in(data)) return {};
+
+    const auto [is, should] = std::ranges::mismatch(stored, data);
+    return format("PKG: Detected byte mismatch between newly written image and item image!!!!\n"
+                  "PKG: Mismatch detected at byte offset 0x%tx, NVM value: 0x%x, Expected value: 0x%x\n"
+                  "PKG: Image start NVRAM location: 0x%x\nPKG: Image mismatch detected!!!",
+                  is - stored.begin(), *is, *should, entry->offset);
+}
+
+std::string check_item(uint16_t type, uint16_t ordinal) {
+    formats::directory entries;
+    if (nvm_fetch_dir_entries(entries) != 0) return "PKG: Get Dir Entries failed.";
+    const nvm_dir_entry_t* const entry = formats::find_entry(entries, type, ordinal);
+    if (!entry) return "PKG: Failed to find programmed directory.";
+
+    std::vector<uint8_t> data;
+    if (read_item(*entry, data) != 0) return "PKG: Get NVM Image failed.";
+    return compare_with_board({.type = type, .ordinal = ordinal, .length = entry->length}, data);
 }
 
 std::vector<uint16_t> supported_devices(formats::bytes file) {

@@ -1,5 +1,4 @@
 // nvm pkgprg and nvm pkginstall: a package in place of all that the NVRAM holds, or item by item beside it.
-#include "formats/crc.h"
 #include "host/console.h"
 #include "nvram/items.h"
 #include "nvram/nvm/subcommands.h"
@@ -146,32 +145,6 @@ int erase_directory(const job& job) {
     return TCL_OK;
 }
 
-std::string compare_with_board(const nvm_dir_entry_t& item, formats::bytes data) {
-    formats::directory entries;
-    if (nvm_fetch_dir_entries(entries) != 0) return "PKG: Get Dir Entries failed.";
-    const nvm_dir_entry_t* const entry = nvram::counterpart(entries, item);
-    if (!entry) return "PKG: Failed to find programmed directory.";
-
-    if (entry->data_length != data.size()) {
-        return format("PKG: Updated Directory entry data_length(%x) does not match item data_length(%zx)\n",
-                      entry->data_length, data.size());
-    }
-    if (const uint32_t crc = formats::crc32(data); entry->checksum != crc) {
-        return format("PKG: Updated Directory entry CRC(%x) does not match computed item CRC(%x)\n", entry->checksum,
-                      crc);
-    }
-
-    std::vector<uint8_t> stored;
-    if (nvram::read_item(*entry, stored) != 0) return "PKG: Get NVM Image failed.";
-    if (formats::text_in(stored) == formats::text_in(data)) return {};
-
-    const auto [is, should] = std::ranges::mismatch(stored, data);
-    return format("PKG: Detected byte mismatch between newly written image and item image!!!!\n"
-                  "PKG: Mismatch detected at byte offset 0x%tx, NVM value: 0x%x, Expected value: 0x%x\n"
-                  "PKG: Image start NVRAM location: 0x%x\nPKG: Image mismatch detected!!!",
-                  is - stored.begin(), *is, *should, entry->offset);
-}
-
 int program_item(job& job, size_t index) {
     const pkg_manifest_item_t& item = job.items[index];
     const formats::bytes data = formats::item_data(job.file, item);
@@ -183,7 +156,7 @@ int program_item(job& job, size_t index) {
     job.item_mask |= 1u << index % 32;
     if (!job.validate) return TCL_OK;
 
-    if (const std::string complaint = compare_with_board(item.entry, data); !complaint.empty())
+    if (const std::string complaint = nvram::compare_with_board(item.entry, data); !complaint.empty())
         return job.fail(complaint);
     job.result += "Images match\n";
     return TCL_OK;
@@ -196,8 +169,14 @@ int patch_vpd(const job& job, const pkg_manifest_item_t& item) {
         say("VPD PATCH: no full VPD item exist in NVM. Ignore VPD PATCH item install.\n");
         return TCL_OK;
     }
-    if (vpd_apply_patch(job.interp, formats::text_in(formats::item_data(job.file, item)))) return TCL_OK;
-    return job.fail(std::string("VPD PATCH failed. ") + Tcl_GetStringResult(job.interp));
+    if (!vpd_apply_patch(job.interp, formats::text_in(formats::item_data(job.file, item))))
+        return job.fail(std::string("VPD PATCH failed. ") + Tcl_GetStringResult(job.interp));
+    if (!job.validate) return TCL_OK;
+
+    vpd_item_t patched;
+    if (get_vpd_image(job.interp, patched) != 0) return TCL_ERROR;
+    const std::string complaint = nvram::compare_with_board({.type = NVM_TYPE_VPD}, patched.data);
+    return complaint.empty() ? TCL_OK : job.fail(complaint);
 }
 
 int take_item(job& job, size_t index) {
@@ -226,7 +205,21 @@ bool append_to_log(const job& job) {
 
     const uint32_t room = std::max(old ? old->length : 0, least_room);
     const std::string line = formats::package_log_line(job.file, time_of_day(), job.programmed, job.item_mask);
-    return nvm_write_item({.type = NVM_TYPE_PKG_LOG, .length = room}, formats::package_log_with(log, line, room)) == 0;
+    const std::vector<uint8_t> text = formats::package_log_with(log, line, room);
+    const nvm_dir_entry_t item{.type = NVM_TYPE_PKG_LOG, .length = room};
+    return nvm_write_item(item, text) == 0 && (!job.validate || nvram::compare_with_board(item, text).empty());
+}
+
+// An entry that a write or an erasing has left behind where there is no item; empty: none.
+std::string stray_entry() {
+    formats::directory entries;
+    if (nvm_fetch_dir_entries(entries) != 0) return "PKG: Get Dir Entries failed.";
+    const auto is_stray = [](const nvm_dir_entry_t& entry) {
+        return entry.type != NVM_TYPE_UNUSED && (entry.length == 0 || !formats::is_sound(entry));
+    };
+    const auto found = std::ranges::find_if(entries, is_stray);
+    if (found == entries.end()) return {};
+    return "PKG: There is no item behind the Directory entry " + formats::item_name(*found) + "\n";
 }
 
 // Ctrl-C waits for all of it: a board with half a package may not start.
@@ -239,8 +232,10 @@ int write_package(job& job) {
         tell_missing(job, i);
         return TCL_ERROR;
     }
-    if (job.programmed == 0 || append_to_log(job)) return TCL_OK;
-    return job.fail("The items are programmed, but the package log could not be written.");
+    if (job.programmed > 0 && !append_to_log(job))
+        return job.fail("The items are programmed, but the package log could not be written.");
+    const std::string complaint = job.validate ? stray_entry() : "";
+    return complaint.empty() ? TCL_OK : job.fail(complaint);
 }
 
 int nvm_pkg_program(Tcl_Interp* interp, args words, mode how) {
