@@ -1,8 +1,8 @@
-# What the tests inside the tool share.
+# What the tests inside the tool share, and those in tclsh.
 set argv {} ;# the tool's words, not those of tcltest
 package require tcltest
 namespace import tcltest::test tcltest::customMatch
-load {} Board ;# the command `board`: see shell_main.cpp
+catch { load {} Board } ;# the tool's command `board`: see shell_main.cpp
 
 # What SCRIPT fails with; "ok" when it doesn't.
 proc refusal {script} { expr {[catch { uplevel 1 $script } message] ? $message : "ok"} }
@@ -67,11 +67,15 @@ expr {srand([info exists env(TDWX_SEED)] ? $env(TDWX_SEED) : 1)}
 proc noise {{limit 0x100000000}} { expr {(int(rand() * 0x10000) << 16 | int(rand() * 0x10000)) % $limit} }
 proc any {args} { lindex $args [noise [llength $args]] }
 
-# Runs a test file and ends the process with its verdict.
+# Runs a test file and ends the process. Only the file `complete` tells run.sh that every test ran and passed, for a
+# process may end early with any code. And the file isn't sourced, for that hides a `return` between the tests.
 proc run_test {path} {
-    if {[catch { uplevel #0 [list source $path] }]} { puts $::errorInfo; exit 1 }
-    set failed $tcltest::numTests(Failed)
-    if {$tcltest::numTests(Passed) == 0} { puts "no test ran"; incr failed }
+    set proof [file normalize complete]
+    info script $path
+    set stopped [catch { uplevel #0 [encoding convertfrom utf-8 [read_file $path]] } - options]
+    if {$stopped == 1} { puts [dict get $options -errorinfo] }
+    array set count [array get tcltest::numTests]
     tcltest::cleanupTests
-    exit [expr {$failed > 0}]
+    if {!$stopped && $count(Passed) > 0 && $count(Passed) == $count(Total)} { close [open $proof w] }
+    exit 0
 }

@@ -33,7 +33,7 @@ proc said {text} { expr {[string first $text $::output] >= 0 ? 1 : $::output} }
 
 # What SCRIPT answers in the bench shell, on the board as the run left it.
 proc afterwards {script {board nimbra}} {
-    start tdwxsh $board "puts \"=>\[$script\]\"" {}
+    if {[start tdwxsh $board "puts \"=>\[$script\]\"" {}] != 0} { error $::output }
     lindex [regexp -inline -line {^=>(.*)} $::output] 1
 }
 

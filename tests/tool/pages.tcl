@@ -2,16 +2,8 @@
 #   ```console   "$ " begins a line for the system's shell, and what stands behind a prompt is typed. The rest must be
 #                shown; "..." stands for any text, and blanks don't count.
 #   ```tcl       must run without an error, on the board that a line "# board: WORDS" names.
-set programs [file normalize [lindex $argv 0]]
+set programs [file dirname [file link fw]]
 set source [file normalize [file dirname [info script]]/../..]
-set argv {}
-package require tcltest
-namespace import tcltest::test
-
-proc read_file {path} {
-    set file [open $path]
-    try { read $file } finally { close $file }
-}
 
 # Runs LINES in the system's shell and answers what they show. Here ./run doesn't build.
 proc in_new_clone {lines input} {
@@ -71,7 +63,3 @@ foreach page [list $source/README.md {*}[lsort [glob $source/docs/*.md]]] {
         test [file tail $page]_example_[incr number] {} -body { $check $example } -result {}
     }
 }
-
-set failed [expr {$tcltest::numTests(Failed) > 0 || $tcltest::numTests(Passed) == 0}]
-tcltest::cleanupTests
-exit $failed

@@ -1,12 +1,6 @@
 # The programs as a person or a production line starts them: words, pipes, signals, exit codes.
-set programs [lindex $argv 0]
-set argv {}
-package require tcltest
-namespace import tcltest::test
-
-set folder [file normalize [exec mktemp -d]]
-cd $folder
-close [open start.tcl w]
+set programs [file dirname [file link fw]]
+set folder [pwd]
 
 # Runs a program of ours with INPUT; answers its exit code and the lines after the banner.
 proc run {program input args} {
@@ -140,8 +134,3 @@ test a_reader_that_leaves_ends_the_program {} -body {
     exec sh -c "(echo 'while 1 {puts x}' | $programs/tdwxsh 2>&1; echo \$? > code) | head -n 20 > /dev/null"
     exec cat code
 } -result 1
-
-file delete -force $folder
-set failed $tcltest::numTests(Failed)
-tcltest::cleanupTests
-exit [expr {$failed > 0}]

@@ -19,15 +19,17 @@ proc files_below {folder} {
     return $found
 }
 
-set source [file join [file dirname [info script]] .. src]
-set wrong 0
-foreach path [files_below $source] {
-    set room [lindex [file split $path] [llength [file split $source]]]
-    if {[string match */tool/main.cpp $path]} continue ;# the one file that plugs the adapter in
-    set file [open $path]
-    foreach {- used} [regexp -all -inline -line {^#include "(\w+)/} [read $file]] {
-        if {![may_use $room $used]} { puts "FAILED: $room/[file tail $path] may not include $used"; set wrong 1 }
-    }
-    close $file
+set source [file join [file dirname [info script]] .. .. src]
+foreach folder [lsort [glob -type d -directory $source *]] {
+    set room [file tail $folder]
+    test ${room}_includes_only_lower_floors {} -body {
+        set wrong {}
+        foreach path [files_below $folder] {
+            if {[string match */tool/main.cpp $path]} continue ;# the one file that plugs the adapter in
+            foreach {- used} [regexp -all -inline -line {^#include "(\w+)/} [read_file $path]] {
+                if {![may_use $room $used]} { lappend wrong "[file tail $path] includes $used" }
+            }
+        }
+        set wrong
+    } -result {}
 }
-exit $wrong
