@@ -5,8 +5,10 @@
 //   board requests       how many have come to the firmware
 //   board held           "memory BLOCKS ids COUNT": what the tool has taken of the host and of the firmware
 //   board acting ADDRESS WORDS   those of the registers that are more than storage
+// On a host with several, `board N ...` means the Nth; else it is the first.
 #include "adapter/chip.h"
 #include "adapter/simulation.h"
+#include "formats/text.h"
 #include "shell/words.h"
 #include "tool/tool.h"
 
@@ -14,44 +16,48 @@ namespace {
 
 adapter::Simulation* simulation = nullptr;
 
-int switch_on(Tcl_Interp* interp, std::span<Tcl_Obj* const> faults) {
+int switch_on(Tcl_Interp* interp, adapter::Board& board, shell::args faults) {
     for (Tcl_Obj* const fault : faults) {
         const std::string word(shell::view(fault));
-        if (!simulation->board.fail(word)) return shell::fail(interp, "There is no fault \"" + word + "\".");
+        if (!board.fail(word)) return shell::fail(interp, "There is no fault \"" + word + "\".");
     }
     return TCL_OK;
 }
 
-std::string held() {
-    return "memory " + std::to_string(simulation->memory.blocks_taken()) + " ids " +
-           std::to_string(simulation->board.ids_taken());
+std::string held(const adapter::Board& board) {
+    return "memory " + std::to_string(simulation->memory.blocks_taken()) + " ids " + std::to_string(board.ids_taken());
 }
 
-int acting(Tcl_Interp* interp, Tcl_Obj* first, Tcl_Obj* count) {
+int acting(Tcl_Interp* interp, adapter::Board& board, Tcl_Obj* first, Tcl_Obj* count) {
     uint32_t address, words;
     if (!shell::number(interp, first, address) || !shell::number(interp, count, words)) return TCL_ERROR;
 
     Tcl_Obj* const found = Tcl_NewListObj(0, nullptr);
     for (; words-- > 0; address += 4) {
-        if (simulation->board.inside().registers.is_claimed(address))
-            Tcl_ListObjAppendElement(nullptr, found, shell::hex(address));
+        if (board.inside().registers.is_claimed(address)) Tcl_ListObjAppendElement(nullptr, found, shell::hex(address));
     }
     return shell::answer(interp, found);
 }
 
-int board_command(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
-    const std::string_view option = count > 1 ? shell::view(words[1]) : "";
-    if (option == "fail" && count > 2) return switch_on(interp, {words + 2, words + count});
-    if (option == "acting" && count == 4) return acting(interp, words[2], words[3]);
+int board_command(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const objects[]) {
+    shell::args words = shell::arguments(count, objects);
+    uint32_t number = 1;
+    if (words.size() > 1 && formats::decimal_number(shell::view(words[0]), number)) words = words.subspan(1);
+    if (number == 0 || number > simulation->boards.size()) return shell::fail(interp, "There is no such board.");
 
-    if (option == "repair" && count == 2) {
-        simulation->board.repair();
-    } else if (option == "requests" && count == 2) {
-        Tcl_SetObjResult(interp, shell::text(std::to_string(simulation->board.requests())));
-    } else if (option == "held" && count == 2) {
-        Tcl_SetObjResult(interp, shell::text(held()));
+    adapter::Board& board = simulation->boards[number - 1];
+    const std::string_view option = words.empty() ? "" : shell::view(words[0]);
+    if (option == "fail" && words.size() > 1) return switch_on(interp, board, words.subspan(1));
+    if (option == "acting" && words.size() == 3) return acting(interp, board, words[1], words[2]);
+
+    if (option == "repair" && words.size() == 1) {
+        board.repair();
+    } else if (option == "requests" && words.size() == 1) {
+        Tcl_SetObjResult(interp, shell::text(std::to_string(board.requests())));
+    } else if (option == "held" && words.size() == 1) {
+        Tcl_SetObjResult(interp, shell::text(held(board)));
     } else {
-        return shell::fail_args(interp, "board fail word ... | repair | requests | held");
+        return shell::fail_args(interp, "board ?number? fail word ... | repair | requests | held");
     }
     return TCL_OK;
 }

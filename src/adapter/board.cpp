@@ -10,7 +10,9 @@ namespace adapter {
 namespace {
 
 constexpr std::string_view no_adapter = "none";
-constexpr size_t uart_port = 1;
+constexpr uint8_t first_bus = 0x3B, first_uart = 1;
+
+const Fault slot{"slot=SEGMENT:BUS", "the board is on this bus, and not on the next free one"};
 
 std::string boards_and_faults() {
     std::string text = "Boards: ";
@@ -21,7 +23,8 @@ std::string boards_and_faults() {
 }
 
 Board::Board(platform::Clock& clock, platform::Arena& memory, std::string_view words,
-             const std::filesystem::path& folder) {
+             const std::filesystem::path& folder, uint8_t place)
+    : place(place) {
     std::istringstream input{std::string(words)};
     std::string name(models[0].name);
     input >> name;
@@ -33,7 +36,8 @@ Board::Board(platform::Clock& clock, platform::Arena& memory, std::string_view w
         return;
     }
     chip = std::make_unique<Chip>(*model, clock, memory);
-    problem = chip->nvram.open(folder / (name + ".nvram"), *model);
+    const std::string number = place ? std::to_string(place + 1) : "";
+    problem = chip->nvram.open(folder / (name + number + ".nvram"), *model);
     if (!problem.empty()) return;
 
     for (const auto add : blocks) add(*chip);
@@ -50,9 +54,14 @@ void Board::plug_into(platform::Host& host) {
     add_bridge(host);
     if (!chip || !problem.empty()) return;
 
-    add_functions(*chip, host);
-    host.serial.resize(std::max(host.serial.size(), uart_port + 1));
-    host.serial[uart_port] = debug_uart(*chip);
+    const uint32_t* const chosen = chip->faults.find(slot);
+    const auto segment = static_cast<uint16_t>(chosen ? chosen[0] : 0);
+    const auto bus = static_cast<uint8_t>(chosen ? chosen[1] : first_bus + place);
+    add_functions(*chip, host, {segment, bus});
+
+    const size_t uart = first_uart + place;
+    host.serial.resize(std::max(host.serial.size(), uart + 1));
+    host.serial[uart] = debug_uart(*chip);
 }
 
 bool Board::fail(std::string_view fault) { return chip && chip->faults.add(fault); }

@@ -15,7 +15,9 @@ class Board {
 public:
     // WORDS: a board's name, then its faults ("skarrow silent stuck=0x250000:0"); empty: the default board.
     // Its NVRAM is a file in FOLDER ("skarrow.nvram"), made with a factory content when there is none.
-    Board(platform::Clock& clock, platform::Arena& memory, std::string_view words, const std::filesystem::path& folder);
+    // PLACE counts the host's boards before it, each with a bus, a debug UART and a file of its own ("skarrow2.nvram").
+    Board(platform::Clock& clock, platform::Arena& memory, std::string_view words, const std::filesystem::path& folder,
+          uint8_t place = 0);
     ~Board(); // its functions in the host are of no use after that
 
     const std::string& error() const; // why it can't be used; empty when it can
@@ -28,6 +30,7 @@ public:
     Chip& inside() { return *chip; }   // for tests that stand in for a block
 
 private:
+    const uint8_t place;
     std::unique_ptr<Chip> chip;
     std::string problem;
 };

@@ -60,8 +60,8 @@ private:
     std::map<std::type_index, std::shared_ptr<void>> states;
 };
 
-void add_functions(Chip& chip, platform::Host& host); // physical and virtual ones
-void add_bridge(platform::Host& host);                // a function that isn't the adapter's
+void add_functions(Chip& chip, platform::Host& host, platform::Location slot); // physical and virtual ones
+void add_bridge(platform::Host& host);                                         // a function that isn't the adapter's
 std::unique_ptr<platform::SerialPort> debug_uart(Chip& chip);
 
 }

@@ -6,7 +6,6 @@ namespace adapter {
 
 namespace {
 
-constexpr uint8_t bus = 0x3B;
 constexpr uint32_t page = 0x1000, windows_end = 16 * page;    // of BAR 0
 constexpr uint32_t takes_address = 0x400;                     // the mode in which the data is an address
 constexpr uint32_t firmware_status = 0x520, healthy = 0x8000; // in BAR 0
@@ -26,10 +25,6 @@ private:
     ConfigSpace config = host_bridge();
 };
 
-constexpr platform::Location location_of(uint8_t number) {
-    return {0, bus, static_cast<uint8_t>(number / 8), static_cast<uint8_t>(number % 8)};
-}
-
 uint32_t with_speed(uint32_t state, uint32_t generation) { return (state & ~link_speed) | generation << 16; }
 
 Access next_access(Chip& chip, const Function& function) {
@@ -44,9 +39,11 @@ Access next_access(Chip& chip, const Function& function) {
 // A function as the host reaches it.
 class Endpoint : public platform::PciFunction {
 public:
-    Endpoint(Chip& board, uint8_t place) : chip(board), number(place), self(board.functions.at(place)) {}
+    Endpoint(Chip& board, platform::Location slot, uint8_t place)
+        : chip(board), where{slot.segment, slot.bus, static_cast<uint8_t>(place / 8), static_cast<uint8_t>(place % 8)},
+          number(place), self(board.functions.at(place)) {}
 
-    platform::Location location() const override { return location_of(number); }
+    platform::Location location() const override { return where; }
     int config_read(uint32_t offset, int width, uint32_t& value) override;
     int config_write(uint32_t offset, int width, uint32_t value) override;
     int bar_read(int bar, uint64_t offset, int width, uint64_t& value) override;
@@ -62,6 +59,7 @@ private:
     uint32_t window_address(uint32_t offset) const;
 
     Chip& chip;
+    const platform::Location where;
     const uint8_t number;
     Function& self;
     uint32_t indirect_address = 0;
@@ -213,16 +211,16 @@ void Chip::raise(uint8_t number, uint32_t vector) {
     formats::put(memory.at(uint64_t{entry.address_high} << 32 | entry.address_low, 4), 0, entry.data);
 }
 
-void add_functions(Chip& chip, platform::Host& host) {
+void add_functions(Chip& chip, platform::Host& host, platform::Location slot) {
     const Model& model = chip.model;
     for (uint8_t number = 0; number < model.functions; ++number) {
         const Function& parent = chip.functions[number] = {physical_function(model, number)};
-        host.functions.push_back(std::make_unique<Endpoint>(chip, number));
+        host.functions.push_back(std::make_unique<Endpoint>(chip, slot, number));
 
         for (uint8_t vf = 0; vf < model.vfs; ++vf) {
             const auto place = static_cast<uint8_t>(model.first_vf(number) + vf);
             chip.functions[place] = {virtual_function(model), &parent, vf};
-            host.functions.push_back(std::make_unique<Endpoint>(chip, place));
+            host.functions.push_back(std::make_unique<Endpoint>(chip, slot, place));
         }
     }
 }

@@ -1,7 +1,8 @@
-// A whole host for a program to run on: the terminal, virtual time, and the board that TDWX_BOARD names.
+// A whole host for a program to run on: the terminal, virtual time, and the boards that TDWX_BOARD names.
 #pragma once
 #include "adapter/board.h"
 #include "platform/terminal.h"
+#include <deque>
 
 namespace adapter {
 
@@ -12,7 +13,7 @@ struct Simulation {
     platform::Arena memory{512 << 20};
     platform::Terminal console{clock};
     platform::Host host{clock, memory, console};
-    Board board;
+    std::deque<Board> boards;
 };
 
 }
