@@ -55,6 +55,7 @@ namespace eval _regtest {
         0x2016280 0x20162bb
         0x244f010 0x244f05f  # windows into the management filters
         0x3040000 0x30400ff  # control, state and timers of the processor that runs the firmware
+        0x304033c 0x304034f  # the board's pins, which it drives
         0x3100000 0x313ffff  # the memory that this firmware lives in
         0x3424000 0x3425fff  # what the APE's firmware shares with the others
         0x4010004 0x4010013  # reads and burns one-time rows

@@ -21,6 +21,7 @@ void add_variables(Chip& chip);
 
 // port/: from the MAC to the cable
 void add_copper(Chip& chip);
+void add_pins(Chip& chip);
 void add_port_macro(Chip& chip);
 void add_serdes(Chip& chip);
 void add_serial(Chip& chip);
@@ -49,7 +50,7 @@ void add_thermal(Chip& chip);
 inline constexpr void (*blocks[])(Chip&) = {
     add_identity, add_otp, add_pcie, add_power_on,
     add_flash, add_items, add_manufacturing, add_provisioning, add_variables,
-    add_copper, add_port_macro, add_serdes, add_serial,
+    add_copper, add_pins, add_port_macro, add_serdes, add_serial,
     add_bring_up, add_classification, add_datapath, add_flushes, add_packets, add_ring_engines,
     add_ape, add_cores, add_history, add_mailbox, add_memories, add_operating_system, add_processor, add_records,
     add_thermal,

@@ -4,8 +4,8 @@
 namespace {
 
 // A bit for each pin.
-constexpr uint32_t gpio_enable = 0x4010024, gpio_is_input = 0x3040040, gpio_level = 0x3040044;
-constexpr uint32_t gpio_drive_high = 0x3040048, gpio_drive_low = 0x304004C;
+constexpr uint32_t gpio_enable = 0x4010324, gpio_is_input = 0x3040340, gpio_level = 0x3040344;
+constexpr uint32_t gpio_drive_high = 0x3040348, gpio_drive_low = 0x304034C;
 constexpr uint32_t pins = 32;
 
 }

@@ -1,3 +1,4 @@
+#include "adapter/chip.h"
 #include "bench.h"
 #include "chip/chip_id.h"
 #include "chip/gpio.h"
@@ -118,21 +119,20 @@ TEST(Bars, RefuseWhatLiesOutside) {
 }
 
 TEST(Gpio, DrivesAndReadsOnePin) {
-    constexpr uint32_t enable = 0x4010024, is_input = 0x3040040, level = 0x3040044, high = 0x3040048, low = 0x304004C;
+    constexpr uint32_t enable = 0x4010324, is_input = 0x3040340, level = 0x3040344;
     for (const char* board : {"nimbra", "tavik"}) {
         SCOPED_TRACE(board);
         Bench bench(board);
         lm_device& device = bench.device();
         lm_reg_wr(device, enable, 1);
         lm_reg_wr(device, is_input, 0x31);
+        bench.board->inside().registers.stored(level) = 0x80000011; // what the board puts on inputs
         EXPECT_EQ(lm_hw_gpio_write(device, 5, 2), 0);
         EXPECT_EQ(lm_hw_gpio_write(device, 4, 0), 0);
-        EXPECT_EQ(lm_reg_rd(device, high), 0x20u);
-        EXPECT_EQ(lm_reg_rd(device, low), 0x10u);
+        EXPECT_EQ(lm_reg_rd(device, level) & 0x31, 0x21u);
         EXPECT_EQ(lm_reg_rd(device, is_input), 1u);
         EXPECT_EQ(lm_reg_rd(device, enable), lm_is_tavik(device) ? 1u : 0x31u);
 
-        lm_reg_wr(device, level, 0x80000000);
         uint32_t value = 0;
         EXPECT_EQ(lm_hw_gpio_read(device, 31, value), 0);
         EXPECT_EQ(value, 1u);

@@ -1,3 +1,4 @@
+#include "adapter/parts/pins.h"
 #include "chip/chip_id.h"
 #include "chip/firmware/requests.h"
 #include "formats/requests/hwrm_driver.h"
@@ -394,8 +395,7 @@ TEST(Link, TheModulesPinsAreDrivenAsAsked) {
     PortBench bench;
     bench.set_port(B::pins, {1, 0, 2, 0, 0, 0, 3, 4});
     uint32_t raised, lowered;
-    bench.chip.registers.claim(0x3040048, 4, {}, [&](uint32_t, uint32_t pins) { raised |= pins; });
-    bench.chip.registers.claim(0x304004C, 4, {}, [&](uint32_t, uint32_t pins) { lowered |= pins; });
+    bench.chip.own<adapter::Pins>().drive = [&](uint32_t pins, bool level) { (level ? raised : lowered) |= pins; };
     for (const auto& c : cases) {
         raised = lowered = 0;
         port::job at(bench.first);
@@ -403,6 +403,7 @@ TEST(Link, TheModulesPinsAreDrivenAsAsked) {
         at.config.external_phy_type = c.phy;
         lm_hw_pm_set_port_gpios(at, c.enable);
         EXPECT_EQ(std::pair(raised, lowered), std::pair(c.raised, c.lowered)) << &c - cases;
+        EXPECT_EQ(bench.grc(0x3040344) & (raised | lowered), raised) << &c - cases;
     }
 }
 
@@ -451,7 +452,7 @@ TEST(Link, APinThatTheChipLacksIsLeftAlone) {
     bench.set_port(B::pins, {3, 0, 36});
     EXPECT_EQ(bench.bring_up(), 25000u);
     EXPECT_EQ(bench.times_said("GPIO 36"), 1u);
-    EXPECT_EQ(bench.grc(0x4010024), 1u << 3);
+    EXPECT_EQ(bench.grc(0x4010324), 1u << 3);
 }
 
 }

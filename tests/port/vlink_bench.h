@@ -5,6 +5,7 @@
 #pragma once
 #include "adapter/parts/external_phy.h"
 #include "adapter/parts/module.h"
+#include "adapter/parts/pins.h"
 #include "formats/text.h"
 #include "port/vlink/templates.h"
 #include "port_bench.h"
@@ -27,11 +28,11 @@ struct VlinkBench : PortBench {
         vlink::trace_code = trace_error;
         macro.phys[address] = {[this](uint8_t device, uint16_t reg) { return read(device, reg); },
                                [this](uint8_t device, uint16_t reg, uint16_t value) { write(device, reg, value); }};
-        chip.registers.claim(0x3040048, 8, {}, [this](uint32_t at, uint32_t pins) {
-            const auto pin = static_cast<uint32_t>(std::countr_zero(pins));
-            record(format("gpio%d=%d", pin, at == 0x3040048));
-            simulated->drive(pin, at == 0x3040048);
-        });
+        chip.own<adapter::Pins>().drive = [this](uint32_t which, bool level) {
+            const auto pin = static_cast<uint32_t>(std::countr_zero(which));
+            record(format("gpio%d=%d", pin, level));
+            simulated->drive(pin, level);
+        };
     }
     ~VlinkBench() { vlink::trace_code = trace_warning; }
 
