@@ -10,6 +10,7 @@
 #include "port/phy.h"
 #include "traffic/service.h"
 #include <algorithm>
+#include <tuple>
 
 namespace {
 
@@ -140,8 +141,20 @@ int initialise_chip_only(lm_device& device) {
     return um_chip_init(device) == 0 ? 0 : fail(device, "Debug Break Message: Chip initialization failed.");
 }
 
+// What a load learns of its function goes with it. TPA is a setting: it has a reset of its own.
+void forget_when_released(lm_device& device) {
+    const uint32_t flags = device.driver_flag & ~chip::tpa_enabled;
+    auto learned = std::tie(device.num_ports, device.port_num, device.svif, device.first_vf_id, device.max_vfs);
+    const auto before = std::apply([](auto... values) { return std::tuple(values...); }, learned);
+    chip::on_release(device, [&device, flags, learned, before]() mutable {
+        device.driver_flag = flags | (device.driver_flag & chip::tpa_enabled);
+        learned = before;
+    });
+}
+
 int leave_setup(lm_device& device, int (*steps)(lm_device&), drv_state reached) {
     chip::push_marker(device);
+    forget_when_released(device);
     if (steps(device) != 0) {
         um_util_free_resources(device);
         device.vnic_id = 0;

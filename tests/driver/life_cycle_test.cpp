@@ -1,4 +1,5 @@
 #include "chip/instance/rings.h"
+#include "driver/config.h"
 #include "driver/loaded.h"
 #include "host/time.h"
 #include "traffic/rings/chain.h"
@@ -86,6 +87,27 @@ TEST(LifeCycle, MoreRoundsThanThereAreIdsLeakNothing) {
     }
     EXPECT_EQ(bench.held(), held);
     EXPECT_EQ(bench.function.resources.size(), stack);
+}
+
+TEST(LifeCycle, WhatALoadLearnsOfItsFunctionGoesWithIt) {
+    for (const uint32_t by_firmware : {0u, 1u}) {
+        SCOPED_TRACE(by_firmware);
+        DriverBench bench("", 1);
+        lm_device& function = bench.function;
+        const auto known = [&] { return std::tuple(function.driver_flag, function.port_num, function.max_vfs); };
+        const auto before = known();
+        hwrm_set_mode(function, by_firmware);
+        bench.settings.device_mode = chip::device_mode::npar;
+        bench.settings.req_line_speed = 0xE8;
+        EXPECT_FALSE(bench.load());
+        EXPECT_EQ(known(), before);
+
+        bench.settings.req_line_speed = 0;
+        ASSERT_TRUE(bench.load());
+        um_enable_tpa(function, false);
+        ASSERT_EQ(um_unload_drv(function), 0);
+        EXPECT_EQ(known(), before);
+    }
 }
 
 TEST(LifeCycle, EjectedStatisticsGetRingsOfTheirOwn) {
