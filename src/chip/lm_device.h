@@ -25,6 +25,8 @@ enum class drv_state : uint32_t {
 
 namespace chip {
 
+inline constexpr uint16_t no_vnic = 0xFFFF; // after a bare chip init
+
 using mac_address = std::array<uint8_t, 6>;
 using manuf_block = std::array<uint8_t, 800>; // an item of the manufacturing configuration
 

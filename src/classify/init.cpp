@@ -116,10 +116,12 @@ void add_default_actions(lm_device& device) {
     using enum act_field;
     action_values sending, receiving, dropping;
     uint32_t counter = 0;
-    lm_cfa_alloc_ctr_idx(device, tx, device.vnic_id, counter);
+    const uint32_t own = device.vnic_id == chip::no_vnic ? any_index : device.vnic_id;
+    if (lm_cfa_alloc_ctr_idx(device, tx, own, counter) == 0 && own == any_index)
+        free_at_unload(device, tables_of(device, tx).sram.counters, counter);
     sending[ctr_ptr] = static_cast<uint16_t>(counter);
     sending[vnic] = default_target(device, tx);
-    state_of(device, tx).action_address = add_action(device, tx, sending, device.vnic_id);
+    state_of(device, tx).action_address = add_action(device, tx, sending, own);
 
     for (const act_field name : {vlan, meter, mirror, drop, hit})
         receiving[name] = state_of(device, rx).fields.formats[fmt_full][name];

@@ -228,6 +228,8 @@ int um_set_lmdev_agg(lm_device& device, std::string_view name, uint32_t value) {
 }
 
 bool driver::vnic_is_anothers(const lm_device& device) {
+    if (device.vnic_id == chip::no_vnic) return true;
+
     const bool has_rings = !device.rings.cmp.empty();
     return !is_past_setup(device) && !has_rings && std::ranges::any_of(br_devices(), [&](const auto* other) {
         return device::shares_adapter(device, *other) && runs_on_vnic(*other, device.vnic_id);

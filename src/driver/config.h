@@ -7,7 +7,8 @@
 
 namespace driver {
 
-// Until its load a function has no VNIC, and vnic_id names the first. What is set then must not reach another's.
+// Until its load a function has no VNIC, and vnic_id names the first; after a bare chip init it names none. What is set
+// up then must not reach another's.
 bool vnic_is_anothers(const lm_device& device);
 void write_placement(lm_device& device); // to its VNIC
 

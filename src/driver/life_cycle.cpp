@@ -137,6 +137,7 @@ int initialise(lm_device& device) {
 }
 
 int initialise_chip_only(lm_device& device) {
+    device.vnic_id = chip::no_vnic;
     if (lm_alloc_resc(device) != 0 || um_init_resc(device) != 0) return -1;
     return um_chip_init(device) == 0 ? 0 : fail(device, "Debug Break Message: Chip initialization failed.");
 }

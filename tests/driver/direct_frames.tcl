@@ -89,6 +89,15 @@ test a_partition_gets_the_frames_for_its_address {} -body {
     }
 } -result {{0 1} {0 0}}
 
+test a_bare_chip_init_leaves_the_neighbours_frames_alone {} -body {
+    looped "$small; $records" {
+        told "device 2; $records; driver chip_init; device 1"
+        set count [arrivals [packet]]
+        told {device 2; driver unload; device 1}
+        list $count [arrivals [packet]]
+    }
+} -result {1 1}
+
 test both_roads_at_once {} -body {
     looped $small {
         device 2

@@ -1,5 +1,6 @@
 // Which packets are the function's: all of its port, or, where functions share one, those for its address.
 #include "classify/lookups/contexts.h"
+#include "driver/config.h"
 #include "driver/direct/steps.h"
 #include "driver/filters.h"
 #include "driver/state.h"
@@ -20,6 +21,8 @@ void add_own_context(lm_device& device, const cfa_l2_filter_t& filter) {
 }
 
 void receive_by_address(lm_device& device) {
+    if (driver::vnic_is_anothers(device)) return;
+
     chip::on_release(device, [&device] { lm_del_l2_ctxt_tcam_records(device); }); // the stop may not get so far
     add_own_context(device, {.present = cfa_l2_filter_t::has_mac, .mac = device.perm_mac});
     if (device.driver_flag & chip::p3)
@@ -36,7 +39,7 @@ void configure_single_function(lm_device& device) {
     constexpr uint32_t header = 0x001C0403, interface = 0x89;
     if (device.is_vf) {
         receive_by_address(device);
-    } else {
+    } else if (!driver::vnic_is_anothers(device)) {
         route_interface(device, classify::rx, driver::default_route(device, classify::rx));
     }
     write(device, {{re_loopback_header, header},

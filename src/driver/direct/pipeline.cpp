@@ -127,9 +127,11 @@ void set_up_vnic_modes(lm_device& device) {
     constexpr uint32_t shared_buffer_entry = 1024;
     const chip::settings& settings = device.settings;
     const uint32_t vnic = device.vnic_id;
+    lift_rate_limits(device);
+    if (driver::vnic_is_anothers(device)) return;
+
     driver::write_placement(device);
     write(device, owner[vnic], identity_of(device).owner_word());
-    lift_rate_limits(device);
 
     const bool has_entry = sizes_of(device).clients > shared_buffer_entry;
     write(device, {{buffer_size[vnic], settings.rx_buf_len[has_entry ? shared_buffer_entry : 0]}, {rest[vnic], 0}});
