@@ -98,6 +98,17 @@ test a_bare_chip_init_leaves_the_neighbours_frames_alone {} -body {
     }
 } -result {1 1}
 
+test outer_headers_that_have_no_place_fail_the_send {} -body {
+    looped "$small; $records" {
+        lmap {places key} {{{encap_idx 3} {sp_idx 1}} 3  {{encap_idx 32}} 3  {{encap_idx 3} {sp_idx 256}} 3  {{sp_idx 1}} 512} {
+            lmdev set_act_rec tx fmt_3 10 {*}$places
+            lmdev build_key tx SP 0 $key {l3_src 10.0.0.1}
+            printed { set failed [catch { arrivals [packet l3Type ip tunnel vxlan tunnelHwInsert hardware] } count] }
+            expr {$failed ? "failed" : $count}
+        }
+    }
+} -result {1 failed failed failed}
+
 test both_roads_at_once {} -body {
     looped $small {
         device 2

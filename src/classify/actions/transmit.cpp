@@ -106,29 +106,35 @@ void point_interface(lm_device& device) {
 }
 
 // Such a key leads to a source record, and only now is there one.
-void add_pending_source_key(lm_device& device) {
+int add_pending_source_key(lm_device& device) {
     engine_state& own = state_of(device, tx);
     staged_key& pending = own.keys[source_property];
-    if (!pending.present) return;
+    if (!pending.present) return 0;
 
-    lm_cfa_add_sp_tcam_record(device, tx, staged_lookup(device, tx, source_property),
-                              static_cast<uint16_t>(own.source_address), state_of(device).keys[source_property].index);
+    const int status = lm_cfa_add_sp_tcam_record(device, tx, staged_lookup(device, tx, source_property),
+                                                 static_cast<uint16_t>(own.source_address),
+                                                 state_of(device).keys[source_property].index);
     pending.present = false;
     pending.mask = 0;
+    return status;
 }
 
 }
 
-void lm_cfa_tx_encap(lm_device& device, const cfa_tunnel_t& tunnel, bool with_ttl) {
+int lm_cfa_tx_encap(lm_device& device, const cfa_tunnel_t& tunnel, bool with_ttl) {
     engine_state& own = state_of(device, tx);
-    lm_cfa_add_smac_ip_record(device, tx, tunnel.source, own.active.sp_idx, own.source_address);
-    lm_cfa_add_encap_record(device, tx, tunnel.encap, own.active.encap_idx, own.encap_pointer);
+    const bool by_firmware = device.hwrm.brought_up; // which has no such tables
+    const bool stored =
+        lm_cfa_add_smac_ip_record(device, tx, tunnel.source, own.active.sp_idx, own.source_address) == 0 &&
+        lm_cfa_add_encap_record(device, tx, tunnel.encap, own.active.encap_idx, own.encap_pointer) == 0;
+    if (!stored && !by_firmware) return 1;
 
     const outer_headers outer{static_cast<uint16_t>(own.encap_pointer), static_cast<uint16_t>(tunnel.encap.tunnel_code),
                               with_ttl};
     const bool external = is_p4(device) && own.active.format == fmt_full && own.fields.formats[fmt_full][eem_en];
     if (!external) (is_p4(device) ? point_p4_action : point_older_action)(device, outer);
     if (own.active.spif) point_interface(device);
-    add_pending_source_key(device);
+    const bool keyed = add_pending_source_key(device) == 0;
     if (external) point_eem_action(device, tunnel.encap, outer);
+    return keyed || by_firmware ? 0 : 1;
 }

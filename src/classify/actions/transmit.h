@@ -2,5 +2,6 @@
 #pragma once
 #include "classify/actions/records.h"
 
-// Stores the headers, and points the transmit record that was activated last at them. On any chip.
-void lm_cfa_tx_encap(lm_device& device, const cfa_tunnel_t& tunnel, bool with_ttl);
+// Stores the headers, and points the transmit record that was activated last at them. On any chip. 1: a table refused,
+// and the packet would get another's headers.
+int lm_cfa_tx_encap(lm_device& device, const cfa_tunnel_t& tunnel, bool with_ttl);

@@ -49,15 +49,21 @@ void add_tags(cfa_encap_t& headers, uint8_t action, const l2_packet_t& record) {
     }
 }
 
-// Answers the action record for the entry to name; 0: none.
-uint16_t encapsulate(lm_device& device, const cfa_tunnel_t& tunnel) {
+// Has the entry name the action record, if that is how it is found.
+bool encapsulate(lm_device& device, const cfa_tunnel_t& tunnel, tx_bd_extension& extension) {
     classify::engine_state& engine = classify::state_of(device, classify::tx);
-    lm_cfa_tx_encap(device, tunnel, std::exchange(engine.active.ttl, false));
-    if (!engine.active.bd_action) return 0;
-    return static_cast<uint16_t>(lm_cfa_act_rec_base(device, classify::tx, engine.action_address));
+    if (lm_cfa_tx_encap(device, tunnel, std::exchange(engine.active.ttl, false)) != 0) {
+        chip::trace(device, trace_error, "### lm_send_packet: CFA encap failed; a table has no such entry\n");
+        return false;
+    }
+    const bool named = engine.active.bd_action;
+    const uint32_t record = named ? lm_cfa_act_rec_base(device, classify::tx, engine.action_address) : 0;
+    extension.cfa_action = static_cast<uint16_t>(record);
+    return true;
 }
 
-tx_bd_extension extension_for(lm_device& device, const l2_packet_t& record, const lm_tx_info_t& info) {
+// None, with a message, when the chip has no place for the packet's outer headers.
+std::optional<tx_bd_extension> extension_for(lm_device& device, const l2_packet_t& record, const lm_tx_info_t& info) {
     tx_bd_extension extension = info.extension;
     if (!info.insert_tag && !info.encapsulate) return extension;
 
@@ -68,7 +74,7 @@ tx_bd_extension extension_for(lm_device& device, const l2_packet_t& record, cons
         add_tags(tunnel.encap, action, record);
         if (action == by_entry || action == outer_by_record) extension.cfa_meta = tag_word(device, record);
     }
-    if (info.encapsulate || action != by_entry) extension.cfa_action = encapsulate(device, tunnel);
+    if ((info.encapsulate || action != by_entry) && !encapsulate(device, tunnel, extension)) return {};
     return extension;
 }
 
@@ -194,17 +200,19 @@ send_result lm_send_packet(lm_device& device, lm_packet_t& descriptor, const lm_
         return send_result::no_room;
     }
 
+    const std::optional<tx_bd_extension> extension = extension_for(device, *descriptor.record, info);
+    if (!extension) return send_result::refused;
+
     const uint32_t opaque = packet_opaque(list.size, descriptor.ring, opq_cnt);
     opq_cnt = static_cast<uint8_t>(opq_cnt + descriptor.entries);
     const ring_bd first = long_entry_for(list, opaque, info);
-    const tx_bd_extension extension = extension_for(device, *descriptor.record, info);
     produce(chain, first);
-    produce(chain, extension);
+    produce(chain, *extension);
     for (size_t i = 1; i < list.fragments.size(); ++i) produce(chain, entry_for(list, i, opaque));
 
     state_of(device).tx[descriptor.ring].active_descq.push_back(&descriptor);
     if (info.push) {
-        push(device, descriptor.ring, list, first, extension);
+        push(device, descriptor.ring, list, first, *extension);
     } else {
         ring_twice(device, descriptor.ring, doorbell::transmit | chain.prod_idx);
     }
