@@ -116,9 +116,10 @@ TEST(Generator, DescribesTunnelsForTheAdapter) {
         uint32_t word;
     } cases[] = {
         {"l3Type ip tunnel vxlan", 0, 0x513C},
-        {"l3Type ip tunnel vxlan", 24, 0x11804000},
+        {"l3Type ip tunnel vxlan ipFragGen specified ipFragId 0x1234", 20, 0x34120045},
+        {"l3Type ip tunnel vxlan", 24, 0x11800040},
         {"l3Type ip tunnel vxlan tunnelL3DP 4789", 44, 4789 << 16 | 100},
-        {"l3Type ip tunnel nge tunnelFlag 2", 48, 0x65584000},
+        {"l3Type ip tunnel nge tunnelFlag 2", 48, 0x58654000},
         {"l3Type ip tunnel nge tunnelID 66051", 52, 0x030201},
         {"l3Type ip tunnel gre", 64, 5},
         {"l3Type ip tunnel mpls_2u ipTosId 7", 20, 7 << 9 | 128},

@@ -8,7 +8,8 @@ namespace {
 using enum word;
 using namespace formats;
 
-// Places in the encapsulation block. Its numbers are in our order, but for the IPv6 word and the VNI.
+// Places in the encapsulation block. Its numbers are in our order, but for those that the chip's record takes as they
+// lie: IPv4's id and fragment word, the IPv6 header, NGE's protocol and the VNI.
 namespace place {
 constexpr size_t kind = 0, destination_mac = 12, network = 20, destination = 28, source_port = 44,
                  destination_port = 46, flags = 48, carried = 50, vni = 52, code = 64, family = 68, source_mac = 72,
@@ -50,8 +51,8 @@ void describe_ipv4(draft& work, word tunnel, room block) {
     if (work.at.is_ip()) {
         writer(block, place::tos).u8(spec.tos);
         writer(block, place::ttl).u8(spec.ipTTL);
-        put16(block, place::id, take_id(work));
-        put16(block, place::fragment, spec.ipFlagsFragOffset);
+        writer(block, place::id).u16(take_id(work));
+        writer(block, place::fragment).u16(spec.ipFlagsFragOffset);
     }
     put(block, place::destination, spec.ipDA.value);
     put(block, place::source, spec.ipSA.value);
@@ -79,7 +80,7 @@ void describe_tunnel_header(draft& work, word tunnel, room block) {
     put16(block, place::source_port, spec.tcpSP.value);
     put16(block, place::destination_port, spec.tunnelL3DP);
     put16(block, place::flags, tunnel == vxlan ? vni_valid : nge_options(spec.tunnelFlag) << 8);
-    if (tunnel == nge) put16(block, place::carried, ether::bridged);
+    if (tunnel == nge) writer(block, place::carried).u16(ether::bridged);
     writer(block, place::vni).u32(spec.tunnelID << 8);
 }
 
