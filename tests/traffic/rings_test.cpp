@@ -172,7 +172,7 @@ TEST_F(Rings, AKeptCrcLeavesTheFrame) {
 
 TEST_F(Rings, AnAggregatedFlowComesAsOnePacketWhenItsLastBufferHas) {
     complete({54 << 16 | 2 << 12 | 6 << 7 | RX_TPA_START, 0xE000, 0, 0xABCD}, {0x102});
-    complete({RX_TPA_END, 0xE001, 2 << 1}, {});
+    complete({0xFFFFu << 16 | RX_TPA_END, 0xE001, 2 << 1}, {});
     complete({1000 << 16 | RX_AGG, 0xF001});
     EXPECT_EQ(received(), nullptr);
 

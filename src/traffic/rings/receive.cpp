@@ -231,9 +231,10 @@ int lm_post_all_buffers(lm_device& device, uint32_t ring) {
 void lm_get_packets_rcvd(lm_device& device, uint32_t ring, uint32_t cmp_ring, packet_list& out) {
     for (const auto& [type, take] : passes) {
         while (lm_is_rx_completion(device, type, cmp_ring) && !is_for_another_ring(device, ring, cmp_ring)) {
-            const auto done = take_pair(device, cmp_ring);
+            auto done = take_pair(device, cmp_ring);
             if (!done) return;
 
+            if (type == RX_TPA_END) done->head.len = 0; // these bytes mean nothing
             if (lm_packet_t* const packet = take_buffer(device, ring, false, done->head))
                 take(device, *packet, *done, out);
             acknowledge(device, cmp_ring);
