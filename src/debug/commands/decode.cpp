@@ -34,6 +34,12 @@ uint32_t device_address() {
     return fetch(header_address() + cfw_shmem["bc_global_data_offset"].offset) + rodod_shmem_view_offset();
 }
 
+// Where a pointer of the header leads; 0: nowhere.
+uint32_t pointed(formats::bytes header, const member& pointer) {
+    const uint32_t address = get(header, pointer);
+    return address ? address + rodod_shmem_view_offset() : 0;
+}
+
 void show_health(formats::bytes header) {
     constexpr uint32_t fast_boot = 1 << 5, most_tenths_between_beats = 20;
 
@@ -116,9 +122,10 @@ void rodod_decode_shmem(uint32_t, int depth) {
     show_health(header);
     print_structure(cfw_shmem, header, depth);
     show_unknown_members(address, get(header, cfw_shmem["size"]));
-    show_running_task(get(header, cfw_shmem["cur_tcb_ptr"]));
+    show_running_task(pointed(header, cfw_shmem["cur_tcb_ptr"]));
 
-    const uint32_t lists = get(header, cfw_shmem["nulist_ptr"]), management = get(header, cfw_shmem["mgmt_shmem_ptr"]);
+    const uint32_t lists = pointed(header, cfw_shmem["nulist_ptr"]),
+                   management = pointed(header, cfw_shmem["mgmt_shmem_ptr"]);
     if (lists && depth != 1) show_object_lists(lists, depth);
     if (management && depth > depth_of_management) show_management(management, depth - depth_of_management);
 }
