@@ -135,6 +135,7 @@ ts_command check_aer_errs {} "Show the errors that PCI Express has recorded, and
     foreach {kind register} {uncorrectable uc_err_status correctable corr_err_status} {
         set status [pcicfg read $::PCIE($register) 4]
         if {$status == 0} continue
+        if {$status == 0xffffffff} { error "the function's configuration space doesn't answer" }
         puts [format "%s errors: 0x%08x" $kind $status]
         incr count
     }

@@ -19,7 +19,9 @@ ts_command vfnum {} "Answer N for the virtual function that was selected as DEVI
     lindex [split $::current(DEV) .] 1
 }
 
-ts_command num_vfs {} "Answer how many virtual functions of the selected one are enabled" { llength [device vf_list] }
+ts_command num_vfs {} "Answer how many virtual functions of the selected one are enabled" {
+    llength [lsearch -all [device vf_list] $::current(DEV).*]
+}
 ts_command ascii2dec {text} "Answer the codes of a text's characters" {
     lmap letter [split $text {}] { scan $letter %c }
 }

@@ -1,6 +1,7 @@
 // vpd: the fields of the vital product data, in its item of the NVRAM or, without one, in the fixed block.
 #include "device/device.h"
 #include "nvram/commands.h"
+#include "nvram/flash.h"
 #include "nvram/items.h"
 #include "nvram/manager.h"
 #include "nvram/undo.h"
@@ -35,7 +36,7 @@ int refuse_name(const char* option, const std::string& name, const char* valid) 
 // Over the UART only the fixed block is reached. Beside an item it is out of date, and nobody on PCI looks at it.
 void warn_of_unreached_item() {
     formats::directory entries;
-    if (nvm_fetch_dir_entries(entries) == 0 && nvram::has_vpd(entries))
+    if (uart_flash_init() == 0 && nvm_fetch_dir_entries(entries) == 0 && nvram::has_vpd(entries))
         say("Warning: without PCI this is the fixed VPD block, not the board's VPD item. They may differ.\n");
 }
 
