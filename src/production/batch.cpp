@@ -25,7 +25,7 @@ constexpr step* steps[] = {
     program_image, install_package,
     check_stride, program_addresses, batch_provision_board,
     check_configuration, program_vpd, check_lldp,
-    run_tests,
+    run_tests, check_nvram,
 };
 // clang-format on
 

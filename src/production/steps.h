@@ -49,11 +49,14 @@ step promote_crid, promote_otp, read_otp, set_fru, set_seeprom, force_gen1, batc
 // The NVRAM.
 step blank_nvram, program_image, install_package, check_stride, program_addresses, program_vpd;
 // The board as it now is.
-step check_configuration, check_lldp, run_tests;
+step check_configuration, check_lldp, run_tests, check_nvram;
 
 // Runs WORK with each device selected in turn, or the first of each adapter, until it answers other than `step`.
 next on_each_device(board& board, const std::function<next(uint32_t number)>& work);
 next on_each_adapter(board& board, step* work);
+
+// Whether the selected device's NVRAM has all its items after WRITE, under their old names.
+bool keeps_items(const std::function<void()>& write);
 
 bool is_present(uint32_t number);        // it answers on the bus
 bool refresh_device(Tcl_Interp* interp); // and all that ::current tells of it

@@ -1,4 +1,5 @@
 // The MAC addresses of a board: where they come from, and how they get into its configuration.
+#include "device/device.h"
 #include "device/selection.h"
 #include "production/files.h"
 #include "production/steps.h"
@@ -182,22 +183,31 @@ next program_mac_addr(board& board, const std::string& mac, const address_kind& 
     say("Programming MAC addresses (%s) on device %u ..\n", mac.c_str(), device);
     if (do_select_device(board.interp, device) != 0) return board.fail(code::selection);
 
-    write_address(board.interp, kind.option, mac);
+    if (!keeps_items([&] { write_address(board.interp, kind.option, mac); })) return board.fail(code::primary_mac);
     if (const std::string read = read_address(board.interp, kind.option); !verify_mac_prg(mac, read)) {
         warn("\nError: %s address %s not programmed (read back:%s)\n", kind.name, mac.c_str(), read.c_str());
         return board.fail(code::primary_mac);
     }
     restart_firmware(board.interp);
-    return next::step;
+    if (board.no_reset) return next::step;
+
+    std::string told; // by the firmware, as the verdict will show it
+    if (batch_parse_mac(dg_get_info().mac, told) == 0 && told == mac) return next::step;
+    warn("\nError: %s address %s is programmed, but the firmware tells %s\n", kind.name, mac.c_str(), told.c_str());
+    return board.fail(code::primary_mac);
 }
 
 // 0, or the code of the first address that didn't take.
 int program_mac_by_profile(Tcl_Interp* interp, const std::string& base, const mac_profile& profile) {
     tell(colour::success, "Program MAC addresses:\n");
-    for (const mac_profile::record& record : profile.records) {
-        const other_function function(interp, record.ordinal);
-        write_address(interp, record.type, gen_auto_mac_addr(base, record.increment));
-    }
+    const bool kept = keeps_items([&] {
+        for (const mac_profile::record& record : profile.records) {
+            const other_function function(interp, record.ordinal);
+            write_address(interp, record.type, gen_auto_mac_addr(base, record.increment));
+        }
+    });
+    if (!kept) return code::primary_mac;
+
     tell(colour::success, "Verify MAC addresses:\n");
     for (const mac_profile::record& record : profile.records) {
         const other_function function(interp, record.ordinal);

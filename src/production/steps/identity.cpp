@@ -1,5 +1,6 @@
 // The serial number and the deviation string of a board, from the line into its VPD.
 #include "formats/line_files.h"
+#include "nvram/vpd.h"
 #include "production/files.h"
 #include "production/steps.h"
 #include "shell/interp.h"
@@ -79,9 +80,11 @@ bool write_field(Tcl_Interp* interp, const char* field, const std::string& value
     return false;
 }
 
-std::vector<std::pair<const char*, std::string>> vpd_fields(const board& board) {
+using vpd_fields = std::vector<std::pair<const char*, std::string>>;
+
+vpd_fields fields_of(const board& board) {
     const batch_options_t& options = board.options;
-    std::vector<std::pair<const char*, std::string>> fields;
+    vpd_fields fields;
     if (options.devnrev) fields.emplace_back("VB", board.deviation);
     if (options.serial_format) fields.emplace_back("SN", board.serial_number);
     if (options.serial_format == 1)
@@ -93,6 +96,21 @@ std::vector<std::pair<const char*, std::string>> vpd_fields(const board& board) 
         fields.emplace_back("V4", digits);
     }
     return fields;
+}
+
+bool write_fields(Tcl_Interp* interp, const vpd_fields& fields) {
+    return std::ranges::all_of(fields,
+                               [&](const auto& field) { return write_field(interp, field.first, field.second); });
+}
+
+bool holds_fields(Tcl_Interp* interp, const vpd_fields& fields) {
+    vpd_item_t vpd;
+    if (get_vpd_image(interp, vpd) != 0 || !vpd.sound) return false;
+
+    return std::ranges::all_of(fields, [&](const auto& field) {
+        const auto tag = std::ranges::find(vpd.table.tags, field.first, &vpd_tag_t::name);
+        return tag != vpd.table.tags.end() && tag->data == field.second;
+    });
 }
 
 }
@@ -135,8 +153,14 @@ next production::program_vpd(board& board) {
     if (!board.options.vpd) return next::step;
 
     shell::set(board.interp, "::current", "IS_VPD_IMAGE", "1");
-    for (const auto& [field, value] : vpd_fields(board)) {
-        if (!write_field(board.interp, field, value)) return board.stop(code::vpd);
-    }
-    return next::step;
+    const vpd_fields fields = fields_of(board);
+    if (fields.empty()) return next::step;
+
+    bool written = false;
+    const bool kept = keeps_items([&] { written = write_fields(board.interp, fields); });
+    if (!written || !kept) return board.stop(code::vpd);
+    if (holds_fields(board.interp, fields)) return next::step;
+
+    warn("The VPD doesn't hold what was written.\n");
+    return board.stop(code::vpd);
 }

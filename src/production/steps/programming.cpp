@@ -104,7 +104,8 @@ next image_to_adapter(board& board) {
         warn("\nWarning! Second MVM image should be used with -asiccnt 2!\n");
         return board.fail(code::nvram_image);
     }
-    if (!nvm_program_package(board.interp, {"nvm", "pkgprg", options.image, "-noreset"}, options.id_check) &&
+    if (!nvm_program_package(board.interp, {"nvm", "pkgprg", options.image, "-validate", "-noreset"},
+                             options.id_check) &&
         board.fail_or_go_on(code::nvram_image) != next::step)
         return next::verdict;
     if (board.no_reset) return next::step;
@@ -118,7 +119,8 @@ next image_to_adapter(board& board) {
 }
 
 next package_to_adapter(board& board) {
-    if (!nvm_program_package(board.interp, {"nvm", "pkginstall", board.options.package}, board.options.id_check) &&
+    if (!nvm_program_package(board.interp, {"nvm", "pkginstall", board.options.package, "-validate"},
+                             board.options.id_check) &&
         board.fail_or_go_on(code::nvram_image) != next::step)
         return next::verdict;
     return count_devices_again(board);
