@@ -34,9 +34,10 @@ ts_command dump_primate_trace {} "Show the firmware's trace, as `primate trace` 
 
 ts_command is_4port_mode {} "Answer 1 when the chip has four ports, else 0" { expr {$::current(PORT_MAX) == 4} }
 
-ts_command fw_sync {} "Have the firmware update its images' second copies; answers what went wrong" {
+ts_command fw_sync {} "Have the firmware update its images' second copies" {
     set request 0x00c3 ;# HWRM_FW_SYNC, which has no fields
-    expr {[catch { send_hwrm_req $request } why] ? $why : ""}
+    send_hwrm_req $request
+    return
 }
 
 # The one-time values: the CRID, and the lowest revisions of SRT and CRT that the chip will start.
