@@ -73,6 +73,13 @@ next check_lldp_of(board& board, uint32_t number) {
     return next::step;
 }
 
+// The run goes on without it, but nobody knows whether the board would start again.
+void reset_after_tests(board& board, uint32_t wait_ms, const char* failure) {
+    if (reset_all(board.interp, wait_ms)) return;
+    say("%s\n", failure);
+    board.fail(code::fastboot);
+}
+
 // One iteration of the tests, over all devices.
 class test_round {
 public:
@@ -146,11 +153,10 @@ private:
         if (may_change_speed(tests)) speeds[number] = fresh_info(interp).pcie_speed;
 
         const int failure = nictest_run(interp, tests, {options.table, options.continue_on_failure}, counts[number]);
-        if (failure != 0) board.fail(failure);
-        if (board.code != 0 && !options.continue_on_failure) return next::verdict;
+        if (failure != 0 && board.fail_or_go_on(failure) != next::step) return next::verdict;
 
         const bool slow_phy = is_chip_skarrow(interp) && shell::get(interp, "::current", "PHY_TYPE") != "SERDES";
-        if (nictest_need_reset(interp, tests) && !reset_all(interp, slow_phy ? 10'000 : 0)) say("reset all failed\n");
+        if (nictest_need_reset(interp, tests)) reset_after_tests(board, slow_phy ? 10'000 : 0, "reset all failed");
         return next::step;
     }
 
@@ -242,6 +248,6 @@ next production::run_tests(board& board) {
         if (const next then = round.run(); then != next::step) return then;
         needs_reset = round.needs_reset();
     }
-    if (needs_reset && !reset_all(board.interp, 1000)) say("Reset All failed\n");
+    if (needs_reset) reset_after_tests(board, 1000, "Reset All failed");
     return next::step;
 }
