@@ -65,15 +65,13 @@ void take_first(std::string_view line, std::span<const mark> marks, std::string_
 
 }
 
+// A tab or any line's end parts words as a blank does: none may be lost.
 std::vector<std::string> parse_text_file_args(std::string_view text) {
+    std::string plain(text);
+    std::ranges::replace_if(plain, is_control, ' ');
     std::vector<std::string> words;
-    for (std::string_view line : formats::split(text, '\n')) {
-        while (!line.empty()) {
-            std::string word = next_word(line);
-            if (line.empty()) word.erase(std::ranges::find_if(word, is_control), word.end());
-            if (!word.empty()) words.push_back(word);
-        }
-    }
+    std::string_view left = plain;
+    for (std::string word = next_word(left); !word.empty(); word = next_word(left)) words.push_back(word);
     return words;
 }
 

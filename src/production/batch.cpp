@@ -18,7 +18,7 @@ namespace {
 
 // clang-format off
 constexpr step* steps[] = {
-    load_profile,
+    check_fru_words, load_profile,
     promote_crid, promote_otp, read_otp, blank_nvram,
     get_addresses, get_deviation, get_serial_number,
     set_fru, set_seeprom, force_gen1,

@@ -201,7 +201,7 @@ outcome get_otp(parser& p) {
 
 outcome promote_otp(parser& p) {
     if (!has_otp(p.interp)) return taken;
-    if (p.options.line.size() != 6 && p.options.line.size() != 8) {
+    if (p.options.word_count != 6 && p.options.word_count != 8) {
         warn("\nUsage: -promote_otp <crid_val> <srtrid_val> <crtrid_val>\n");
         return refused;
     }
@@ -349,6 +349,7 @@ std::optional<int> production::read_options(Tcl_Interp* interp, std::span<char* 
     options.line.assign(line.begin(), line.end());
     words all(line.begin() + 1, line.end());
     if (!all.empty() && all[0].starts_with('@') && !expand_parameter_file(all)) return code::bad_option;
+    options.word_count = 1 + all.size();
 
     add_usable(options.devices, 1, br_devices().size());
     if (std::ranges::count(all, "-sysop")) options.table = test_table::sysop;

@@ -17,6 +17,7 @@ struct test_edit {
 
 struct batch_options_t {
     production::words line; // as it was typed, from the program's name on
+    size_t word_count = 0;  // of the line, with a parameter file's words in its place
     production::run_mode mode = production::run_mode::batch;
     bool stay = false;      // at the prompt, after the run
     bool no_device = false; // none that the tests know

@@ -18,7 +18,7 @@ next on_named_adapters(board& board, step* work) {
 
 // These steps stand alone, with "-none" and at most a log. COUNT is that of the whole line without the log.
 bool stands_alone(const batch_options_t& options, size_t count) {
-    return options.no_tests && options.line.size() == count + (options.log_file.empty() ? 0 : 2);
+    return options.no_tests && options.word_count == count + (options.log_file.empty() ? 0 : 2);
 }
 
 next refuse_company(board& board, const char* name) {
@@ -65,7 +65,7 @@ bool has_fru_words(const batch_options_t& options) {
     if (options.serial_file.empty() || options.mac_sources != 1 || !options.no_tests) return true;
 
     const bool mac_is_asked_for = options.mac.empty() && options.mac_file.empty();
-    return options.line.size() >= (options.log_file.empty() ? 6u : 8u) - mac_is_asked_for;
+    return options.word_count >= (options.log_file.empty() ? 6u : 8u) - mac_is_asked_for;
 }
 
 bool nvm_program_package(Tcl_Interp* interp, words command, bool id_check) {
@@ -201,15 +201,18 @@ next production::blank_nvram(board& board) {
     return board.options.blank ? on_named_adapters(board, blank_adapter) : next::step;
 }
 
+// Before anything else, so that wrong words cost neither addresses nor a board.
+next production::check_fru_words(board& board) {
+    if (board.options.fru.empty() || has_fru_words(board.options)) return next::step;
+    warn("\nWarning: -fru lock/unlock/validate can be issued with -none and -log."
+         "\n-fru validate needs bin and spec files, and can be used with mac and serial number input options"
+         "\ne.g. -fru validate binfile.bin specfile.spec -sn4 sn4.txt -fmac MACID.TXT\n");
+    return board.stop(code::bad_option);
+}
+
 next production::set_fru(board& board) {
     words operation = board.options.fru;
     if (operation.empty()) return next::step;
-    if (!has_fru_words(board.options)) {
-        warn("\nWarning: -fru lock/unlock/validate can be issued with -none and -log."
-             "\n-fru validate needs bin and spec files, and can be used with mac and serial number input options"
-             "\ne.g. -fru validate binfile.bin specfile.spec -sn4 sn4.txt -fmac MACID.TXT\n");
-        return board.stop(code::bad_option);
-    }
     if (operation.size() > 1 && !board.serial_number.empty()) operation.push_back(board.serial_number);
     if (operation.size() > 1 && !board.macs.empty()) operation.push_back(board.macs[0]);
 
