@@ -8,14 +8,15 @@ const pci_dev_info_t* physical(const pci_dev_info_t* device) {
     return device && device->parent_pf_dev ? device->parent_pf_dev : device;
 }
 
-// Null unless it is a function of the same adapter.
-pci_dev_info_t* neighbour(const pci_dev_info_t& function, ptrdiff_t distance) {
+// The adapter's next function in this direction, 1 or -1; null: none. Those of another segment may lie between them.
+pci_dev_info_t* neighbour(const pci_dev_info_t& function, ptrdiff_t direction) {
     const std::span<pci_dev_info_t> functions = dg_pci_devices();
-    const ptrdiff_t place = &function - functions.data() + distance;
-    if (place < 0 || place >= std::ssize(functions)) return nullptr;
-
-    pci_dev_info_t& other = functions[static_cast<size_t>(place)];
-    return dg_is_same_adapter(function, other) ? &other : nullptr;
+    for (ptrdiff_t place = &function - functions.data() + direction; place >= 0 && place < std::ssize(functions);
+         place += direction) {
+        pci_dev_info_t& other = functions[static_cast<size_t>(place)];
+        if (dg_is_same_adapter(function, other)) return &other;
+    }
+    return nullptr;
 }
 
 void tell(const char* what, const pci_dev_info_t& device) {
@@ -29,16 +30,16 @@ uint32_t dg_num_adapter_funcs() {
     const pci_dev_info_t* const own = physical(dg_current());
     if (!own) return 1;
 
-    for (const ptrdiff_t distance : {-1, 1}) {
-        const pci_dev_info_t* const other = neighbour(*own, distance);
-        if (other && other->pci_info.location.function == own->pci_info.location.function + distance) return 2;
+    for (const ptrdiff_t direction : {-1, 1}) {
+        const pci_dev_info_t* const other = neighbour(*own, direction);
+        if (other && other->pci_info.location.function == own->pci_info.location.function + direction) return 2;
     }
     return 1;
 }
 
 bool dg_is_same_adapter(const pci_dev_info_t& a, const pci_dev_info_t& b) {
     const platform::Location &at = a.pci_info.location, &other = b.pci_info.location;
-    return at.segment == other.segment && at.bus == other.bus && at.device == other.device;
+    return at.shares_bus(other) && at.device == other.device;
 }
 
 int dg_get_other_pf_idx(std::span<const uint32_t> numbers) {
@@ -73,7 +74,7 @@ int dg_select_other_asic() {
 
     const auto later = br_devices().subspan(own->idx);
     const auto on_other_bus = [&](const pci_dev_info_t* device) {
-        return device->pci_info.location.bus != own->pci_info.location.bus;
+        return !device->pci_info.location.shares_bus(own->pci_info.location);
     };
     const auto found = std::ranges::find_if(later, on_other_bus);
     pci_dev_info_t& other = found != later.end() ? **found : *later[0];
@@ -83,8 +84,7 @@ int dg_select_other_asic() {
 }
 
 bool device::shares_adapter(const lm_device& device, const pci_dev_info_t& function) {
-    const platform::Location at = device.pci_io.location(), there = function.pci_info.location;
-    return there.segment == at.segment && there.bus == at.bus;
+    return function.pci_info.location.shares_bus(device.pci_io.location());
 }
 
 lm_device& device::first_function(lm_device& device) {

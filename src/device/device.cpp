@@ -8,6 +8,7 @@
 #include "formats/maker.h"
 #include "formats/pci_cfg.h"
 #include "shell/print.h"
+#include <algorithm>
 
 namespace {
 
@@ -43,7 +44,7 @@ int dg_pci_scan(uint32_t segment, uint32_t bus) {
     msg_printf(no_colour, print_inform, "Scan PCI devices !!!\n");
     const std::vector<pci_dev_rec_t> records = os_if_pci_scan(maker::vendor_id);
     functions = std::vector<pci_dev_info_t>(records.size());
-    uint8_t board = 0;
+    uint8_t boards = 0;
     for (size_t i = 0; i < records.size(); ++i) {
         pci_dev_info_t& function = functions[i];
         function.pci_info = records[i];
@@ -56,8 +57,9 @@ int dg_pci_scan(uint32_t segment, uint32_t bus) {
                        at.bus, at.device, at.function);
             continue;
         }
-        if (!devices.empty() && at.bus != records[i - 1].location.bus) ++board;
-        function.board_idx = board;
+        const auto neighbour = std::ranges::find_if( // those of another segment may lie between them
+            devices, [&](const pci_dev_info_t* other) { return other->pci_info.location.shares_bus(at); });
+        function.board_idx = neighbour != devices.end() ? (*neighbour)->board_idx : boards++;
         function.idx = static_cast<uint32_t>(devices.size());
         function.device = std::make_unique<lm_device>(*records[i].io);
         msg_printf(no_colour, print_inform, "br_devices[%u]=%zu present=1\n", function.idx, i);

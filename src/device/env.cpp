@@ -12,9 +12,9 @@ device::driver_calls upper = {};
 
 // Of an adapter's functions, only the last one that was set up carries the flag.
 void dg_set_last_func(pci_dev_info_t& device) {
-    device.device->last_func = true;
-    pci_dev_info_t* const before = dg_dev_info_by_idx(device.idx);
-    if (before && dg_is_same_adapter(*before, device)) before->device->last_func = false;
+    for (pci_dev_info_t* const other : br_devices()) {
+        if (dg_is_same_adapter(*other, device)) other->device->last_func = other == &device;
+    }
 }
 
 void set_up(pci_dev_info_t& device) {

@@ -32,6 +32,8 @@ struct Location {
     uint16_t segment = 0;
     uint8_t bus = 0, device = 0, function = 0;
     bool operator==(const Location&) const = default;
+    // As the functions of one adapter do. Each segment counts its buses anew.
+    bool shares_bus(const Location& other) const { return segment == other.segment && bus == other.bus; }
 };
 
 // Every access answers 0, or -1 when the function doesn't.

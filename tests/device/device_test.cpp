@@ -35,10 +35,11 @@ struct PlainFunction : platform::PciFunction {
     int bar_write(int, uint64_t, int, uint64_t) override { return -1; }
 };
 
-// Two adapters of two functions each, on buses 3 and 5, and another device of the maker that isn't supported.
+// Two adapters of two functions each, on bus 3 and another, and a device of the maker that isn't supported.
 struct TwoAdapters : Bench {
-    TwoAdapters() : Bench("none") {
-        for (const platform::Location at : {platform::Location{0, 5, 0, 1}, {0, 3, 0, 0}, {0, 3, 0, 1}, {0, 5, 0, 0}}) {
+    explicit TwoAdapters(uint16_t segment = 0, uint8_t bus = 5) : Bench("none") {
+        for (const platform::Location at :
+             {platform::Location{segment, bus, 0, 1}, {0, 3, 0, 0}, {0, 3, 0, 1}, {segment, bus, 0, 0}}) {
             host.functions.push_back(std::make_unique<PlainFunction>(at));
         }
         host.functions.push_back(std::make_unique<PlainFunction>(platform::Location{0, 4, 0, 0}, 0x1234));
@@ -84,6 +85,27 @@ TEST(DeviceTable, KnowsWhichFunctionsShareAnAdapter) {
     EXPECT_EQ(dg_current(), dg_dev_info_by_idx(3));
     EXPECT_EQ(dg_select_other_asic(), 0);
     EXPECT_EQ(dg_current(), dg_dev_info_by_idx(3));
+}
+
+TEST(DeviceTable, TellsAdaptersOfTwoSegmentsApart) {
+    TwoAdapters bench(1, 3);
+    dg_pci_scan(any, any);
+    std::vector<int> segments, boards;
+    for (const pci_dev_info_t* device : br_devices()) {
+        segments.push_back(device->pci_info.location.segment);
+        boards.push_back(device->board_idx);
+    }
+    EXPECT_EQ(segments, (std::vector{0, 1, 1, 0})); // equal numbers keep the host's order
+    EXPECT_EQ(boards, (std::vector{0, 1, 1, 0}));
+
+    EXPECT_EQ(dg_get_other_pf_idx(std::array{1u}), 4);
+    dg_select_dev(*dg_dev_info_by_idx(1));
+    EXPECT_EQ(dg_num_adapter_funcs(), 2u);
+    EXPECT_EQ(dg_select_other_func(), 0);
+    EXPECT_EQ(dg_current(), dg_dev_info_by_idx(4));
+    dg_select_dev(*dg_dev_info_by_idx(1));
+    EXPECT_EQ(dg_select_other_asic(), 0);
+    EXPECT_EQ(dg_current(), dg_dev_info_by_idx(2));
 }
 
 TEST(DeviceTable, HidesAnAdapterThatDoesNotAnswer) {

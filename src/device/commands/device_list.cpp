@@ -47,7 +47,7 @@ std::string shown_version(const pci_dev_info_t& device, const um_dev_info_t& inf
         asked = at;
         if (device.hidden || fw_get_hwrm_version(*device.device, last) != chip::ok) last = {};
     }
-    if (at.segment != asked.segment || at.bus != asked.bus) return info.fw_version;
+    if (!at.shares_bus(asked)) return info.fw_version;
 
     const std::string version = format("%d.%d.%d.%d", last.fw_maj, last.fw_min, last.fw_bld, last.fw_rsvd);
     return is_version(version) ? version : info.fw_version;

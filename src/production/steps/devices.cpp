@@ -20,14 +20,14 @@ next production::on_each_device(board& board, const std::function<next(uint32_t)
 }
 
 next production::on_each_adapter(board& board, step* work) {
-    std::optional<std::string> previous_bus;
+    std::vector<std::string> reached;
     for (const uint32_t number : std::vector(board.devices)) { // the work may lose some
         if (!std::ranges::count(board.devices, number)) continue;
         if (do_select_device(board.interp, number) != 0) return board.fail(code::selection);
 
-        const std::string bus = shell::get(board.interp, "::current", "BUS");
-        if (bus == previous_bus && !is_first_port_func(board.interp)) continue;
-        previous_bus = bus;
+        const std::string adapter = shell::get(board.interp, "::current", "CARD_IDX");
+        if (std::ranges::count(reached, adapter) && !is_first_port_func(board.interp)) continue;
+        reached.push_back(adapter);
         if (const next then = work(board); then != next::step) return then;
     }
     return next::step;
