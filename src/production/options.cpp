@@ -224,24 +224,16 @@ outcome batch_check_fru_args(parser& p) { return operation(p, p.options.fru, {"u
 
 outcome seeprom(parser& p) { return operation(p, p.options.seeprom, {"program"}, 1); }
 
-bool is_for_this_chip(const parser& p) {
-    if (!is_chip_tavik(p.interp)) say("Not a Tavik device. %s option ignored.\n", p.name.c_str());
-    return is_chip_tavik(p.interp);
-}
-
 outcome provision(parser& p) {
+    p.options.provision = true;
     p.options.provision_for_production = !p.left.empty() && p.left[0] == "prod";
     if (p.options.provision_for_production) p.take();
-    p.options.provision = is_for_this_chip(p);
     return taken;
 }
 
 outcome cert_tool(parser& p) {
-    std::string tool;
     uint32_t number; // of the tool: nothing goes by it
-    if (!p.value(tool) || (p.has_value() && !p.value(number))) return misuse;
-    if (is_for_this_chip(p)) p.options.cert_tool = tool;
-    return taken;
+    return needs(p.value(p.options.cert_tool) && (!p.has_value() || p.value(number)));
 }
 
 // The start has read these three.

@@ -48,7 +48,7 @@ struct batch_options_t {
     std::optional<std::array<uint32_t, 3>> promote_otp; // CRID, SRT and CRT revision
     production::words fru, seeprom;                     // the operation and its files
     bool provision = false, provision_for_production = false;
-    std::string cert_tool = "-";
+    std::string cert_tool; // empty: the scripts' own
 };
 
 namespace production {

@@ -154,8 +154,18 @@ void show_signing_log(const std::string& folder) {
     }
 }
 
+// The adapters of a run needn't have the same chip.
 next provision_adapter(board& board) {
+    const batch_options_t& options = board.options;
     Tcl_Interp* const interp = board.interp;
+    if (!is_chip_tavik(interp)) {
+        constexpr char ignored[] = "Not a Tavik device. %s option ignored.\n";
+        if (options.provision) say(ignored, "-pvsn_prg");
+        if (!options.cert_tool.empty()) say(ignored, "-cert_tool");
+        return next::step;
+    }
+    if (!options.provision) return next::step;
+
     const auto stop = [&](const char* what, int code = code::provisioning) {
         warn("Failed to %s.\n", what);
         return board.stop(code);
@@ -164,8 +174,8 @@ next provision_adapter(board& board) {
     if (*Tcl_GetStringResult(interp) != '1' && !attempt(interp, {"fwutil", "nocfg"})) return stop("run fastboot");
     if (!attempt(interp, {"provision", "export_csr", "0", "csr.der", "overwrite"})) return stop("export CSR");
 
-    words sign = {"provision", "sign_cert", "csr.der", "cert.der", board.options.cert_tool};
-    if (board.options.provision_for_production) sign.push_back("prod");
+    words sign = {"provision", "sign_cert", "csr.der", "cert.der", options.cert_tool.empty() ? "-" : options.cert_tool};
+    if (options.provision_for_production) sign.push_back("prod");
     const bool is_signed = attempt(interp, sign);
     if (!attempt(interp, {"_prvsn::get_out_dir"})) return stop("find output directory");
     show_signing_log(Tcl_GetStringResult(interp));
@@ -243,5 +253,6 @@ next production::install_package(board& board) {
 }
 
 next production::batch_provision_board(board& board) {
-    return board.options.provision ? on_named_adapters(board, provision_adapter) : next::step;
+    const bool asked_for = board.options.provision || !board.options.cert_tool.empty();
+    return asked_for ? on_named_adapters(board, provision_adapter) : next::step;
 }
