@@ -107,12 +107,14 @@ next take_steps(board& board) {
     return std::ranges::all_of(board.devices, is_present) ? next::verdict : board.fail(code::no_device);
 }
 
-void check_firmware_status(board& board) {
+next check_firmware_status(board& board) {
     constexpr int healthy = 0x8000;
+    if (!is_chip_quillet(board.interp)) return next::step;
+
     const bool read = attempt(board.interp, {"bar", "0", "read", "0x520", "4"});
     const int status = read ? integer_result(board.interp).value_or(0) : 0;
     tell(colour::plain, "Firmware Status: 0x%x\n", status);
-    if (status != healthy) board.fail(code::firmware_crash);
+    return status == healthy ? next::step : board.fail(code::firmware_crash);
 }
 
 void print_verdict(board& board) {
@@ -124,7 +126,10 @@ void print_verdict(board& board) {
     }
 
     tell(colour::plain, "Total summary:\n");
-    if (is_chip_quillet(interp) && board.tested_dma_of_dazorez) check_firmware_status(board);
+    if (board.tested_dma_of_dazorez) {
+        on_each_adapter(board, check_firmware_status);
+        select_first_device(board);
+    }
     if (board.code != 0) {
         warn("Result = FAIL\nErrorcode = %d\nErrorDescription = %s\n", board.code, batch_err_text(board.code));
         if (selected && is_present(board.devices.front())) restart_firmware(interp);

@@ -188,10 +188,17 @@ private:
 
     // Nothing fails such a board, whatever its state.
     void warn_if_untested() const {
-        const auto ran_any = [](const auto& device) { return device.second.total() > device.second.skips; };
-        if (std::ranges::any_of(counts, ran_any)) return;
+        const auto adapter_of = [](uint32_t number) { return dg_dev_info_by_idx(number)->board_idx; };
+        std::map<uint8_t, unsigned> tests_run; // by adapter: some tests are for its first port only
+        for (const auto& [number, count] : counts) tests_run[adapter_of(number)] += count.total() - count.skips;
 
-        warn("Warning! No test ran: the result doesn't say that the board works.\n");
+        std::string untested;
+        for (const auto& [number, count] : counts) {
+            if (tests_run[adapter_of(number)] == 0) untested += format(" %u", number);
+        }
+        if (untested.empty()) return;
+
+        warn("Warning! No test ran on device%s: the result doesn't say that the board works.\n", untested.c_str());
         if (options.table == test_table::nictest && options.test_edits.empty())
             warn("A plain run has no tests for this chip: use -sysop.\n");
     }
