@@ -105,6 +105,7 @@ result run_test(Tcl_Interp* interp, const words& command) {
     const std::optional<int> answer = evaluated ? integer_result(interp) : std::nullopt;
     result outcome = {answer.value_or(failed), os_if_get_elapsed_ms(start), answer ? "" : shell::error_text(interp),
                       held.text};
+    if (held.text.find("DEBUG BREAK!") != std::string::npos) outcome.answer = failed;
 
     if (const char* const remarks = Tcl_GetVar(interp, remarks_variable, TCL_GLOBAL_ONLY))
         outcome.remarks.insert(0, remarks);
