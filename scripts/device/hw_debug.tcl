@@ -58,9 +58,7 @@ ts_command promote_otp_vals {args} \
         if {![dict exists $burnt $name] || ![regexp {^(0|[1-9]\d{0,4})$} $value] || $value > 0xffff} {
             error "bad value \"$name $value\": should be crid, srtrid or crtrid, and a number of 16 bits"
         }
-        set has [dict get $wanted $name]
-        if {$value == 0 || $value == $has} continue
-        if {$has & ~$value} { error "$name is $has and can't become $value: a bit that is burnt stays" }
+        if {$value == 0 || $value == [dict get $wanted $name]} continue
         dict set wanted $name $value
         dict set burnt $name $value
     }

@@ -91,9 +91,7 @@ Answers 0, or the code of what failed.
     }
 
     proc count_addresses {functions first} {
-        if {![regexp {^([[:xdigit:]]{6})([[:xdigit:]]{6})$} [remove_colons $first] - maker station]} {
-            error "bad address \"$first\""
-        }
+        regexp {(.{6})(.{6})} [remove_colons [insert_colons $first]] - maker station
         if {"0x$maker" & 0x010000 || "0x$maker$station" == 0} { error "$first is no station's address" }
         if {"0x$station" + [llength $functions] > 0x1000000} { error "too few addresses lie behind $first" }
 

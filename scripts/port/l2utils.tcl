@@ -147,6 +147,7 @@ ts_suite raw_test {-- {BYTE ...}} "Sends a frame of these bytes, which must come
 }
 
 ts_command insert_colons {address} "Answer a MAC address with colons" {
+    if {![regexp {^[[:xdigit:]]{2}(:?[[:xdigit:]]{2}){5}$} $address]} { error "bad address \"$address\"" }
     join [regexp -all -inline {..} [remove_colons $address]] :
 }
 

@@ -63,7 +63,6 @@ namespace eval _l2test {
 
     ts_suite extlb {-link_speed SPEED -- MAC} "Loops frames to an address, by default the port's own, through a plug." {
         lassign [concat [ts_words] $::current(MAC_ADDR)] address
-        if {![regexp {^[[:xdigit:]]{12}$} [remove_colons $address]]} { error "bad address \"$address\"" }
         check_traffic plug [list macDA [insert_colons $address]]
     }
 

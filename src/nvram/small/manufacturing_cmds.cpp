@@ -78,17 +78,26 @@ int tcl_al_get_otp_cmd(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
     return verdict(interp, read);
 }
 
-// What is burnt stays: a word that isn't exactly a value burns nothing.
+// What is burnt stays: a word that isn't exactly a value that the chip can take burns nothing.
 int tcl_al_set_otp_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     if (argc < 4) return shell::fail_args(interp, "see set_otp usage");
+
+    chip::otp_values burnt{};
+    lm_device* const device = device::selected();
+    const bool read = device && get_otp_values(*device, burnt) == chip::ok;
+    const std::pair<const char*, uint32_t> rows[] = {
+        {"crid", burnt.crid}, {"srtrid", burnt.srt_rev_id}, {"crtrid", burnt.crt_rev_id}};
     std::array<uint16_t, 3> values;
     for (size_t i = 0; i < values.size(); ++i) {
         uint32_t value;
         if (!shell::number(interp, argv[i + 1], value, 0, UINT16_MAX)) return TCL_ERROR;
+        const auto& [name, has] = rows[i];
+        if (value != 0 && has & ~value)
+            return shell::fail(interp,
+                               format("%s is %u and can't become %u: a bit that is burnt stays", name, has, value));
         values[i] = static_cast<uint16_t>(value);
     }
-    lm_device* const device = device::selected();
-    return verdict(interp, device && set_otp_values(*device, values[0], values[1], values[2]) == chip::ok);
+    return verdict(interp, read && set_otp_values(*device, values[0], values[1], values[2]) == chip::ok);
 }
 
 int tcl_al_hdma_test_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
