@@ -1,6 +1,7 @@
 // The boards that can be simulated, a row each.
 #pragma once
 #include "formats/chip_cfg.h"
+#include "formats/maker.h"
 #include <string_view>
 
 namespace adapter {
@@ -27,12 +28,12 @@ struct Model {
 
 // clang-format off
 inline constexpr Model models[] = {
-    //                              id      functions revision release  window PCIe   speeds
-    {"nimbra",  chip_cfg::nimbra_b, 0x16D7, 2, 8,     1, 0,    0,       0x400, 3, 8,  0b0000111}, // the default
-    {"skarrow", chip_cfg::skarrow,  0x16F0, 2, 8,     1, 0,    0,       0x400, 3, 16, 0b0110110},
-    {"tavik",   chip_cfg::tavik,    0x1750, 2, 8,     1, 0,    0,       0x400, 4, 16, 0b0110110},
-    {"quad",    chip_cfg::tavik,    0x1751, 4, 8,     1, 0,    0,       0x400, 4, 16, 0b0110110},
-    {"quillet", chip_cfg::quillet,  0x1720, 1, 8,     0, 0,    0x30000, 0x3FC, 4, 16, 0b1110000},
+    //                              id                         functions revision release  window PCIe   speeds
+    {"nimbra",  chip_cfg::nimbra_b, maker::simulated::nimbra,  2, 8,     1, 0,    0,       0x400, 3, 8,  0b0000111}, // the default
+    {"skarrow", chip_cfg::skarrow,  maker::simulated::skarrow, 2, 8,     1, 0,    0,       0x400, 3, 16, 0b0110110},
+    {"tavik",   chip_cfg::tavik,    maker::simulated::tavik,   2, 8,     1, 0,    0,       0x400, 4, 16, 0b0110110},
+    {"quad",    chip_cfg::tavik,    maker::simulated::quad,    4, 8,     1, 0,    0,       0x400, 4, 16, 0b0110110},
+    {"quillet", chip_cfg::quillet,  maker::simulated::quillet, 1, 8,     0, 0,    0x30000, 0x3FC, 4, 16, 0b1110000},
 };
 // clang-format on
 

@@ -6,6 +6,7 @@
 #include "driver/config.h"
 #include "driver/direct.h"
 #include "driver/state.h"
+#include "formats/maker.h"
 #include "host/host.h"
 #include "port/phy.h"
 #include "traffic/service.h"
@@ -26,14 +27,14 @@ int fail(const lm_device& device, const char* message, host::trace_point at = tr
 
 // No management processor is asked here: every function loads as if it were alone.
 int lm_chip_init(lm_device& device) {
-    constexpr uint32_t function_level_load = 264, forgets_its_address = 0x16CA;
+    constexpr uint32_t function_level_load = 264;
     driver::state& own = driver::state_of(device);
     own.load_code = function_level_load;
     const int status = hwrm_get_mode() != 0 ? hwrm_init(device) : lm_init_common_chip_part(device);
     if (status != 0) return status;
 
     own.load_done = own.common_init_done = true;
-    if (device.chip_id >> 16 == forgets_its_address) lm_get_shmem_info(device);
+    if (maker::has(device.chip_id >> 16, maker::forgets_address)) lm_get_shmem_info(device);
     return 0;
 }
 

@@ -1,5 +1,6 @@
 // What belongs to the maker of the adapters: placeholders, to be replaced by the real ones in this file only.
 #pragma once
+#include <array>
 #include <cstdint>
 
 namespace maker {
@@ -21,34 +22,93 @@ inline constexpr customer customers[] = {{oem_vendor_id, "VA"}, {0x7D5C, "V0", 0
 
 enum class chip { nimbra_a, nimbra_b, skarrow, tavik, quillet };
 
+// What sets a part off from the others of its chip.
+enum trait : uint8_t {
+    fiber = 1, // the medium of its ports
+    copper = 2,
+    smartnic = 4,
+    no_metal_id = 8,     // the register of its metal revision isn't to be read
+    forgets_address = 16 // its function's address is to be read anew after a load
+};
+
 struct part {
     uint16_t device_id;
     maker::chip chip;
     char name[8];
+    uint8_t traits = 0;
 };
 
 inline constexpr part parts[] = {
-    {0x16C8, chip::nimbra_a, "NA-C8"}, {0x16C9, chip::nimbra_a, "NA-C9"}, {0x16CA, chip::nimbra_a, "NA-CA"},
-    {0x16D0, chip::nimbra_a, "NA-D0"}, {0x16D1, chip::nimbra_a, "NA-D1"}, {0x16D2, chip::nimbra_a, "NA-D2"},
-    {0x16CE, chip::nimbra_b, "NB-CE"}, {0x16CF, chip::nimbra_b, "NB-CF"}, {0x16D6, chip::nimbra_b, "NB-D6"},
-    {0x16D7, chip::nimbra_b, "NB-D7"}, {0x16D8, chip::nimbra_b, "NB-D8"}, {0x16D9, chip::nimbra_b, "NB-D9"},
-    {0x16DA, chip::nimbra_b, "NB-DA"}, {0x16DB, chip::nimbra_b, "NB-DB"}, {0x16DF, chip::nimbra_b, "NB-DF"},
-    {0x16E0, chip::nimbra_b, "NB-E0"}, {0x1602, chip::skarrow, "SK-02"},  {0x16F0, chip::skarrow, "SK-F0"},
-    {0x16F1, chip::skarrow, "SK-F1"},  {0x16F2, chip::skarrow, "SK-F2"},  {0x16F5, chip::skarrow, "SK-F5"},
-    {0x16F6, chip::skarrow, "SK-F6"},  {0x16F8, chip::skarrow, "SK-F8"},  {0x16F9, chip::skarrow, "SK-F9"},
-    {0x16FA, chip::skarrow, "SK-FA"},  {0x16FC, chip::skarrow, "SK-FC"},  {0xC322, chip::skarrow, "SKC322"},
-    {0xC324, chip::skarrow, "SKC324"}, {0xC452, chip::skarrow, "SKC452"}, {0xC454, chip::skarrow, "SKC454"},
-    {0xC604, chip::skarrow, "SKC604"}, {0xD730, chip::skarrow, "SKD730"}, {0xD732, chip::skarrow, "SKD732"},
-    {0xD742, chip::skarrow, "SKD742"}, {0xD802, chip::skarrow, "SKD802"}, {0xD804, chip::skarrow, "SKD804"},
-    {0xD808, chip::skarrow, "SKD808"}, {0x1750, chip::tavik, "TV-50"},    {0x1751, chip::tavik, "TV-51"},
-    {0x1752, chip::tavik, "TV-52"},    {0x1720, chip::quillet, "QL-20"},  {0x1725, chip::quillet, "QL-25"},
+    {0x16C8, chip::nimbra_a, "NA-C8", fiber},
+    {0x16C9, chip::nimbra_a, "NA-C9", fiber},
+    {0x16CA, chip::nimbra_a, "NA-CA", fiber | forgets_address},
+    {0x16D0, chip::nimbra_a, "NA-D0", fiber},
+    {0x16D1, chip::nimbra_a, "NA-D1", fiber},
+    {0x16D2, chip::nimbra_a, "NA-D2", copper},
+    {0x16CE, chip::nimbra_b, "NB-CE", fiber},
+    {0x16CF, chip::nimbra_b, "NB-CF", fiber},
+    {0x16D6, chip::nimbra_b, "NB-D6", fiber},
+    {0x16D7, chip::nimbra_b, "NB-D7", fiber},
+    {0x16D8, chip::nimbra_b, "NB-D8", copper},
+    {0x16D9, chip::nimbra_b, "NB-D9", copper},
+    {0x16DA, chip::nimbra_b, "NB-DA", fiber},
+    {0x16DB, chip::nimbra_b, "NB-DB", fiber},
+    {0x16DF, chip::nimbra_b, "NB-DF", fiber},
+    {0x16E0, chip::nimbra_b, "NB-E0", copper},
+    {0x1602, chip::skarrow, "SK-02"},
+    {0x16F0, chip::skarrow, "SK-F0"},
+    {0x16F1, chip::skarrow, "SK-F1"},
+    {0x16F2, chip::skarrow, "SK-F2"},
+    {0x16F5, chip::skarrow, "SK-F5"},
+    {0x16F6, chip::skarrow, "SK-F6"},
+    {0x16F8, chip::skarrow, "SK-F8"},
+    {0x16F9, chip::skarrow, "SK-F9"},
+    {0x16FA, chip::skarrow, "SK-FA"},
+    {0x16FC, chip::skarrow, "SK-FC"},
+    {0xC322, chip::skarrow, "SKC322"},
+    {0xC324, chip::skarrow, "SKC324"},
+    {0xC452, chip::skarrow, "SKC452"},
+    {0xC454, chip::skarrow, "SKC454"},
+    {0xC604, chip::skarrow, "SKC604"},
+    {0xD730, chip::skarrow, "SKD730", no_metal_id},
+    {0xD732, chip::skarrow, "SKD732"},
+    {0xD742, chip::skarrow, "SKD742"},
+    {0xD802, chip::skarrow, "SKD802", smartnic},
+    {0xD804, chip::skarrow, "SKD804", smartnic},
+    {0xD808, chip::skarrow, "SKD808", smartnic},
+    {0x1750, chip::tavik, "TV-50"},
+    {0x1751, chip::tavik, "TV-51"},
+    {0x1752, chip::tavik, "TV-52"},
+    {0x1720, chip::quillet, "QL-20"},
+    {0x1725, chip::quillet, "QL-25"},
 };
 
-constexpr const part* find_part(uint16_t device_id) { // null: not one of ours
+constexpr const part* find_part(uint32_t device_id) { // null: not one of ours
     for (const part& row : parts) {
         if (row.device_id == device_id) return &row;
     }
     return nullptr;
+}
+
+constexpr bool has(uint32_t device_id, trait wanted) {
+    const part* const found = find_part(device_id);
+    return found && (found->traits & wanted);
+}
+
+inline constexpr std::array<uint16_t, 2> twins = {0x16E2, 0x16D9}; // they take the same package
+
+// The ids that the tool assumes of a board without configuration.
+struct assumed_ids {
+    uint32_t port, subsystem;      // with the vendor's
+    uint16_t function, function_2; // two words of a function's configuration
+};
+inline constexpr assumed_ids nimbra = {0x16D10000 | vendor_id, 0x04020000 | vendor_id, 0x16AE, 0x160A};
+inline constexpr assumed_ids skarrow = {0x16F00000 | vendor_id, 0x16F00000 | vendor_id, 0x16AE, 0x160A};
+inline constexpr assumed_ids tavik = {0x17500000 | vendor_id, 0x17500000 | vendor_id, 0x1750, 0x1750};
+
+// The parts on the simulated boards.
+namespace simulated {
+inline constexpr uint16_t nimbra = 0x16D7, skarrow = 0x16F0, tavik = 0x1750, quad = 0x1751, quillet = 0x1720;
 }
 
 }

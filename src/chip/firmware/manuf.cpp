@@ -8,9 +8,9 @@ namespace {
 
 enum item_type : uint16_t { vpd_item = 5, shared_item = 40, port_item = 41, func_item = 42 };
 using enum chip::manuf_valid_bit;
+using maker::nimbra, maker::skarrow, maker::tavik;
 
 constexpr int64_t keep = -1;
-constexpr int64_t vendor = maker::vendor_id;
 
 // A word that the NVRAM should hold, by chip. Tavik knows its physical function 0 from the others, the Nimbras
 // their second function.
@@ -36,8 +36,8 @@ constexpr default_word port_defaults[] = {
   //  at              skarrow                tavik         tavik_others               nimbra        nimbra_second
     {132,          0x0A000064,          0x0A000064,          0x0A000064,          0x0A000064,          0x0A000064},
     {136,          0x0A000064,          0x0A000064,          0x0A000064,          0x0A000064,          0x0A000064},
-    {140, 0x16F00000 | vendor, 0x17500000 | vendor, 0x17500000 | vendor, 0x16D10000 | vendor, 0x16D10000 | vendor},
-    {144, 0x16F00000 | vendor, 0x17500000 | vendor, 0x17500000 | vendor, 0x04020000 | vendor, 0x04020000 | vendor},
+    {140,        skarrow.port,           tavik.port,           tavik.port,          nimbra.port,          nimbra.port},
+    {144,   skarrow.subsystem,      tavik.subsystem,      tavik.subsystem,     nimbra.subsystem,     nimbra.subsystem},
     {148,                   1,                   1,                   1,                   1,                   1},
     {152,                 273,                 273,                 273,                 273,                 273},
     {160,          0x00360016,          0x01F601F6,          0x01F601F6,          0x00070007,          0x00020002},
@@ -50,13 +50,13 @@ constexpr default_word port_defaults[] = {
 };
 
 constexpr default_word func_defaults[] = {
-  //  at     skarrow       tavik  tavik_others      nimbra  nimbra_second
-    {140,     0x16AE,     0x1750,       0x1750,     0x16AE,        0x16AE},
-    {148,     0x160A,     0x1750,       0x1750,     0x160A,        0x160A},
-    {152, 0x000FA028, 0x000FA428,   0x000FA428, 0x000FA028,    0x000FA078},
-    {160, 0x03330000, 0x03330000,   0x03330000, 0x03330000,    0x03330000},
-    {164, 0x00200010, 0x00200010,   0x00200010, 0x00200010,    0x00200010},
-    {168,     102400,     102400,       102400,     102400,        102400},
+  //  at             skarrow             tavik      tavik_others             nimbra      nimbra_second
+    {140,   skarrow.function,   tavik.function,   tavik.function,   nimbra.function,   nimbra.function},
+    {148, skarrow.function_2, tavik.function_2, tavik.function_2, nimbra.function_2, nimbra.function_2},
+    {152,         0x000FA028,       0x000FA428,       0x000FA428,        0x000FA028,        0x000FA078},
+    {160,         0x03330000,       0x03330000,       0x03330000,        0x03330000,        0x03330000},
+    {164,         0x00200010,       0x00200010,       0x00200010,        0x00200010,        0x00200010},
+    {168,             102400,           102400,           102400,            102400,            102400},
 };
 // clang-format on
 

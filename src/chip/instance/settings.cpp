@@ -1,16 +1,13 @@
 #include "chip/instance/settings.h"
 #include "chip/chip_id.h"
 #include "chip/instance/rings.h"
+#include "formats/maker.h"
 #include <algorithm>
 #include <numeric>
 
 namespace {
 
 constexpr uint32_t largest_mtu = 9728;
-
-constexpr uint16_t fiber_boards[] = {0x16C8, 0x16C9, 0x16CA, 0x16CE, 0x16CF, 0x16D0,
-                                     0x16D1, 0x16D6, 0x16D7, 0x16DA, 0x16DB, 0x16DF};
-constexpr uint16_t copper_boards[] = {0x16D2, 0x16D8, 0x16D9, 0x16E0};
 
 // RULE gets each parameter that has a range: the field, its default, the least and the most.
 void for_each_param(chip::settings& settings, auto rule) {
@@ -61,8 +58,8 @@ void mm_get_user_config(chip::settings& settings, uint32_t clients) {
 
 void choose_medium(lm_device& device) {
     const uint32_t id = device.chip_id >> 16;
-    if (std::ranges::count(fiber_boards, id)) device.settings.req_medium = chip::medium_fiber;
-    if (std::ranges::count(copper_boards, id)) device.settings.req_medium = chip::medium_utp;
+    if (maker::has(id, maker::fiber)) device.settings.req_medium = chip::medium_fiber;
+    if (maker::has(id, maker::copper)) device.settings.req_medium = chip::medium_utp;
 }
 
 }

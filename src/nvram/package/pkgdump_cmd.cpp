@@ -111,11 +111,10 @@ std::string local_time() {
 }
 
 bool add_properties(dump& dump) {
-    constexpr std::array<uint16_t, 2> twins = {0x16E2, 0x16D9}; // they take the same package
     const auto id = [&](const char* entry) { return static_cast<uint16_t>(current_number(dump.interp, entry)); };
     const uint16_t device = id("DID"), vendor = id("SVID"), subsystem = id("SDID");
     const formats::bytes devices =
-        std::ranges::count(twins, device) ? formats::bytes_of(twins) : formats::bytes_of(device);
+        std::ranges::count(maker::twins, device) ? formats::bytes_of(maker::twins) : formats::bytes_of(device);
     const std::string system = shell::get(dump.interp, "::tcl_platform", "os");
 
     return add_customer_properties(dump) && dump.add(pkg_property::created_on, local_time(), "creation date") &&
