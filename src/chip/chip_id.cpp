@@ -13,14 +13,12 @@ release release_of(const chip::register_reader& read) {
 }
 
 uint32_t compose_chip_id(const chip::register_reader& read, release made) {
-    constexpr uint32_t no_metal_id = 0xD730;
-
     const uint32_t number = read(GRC_CHIP_NUM) & 0xFFFF, id = number << 16;
     const bool early = made.major == 4 && made.minor != 5;
     switch (made.platform) {
     case 0: {
         const uint32_t revision = read(GRC_CHIP_REV) & 0xF;
-        const uint32_t metal = number == no_metal_id ? 0 : read(GRC_CHIP_METAL) & 0xFF;
+        const uint32_t metal = maker::has(number, maker::no_metal_id) ? 0 : read(GRC_CHIP_METAL) & 0xFF;
         return id | revision << 12 | metal << 4;
     }
     case 1: return id | (early ? 0xD000 : 0xF000);
@@ -55,29 +53,34 @@ void identify_platform(chip::identity& found, release made) {
 }
 
 bool is_of(uint32_t chip_id, maker::chip chip) {
-    const maker::part* const part = maker::find_part(static_cast<uint16_t>(chip_id >> 16));
+    const maker::part* const part = maker::find_part(chip_id >> 16);
     return part && part->chip == chip;
 }
 
 void identify_chip(chip::identity& found) {
     const bool first_revision = chip::revision(found.id) == 1;
     found.flags |= chip::real_silicon;
-    if (is_of(found.id, maker::chip::nimbra_b)) found.cfg_id = chip_cfg::nimbra_b;
-    if (is_of(found.id, maker::chip::nimbra_a)) {
+    const maker::part* const part = maker::find_part(found.id >> 16);
+    if (!part) return;
+
+    switch (part->chip) {
+    case maker::chip::nimbra_a:
         found.cfg_id = chip_cfg::nimbra_a;
         found.flags |= chip::p4;
         if (first_revision) found.flags |= chip::nimbra_rev1;
-    }
-    if (is_of(found.id, maker::chip::skarrow)) {
+        break;
+    case maker::chip::nimbra_b: found.cfg_id = chip_cfg::nimbra_b; break;
+    case maker::chip::skarrow:
         found.cfg_id = chip_cfg::skarrow;
         found.flags |= chip::p45 | chip::p4;
         if (first_revision) found.flags |= chip::skarrow_rev1;
-    }
-    if (is_of(found.id, maker::chip::tavik)) {
+        break;
+    case maker::chip::tavik:
         found.cfg_id = chip_cfg::tavik;
         found.flags |= chip::release_5 | chip::tavik | chip::p4;
+        break;
+    case maker::chip::quillet: found.cfg_id = chip_cfg::quillet; break;
     }
-    if (is_of(found.id, maker::chip::quillet)) found.cfg_id = chip_cfg::quillet;
 }
 
 }

@@ -9,6 +9,7 @@ struct sizes {
     uint32_t functions, vfs;
     uint32_t clients, aggregation, completion;         // ring ids; a client has one receive ring
     uint32_t tx_bytes, tx_queues, rx_bytes, rx_queues; // of the buffer managers
+    uint32_t scratchpad;                               // bytes of the RodOD's memory; 0: none that is known
 };
 const sizes& sizes_of(uint32_t chip_cfg_id);
 

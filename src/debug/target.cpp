@@ -4,16 +4,23 @@
 #include "device/device.h"
 #include "formats/bits.h"
 #include "shell/tcl.h"
+#include <iterator>
 
 namespace {
 
-uint32_t generation_of(uint32_t cfg_id) {
-    using namespace chip_cfg;
-    if (is_nimbra(cfg_id)) return cfg_id == nimbra_a ? 30 : 40;
-    if (is_skarrow(cfg_id)) return 45;
-    if (!chip_is_primate_family(cfg_id)) return 0;
-    return cfg_id == skarrow2 || (cfg_id >= skarrow2_platform && cfg_id <= skarrow2_full) ? 59 : 56;
-}
+// clang-format off
+constexpr uint8_t generations[] = { // in the order of chip_cfg::id; 0: not known
+    30, 59,             // nimbra_a, skarrow2
+    40, 40, 45, 45,     // Nimbra B and Skarrow, each behind its platform
+    56, 56, 56, 56,     // so are Tavik and Quillet
+    56, 56,             // tavik_b0
+    59, 59, 59, 59,     // platforms of the Skarrow2
+    0, 59,              // moss_hollow, skarrow2_full
+    56, 56, 56, 56, 56, // tavik2
+    0,                  // skarrow_large
+};
+// clang-format on
+static_assert(std::size(generations) == chip_cfg::count);
 
 uint32_t read_over_uart(uint32_t address) {
     uint32_t value = 0;
@@ -38,7 +45,7 @@ uint32_t read_or_zero(uint32_t address) {
 void identify_chip() {
     const chip::identity found = identity();
     cur_chip_cfg_id = found.cfg_id;
-    cur_chip_gen = generation_of(found.cfg_id);
+    cur_chip_gen = generations[found.cfg_id];
     cur_chip_devid = found.id >> 16;
     cur_chip_rev = chip::revision(found.id);
     cur_chip_metal = formats::get(found.id, {4, 8});

@@ -3,7 +3,7 @@
 #include "device/commands.h"
 #include "device/device.h"
 #include "device/selection.h"
-#include "formats/names.h"
+#include "formats/maker.h"
 #include "formats/text.h"
 #include "shell/tcl.h"
 #include <algorithm>
@@ -19,24 +19,24 @@ void set(Tcl_Interp* interp, const char* entry, uint32_t number) { set(interp, e
 
 const char* configuration_name(const um_dev_info_t& info) {
     // clang-format off
-    constexpr formats::code_name names[] = {
-        {chip_cfg::nimbra_b,          "NJB_A"},
-        {chip_cfg::skarrow_platform,  "KQ_E"},  {chip_cfg::skarrow,       "KQ_A"},
-        {chip_cfg::tavik_platform,    "TQ_E"},  {chip_cfg::tavik,         "TQ_A"},
-        {chip_cfg::quillet_platform,  "QJ_E"},  {chip_cfg::quillet,       "QJ_A"},
-        {chip_cfg::skarrow2_platform, "KQ2_E"}, {chip_cfg::skarrow2,      "KQ2_A"},
-        {chip_cfg::skarrow2_v7,       "KQ2_E"}, {chip_cfg::skarrow2_full, "KQ2_A"},
-        {chip_cfg::skarrow2_us,       "KQ2_E"},
-        {chip_cfg::skarrow2_pld,      "KQ2_E"},
+    constexpr const char* unnamed = nullptr; // it goes by the name of a Nimbra A, or of its FPGA
+    constexpr const char* names[] = { // in the order of chip_cfg::id
+        unnamed, "KQ2_A",                   // nimbra_a, skarrow2
+        unnamed, "NJB_A", "KQ_E", "KQ_A",   // Nimbra B and Skarrow, each behind its platform
+        "TQ_E", "TQ_A", "QJ_E", "QJ_A",     // so are Tavik and Quillet
+        unnamed, unnamed,                   // tavik_b0
+        "KQ2_E", "KQ2_E", "KQ2_E", "KQ2_E", // platforms of the Skarrow2
+        unnamed, "KQ2_A",                   // moss_hollow, skarrow2_full
+        unnamed, unnamed, unnamed, unnamed, unnamed, // tavik2
+        unnamed,                            // skarrow_large
     };
     // clang-format on
-    return formats::name_of(names, info.chip_cfg_id, chip::is_early_platform(info.chip_id) ? "NJB_E" : "NJ_A");
+    static_assert(std::size(names) == chip_cfg::count);
+    if (names[info.chip_cfg_id]) return names[info.chip_cfg_id];
+    return chip::is_early_platform(info.chip_id) ? "NJB_E" : "NJ_A";
 }
 
-bool dg_cur_dev_is_smartnic(const um_dev_info_t& info) {
-    constexpr uint32_t chips[] = {0xD802, 0xD804, 0xD808};
-    return std::ranges::count(chips, info.chip_id >> 16) != 0;
-}
+bool dg_cur_dev_is_smartnic(const um_dev_info_t& info) { return maker::has(info.chip_id >> 16, maker::smartnic); }
 
 std::string net_speed(const um_dev_info_t& info) {
     constexpr uint16_t known[] = {1, 10, 25, 40, 50, 100};

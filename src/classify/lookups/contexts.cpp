@@ -17,6 +17,7 @@ constexpr tcam_registers l2_context_tcams[] = { // by generation
     {0x10000AC, 0x1000180, 0x10001C0, 6, 6, upwards,   downwards},
     {0x10000AC, 0x1000180, 0x10003A0, 6, 6, upwards,   downwards},
 };
+static_assert(std::size(l2_context_tcams) == generations);
 constexpr tcam_registers veb_tcam =
     {0x1000790, 0x1000794, 0x10007A0, 3, 4, downwards, upwards};
 // clang-format on

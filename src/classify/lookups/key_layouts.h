@@ -6,7 +6,8 @@
 
 namespace classify {
 
-enum class generation : uint8_t { zv2, p3, p4, p45 };
+enum class generation : uint8_t { zv2, p3, p4, p45, count };
+inline constexpr auto generations = static_cast<size_t>(generation::count);
 
 // Exact-match and wildcard keys are strings of bits that begin with the profile's byte.
 struct key_part {
@@ -64,5 +65,6 @@ inline constexpr sp_layout sp_layouts[] = { // by generation
     {{92, 1}, {88, 4}, {76, 12}},
 };
 // clang-format on
+static_assert(std::size(l2_context_layouts) == generations && std::size(sp_layouts) == generations);
 
 }

@@ -100,18 +100,6 @@ std::string name_of(view from) {
     return from <= view::bono ? debug::processor_names[number] : format("view=%u", number);
 }
 
-uint32_t scratchpad_size() {
-    switch (cur_chip_cfg_id) {
-    case chip_cfg::nimbra_a: return 0x60000;
-    case chip_cfg::nimbra_platform:
-    case chip_cfg::nimbra_b: return 0x80000;
-    case chip_cfg::skarrow_platform:
-    case chip_cfg::skarrow:
-    case chip_cfg::skarrow_large: return 0xA0000;
-    default: return 0;
-    }
-}
-
 }
 
 view debug::firmware_view() { return chip_is_primate_family() ? view::primate : view::rodod; }
@@ -137,7 +125,7 @@ bool cdbg_addr_valid(view from, uint64_t address) {
     const auto within = [address](uint32_t start, uint32_t size) { return address >= start && address - start < size; };
     const bool of_another_processor = within(ape_memory, ape_size) || within(kong_memory, kong_size);
     switch (from) {
-    case view::rodod: return within(scratchpad, scratchpad_size()) || of_another_processor;
+    case view::rodod: return within(scratchpad, debug::chip_sizes().scratchpad) || of_another_processor;
     case view::ape: return within(scratchpad, ape_size); // each has its own memory there
     case view::primate:                                  // the SRT's memory lies below the scratchpad
         return within(0, scratchpad + firmware::longest_scratchpad) || of_another_processor;

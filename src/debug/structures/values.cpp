@@ -41,7 +41,9 @@ constexpr const char* chips[] = {"nimbra (NJ_A) ",
                                  "Tavik2 fpga UltraScale (TQ2_E_FPGA_US) ",
                                  "Tavik2 fpga Vertex7 (TQ2_E_FPGA_V7) ",
                                  "Tavik2 (TQ2_A_ZEBU) ",
-                                 "Tavik2 (TQ2_A) "};
+                                 "Tavik2 (TQ2_A) ",
+                                 "Not Valid"}; // skarrow_large
+static_assert(std::size(chips) == chip_cfg::count);
 
 // The configurable fault status register, in the order in which it is told.
 struct fault {

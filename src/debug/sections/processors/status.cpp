@@ -14,7 +14,6 @@ struct place {
 
 // clang-format off
 constexpr const char* platforms[] = {"asic", "fpga", "pldm", "univ"};
-constexpr const char* chip_names[] = {"Nimbra A", "Nimbra B", "Skarrow", "Tavik", "Quillet"}; // by maker::chip
 
 constexpr const char* boot_stages[] = {
     "prog0", "prog1", "bEnter", "prog3", "rdHdr", "rdCode", "jump", "prog7", "bSuccess"};
@@ -38,9 +37,20 @@ constexpr place mutex_blocks[] = {
     {view::rodod, 0xB0011FB0}, {view::ape, 0x60240400}, {view::tang, 0x60240400}, {view::kong, 0x81503000}};
 // clang-format on
 
+const char* name_of(maker::chip chip) {
+    switch (chip) {
+    case maker::chip::nimbra_a: return "Nimbra A";
+    case maker::chip::nimbra_b: return "Nimbra B";
+    case maker::chip::skarrow: return "Skarrow";
+    case maker::chip::tavik: return "Tavik";
+    case maker::chip::quillet: return "Quillet";
+    }
+    return "";
+}
+
 std::string part_text() {
-    const maker::part* const part = maker::find_part(static_cast<uint16_t>(cur_chip_devid));
-    return part ? format("%s %s", part->name, chip_names[static_cast<size_t>(part->chip)]) : "unknown part!!";
+    const maker::part* const part = maker::find_part(cur_chip_devid);
+    return part ? format("%s %s", part->name, name_of(part->chip)) : "unknown part!!";
 }
 
 std::string boot_progress(view processor, uint32_t byte) {
