@@ -53,6 +53,7 @@ namespace eval _ts {
         set suite [parse $name $options $args]
         try {
             attempt 0 [list apply [list {} $body $space]]
+            if {[dict get $suite passes]} { attempt 0 ts_need_adapter }
             expr {[dict get $suite failures] ? [dict get $suite code] : [dict get $suite passes] ? 0 : -1}
         } finally {
             set suite $outer
@@ -191,10 +192,24 @@ proc ts_choice {what word choices} {
 # The address of a word in a table of registers.
 proc ts_element {table index} { expr {$table + 4 * $index} }
 
+# An adapter that has left the bus reads as all ones, which no chip has for its release, and takes any write. So this
+# comes before a good verdict.
+proc ts_need_adapter {} {
+    if {[reg read $::GRC(emulation_release_id)] == 0xffffffff} { error "the adapter doesn't answer" }
+}
+
+# As `reg write`, but fails when the adapter is gone.
+proc ts_write {address value} {
+    reg write $address $value
+    ts_need_adapter
+}
+
 # Waits up to 50 ms for the bits MASK of a register to be WANTED, and answers its value.
 proc ts_await {address mask wanted complaint} {
     for {set ms 0} {$ms < 50} {incr ms} {
-        if {([set value [reg read $address]] & $mask) == $wanted} { return $value }
+        set value [reg read $address]
+        if {$value == 0xffffffff} ts_need_adapter
+        if {($value & $mask) == $wanted} { return $value }
         delay_msec 1
     }
     error $complaint

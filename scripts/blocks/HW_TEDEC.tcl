@@ -17,7 +17,7 @@ ts_command get_carb {queue} "Answer the arbiter's settings for a transmit queue"
 }
 
 ts_command set_carb {queue setting value} "Change one of the settings that get_carb answers" {
-    reg write [_tedec::address $queue $setting] [ts_number value $value]
+    ts_write [_tedec::address $queue $setting] [ts_number value $value]
 }
 
 ts_command get_carb_indir {queue} "Answer the credit that a transmit queue has now" {

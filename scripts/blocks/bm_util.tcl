@@ -48,7 +48,7 @@ ts_command dump_rx_cos_map {} "Show the class of service of each VLAN priority, 
 ts_command config_cos {side cos args} "Set a class's buffers, in pairs as dump_tx_cos_info names them" {
     set writes [dict create]
     dict for {name value} $args { dict set writes [_bmutils::address $side $cos $name] [ts_number $name $value 0xffff] }
-    dict for {address value} $writes { reg write $address $value }
+    dict for {address value} $writes { ts_write $address $value }
 }
 
 ts_command disable_cos {side cos} "Leave a class of service no buffers" { config_cos $side $cos reserved 0 max 0 }
@@ -62,6 +62,7 @@ ts_command verify_cos_info {side} "Name the classes whose full threshold isn't t
         puts "cos $cos: $shared shared and $reserved reserved, but full at $full"
         incr count
     }
+    ts_need_adapter
     return $count
 }
 
@@ -69,6 +70,7 @@ ts_command verify_shared_mbuf {side} "Answer 1 when more buffers are shared out 
     set total 0
     foreach pool $_bmutils::pools { incr total [_bmutils::shared $side $pool] }
     dict for {- settings} [_bmutils::classes $side] { incr total [dict get $settings reserved] }
+    ts_need_adapter
     puts "$total of [_bmutils::about $side buffers] buffers are shared out"
     expr {$total > [_bmutils::about $side buffers]}
 }

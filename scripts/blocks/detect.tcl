@@ -35,6 +35,7 @@ namespace eval _detect {
         set before [$look]
         delay_msec 10
         set still [lmap work [$look] { if {$work ni $before} continue; set work }]
+        ts_need_adapter
         foreach work $still { puts $work }
         llength $still
     }

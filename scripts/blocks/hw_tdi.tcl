@@ -34,7 +34,7 @@ ts_command get_ring_info {ring} "Answer how the transmit input serves a ring" {
 }
 
 ts_command set_ring_info {ring setting value} "Change one of the settings that get_ring_info answers" {
-    reg write [_tdi::address $ring $setting] [ts_number value $value]
+    ts_write [_tdi::address $ring $setting] [ts_number value $value]
 }
 
 ts_command map_ring2chnl {ring channel} "Lead a transmit ring to an input of the arbiter" {
@@ -72,7 +72,7 @@ ts_command set_arbiter_info {level entry field value} "Change one of the fields 
     ts_number value $value 0x1ffffffff
     lassign [_tdi::select $level $entry $field] low high
     reg write $low [expr {$value & 0xffffffff}]
-    reg write $high [expr {$value >> 32}]
+    ts_write $high [expr {$value >> 32}]
 }
 
 ts_command l2pkt_flush {} "Drop the frames that were received, and answer their number" { l2pkt_rxflush }

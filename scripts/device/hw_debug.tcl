@@ -8,7 +8,7 @@ ts_command fwutil {{what ""}} "Make sure that the firmware takes requests; nocfg
 namespace eval _hwdbg {
     variable restart 0x1 halt 0x2 ;# of RODOD(bpe_mode)
 
-    proc set_bits {address bits} { reg write $address [expr {[reg read $address] | $bits}] -no_echo }
+    proc set_bits {address bits} { ts_write $address [expr {[reg read $address] | $bits}] }
 
     proc unlock_grcp {} {
         lassign {0x261600 0x10} protection open_to_host
@@ -90,8 +90,7 @@ ts_command RODOD_PRESENT {} "Answer 1 on a chip for `rodod`, else 0" { expr {![P
 
 ts_command reset_cpu {name} "Restart a processor by its register, without asking its firmware: RODOD" {
     ts_choice processor $name {RODOD {}}
-    reg write $::RODOD(bpe_mode) $_hwdbg::restart -no_echo
-    return
+    ts_write $::RODOD(bpe_mode) $_hwdbg::restart
 }
 
 ts_command primate_reset {} "Have the firmware of a Tavik, Quillet or Skarrow2 restart" {

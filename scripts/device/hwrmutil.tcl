@@ -36,9 +36,9 @@ namespace eval _hwrm2util {
         try {
             bar 0 buffer $window $request
             bar 0 write $doorbell 1 4
-        } on error {message options} {
+        } on error {} {
             hmem free $address
-            return -options $options $message
+            error "the adapter doesn't answer"
         }
         set answer [wait_for_answer $address] ;# after a time-out the firmware may still write there: not freed
         hmem free $address

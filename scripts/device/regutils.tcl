@@ -14,7 +14,9 @@ namespace eval _regutils {
 
 ts_command save_msix_table {} "Remember the function's MSI-X table" {
     lassign [_regutils::msix_words] bar offsets
-    dict set _regutils::saved $::current(DEV) [lmap offset $offsets { bar $bar read $offset 4 }]
+    set words [lmap offset $offsets { bar $bar read $offset 4 }]
+    ts_need_adapter
+    dict set _regutils::saved $::current(DEV) $words
     return
 }
 
@@ -22,6 +24,7 @@ ts_command restore_msix_table {} "Give the function the MSI-X table that was rem
     if {![dict exists $_regutils::saved $::current(DEV)]} { error "no table of this function was saved" }
     lassign [_regutils::msix_words] bar offsets
     foreach offset $offsets value [dict get $_regutils::saved $::current(DEV)] { bar $bar write $offset $value 4 }
+    ts_need_adapter
 }
 
 ts_command reset_chip {} "Unload the drivers and reset the chip; the function keeps its MSI-X table" {

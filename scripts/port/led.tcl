@@ -32,8 +32,7 @@ ts_command disp_led {{port {}}} "Answer what drives a port's traffic LED: auto, 
 ts_command led_override {port state} "Set a port's traffic LED off, on or to blink; auto gives it back to the link" {
     set bits [ts_choice state $state $_led::states]
     set control [_led::register $port control]
-    reg write $control [expr {[reg read $control] & ~$_led::mask | $bits}]
-    return
+    ts_write $control [expr {[reg read $control] & ~$_led::mask | $bits}]
 }
 
 ts_command led_blink {port} "Let a port's traffic LED blink, until `led_override PORT auto`" {

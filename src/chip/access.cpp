@@ -4,6 +4,8 @@
 
 namespace {
 
+constexpr uint32_t nobody_there = 0xFFFFFFFF;
+
 // The window registers stand at 0x400 in BAR 0, on some chips one place lower. Window 1 shows a page of the
 // chip's registers at 0x1000.
 constexpr uint32_t window_base = 0x400, low_window_base = 0x3FC, window_view = 0x1000, page = 0xFFF;
@@ -14,7 +16,7 @@ uint32_t find_grc_offset(platform::PciFunction& io) {
     constexpr uint32_t probe = GRC_EMULATION_RELEASE_ID;
     uint64_t seen = 0;
     if (io.bar_write(0, window_base, 4, probe & ~page) != 0 || io.bar_write(0, window_base + 4, 4, 0) != 0 ||
-        io.bar_read(0, window_view | (probe & page), 4, seen) != 0 || static_cast<uint32_t>(seen) == 0xFFFFFFFF)
+        io.bar_read(0, window_view | (probe & page), 4, seen) != 0 || static_cast<uint32_t>(seen) == nobody_there)
         return 0;
     return seen != 0 ? low_window_base : window_base;
 }
@@ -88,10 +90,13 @@ int um_grc_write(lm_device& device, uint32_t address, uint32_t value) {
 
 uint32_t lm_reg_rd(lm_device& device, uint32_t address) {
     uint32_t value = 0;
-    return reg_read(device, address, &value) == 0 ? value : 0xFFFFFFFF;
+    return reg_read(device, address, &value) == 0 ? value : nobody_there;
 }
 
 void lm_reg_wr(lm_device& device, uint32_t address, uint32_t value) { reg_write(device, address, value); }
+
+// No chip has all ones for its release.
+bool chip::answers(lm_device& device) { return lm_reg_rd(device, GRC_EMULATION_RELEASE_ID) != nobody_there; }
 
 void chip::modify(lm_device& device, uint32_t address, uint32_t mask, uint32_t value) {
     uint32_t before = 0;
@@ -102,6 +107,7 @@ bool chip::poll(lm_device& device, uint32_t address, uint32_t mask, uint32_t wan
     for (uint32_t waits = 0;; ++waits) {
         uint32_t value = 0;
         if (reg_read(device, address, &value) != 0) return false;
+        if (value == nobody_there && !answers(device)) return false;
         if ((value & mask) == wanted) return true;
         if (waits == wait.polls) return false;
         os_if_udelay(wait.us);

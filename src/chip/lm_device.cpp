@@ -70,14 +70,12 @@ int lm_get_bars_info(lm_device& device) {
     return 1;
 }
 
-bool answers(lm_device& device) { return lm_reg_rd(device, GRC_EMULATION_RELEASE_ID) != 0xFFFFFFFF; }
-
 bool read_identity(lm_device& device) {
-    if (lm_get_pcicfg_info(device) != 0 || lm_get_bars_info(device) != 0 || !answers(device)) return false;
+    if (lm_get_pcicfg_info(device) != 0 || lm_get_bars_info(device) != 0 || !chip::answers(device)) return false;
 
     if (!device.is_vf) chip::admit_function(device, device.pf_num);
     lm_update_chip_cfg_id(device);
-    return answers(device); // if it went away meanwhile, what it said is worth nothing
+    return chip::answers(device); // if it went away meanwhile, what it said is worth nothing
 }
 
 uint8_t count_ports(const lm_device& device) {

@@ -117,6 +117,8 @@ int um_bar_write_buffer(lm_device& device, uint8_t bar, uint32_t offset, std::sp
 
 namespace chip {
 
+bool answers(lm_device& device); // a write doesn't tell, and an adapter that has left the bus reads as all ones
+
 inline constexpr uint32_t pcie_ep_fid = 0x2000; // the function that the PCIe block's registers show
 void admit_function(lm_device& device, uint32_t function);
 

@@ -35,7 +35,8 @@ int um_vf_disable(lm_device& pf) {
 
     uint32_t answer = 0;
     const uint32_t offset = static_cast<uint32_t>(cap) + control;
-    return pf.pci_io.config_write(offset, 4, 0) == 0 ? pf.pci_io.config_read(offset, 4, answer) : -1;
+    if (pf.pci_io.config_write(offset, 4, 0) != 0 || pf.pci_io.config_read(offset, 4, answer) != 0) return -1;
+    return answer & vfs_on ? -1 : 0;
 }
 
 // A BAR answers all ones with the mask of its size.

@@ -131,7 +131,7 @@ int initialise(lm_device& device) {
     }
 
     um_intr_attach(device, [](lm_device& served) { um_isr_handler(served); });
-    if (um_chip_start(device) == 0) return 0;
+    if (um_chip_start(device) == 0 && chip::answers(device)) return 0;
 
     lm_chip_stop(device); // it has the rings, whose memory is about to go
     return fail(device, "Debug Break Message: Chip initialization failed.");
@@ -140,7 +140,8 @@ int initialise(lm_device& device) {
 int initialise_chip_only(lm_device& device) {
     device.vnic_id = chip::no_vnic;
     if (lm_alloc_resc(device) != 0 || um_init_resc(device) != 0) return -1;
-    return um_chip_init(device) == 0 ? 0 : fail(device, "Debug Break Message: Chip initialization failed.");
+    if (um_chip_init(device) == 0 && chip::answers(device)) return 0;
+    return fail(device, "Debug Break Message: Chip initialization failed.");
 }
 
 // What a load learns of its function goes with it. TPA is a setting: it has a reset of its own.
@@ -205,6 +206,7 @@ int um_start_drv(lm_device& device) {
     if (device.state != drv_state::initialized && device.state != drv_state::running &&
         device.state != drv_state::paused)
         return fail(device, "Inappropriate state transfer.");
+    if (!chip::answers(device)) return fail(device, "The adapter doesn't answer.");
 
     const host::critical_section no_interrupts;
     lm_stats_zero_mirror(device);
@@ -222,7 +224,7 @@ int um_unload_drv(lm_device& device) {
     const bool stopped = lm_chip_stop(device) == 0;
     const bool quiet = um_set_intr(device, 0) == 0;
     return_to_setup(device);
-    return stopped && quiet ? 0 : -1;
+    return stopped && quiet && chip::answers(device) ? 0 : -1;
 }
 
 int um_fini_drv(lm_device& device) {

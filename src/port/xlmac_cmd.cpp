@@ -101,7 +101,7 @@ int tcl_al_xlmac_write(Tcl_Interp* interp, args words) {
     const bool written =
         select(interp, number) && dg_reg_write(pm_write_data, low) == 0 && dg_reg_write(pm_write_data, high) == 0;
     dg_reg_write(pm_control, end_access);
-    return written ? TCL_OK : shell::fail(interp, "Bad device or address");
+    return written && device::answers() ? TCL_OK : shell::fail(interp, "Bad device or address");
 }
 
 constexpr shell::option options[] = {

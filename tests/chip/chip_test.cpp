@@ -84,8 +84,11 @@ TEST(Registers, AreChangedInPartAndWaitedFor) {
     EXPECT_FALSE(chip::poll(device, address, 0xF0, 0xA0, {7, 1000}));
     EXPECT_EQ((bench.clock.now() - start) / 1'000'000, 7u);
 
-    bench.board->fail("dead=0"); // no answer isn't a bit that is set
-    EXPECT_FALSE(chip::poll(device, address, 1, 1, {7, 1000}));
+    for (const char* const fault : {"dead=0", "removed=0"}) { // no answer isn't a bit that is set
+        bench.board->fail(fault);
+        EXPECT_FALSE(chip::poll(device, address, 1, 1, {7, 1000}));
+        bench.board->repair();
+    }
 }
 
 TEST(Configuration, IsReachedByDwordsOfItsFirstPage) {

@@ -1,6 +1,7 @@
 #include "debug/commands.h"
 #include "debug/sections/sections.h"
 #include "debug/text.h"
+#include "device/access.h"
 #include "device/device.h"
 #include "shell/print.h"
 #include <charconv>
@@ -73,8 +74,11 @@ template <void (*show)(section_flags)> int section(const call& words) {
     return TCL_OK;
 }
 
+// What can't be read or written is mostly printed, and no more.
 template <int (*run)(Tcl_Interp*, args, section_flags)> int with_words(const call& words) {
-    return run(words.interp, words.rest, flags_of(words));
+    const int status = run(words.interp, words.rest, flags_of(words));
+    if (!device::answers()) throw debug::failure{"The adapter doesn't answer"};
+    return status;
 }
 
 int both_engines(const call& words, const std::string& title, void (*show)(engine, section_flags)) {

@@ -27,9 +27,11 @@ namespace {
 
 using shell::args;
 
+bool arrives(uint32_t address, uint32_t value) { return dg_reg_write(address, value) == 0 && device::answers(); }
+
 // Scripts run these three without a catch: a failure is printed, and no error.
 int rodod_run_cmd(Tcl_Interp*, args) {
-    if (dg_reg_write(firmware::control_register, 0) != 0) say("Failed to resume RODOD \n");
+    if (!arrives(firmware::control_register, 0)) say("Failed to resume RODOD \n");
     return TCL_OK;
 }
 
@@ -45,10 +47,10 @@ int rodod_reset_cmd(Tcl_Interp* interp, args words) {
 
     if (words.size() == 1 && shell::view(words[0]) == "-grc") {
         msg_printf(no_colour, print_inform, "Doing reset RODOD COMP GRC \n");
-        if (dg_reg_write(complex_reset, registers_too) != 0) say("Failed to reset RODOD COMP GRC \n");
+        if (!arrives(complex_reset, registers_too)) say("Failed to reset RODOD COMP GRC \n");
         dg_delay_ms_yield(10);
     }
-    if (dg_reg_write(firmware::control_register, firmware::control_reset) != 0) say("Failed to reset RODOD \n");
+    if (!arrives(firmware::control_register, firmware::control_reset)) say("Failed to reset RODOD \n");
     return TCL_OK;
 }
 

@@ -6,7 +6,6 @@
 #include "debug/sections/lines.h"
 #include "debug/structures/printer.h"
 #include "debug/text.h"
-#include "device/access.h"
 #include "formats/firmware/functions.h"
 #include "formats/firmware/header.h"
 #include "formats/firmware/management.h"
@@ -73,8 +72,7 @@ constexpr record_kind record_kinds[] = {{"sh", show_shared, 0},
 // A firmware without a management side has nothing to show, which is no error.
 void cdbg_decode_cdev(const record_kind& kind, uint32_t number) {
     const auto shared = debug::find_management_memory();
-    if (!shared.bytes.empty()) return kind.show(shared.bytes, number);
-    if (!device::answers()) throw debug::failure{"Failed to read the management firmware's memory"};
+    if (!shared.bytes.empty()) kind.show(shared.bytes, number);
 }
 
 int cdbg_reg_read(uint32_t address, uint32_t count, bool srt) {

@@ -103,7 +103,7 @@ int pci_init(Tcl_Interp* interp, args words) {
         }
         dg_select_dev(*selected);
     }
-    return status == 0 ? TCL_OK : TCL_ERROR;
+    return status == 0 && device::answers() ? TCL_OK : TCL_ERROR;
 }
 
 void pci_dev_disp(std::span<const pci_dev_rec_t> records) {

@@ -160,6 +160,8 @@ std::string speed_name(uint32_t code) {
 int driver_link_state(Tcl_Interp* interp, args) {
     uint32_t medium = 0;
     const bool up = um_phy_get_link_state(*selected(), medium);
+    if (!chip::answers(*selected())) return fail(interp, "The adapter doesn't answer");
+
     Tcl_Obj* const state[] = {
         shell::text(name_of(media, medium & 0xFF, "UNKNOWN")), shell::text(speed_name(medium >> 8 & 0xFF)),
         shell::text(medium & chip::half_duplex ? "HALF_DUPLEX" : "FULL_DUPLEX"), shell::text(up ? "UP" : "DOWN")};
@@ -223,8 +225,7 @@ int flush_receive(Tcl_Interp* interp, args words) {
 }
 
 int flush_target(Tcl_Interp* interp, args) {
-    if (selected() && lm_flush_tgt(*selected()) == 0) return TCL_OK;
-    return shell::fail(interp, "driver_tgt_flush on Queue failed.\n");
+    return driver::apply_to_chip(interp, "driver_tgt_flush on Queue failed.\n", lm_flush_tgt);
 }
 
 // What this family lacks. Older scripts still ask, so the words are checked as ever.

@@ -89,7 +89,12 @@ int flow_control(Tcl_Interp* interp, args words) {
                          [&](lm_device& device) { return lm_set_pause(device, kind, way, state); });
 }
 
-int init_pm(Tcl_Interp* interp, args) { return change(interp, "Call to dg_lmdev_init_pm failed", um_hw_pm_reset); }
+int init_pm(Tcl_Interp* interp, args) {
+    return apply_to_chip(interp, "Call to dg_lmdev_init_pm failed", [](lm_device& device) {
+        um_hw_pm_reset(device);
+        return 0;
+    });
+}
 
 int dirty(Tcl_Interp* interp, args words) {
     if (words.size() > 1) return show_usage("dirty");
@@ -126,8 +131,8 @@ int set_dev_mode(Tcl_Interp* interp, args words) {
 int set_intr(Tcl_Interp* interp, args words) {
     uint32_t mode;
     if (!within(interp, words[0], mode, 0, 2, "set_intr <0, 1 or 2>")) return TCL_ERROR;
-    return apply(interp, "Failed to use dg_lmdev_set_intr",
-                 [&](lm_device& device) { return um_set_intr(device, static_cast<uint8_t>(mode)); });
+    return apply_to_chip(interp, "Failed to use dg_lmdev_set_intr",
+                         [&](lm_device& device) { return um_set_intr(device, static_cast<uint8_t>(mode)); });
 }
 
 int hwrm(Tcl_Interp* interp, args words) {

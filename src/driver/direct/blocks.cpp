@@ -49,9 +49,7 @@ void write(lm_device& device, std::initializer_list<setting> settings) {
 }
 
 bool await_ready(lm_device& device, reg where, uint32_t bits, uint32_t looks) {
-    constexpr uint32_t nobody_there = 0xFFFFFFFF;
-    if (chip::poll(device, where.address, bits, bits, {looks - 1, patience.us}) && read(device, where) != nobody_there)
-        return true;
+    if (chip::poll(device, where.address, bits, bits, {looks - 1, patience.us})) return true;
 
     host::trace(trace_error, nullptr, "Condition failed: if(idx >= %u)\n", looks);
     host::trace(trace_error, nullptr, "DEBUG BREAK!\n");

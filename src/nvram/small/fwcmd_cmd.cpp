@@ -60,5 +60,6 @@ constexpr shell::option options[] = {{"upload", tcl_al_fwcmd_upload}, {"reset", 
 
 int tcl_al_fwcmd_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     if (!cmd_has_full_access(interp)) return TCL_ERROR;
-    return shell::dispatch(interp, shell::arguments(argc, argv), options, see_usage);
+    const int status = shell::dispatch(interp, shell::arguments(argc, argv), options, see_usage);
+    return status != TCL_OK || device::answers() ? status : failed(interp, "The adapter doesn't answer.\n");
 }

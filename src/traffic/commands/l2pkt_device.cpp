@@ -1,5 +1,6 @@
 // The options of l2pkt that work on the current device.
 #include "chip/instance/rings.h"
+#include "device/access.h"
 #include "device/device.h"
 #include "shell/print.h"
 #include "traffic/commands/l2pkt.h"
@@ -103,7 +104,7 @@ int transfer(Tcl_Interp* interp, args words, int (*hand_over)(std::span<const pa
             return TCL_ERROR;
         }
     }
-    return TCL_OK;
+    return device::answers() ? TCL_OK : shell::fail(interp, "The adapter doesn't answer");
 }
 
 }
