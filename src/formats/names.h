@@ -1,6 +1,7 @@
 // Tables that give codes their names.
 #pragma once
 #include <cstdint>
+#include <iterator>
 #include <span>
 
 namespace formats {
@@ -15,6 +16,14 @@ constexpr const char* name_of(std::span<const code_name> table, uint32_t code, c
         if (known.code == code) return known.name;
     }
     return otherwise;
+}
+
+// For tables whose codes rise: one that stands twice, or in the wrong place, is a slip.
+constexpr bool in_order(const auto& table) {
+    for (size_t i = 1; i < std::size(table); ++i) {
+        if (table[i].code <= table[i - 1].code) return false;
+    }
+    return true;
 }
 
 }

@@ -1,4 +1,5 @@
 #include "production/codes.h"
+#include "formats/names.h"
 #include <algorithm>
 #include <iterator>
 
@@ -410,6 +411,7 @@ constexpr description descriptions[] = {
     {477, "Provision check failed"},
     {478, "Bad certificate signing tool"},
 };
+static_assert(formats::in_order(descriptions));
 
 }
 

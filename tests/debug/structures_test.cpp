@@ -222,6 +222,20 @@ TEST_F(Structures, RowsOfEveryKindOfMember) {
     EXPECT_PRED_FORMAT2(testing::IsNotSubstring, "app_cfg", row(port_info, {{0, 948}}, 0));
 }
 
+TEST_F(Structures, MembersFollowEachOther) {
+    for (const layout* outer : outermost) {
+        for_each_layout(*outer, [](const layout& type) {
+            if (&type == &sfp_info) return; // a union
+            uint32_t end = 0;
+            for (const member& field : type.members) {
+                EXPECT_GE(field.offset, end) << type.name << ' ' << field.name;
+                end = field.offset + field.size();
+            }
+            EXPECT_LE(end, type.size) << type.name;
+        });
+    }
+}
+
 using StructuresNoise = Structures;
 
 // A slip in a table shows here: a member past the end, a name that isn't there, a row that wants more values.

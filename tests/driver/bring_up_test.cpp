@@ -147,8 +147,9 @@ TEST(BringUp, ForcesAChosenSpeedThatTheRequestCanName) {
         uint32_t choice;
         uint64_t forced_speed; // 0: negotiated
     } cases[] = {
-        {um_set_speed, at_10g, 0x64}, {um_set_speed, at_50g, 0x1F4}, {um_set_speed, at_1g, 0},
-        {um_set_speed, at_100g, 0},   {um_set_speed, autoneg, 0},    {um_set_req_medium, hw_default, 0},
+        {um_set_speed, at_10g, 0x64},       {um_set_speed, at_25g, 0xFA}, {um_set_speed, at_50g, 0x1F4},
+        {um_set_speed, at_1g, 0},           {um_set_speed, at_100g, 0},   {um_set_speed, autoneg, 0},
+        {um_set_req_medium, hw_default, 0},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.choice);

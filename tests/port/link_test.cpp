@@ -122,6 +122,7 @@ TEST(Link, RoutingStopsAtAModeOrAPortThatTheChipLacks) {
     } const cases[] = {
         {chip_cfg::skarrow, 1, 3, 0, 4, 0x3210},
         {chip_cfg::skarrow, 5, 0, 0, 0, 0x3210},
+        {chip_cfg::skarrow, 6, 0, 0, 1, 0x3210},
         {chip_cfg::skarrow, 20, 0, 0, untouched, 0x3210},
         {chip_cfg::skarrow, 2, 0, -1, untouched, untouched},
         {chip_cfg::skarrow, 14, 0, -1, untouched, untouched},
