@@ -60,6 +60,8 @@ void identify_chip() {
 
 }
 
+bool chip_is_primate_family(uint32_t cfg_id) { return generations[cfg_id] > 50; }
+
 int debug::on_chip(Tcl_Interp* interp, const std::function<int()>& body) {
     try {
         identify_chip();

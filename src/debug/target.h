@@ -9,11 +9,7 @@
 inline uint32_t cur_chip_cfg_id, cur_chip_gen, cur_chip_rev, cur_chip_metal, cur_chip_devid;
 inline uint32_t cur_emul_platform, cur_maj_rev_id, cur_min_rev_id, cur_sub_rev_id, cur_cmp_owner;
 
-// The chips with the Dazorez processors.
-constexpr bool chip_is_primate_family(uint32_t cfg_id) {
-    return cfg_id == chip_cfg::skarrow2 ||
-           (cfg_id >= chip_cfg::tavik_platform && cfg_id <= chip_cfg::tavik2 && cfg_id != chip_cfg::moss_hollow);
-}
+bool chip_is_primate_family(uint32_t cfg_id); // the chips with the Dazorez processors
 inline bool chip_is_primate_family() { return chip_is_primate_family(cur_chip_cfg_id); }
 
 namespace debug {
@@ -24,6 +20,7 @@ inline bool is_skarrow() { return chip_cfg::is_skarrow(cur_chip_cfg_id); }
 inline bool is_tavik() { return chip_cfg::is_tavik(cur_chip_cfg_id); }
 inline bool in_tavik_group() { return is_tavik() || cur_chip_cfg_id == chip_cfg::quillet_platform; } // classify alike
 inline bool first_generation() { return cur_chip_gen < 40; }
+inline bool in_second_group() { return (is_nimbra() || is_skarrow()) && !first_generation(); } // so do these
 inline const chip::sizes& chip_sizes() { return chip::sizes_of(cur_chip_cfg_id); }
 
 // Thrown to end a listing at once, so that nothing is shown of what wasn't read. It never leaves this room.

@@ -56,8 +56,7 @@ section_flags flags_of(const call& words) {
     uint32_t processors = words.named ? words.named : all_but_srt;
     if (chip_is_primate_family()) {
         processors = (processors & bit(view::srt)) | bit(view::primate);
-    } else if (cur_chip_rev == 1 ||
-               (cur_chip_cfg_id >= chip_cfg::nimbra_platform && cur_chip_cfg_id <= chip_cfg::skarrow)) {
+    } else if (cur_chip_rev == 1 || debug::in_second_group()) {
         processors &= ~bit(view::tang);
     }
     return {processors, words.verbose};

@@ -27,7 +27,7 @@ bool is_nimbra_a(const job& at) { return at.device.chip_cfg_id == chip_cfg::nimb
 
 const bank* bank_of(const job& at) {
     const uint8_t id = at.device.chip_cfg_id;
-    if (id > chip_cfg::tavik2 || id == chip_cfg::moss_hollow) return nullptr;
+    if (id == chip_cfg::moss_hollow || id == chip_cfg::skarrow_large) return nullptr;
     return is_nimbra_a(at) ? &nimbra_a_bank : &later_bank;
 }
 

@@ -36,9 +36,6 @@ bool cfa_is_off(); // and says so
 void print_part_title(const std::string& title);
 
 // The engines are of three kinds: the Tavik group's, the second group's (Nimbra B and Skarrow), and that of all others.
-inline bool in_second_group() {
-    return cur_chip_cfg_id >= chip_cfg::nimbra_platform && cur_chip_cfg_id <= chip_cfg::skarrow;
-}
 inline bool in_first_group() { return !in_second_group() && !in_tavik_group(); }
 inline bool has_layouts() { return is_nimbra() || is_skarrow(); } // of keys and source entries
 inline bool on_emulator() { return cur_emul_platform == 1; }
