@@ -62,12 +62,14 @@ namespace eval nvmcfgT {
             nvm_free_structs {*}$blocks
         }
     }
+    # The firmware keeps some variables in blocks, and doesn't see that one is damaged.
+    proc check_block {id} { if {[has_place $id]} { nvm_free_structs {*}[nvm_load] } }
+
     proc read_variable {id} {
-        lmap - [element_offsets $id] {
-            set element [nvm_get_bits_cfgh $id [getSize $id] [instance $id]]
-            if {$element eq "ERR_ACCESS_DENIED"} { error "Access to option $id is denied. Run fwutil first." }
-            set element
-        }
+        set elements [lmap - [element_offsets $id] { nvm_get_bits_cfgh $id [getSize $id] [instance $id] }]
+        if {"ERR_ACCESS_DENIED" in $elements} { error "Access to option $id is denied. Run fwutil first." }
+        check_block $id
+        return $elements
     }
 
     # VALUES is a dictionary of options. Those in blocks are stored together.
@@ -89,7 +91,9 @@ namespace eval nvmcfgT {
     proc write_options {values} {
         write_blocks [dict filter $values script {id -} { in_block $id }]
         dict for {id stored} $values {
-            if {![in_block $id]} { nvm_set_var $id $stored [instance $id] }
+            if {[in_block $id]} continue
+            check_block $id
+            nvm_set_var $id $stored [instance $id]
         }
     }
 

@@ -45,4 +45,7 @@ bool may_write(Tcl_Interp* interp); // no other driver owns the device
 bool unlock(Tcl_Interp* interp);    // the firmware takes writes
 bool fetch(Tcl_Interp* interp, formats::directory& entries);
 
+// What to say of an item that doesn't match its checksum, with the commands that mend it.
+std::string damage_of(const formats::directory& entries, const nvm_dir_entry_t& entry);
+
 }

@@ -11,8 +11,9 @@ void print_package_item(size_t number, const pkg_manifest_item_t& item); // NUMB
 // 0, or the status of what failed.
 int apply_directive(const pkg_manifest_item_t& item, bool& program);
 
-// Programs it. One that is only to be created can be undone: torn, it would pass for the board's own the next time.
-int write_package_item(const pkg_manifest_item_t& item, formats::bytes data);
+// Items that are only to be created: where the board has one but damaged, it is neither taken for the board's own nor
+// replaced. Then this tells what mends it; empty: there is no such item.
+std::string find_damage(std::span<const pkg_manifest_item_t> items);
 
 // The entry that an item of a package stands for; null: there is none.
 const nvm_dir_entry_t* counterpart(const formats::directory& entries, const nvm_dir_entry_t& item);

@@ -21,6 +21,9 @@ std::vector<uint8_t> vpd_file_to_image(std::string_view text, std::string& compl
 
 namespace nvram {
 
+inline constexpr char damaged_vpd[] = "The VPD item is damaged. Program it anew by \"nvm upgrade -vpd FILE\", with the "
+                                      "lines that the failed write has printed.";
+
 size_t tight_vpd_area(const vpd_table_t& table); // the smallest that we make for it
 
 void trace_vpd(const char* form, ...) __attribute__((format(printf, 1, 2))); // shown from `output` level 2 on

@@ -46,6 +46,7 @@ TEST(VpdBlock, TellsWhatItMadeOfOddOnes) {
         {block_with("PN\x14" + std::string(20, 'p') + "SN\x01s"), true, "pppppppppppppppp", "s", "found 20 instead"},
         {block_with("SN\x01s", 1), false, "CVN960021A1", "0123456789", "Invalid checksum in RV field"},
         {block_with("YA\x01y"), false, "CVN960021A1", "0123456789", "unknow field YA found"},
+        {block_with("SN\x76s\0"s), false, "", "s", "No RV field found"}, // a length that was cut
         {std::string(256, '\xFF'), true, "", "", "No valid VPD header found"},
     };
     for (const auto& c : cases) {

@@ -15,9 +15,6 @@ foreach key [dict keys [directory]] {
 }
 quietly { nvm dir cleanup; nvm pkgdump board.pkg }
 set start [flash 0 0x34000]
-proc restart {} {
-    poke 0 $::start
-    file delete {*}[glob -nocomplain *.undo]
-}
+proc restart {} { poke 0 $::start }
 write_file update.pkg [package_of [list install 7 0 [string repeat avs 99] create 42 0 wrong remove 9 0 {} \
     create 50 0 new patch 5 0 {SN = "0000000002"}]]

@@ -72,6 +72,22 @@ proc failure {script} {
     expr {$code ? "$text$message" : "no failure"}
 }
 
+# Runs COMMAND again after one that failed with TEXT. If it refuses, the commands that it names come first, as typed.
+# Answers what it fails with in the end.
+proc again {command text} {
+    set refused [failure $command]
+    set fix [expr {[string match {nvm cfg*} $command] ? {nvm crc -fix \d+} : {nvm erase \d+}}]
+    if {[regexp "\"($fix)\"" $refused - named]} {
+        quietly $named
+    } elseif {[string match {*"nvm upgrade -vpd FILE"*} $refused]} {
+        write_file vpd.txt [lindex [regexp -inline {\[REVISION.*"\n} $text] 0]
+        quietly { nvm upgrade -vpd vpd.txt }
+    } else {
+        return $refused
+    }
+    failure $command
+}
+
 # The exit code of another process on this board, whose COMMAND meets Ctrl-C after so many requests.
 proc interrupted {requests command} {
     write_file script "load {} Board; board fail after=$requests interrupt; $command; exit 0\n"

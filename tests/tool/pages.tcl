@@ -12,7 +12,7 @@ proc in_new_clone {lines input} {
     file link $clone/build $::programs
     file link $clone/bench/fw $::programs/fw
     foreach path [glob -directory $::source/bench -type f *] {
-        if {![regexp {\.(nvram|undo|der)$|/MACID.TXT$} $path]} { file copy $path $clone/bench }
+        if {![regexp {\.(nvram|der)$|/MACID.TXT$} $path]} { file copy $path $clone/bench }
     }
     exec grep -vE {\.ci/build|^cp } $::source/run > $clone/run
     file attributes $clone/run -permissions +x

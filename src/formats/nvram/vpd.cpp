@@ -2,6 +2,7 @@
 #include "formats/maker.h"
 #include "formats/text.h"
 #include <numeric>
+#include <optional>
 
 using namespace formats;
 
@@ -83,8 +84,9 @@ int dg_vpd_get_field(vpd_info_t& info, const keyword& found, std::string& compla
     return 0;
 }
 
-// AREA is where the read-only resource begins. Some makers sum from there on.
-bool read_block_keywords(vpd_info_t& info, bytes block, size_t area, std::string& complaints) {
+// Whether the checksum holds; nothing when there is none, as after a length that was written only in part. AREA is
+// where the read-only resource begins: some makers sum from there on.
+std::optional<bool> read_block_keywords(vpd_info_t& info, bytes block, size_t area, std::string& complaints) {
     for (reader in(block.subspan(area + vpd_header_size)); in.left() >= vpd_header_size;) {
         const size_t at = block.size() - in.left();
         const keyword next = next_keyword(in);
@@ -99,7 +101,8 @@ bool read_block_keywords(vpd_info_t& info, bytes block, size_t area, std::string
             return false;
         }
     }
-    return true;
+    complaints += "** Error: No RV field found\n";
+    return {};
 }
 
 // Where the read-only resource begins; npos: nowhere.
@@ -174,10 +177,11 @@ bool dg_parse_vpd(vpd_info_t& info, bytes block, std::string& complaints) {
     const size_t area = block.size() - in.left();
     if (in.get<uint8_t>() != read_only_tag) return true;
     in.take(in.get<uint16_t>());
-    if (!in.ok() || read_block_keywords(info, block, area, complaints)) return true;
+    if (!in.ok()) return true;
 
-    dg_vpd_default_fields(info, stored_keywords);
-    return false;
+    const std::optional<bool> sealed = read_block_keywords(info, block, area, complaints);
+    if (sealed == false) dg_vpd_default_fields(info, stored_keywords);
+    return sealed.value_or(false);
 }
 
 std::vector<uint8_t> dg_vpd_build_image(const vpd_info_t& info) {

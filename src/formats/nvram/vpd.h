@@ -34,7 +34,7 @@ struct vpd_info_t {
     std::string product_name, part_number, ec_number, serial_number, manufacturing_id, asset_tag, v0, v1;
 };
 
-// False: the block is damaged, and defaults stand in the fields. They may be shown, but belong on no board.
+// False: the block is damaged, and defaults may stand in the fields. They may be shown, but belong on no board.
 // An erased block isn't damaged: its fields are empty.
 bool dg_parse_vpd(vpd_info_t& info, formats::bytes block, std::string& complaints);
 std::vector<uint8_t> dg_vpd_build_image(const vpd_info_t& info); // the whole block; empty: the fields don't fit

@@ -7,7 +7,6 @@
 #include "nvram/config.h"
 #include "nvram/items.h"
 #include "nvram/manager.h"
-#include "nvram/undo.h"
 #include "shell/display.h"
 #include "shell/print.h"
 #include "shell/util.h"
@@ -39,8 +38,8 @@ int find_ordinals(Tcl_Interp* interp, formats::directory& entries, ordinal_set& 
     if (dg_get_func_num() > UINT16_MAX) return shell::fail(interp, "There is no such function.");
     const auto function = static_cast<uint16_t>(dg_get_func_num());
     uint16_t port;
-    if (nvram::fetch_mended(entries) != 0) return shell::fail(interp, nvram::unreadable_directory);
-    if (getPortNumMapping(interp, entries, function, port) != TCL_OK) return TCL_ERROR;
+    if (!nvram::fetch(interp, entries) || getPortNumMapping(interp, entries, function, port) != TCL_OK)
+        return TCL_ERROR;
 
     ordinals = {0, port, function, function, 0, 0};
     return TCL_OK;
@@ -91,7 +90,7 @@ int store_blocks(Tcl_Interp* interp, const block_set& blocks) {
         if (blocks[i]->kind == xcfg_kind::port && ordinals[i] >= port_limit(interp, blocks[0])) continue;
 
         formats::seal(blocks[i]->bytes());
-        if (nvram::change_item(entries, {formats::xcfg_layouts[i].type, ordinals[i]}, blocks[i]->bytes()) != 0)
+        if (nvm_write_item({formats::xcfg_layouts[i].type, ordinals[i]}, blocks[i]->bytes()) != 0)
             complaints += format(" NVRAM %s write failed.", stored_names[i]);
     }
     if (initialize_nvm_xcfgs_metadata(interp) == TCL_OK && complaints.empty()) return TCL_OK;

@@ -2,7 +2,6 @@
 #include "formats/bits.h"
 #include "nvram/config.h"
 #include "nvram/items.h"
-#include "nvram/undo.h"
 #include "shell/print.h"
 #include "shell/tcl.h"
 
@@ -34,7 +33,7 @@ std::string read_block(const formats::directory& entries, const nvm_dir_entry_t&
 
     if (entry.data_length > block.size() || formats::has_checksum(entry, std::span(block).first(entry.data_length)))
         return {};
-    return failed + " It doesn't match its checksum: see \"nvm crc\".";
+    return failed + " " + nvram::damage_of(entries, entry);
 }
 
 std::string refresh(const formats::directory& entries, const nvm_dir_entry_t& entry, xcfg_kind kind) {
@@ -42,12 +41,11 @@ std::string refresh(const formats::directory& entries, const nvm_dir_entry_t& en
     if (std::string complaint = read_block(entries, entry, kind, buffer); !complaint.empty()) return complaint;
 
     const auto block = std::span(buffer).first(formats::layout_of(kind).size);
-    const std::vector<uint8_t> before(block.begin(), block.end());
+    const auto before = formats::get<uint32_t>(block.last(4));
     initialize_nvm_xcfg_metadata_block(block, kind);
-    if (formats::get<uint32_t>(block.last(4)) == formats::get<uint32_t>(before, before.size() - 4)) return {};
+    if (formats::get<uint32_t>(block.last(4)) == before) return {};
 
-    const auto write = [&] { return fw_nvm_modify(*device::selected(), slot_of(entries, entry), 0, block); };
-    if (nvram::write_undoably(nvram::undo_name(entry), before, block, write) == 0) return {};
+    if (fw_nvm_modify(*device::selected(), slot_of(entries, entry), 0, block) == 0) return {};
     return format("Failed to write %s.", name_of(kind));
 }
 
@@ -63,7 +61,7 @@ bool is_in_use(const formats::directory& entries, const nvm_dir_entry_t& entry) 
 
 int initialize_nvm_xcfgs_metadata(Tcl_Interp* interp) {
     formats::directory entries;
-    if (nvram::fetch_mended(entries) != 0) return shell::fail(interp, nvram::unreadable_directory);
+    if (!nvram::fetch(interp, entries)) return TCL_ERROR;
 
     std::string complaints;
     for (const formats::xcfg_layout& layout : formats::xcfg_layouts) {

@@ -237,13 +237,15 @@ bool install_item(bytes file, size_t number, const pkg_manifest_item_t& item) {
     if (!program) return true;
 
     say("\n[Programming Item #%zu.  It may take up to 15-%d sec!!]\n\n", number, nvram::longest_write_seconds);
-    return nvram::write_package_item(item, formats::item_data(file, item)) == 0;
+    return nvm_write_item(item.entry, formats::item_data(file, item)) == 0;
 }
 
 int install_package(Tcl_Interp* interp, const upgrade& asked) {
     std::vector<pkg_manifest_item_t> items;
     if (pkg_get_items(asked.file, items) == pkg_ok) nvram::print_package_summary(asked.name, asked.file, items);
     if (check_package(interp, asked.file, items) != TCL_OK) return TCL_ERROR;
+
+    if (const std::string damage = nvram::find_damage(items); !damage.empty()) return shell::fail(interp, damage);
 
     std::string missing;
     for (size_t i = 0; i < items.size(); ++i) {

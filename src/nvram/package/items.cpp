@@ -1,7 +1,6 @@
-#include "formats/crc.h"
 #include "nvram/items.h"
+#include "formats/crc.h"
 #include "nvram/package.h"
-#include "nvram/undo.h"
 #include "shell/print.h"
 
 namespace nvram {
@@ -90,16 +89,25 @@ int apply_directive(const pkg_manifest_item_t& item, bool& program) {
     if (program || item.directive >= pkg_action::patch) return 0;
 
     formats::directory entries;
-    if (const int status = fetch_mended(entries)) return status;
+    if (const int status = nvm_fetch_dir_entries(entries)) return status;
     const nvm_dir_entry_t* const present = counterpart(entries, item.entry);
     program = item.directive == (present ? pkg_action::replace : pkg_action::create);
     if (item.directive != pkg_action::remove || !present) return 0;
     return nvm_erase_dir_entry(formats::slot_of(entries, *present));
 }
 
-int write_package_item(const pkg_manifest_item_t& item, formats::bytes data) {
-    const auto write = [&] { return nvm_write_item(item.entry, data); };
-    return item.directive == pkg_action::create ? write_undoably(undo_name(item.entry), {}, data, write) : write();
+std::string find_damage(std::span<const pkg_manifest_item_t> items) {
+    formats::directory entries;
+    if (nvm_fetch_dir_entries(entries) != 0) return unreadable_directory;
+    for (const pkg_manifest_item_t& item : items) {
+        const nvm_dir_entry_t* const present = counterpart(entries, item.entry);
+        if (item.directive != pkg_action::create || !present) continue;
+
+        std::vector<uint8_t> data;
+        if (formats::is_sound(*present) && read_item(*present, data) != 0) return unreadable_item;
+        if (!formats::is_sound(*present) || !formats::has_checksum(*present, data)) return damage_of(entries, *present);
+    }
+    return {};
 }
 
 const nvm_dir_entry_t* counterpart(const formats::directory& entries, const nvm_dir_entry_t& item) {

@@ -108,12 +108,14 @@ std::string check_room(const job& job) {
     return needed <= size ? "" : invalid_file(job, "It is larger than the NVRAM. ");
 }
 
+std::string check_board(const job& job) { return job.mode == mode::install ? nvram::find_damage(job.items) : ""; }
+
 // All that can be known before the first byte of the board changes.
 int check(job& job, std::string_view name) {
     if (const std::string complaint = read_manifest(job); !complaint.empty()) return job.fail(complaint);
     nvram::print_package_summary(name, job.file, job.items);
 
-    for (const auto step : {check_device, check_content, check_room}) {
+    for (const auto step : {check_device, check_content, check_room, check_board}) {
         if (const std::string complaint = step(job); !complaint.empty()) return job.fail(complaint);
     }
     return TCL_OK;
@@ -150,7 +152,7 @@ int program_item(job& job, size_t index) {
     const formats::bytes data = formats::item_data(job.file, item);
 
     say(">>Programming Item #%zu.  It may take up to 15-%d secs!!\n\n", index + 1, nvram::longest_write_seconds);
-    if (nvram::write_package_item(item, data) != 0) return job.fail("Programming component failed.");
+    if (nvm_write_item(item.entry, data) != 0) return job.fail("Programming component failed.");
     if (item.entry.type == NVM_TYPE_VPD) nvram::set_vpd_present(job.interp, true);
     ++job.programmed;
     job.item_mask |= 1u << index % 32;

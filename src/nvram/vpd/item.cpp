@@ -1,7 +1,6 @@
 #include "chip/lm_device.h"
 #include "formats/nvram/vpd_text.h"
 #include "nvram/items.h"
-#include "nvram/undo.h"
 #include "nvram/vpd.h"
 #include "shell/print.h"
 #include "shell/tcl.h"
@@ -16,7 +15,7 @@ int get_vpd_image_len(Tcl_Interp* interp, nvm_dir_entry_t& entry) {
     if (chip == "ZV2" || chip == "NJB_E" || chip == "KQ_E") return 1;
 
     formats::directory entries;
-    if (nvram::fetch_mended(entries) != 0) {
+    if (nvm_fetch_dir_entries(entries) != 0) {
         uint32_t count, length;
         const bool has_header = nvm_get_dir_info(count, length) == 0;
         return shell::fail(interp, has_header ? nvram::unreadable_directory : " Get Dir Header failed.");
@@ -64,7 +63,8 @@ int get_vpd_image(Tcl_Interp* interp, vpd_item_t& item) {
                    tag.data.c_str());
     }
     shell::print(complaints);
-    return read ? 0 : 1;
+    if (read) return 0;
+    return item.sound ? 1 : shell::fail(interp, nvram::damaged_vpd);
 }
 
 std::vector<uint8_t> vpd_file_to_image(std::string_view text, std::string& complaints) {
@@ -115,15 +115,12 @@ int store_vpd(Tcl_Interp* interp, const vpd_item_t& item, size_t size) {
     if (image.empty()) return shell::fail(interp, "Failed to create VPD image!\n");
 
     // A new checksum would hide the damage, unless this is the very item that an interrupted write was to leave.
-    if (!item.sound && !formats::has_checksum(item.entry, image))
-        return shell::fail(interp, "The VPD item doesn't match its checksum. Program it anew: nvm upgrade -vpd");
+    if (!item.sound && !formats::has_checksum(item.entry, image)) return shell::fail(interp, damaged_vpd);
 
-    const auto write = [&] { return nvm_write_item({.type = NVM_TYPE_VPD, .ordinal = item.entry.ordinal}, image); };
-    if ((item.sound ? write_undoably(undo_name(item.entry), item.data, image, write) : write()) == 0) return TCL_OK;
-    if (item.sound)
-        say("Run the command again in this folder. Elsewhere a file with these lines brings it back by \"nvm upgrade "
-            "-vpd\":\n%s",
-            formats::vpd_table_to_text(item.table, size).c_str());
+    if (nvm_write_item({.type = NVM_TYPE_VPD, .ordinal = item.entry.ordinal}, image) == 0) return TCL_OK;
+    say("Run the command again. If it refuses, a file with these lines brings the VPD back by \"nvm upgrade -vpd "
+        "FILE\":\n%s",
+        formats::vpd_table_to_text(item.table, size).c_str());
     return shell::fail(interp, "Failed to program updated VPD image !!");
 }
 

@@ -4,7 +4,6 @@
 #include "nvram/flash.h"
 #include "nvram/items.h"
 #include "nvram/manager.h"
-#include "nvram/undo.h"
 #include "nvram/vpd.h"
 #include "shell/print.h"
 #include "shell/util.h"
@@ -25,7 +24,6 @@ constexpr char full_usage[] =
                "Usage: vpd delete <field name>\n# Delete the requested VPD field value\n" INPUTS;
 
 constexpr std::string_view product_name = "PRODUCT_NAME", binary_keyword = "YB";
-constexpr char block_undo[] = "VPD_block.undo";
 constexpr char written_names[] = "PN/EC/MN/SN/YA/FN/CC/FC/YB/Vx or PRODUCT_NAME";
 
 int refuse_name(const char* option, const std::string& name, const char* valid) {
@@ -80,14 +78,6 @@ bool parse_block(formats::bytes block, vpd_info_t& info) {
     return sound;
 }
 
-// A torn block may parse without a complaint, but it isn't what its fields would give.
-std::vector<uint8_t> untorn(const std::vector<uint8_t>& block) {
-    vpd_info_t info;
-    std::string complaints;
-    if (dg_parse_vpd(info, block, complaints) && dg_vpd_build_image(info) == block) return block;
-    return nvram::before_tear(block_undo, block).value_or(block);
-}
-
 int read_from_block(Tcl_Interp* interp, const std::string& name) {
     std::vector<uint8_t> block;
     if (read_block(interp, "read", block) != TCL_OK) return TCL_ERROR;
@@ -103,7 +93,6 @@ int read_from_block(Tcl_Interp* interp, const std::string& name) {
 int write_to_block(Tcl_Interp* interp, const std::string& name, std::string_view value) {
     std::vector<uint8_t> before;
     if (read_block(interp, "write", before) != TCL_OK) return TCL_ERROR;
-    before = untorn(before);
     vpd_info_t info;
     const bool sound = parse_block(before, info);
 
@@ -120,8 +109,7 @@ int write_to_block(Tcl_Interp* interp, const std::string& name, std::string_view
     info.*field->member = value;
     const std::vector<uint8_t> block = dg_vpd_build_image(info);
     if (block.empty()) return shell::fail(interp, "Together the fields are too long for the VPD block !");
-    const auto write = [&] { return common_nvm_nvm_write(block, vpd_block_offset, 0); };
-    if (nvram::write_undoably(block_undo, before, block, write) == 0) return TCL_OK;
+    if (common_nvm_nvm_write(block, vpd_block_offset, 0) == 0) return TCL_OK;
 
     say("The VPD block may be incomplete. It was to hold:\n");
     for (const char* const held : {"PRODUCT_NAME", "PN", "EC", "SN", "MN", "V0"})
@@ -148,6 +136,13 @@ int write_to_item(Tcl_Interp* interp, const std::string& name, std::string_view 
     return nvram::store_vpd(interp, item, item.area_size());
 }
 
+// What is damaged may still be looked at.
+int read_to_show(Tcl_Interp* interp, vpd_item_t& item) {
+    const int code = get_vpd_image(interp, item);
+    if (code == TCL_OK && !item.sound) say("Warning: %s\n", nvram::damaged_vpd);
+    return code;
+}
+
 int tcl_al_vpd_read_cmd(Tcl_Interp* interp, args words) {
     std::string name(shell::view(words[0]));
     if (vpd_check_field_name(name) != 0)
@@ -155,7 +150,7 @@ int tcl_al_vpd_read_cmd(Tcl_Interp* interp, args words) {
     if (!uses_item(interp, "read")) return read_from_block(interp, name);
 
     vpd_item_t item;
-    if (get_vpd_image(interp, item) != 0) return TCL_ERROR;
+    if (read_to_show(interp, item) != TCL_OK) return TCL_ERROR;
     if (name == product_name) return shell::answer(interp, formats::up_to_nul(item.table.identifier));
     const vpd_tag_t* const tag = item.table.find(name);
     return shell::answer(interp, tag ? shown_value(*tag) : "Requested tag is not found in VPD info!");
@@ -166,7 +161,7 @@ int tcl_al_vpd_show_cmd(Tcl_Interp* interp, args) {
     if (!uses_item(interp, "show")) return shell::answer(interp, text);
 
     vpd_item_t item;
-    if (get_vpd_image(interp, item) != 0) return TCL_ERROR;
+    if (read_to_show(interp, item) != TCL_OK) return TCL_ERROR;
     text += format("PRODUCT_NAME = %s\n", item.table.identifier.c_str());
     for (const vpd_tag_t& tag : item.table.tags) text += tag.name + " = " + shown_value(tag) + "\n";
     return shell::answer(interp, text);
