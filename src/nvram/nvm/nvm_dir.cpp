@@ -96,12 +96,15 @@ int print_listing(Tcl_Interp* interp, std::vector<listed> items, std::optional<u
 }
 
 // The firmware sees an entry only once it has a type, so the type comes last: stopped at any byte, a move leaves an
-// empty slot or a whole entry.
-bool move_entry(nvm_dir_entry_t entry, size_t slot) {
+// empty slot or a whole entry. The next move may overwrite the old one, so this one is read back.
+bool move_entry(const nvm_dir_entry_t& entry, size_t slot) {
     const auto place = static_cast<uint32_t>(nvm_dir_offset + sizeof(nvm_dir_header_t) + slot * sizeof entry);
-    const uint16_t name[] = {std::exchange(entry.type, NVM_TYPE_UNUSED), entry.ordinal};
-    return nvram::write_raw(place, formats::bytes_of(entry)) == 0 &&
-           nvram::write_raw(place, formats::bytes_of(name)) == 0;
+    const uint16_t name[] = {entry.type, entry.ordinal};
+    nvm_dir_entry_t moved = entry;
+    moved.type = NVM_TYPE_UNUSED;
+    return nvram::write_raw(place, formats::bytes_of(moved)) == 0 &&
+           nvram::write_raw(place, formats::bytes_of(name)) == 0 &&
+           nvm_raw_read(place, formats::bytes_of(moved)) == 0 && moved == entry;
 }
 
 // Entries move down before the count shrinks: stopped half way, the directory names an item twice and loses none.
@@ -118,7 +121,13 @@ bool write_directory(const formats::directory& old, const formats::directory& ke
             return false;
         }
     }
-    return nvram::write_raw(nvm_dir_offset, image) == 0;
+    formats::directory now;
+    if (nvram::write_raw(nvm_dir_offset, image) != 0) return false;
+    if (nvm_fetch_dir_entries(now) == 0 && now == kept) return true;
+
+    const nvm_dir_header_t before = formats::directory_header(static_cast<uint32_t>(old.size()));
+    nvram::write_raw(nvm_dir_offset, formats::bytes_of(before)); // twice is better than not at all
+    return false;
 }
 
 int clean_up(Tcl_Interp* interp) {
