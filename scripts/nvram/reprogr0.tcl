@@ -17,12 +17,14 @@ Answers 0, or the code of what failed.
     variable codes {
         words 45  no_device 46  one_device 48  two_macs 49  mac_input 53  package 56  mac 57  selection 59  vpd 460
     }
-    variable address_options {1 37 38 601 762 771} ;# of `nvm cfg`
 
     proc stop {what reason} { throw [list REPROG $what] $reason }
 
-    # An error of SCRIPT is a failure of this kind.
-    proc step {what script} { try { uplevel 1 $script } on error {reason} { stop $what $reason } }
+    # An error of SCRIPT is a failure of this kind, unless it tells its own.
+    proc step {what script} {
+        try { uplevel 1 $script } trap REPROG {reason options} { return -options $options $reason } \
+            on error {reason} { stop $what $reason }
+    }
 
     proc parse {words} {
         variable takes_value
@@ -75,21 +77,6 @@ Answers 0, or the code of what failed.
         try { nvm cfg $word } finally { array set ::current $before }
     }
 
-    # Addresses are lists of a function, an option of `nvm cfg` and its value. Partitions that are switched off have
-    # theirs too.
-    proc read_addresses {} {
-        variable address_options
-        set addresses {}
-        for {set function 0} {$function < $::MAX_PFS($::current(CHIP_CFG))} {incr function} {
-            foreach option $address_options {
-                set address [configure $function $option=]
-                lappend addresses $function $option $address
-                if {$address ne "00:00:00:00:00:00"} { puts "Keeping address $option of function $function: $address" }
-            }
-        }
-        return $addresses
-    }
-
     proc count_addresses {functions first} {
         regexp {(.{6})(.{6})} [remove_colons [insert_colons $first]] - maker station
         if {"0x$maker" & 0x010000 || "0x$maker$station" == 0} { error "$first is no station's address" }
@@ -97,57 +84,17 @@ Answers 0, or the code of what failed.
 
         set station [expr {"0x$station" - 1}]
         concat {*}[lmap function $functions {
-            list $function 1 [insert_colons [format %s%06x [string tolower $maker] [incr station]]]
+            list $function [insert_colons [format %s%06x [string tolower $maker] [incr station]]]
         }]
     }
 
     proc write_addresses {addresses} {
-        foreach {function option address} $addresses {
-            if {[configure $function $option=] eq $address} continue
-            configure $function $option=$address
-            set has [configure $function $option=]
+        foreach {function address} $addresses {
+            if {[configure $function 1=] ne $address} { configure $function 1=$address }
+            set has [configure $function 1=]
             if {$has ne $address} { error "function $function has the address $has, not $address" }
+            check_item 42 $function ;# its block
         }
-    }
-
-    # The firmware's version is the package's to tell.
-    proc read_vpd {} {
-        set fields {}
-        foreach name [list PRODUCT_NAME {*}[vpd_keywords]] {
-            set value [vpd read $name]
-            if {$name ni {V0 VA} || ![string match FFV* $value]} { dict set fields $name $value }
-        }
-        return $fields
-    }
-
-    proc write_vpd {fields} {
-        set now [read_vpd]
-        foreach name [dict keys $now] { if {![dict exists $fields $name]} { vpd delete $name } }
-        dict for {name value} $fields {
-            if {![dict exists $now $name] || [dict get $now $name] ne $value} { vpd write $name $value }
-            if {[vpd read $name] ne $value} { error "the VPD doesn't take the field $name" }
-        }
-    }
-
-    # Each step is tried even if one before has failed: a board should lose as little as can be. The first code counts.
-    proc try_each {steps} {
-        set failures {}
-        foreach {what command} $steps { if {[catch $command reason]} { lappend failures $what $reason } }
-        if {$failures ne {}} { stop [lindex $failures 0] [join [dict values $failures] \n] }
-    }
-
-    # All that is kept is read, and shown, before anything is erased.
-    proc kept {asked} {
-        set steps {}
-        if {[dict exists $asked -keep_vpd]} {
-            set fields [step vpd read_vpd]
-            dict for {name value} $fields { puts "Keeping VPD field $name: $value" }
-            lappend steps vpd [list write_vpd $fields]
-        }
-        if {[dict exists $asked -keep_mac]} {
-            lappend steps mac [list write_addresses [step mac read_addresses]]
-        }
-        return $steps
     }
 
     proc reprogram {asked} {
@@ -160,11 +107,12 @@ Answers 0, or the code of what failed.
             step vpd { check_vpd_text $vpd_file }
         }
         if {[dict exists $asked -set_pkg]} {
-            set restoring [kept $asked]
-            try_each [list package [list nvm pkgprg [file normalize [dict get $asked -set_pkg]]] {*}$restoring]
+            set file [file normalize [dict get $asked -set_pkg]]
+            set keeping [expr {[dict exists $asked -keep_mac] ? $functions : ""}]
+            step package { program $file [dict exists $asked -keep_vpd] $keeping }
         }
         if {[dict exists $asked -set_mac]} { step mac { write_addresses $addresses } }
-        if {[dict exists $asked -set_vpd]} { step vpd { nvm upgrade -F -vpd $vpd_file } }
+        if {[dict exists $asked -set_vpd]} { step vpd { nvm upgrade -F -vpd $vpd_file; check_item 5 0 } }
     }
 
     proc run {words} {

@@ -6,6 +6,7 @@
 #include "formats/firmware/anchors.h"
 #include "host/console.h"
 #include "nvram/flash.h"
+#include "nvram/vpd.h"
 #include "shell/held.h"
 #include "shell/print.h"
 #include "shell/tcl.h"
@@ -226,12 +227,20 @@ bool fetch(Tcl_Interp* interp, formats::directory& entries) {
 }
 
 std::string damage_of(const formats::directory& entries, const nvm_dir_entry_t& entry) {
+    if (entry.type == NVM_TYPE_VPD) return damaged_vpd;
+
     const auto before = std::span(entries).first(formats::slot_of(entries, entry));
     const auto number = 1 + before.size() - static_cast<size_t>(std::ranges::count(before, 0, &nvm_dir_entry_t::type));
     std::string text = "NVRAM item " + formats::item_name(entry) + " is damaged. ";
     if (formats::ends_with_crc(entry.type) && formats::is_sound(entry))
         text += format("\"nvm crc -fix %zu\" keeps what it holds now, ", number);
     return text + format("\"nvm erase %zu\" removes it.", number);
+}
+
+std::string read_whole(const formats::directory& entries, const nvm_dir_entry_t& entry, std::vector<uint8_t>& data) {
+    if (!formats::is_sound(entry)) return damage_of(entries, entry);
+    if (read_item(entry, data) != 0) return unreadable_item;
+    return formats::has_checksum(entry, data) ? "" : damage_of(entries, entry);
 }
 
 }

@@ -48,4 +48,7 @@ bool fetch(Tcl_Interp* interp, formats::directory& entries);
 // What to say of an item that doesn't match its checksum, with the commands that mend it.
 std::string damage_of(const formats::directory& entries, const nvm_dir_entry_t& entry);
 
+// Answers that when the item is damaged, or that it can't be read; empty: DATA is what the entry promises.
+std::string read_whole(const formats::directory& entries, const nvm_dir_entry_t& entry, std::vector<uint8_t>& data);
+
 }

@@ -36,6 +36,7 @@ int batch_run_bwr(Tcl_Interp* interp, words command) {
     std::string line;
     for (const std::string& word : command) line += word + " ";
     say("cmd: %s\n", line.c_str());
+    const host::hold_ctrl_c whole_run;
     return attempt(interp, command) ? integer_result(interp).value_or(code::bad_option) : code::bad_option;
 }
 

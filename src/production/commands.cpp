@@ -5,8 +5,9 @@
 #include "host/console.h"
 #include "host/host.h"
 #include "nvram/items.h"
-#include "nvram/vpd.h"
+#include "nvram/package.h"
 #include "registers/registers.h"
+#include "shell/util.h"
 #include "shell/words.h"
 #include <cstring>
 #include <fcntl.h>
@@ -132,15 +133,21 @@ int tcl_al_wait_key_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const
     return TCL_OK;
 }
 
-int tcl_al_vpd_keywords_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const[]) {
-    if (argc != 1) return shell::fail_args(interp, "_reprog::vpd_keywords");
-    vpd_item_t item;
-    if (get_vpd_image(interp, item) != 0) return TCL_ERROR;
-    if (!item.sound) return shell::fail(interp, "the VPD item doesn't match its checksum");
+int tcl_al_reprogram_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    constexpr size_t most_functions = 16;
+    if (argc != 4) return shell::fail_args(interp, "_reprog::program file keep_vpd functions");
+    return nvram::reprogram(
+        interp, argv[1],
+        {.functions = parse_num_list(Tcl_GetString(argv[3]), ' ', most_functions), .vpd = shell::view(argv[2]) == "1"});
+}
 
-    Tcl_Obj* const list = Tcl_NewListObj(0, nullptr);
-    for (const vpd_tag_t& tag : item.table.tags) Tcl_ListObjAppendElement(nullptr, list, shell::text(tag.name));
-    return shell::answer(interp, list);
+int tcl_al_check_item_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    uint32_t type, ordinal;
+    if (argc != 3) return shell::fail_args(interp, "_reprog::check_item type ordinal");
+    if (!shell::number(interp, argv[1], type, 0, UINT16_MAX) || !shell::number(interp, argv[2], ordinal, 0, UINT16_MAX))
+        return TCL_ERROR;
+    const std::string complaint = nvram::check_item(static_cast<uint16_t>(type), static_cast<uint16_t>(ordinal));
+    return complaint.empty() ? TCL_OK : shell::fail(interp, complaint);
 }
 
 // Fails with what is wrong in the file. The adapter isn't touched.

@@ -134,10 +134,6 @@ bool is_sound(const nvm_dir_entry_t& entry) {
     return entry.data_length <= entry.length && uint64_t{entry.offset} + entry.length <= largest_nvram;
 }
 
-uint64_t whole_blocks(uint64_t bytes) {
-    return (std::max<uint64_t>(bytes, 1) + nvm_block - 1) / nvm_block * nvm_block;
-}
-
 bool has_checksum(const nvm_dir_entry_t& entry, bytes data) {
     return entry.attr & nvm_attr_no_checksum || crc32(data) == entry.checksum;
 }

@@ -74,13 +74,16 @@ struct nvm_dir_entry_t {
 };
 inline constexpr uint16_t nvm_attr_no_checksum = 0x01, nvm_attr_trailer = 0x10;
 
+// The room that the firmware gives an item of so many bytes.
+constexpr uint64_t nvm_whole_blocks(uint64_t bytes) { return std::max<uint64_t>((bytes + 4095) / 4096, 1) * 4096; }
+
 struct nvm_dir_header_t {
     uint32_t magic, header_length, entries, entry_length;
     uint32_t unused[4];
 };
 inline constexpr uint32_t nvm_dir_magic = 0x30726944; // "Dir0"
 inline constexpr uint32_t nvm_dir_offset = 0x2000, nvm_dir_most_entries = 50;
-inline constexpr uint32_t nvm_first_item = 0x4000, nvm_block = 4096; // an item has whole blocks
+inline constexpr uint32_t nvm_first_item = 0x4000;
 
 struct nvm_master_block_t { // at offset 0
     uint32_t magic, length, block_size;
@@ -109,7 +112,6 @@ uint16_t slot_of(const directory& entries, const nvm_dir_entry_t& entry);       
 
 std::string item_name(const nvm_dir_entry_t& entry);         // "FCFG 1"
 bool is_sound(const nvm_dir_entry_t& entry);                 // its data fits its room, and that the largest NVRAM
-uint64_t whole_blocks(uint64_t bytes);                       // the room that the firmware gives an item
 bool has_checksum(const nvm_dir_entry_t& entry, bytes data); // DATA is what the entry promises, if it promises
 
 bool is_processor_image(uint16_t type);

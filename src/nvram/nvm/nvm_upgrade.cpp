@@ -233,7 +233,7 @@ int install_image(Tcl_Interp* interp, upgrade& asked) {
 bool install_item(bytes file, size_t number, const pkg_manifest_item_t& item) {
     bool program = false;
     nvram::print_package_item(number, item);
-    if (nvram::apply_directive(item, program) != 0) return false;
+    if (!nvram::apply_directive(item, program).empty()) return false;
     if (!program) return true;
 
     say("\n[Programming Item #%zu.  It may take up to 15-%d sec!!]\n\n", number, nvram::longest_write_seconds);
@@ -245,8 +245,6 @@ int install_package(Tcl_Interp* interp, const upgrade& asked) {
     if (pkg_get_items(asked.file, items) == pkg_ok) nvram::print_package_summary(asked.name, asked.file, items);
     if (check_package(interp, asked.file, items) != TCL_OK) return TCL_ERROR;
 
-    if (const std::string damage = nvram::find_damage(items); !damage.empty()) return shell::fail(interp, damage);
-
     std::string missing;
     for (size_t i = 0; i < items.size(); ++i) {
         if (!install_item(asked.file, i + 1, items[i])) missing += format(" #%zu", i + 1);
@@ -254,6 +252,11 @@ int install_package(Tcl_Interp* interp, const upgrade& asked) {
     if (missing.empty()) return TCL_OK;
 
     say("Not installed: item%s. Run the command again with -F.\n", missing.c_str());
+    std::string reason; // asked for now: an item that was erased later has shifted the numbers of others
+    for (bool unused = false; const pkg_manifest_item_t& item : items) {
+        if (reason.empty()) reason = nvram::apply_directive(item, unused);
+    }
+    if (!reason.empty()) say("%s\n", reason.c_str());
     return shell::fail(interp, program_failed);
 }
 

@@ -2,6 +2,7 @@
 #include "formats/crc.h"
 #include "nvram/package.h"
 #include "shell/print.h"
+#include "shell/util.h"
 
 namespace nvram {
 
@@ -39,13 +40,18 @@ void print_audience(formats::bytes file) {
     say("%-25s : %02X\n", "Maximum Chip Revision", property_or<uint8_t>(file, pkg_property::max_revision, 0xFF));
 }
 
-// Two items in one place would change together.
-bool has_own_room(const formats::directory& entries, const nvm_dir_entry_t& entry) {
-    const auto overlaps = [&](const nvm_dir_entry_t& other) {
-        return other.type != NVM_TYPE_UNUSED && uint64_t{other.offset} < uint64_t{entry.offset} + entry.length &&
-               uint64_t{entry.offset} < uint64_t{other.offset} + other.length;
-    };
-    return std::ranges::count_if(entries, overlaps) == 1;
+// An entry that a flipped bit has made of an empty slot or led astray: it has no item in a place of its own. Null:
+// none.
+const nvm_dir_entry_t* find_stray(const formats::directory& entries) {
+    for (const nvm_dir_entry_t& entry : entries) {
+        const auto overlaps = [&](const nvm_dir_entry_t& other) {
+            return &other != &entry && other.type != NVM_TYPE_UNUSED &&
+                   ranges_overlap(entry.offset, entry.length, other.offset, other.length);
+        };
+        if (entry.type == NVM_TYPE_UNUSED) continue;
+        if (entry.length == 0 || !formats::is_sound(entry) || std::ranges::any_of(entries, overlaps)) return &entry;
+    }
+    return nullptr;
 }
 
 const char* or_unknown(const char* name) { return name ? name : "unknown"; }
@@ -84,30 +90,18 @@ void print_package_item(size_t number, const pkg_manifest_item_t& item) {
 
 // By the directory: to the firmware's own search, "there is none" and "I failed" are the same answer, and a board
 // would lose its configuration to a failed search.
-int apply_directive(const pkg_manifest_item_t& item, bool& program) {
+std::string apply_directive(const pkg_manifest_item_t& item, bool& program) {
     program = item.directive == pkg_action::install;
-    if (program || item.directive >= pkg_action::patch) return 0;
+    if (program || item.directive >= pkg_action::patch) return {};
 
     formats::directory entries;
-    if (const int status = nvm_fetch_dir_entries(entries)) return status;
+    std::vector<uint8_t> own;
+    if (nvm_fetch_dir_entries(entries) != 0) return unreadable_directory;
     const nvm_dir_entry_t* const present = counterpart(entries, item.entry);
     program = item.directive == (present ? pkg_action::replace : pkg_action::create);
-    if (item.directive != pkg_action::remove || !present) return 0;
-    return nvm_erase_dir_entry(formats::slot_of(entries, *present));
-}
-
-std::string find_damage(std::span<const pkg_manifest_item_t> items) {
-    formats::directory entries;
-    if (nvm_fetch_dir_entries(entries) != 0) return unreadable_directory;
-    for (const pkg_manifest_item_t& item : items) {
-        const nvm_dir_entry_t* const present = counterpart(entries, item.entry);
-        if (item.directive != pkg_action::create || !present) continue;
-
-        std::vector<uint8_t> data;
-        if (formats::is_sound(*present) && read_item(*present, data) != 0) return unreadable_item;
-        if (!formats::is_sound(*present) || !formats::has_checksum(*present, data)) return damage_of(entries, *present);
-    }
-    return {};
+    if (item.directive == pkg_action::create && present) return read_whole(entries, *present, own);
+    if (item.directive != pkg_action::remove || !present) return {};
+    return nvm_erase_dir_entry(formats::slot_of(entries, *present)) == 0 ? "" : "Dir Entry Erase failed.";
 }
 
 const nvm_dir_entry_t* counterpart(const formats::directory& entries, const nvm_dir_entry_t& item) {
@@ -131,9 +125,10 @@ std::string compare_with_board(const nvm_dir_entry_t& item, formats::bytes data)
         return format("PKG: Updated Directory entry CRC(%x) does not match computed item CRC(%x)\n", entry->checksum,
                       crc);
     }
-    const uint64_t room = formats::whole_blocks(std::max<uint64_t>(item.length, data.size()));
-    if (entry->attr != item.attr || entry->length != room || !has_own_room(entries, *entry))
-        return "PKG: Updated Directory entry does not match item " + formats::item_name(item) + "\n";
+    const uint64_t room = nvm_whole_blocks(std::max<uint64_t>(item.length, data.size()));
+    const nvm_dir_entry_t* const wrong =
+        entry->attr != item.attr || entry->length != room ? entry : find_stray(entries);
+    if (wrong) return "PKG: Directory entry of " + formats::item_name(*wrong) + " is damaged\n";
 
     std::vector<uint8_t> stored;
     if (read_item(*entry, stored) != 0) return "PKG: Get NVM Image failed.";

@@ -17,6 +17,7 @@ struct job {
     Tcl_Interp* interp;
     ::mode mode;
     bool validate = false, reset = true, check_ids = true;
+    nvram::own_items kept;
 
     std::vector<uint8_t> file;
     std::vector<pkg_manifest_item_t> items;
@@ -95,36 +96,45 @@ std::string check_device(const job& job) {
                   revision);
 }
 
-bool brings_data(const pkg_manifest_item_t& item) { return item.directive < pkg_action::remove; }
-
+// The firmware puts items into whole blocks. Those that stay may leave gaps that suit none, so only the room behind
+// them counts.
 std::string check_room(const job& job) {
     uint32_t size = 0;
+    formats::directory entries;
     if (nvram::size(size) != 0) return nvram::no_size;
+    if (nvm_fetch_dir_entries(entries) != 0) return nvram::unreadable_directory;
 
-    uint64_t needed = 0;
+    uint64_t end = nvm_first_item;
+    std::erase_if(entries, [&](const nvm_dir_entry_t& entry) { return !job.kept.hold(entry); });
+    for (const nvm_dir_entry_t& entry : entries) end = std::max(end, uint64_t{entry.offset} + entry.length);
+    const auto add = [&](const nvm_dir_entry_t& item) {
+        end += nvm_whole_blocks(std::max(item.length, item.data_length));
+        if (!formats::find_entry(entries, item.type, item.ordinal)) entries.push_back(item);
+    };
     for (const pkg_manifest_item_t& item : job.items) {
-        if (brings_data(item)) needed += std::max(item.entry.length, item.entry.data_length);
+        if (nvram::brings_data(item)) add(item.entry);
     }
-    return needed <= size ? "" : invalid_file(job, "It is larger than the NVRAM. ");
-}
+    if (!formats::find_entry(entries, NVM_TYPE_PKG_LOG, 0)) add({.type = NVM_TYPE_PKG_LOG});
 
-std::string check_board(const job& job) { return job.mode == mode::install ? nvram::find_damage(job.items) : ""; }
+    if (end > size) return invalid_file(job, "It is larger than the NVRAM. ");
+    return entries.size() <= nvm_dir_most_entries ? "" : invalid_file(job, "The directory has no room for its items. ");
+}
 
 // All that can be known before the first byte of the board changes.
 int check(job& job, std::string_view name) {
     if (const std::string complaint = read_manifest(job); !complaint.empty()) return job.fail(complaint);
     nvram::print_package_summary(name, job.file, job.items);
 
-    for (const auto step : {check_device, check_content, check_room, check_board}) {
+    for (const auto step : {check_device, check_content, check_room}) {
         if (const std::string complaint = step(job); !complaint.empty()) return job.fail(complaint);
     }
-    return TCL_OK;
+    return job.kept.renew(job.interp, job.file, job.items);
 }
 
 void tell_missing(const job& job, size_t first) {
     std::string names;
     for (const pkg_manifest_item_t& item : std::span(job.items).subspan(first)) {
-        if (job.mode == mode::program && !brings_data(item)) continue;
+        if (job.mode == mode::program && !nvram::brings_data(item)) continue;
         names += (names.empty() ? "" : ", ") + formats::item_name(item.entry);
     }
     say("\nNot %s: %s.\nRun the command again.\n", job.mode == mode::program ? "programmed" : "installed",
@@ -132,14 +142,18 @@ void tell_missing(const job& job, size_t first) {
 }
 
 int erase_directory(const job& job) {
-    uint32_t count = 0, entry_length = 0;
-    if (nvm_get_dir_info(count, entry_length) != 0) return job.fail("Get Dir Header failed.");
+    formats::directory entries;
+    if (nvm_fetch_dir_entries(entries) != 0) return job.fail("Get Dir Header failed.");
 
-    say("\nErasing total %d nvram entries, please wait for few secs...", count);
-    nvram::set_vpd_present(job.interp, false);
-    for (uint32_t slot = 0; slot < count; ++slot) {
-        if (nvm_erase_dir_entry(static_cast<uint16_t>(slot)) == 0) continue;
-        say("\n%u of the %u entries are erased.", slot, count);
+    std::vector<uint16_t> slots;
+    for (const nvm_dir_entry_t& entry : entries) {
+        if (!job.kept.hold(entry)) slots.push_back(formats::slot_of(entries, entry));
+    }
+    say("\nErasing total %zu nvram entries, please wait for few secs...", slots.size());
+    if (!job.kept.vpd) nvram::set_vpd_present(job.interp, false);
+    for (size_t i = 0; i < slots.size(); ++i) {
+        if (nvm_erase_dir_entry(slots[i]) == 0) continue;
+        say("\n%zu of the %zu entries are erased.", i, slots.size());
         tell_missing(job, 0);
         return job.fail("Dir Entry Erase failed.");
     }
@@ -150,6 +164,9 @@ int erase_directory(const job& job) {
 int program_item(job& job, size_t index) {
     const pkg_manifest_item_t& item = job.items[index];
     const formats::bytes data = formats::item_data(job.file, item);
+
+    // What is there already isn't put at risk.
+    if (job.kept.hold(item.entry) && nvram::compare_with_board(item.entry, data).empty()) return TCL_OK;
 
     say(">>Programming Item #%zu.  It may take up to 15-%d secs!!\n\n", index + 1, nvram::longest_write_seconds);
     if (nvm_write_item(item.entry, data) != 0) return job.fail("Programming component failed.");
@@ -173,25 +190,21 @@ int patch_vpd(const job& job, const pkg_manifest_item_t& item) {
     }
     if (!vpd_apply_patch(job.interp, formats::text_in(formats::item_data(job.file, item))))
         return job.fail(std::string("VPD PATCH failed. ") + Tcl_GetStringResult(job.interp));
-    if (!job.validate) return TCL_OK;
-
-    vpd_item_t patched;
-    if (get_vpd_image(job.interp, patched) != 0) return TCL_ERROR;
-    const std::string complaint = nvram::compare_with_board({.type = NVM_TYPE_VPD}, patched.data);
+    const std::string complaint = job.validate ? nvram::check_item(NVM_TYPE_VPD, 0) : "";
     return complaint.empty() ? TCL_OK : job.fail(complaint);
 }
 
 int take_item(job& job, size_t index) {
     const pkg_manifest_item_t& item = job.items[index];
     nvram::print_package_item(index + 1, item);
-    if (job.mode == mode::program) return brings_data(item) ? program_item(job, index) : TCL_OK;
+    if (job.mode == mode::program) return nvram::brings_data(item) ? program_item(job, index) : TCL_OK;
 
     const bool is_vpd = item.entry.type == NVM_TYPE_VPD;
     if (is_vpd && item.directive == pkg_action::patch) return patch_vpd(job, item);
 
     bool program;
-    if (nvram::apply_directive(item, program) != 0)
-        return job.fail(item.directive == pkg_action::remove ? "Dir Entry Erase failed." : nvram::unreadable_directory);
+    if (const std::string complaint = nvram::apply_directive(item, program); !complaint.empty())
+        return job.fail(complaint);
     if (is_vpd && item.directive == pkg_action::remove) nvram::set_vpd_present(job.interp, false);
     return program ? program_item(job, index) : TCL_OK;
 }
@@ -212,18 +225,6 @@ bool append_to_log(const job& job) {
     return nvm_write_item(item, text) == 0 && (!job.validate || nvram::compare_with_board(item, text).empty());
 }
 
-// An entry that a write or an erasing has left behind where there is no item; empty: none.
-std::string stray_entry() {
-    formats::directory entries;
-    if (nvm_fetch_dir_entries(entries) != 0) return "PKG: Get Dir Entries failed.";
-    const auto is_stray = [](const nvm_dir_entry_t& entry) {
-        return entry.type != NVM_TYPE_UNUSED && (entry.length == 0 || !formats::is_sound(entry));
-    };
-    const auto found = std::ranges::find_if(entries, is_stray);
-    if (found == entries.end()) return {};
-    return "PKG: There is no item behind the Directory entry " + formats::item_name(*found) + "\n";
-}
-
 // Ctrl-C waits for all of it: a board with half a package may not start.
 int write_package(job& job) {
     const host::hold_ctrl_c whole_package;
@@ -234,27 +235,33 @@ int write_package(job& job) {
         tell_missing(job, i);
         return TCL_ERROR;
     }
-    if (job.programmed > 0 && !append_to_log(job))
-        return job.fail("The items are programmed, but the package log could not be written.");
-    const std::string complaint = job.validate ? stray_entry() : "";
-    return complaint.empty() ? TCL_OK : job.fail(complaint);
+    if (job.programmed == 0 || append_to_log(job)) return TCL_OK;
+    return job.fail("The items are programmed, but the package log could not be written.");
 }
 
-int nvm_pkg_program(Tcl_Interp* interp, args words, mode how) {
-    job job{interp, how};
-    read_options(job, words.subspan(1));
-
-    const std::string_view name = shell::view(words[0]);
-    if (nvm_read_file(interp, name, job.file) != TCL_OK || !nvram::unlock(interp)) return TCL_ERROR;
+int nvm_pkg_program(job& job, Tcl_Obj* file) {
+    const std::string_view name = shell::view(file);
+    if (nvm_read_file(job.interp, name, job.file) != TCL_OK || !nvram::unlock(job.interp)) return TCL_ERROR;
     if (check(job, name) != TCL_OK || write_package(job) != TCL_OK) return TCL_ERROR;
 
-    if (job.reset && nvm_reset_rodod(interp) != TCL_OK)
-        return job.fail(std::string(Tcl_GetStringResult(interp)) + " rodod reset failed. Power Cycle is required.");
-    return shell::answer(interp, job.result);
+    if (job.reset && nvm_reset_rodod(job.interp) != TCL_OK)
+        return job.fail(std::string(Tcl_GetStringResult(job.interp)) + " rodod reset failed. Power Cycle is required.");
+    return shell::answer(job.interp, job.result);
+}
+
+int run_command(Tcl_Interp* interp, args words, mode how) {
+    job job{interp, how};
+    read_options(job, words.subspan(1));
+    return nvm_pkg_program(job, words[0]);
 }
 
 }
 
-int tcl_al_nvm_pkgprg_cmd(Tcl_Interp* interp, args words) { return nvm_pkg_program(interp, words, mode::program); }
+int nvram::reprogram(Tcl_Interp* interp, Tcl_Obj* file, const own_items& kept) {
+    job job{.interp = interp, .mode = mode::program, .validate = true, .kept = kept};
+    return may_write(interp) ? nvm_pkg_program(job, file) : TCL_ERROR;
+}
 
-int tcl_al_nvm_pkginstall_cmd(Tcl_Interp* interp, args words) { return nvm_pkg_program(interp, words, mode::install); }
+int tcl_al_nvm_pkgprg_cmd(Tcl_Interp* interp, args words) { return run_command(interp, words, mode::program); }
+
+int tcl_al_nvm_pkginstall_cmd(Tcl_Interp* interp, args words) { return run_command(interp, words, mode::install); }
