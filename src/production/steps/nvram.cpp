@@ -15,12 +15,16 @@ bool has_new_flags(const nvm_dir_entry_t& item, const directory& before) {
     return item.ext & ~(old ? old->ext : 0) || item.attr & ~(old ? old->attr : 0);
 }
 
+bool fetch(directory& entries) {
+    if (nvm_fetch_dir_entries(entries) == 0) return true;
+    warn("%s\n", nvram::unreadable_directory);
+    return false;
+}
+
 next check_items(board& board) {
     directory entries;
-    if (nvm_fetch_dir_entries(entries) != 0) {
-        warn("%s\n", nvram::unreadable_directory);
-        return board.fail_or_go_on(code::nvram_image);
-    }
+    if (!fetch(entries)) return board.fail_or_go_on(code::nvram_image);
+
     next then = next::step;
     std::vector<uint8_t> data;
     for (const nvm_dir_entry_t& item : entries) {
@@ -35,20 +39,20 @@ next check_items(board& board) {
 
 bool production::keeps_items(const std::function<void()>& write) {
     directory before, after;
-    if (nvm_fetch_dir_entries(before) != 0) return false;
+    if (!fetch(before)) return false;
     write();
-    if (nvm_fetch_dir_entries(after) != 0) return false;
+    if (!fetch(after)) return false;
 
     const auto is_kept = [&](const nvm_dir_entry_t& item) {
         return !is_item(item) || find_entry(after, item.type, item.ordinal);
     };
     const auto gains_flags = [&](const nvm_dir_entry_t& item) { return is_item(item) && has_new_flags(item, before); };
     if (std::ranges::all_of(before, is_kept) && std::ranges::none_of(after, gains_flags)) return true;
-    warn("The write has damaged the NVRAM's directory.\n");
+    warn("The write has damaged the NVRAM's directory: program the whole board anew, with -fnvm.\n");
     return false;
 }
 
-// Behind the tests, for they write too, and what a reset runs shouldn't go unseen.
+// After the tests, which write the NVRAM too.
 next production::check_nvram(board& board) {
     const batch_options_t& options = board.options;
     const bool wrote = !options.image.empty() || !options.package.empty() || !board.macs.empty() || options.vpd;
