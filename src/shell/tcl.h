@@ -1,5 +1,6 @@
 // What every command needs of the interpreter.
 #pragma once
+#include <cstdint>
 #include <initializer_list>
 #include <string>
 #include <string_view>

@@ -34,7 +34,7 @@ bool move_to_new_memory(l2_packet_t& record, size_t gap) {
 packet gathered(const packet& copy) {
     if (!move_to_new_memory(*copy, 0)) return nullptr;
 
-    if (l2_main_is_frag_form(*copy)) copy->pieces = {{copy->memory.get(), total_of(*copy)}};
+    if (l2_main_is_frag_form(*copy)) copy->pieces.assign(1, {copy->memory.get(), total_of(*copy)});
     return copy;
 }
 

@@ -10,7 +10,7 @@ using namespace firmware;
 
 namespace {
 
-constexpr uint32_t most_data = fw_dbgcmd_shmem["buf"].size() - sizeof(memory_command);
+constexpr uint32_t most_data = fw_dbgcmd_shmem["buf"].size() - uint32_t{sizeof(memory_command)};
 
 bool is_valid(uint64_t address) { return cdbg_addr_valid(debug::firmware_view(), address); }
 

@@ -16,7 +16,7 @@ uint32_t lane_named_in(uint32_t address) { return address >> 24 & 7; }
 
 uint32_t lane_to_read(uint32_t mask) {
     if (mask & 0xF || (mask & 0xFFFF) == 0) return lowest_lane(mask & 0xF);
-    return std::bit_width(mask & 0xFFFF) - 1;
+    return static_cast<uint32_t>(std::bit_width(mask & 0xFFFF)) - 1;
 }
 
 uint32_t device_of(const phyhub_access_t& access, uint32_t address) {
