@@ -1,6 +1,7 @@
 #include "platform/interrupt.h"
 #include "platform/keys.h"
 #include "platform/terminal.h"
+#include <algorithm>
 #include <csignal>
 #include <cstdlib>
 #include <cstring>

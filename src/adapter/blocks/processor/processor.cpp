@@ -122,8 +122,8 @@ uint32_t microseconds(Chip& chip) {
 
 // The record is written only when the fault comes or goes: what somebody pokes there stays.
 void keep_crash_record(Chip& chip, Scratchpad& memory) {
-    const uint32_t record = header + cfw_shmem["core_dump_info"].offset;
-    memory.watch(record, 4, [&chip, &memory, record, recorded = false]() mutable {
+    constexpr uint32_t record = header + cfw_shmem["core_dump_info"].offset;
+    memory.watch(record, 4, [&chip, &memory, recorded = false]() mutable {
         const uint32_t* const code = chip.faults.find(crashed);
         if (recorded == (code != nullptr)) return;
 

@@ -31,7 +31,7 @@ constexpr page_fields partner = {
 constexpr bits no_cl37_speeds = pcs(cl37_base, 12, 11);
 constexpr bits partner_id_high = pcs(0xC192, 8, 0), partner_id_low = pcs(0xC193, 10, 0);
 
-constexpr uint32_t fec_able = 1, fec_requested = 3, fastest_sgmii = 2;
+constexpr uint32_t fec_requested = 3, fastest_sgmii = 2;
 constexpr uint32_t sgmii_flag = 0x20, first_next_speed = 1 << 0;
 constexpr uint32_t twin_speed = 1 << 20, second_twin = 1 << 21; // the slots read both as the first
 
