@@ -1,7 +1,7 @@
 # The programs as a person or a production line starts them: words, pipes, signals, exit codes.
 set folder [pwd]
 file link programs [file dirname [file link fw]]
-set programs $folder/programs ;# no blank is in this path: a shell reads it
+set programs $folder/programs ;# without a blank, for the lines that a shell reads
 
 # Runs a program of ours with INPUT; answers its exit code and the lines after the banner.
 proc run {program input args} {

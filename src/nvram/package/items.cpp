@@ -40,8 +40,7 @@ void print_audience(formats::bytes file) {
     say("%-25s : %02X\n", "Maximum Chip Revision", property_or<uint8_t>(file, pkg_property::max_revision, 0xFF));
 }
 
-// An entry that a flipped bit has made of an empty slot or led astray: it has no item in a place of its own. Null:
-// none.
+// The first entry that has no item in a place of its own, as after a bit has flipped in the directory; null: none.
 const nvm_dir_entry_t* find_stray(const formats::directory& entries) {
     for (const nvm_dir_entry_t& entry : entries) {
         const auto overlaps = [&](const nvm_dir_entry_t& other) {
