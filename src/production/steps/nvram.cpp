@@ -28,8 +28,9 @@ next check_items(board& board) {
     next then = next::step;
     std::vector<uint8_t> data;
     for (const nvm_dir_entry_t& item : entries) {
-        if (!is_item(item) || (nvram::read_item(item, data) == 0 && formats::has_checksum(item, data))) continue;
-        warn("NVRAM item %s doesn't match its checksum.\n", formats::item_name(item).c_str());
+        const std::string damage = is_item(item) ? nvram::read_whole(entries, item, data) : "";
+        if (damage.empty()) continue;
+        warn("%s\n", damage.c_str());
         then = board.fail_or_go_on(code::nvram_image);
     }
     return then;
