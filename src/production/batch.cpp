@@ -77,9 +77,9 @@ next meet_board(board& board) {
     if (options.mode != run_mode::no_pci) print_line(options);
 
     chip::fw_version version;
-    const bool answered = dg_current() && !can_skip_chip_reset(board.interp) &&
-                          fw_get_hwrm_version(*device::selected(), version) == chip::ok;
-    if (answered) dg_read_dev_info_all();
+    const bool asks = dg_current() && !can_skip_chip_reset(board.interp);
+    const bool answered = asks && fw_get_hwrm_version(*device::selected(), version) == chip::ok;
+    if (asks) dg_read_dev_info_all(); // of several adapters, others may answer
     if (shows_board(options)) {
         os_if_unload_drv();
         tcl_al_show_banner();
