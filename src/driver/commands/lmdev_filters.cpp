@@ -42,6 +42,10 @@ bool parse_rules(Tcl_Interp* interp, args pairs, bool (*is_address)(std::string_
     for (Tcl_Obj* const pair : pairs) {
         args words;
         if (!shell::elements(interp, pair, words)) return false;
+        if (words.size() > 2) {
+            shell::fail(interp, format("bad rule \"%s\": should be {name value}", Tcl_GetString(pair)));
+            return false;
+        }
 
         const char* const name = words.empty() ? "" : Tcl_GetString(words[0]);
         if (words.size() > 1 && !is_address(name) && !shell::number(interp, words[1], value)) return false;
