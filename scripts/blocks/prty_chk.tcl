@@ -4,6 +4,7 @@ ts_command prty_chk {} "Warn of parity errors, and answer how many registers rep
         foreach name [lsort [array names ::$block -regexp {^prty_sts_(h_)?\d$}]] {
             set value [reg read [set ::${block}($name)]]
             if {$value == 0} continue
+            if {$value == 0xffffffff} ts_need_adapter
             incr count
             set prefix [string toupper ${block}_${name}_]
             set bits [lmap bit [lsort [info globals $prefix*]] {
