@@ -240,6 +240,7 @@ outcome cert_tool(parser& p) {
 outcome no_init(parser&) { return taken; }
 
 outcome bus(parser& p) {
+    if (p.left.empty()) return misuse; // the start has ignored it: the run would program the adapters of every bus
     if (p.has_value()) p.take();
     return taken;
 }
