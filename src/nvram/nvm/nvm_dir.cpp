@@ -107,6 +107,11 @@ bool move_entry(const nvm_dir_entry_t& entry, size_t slot) {
            nvm_raw_read(place, formats::bytes_of(moved)) == 0 && moved == entry;
 }
 
+// A stopped cleanup lists an item twice. A later write renews only the first entry.
+bool is_twin(const nvm_dir_entry_t& a, const nvm_dir_entry_t& b) {
+    return a.type == b.type && a.ordinal == b.ordinal && a.offset == b.offset;
+}
+
 // Entries move down before the count shrinks: stopped half way, the directory names an item twice and loses none.
 // Over the UART each write erases the whole sector first, so there a single one is the safest.
 bool write_directory(const formats::directory& old, const formats::directory& kept) {
@@ -141,7 +146,7 @@ int clean_up(Tcl_Interp* interp) {
     formats::directory entries, kept;
     if (!nvram::fetch(interp, entries)) return TCL_ERROR;
     std::ranges::copy_if(entries, std::back_inserter(kept), [&](const nvm_dir_entry_t& entry) {
-        return entry.type != NVM_TYPE_UNUSED && std::ranges::count(kept, entry) == 0;
+        return entry.type != NVM_TYPE_UNUSED && std::ranges::none_of(kept, [&](auto& k) { return is_twin(k, entry); });
     });
     if (kept.size() == entries.size()) return shell::answer(interp, "No Dir Header cleanup necessary.");
 
