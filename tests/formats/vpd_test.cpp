@@ -47,6 +47,8 @@ TEST(VpdBlock, TellsWhatItMadeOfOddOnes) {
         {block_with("SN\x01s", 1), false, "CVN960021A1", "0123456789", "Invalid checksum in RV field"},
         {block_with("YA\x01y"), false, "CVN960021A1", "0123456789", "unknow field YA found"},
         {block_with("SN\x76s\0"s), false, "", "s", "No RV field found"}, // a length that was cut
+        {"\x82\x02" + block_with("SN\x01s").substr(2), false, "", "", ""},
+        {"\x82\x7F" + block_with("SN\x01s").substr(2), false, "", "", "No valid VPD header found"},
         {std::string(256, '\xFF'), true, "", "", "No valid VPD header found"},
     };
     for (const auto& c : cases) {

@@ -170,14 +170,14 @@ bool dg_parse_vpd(vpd_info_t& info, bytes block, std::string& complaints) {
     const size_t longest = fields[0].longest; // and its NUL
     if (tag != identifier_tag || !in.ok() || name.size() > longest || identifier.size() > longest + 1) {
         complaints += "** Error: No valid VPD header found\n";
-        return true;
+        return tag != identifier_tag;
     }
     info.product_name = name;
 
     const size_t area = block.size() - in.left();
-    if (in.get<uint8_t>() != read_only_tag) return true;
+    if (in.get<uint8_t>() != read_only_tag) return false;
     in.take(in.get<uint16_t>());
-    if (!in.ok()) return true;
+    if (!in.ok()) return false;
 
     const std::optional<bool> sealed = read_block_keywords(info, block, area, complaints);
     if (sealed == false) dg_vpd_default_fields(info, stored_keywords);
