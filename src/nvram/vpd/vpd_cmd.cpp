@@ -82,7 +82,7 @@ int read_from_block(Tcl_Interp* interp, const std::string& name) {
     std::vector<uint8_t> block;
     if (read_block(interp, "read", block) != TCL_OK) return TCL_ERROR;
     vpd_info_t info;
-    parse_block(block, info);
+    if (!parse_block(block, info)) say("Warning: The VPD block is damaged.\n");
 
     const formats::vpd_field* const field = formats::find_vpd_field(name);
     if (!field) return shell::answer(interp, "Unknown VPD field");
