@@ -83,6 +83,13 @@ TEST(Image, VersionsOfAnOptionRomsChain) {
     EXPECT_EQ(listed(chain), "20. 5. 3. 0 PCI30_CLP QBA");
 }
 
+TEST(Image, AnOptionRomIsComparedByItsWholeVersion) {
+    Bytes image = rom(0, 0x4583, true);
+    put(image, 8, uint16_t{0x40});
+    put(image, 0x40 + 28, 0x01020304);
+    EXPECT_EQ(formats::compared_version(image, NVM_TYPE_QBA), (formats::version{1, 2, 3, 4}));
+}
+
 TEST(Image, VersionsOfTrailers) {
     struct {
         uint8_t format, length;
