@@ -19,9 +19,9 @@ constexpr const char* name_of(std::span<const code_name> table, uint32_t code, c
 }
 
 // For tables whose codes rise: one that stands twice, or in the wrong place, is a slip.
-constexpr bool in_order(const auto& table) {
+constexpr bool in_order(const auto& table, auto code) {
     for (size_t i = 1; i < std::size(table); ++i) {
-        if (table[i].code <= table[i - 1].code) return false;
+        if (table[i].*code <= table[i - 1].*code) return false;
     }
     return true;
 }

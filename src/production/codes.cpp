@@ -411,7 +411,7 @@ constexpr description descriptions[] = {
     {477, "Provision check failed"},
     {478, "Bad certificate signing tool"},
 };
-static_assert(formats::in_order(descriptions));
+static_assert(formats::in_order(descriptions, &description::code));
 
 }
 

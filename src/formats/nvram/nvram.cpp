@@ -1,5 +1,6 @@
 #include "formats/nvram/nvram.h"
 #include "formats/crc.h"
+#include "formats/names.h"
 #include "formats/text.h"
 
 namespace {
@@ -81,6 +82,7 @@ constexpr type_names names[] = {
     {80, "CERT_CHN",         "CertChain"},
     {81, "FRU",              "FRU"},
 };
+static_assert(formats::in_order(names, &type_names::type));
 // clang-format on
 
 const type_names* names_of(uint32_t type) {

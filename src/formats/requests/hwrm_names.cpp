@@ -384,7 +384,7 @@ constexpr code_name requests[] = {
     {0xFFFE, "HWRM_NVM_WRITE"},
     {0xFFFF, "HWRM_NVM_RAW_WRITE_BLK"},
 };
-static_assert(formats::in_order(requests));
+static_assert(formats::in_order(requests, &code_name::code));
 
 // clang-format off
 constexpr code_name errors[] = {
@@ -411,7 +411,7 @@ constexpr code_name errors[] = {
     {0xFFFE, "UNKNOWN_ERR"},
     {0xFFFF, "CMD_NOT_SUPPORTED"},
 };
-static_assert(formats::in_order(errors));
+static_assert(formats::in_order(errors, &code_name::code));
 // clang-format on
 
 }
