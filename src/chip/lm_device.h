@@ -73,7 +73,7 @@ struct lm_device {
     uint32_t fw_version = 0, link_cfg = 0;
     uint8_t protocol = 0, features = 0; // bit 0 W, 1 M, 2 MF
     bool vpd_present = false;
-    uint8_t manuf_valid = 0; // bit 0 shared, 1 port, 2 function: read from the NVRAM
+    uint8_t manuf_valid = 0; // what was read from the board: bits of manuf_valid_bit
     chip::manuf_block shared_cfg{}, port_cfg{}, func_cfg{};
 
     chip::settings settings, setup_settings; // as they are, and as an unload brings them back

@@ -158,8 +158,12 @@ int dg_refresh_cur_dev() {
 void dg_read_dev_info_all() {
     const pci_dev_info_t* silent = nullptr; // the other functions of its adapter needn't be asked
     for (const pci_dev_info_t* const device : devices) {
-        if (device->hidden || (silent && dg_is_same_adapter(*silent, *device))) continue;
-        if (lm_read_dev_info(*device->device) != 0) silent = device;
+        if (device->hidden) continue;
+        if (silent && dg_is_same_adapter(*silent, *device)) {
+            device->device->manuf_valid = 0;
+        } else if (lm_read_dev_info(*device->device) != 0) {
+            silent = device;
+        }
     }
 }
 

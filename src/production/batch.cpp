@@ -1,5 +1,6 @@
 // The order of the steps, the verdict, and the change from one board to the next.
 #include "production/batch.h"
+#include "chip/firmware/manuf.h"
 #include "chip/firmware/requests.h"
 #include "device/commands.h"
 #include "device/commands/device_cmd.h"
@@ -76,6 +77,7 @@ next meet_board(board& board) {
     const batch_options_t& options = board.options;
     if (options.mode != run_mode::no_pci) print_line(options);
 
+    if (dg_current() && dg_current()->hidden) select_first_device(board); // a dead adapter can't speak for the others
     chip::fw_version version;
     const bool asks = dg_current() && !can_skip_chip_reset(board.interp);
     const bool answered = asks && fw_get_hwrm_version(*device::selected(), version) == chip::ok;
@@ -143,8 +145,9 @@ void print_verdict(board& board) {
     say("SN = %s\nVB = %s\n", board.serial_number.c_str(), board.deviation.c_str());
     for (const pci_dev_info_t* const device : br_devices()) {
         um_dev_info_t info;
-        if (!board.no_reset && !device->hidden && dg_get_dev_info(*device, info))
-            say("MAC%u = %12s\n", device->idx, info.mac.c_str());
+        if (board.no_reset || device->hidden || !dg_get_dev_info(*device, info)) continue;
+        const bool told = device->device->manuf_valid & chip::mac_valid; // else it is a default, or what it was before
+        say("MAC%u = %12s\n", device->idx, told ? info.mac.c_str() : "");
     }
 }
 

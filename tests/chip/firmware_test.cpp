@@ -159,13 +159,13 @@ TEST(Manufacturing, DefaultsStandInForWhatTheNvramLacks) {
     Bench bench("skarrow");
     lm_device& device = bench.device();
     EXPECT_EQ(lm_read_dev_info(device), 0);
-    EXPECT_EQ(device.manuf_valid, 7);
+    EXPECT_EQ(device.manuf_valid, 0xF);
     EXPECT_TRUE(device.vpd_present);
 
     bench.board->fail("error=1");
     bench.board->fail("request=0xFFFD"); // the items can't be read
     EXPECT_EQ(lm_read_dev_info(device), 0);
-    EXPECT_EQ(device.manuf_valid, 0);
+    EXPECT_EQ(device.manuf_valid, chip::mac_valid);
     EXPECT_EQ(chip::word(device.port_cfg, 160), 0x00360016u);
 
     bench.board->repair();
@@ -173,11 +173,12 @@ TEST(Manufacturing, DefaultsStandInForWhatTheNvramLacks) {
     bench.board->fail("error=1");
     bench.board->fail("request=0xFFFB"); // there is no directory any more
     EXPECT_EQ(lm_read_dev_info(device), 0);
-    EXPECT_EQ(device.manuf_valid, 0);
+    EXPECT_EQ(device.manuf_valid, chip::mac_valid);
 
     bench.board->repair();
     bench.board->fail("silent");
     EXPECT_EQ(lm_read_dev_info(device), 1);
+    EXPECT_EQ(device.manuf_valid & chip::mac_valid, 0);
 }
 
 TEST(Manufacturing, ATavikMayKeepItsBoardWordInVariables) {

@@ -147,14 +147,16 @@ void read_tavik_options(lm_device& device) {
     if (has_swap) device.manuf_valid |= shared_valid;
 }
 
-void lm_get_perm_mac(lm_device& device) {
+bool lm_get_perm_mac(lm_device& device) {
     constexpr size_t upper = 132, lower = 136; // words with two and four bytes of the address
     const chip::manuf_block& block = device.func_cfg;
-    if (!(device.manuf_valid & func_valid) || chip::word(block, upper) == 0 || chip::word(block, lower) == 0) return;
+    if (!(device.manuf_valid & func_valid) || chip::word(block, upper) == 0 || chip::word(block, lower) == 0)
+        return false;
 
     device.perm_mac = {block[upper + 1], block[upper],     block[lower + 3],
                        block[lower + 2], block[lower + 1], block[lower]};
     device.mac_addr = device.perm_mac;
+    return true;
 }
 
 void lm_read_manuf_info(lm_device& device, uint32_t firmware) {
@@ -192,7 +194,8 @@ int lm_read_dev_info(lm_device& device) {
     if (!(device.manuf_valid & port_valid)) set_defaults(device, port_defaults, device.port_cfg);
     if (!(device.manuf_valid & func_valid)) set_defaults(device, func_defaults, device.func_cfg);
 
-    if (real && !(answers && read_mac(device))) lm_get_perm_mac(device);
+    device.manuf_valid &= shared_valid | port_valid | func_valid;
+    if (!real || (answers && read_mac(device)) || (lm_get_perm_mac(device) && answers)) device.manuf_valid |= mac_valid;
     return answers ? 0 : 1;
 }
 

@@ -8,7 +8,8 @@ int lm_read_dev_info(lm_device& device);
 
 namespace chip {
 
-enum manuf_valid_bit : uint8_t { shared_valid = 1, port_valid = 2, func_valid = 4 }; // read from the NVRAM
+// Each was read from the board.
+enum manuf_valid_bit : uint8_t { shared_valid = 1, port_valid = 2, func_valid = 4, mac_valid = 8 };
 
 // The offsets that several rooms read: in the shared item, and in a port's.
 inline constexpr size_t board_word = 132; // the order of the ports, and their swap
