@@ -15,6 +15,10 @@ std::string apply_directive(const pkg_manifest_item_t& item, bool& program);
 // The entry that an item of a package stands for; null: there is none.
 const nvm_dir_entry_t* counterpart(const formats::directory& entries, const nvm_dir_entry_t& item);
 
+// The first entry that has no item in a place of its own, as after a bit has flipped in the directory; null: none.
+const nvm_dir_entry_t* find_stray(const formats::directory& entries);
+std::string damaged_entry(const nvm_dir_entry_t& entry); // what to say of it
+
 // What a board keeps when a package replaces all else. Its items are never erased, only renewed in their places.
 struct own_items {
     std::vector<uint32_t> functions; // those that must have an address; none: no function keeps its own

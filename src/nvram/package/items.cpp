@@ -40,19 +40,6 @@ void print_audience(formats::bytes file) {
     say("%-25s : %02X\n", "Maximum Chip Revision", property_or<uint8_t>(file, pkg_property::max_revision, 0xFF));
 }
 
-// The first entry that has no item in a place of its own, as after a bit has flipped in the directory; null: none.
-const nvm_dir_entry_t* find_stray(const formats::directory& entries) {
-    for (const nvm_dir_entry_t& entry : entries) {
-        const auto overlaps = [&](const nvm_dir_entry_t& other) {
-            return &other != &entry && other.type != NVM_TYPE_UNUSED &&
-                   ranges_overlap(entry.offset, entry.length, other.offset, other.length);
-        };
-        if (entry.type == NVM_TYPE_UNUSED) continue;
-        if (entry.length == 0 || !formats::is_sound(entry) || std::ranges::any_of(entries, overlaps)) return &entry;
-    }
-    return nullptr;
-}
-
 const char* or_unknown(const char* name) { return name ? name : "unknown"; }
 
 }
@@ -110,6 +97,22 @@ const nvm_dir_entry_t* counterpart(const formats::directory& entries, const nvm_
     return found == entries.end() ? nullptr : &*found;
 }
 
+const nvm_dir_entry_t* find_stray(const formats::directory& entries) {
+    for (const nvm_dir_entry_t& entry : entries) {
+        const auto overlaps = [&](const nvm_dir_entry_t& other) {
+            return &other != &entry && other.type != NVM_TYPE_UNUSED &&
+                   ranges_overlap(entry.offset, entry.length, other.offset, other.length);
+        };
+        if (entry.type == NVM_TYPE_UNUSED) continue;
+        if (entry.length == 0 || !formats::is_sound(entry) || std::ranges::any_of(entries, overlaps)) return &entry;
+    }
+    return nullptr;
+}
+
+std::string damaged_entry(const nvm_dir_entry_t& entry) {
+    return "Directory entry of " + formats::item_name(entry) + " is damaged";
+}
+
 std::string compare_with_board(const nvm_dir_entry_t& item, formats::bytes data) {
     formats::directory entries;
     if (nvm_fetch_dir_entries(entries) != 0) return "PKG: Get Dir Entries failed.";
@@ -127,7 +130,7 @@ std::string compare_with_board(const nvm_dir_entry_t& item, formats::bytes data)
     const uint64_t room = nvm_whole_blocks(std::max<uint64_t>(item.length, data.size()));
     const nvm_dir_entry_t* const wrong =
         entry->attr != item.attr || entry->length != room ? entry : find_stray(entries);
-    if (wrong) return "PKG: Directory entry of " + formats::item_name(*wrong) + " is damaged\n";
+    if (wrong) return "PKG: " + damaged_entry(*wrong) + "\n";
 
     std::vector<uint8_t> stored;
     if (read_item(*entry, stored) != 0) return "PKG: Get NVM Image failed.";

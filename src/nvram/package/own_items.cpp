@@ -17,8 +17,10 @@ using image = std::vector<uint8_t>;
 
 // These make the new content of an item. Empty: see the complaints.
 
+// Whatever lies where a damaged entry leads can have got a good checksum: a block begins with the number of its groups.
 image function_block(bytes own, bytes brought, std::string& complaints) {
-    if (own.size() != nvm_cfg_size || brought.size() != nvm_cfg_size) {
+    const bool alike = formats::get<uint32_t>(own) == formats::get<uint32_t>(brought);
+    if (!alike || own.size() != nvm_cfg_size || brought.size() != nvm_cfg_size) {
         complaints = "The package's function blocks aren't like the board's.";
         return {};
     }
@@ -97,8 +99,14 @@ int own_items::renew(Tcl_Interp* interp, image& file, std::span<pkg_manifest_ite
             replace_data(file, item, renewed);
         }
     }
-    if (without_address.empty()) return TCL_OK;
-    return refuse(NVM_TYPE_FCFG, format("Function %u has no address to keep.", without_address[0]));
+    if (!without_address.empty())
+        return refuse(NVM_TYPE_FCFG, format("Function %u has no address to keep.", without_address[0]));
+
+    formats::directory held;
+    std::ranges::copy_if(entries, std::back_inserter(held), [&](const nvm_dir_entry_t& entry) { return hold(entry); });
+    if (const nvm_dir_entry_t* const stray = find_stray(held))
+        return refuse(stray->type, stray->type == NVM_TYPE_VPD ? damaged_vpd : damaged_entry(*stray) + ".");
+    return TCL_OK;
 }
 
 }

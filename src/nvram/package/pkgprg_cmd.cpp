@@ -125,10 +125,12 @@ int check(job& job, std::string_view name) {
     if (const std::string complaint = read_manifest(job); !complaint.empty()) return job.fail(complaint);
     nvram::print_package_summary(name, job.file, job.items);
 
-    for (const auto step : {check_device, check_content, check_room}) {
+    for (const auto step : {check_device, check_content}) {
         if (const std::string complaint = step(job); !complaint.empty()) return job.fail(complaint);
     }
-    return job.kept.renew(job.interp, job.file, job.items);
+    if (job.kept.renew(job.interp, job.file, job.items) != TCL_OK) return TCL_ERROR;
+    const std::string complaint = check_room(job);
+    return complaint.empty() ? TCL_OK : job.fail(complaint);
 }
 
 void tell_missing(const job& job, size_t first) {
