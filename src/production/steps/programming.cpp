@@ -86,14 +86,19 @@ bool nvm_program_package(Tcl_Interp* interp, words command, bool id_check) {
     return false;
 }
 
-// New firmware may bring fewer functions; but none may go that was named, nor all.
+// New firmware may bring fewer functions; but none may go that was named, nor all of an adapter.
 next count_devices_again(board& board) {
     std::vector<uint32_t> present = board.devices;
     std::erase_if(present, std::not_fn(is_present));
     if (present == board.devices) return next::step;
 
     tell(colour::attention, "Number of devices reduced from %zu to %zu\n", board.devices.size(), present.size());
-    if (present.empty() || board.options.device_given) return board.fail(code::no_device);
+    const auto adapter_stays = [&](uint32_t number) {
+        const auto adapter_of = [](uint32_t device) { return dg_dev_info_by_idx(device)->board_idx; };
+        return std::ranges::count(present, adapter_of(number), adapter_of) > 0;
+    };
+    if (board.options.device_given || !std::ranges::all_of(board.devices, adapter_stays))
+        return board.fail(code::no_device);
     board.devices = present;
     return next::step;
 }
