@@ -7,6 +7,7 @@
 #include "adapter/model.h"
 #include "adapter/nvram/nvram.h"
 #include "platform/platform.h"
+#include <random>
 #include <typeindex>
 
 namespace adapter {
@@ -41,6 +42,16 @@ struct Chip {
         return *static_cast<State*>(state.get());
     }
 
+    // Does the work after so long, unless the chip is gone by then.
+    void later(uint64_t ns, std::function<void()> work) {
+        clock.later(ns, [there = std::weak_ptr(life), work = std::move(work)] {
+            if (!there.expired()) work();
+        });
+    }
+
+    // What takes the chip now this long and now that, from a sequence that is the same in every run.
+    uint64_t duration(uint64_t least, uint64_t most) { return least + durations() % (most - least + 1); }
+
     // Writes the vector's data to its address, unless MSI-X is off or the vector masked.
     void raise(uint8_t function, uint32_t vector);
 
@@ -58,6 +69,8 @@ struct Chip {
 
 private:
     std::map<std::type_index, std::shared_ptr<void>> states;
+    std::minstd_rand durations;
+    std::shared_ptr<char> life = std::make_shared<char>();
 };
 
 void add_functions(Chip& chip, platform::Host& host, platform::Location slot); // physical and virtual ones

@@ -9,9 +9,17 @@ uint64_t Clock::now() { return time += 1000; }
 
 void Clock::wait(uint64_t ns) {
     const uint64_t end = time + ns;
-    while (period != 0 && !ticking && next <= end) {
-        time = std::max(time, next);
-        run_tick();
+    for (;;) {
+        const uint64_t tick_time = period != 0 && !ticking ? next : UINT64_MAX;
+        const uint64_t event_time = events.empty() ? UINT64_MAX : events.begin()->first;
+        if (std::min(tick_time, event_time) > end) break;
+
+        time = std::max(time, std::min(tick_time, event_time));
+        if (tick_time < event_time) {
+            run_tick();
+        } else {
+            events.extract(events.begin()).mapped()();
+        }
     }
     time = std::max(time, end);
 }
@@ -26,6 +34,8 @@ void Clock::every(uint64_t period_ns, std::function<void()> new_tick) {
     next = time + period;
     tick = std::move(new_tick);
 }
+
+void Clock::later(uint64_t ns, std::function<void()> event) { events.emplace(time + ns, std::move(event)); }
 
 void Clock::run_tick() {
     const auto running = tick; // it may replace or stop the timer

@@ -57,6 +57,30 @@ TEST(Clock, SlowTickDoesNotPileUp) {
     EXPECT_LE(ticks, 100);
 }
 
+TEST(Clock, EventsRunInsideWaitsEachAtItsTime) {
+    Clock clock(0);
+    std::vector<std::pair<char, uint64_t>> seen;
+    const auto note = [&](char what) { seen.emplace_back(what, clock.now() - 1000); };
+    clock.every(100'000, [&] {
+        note('t');
+        clock.wait(60'000); // other events run inside a tick
+    });
+    clock.later(150'000, [&] { note('b'); });
+    clock.later(50'000, [&] {
+        note('a');
+        clock.later(200'000, [&] { note('c'); });
+    });
+
+    clock.wait(170'000);
+    using Seen = decltype(seen);
+    EXPECT_EQ(seen, (Seen{{'a', 50'000}, {'t', 100'000}, {'b', 150'000}}));
+    clock.every(0, {});
+    clock.idle(1'000'000);
+    EXPECT_EQ(seen.size(), 3u);
+    clock.wait(0);
+    EXPECT_EQ(seen.back().first, 'c');
+}
+
 size_t resident_bytes() {
     size_t total = 0, resident = 0;
     std::ifstream("/proc/self/statm") >> total >> resident;
