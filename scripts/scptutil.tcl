@@ -158,10 +158,13 @@ proc ts_on_each_device {script} {
 }
 
 # Runs SCRIPT with the address of so many bytes that the adapter can reach in the variable NAME. Its high half is 0.
+# After a request that timed out the firmware may still write there: then they are never given back.
 proc ts_with_buffer {name bytes script} {
     upvar 1 $name address
     set address [lindex [hmem palloc $bytes script] 0]
-    try { uplevel 1 $script } finally { hmem free $address }
+    set code [catch { uplevel 1 $script } result options]
+    if {$code != 1 || [dict get $options -errorcode] ne "TS SILENT"} { hmem free $address }
+    return -options $options $result
 }
 
 # So many 32-bit words of the host's memory.

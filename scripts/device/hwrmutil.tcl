@@ -19,7 +19,7 @@ namespace eval _hwrm2util {
             }
             delay_msec 100
         }
-        error "the firmware doesn't answer"
+        throw {TS SILENT} "the firmware doesn't answer"
     }
 
     # Sends a request: its type, and the 32-bit words behind the header. Returns the answer's words, whatever they say.

@@ -17,22 +17,20 @@ struct Backlog {
     std::array<uint8_t, hwrm_window_size> window;
 };
 
-// False: there is no power, or nowhere to answer.
-bool respond(Call& call, hwrm_error status) {
+bool has_power(const Faults& faults) {
+    const uint32_t* const removed = faults.find(fault::removed);
+    return !removed || *removed != 0;
+}
+
+void finish(Call& call, hwrm_error status) {
     const Faults& faults = call.chip.faults;
     const auto asked = call.in<hwrm_req_hdr_t>();
-    const uint32_t* const removed = faults.find(fault::removed);
-    const auto target = call.host(asked.resp_addr, call.length);
-    if ((removed && *removed == 0) || target.empty()) return false;
-
     hwrm_resp_hdr_t header = {status, asked.req_type, asked.seq_id, call.length};
     if (faults.hits_request(fault::sequence, asked.req_type)) ++header.seq_id;
     if (faults.hits_request(fault::length, asked.req_type))
         header.resp_len = static_cast<uint16_t>(*faults.find(fault::length));
     formats::put(call.response, 0, header);
     call.response[call.length - 1u] = !faults.hits_request(fault::invalid, asked.req_type);
-    std::copy_n(call.response.begin(), call.length, target.begin());
-    return true;
 }
 
 }
@@ -71,9 +69,36 @@ hwrm_error Firmware::answer(Call& call) {
     return found->second(call);
 }
 
+// The header arrives first, the last byte last. What the host has given back meanwhile, or to others, it should have
+// kept.
+void Firmware::send_answer() {
+    constexpr uint64_t until_header = 3'000'000, until_end = 50'000;
+    constexpr size_t header_size = sizeof(hwrm_resp_hdr_t);
+    const auto write = [this](size_t first, size_t end) {
+        const Answer& answer = answers.front();
+        const auto target = chip.memory.at(answer.address + first, end - first);
+        if (halted || !has_power(chip.faults) || target.empty()) return;
+        std::ranges::copy(std::span(answer.bytes).first(end).subspan(first), target.begin());
+    };
+    chip.later(chip.duration(0, until_header), [this, write] {
+        write(0, header_size);
+        chip.later(chip.duration(0, until_end), [this, write] {
+            write(header_size, answers.front().bytes.size());
+            answers.pop_front();
+            if (!answers.empty()) send_answer();
+        });
+    });
+}
+
 void Firmware::request(uint8_t function, Window window) {
     const auto carry_out = [this](Call call) {
-        if (!respond(call, answer(call))) return;
+        const hwrm_error status = answer(call);
+        if (!has_power(chip.faults)) return;
+
+        finish(call, status);
+        const std::span response = std::span(call.response).first(call.length);
+        answers.push_back({call.in<hwrm_req_hdr_t>().resp_addr, {response.begin(), response.end()}});
+        if (answers.size() == 1) send_answer();
         for (const Observer& note : observers) note(call);
     };
 

@@ -4,6 +4,7 @@
 #include "formats/requests/hwrm.h"
 #include <array>
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <map>
 #include <span>
@@ -57,15 +58,23 @@ public:
     bool halted = false;
     bool runs() const; // neither halted nor silent
 
-    // The request of a function, as it lies in its window; the response goes to the host's memory.
+    // The request of a function, as it lies in its window. It is carried out at once; the response reaches the host's
+    // memory later.
     void request(uint8_t function, Window window);
 
 private:
+    struct Answer {
+        uint64_t address;
+        std::vector<uint8_t> bytes;
+    };
+
     hwrm_error answer(Call& call);
+    void send_answer(); // the first of those that wait
 
     Chip& chip;
     std::map<uint16_t, Handler> handlers;
     std::vector<Observer> observers;
+    std::deque<Answer> answers; // in the order of their requests
 };
 
 }

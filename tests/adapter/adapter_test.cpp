@@ -57,6 +57,7 @@ struct Bench {
         for (uint32_t at = 0; at < sizeof request; at += 4)
             function(0, 0).bar_write(0, hwrm_window + at, 4, formats::get<uint32_t>(formats::bytes_of(request), at));
         function(0, 0).bar_write(0, hwrm_doorbell, 4, 1);
+        clock.wait(4'000'000);
         return out<hwrm_resp_hdr_t>();
     }
     template <class T> T out() const { return formats::get<T>({response, 256}); }

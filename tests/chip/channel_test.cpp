@@ -23,7 +23,7 @@ TEST(Channel, TellsEachFailureToThoseWhoWantWarnings) {
         {"sequence", 5, "Unknown HWRM Error for HWRM req HWRM_FUNC_QCAPS (0x15)\n"},
         {"error=2", 0, "HWRM req HWRM_FUNC_QCAPS (0x15) -> INVALID_PARAMS (0x2) \n"},
         {"error=0x13", 0, "HWRM req HWRM_FUNC_QCAPS (0x15) -> Unknown decode (0x13) \n"},
-        {"invalid", 0, "Valid byte = 0x0 (expected 0x1)\n"},
+        {"invalid", 5, "Valid byte = 0x0 (expected 0x1)\n"},
         {"length=900", 0, "HWRM large msg trucated from 900 to 704 for req_type 0x15\n"},
     };
     Bench bench;

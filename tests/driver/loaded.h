@@ -3,6 +3,7 @@
 #include "bench.h"
 #include "driver/life_cycle.h"
 #include "formats/bytes.h"
+#include "host/time.h"
 
 // Notes every request on its way to the real function.
 struct Listener : platform::PciFunction {
@@ -27,7 +28,10 @@ struct Listener : platform::PciFunction {
         if (bar != 0 || at != 0x300) return status;
 
         requests.push_back(window);
-        if (edit) edit(formats::get<uint16_t>(window), memory.at(formats::get<uint64_t>(window, 8), 704));
+        if (!edit) return status;
+
+        os_if_udelay(4000); // until the answer is there
+        edit(formats::get<uint16_t>(window), memory.at(formats::get<uint64_t>(window, 8), 704));
         return status;
     }
 

@@ -61,30 +61,36 @@ chip::status failed(lm_device& device, uint16_t type, const char* why, chip::sta
     return result;
 }
 
-// A late answer to an earlier request may lie in the buffer meanwhile.
-bool arrives(const lm_device& device, const hwrm_req_hdr_t& asked) {
+bool answers(const hwrm_resp_hdr_t& got, const hwrm_req_hdr_t& asked) {
+    return got.seq_id == asked.seq_id && got.req_type == asked.req_type;
+}
+
+// The header of what the buffer holds in the end: perhaps a late answer to an earlier request.
+hwrm_resp_hdr_t wait_for_answer(const lm_device& device, const hwrm_req_hdr_t& asked) {
     constexpr uint32_t polls = 50000;
     const uint32_t us = chip::is_emulation(device.chip_id) ? 1000 : 100;
+    const formats::bytes buffer = device.hwrm.resp_buf->bytes();
+    hwrm_resp_hdr_t got = {};
     for (uint32_t poll = 0; poll < polls; ++poll) {
         os_if_udelay(us);
-        const auto got = formats::get<hwrm_resp_hdr_t>(device.hwrm.resp_buf->bytes());
-        if (got.seq_id == asked.seq_id && got.req_type == asked.req_type) return true;
+        got = formats::get<hwrm_resp_hdr_t>(buffer);
+        if (answers(got, asked) && chip::has_ended(buffer)) break;
     }
-    return false;
+    return got;
 }
 
 // NEEDED: the length up to the last field that the caller reads.
 chip::status wait_hwrm_resp(lm_device& device, const hwrm_req_hdr_t& asked, hwrm_hist_entry_t* entry, size_t needed) {
     const uint16_t type = asked.req_type;
     const formats::bytes buffer = device.hwrm.resp_buf->bytes();
-    if (!arrives(device, asked)) {
+    const hwrm_resp_hdr_t got = wait_for_answer(device, asked);
+    if (!answers(got, asked)) {
         const bool untouched = formats::get<uint32_t>(buffer) == unanswered_mark;
         chip::warn(device, "%s for HWRM req %s (0x%x)\n", untouched ? "HWRM Timout" : "Unknown HWRM Error",
                    hwrm_req_name(type), type);
         return failed(device, type, untouched ? "no answer" : "an answer to something else", chip::no_answer);
     }
 
-    const auto got = formats::get<hwrm_resp_hdr_t>(buffer);
     if (entry) entry->marker = got.error_code;
     if (got.error_code != 0) {
         chip::warn(device, "HWRM req %s (0x%x) -> %s (0x%x) \n", hwrm_req_name(type), type,
@@ -96,7 +102,7 @@ chip::status wait_hwrm_resp(lm_device& device, const hwrm_req_hdr_t& asked, hwrm
         chip::warn(device, "HWRM large msg trucated from %d to %zu for req_type 0x%x\n", got.resp_len, buffer.size(),
                    type);
     }
-    if (got.resp_len <= sizeof got || got.resp_len > buffer.size())
+    if (!chip::is_possible(got.resp_len))
         return failed(device, type, "an answer of an impossible length", chip::refused);
 
     if (const uint8_t valid = buffer[got.resp_len - 1u]; valid != 1) {

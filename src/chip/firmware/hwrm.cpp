@@ -36,20 +36,11 @@ hwrm_resp_hdr_t header_of(const chip::hwrm_channel& channel) {
     return formats::get<hwrm_resp_hdr_t>(channel.response->bytes());
 }
 
-bool is_possible(size_t length) { return length > sizeof(hwrm_resp_hdr_t) && length <= hwrm_response_size; }
-
-// The firmware writes the last byte last.
-bool is_complete(const chip::hwrm_channel& channel) {
-    const size_t length = header_of(channel).resp_len;
-    return is_possible(length) && channel.response->bytes()[length - 1] == 1;
-}
-
 bool wait_for_answer(const lm_device& device, chip::patience wait) {
     const uint32_t us = chip::is_real(device.chip_id) ? wait.us : wait.us * 10;
     for (uint32_t poll = 0; poll < wait.polls; ++poll) {
         os_if_udelay(us);
-        const uint16_t length = header_of(device.hwrm).resp_len;
-        if (is_complete(device.hwrm) || (length != 0 && !is_possible(length))) return true;
+        if (chip::has_ended(device.hwrm.response->bytes())) return true;
     }
     return false;
 }
@@ -62,6 +53,11 @@ chip::dma_block::dma_block(size_t size, size_t align) {
 
 chip::dma_block::~dma_block() {
     if (!memory.empty()) os_if_free_pcontig(memory.data());
+}
+
+bool chip::has_ended(formats::bytes response) {
+    const size_t length = formats::get<hwrm_resp_hdr_t>(response).resp_len;
+    return length != 0 && (!is_possible(length) || response[length - 1] == 1);
 }
 
 chip::status chip::ask(lm_device& device, uint16_t type, std::span<uint8_t> request, std::span<uint8_t> response,
@@ -83,7 +79,7 @@ chip::status chip::ask(lm_device& device, uint16_t type, std::span<uint8_t> requ
 
     channel.answer = header_of(channel);
     const hwrm_resp_hdr_t& got = channel.answer;
-    if (!is_complete(channel)) return refused;
+    if (!is_possible(got.resp_len)) return refused;
 
     // The valid byte is no part of the last field, which an older firmware may not send.
     const size_t length = std::min<size_t>(got.resp_len - 1, response.size());

@@ -65,6 +65,11 @@ struct hwrm_channel {
     bool brought_up = false; // the firmware runs the function and its port, not the tool
 };
 
+inline bool is_possible(size_t length) { return length > sizeof(hwrm_resp_hdr_t) && length <= hwrm_response_size; }
+
+// The firmware writes the last byte last. Of an answer with an impossible length no more is waited for.
+bool has_ended(formats::bytes response);
+
 // How long something is waited for, in virtual time.
 struct patience {
     uint32_t polls = 50000, us = 100;
