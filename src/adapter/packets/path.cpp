@@ -13,27 +13,38 @@ hwrm_ring_type ring_type_of(uint32_t key) {
 }
 
 void PacketPath::doorbell(uint8_t function, uint32_t offset, uint32_t value) {
-    const uint32_t number = offset / doorbell::window, index = value & doorbell::index_mask;
-    const uint32_t key = value & ~doorbell::index_mask;
-    const bool is_push_data = offset % doorbell::window != 0;
-    const hwrm_ring_type type = is_push_data ? hwrm_ring_tx : ring_type_of(key);
+    const uint32_t number = offset / doorbell::window, place = offset % doorbell::window;
+    const hwrm_ring_type type = place != 0 ? hwrm_ring_tx : ring_type_of(value & ~doorbell::index_mask);
     Ring* const ring = routes.ring_of_doorbell(function, type, number);
     if (!ring) return;
 
-    Ring::Progress& progress = ring->progress;
-    if (is_push_data) {
-        take_pushed(*ring, offset % doorbell::window, value);
-    } else if (type == hwrm_ring_l2_cmpl) {
-        progress.consumer = index % ring->length;
+    const uint32_t* const late_us = chip.faults.find(fault::doorbell);
+    if (!late_us) return obey(*ring, place, value);
+
+    std::shared_ptr<char>& life = ring->progress.life; // the ring may be gone by then
+    if (!life) life = std::make_shared<char>();
+    chip.later(*late_us * uint64_t{1000}, [this, ring, there = std::weak_ptr(life), place, value] {
+        if (!there.expired()) obey(*ring, place, value);
+    });
+}
+
+// PLACE: in the doorbell's window. Behind its first dword come the bytes of a packet.
+void PacketPath::obey(Ring& ring, uint32_t place, uint32_t value) {
+    if (place != 0) return take_pushed(ring, place, value);
+
+    const uint32_t index = (value & doorbell::index_mask) % ring.length, key = value & ~doorbell::index_mask;
+    Ring::Progress& progress = ring.progress;
+    if (ring_type_of(key) == hwrm_ring_l2_cmpl) {
+        progress.consumer = index;
         progress.armed = key == doorbell::arm;
-        flush(*ring);
+        flush(ring);
     } else if (key == doorbell::receive) {
-        progress.producer = index % ring->length;
+        progress.producer = index;
     } else if (key == doorbell::transmit) {
-        progress.producer = index % ring->length;
-        drain(*ring);
+        progress.producer = index;
+        drain(ring);
     } else if ((key & ~doorbell::push_count_mask) == doorbell::push) {
-        progress.consumer = progress.producer = index % ring->length; // the ring's copy of the entries isn't read
+        progress.consumer = progress.producer = index; // the ring's copy of the entries isn't read
         progress.pushed.emplace();
     }
 }

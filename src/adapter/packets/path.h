@@ -13,6 +13,7 @@ inline const Fault plug     {"plug",        "each port has a loopback plug"};
 inline const Fault spoil    {"spoil=N",     "byte N of each frame is inverted on its way to the MAC"};
 inline const Fault lose     {"lose=N",      "every Nth frame is lost on the wire"};
 inline const Fault late     {"late=N",      "the newest N entries of a completion ring wait for a later doorbell"};
+inline const Fault doorbell {"doorbell=US", "the chip begins so long after a ring's doorbell"};
 inline const Fault disorder {"disorder",    "of two receive buffers the second is filled first"};
 inline const Fault opaque   {"opaque=TYPE", "completions of this type carry a wrong opaque"};
 }
@@ -26,6 +27,8 @@ public:
     void doorbell(uint8_t function, uint32_t offset, uint32_t value);
 
 private:
+    void obey(Ring& ring, uint32_t place, uint32_t value);
+
     // A packet as its entries describe it; its bytes are in `frame`.
     struct Order {
         ring_bd first{};

@@ -6,6 +6,7 @@
 #include <array>
 #include <deque>
 #include <map>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -33,6 +34,7 @@ struct Ring {
         std::deque<Entry> backlog;                  // completions that aren't written yet
         std::optional<std::vector<uint8_t>> pushed; // what has come of a packet through the doorbell
         bool second_used = false;                   // the buffer behind the consumer's, ahead of its turn
+        std::shared_ptr<char> life;                 // for what comes to the ring later
     } progress;
 };
 
