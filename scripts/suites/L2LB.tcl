@@ -23,12 +23,26 @@ namespace eval _l2test {
         ::_l2utils::check_frames "$title: " $spec [l2pkt_loop $sent] [llength $sent]
     }
 
+    # A link may take its time, and what is sent before is lost. Answers whether the loop carries frames by now.
+    proc await_loop {} {
+        set patience_s 12
+        set last_ms [expr {[clock milliseconds] + 1000 * $patience_s}]
+        while {[clock milliseconds] < $last_ms} {
+            if {[llength [l2pkt_loop [gen_pkt]]] > 0} {
+                delay_msec $::_l2utils::patience_ms ;# for those that were late
+                l2pkt_rxflush
+                return 1
+            }
+        }
+        ts_check 0 "no frame came back within $patience_s s: the port has no link, or nothing loops it"
+    }
+
     # The first run that fails ends it: the others would tell the same.
     proc check_runs {loop runs {attributes {}}} {
         variable media
         ::_l2utils::with_driver on [dict get $media $loop] {
-            if {![ts_check {[is_linkup]} "the port has no link"]} return
             l2pkt_rxflush
+            if {![await_loop]} return
             foreach {title run} $runs { if {![check_run $title [concat $run $attributes]]} break }
         }
     }

@@ -9,8 +9,10 @@ void lm_hw_pm_stop(lm_device& device);  // takes the MAC off the chip's routing
 
 namespace port {
 
-// The firmware has set the port up. Its link is taken as reported until the tool sets it up again.
+// The firmware has set the port up, and is asked for its link until the tool sets it up again.
 void leave_to_firmware(lm_device& device);
-void read_link(lm_device& device); // into device.link
+bool is_left_to_firmware(lm_device& device);
+uint32_t firmware_link_speed(lm_device& device); // in Mb/s, 0: down
+void read_link(lm_device& device);               // into device.link
 
 }

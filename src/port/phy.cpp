@@ -1,5 +1,6 @@
 #include "port/phy.h"
 #include "formats/nvram/nvram.h"
+#include "host/time.h"
 #include "port/bring_up.h"
 #include "port/state.h"
 #include <algorithm>
@@ -9,7 +10,7 @@ namespace {
 using namespace chip;
 
 constexpr int unsupported_speed = 6;
-constexpr uint32_t medium_bits = 0xFF, speed_bits = 0xFF00; // of a medium word
+constexpr uint32_t speed_bits = 0xFF00; // of a medium word
 
 struct speed {
     uint8_t code;
@@ -49,10 +50,15 @@ uint16_t flow_control_for(uint32_t request, bool follows_autoneg) {
     return (request & receive ? port::flow_rx : 0) | (request & transmit ? port::flow_tx : 0);
 }
 
-// The link isn't read here: a query does that.
+// The bring-up of a port by the tool has waited already, and a loop at the MAC needs no link.
 void lm_link_report(lm_device& device) {
-    trace(device, trace_verbose, "%s: fake the link for now.\n", __func__);
-    mm_indicate_link(device, link_up, full(speed_10g) | (device.link.link_speed & medium_bits));
+    constexpr uint32_t step_ms = 10, longest_ms = 1000;
+    const bool may_wait = device.hwrm.brought_up && device.settings.req_medium != phy_loopback;
+    port::read_link(device);
+    for (uint32_t ms = 0; may_wait && device.link.link_state != link_up && ms < longest_ms; ms += step_ms) {
+        os_if_mdelay(step_ms);
+        port::read_link(device);
+    }
 }
 
 int fill_window(lm_device& device, port::firmware_window& window, uint32_t start) {

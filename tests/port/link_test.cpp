@@ -68,7 +68,7 @@ TEST(Link, APortThatTheModeLacksStaysDown) {
 }
 
 TEST(Link, ASlowPortFollowsItsNeighboursPll) {
-    PortBench bench;
+    PortBench bench("nimbra link=0");
     EXPECT_EQ(bench.bring_up(speed_1g, 0), 1000u);
     EXPECT_EQ(bench.bring_up(speed_25g, 1), 25000u);
     EXPECT_EQ(bench.link(0), 1000u);
@@ -270,7 +270,7 @@ TEST(Link, TheChipIsToldOfAMacLoopback) {
 }
 
 TEST(Link, TheChipHasOneLinkWhoeverBringsItUp) {
-    PortBench bench("skarrow");
+    PortBench bench("skarrow link=0");
     const auto& speed = bench.chip.ports[0].line_speed;
     hwrm_port_phy_cfg_input request = {};
     ASSERT_EQ(send(bench.first, HWRM_PORT_PHY_CFG, formats::bytes_of(request)), ok);
@@ -347,7 +347,7 @@ TEST(Link, AStepThatFailsSaysSoOnceAndTheNextBringUpWorks) {
 // Wherever the command block dies in a port's own steps.
 TEST(Link, ABringUpThatIsCutShortIsMendedByTheNext) {
     for (const uint8_t speed : {speed_autoneg, speed_25g}) {
-        PortBench bench("skarrow");
+        PortBench bench("skarrow link=0");
         ASSERT_EQ(bench.bring_up(speed), 25000u);
         int accesses = 0, last = -1;
         bench.macro.core.read = [&, read = bench.macro.core.read](auto at) {
@@ -364,13 +364,14 @@ TEST(Link, ABringUpThatIsCutShortIsMendedByTheNext) {
                       std::tuple(1u, 1u, 2u))
                 << last << bench.said;
             bench.board->repair();
+            bench.board->fail("link=0");
             EXPECT_EQ(bench.bring_up(speed), 25000u) << last;
         }
     }
 }
 
 TEST(Link, APortIsPoweredDownWithoutItsNeighbour) {
-    for (const char* board : {"nimbra", "skarrow"}) {
+    for (const char* board : {"nimbra link=0", "skarrow link=0"}) {
         PortBench bench(board);
         ASSERT_EQ(bench.bring_up(speed_25g, 0) + bench.bring_up(speed_25g, 1), 50000u);
         for (const bool on : {false, true}) {
@@ -413,7 +414,8 @@ TEST(Link, TrainingIsSwitchedOnWhereTheSpeedHasIt) {
         const char* board;
         uint8_t speed;
         bool trains;
-    } const cases[] = {{"nimbra", speed_25g, true}, {"skarrow", speed_25g, true}, {"skarrow", speed_10g, false}};
+    } const cases[] = {
+        {"nimbra link=0", speed_25g, true}, {"skarrow link=0", speed_25g, true}, {"skarrow link=0", speed_10g, false}};
     for (const auto& c : cases) {
         PortBench bench(c.board);
         const uint32_t speed = bench.bring_up(c.speed);

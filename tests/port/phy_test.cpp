@@ -52,7 +52,7 @@ TEST_F(Phy, TheLinkIsWhatWasLastReported) {
     EXPECT_FALSE(um_phy_get_link_state(device, medium));
     device.settings.req_line_speed = 0;
     ASSERT_EQ(lm_init_phy(device), 0);
-    EXPECT_EQ(std::pair(device.link.link_state, device.link.link_speed), std::pair(7u, 0x600u));
+    EXPECT_EQ(device.link.link_state, 8u); // nobody has brought the port up
 
     port::report_link(device, true, 25000);
     device.settings.req_medium = 8;

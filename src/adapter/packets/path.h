@@ -44,6 +44,7 @@ private:
     void execute(const Ring& ring, Order order);
     void send_as_asked(const Departure& way, const Headers& headers, const tx_bd_extension& asked);
     void send(const Departure& way, Frame& finished, const tx_bd_extension& asked, std::optional<uint32_t> own_crc);
+    bool comes_back(uint8_t port) const;
     void put_on_wire(uint8_t port, Frame& sent, bool good_crc);
 
     // receive.cpp

@@ -140,15 +140,20 @@ void PacketPath::send(const Departure& way, Frame& finished, const tx_bd_extensi
     receive(*way.turns_back_at, finished, good_crc);
 }
 
-// Without a closed loop the frame goes to the link partner, and is gone.
+// From beyond the MAC. Without a closed loop a frame goes to the link partner, without a link nowhere.
+bool PacketPath::comes_back(uint8_t port) const {
+    const Port& line = chip.ports[port];
+    const bool looped = line.loopback != Port::Loopback::none || chip.faults.find(fault::plug);
+    return looped && !chip.faults.find(broken_phy) && line.line_speed() != 0;
+}
+
 void PacketPath::put_on_wire(uint8_t port, Frame& sent, bool good_crc) {
     macs.count_sent(port, sent, good_crc);
 
     const uint32_t* const every = chip.faults.find(fault::lose);
     frames_on_wire = every ? frames_on_wire + 1 : 0;
     if (every && frames_on_wire % std::max(*every, 1u) == 0) return;
-    if (chip.ports[port].loopback == Port::Loopback::none && !chip.faults.find(fault::plug)) return;
-    if (chip.ports[port].loopback != Port::Loopback::mac && chip.faults.find(broken_phy)) return;
+    if (chip.ports[port].loopback != Port::Loopback::mac && !comes_back(port)) return;
 
     macs.count_received(port, sent, good_crc);
     receive(port, sent, good_crc);

@@ -39,6 +39,7 @@ struct PortMacro {
     Core core;
     std::map<uint8_t, Phy> phys; // on MII bus 7, by address; where there is none, all reads as ones
     std::function<void()> reset_phys = [] {};
+    std::function<void()> written = [] {};                 // a register of the macro, the core or a PHY has been
     std::array<std::function<uint32_t()>, 4> copper_speed; // of a port whose PHY negotiates for it, in Mb/s
 };
 

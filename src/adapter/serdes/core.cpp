@@ -221,7 +221,9 @@ std::optional<Core::Speed> Core::negotiated_speed(uint8_t first) {
     return {};
 }
 
-uint32_t Core::link_speed(uint8_t first) {
+uint32_t Core::link_speed(uint8_t first) { return follow_link(first, allowed_speed(first), is_looped(first)); }
+
+uint32_t Core::allowed_speed(uint8_t first) {
     if (!is_running() || !knows_its_clock()) return 0;
     if (registers.get(pcs_sends, first) != 3 || !registers.get(pcs_receives, first)) return 0;
 

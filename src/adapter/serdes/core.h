@@ -2,6 +2,7 @@
 // worked out from the registers whenever somebody asks.
 #pragma once
 #include "adapter/serdes/micro.h"
+#include <functional>
 #include <span>
 
 namespace adapter::serdes {
@@ -22,6 +23,11 @@ public:
     uint32_t link_speed(uint8_t first); // the same, of the port that begins at this lane
 
     uint32_t locked_rate(uint8_t lane); // of the line, where the PLL and the oversampling are forced; 0: no lock
+
+    // Is told of the link that begins at a lane whenever somebody asks, and answers how fast it is by now.
+    std::function<uint32_t(uint8_t lane, uint32_t speed, bool looped)> follow_link = [](uint8_t, uint32_t speed, bool) {
+        return speed;
+    };
 
     double reference_mhz = usual_reference_mhz;
     const Kind kind;
@@ -49,6 +55,7 @@ private:
     bool is_looped(uint8_t lane);
     bool has_signal(uint8_t lane);
     bool carries_data(uint8_t lane);
+    uint32_t allowed_speed(uint8_t first);
     std::optional<Speed> forced_speed(uint8_t first);
     std::optional<Speed> negotiated_speed(uint8_t first);
 

@@ -3,6 +3,7 @@
 #include "adapter/nvram/configuration.h"
 #include "adapter/parts/cable.h"
 #include "adapter/parts/phy_registers.h"
+#include "adapter/parts/rising_link.h"
 #include "formats/bytes.h"
 
 namespace adapter {
@@ -24,7 +25,7 @@ constexpr uint32_t expansion_index = mii(30), expansion_data = mii(31);
 // storage, and passes the SerDes's link through.
 class Phy {
 public:
-    Phy(Type kind, const Faults& board, Port& served) : type(kind), faults(board), port(served) {}
+    Phy(Type kind, Chip& chip, Port& served) : type(kind), faults(chip.faults), port(served), link(chip) {}
 
     uint16_t read(uint32_t reg) {
         constexpr uint16_t running = 0x2040, up_at_10g = 0x2018, up_at_1g = 0x2012, both_ways = 0x0C00;
@@ -48,12 +49,14 @@ public:
 
     bool hears_broadcasts() { return !runs && (type == qp494 || stored(broadcast_mode) != 0); }
 
-    uint32_t speed() const {
+    uint32_t speed() { return link.follow(allowed_speed(), port.loopback == Port::Loopback::phy); }
+
+private:
+    uint32_t allowed_speed() const {
         if (runs && offers_10g && line_carries(faults, 10000)) return 10000;
         return runs && offers_1g && line_carries(faults, 1000) ? 1000 : 0;
     }
 
-private:
     uint16_t& stored(uint32_t reg) {
         return reg == expansion_data ? expansions[registers[expansion_index]] : registers[reg];
     }
@@ -84,6 +87,7 @@ private:
     Type type;
     const Faults& faults;
     Port& port;
+    RisingLink link;
     std::map<uint32_t, uint16_t> registers, expansions;
     bool has_firmware = false, runs = false, offers_10g = false, offers_1g = false;
     uint16_t eee_mode = 0;
@@ -133,7 +137,7 @@ private:
 
     Phy& add(Type type, uint8_t address, uint8_t port) {
         connect(address);
-        return phys.try_emplace(address, type, chip.faults, chip.ports[port]).first->second;
+        return phys.try_emplace(address, type, chip, chip.ports[port]).first->second;
     }
 
     // The 10GBASE-T ones come four to a package, whether or not the ports use them.

@@ -58,6 +58,7 @@ private:
         if (address == reset_register && words[0] == reset_all) reset();
         if (const uint8_t port = address & 0xFF; address >> 8 == mac_control && port < ports.size())
             ports[port].set_loopback(Port::Loopback::mac, (words[0] & (mac_looped | mac_in_reset)) == mac_looped);
+        macro.written();
     }
 
     void reset() {
@@ -76,8 +77,12 @@ private:
         constexpr formats::field lanes{16, 3}, phy{19, 5}, pll{24, 2}, device{27, 5}, value{48, 16}, writes{64, 1};
         const auto of = [&](formats::field where) { return static_cast<uint8_t>(formats::get(words, where)); };
         const PortMacro::CoreAddress at = {of(phy), of(device), of(pll), of(lanes), static_cast<uint16_t>(words[0])};
-        if (of(writes)) return macro.core.write(at, static_cast<uint16_t>(formats::get(words, value)));
-        reply = macro.core.read(at);
+        if (!of(writes)) {
+            reply = macro.core.read(at);
+            return;
+        }
+        macro.core.write(at, static_cast<uint16_t>(formats::get(words, value)));
+        macro.written();
     }
 
     Bus& bus;
@@ -122,7 +127,10 @@ private:
         const uint8_t device = mode.clause45 ? part : PortMacro::clause22;
         const uint16_t reg = mode.clause45 ? chosen : part;
         if (operation == set_address && mode.clause45) chosen = data;
-        if (operation == write && phy != macro.phys.end()) phy->second.write(device, reg, data);
+        if (operation == write && phy != macro.phys.end()) {
+            phy->second.write(device, reg, data);
+            macro.written();
+        }
         if (operation == mode.read) data = phy != macro.phys.end() ? phy->second.read(device, reg) : 0xFFFF;
         return (cycle & ~mii_start & 0xFFFF0000) | data;
     }

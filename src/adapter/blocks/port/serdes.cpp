@@ -2,6 +2,7 @@
 #include "adapter/chip.h"
 #include "adapter/parts/cable.h"
 #include "adapter/parts/port_macro.h"
+#include "adapter/parts/rising_link.h"
 #include "adapter/serdes/core.h"
 
 namespace adapter {
@@ -13,7 +14,16 @@ constexpr uint32_t pll_status = 0x4010124, locked = 1; // of the port macro's cl
 
 struct Serdes : serdes::Core {
     explicit Serdes(Chip& chip)
-        : Core(chip.model.chip == chip_cfg::skarrow ? serdes::qscf16 : serdes::qscf, chip.faults) {}
+        : Core(chip.model.chip == chip_cfg::skarrow ? serdes::qscf16 : serdes::qscf, chip.faults),
+          links{RisingLink(chip), RisingLink(chip), RisingLink(chip), RisingLink(chip)} {
+        follow_link = [this, &phys = chip.own<PortMacro>().copper_speed](uint8_t lane, uint32_t speed, bool looped) {
+            // It is the PHY's own link that takes the time, not the one on the board.
+            const bool leads_to_phy = std::ranges::any_of(phys, [](const auto& phy) { return phy != nullptr; });
+            return leads_to_phy ? speed : links[lane].follow(speed, looped);
+        };
+    }
+
+    std::array<RisingLink, serdes::lane_count> links;
 };
 
 bool has_clock(Chip& chip) { return chip.registers.read(pll_status) & locked; }
@@ -29,7 +39,7 @@ void write(Serdes& core, PortMacro::CoreAddress at, uint16_t value) {
 }
 
 // The firmware is trusted to know its SerDes.
-uint32_t firmware_link(const Chip& chip, const Port& port) {
+uint32_t allowed_by_firmware(const Chip& chip, const Port& port) {
     const bool looped = port.loopback != Port::Loopback::none;
     uint32_t best = 0;
     for (size_t i = 0; i < std::size(port_mbps); ++i) {
@@ -38,8 +48,11 @@ uint32_t firmware_link(const Chip& chip, const Port& port) {
     return best;
 }
 
-uint32_t line_speed(Chip& chip, Serdes& core, uint8_t port) {
-    if (chip.ports[port].firmware_speeds != 0) return firmware_link(chip, chip.ports[port]);
+uint32_t line_speed(Chip& chip, Serdes& core, RisingLink& firmware_link, uint8_t port) {
+    const Port& line = chip.ports[port];
+    const bool looped = line.loopback != Port::Loopback::none;
+    const uint32_t by_firmware = firmware_link.follow(allowed_by_firmware(chip, line), looped);
+    if (line.firmware_speeds != 0) return by_firmware;
 
     const uint32_t speed = has_clock(chip) ? core.port_speed(port) : 0;
     const auto& copper = chip.own<PortMacro>().copper_speed[port];
@@ -56,8 +69,16 @@ void add_serdes(Chip& chip) {
         .write = [&core](PortMacro::CoreAddress at, uint16_t value) { write(core, at, value); },
         .reset = [&core] { core.reset(); },
     };
-    for (uint8_t port = 0; port < chip.ports.size(); ++port)
-        chip.ports[port].line_speed = [&chip, &core, port] { return line_speed(chip, core, port); };
+    for (uint8_t port = 0; port < chip.ports.size(); ++port) {
+        chip.ports[port].line_speed = [&chip, &core, port, link = RisingLink(chip)]() mutable {
+            return line_speed(chip, core, link, port);
+        };
+    }
+    const auto follow_links = [&chip] {
+        for (const Port& port : chip.ports) port.line_speed();
+    };
+    chip.own<PortMacro>().written = follow_links;
+    chip.firmware.observe([follow_links](const Call&) { follow_links(); });
 }
 
 }
