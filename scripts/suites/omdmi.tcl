@@ -3,7 +3,7 @@ package provide _omdmi 1.0
 namespace eval _omdmi {
     variable command 0x85900 address 0x85904 data {0x85920 0x85924 0x85928 0x8592c} ;# of the serial controller
 
-    # Whether the module has acknowledged it.
+    # Whether the module has acknowledged it, for which it has 10 ms.
     proc transfer {word} {
         variable command
         reg write $command $word
@@ -11,15 +11,17 @@ namespace eval _omdmi {
             set status [reg read $command]
             if {$status == 0xffffffff} { error "the adapter doesn't answer" }
             if {($status >> 16 & 3) == 1} { return 1 }
-            delay us 10
+            delay us 100
         }
         return 0
     }
 
     # Sixteen bytes; none: nobody answers.
     proc read_line {page offset} {
+        variable command
         variable address
         variable data
+        reg write $command 0x80000000 ;# the controller is on before it gets to do something
         reg write $address [expr {$page << 16 | $offset}]
         if {![transfer 0xa0000000] || ![transfer 0x90000010]} return
         binary scan [binary format i* [lmap register $data { reg read $register }]] cu* bytes

@@ -9,16 +9,32 @@ namespace adapter {
 namespace {
 
 constexpr uint32_t control = 0x85900, target = 0x85904, data = 0x85920;
-constexpr uint32_t outcome = 0x30000, done = 0x10000, no_answer = 0x20000;
+constexpr uint32_t enabled = 1u << 31, outcome = 0x30000, done = 0x10000, no_answer = 0x20000; // of the control
 
 class SerialController {
 public:
     explicit SerialController(Chip& board) : chip(board) {}
 
-    // Answers what the register then holds: a transfer is over at once.
+    // A controller that was off only wakes up. A transfer takes its time, and a new one ends it.
+    void command(uint32_t word) {
+        constexpr uint64_t us = 1000;
+        uint32_t& shown = chip.registers.stored(control);
+        const bool was_enabled = shown & enabled;
+        shown = word & ~outcome;
+        ++commands;
+        if (!was_enabled) return;
+
+        chip.later(chip.duration(200 * us, 8000 * us), [this, &shown, own = commands] {
+            if (own == commands) shown = run(shown);
+        });
+    }
+
+    uint32_t received(uint32_t place) const { return formats::get<uint32_t>(buffer, place); }
+
+private:
+    // Answers what the register then holds.
     uint32_t run(uint32_t command) {
         constexpr uint32_t send_address = 0xA, read = 0x9;
-        command &= ~outcome;
         switch (command >> 28) {
         case send_address: return command | (address() ? done : no_answer);
         case read: return command | (receive(command >> 8 & 0xFF, command & 0xFF) ? done : no_answer);
@@ -26,9 +42,6 @@ public:
         }
     }
 
-    uint32_t received(uint32_t place) const { return formats::get<uint32_t>(buffer, place); }
-
-private:
     bool address() {
         offset = chip.registers.stored(target) & 0xFFFF;
         return chip.own<Module>().read(device(), offset, {});
@@ -42,6 +55,7 @@ private:
     uint32_t device() { return chip.registers.stored(target) >> 16; }
 
     Chip& chip;
+    uint64_t commands = 0;
     uint32_t offset = 0; // where the module goes on
     std::array<uint8_t, 16> buffer{};
 };
@@ -51,7 +65,7 @@ private:
 void add_serial(Chip& chip) {
     Bus& bus = chip.registers;
     SerialController& serial = chip.own<SerialController>();
-    bus.claim(control, 4, {}, [&](uint32_t address, uint32_t value) { bus.stored(address) = serial.run(value); });
+    bus.claim(control, 4, {}, [&serial](uint32_t, uint32_t value) { serial.command(value); });
     bus.claim(data, 16, [&serial](uint32_t address) { return serial.received(address - data); });
 }
 
