@@ -23,8 +23,10 @@ proc stays_healthy_with_the_driver {} {
     foreach firmware {on off} {
         test loaded "with the firmware $firmware" -body {
             lmdev hwrm $firmware
-            driver load
-            try diagnosis finally { driver unload }
+            broken doorbell=2000 {
+                driver load
+                try diagnosis finally { driver unload }
+            }
         } -result {No obvious failures detected}
     }
     test unloaded {} -body diagnosis -result {No obvious failures detected}

@@ -3,6 +3,7 @@
 #include "chip/addresses.h"
 #include "chip/chip_id.h"
 #include "debug/sections/health/checks.h"
+#include "host/time.h"
 #include "shell/tcl.h"
 
 using namespace debug;
@@ -226,6 +227,8 @@ uint32_t hwdiag_run() {
     if (!grc_is_usable()) return chip::dead_register;
     report_grc_timeout();
 
+    constexpr uint32_t settling_ms = 10; // the driver's last doorbells may still be on their way
+    os_if_mdelay(settling_ms);
     findings found;
     for (const auto check : checks) check(found);
     shell::print(found.errors ? format("Total %u errors\n", found.errors) : "No obvious failures detected\n");

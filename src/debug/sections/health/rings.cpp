@@ -1,6 +1,5 @@
 // The health of every transmit, receive and completion ring.
 #include "debug/sections/health/checks.h"
-#include "host/time.h"
 #include <map>
 
 using namespace debug;
@@ -158,20 +157,8 @@ void check_receive(findings& found, descriptor_ring ring) {
         found.error("Rx ring %u paused but not enabled\n", r);
 }
 
-constexpr uint32_t producer = 0x302000, consumer = 0x303000; // of the completion rings
-
-// The driver's last doorbell may still be on its way.
-bool has_unprocessed(uint32_t c) {
-    constexpr uint32_t patience_ms = 10;
-    const auto differ = [c] { return nth(consumer, c).all != nth(producer, c).all; };
-    if (!differ()) return false;
-
-    os_if_mdelay(patience_ms);
-    return differ();
-}
-
 void check_completion(findings& found, uint32_t c) {
-    constexpr uint32_t control = 0x317000, state = 0x318000;
+    constexpr uint32_t producer = 0x302000, consumer = 0x303000, control = 0x317000, state = 0x318000;
     constexpr uint32_t flush_request = 0x14C0038, flush_ring = 0x14C003C;
 
     const reg status = nth(state, c);
@@ -181,7 +168,7 @@ void check_completion(findings& found, uint32_t c) {
     }
     if (!status[ready]) {
         found.error("Cmpl ring %u of %s not ready\n", c, doorbell_of(c));
-    } else if (has_unprocessed(c)) {
+    } else if (nth(consumer, c).all != nth(producer, c).all) {
         found.error("Cmpl ring %u of %s has unprocessed completions\n", c, doorbell_of(c));
     }
     if (host_reg(flush_request).all == 1) found.error("Unable to flush Cmpl ring %u\n", host_reg(flush_ring));
