@@ -69,15 +69,12 @@ void port::leave_to_firmware(lm_device& device) {
     if (device.port_num < most_ports) macro_of(device).by_firmware.set(device.port_num);
 }
 
-bool port::is_left_to_firmware(lm_device& device) {
-    return device.port_num < most_ports && macro_of(device).by_firmware[device.port_num];
-}
-
 void port::read_link(lm_device& device) {
+    const macro& shared = macro_of(device);
     uint32_t speed = 0;
-    if (device.hwrm.brought_up && is_left_to_firmware(device)) {
+    if (device.hwrm.brought_up && device.port_num < most_ports && shared.by_firmware[device.port_num]) {
         speed = firmware_link_speed(device);
-    } else if (macro_of(device).port_mode) {
+    } else if (shared.port_mode) {
         job at(device);
         speed = lm_hw_pm_get_link_status(at);
     }

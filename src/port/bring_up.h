@@ -11,7 +11,6 @@ namespace port {
 
 // The firmware has set the port up, and is asked for its link until the tool sets it up again.
 void leave_to_firmware(lm_device& device);
-bool is_left_to_firmware(lm_device& device);
 uint32_t firmware_link_speed(lm_device& device); // in Mb/s, 0: down
 void read_link(lm_device& device);               // into device.link
 
