@@ -72,7 +72,8 @@ bool has_ended(formats::bytes response);
 
 // How long something is waited for, in virtual time.
 struct patience {
-    uint32_t polls = 50000, us = 100;
+    uint32_t polls = 50000, us = 100; // as messages count them
+    uint32_t looks = 1;               // in each of these
 };
 
 // REQUEST is a structure of formats/requests/hwrm.h, whose header is filled in here. RESPONSE gets what the firmware

@@ -62,7 +62,7 @@ void tell(const report& texts, chip::status result, const chip::hwrm_channel& ch
 }
 
 // The flash takes its time: 50 seconds, and as many more for each MiB.
-chip::patience time_to_write(size_t bytes) { return {50 * (1 + static_cast<uint32_t>(bytes >> 20)), 1'000'000}; }
+chip::patience time_to_write(size_t bytes) { return {50 * (1 + static_cast<uint32_t>(bytes >> 20)), 1'000'000, 100}; }
 
 void tell_long_wait(const char* kind, size_t bytes, chip::patience wait) {
     if (wait.polls > 50) say("Write %zu bytes (%s); wait up to %u seconds\n", bytes, kind, wait.polls);
@@ -243,7 +243,8 @@ chip::status nvm_erase_cmd(lm_device& device) {
     constexpr uint32_t everything = 1;
     hwrm_dbg_erase_nvm_input request = {};
     request.flags = everything;
-    const chip::status result = chip::send(device, HWRM_DBG_ERASE_NVM, formats::bytes_of(request), {}, {200, 500'000});
+    const chip::status result =
+        chip::send(device, HWRM_DBG_ERASE_NVM, formats::bytes_of(request), {}, {200, 500'000, 50});
     if (result == chip::bar_write) say("HWRM_DBG_ERASE_NVM write failed\n");
     if (result != chip::refused) return result;
     if (device.hwrm.answer.error_code == HWRM_ERR_RESOURCE_ACCESS_DENIED) return chip::access_denied;
