@@ -207,13 +207,14 @@ proc ts_write {address value} {
     ts_need_adapter
 }
 
-# Waits up to 50 ms for the bits MASK of a register to be WANTED, and answers its value.
-proc ts_await {address mask wanted complaint} {
-    for {set ms 0} {$ms < 50} {incr ms} {
+# Waits up to MS for the bits MASK of a register to be WANTED, with a look every STEP, and answers its value.
+proc ts_await {address mask wanted complaint {ms 50} {step 1}} {
+    set end [expr {[clock milliseconds] + $ms}]
+    while {1} {
         set value [reg read $address]
         if {$value == 0xffffffff} ts_need_adapter
         if {($value & $mask) == $wanted} { return $value }
-        delay_msec 1
+        if {[clock milliseconds] >= $end} { error $complaint }
+        delay_msec $step
     }
-    error $complaint
 }

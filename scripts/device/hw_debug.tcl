@@ -6,7 +6,7 @@ ts_command fwutil {{what ""}} "Make sure that the firmware takes requests; nocfg
 }
 
 namespace eval _hwdbg {
-    variable restart 0x1 halt 0x2 ;# of RODOD(bpe_mode)
+    variable halt 0x2 ;# of RODOD(bpe_mode)
 
     proc set_bits {address bits} { ts_write $address [expr {[reg read $address] | $bits}] }
 
@@ -23,7 +23,7 @@ ts_command tmon2 {{readings 1} {samples 1}} "Would read the Kelvo temperature se
     puts "tmon2: the address of the Kelvo temperature sensor isn't known"
 }
 
-ts_command halt_cpu {name} "Stop a processor where it is: RODOD. `rodod run` lets it go on" {
+ts_command halt_cpu {name} "Stop a processor where it is: RODOD. `rodod run` starts it anew" {
     ts_choice processor $name {RODOD {}}
     _hwdbg::set_bits $::RODOD(bpe_mode) $_hwdbg::halt
     return
@@ -87,16 +87,6 @@ apply {{} {
 ts_command IS_EMULATION {} "Answer 1 on an emulated chip, else 0" { expr {$::current(CHIP_BUILD) ne "ASIC"} }
 ts_command PRIMATE_PRESENT {} "Answer 1 on a chip for `primate`, else 0" { expr {[IS_TQ] || [IS_QJ] || [IS_KQ2]} }
 ts_command RODOD_PRESENT {} "Answer 1 on a chip for `rodod`, else 0" { expr {![PRIMATE_PRESENT]} }
-
-ts_command reset_cpu {name} "Restart a processor by its register, without asking its firmware: RODOD" {
-    ts_choice processor $name {RODOD {}}
-    ts_write $::RODOD(bpe_mode) $_hwdbg::restart
-}
-
-ts_command primate_reset {} "Have the firmware of a Tavik, Quillet or Skarrow2 restart" {
-    if {![PRIMATE_PRESENT]} { error "this chip has a RodOD: use \"reset rodod\"" }
-    reset rodod
-}
 
 ts_command fw_status {} "Answer whether the firmware is halted, was given by the host, and answers" {
     set halted [_hwdbg::is_halted]

@@ -11,13 +11,13 @@ namespace eval _hwrm2util {
         variable timeout_ms
         variable response_size
         variable unanswered
-        for {set ms 0} {$ms <= $timeout_ms} {incr ms 100} {
+        for {set ms 0} {$ms <= $timeout_ms} {incr ms 5} {
             set length [expr {[hmem read [expr {$address + 4}]] >> 16}]
             if {[hmem read $address] != $unanswered && $length >= 9 && $length <= $response_size &&
                 [hmem read -b [expr {$address + $length - 1}]] == 1} {
                 return [ts_host_words $address [expr {($length + 3) / 4}]]
             }
-            delay_msec 100
+            delay_msec 5
         }
         throw {TS SILENT} "the firmware doesn't answer"
     }

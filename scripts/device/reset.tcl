@@ -1,16 +1,75 @@
-ts_command reset {{what all}} "Reset the function (mac), the processor that runs the firmware (rodod), or both (all)" {
+# A firmware that starts anew is silent for seconds, and has forgotten what it granted to any function.
+namespace eval _reset {
+    variable start_ms 24000 ;# no firmware takes longer
+
+    proc unload_drivers {} {
+        if {$::sys(NO_PCI)} return
+        set adapter $::current(CARD_IDX)
+        ts_on_each_device { if {$::current(CARD_IDX) == $adapter} { catch unload_drv } }
+    }
+
+    # Whatever the answer says.
+    proc is_answered {} {
+        try { send_hwrm_req 0x0000 0x00020a01 } trap {TS SILENT} {} { return 0 } on error {} {}
+        return 1
+    }
+
+    # A RodOD tells by its register when there is somebody to be asked.
+    proc await_firmware {} {
+        variable start_ms
+        set end [expr {[clock milliseconds] + $start_ms}]
+        if {$::sys(NO_PCI) || [RODOD_PRESENT]} {
+            ts_await $::RODOD(bpe_stat) 0xf000000 0x6000000 "RodOD reset time out" $start_ms 10
+            set end 0
+        }
+        if {$::sys(NO_PCI)} return
+
+        set usual [hwrm_timeout_ms]
+        hwrm_timeout_ms 100
+        try {
+            while {![is_answered]} {
+                ts_need_adapter
+                if {[clock milliseconds] >= $end} { error "the firmware doesn't answer after its reset" }
+            }
+        } finally { hwrm_timeout_ms $usual }
+    }
+
+    # Writes a processor's register, and returns once the firmware runs.
+    proc start_anew {register value} {
+        unload_drivers
+        ts_write $register $value
+        await_firmware
+    }
+
+    proc run_rodod {} {
+        if {[_hwdbg::is_halted]} { start_anew $::RODOD(bpe_mode) 0 } else { ts_write $::RODOD(bpe_mode) 0 }
+    }
+}
+
+ts_command reset_cpu {name} "Restart a processor by its register, and wait for its firmware: RODOD" {
+    ts_choice processor $name {RODOD {}}
+    _reset::start_anew $::RODOD(bpe_mode) 0x1
+}
+
+ts_command primate_reset {} "Restart the processors of a Tavik, Quillet or Skarrow2, and wait for their firmware" {
+    if {![PRIMATE_PRESENT]} { error "this chip has a RodOD: use \"reset rodod\"" }
+    set fastboot_mode 0xc000e000
+    _reset::start_anew $fastboot_mode 0x1
+}
+
+ts_command reset {{what all}} "Reset the function (mac), restart the firmware (rodod), or have both reset (all)" {
     if {$what ni {all mac rodod}} { error "reset: unknown option \"$what\", should be all, mac or rodod" }
 
-    # The UART takes no requests, nor does a halted processor.
-    if {$what eq "rodod" && $::sys(NO_PCI)} { return [reset_cpu RODOD] }
-    if {$what ne "mac" && [_hwdbg::is_halted]} { reset_cpu RODOD }
+    # A halted processor takes no requests.
+    if {$what eq "rodod" || ($what eq "all" && [_hwdbg::is_halted])} {
+        if {!$::sys(NO_PCI) && [PRIMATE_PRESENT]} { primate_reset } else { reset_cpu RODOD }
+    }
+    if {$what eq "rodod"} return
 
     lassign {1 2} this_function with_pcie
-    if {$what ne "rodod"} {
-        catch unload_drv ;# the function is about to lose its rings; a driver that doesn't stop is one more reason
-        test_hwrm_func_reset -quiet -func_reset_level $this_function
-    }
-    if {$what ne "mac"} { test_hwrm_fw_reset -quiet -selfrst_status $with_pcie }
+    catch unload_drv ;# the function is about to lose its rings; a driver that doesn't stop is one more reason
+    test_hwrm_func_reset -quiet -func_reset_level $this_function
+    if {$what eq "all"} { test_hwrm_fw_reset -quiet -selfrst_status $with_pcie } ;# at the next warm boot
     return
 }
 

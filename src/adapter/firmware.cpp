@@ -77,7 +77,7 @@ void Firmware::send_answer() {
     const auto write = [this](size_t first, size_t end) {
         const Answer& answer = answers.front();
         const auto target = chip.memory.at(answer.address + first, end - first);
-        if (halted || !has_power(chip.faults) || target.empty()) return;
+        if (!has_power(chip.faults) || target.empty()) return;
         std::ranges::copy(std::span(answer.bytes).first(end).subspan(first), target.begin());
     };
     chip.later(chip.duration(0, until_header), [this, write] {
@@ -104,7 +104,7 @@ void Firmware::request(uint8_t function, Window window) {
 
     const Call call = {chip, function, window};
     chip.faults.next_request(call.type());
-    if (halted || chip.faults.hits_request(fault::silent, call.type())) return;
+    if (state != State::running || chip.faults.hits_request(fault::silent, call.type())) return;
 
     Backlog& backlog = chip.own<Backlog>();
     if (const auto earlier = std::exchange(backlog.function, {})) carry_out({chip, *earlier, backlog.window});
@@ -115,7 +115,34 @@ void Firmware::request(uint8_t function, Window window) {
 }
 
 bool Firmware::runs() const {
-    return !halted && (!chip.faults.find(fault::silent) || chip.faults.find(fault::request));
+    return state == State::running && (!chip.faults.find(fault::silent) || chip.faults.find(fault::request));
+}
+
+void Firmware::lose_requests() {
+    chip.own<Backlog>().function.reset();
+    for (Answer& answer : answers) answer.address = 0;
+}
+
+void Firmware::halt() {
+    lose_requests();
+    state = State::halted;
+}
+
+void Firmware::restart(uint64_t ns, const std::string& cause) {
+    lose_requests();
+    state = State::starting;
+    chip.later(ns, [this, cause, number = ++restarts] {
+        if (state != State::starting || number != restarts) return;
+
+        state = State::running;
+        if (!runs()) return;
+        for (const Starter& work : starters) work(cause);
+    });
+}
+
+void Firmware::at_start(Starter work) {
+    work("power-on");
+    starters.push_back(std::move(work));
 }
 
 }

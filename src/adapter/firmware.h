@@ -8,6 +8,7 @@
 #include <functional>
 #include <map>
 #include <span>
+#include <string>
 #include <vector>
 
 namespace adapter {
@@ -55,8 +56,15 @@ public:
     using Observer = std::function<void(const Call& call)>;
     void observe(Observer note) { observers.push_back(std::move(note)); } // every request, with its finished response
 
-    bool halted = false;
-    bool runs() const; // neither halted nor silent
+    bool has_started() const { return state == State::running; }
+    bool halted() const { return state == State::halted; }
+    bool runs() const; // it has started, and isn't silent
+    void halt();
+    void restart(uint64_t ns, const std::string& cause); // it is silent so long; also after a halt
+
+    // What it does when it starts, and why: now, for power has come, and after each restart.
+    using Starter = std::function<void(const std::string& cause)>;
+    void at_start(Starter work);
 
     // The request of a function, as it lies in its window. It is carried out at once; the response reaches the host's
     // memory later.
@@ -71,7 +79,12 @@ private:
     hwrm_error answer(Call& call);
     void send_answer(); // the first of those that wait
 
+    void lose_requests(); // those that it hasn't answered yet
+
     Chip& chip;
+    enum class State { running, starting, halted } state = State::running;
+    uint32_t restarts = 0;
+    std::vector<Starter> starters;
     std::map<uint16_t, Handler> handlers;
     std::vector<Observer> observers;
     std::deque<Answer> answers; // in the order of their requests

@@ -378,13 +378,14 @@ bool ring_free(lm_device& device) {
 }
 
 // A reset also takes back what was granted in an answer that got lost.
-int give_up(lm_device& device) {
+int give_up(lm_device& device, bool may_have_rings) {
     device.vfs_configured = false;
     if (reset_function(device)) {
         unregister_driver(device);
     } else {
         chip::trace(device, trace_error,
                     "The firmware didn't reset the function: it keeps what it granted until the next load\n");
+        if (may_have_rings) chip::leave_memory(device);
     }
     return 1;
 }
@@ -394,8 +395,12 @@ int give_up(lm_device& device) {
 int hwrm_init(lm_device& device) {
     device.port_num = device.pf_num;
     if (!hwrm_get_version(device) || !register_driver(device)) return 1;
-    if (!std::ranges::all_of(steps, [&](auto step) { return step(device); })) return give_up(device);
 
+    bool asked_for_rings = false;
+    for (const auto step : steps) {
+        asked_for_rings |= step == ring_alloc;
+        if (!step(device)) return give_up(device, asked_for_rings);
+    }
     device.hwrm.brought_up = true;
     return 0;
 }
@@ -408,6 +413,6 @@ int hwrm_fini(lm_device& device) {
     const bool freed = release(device, HWRM_CFA_L2_FILTER_FREE, own.l2_filter_id) &&
                        release(device, HWRM_VNIC_RSS_COS_LB_CTX_FREE, own.rss_ctx_id) &&
                        release(device, HWRM_VNIC_FREE, device.vnic_id) && ring_free(device);
-    if (!freed) return give_up(device);
+    if (!freed) return give_up(device, true);
     return unregister_driver(device) ? 0 : 1;
 }

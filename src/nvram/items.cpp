@@ -27,26 +27,6 @@ template <class Byte> std::span<Byte> piece_of(std::span<Byte> data, size_t at, 
     return data.subspan(at, std::min(most, data.size() - at));
 }
 
-int wait_for_rodod(Tcl_Interp* interp) {
-    constexpr formats::field stage{24, 4};
-    constexpr uint32_t running = 6;
-    constexpr int seconds = 24;
-
-    bool runs = false;
-    for (int second = 0; !runs && second < seconds; ++second) {
-        uint32_t state = 0;
-        shell::run(interp, {"delay_msec", "1000"});
-        if (dg_reg_read_direct(firmware::state_register, &state) != 0)
-            return shell::fail(interp, "RodOD ctrl register read fail.");
-        runs = formats::get(state, stage) == running;
-    }
-    if (!is_chip_nimbra_or_skarrow(interp)) return TCL_OK; // the others needn't tell their state there
-    if (!runs) return shell::fail(interp, "RodOD reset time out");
-
-    say("RodOD FW is up and running\n");
-    return TCL_OK;
-}
-
 int read_file(Tcl_Interp* interp, Tcl_Obj* path, std::vector<uint8_t>& data) {
     Tcl_StatBuf status;
     if (Tcl_FSStat(path, &status) != 0) return shell::fail(interp, "File does not exist.");
@@ -170,9 +150,13 @@ int nvm_reset_rodod(Tcl_Interp* interp) {
         say("Unloading the driver: its rings don't outlast the reset.\n");
         shell::run(interp, {"driver", "unload"}); // it ends unloaded even when it fails, and has said why
     }
-    if (!dg_get_no_pci_mode()) say("Reseting all...\n");
-    if (shell::run(interp, {"reset", dg_get_no_pci_mode() ? "rodod" : "all"}) != TCL_OK) return TCL_ERROR;
-    return dg_get_no_pci_mode() || is_chip_nimbra_or_skarrow(interp) ? wait_for_rodod(interp) : TCL_OK;
+    if (!dg_get_no_pci_mode()) {
+        say("Reseting all...\n");
+        if (shell::run(interp, {"reset", "all"}) != TCL_OK) return TCL_ERROR;
+    }
+    if (shell::run(interp, {"reset", "rodod"}) != TCL_OK) return TCL_ERROR;
+    if (dg_get_no_pci_mode() || is_chip_nimbra_or_skarrow(interp)) say("RodOD FW is up and running\n");
+    return TCL_OK;
 }
 
 int nvm_read_file(Tcl_Interp* interp, std::string_view name, std::vector<uint8_t>& data) {

@@ -50,13 +50,16 @@ struct Bench {
         function(0, 0).bar_write(0, 0x1000 + address % 0x1000, 4, value);
     }
 
-    // The response, as far as the firmware wrote it: its header is 0 when it said nothing.
-    template <class Request> hwrm_resp_hdr_t ask(hwrm_type type, Request request) {
+    template <class Request> void send(hwrm_type type, Request request) {
         std::memset(response, 0, 256);
         request.hdr = {type, 0xFFFF, ++sequence, 0xFFFF, reinterpret_cast<uintptr_t>(response)};
         for (uint32_t at = 0; at < sizeof request; at += 4)
             function(0, 0).bar_write(0, hwrm_window + at, 4, formats::get<uint32_t>(formats::bytes_of(request), at));
         function(0, 0).bar_write(0, hwrm_doorbell, 4, 1);
+    }
+    // The response, as far as the firmware wrote it: its header is 0 when it said nothing.
+    template <class Request> hwrm_resp_hdr_t ask(hwrm_type type, const Request& request) {
+        send(type, request);
         clock.wait(4'000'000);
         return out<hwrm_resp_hdr_t>();
     }
@@ -342,6 +345,37 @@ TEST(Adapter, FaultsOfTheFirmware) {
         bench.board->repair();
         EXPECT_EQ(bench.ask(HWRM_FUNC_QCFG, hwrm_func_qcaps_input{}).resp_len, 56) << c.fault;
     }
+}
+
+TEST(Adapter, AnAnswerComesLateAndItsLastByteLast) {
+    Bench bench;
+    const uint8_t& valid = bench.response[135];
+    int headers_alone = 0;
+    for (int i = 0; i < 10; ++i) {
+        bench.send(HWRM_VER_GET, hwrm_ver_get_input{});
+        EXPECT_EQ(bench.out<hwrm_resp_hdr_t>().resp_len, 0);
+        for (int us = 0; us < 3100 && valid == 0; ++us) {
+            bench.clock.wait(1000);
+            headers_alone += valid == 0 && bench.out<hwrm_resp_hdr_t>().resp_len == 136;
+        }
+        EXPECT_EQ(valid, 1);
+    }
+    EXPECT_GT(headers_alone, 10);
+}
+
+TEST(Adapter, ARestartedFirmwareIsSilentAndForgetsWhatItWasAsked) {
+    constexpr uint32_t control = 0x3040000, state = 0x3040004, running = 0x6000000;
+    Bench bench;
+    bench.send(HWRM_VER_GET, hwrm_ver_get_input{});
+    bench.write(control, 1);
+    bench.clock.wait(2'900'000'000);
+    EXPECT_EQ(bench.out<hwrm_resp_hdr_t>().resp_len, 0);
+    EXPECT_EQ(bench.ask(HWRM_VER_GET, hwrm_ver_get_input{}).resp_len, 0);
+    EXPECT_EQ(bench.read(state), 0u);
+
+    bench.clock.wait(4'200'000'000);
+    EXPECT_EQ(bench.read(state), running);
+    EXPECT_EQ(bench.ask(HWRM_VER_GET, hwrm_ver_get_input{}).resp_len, 136);
 }
 
 TEST(Adapter, FaultsOfTheBoard) {

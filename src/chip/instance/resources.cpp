@@ -2,6 +2,7 @@
 #include "chip/lm_device.h"
 #include "host/host.h"
 #include "host/memory.h"
+#include <ranges>
 
 void chip::on_release(lm_device& device, std::function<void()> give_back) {
     device.resources.push_back({lm_resource_desc_t::resource, std::move(give_back)});
@@ -11,6 +12,13 @@ void chip::push_marker(lm_device& device) {
     const auto kind =
         device.state == drv_state::found ? lm_resource_desc_t::found_marker : lm_resource_desc_t::setup_marker;
     if (device.resources.empty() || device.resources.back().kind != kind) device.resources.push_back({kind, {}});
+}
+
+void chip::leave_memory(lm_device& device) {
+    for (lm_resource_desc_t& taken : device.resources | std::views::reverse) {
+        if (taken.kind == taken.setup_marker || taken.kind == taken.found_marker) return;
+        if (taken.kind == taken.memory) taken.give_back = {};
+    }
 }
 
 void um_util_free_resources(lm_device& device) {
@@ -32,6 +40,6 @@ std::span<uint8_t> mm_alloc_phys_mem_align_imp(lm_device& device, uint64_t size,
                     std::to_string(size + align).c_str());
         return {};
     }
-    chip::on_release(device, [block] { os_if_free_pcontig(block); });
+    device.resources.push_back({lm_resource_desc_t::memory, [block] { os_if_free_pcontig(block); }});
     return {static_cast<uint8_t*>(block), size};
 }

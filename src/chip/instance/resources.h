@@ -9,14 +9,17 @@
 struct lm_device;
 
 struct lm_resource_desc_t {
-    enum { resource, setup_marker, found_marker } kind = resource;
-    std::function<void()> give_back; // of a resource
+    enum { resource, memory, setup_marker, found_marker } kind = resource;
+    std::function<void()> give_back; // not of a marker
 };
 
 namespace chip {
 
 void on_release(lm_device& device, std::function<void()> give_back); // an id, a table entry, an interrupt line
 void push_marker(lm_device& device); // of the state that the device is in: FOUND or SETUP
+
+// The adapter may still write to what it was given since the last marker: that is never given back.
+void leave_memory(lm_device& device);
 
 }
 

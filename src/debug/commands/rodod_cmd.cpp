@@ -30,16 +30,15 @@ using shell::args;
 bool arrives(uint32_t address, uint32_t value) { return dg_reg_write(address, value) == 0 && device::answers(); }
 
 // Scripts run these three without a catch: a failure is printed, and no error.
-int rodod_run_cmd(Tcl_Interp*, args) {
-    if (!arrives(firmware::control_register, 0)) say("Failed to resume RODOD \n");
-    return TCL_OK;
-}
-
-int rodod_halt_cmd(Tcl_Interp* interp, args) {
-    if (shell::run(interp, {"halt_cpu", "RODOD"}) != TCL_OK) say("Failed to halt RODOD \n");
+int attempt(Tcl_Interp* interp, std::initializer_list<std::string_view> command, const char* failure) {
+    if (shell::run(interp, command) != TCL_OK) say("%s \n%s\n", failure, Tcl_GetStringResult(interp));
     Tcl_ResetResult(interp);
     return TCL_OK;
 }
+
+int rodod_run_cmd(Tcl_Interp* interp, args) { return attempt(interp, {"_reset::run_rodod"}, "Failed to resume RODOD"); }
+
+int rodod_halt_cmd(Tcl_Interp* interp, args) { return attempt(interp, {"halt_cpu", "RODOD"}, "Failed to halt RODOD"); }
 
 int rodod_reset_cmd(Tcl_Interp* interp, args words) {
     constexpr uint32_t complex_reset = 0x030400DC, registers_too = 0x00800000;
@@ -50,8 +49,7 @@ int rodod_reset_cmd(Tcl_Interp* interp, args words) {
         if (!arrives(complex_reset, registers_too)) say("Failed to reset RODOD COMP GRC \n");
         dg_delay_ms_yield(10);
     }
-    if (!arrives(firmware::control_register, firmware::control_reset)) say("Failed to reset RODOD \n");
-    return TCL_OK;
+    return attempt(interp, {"reset_cpu", "RODOD"}, "Failed to reset RODOD");
 }
 
 int nothing(Tcl_Interp*, args) { return TCL_ERROR; }

@@ -3,6 +3,8 @@
 #include "device/device.h"
 #include "device/selection.h"
 #include "device/vf.h"
+#include "formats/bits.h"
+#include "formats/firmware/anchors.h"
 #include "port/macro.h"
 #include "production/batch.h"
 #include "production/steps.h"
@@ -10,6 +12,25 @@
 #include <algorithm>
 
 using namespace production;
+
+namespace {
+
+bool has_dazorez(Tcl_Interp* interp) {
+    return is_chip_tavik(interp) || is_chip_quillet(interp) || is_chip_skarrow2(interp);
+}
+
+// One that is still starting has been waited for in vain. A Dazorez doesn't tell.
+bool is_starting(Tcl_Interp* interp) {
+    constexpr formats::field stage{24, 4};
+    constexpr uint32_t running = 6;
+    uint32_t state = 0;
+    return !has_dazorez(interp) && dg_reg_read_direct(firmware::state_register, &state) == 0 &&
+           formats::get(state, stage) != running;
+}
+
+bool start_firmware_anew(Tcl_Interp* interp) { return !is_starting(interp) && attempt(interp, {"reset", "rodod"}); }
+
+}
 
 next production::on_each_device(board& board, const std::function<next(uint32_t)>& work) {
     for (const uint32_t number : board.devices) {
@@ -52,14 +73,15 @@ bool production::refresh_device(Tcl_Interp* interp) {
 }
 
 bool production::reset_all(Tcl_Interp* interp, uint32_t wait_ms) {
-    return attempt(interp, {"reset", "all"}) && evaluate(interp, {"delay", "ms", std::to_string(wait_ms)});
+    return attempt(interp, {"reset", "all"}) && start_firmware_anew(interp) &&
+           evaluate(interp, {"delay", "ms", std::to_string(wait_ms)});
 }
 
-// The chips with a Dazorez processor refuse the reset; they need the refresh all the same.
-void production::restart_firmware(Tcl_Interp* interp) {
-    evaluate(interp, {"rodod", "reset"});
-    evaluate(interp, {"delay", "ms", "10"});
+// A Dazorez needn't restart, but the refresh is needed all the same.
+bool production::restart_firmware(Tcl_Interp* interp) {
+    const bool runs = has_dazorez(interp) || start_firmware_anew(interp);
     refresh_device(interp);
+    return runs;
 }
 
 int reset_devices_on_exit(Tcl_Interp* interp) {

@@ -1,6 +1,5 @@
 // What the chip and its functions tell of themselves.
-#include "adapter/chip.h"
-#include "adapter/nvram/configuration.h"
+#include "adapter/parts/addresses.h"
 #include <algorithm>
 
 namespace adapter {
@@ -14,7 +13,7 @@ hwrm_error get_capabilities(Call& call) {
     hwrm_func_qcaps_output out = {};
     out.fid = call.function;
     out.port_id = call.port();
-    std::ranges::copy(permanent_address(call.chip.nvram, call.function), out.mac_address);
+    std::ranges::copy(call.chip.own<Addresses>().of(call.function), out.mac_address);
     out.max_rsscos_ctx = out.max_l2_ctxs = out.max_vnics = 64;
     out.max_cmpl_rings = out.max_tx_rings = out.max_rx_rings = out.max_stat_ctx = 256;
     out.first_vf_id = call.from_vf() ? 0xFFFF : model.first_vf(call.function);

@@ -16,6 +16,9 @@ using firmware::srt_host_shmem;
 const Fault crystal{"crystal=PERMILLE", "the crystal swings at so many thousandths of its frequency"};
 const Fault crashed{"crashed=CODE", "the firmware has crashed with this code, and started again"};
 
+const Fault start{"start=MS", "after a reset the firmware is silent so long, and not 3 to 7 s"};
+
+constexpr uint32_t fastboot_mode = 0xC000E000, fastboot_reset = 1;
 constexpr uint32_t core_state = 0x3040108, delay_timer = 0x30400A8;
 constexpr uint32_t state_mask = 0xF000000, running = 0x6000000;
 constexpr uint32_t vmain_por_status = 0x40102A0, power_good = 0x40102AC;
@@ -159,11 +162,21 @@ void boot(Chip& chip, const std::string& cause) {
     beat(chip);
 }
 
+void restart(Chip& chip, const std::string& cause) {
+    constexpr uint64_t ms = 1'000'000;
+    const uint32_t* const chosen = chip.faults.find(start);
+    chip.firmware.restart(chosen ? *chosen * ms : chip.duration(3000 * ms, 7000 * ms), cause);
+}
+
+// The processor begins anew, too, when it is no longer held.
 void control(Chip& chip, uint32_t value) {
-    if (chip.firmware.runs()) beat(chip); // the last one, if this is a halt
+    if (chip.firmware.runs()) beat(chip); // the last one
     chip.registers.stored(firmware::control_register) = value & ~firmware::control_reset;
-    chip.firmware.halted = value & firmware::control_halt;
-    if (value & firmware::control_reset && chip.firmware.runs()) boot(chip, "a reset of its processor");
+    if (value & firmware::control_halt) {
+        chip.firmware.halt();
+    } else if (value & firmware::control_reset || chip.firmware.halted()) {
+        restart(chip, "a reset of its processor");
+    }
 }
 
 void note_request(const Call& call) {
@@ -174,8 +187,6 @@ void note_request(const Call& call) {
         memory.say(who + ": " + hwrm_req_name(call.type()) + " refused: " + hwrm_err_name(error));
     } else if (call.type() == HWRM_FUNC_RESET) {
         memory.say(who + " is reset");
-    } else if (call.type() == HWRM_FW_RESET) {
-        boot(call.chip, "a request of " + who);
     }
 }
 
@@ -183,13 +194,21 @@ void add_registers(Chip& chip, Scratchpad& memory) {
     Bus& bus = chip.registers;
     bus.stored(vmain_por_status) = bus.stored(power_good) = 1;
     bus.claim(firmware::state_register, 4, [&chip](uint32_t address) {
-        return (chip.registers.stored(address) & ~state_mask) | (chip.firmware.halted ? 0 : running);
+        return (chip.registers.stored(address) & ~state_mask) | (chip.firmware.has_started() ? running : 0);
     });
     bus.claim(core_state, 4,
-              [&chip](uint32_t address) { return chip.registers.stored(address) | chip.firmware.halted; });
+              [&chip](uint32_t address) { return chip.registers.stored(address) | chip.firmware.halted(); });
     bus.claim(delay_timer, 4, [&chip](uint32_t) { return microseconds(chip); });
     bus.claim(firmware::time_register, 4, [&memory](uint32_t) { return memory.now(); });
     bus.claim(firmware::control_register, 4, {}, [&chip](uint32_t, uint32_t value) { control(chip, value); });
+    if (!chip.model.has_dazorez()) return;
+
+    bus.claim(fastboot_mode, 4, {}, [&chip](uint32_t address, uint32_t value) {
+        chip.registers.stored(address) = value & ~fastboot_reset;
+        if (!(value & fastboot_reset)) return;
+        chip.registers.stored(firmware::control_register) = 0;
+        restart(chip, "a reset of its processors");
+    });
 }
 
 }
@@ -209,9 +228,9 @@ void add_processor(Chip& chip) {
     keep_crash_record(chip, memory);
     keep_crashed_registers(chip);
     chip.firmware.on(HWRM_VER_GET, get_version);
-    chip.firmware.on(HWRM_FW_RESET, accept); // it starts again once it has answered
+    chip.firmware.on(HWRM_FW_RESET, accept); // at the next warm boot
     chip.firmware.observe(note_request);
-    boot(chip, "power-on");
+    chip.firmware.at_start([&chip](const std::string& cause) { boot(chip, cause); });
 }
 
 }

@@ -1,5 +1,5 @@
 // The firmware's records of the device, its ports and its functions, and the management side's.
-#include "adapter/nvram/configuration.h"
+#include "adapter/parts/addresses.h"
 #include "adapter/parts/module.h"
 #include "adapter/parts/scratchpad.h"
 #include "formats/firmware/device.h"
@@ -47,7 +47,7 @@ void keep_current(Scratchpad& memory, uint32_t address, uint32_t size, Read read
 void keep_address_current(Chip& chip, uint8_t function, uint32_t address) {
     auto& memory = chip.own<Scratchpad>();
     keep_current(
-        memory, address & ~3u, 8, [&chip, function] { return permanent_address(chip.nvram, function); },
+        memory, address & ~3u, 8, [&addresses = chip.own<Addresses>(), function] { return addresses.of(function); },
         [&memory, address](const MacAddress& mac) { memory.put(address, mac); });
 }
 

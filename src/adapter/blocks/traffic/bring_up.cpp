@@ -231,6 +231,13 @@ constexpr struct { hwrm_type type; hwrm_error (*answer)(Call&); } requests[] = {
 
 void add_bring_up(Chip& chip) {
     for (const auto& [type, answer] : requests) chip.firmware.on(type, answer);
+    chip.firmware.at_start([&chip](const std::string&) {
+        chip.own<Resources>() = {};
+        for (Port& port : chip.ports) {
+            port.loopback = Port::Loopback::none;
+            port.firmware_speeds = 0;
+        }
+    });
 }
 
 }
