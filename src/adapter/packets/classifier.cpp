@@ -4,6 +4,27 @@
 
 namespace adapter {
 
+// A single tag is the outer and the inner one.
+struct L2Key {
+    explicit L2Key(const Subject& packet);
+
+    uint64_t destination = 0;
+    uint32_t outer_vlan = 0, inner_vlan = 0, tags = 0;
+};
+
+L2Key::L2Key(const Subject& packet) {
+    const auto add_tag = [this](uint32_t tci) {
+        inner_vlan = tci & 0xFFF;
+        if (tags++ == 0) outer_vlan = inner_vlan;
+    };
+    const formats::bytes frame = packet.frame;
+    destination = formats::big_endian(formats::slice(frame, 0, header::mac));
+    if (packet.stripped_tag != 0) add_tag(packet.stripped_tag);
+    for (size_t at = header::macs; tags < 2 && is_tpid(formats::be16(frame, at), packet.configured_tpid);
+         at += header::tag)
+        add_tag(formats::be16(frame, at + 2));
+}
+
 namespace {
 
 using formats::field;
@@ -58,17 +79,6 @@ std::optional<uint32_t> lowest_match(const Table& tcam, const Key& key, field va
 
 }
 
-L2Key::L2Key(formats::bytes frame, uint32_t stripped_tag, uint16_t configured_tpid) {
-    const auto add_tag = [this](uint32_t tci) {
-        inner_vlan = tci & 0xFFF;
-        if (tags++ == 0) outer_vlan = inner_vlan;
-    };
-    destination = formats::big_endian(formats::slice(frame, 0, header::mac));
-    if (stripped_tag != 0) add_tag(stripped_tag);
-    for (size_t at = header::macs; tags < 2 && is_tpid(formats::be16(frame, at), configured_tpid); at += header::tag)
-        add_tag(formats::be16(frame, at + 2));
-}
-
 Classifier::Classifier(Chip& chip)
     : bus(chip.registers), tcams(chip.own<Tcams>()), wide_interfaces(chip.model.chip == chip_cfg::skarrow) {}
 
@@ -120,13 +130,15 @@ std::optional<uint32_t> Classifier::bridge(const L2Key& key) {
     return remap & in_use ? std::optional(remap & (in_use - 1)) : std::nullopt;
 }
 
-uint32_t Classifier::ports_for(const L2Key& key, uint32_t function, uint32_t interface) {
+uint32_t Classifier::ports_for(const Subject& leaving, uint32_t function, uint32_t interface) {
+    const L2Key key(leaving);
     const auto ports = target(transmit, key, interface, function);
     return ports ? bridge(key).value_or(*ports) : 0;
 }
 
-std::optional<uint16_t> Classifier::vnic_for(const L2Key& key, uint32_t port) {
-    return target(receive, key, bus.read(receive_interfaces) >> 8 * port & 0xFF, port);
+std::vector<uint16_t> Classifier::vnics_for(const Subject& arrived, uint32_t port) {
+    const auto vnic = target(receive, L2Key(arrived), bus.read(receive_interfaces) >> 8 * port & 0xFF, port);
+    return vnic ? std::vector{static_cast<uint16_t>(*vnic)} : std::vector<uint16_t>{};
 }
 
 }

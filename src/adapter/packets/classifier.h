@@ -2,26 +2,19 @@
 // The lookups behind it aren't modelled: a context that asks for one drops its frames.
 #pragma once
 #include "adapter/chip.h"
+#include "adapter/packets/ways.h"
 #include "adapter/parts/tcams.h"
-#include "formats/bytes.h"
-#include <optional>
 
 namespace adapter {
 
-// What the parser hands to the first stage. A single tag is the outer and the inner one.
-struct L2Key {
-    L2Key(formats::bytes frame, uint32_t stripped_tag, uint16_t configured_tpid);
-
-    uint64_t destination = 0;
-    uint32_t outer_vlan = 0, inner_vlan = 0, tags = 0;
-};
+struct L2Key; // what the parser hands to the first stage
 
 class Classifier {
 public:
     explicit Classifier(Chip& chip);
 
-    uint32_t ports_for(const L2Key& key, uint32_t function, uint32_t interface); // a bit each; 0: it is dropped
-    std::optional<uint16_t> vnic_for(const L2Key& key, uint32_t port);
+    uint32_t ports_for(const Subject& leaving, uint32_t function, uint32_t interface); // a bit each; 0: it is dropped
+    std::vector<uint16_t> vnics_for(const Subject& arrived, uint32_t port);
 
 private:
     enum Side : uint32_t { receive, transmit };

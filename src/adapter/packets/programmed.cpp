@@ -180,8 +180,8 @@ Departure ProgrammedRoutes::departure(const Ring& transmit, formats::bytes frame
     const uint32_t id = transmit.programmed_id, queue = read(transmit_queue, id) & 0xFF;
     if (!(read(transmit_control, id) & enabled) || !(read(queue_control, queue) & enabled)) return {};
 
-    const L2Key key(frame, 0, static_cast<uint16_t>(read(tpid_register)));
-    const uint32_t map = classifier.ports_for(key, read(transmit_owner, id) & 3, read(transmit_header, id) & 0xFF);
+    const Subject leaving = {frame, 0, static_cast<uint16_t>(read(tpid_register))};
+    const uint32_t map = classifier.ports_for(leaving, read(transmit_owner, id) & 3, read(transmit_header, id) & 0xFF);
     const uint32_t internal = internal_port(chip.model);
     Departure way = {ring(hwrm_ring_l2_cmpl, read(transmit_completion, id)), map & ((1u << internal) - 1)};
     if (map >> internal & 1) way.turns_back_at = queue / queues_of_port % chip.ports.size();
@@ -208,11 +208,14 @@ std::optional<Destination> ProgrammedRoutes::deliver_to(uint16_t vnic) {
     return to.completion && to.receive ? std::optional(to) : std::nullopt;
 }
 
-std::optional<Destination> ProgrammedRoutes::destination(uint8_t port, formats::bytes frame, uint32_t stripped_tag) {
-    if (!(read(receive_ports) >> port & 1)) return {};
+std::vector<Destination> ProgrammedRoutes::destinations(uint8_t port, const Subject& arrived) {
+    std::vector<Destination> all;
+    if (!(read(receive_ports) >> port & 1)) return all;
 
-    const auto vnic = classifier.vnic_for({frame, stripped_tag, static_cast<uint16_t>(read(tpid_register))}, port);
-    return vnic && *vnic < vnic_ids ? deliver_to(*vnic) : std::nullopt;
+    for (const uint16_t vnic : classifier.vnics_for(arrived, port)) {
+        if (const auto to = vnic < vnic_ids ? deliver_to(vnic) : std::nullopt) all.push_back(*to);
+    }
+    return all;
 }
 
 }

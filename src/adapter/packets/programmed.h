@@ -11,13 +11,13 @@ public:
 
     Ring* ring_of_doorbell(uint8_t function, hwrm_ring_type type, uint32_t number);
     Departure departure(const Ring& transmit, formats::bytes frame);
-    std::optional<Destination> destination(uint8_t port, formats::bytes frame, uint32_t stripped_tag);
+    std::vector<Destination> destinations(uint8_t port, const Subject& arrived);
+    Ring* ring(hwrm_ring_type type, uint32_t id); // null: it is off, or has no doorbell
 
 private:
     void claim_controls(hwrm_ring_type type);
     void claim_indices();
     void control(hwrm_ring_type type, uint16_t id, uint32_t value);
-    Ring* ring(hwrm_ring_type type, uint32_t id); // null: it is off, or has no doorbell
     std::optional<Destination> deliver_to(uint16_t vnic);
     uint32_t read(uint32_t row, uint32_t entry = 0) { return chip.registers.read(row + 4 * entry); }
 

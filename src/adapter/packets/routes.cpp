@@ -41,20 +41,14 @@ Departure Routes::departure(const Ring& transmit, formats::bytes frame) {
     return {ring(hwrm_ring_l2_cmpl, transmit.completion_ring), 1u << transmit.function};
 }
 
-// A filter leads a port's frames to its VNIC whatever their address: test frames carry any.
-std::optional<Destination> Routes::destination(uint8_t port, formats::bytes frame, const Headers& headers,
-                                               uint32_t stripped_tag) {
-    const auto filter =
-        std::ranges::find(granted.filters, port, [](const auto& entry) { return entry.second.function; });
-    if (filter == granted.filters.end()) return programmed.destination(port, frame, stripped_tag);
-
-    const Vnic* const vnic = find(granted.vnics, filter->second.vnic);
+std::vector<Destination> Routes::granted_destination(const Filter& filter, formats::bytes frame, const Layer& ip) {
+    const Vnic* const vnic = find(granted.vnics, filter.vnic);
     if (!vnic) return {};
 
-    Destination to = {.vnic = filter->second.vnic, .mru = vnic->mru};
+    Destination to = {.vnic = filter.vnic, .mru = vnic->mru};
     const RingGroup* group = find(granted.groups, vnic->default_group);
     if (const RssContext* const rss = find(granted.rss_contexts, vnic->rss_context)) {
-        to.hash = rss_hash(*rss, frame, headers.inner);
+        to.hash = rss_hash(*rss, frame, ip);
         group = nth_group(vnic->function, rss->table[to.hash % rss->table.size()]);
     }
     if (!group) group = nth_group(vnic->function, 0);
@@ -63,7 +57,15 @@ std::optional<Destination> Routes::destination(uint8_t port, formats::bytes fram
     to.completion = ring(hwrm_ring_l2_cmpl, group->completion_ring);
     to.receive = ring(hwrm_ring_rx, group->receive_ring);
     to.aggregation = ring(hwrm_ring_rx, group->aggregation_ring);
-    return to.completion && to.receive ? std::optional(to) : std::nullopt;
+    return to.completion && to.receive ? std::vector{to} : std::vector<Destination>{};
+}
+
+// A filter leads a port's frames to its VNIC whatever their address: test frames carry any.
+std::vector<Destination> Routes::destinations(uint8_t port, const Subject& arrived, const Headers& headers) {
+    const auto filter =
+        std::ranges::find(granted.filters, port, [](const auto& entry) { return entry.second.function; });
+    if (filter == granted.filters.end()) return programmed.destinations(port, arrived);
+    return granted_destination(filter->second, arrived.frame, headers.inner);
 }
 
 }

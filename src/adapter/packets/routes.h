@@ -13,10 +13,10 @@ public:
 
     Ring* ring_of_doorbell(uint8_t function, hwrm_ring_type type, uint32_t number); // null: there is none
     Departure departure(const Ring& transmit, formats::bytes frame);
-    std::optional<Destination> destination(uint8_t port, formats::bytes frame, const Headers& headers,
-                                           uint32_t stripped_tag);
+    std::vector<Destination> destinations(uint8_t port, const Subject& arrived, const Headers& headers);
 
 private:
+    std::vector<Destination> granted_destination(const Filter& filter, formats::bytes frame, const Layer& ip);
     Ring* ring(hwrm_ring_type type, uint16_t id);
     const RingGroup* nth_group(uint8_t function, size_t n) const;
 

@@ -1,5 +1,6 @@
+#include "adapter/packets/transmit.h"
+#include "adapter/packets/completions.h"
 #include "adapter/packets/offloads.h"
-#include "adapter/packets/path.h"
 #include "formats/crc.h"
 #include <bit>
 #include <utility>
@@ -7,8 +8,6 @@
 namespace adapter {
 
 namespace {
-
-const Fault broken_phy{"phy", "the PHYs pass no frames: only a loop at the MAC brings them back"};
 
 constexpr size_t longest_packet = 0xFFFF + header::crc;
 
@@ -35,25 +34,25 @@ uint8_t errors_of(const Frame& frame, const ring_bd& first, const tx_bd_extensio
 }
 
 // False: the packet's last entry hasn't been produced yet.
-bool PacketPath::gather(Ring& ring, Order& order) {
+bool Transmitter::gather(Ring& ring, Order& order) {
     uint32_t index = ring.progress.consumer;
     const auto next = [&] { return std::exchange(index, ring.after(index)); };
-    frame.clear();
+    packet.bytes.clear();
     for (bool first = true; index != ring.progress.producer; first = false) {
-        const auto entry = read<ring_bd>(ring, next());
+        const auto entry = read_entry<ring_bd>(chip, ring, next());
         const uint32_t type = entry.flags_type & entry_type_mask;
         if (first) order.first = entry;
         if (first && type == TX_BD_LONG) {
             if (index == ring.progress.producer) break;
-            order.extension = read<tx_bd_extension>(ring, next());
+            order.extension = read_entry<tx_bd_extension>(chip, ring, next());
         } else if (type != TX_BD_SHORT) {
             order.errors |= completion::bad_format;
         }
 
         const formats::bytes piece = chip.memory.at(entry.address, entry.len);
         if (piece.size() != entry.len) order.errors |= completion::dma;
-        if (frame.size() + piece.size() > longest_packet) order.errors |= completion::too_long;
-        if (order.errors == 0) formats::append(frame, piece);
+        if (packet.bytes.size() + piece.size() > longest_packet) order.errors |= completion::too_long;
+        if (order.errors == 0) formats::append(packet.bytes, piece);
         if (!(entry.flags_type & ring_bd::packet_end)) continue;
 
         ring.progress.consumer = index;
@@ -62,12 +61,12 @@ bool PacketPath::gather(Ring& ring, Order& order) {
     return false;
 }
 
-void PacketPath::drain(Ring& ring) {
+void Transmitter::drain(Ring& ring) {
     for (Order order; gather(ring, order); order = {}) execute(ring, order);
 }
 
 // Half an entry, the extension, and as many bytes as the entry says.
-void PacketPath::take_pushed(Ring& ring, uint32_t offset, uint32_t word) {
+void Transmitter::take_pushed(Ring& ring, uint32_t offset, uint32_t word) {
     constexpr size_t half_entry = 8, before_frame = half_entry + sizeof(tx_bd_extension);
     std::optional<Frame>& pushed = ring.progress.pushed;
     if (!pushed || offset != 4 + pushed->size() % (doorbell::window - 4)) return;
@@ -77,22 +76,22 @@ void PacketPath::take_pushed(Ring& ring, uint32_t offset, uint32_t word) {
     if (pushed->size() < before_frame + order.first.len) return;
 
     order.extension = formats::get<tx_bd_extension>(*pushed, half_entry);
-    frame.assign(pushed->begin() + before_frame, pushed->begin() + before_frame + order.first.len);
+    packet.bytes.assign(pushed->begin() + before_frame, pushed->begin() + before_frame + order.first.len);
     pushed.reset();
     execute(ring, order);
 }
 
-void PacketPath::execute(const Ring& ring, Order order) {
+void Transmitter::execute(const Ring& ring, Order order) {
     const tx_bd_extension& asked = order.extension;
-    const Departure way = routes.departure(ring, frame);
+    const Departure way = routes.departure(ring, packet.bytes);
     if (!way.completion) return;
 
-    const Headers headers = asked.lflags & asked.segment ? parse(frame, configured_tpid()) : Headers{};
-    if (order.errors == 0) order.errors = errors_of(frame, order.first, asked, headers.inner);
+    const Headers headers = asked.lflags & asked.segment ? parse(packet.bytes, configured_tpid()) : Headers{};
+    if (order.errors == 0) order.errors = errors_of(packet.bytes, order.first, asked, headers.inner);
     completion done = {.flags_type = TX_L2, .opaque = order.first.opaque, .info_v = order.errors};
     if (order.errors != 0) done.flags_type |= completion::error_summary;
     if (order.pushed) done.flags_type |= completion::pushed;
-    complete(*way.completion, done);
+    complete(chip, *way.completion, done);
 
     Statistics::Direction& counters = statistics.of(ring.function).sent;
     if (order.errors != 0) {
@@ -100,63 +99,46 @@ void PacketPath::execute(const Ring& ring, Order order) {
         if (way.ports != 0) statistics.count(Statistics::tx_errors, first_port(way));
         return;
     }
-    counters.count(frame);
+    counters.count(packet.bytes);
     send_as_asked(way, headers, asked);
 }
 
-void PacketPath::send_as_asked(const Departure& way, const Headers& headers, const tx_bd_extension& asked) {
+void Transmitter::send_as_asked(const Departure& way, const Headers& headers, const tx_bd_extension& asked) {
+    Frame& frame = packet.bytes;
     if (asked.lflags & asked.segment) {
         for (size_t number = 0;; ++number) {
-            Frame segment = cut_segment(frame, headers, 2u * asked.hdr_sz, asked.mss & asked.mss_mask, number);
-            if (segment.empty()) return;
+            WireFrame segment{cut_segment(frame, headers, 2u * asked.hdr_sz, asked.mss & asked.mss_mask, number)};
+            if (segment.bytes.empty()) return;
             send(way, segment, asked, {});
         }
     }
-    if (!(asked.lflags & asked.own_crc)) return send(way, frame, asked, {});
+    if (!(asked.lflags & asked.own_crc)) return send(way, packet, asked, {});
 
     const auto crc = formats::get<uint32_t>(frame, frame.size() - header::crc);
     frame.resize(frame.size() - header::crc);
     frame.resize(std::max<size_t>(frame.size(), header::macs));
-    send(way, frame, asked, crc);
+    send(way, packet, asked, crc);
 }
 
-void PacketPath::send(const Departure& way, Frame& finished, const tx_bd_extension& asked,
-                      std::optional<uint32_t> own_crc) {
-    finish_frame(finished, asked.lflags, configured_tpid());
-    insert_tag(finished, asked.cfa_meta, configured_tpid());
-    if (const uint32_t* const place = chip.faults.find(fault::spoil); place && *place < finished.size())
-        finished[*place] ^= 0xFF;
+void Transmitter::send(const Departure& way, WireFrame& finished, const tx_bd_extension& asked,
+                       std::optional<uint32_t> own_crc) {
+    Frame& frame = finished.bytes;
+    finish_frame(frame, asked.lflags, configured_tpid());
+    insert_tag(frame, asked.cfa_meta, configured_tpid());
+    if (const uint32_t* const place = chip.faults.find(fault::spoil); place && *place < frame.size())
+        frame[*place] ^= 0xFF;
+    finished.good_crc = !own_crc || *own_crc == formats::crc32(frame);
 
-    const bool good_crc = !own_crc || *own_crc == formats::crc32(finished);
-    if (std::has_single_bit(way.ports) && !way.turns_back_at) return put_on_wire(first_port(way), finished, good_crc);
+    if (std::has_single_bit(way.ports) && !way.turns_back_at) return wire.send(first_port(way), finished);
 
-    Frame copy; // the receive side changes what it gets
+    WireFrame copy; // the receive side changes what it gets
     for (uint8_t port = 0; port < chip.ports.size(); ++port) {
-        if (way.ports >> port & 1) put_on_wire(port, copy = finished, good_crc);
+        if (way.ports >> port & 1) wire.send(port, copy = finished);
     }
     if (!way.turns_back_at) return;
 
-    statistics.count_turned_back(*way.turns_back_at, finished);
-    receive(*way.turns_back_at, finished, good_crc);
-}
-
-// From beyond the MAC. Without a closed loop a frame goes to the link partner, without a link nowhere.
-bool PacketPath::comes_back(uint8_t port) const {
-    const Port& line = chip.ports[port];
-    const bool looped = line.loopback != Port::Loopback::none || chip.faults.find(fault::plug);
-    return looped && !chip.faults.find(broken_phy) && line.line_speed() != 0;
-}
-
-void PacketPath::put_on_wire(uint8_t port, Frame& sent, bool good_crc) {
-    macs.count_sent(port, sent, good_crc);
-
-    const uint32_t* const every = chip.faults.find(fault::lose);
-    frames_on_wire = every ? frames_on_wire + 1 : 0;
-    if (every && frames_on_wire % std::max(*every, 1u) == 0) return;
-    if (chip.ports[port].loopback != Port::Loopback::mac && !comes_back(port)) return;
-
-    macs.count_received(port, sent, good_crc);
-    receive(port, sent, good_crc);
+    statistics.count_turned_back(*way.turns_back_at, frame);
+    receiver.take(*way.turns_back_at, finished);
 }
 
 }

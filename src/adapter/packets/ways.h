@@ -1,8 +1,16 @@
 // Where a frame goes, out of the chip and into the host.
 #pragma once
 #include "adapter/parts/resources.h"
+#include "formats/bytes.h"
 
 namespace adapter {
+
+// A frame as the classification engines get it.
+struct Subject {
+    formats::bytes frame;
+    uint32_t stripped_tag; // TPID << 16 | TCI; 0: there was none
+    uint16_t configured_tpid;
+};
 
 struct Departure {
     Ring* completion = nullptr;             // null: the ring doesn't send

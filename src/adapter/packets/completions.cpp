@@ -1,0 +1,33 @@
+#include "adapter/packets/completions.h"
+#include <bit>
+
+namespace adapter {
+
+void complete(Chip& chip, Ring& ring, completion entry, const completion_tail* second) {
+    const uint32_t* const wrong = chip.faults.find(fault::opaque);
+    if (wrong && *wrong == entry.type()) entry.opaque ^= 1u << 31;
+
+    ring.progress.backlog.push_back(std::bit_cast<Ring::Entry>(entry));
+    if (second) ring.progress.backlog.push_back(std::bit_cast<Ring::Entry>(*second));
+    flush(chip, ring);
+}
+
+// The chip never passes the host: what has no room waits.
+void flush(Chip& chip, Ring& ring) {
+    Ring::Progress& progress = ring.progress;
+    const uint32_t* const late = chip.faults.find(fault::late);
+    while (progress.backlog.size() > (late ? *late : 0) && ring.after(progress.producer) != progress.consumer) {
+        Ring::Entry& entry = progress.backlog.front();
+        entry[phase_byte] = static_cast<uint8_t>((entry[phase_byte] & ~1) | progress.phase);
+        formats::put(ring.entry(chip.memory, progress.producer), 0, entry);
+        progress.backlog.pop_front();
+        progress.producer = ring.after(progress.producer);
+        if (progress.producer == 0) progress.phase = !progress.phase;
+    }
+    if (!ring.msix || !progress.armed || progress.producer == progress.consumer) return;
+
+    progress.armed = false;
+    chip.raise(ring.function, ring.logical_id);
+}
+
+}

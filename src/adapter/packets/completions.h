@@ -1,0 +1,23 @@
+// Entries of the rings that a host shares with the chip: read, and completed.
+#pragma once
+#include "adapter/chip.h"
+#include "adapter/parts/resources.h"
+#include "formats/rings.h"
+
+namespace adapter {
+
+// clang-format off
+namespace fault {
+inline const Fault late     {"late=N",      "the newest N entries of a completion ring wait for a later doorbell"};
+inline const Fault opaque   {"opaque=TYPE", "completions of this type carry a wrong opaque"};
+}
+// clang-format on
+
+template <class Entry> Entry read_entry(const Chip& chip, const Ring& ring, uint32_t index) {
+    return formats::get<Entry>(ring.entry(chip.memory, index % ring.length));
+}
+
+void complete(Chip& chip, Ring& ring, completion entry, const completion_tail* second = nullptr);
+void flush(Chip& chip, Ring& ring); // writes what has room by now
+
+}
