@@ -167,23 +167,24 @@ void dg_read_dev_info_all() {
     }
 }
 
-void dg_reset_fastboot() {
+bool dg_reset_fastboot() {
     constexpr uint32_t mailbox_pointer = 0x3040008, mailbox_space = 0x3000000;
     constexpr uint32_t command = 0x3128000, test_id = 0x3128004, diag = 0x47414944; // "DIAG"
     constexpr uint32_t in_mailbox = 1 << 2;
 
-    if (!current || current->hidden) return;
+    if (!current || current->hidden) return false;
     lm_device& device = *current->device;
     uint32_t state = 0;
-    if (um_grc_read(device, firmware::control_register, &state) != 0 || !(state & in_mailbox)) return;
+    if (um_grc_read(device, firmware::control_register, &state) != 0 || !(state & in_mailbox)) return false;
     const uint32_t mailbox = (lm_reg_rd(device, mailbox_pointer) & ~3u) + mailbox_space;
-    if (lm_reg_rd(device, mailbox) != diag) return;
+    if (lm_reg_rd(device, mailbox) != diag) return false;
 
     const uint32_t cmd = lm_reg_rd(device, command), test = lm_reg_rd(device, test_id);
     msg_printf(no_colour, print_inform, "Rodod is in DIAG fastboot mode, cmd=0x%x; testid(0x%x)=0x%x;\n", cmd, test_id,
                test);
     const bool asked_for = (cmd == 5 && test == 39) || (cmd == 1 && test == 8);
-    if (!asked_for) lm_reg_wr(device, firmware::control_register, 1);
+    if (!asked_for) lm_reg_wr(device, firmware::control_register, firmware::control_reset);
+    return !asked_for;
 }
 
 bool dg_get_no_pci_mode() { return no_pci_mode; }

@@ -39,7 +39,7 @@ um_dev_info_t dg_get_info();
 uint32_t dg_get_nvram_size(); // by the chip's strap register; 128 KiB when that can't be read
 int dg_refresh_cur_dev();     // reads identity and chip again; -4: no device
 void dg_read_dev_info_all();  // and through the firmware, of every adapter that answers
-void dg_reset_fastboot();     // ends a diagnostic start of the firmware that nobody asked for
+bool dg_reset_fastboot();     // ends a diagnostic start of the firmware that nobody asked for: true, it starts anew
 
 // No-PCI mode: no scan, registers over the debug UART.
 bool dg_get_no_pci_mode();

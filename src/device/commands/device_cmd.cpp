@@ -33,7 +33,7 @@ bool refresh_pending = false;
 // What a refresh leaves to the next command: every device's set-up, and its configuration through the firmware.
 void set_up_devices(Tcl_Interp* interp) {
     dg_setup_dev();
-    dg_reset_fastboot();
+    if (dg_reset_fastboot()) shell::run(interp, {"_reset::await_firmware"});
     if (!can_skip_chip_reset(interp)) dg_read_dev_info_all();
     refresh_pending = false;
 }
