@@ -33,7 +33,7 @@ bool has(const cfa_lookup_t& lookup, const key_part& part, lookup_kind kind) {
     return lookup.present & presence_of(part.name, kind);
 }
 
-// Answers with the presence bits of the IPv6 addresses whose upper half has given way to its number.
+// Answers with the exact-match presence bits of the IPv6 addresses whose upper half has given way to its number.
 uint32_t number_prefixes(lm_device& device, engine side, cfa_lookup_t& lookup, const key_layout& layout,
                          lookup_kind kind) {
     uint32_t numbered = 0;
@@ -44,7 +44,7 @@ uint32_t number_prefixes(lm_device& device, engine side, cfa_lookup_t& lookup, c
         key_value& address = lookup.key[name];
         const uint8_t number = lm_cfa_add_ipv6sn_record(device, side, static_cast<uint64_t>(address >> 64));
         address = key_value{number} << 64 | static_cast<uint64_t>(address);
-        numbered |= presence_of(name, kind);
+        numbered |= presence_of(name, exact_match);
     }
     return numbered;
 }
@@ -86,9 +86,9 @@ uint8_t classify::wildcard_slices(uint8_t key_id) {
 
 wildcard_key classify::build_wildcard_key(lm_device& device, engine side, cfa_lookup_t lookup) {
     const key_layout layout = wildcard_key_layout(lookup.key_id);
-    number_prefixes(device, side, lookup, layout, wildcard);
 
     wildcard_key key;
+    key.numbered = number_prefixes(device, side, lookup, layout, wildcard);
     const uint32_t total = wildcard_slices(lookup.key_id) * uint32_t{wildcard_key::slice_bits};
     const auto match = [&key, total](const key_part& part, key_value value, key_value mask) {
         place(key.data, total, part, value);

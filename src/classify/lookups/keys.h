@@ -17,6 +17,7 @@ struct wildcard_key {
     static constexpr uint16_t slice_bits = 80;
 
     std::array<uint32_t, 4 * slice_bits / 32> data{}, mask{};
+    uint32_t numbered = 0; // the exact-match presence bits of the IPv6 addresses that it has by their numbers
 
     ternary slice(uint32_t number) const;
 };

@@ -174,17 +174,21 @@ int lm_cfa_add_tcam_record(lm_device& device, engine side, const cfa_lookup_t& l
                            uint32_t index, uint32_t* taken) {
     const uint8_t slices = wildcard_slices(lookup.key_id);
     if (slices == 0) return 1;
+    if (index != any_index && index % slices != 0) {
+        chip::trace(device, trace_error, "A key of %d slices can't begin at entry %d\n", slices, index);
+        return 1;
+    }
 
     const auto bitmap = std::span(tables_of(device, side).wildcards).first(side == tx ? 8 : 16);
     const auto entry =
         take_index(device, {bitmap, wildcard_entries(device.chip_cfg_id), nullptr, slices, slices - 1u}, index);
     if (!entry) return 1;
-    if (use_wildcard_key(device, side, lookup, beside_em, index) != 0) {
+
+    const wildcard_key key = build_wildcard_key(device, side, lookup);
+    if (use_wildcard_key(device, side, lookup, key.numbered, beside_em, index) != 0) {
         if (index == any_index) lm_cfa_free_idx(bitmap, *entry, slices);
         return 1;
     }
-
-    const wildcard_key key = build_wildcard_key(device, side, lookup);
     for (uint32_t i = slices; i-- > 0;) lm_cfa_wr_lkup_tcam(device, side, *entry + i, key.slice(i), slices);
     std::array<uint32_t, 1> record{};
     formats::set(record, wildcard_record::priority, lookup.priority());

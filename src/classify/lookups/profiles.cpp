@@ -144,12 +144,13 @@ int classify::use_em_key(lm_device& device, engine side, const cfa_lookup_t& loo
     return 0;
 }
 
-int classify::use_wildcard_key(lm_device& device, engine side, const cfa_lookup_t& lookup, bool beside_em,
-                               uint32_t index) {
+// The exact key beside it may be one for other frames: then all share the profile.
+int classify::use_wildcard_key(lm_device& device, engine side, const cfa_lookup_t& lookup, uint32_t numbered,
+                               bool beside_em, uint32_t index) {
     using namespace profile_remap;
     const uint8_t id = lookup.profile.profile_id;
     if (is_p4(device))
-        return set_up_profile(device, side, lookup.profile, 0, index,
+        return set_up_profile(device, side, lookup.profile, beside_em ? 0 : numbered, index,
                               {{wildcard_profile, id},
                                {wildcard_key, lookup.key_id},
                                {wildcard_on, 1},

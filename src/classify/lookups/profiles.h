@@ -30,6 +30,7 @@ namespace classify {
 // addresses that the key has by their numbers.
 int use_em_key(lm_device& device, engine side, const cfa_lookup_t& lookup, uint16_t fields, uint32_t numbered,
                uint32_t index);
-int use_wildcard_key(lm_device& device, engine side, const cfa_lookup_t& lookup, bool beside_em, uint32_t index);
+int use_wildcard_key(lm_device& device, engine side, const cfa_lookup_t& lookup, uint32_t numbered, bool beside_em,
+                     uint32_t index);
 
 }
