@@ -11,7 +11,8 @@ namespace {
 constexpr uint32_t base_cfg = 0x1000000, mem_init_done = 0x1000088, prof_cfg0 = 0x100008C, prof_cfg1 = 0x1000090,
                    prof_pemr = 0x1000094, prof_semr = 0x1000098, lkup_cfg = 0x1000400, lkup_pf_dflt_arp_mem = 0x1000500,
                    lkup_pf_dflt_sprp_mem = 0x1000580, act_abcr = 0x1000604, act_dcr = 0x1000680, act_el4cr = 0x10006AC,
-                   act_dcft = 0x1000700, act_heim = 0x1001000, prof_ipv6sn_tcam_remap = 0x1004000;
+                   act_dcft = 0x1000700, act_heim = 0x1001000, prof_ipv6sn_tcam_remap = 0x1004000,
+                   prof_pf_def_arp_mem = 0x1016000;
 
 constexpr uint32_t cfa_enable = 2, transmits = 1;                                     // base_cfg
 constexpr uint32_t older_memories = 0x07FFE79F, p4_memories = 0x37FFE61D;             // mem_init_done
@@ -128,10 +129,13 @@ void add_default_actions(lm_device& device) {
     receiving[vnic] = default_target(device, rx);
     state_of(device, rx).action_address = add_action(device, rx, receiving, any_index);
 
-    dropping[drop] = 1; // what no lookup finds
+    dropping[drop] = 1; // what no lookup finds, or no profile
     for (const engine side : {rx, tx}) {
-        if (state_of(device, side).fields.enable)
-            set_for_all_partitions(device, side, lkup_pf_dflt_arp_mem, add_action(device, side, dropping, any_index));
+        if (!state_of(device, side).fields.enable) continue;
+
+        const uint32_t record = add_action(device, side, dropping, any_index);
+        set_for_all_partitions(device, side, lkup_pf_dflt_arp_mem, record);
+        if (is_p4(device)) set_for_all_partitions(device, side, prof_pf_def_arp_mem, record);
     }
 }
 
