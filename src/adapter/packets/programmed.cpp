@@ -1,6 +1,6 @@
 #include "adapter/packets/programmed.h"
+#include "adapter/packets/buffers.h"
 #include "formats/bits.h"
-#include "formats/rings.h"
 
 namespace adapter {
 
@@ -105,7 +105,8 @@ void note_owner(const Call& call) {
 
 }
 
-ProgrammedRoutes::ProgrammedRoutes(Chip& board) : chip(board), classifier(board) {
+ProgrammedRoutes::ProgrammedRoutes(Chip& board)
+    : chip(board), classifier(board, [this](formats::bytes records) { eject(records); }) {
     for (const hwrm_ring_type type : {hwrm_ring_l2_cmpl, hwrm_ring_tx, hwrm_ring_rx}) claim_controls(type);
     claim_indices();
     chip.firmware.observe(note_owner);
@@ -181,9 +182,14 @@ Departure ProgrammedRoutes::departure(const Ring& transmit, formats::bytes frame
     if (!(read(transmit_control, id) & enabled) || !(read(queue_control, queue) & enabled)) return {};
 
     const Subject leaving = {frame, 0, static_cast<uint16_t>(read(tpid_register))};
-    const uint32_t map = classifier.ports_for(leaving, read(transmit_owner, id) & 3, read(transmit_header, id) & 0xFF);
     const uint32_t internal = internal_port(chip.model);
-    Departure way = {ring(hwrm_ring_l2_cmpl, read(transmit_completion, id)), map & ((1u << internal) - 1)};
+    Departure way = {ring(hwrm_ring_l2_cmpl, read(transmit_completion, id))};
+    way.copies = classifier.ports_for(leaving, read(transmit_owner, id) & 3, read(transmit_header, id) & 0xFF);
+    if (way.copies.empty()) return way;
+
+    const uint32_t map = way.copies.back();
+    way.copies.pop_back();
+    way.ports = map & ((1u << internal) - 1);
     if (map >> internal & 1) way.turns_back_at = queue / queues_of_port % chip.ports.size();
     return way;
 }
@@ -212,10 +218,24 @@ std::vector<Destination> ProgrammedRoutes::destinations(uint8_t port, const Subj
     std::vector<Destination> all;
     if (!(read(receive_ports) >> port & 1)) return all;
 
-    for (const uint16_t vnic : classifier.vnics_for(arrived, port)) {
-        if (const auto to = vnic < vnic_ids ? deliver_to(vnic) : std::nullopt) all.push_back(*to);
+    for (const uint32_t vnic : classifier.vnics_for(arrived, port)) {
+        if (const auto to = vnic < vnic_ids ? deliver_to(static_cast<uint16_t>(vnic)) : std::nullopt)
+            all.push_back(*to);
     }
     return all;
+}
+
+// The flows' counters lie in aggregation buffers, as many as the host wants in each.
+void ProgrammedRoutes::eject(formats::bytes records) {
+    constexpr uint32_t block = 0x380000, buffer_bytes = 0x380C00, buffers = 0x380C04, completions = 0x380C08;
+    Ring *const from = ring(hwrm_ring_rx, read(buffers)), *const to = ring(hwrm_ring_l2_cmpl, read(completions));
+    if (!(read(block) & enabled) || !from || !to) return;
+
+    while (!records.empty() && from->progress.consumer != from->progress.producer) {
+        const auto buffer = read_entry<ring_bd>(chip, *from, from->progress.consumer);
+        from->progress.consumer = from->after(from->progress.consumer);
+        complete(chip, *to, {STAT_EJECT, fill(chip, buffer, 0, records, read(buffer_bytes)), buffer.opaque});
+    }
 }
 
 }

@@ -19,6 +19,7 @@ private:
     void claim_indices();
     void control(hwrm_ring_type type, uint16_t id, uint32_t value);
     std::optional<Destination> deliver_to(uint16_t vnic);
+    void eject(formats::bytes records);
     uint32_t read(uint32_t row, uint32_t entry = 0) { return chip.registers.read(row + 4 * entry); }
 
     Chip& chip;

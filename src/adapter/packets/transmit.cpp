@@ -129,12 +129,17 @@ void Transmitter::send(const Departure& way, WireFrame& finished, const tx_bd_ex
         frame[*place] ^= 0xFF;
     finished.good_crc = !own_crc || *own_crc == formats::crc32(frame);
 
-    if (std::has_single_bit(way.ports) && !way.turns_back_at) return wire.send(first_port(way), finished);
+    if (std::has_single_bit(way.ports) && !way.turns_back_at && way.copies.empty())
+        return wire.send(first_port(way), finished);
 
     WireFrame copy; // the receive side changes what it gets
-    for (uint8_t port = 0; port < chip.ports.size(); ++port) {
-        if (way.ports >> port & 1) wire.send(port, copy = finished);
-    }
+    const auto send_to = [&](uint32_t ports) {
+        for (uint8_t port = 0; port < chip.ports.size(); ++port) {
+            if (ports >> port & 1) wire.send(port, copy = finished);
+        }
+    };
+    send_to(way.ports);
+    std::ranges::for_each(way.copies, send_to);
     if (!way.turns_back_at) return;
 
     statistics.count_turned_back(*way.turns_back_at, frame);

@@ -16,6 +16,7 @@ struct Departure {
     Ring* completion = nullptr;             // null: the ring doesn't send
     uint32_t ports = 0;                     // a bit each
     std::optional<uint8_t> turns_back_at{}; // the port on which it arrives without leaving the chip
+    std::vector<uint32_t> copies{};         // the ports of each further one
 };
 
 struct Destination {

@@ -1,0 +1,115 @@
+#include "adapter/lookups/actions.h"
+
+namespace adapter {
+
+namespace {
+
+using formats::field;
+
+constexpr uint32_t modes = 0x604, regions = 0x608, mirrors = 0x620, sram = 0xC0000;
+constexpr uint32_t groups_on = 8, group_pointer = 0x8000;
+constexpr field region_line{0, 16}, region_size{16, 3}, region_format{19, 3};
+
+struct Format {
+    uint32_t bytes;
+    field target, mirror, drop, hit, counter{}, counts{}; // without width: it has none
+};
+// clang-format off
+constexpr Format formats_of_regions[] = {
+    {2,  {0, 12},   {12, 2},  {14, 1},  {15, 1}},
+    {1,  {0, 5},    {5, 2},   {},       {7, 1}},
+    {4,  {16, 12},  {28, 2},  {30, 1},  {31, 1}},
+    {4,  {16, 12},  {28, 2},  {30, 1},  {31, 1}},
+    {8,  {48, 12},  {},       {62, 1},  {63, 1}},
+    {8,  {48, 12},  {},       {62, 1},  {63, 1}},
+    {8,  {48, 12},  {60, 2},  {62, 1},  {63, 1}},
+    {16, {109, 12}, {123, 2}, {125, 1}, {126, 1}, {0, 14}, {17, 1}},
+};
+// clang-format on
+
+}
+
+struct Actions::Record {
+    const Format& format;
+    uint32_t address;                // of its first word
+    uint16_t shift;                  // of the record in it
+    std::array<uint32_t, 4> words{}; // with its neighbours
+
+    uint32_t get(field where) const {
+        return static_cast<uint32_t>(formats::get(words, {static_cast<uint16_t>(where.low + shift), where.width}));
+    }
+};
+
+// A pointer counts the records of all regions.
+std::optional<Actions::Record> Actions::record_at(uint32_t pointer) const {
+    for (uint32_t region = 0; region < 4; ++region) {
+        const uint32_t control = engine.read(regions + 4 * region), size_code = formats::get(control, region_size);
+        const uint32_t count = size_code != 0 ? 128u << size_code : 0;
+        if (pointer >= count) {
+            pointer -= count;
+            continue;
+        }
+        const Format& format = formats_of_regions[formats::get(control, region_format)];
+        const uint32_t byte = 8 * formats::get(control, region_line) + pointer * format.bytes;
+        Record record{format, sram + (byte & ~3u), static_cast<uint16_t>(8 * (byte & 3))};
+        for (uint32_t i = 0; 4 * i < format.bytes; ++i) record.words[i] = engine.read(record.address + 4 * i);
+        return record;
+    }
+    return {};
+}
+
+Targets Actions::act(uint32_t pointer, size_t frame_bytes) {
+    bytes = frame_bytes;
+    if (pointer & group_pointer) {
+        replicate(pointer);
+    } else {
+        obey(pointer);
+    }
+    return std::move(targets);
+}
+
+void Actions::obey(uint32_t pointer) {
+    const auto record = record_at(pointer);
+    if (!record) return;
+    follow(*record);
+    if (const uint32_t which = record->get(record->format.mirror)) mirror(which, record->get(record->format.drop));
+}
+
+// Also a frame that is dropped has used the record.
+void Actions::follow(const Record& record) {
+    const Format& format = record.format;
+    if (!record.get(format.hit)) {
+        const uint32_t bit = format.hit.low + record.shift;
+        engine.write(record.address + bit / 32 * 4, record.words[bit / 32] | 1u << bit % 32);
+    }
+    if (record.get(format.counts)) counters.count(engine, record.get(format.counter), bytes);
+    if (!record.get(format.drop)) targets.push_back(record.get(format.target));
+}
+
+// Each of the two mirrors has a record of its own.
+void Actions::mirror(uint32_t which, bool dropped) {
+    constexpr uint32_t on = 1 << 16, also_dropped = 1 << 18;
+    for (uint32_t number = 0; number < 2; ++number) {
+        const uint32_t control = which >> number & 1 ? engine.read(mirrors + 4 * number) : 0;
+        if (!(control & on) || (dropped && !(control & also_dropped))) continue;
+        if (const auto record = record_at(control & 0xFFFF)) follow(*record);
+    }
+}
+
+// The header and six members stand in the group's first row, eight more in each that follows.
+void Actions::replicate(uint32_t pointer) {
+    constexpr field members{119, 8}, valid{127, 1};
+    constexpr uint32_t in_first_row = 6, row_bytes = 16;
+    const uint32_t address = sram + row_bytes * (pointer & (group_pointer - 1));
+    const auto header = engine.read_row<4>(address);
+    if (!(engine.read(modes) & groups_on) || !formats::get(header, valid)) return;
+
+    for (uint32_t i = 0; i < formats::get(header, members); ++i) {
+        const uint32_t place = i < in_first_row ? i : i + 2;
+        const uint32_t two = engine.read(address + place / 2 * 4);
+        const uint32_t member = two >> 16 * (place % 2) & 0xFFFF;
+        if (!(member & group_pointer)) obey(member);
+    }
+}
+
+}

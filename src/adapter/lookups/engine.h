@@ -1,0 +1,45 @@
+// A classification engine as its stages see it: its registers by their offsets, and its TCAMs.
+#pragma once
+#include "adapter/chip.h"
+#include "adapter/parts/tcams.h"
+#include "formats/bits.h"
+#include <optional>
+
+namespace adapter {
+
+struct Engine {
+    enum Side : uint8_t { receive, transmit };
+
+    Chip& chip;
+    const Side side;
+    Tcams& tcams = chip.own<Tcams>();
+
+    bool is_wide() const { return chip.model.chip == chip_cfg::skarrow; } // its source interfaces have 12 bits
+
+    uint32_t read(uint32_t offset) const { return chip.registers.read(base() + offset); }
+    void write(uint32_t offset, uint32_t value) const { chip.registers.write(base() + offset, value); }
+    template <size_t count> std::array<uint32_t, count> read_row(uint32_t offset) const {
+        std::array<uint32_t, count> words;
+        for (uint32_t i = 0; i < count; ++i) words[i] = read(offset + 4 * i);
+        return words;
+    }
+
+private:
+    uint32_t base() const { return side == receive ? receive_engine : transmit_engine; }
+};
+
+inline bool matches(const Table::Entry& entry, std::span<const uint32_t> key) {
+    uint32_t differences = 0;
+    for (size_t i = 0; i < std::min(key.size(), entry.data.size()); ++i)
+        differences |= (key[i] ^ entry.data[i]) & entry.mask[i];
+    return differences == 0;
+}
+
+inline std::optional<uint32_t> lowest_match(const Table& tcam, std::span<const uint32_t> key, formats::field valid) {
+    for (const auto& [index, entry] : tcam.entries()) {
+        if (matches(entry, key) && formats::get(entry.data, valid)) return index;
+    }
+    return {};
+}
+
+}

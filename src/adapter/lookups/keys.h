@@ -1,0 +1,39 @@
+// The keys that an engine forms from a frame, as strings of bits: the first is the highest of the first byte.
+#pragma once
+#include "adapter/lookups/facts.h"
+#include <span>
+
+namespace adapter {
+
+struct KeyPart {
+    Fact fact;
+    uint16_t first; // bits before it
+    uint8_t width;
+    uint8_t field = 0; // of an exact key: its bit in the profile's mask
+};
+
+struct KeyLayout {
+    uint16_t bits = 0; // 0: there is no such key, or it isn't known
+    std::span<const KeyPart> parts{};
+};
+KeyLayout exact_key_layout(uint32_t type, bool wide_interfaces);
+KeyLayout wildcard_key_layout(uint32_t type); // its bits fill whole slices, of which the highest comes first
+
+inline constexpr uint32_t all_fields = 0x3FF;
+
+template <size_t size> void put_bits(std::array<uint8_t, size>& key, size_t first, size_t width, uint64_t value) {
+    for (size_t bit = first + width; bit-- > first; value >>= 1)
+        if (value & 1) key[bit / 8] |= static_cast<uint8_t>(0x80 >> bit % 8);
+}
+
+// A key of SIZE bytes with these fields. It begins with the profile's byte.
+template <size_t size>
+std::array<uint8_t, size> form_key(const KeyLayout& layout, uint8_t profile, const Facts& facts,
+                                   uint32_t fields = all_fields) {
+    std::array<uint8_t, size> key{profile};
+    for (const KeyPart& part : layout.parts)
+        if (fields >> part.field & 1) put_bits(key, part.first, part.width, facts[part.fact]);
+    return key;
+}
+
+}
