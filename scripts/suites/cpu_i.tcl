@@ -1,11 +1,239 @@
-# Only what the working firmware does on request can be tested: the rest takes a test firmware on each processor.
+# What the host can ask the processors' hardware while their firmware runs. Nothing is written into their memories.
 namespace eval _cpu {
     proc test_block {processor block} {
         if {$processor ni {rodod ape tang kong bono}} { error "unknown processor \"$processor\"" }
         switch -- $processor/$block {
-            rodod/hdma  { ts_check {[hdma_test 0 0 0 0] eq "0"} "the firmware doesn't copy the host's memory" }
-            rodod/nvram { ts_check {[nvram_test] == 0} "the firmware doesn't write and read the NVRAM" }
-            default     { ts_skip "the tool has no test firmware for this processor" }
+            rodod/hdma  { return [ts_check {[hdma_test 0 0 0 0] eq "0"} "the firmware doesn't copy the host's memory"] }
+            rodod/nvram { return [ts_check {[nvram_test] == 0} "the firmware doesn't write and read the NVRAM"] }
+        }
+        if {[PRIMATE_PRESENT]} { ts_skip "this chip has a Dazorez in the place of the processors that are tested so" }
+
+        switch -glob -- $processor/$block {
+            */mutex         { check_mutex $processor }
+            */timer         { check_timers $processor }
+            rodod/commchnl  { check_channel }
+            rodod/grcreg    { check_identity }
+            rodod/flr       { check_reset }
+            rodod/*space    { check_space [string range $block 0 end-5] }
+            kong/hdma - kong/ptudma - bono/hdma - bono/ptudma { check_dma $processor }
+
+            */event - */ipc { ts_skip "it would interrupt the running firmware, and what that does then isn't known" }
+            */udma          { ts_skip "this DMA engine runs a program from the memory in which the firmware lives" }
+            */shmem         { ts_skip "the running firmware's mailboxes lie in this memory" }
+            */idle          { ts_skip "which state is a good one isn't known while the firmware runs" }
+            rodod/stat      { ts_skip "host and processor read the same counter: a stuck one would pass" }
+            ape/rmu - ape/smb - ape/i2c { ts_skip "it takes something on the board's management port that answers" }
+            */eth - */*space - */grcreg - kong/kong2ape { ts_skip "it takes a test firmware on this processor" }
+            */centcomm - */commchnl - */cfa - */rate - */db_ring - */cag - */tau - */cdu - */pme - */tmpcam {
+                ts_skip "the format of what this block takes isn't known"
+            }
+            default { error "the processor $processor has no block \"$block\"" }
+        }
+    }
+
+    proc registers_of {processor} { return ::[string toupper $processor] }
+}
+
+# Each processor has sixteen mutexes for eight parties. Whether a register stands for a party and a bit for a mutex, or
+# the other way round, is told in two ways; so the test holds for both. A PLACE is a register's number and a bit's.
+namespace eval _cpu {
+    variable mutexes {rodod 0x3040800 ape 0x3427000 tang 0x3527000 kong 0x3903000 bono 0x3b03000}
+    variable parties 8
+
+    proc mutex_request {processor place} {
+        variable mutexes
+        reg write [ts_element [dict get $mutexes $processor] [lindex $place 0]] [expr {1 << [lindex $place 1]}]
+    }
+
+    # Writing a grant's bit gives it back, or withdraws the request.
+    proc mutex_grant {processor register} {
+        variable mutexes
+        variable parties
+        ts_element [dict get $mutexes $processor] [expr {$parties + $register}]
+    }
+
+    proc has_mutex {processor place} {
+        expr {[reg read [mutex_grant $processor [lindex $place 0]]] >> [lindex $place 1] & 1}
+    }
+
+    proc await_mutex {processor place complaint} {
+        set bit [expr {1 << [lindex $place 1]}]
+        ts_await [mutex_grant $processor [lindex $place 0]] $bit $bit $complaint
+    }
+
+    proc release_mutex {processor place} {
+        reg write [mutex_grant $processor [lindex $place 0]] [expr {1 << [lindex $place 1]}]
+    }
+
+    # The highest place that shares no mutex with anybody, nor does the one below it.
+    proc free_mutex {processor} {
+        variable parties
+        set used 0
+        for {set register 0} {$register < $parties} {incr register} {
+            lappend grants [set granted [reg read [mutex_grant $processor $register]]]
+            set used [expr {$used | $granted}]
+        }
+        for {set register [expr {$parties - 1}]} {$register > 0} {incr register -1} {
+            if {[lindex $grants $register] || [lindex $grants $register-1]} continue
+            for {set bit 15} {$bit > 0} {incr bit -1} {
+                if {!($used >> ($bit - 1) & 3)} { return [list $register $bit] }
+            }
+        }
+        ts_need_adapter
+        error "no mutex is free"
+    }
+
+    proc check_mutex {processor} {
+        lassign [set owner [free_mutex $processor]] register bit
+        set others [list [list [expr {$register - 1}] $bit] [list $register [expr {$bit - 1}]]]
+        try {
+            mutex_request $processor $owner
+            await_mutex $processor $owner "a free mutex isn't granted"
+
+            foreach other $others { mutex_request $processor $other }
+            delay_msec 1
+            set waiting [lmap other $others { if {[has_mutex $processor $other]} continue; set other }]
+            if {[llength $waiting] != 1} {
+                error "of two requests [llength $waiting] wait, and not the one whose mutex is taken"
+            }
+            release_mutex $processor $owner
+            await_mutex $processor [lindex $waiting 0] "a mutex that was given back isn't granted to the party that waits"
+            ts_check {![has_mutex $processor $owner]} "a mutex that was given back is still granted"
+        } finally {
+            foreach place [list $owner {*}$others] { release_mutex $processor $place }
+        }
+    }
+}
+
+# The timers against the host's clock. One look at all of them serves the tests of all processors: it is older each time.
+namespace eval _cpu {
+    variable timers {delay_tmr1 1 delay_tmr2 1000 sticky_tmr 100000} ;# the microseconds of a step
+    variable wait_ms 150 tolerance 0.01
+    variable first_look {}
+
+    # For each timer: the host's microseconds, and its count.
+    proc look {processors} {
+        variable timers
+        set seen {}
+        foreach processor $processors {
+            upvar #0 [registers_of $processor] registers
+            foreach timer [dict keys $timers] {
+                dict set seen $processor $timer [list [clock microseconds] [reg read $registers($timer)]]
+            }
+        }
+        return $seen
+    }
+
+    # What is wrong with a processor's timers between two looks.
+    proc drifts {processor earlier later} {
+        variable timers
+        variable tolerance
+        set wrong {}
+        dict for {timer step} $timers {
+            lassign [dict get $earlier $processor $timer] host_start start
+            lassign [dict get $later $processor $timer] host_end end
+            set counted [expr {($end - $start) & 0xffffffff}]
+            set passed [expr {double($host_end - $host_start) / $step}]
+            if {abs($counted - $passed) > 1 + $tolerance * $passed} {
+                lappend wrong "[string toupper $timer] has counted $counted steps of $step microseconds, not [expr {round($passed)}]"
+            }
+        }
+        return $wrong
+    }
+
+    # Since the first look the processor may have been reset, or the board changed: only two new ones convict it.
+    proc check_timers {processor} {
+        variable first_look
+        variable wait_ms
+        if {$first_look ne {} && [drifts $processor $first_look [look $processor]] eq {}} { return [ts_log_pass] }
+
+        set first_look [look {rodod ape tang kong bono}]
+        delay ms $wait_ms
+        set wrong [drifts $processor $first_look [look $processor]]
+        ts_check {$wrong eq {}} [join $wrong "; "]
+    }
+}
+
+# The RodOD reaches the other processors' memories and the registers too. Its firmware reads for us.
+namespace eval _cpu {
+    variable words 64
+    # Where the host and the RodOD have a processor's memory; and a word that tells whose it is, as far as one is known:
+    # where both have it, its bits, and what they are.
+    variable spaces {
+        ape  {0x3300000 0x61000000  0x342453c 0x6112453c 0xffffffff 0x41504554}
+        tang {0x3500000 0x61200000}
+        kong {0x3800000 0x61400000  0x3900004 0x61500004 0xf0000000 0x30000000}
+        bono {0x3a00000 0x61600000  0x3b00004 0x61700004 0xf0000000 0x50000000}
+    }
+
+    proc words_by_rodod {address count} {
+        ts_with_buffer buffer [expr {4 * $count}] {
+            test_hwrm_dbg_read_direct -quiet -host_dest_addr $buffer -read_addr $address -read_len32 $count
+            ts_host_words $buffer $count
+        }
+    }
+    proc words_by_host {address count} { ::_primate_hdma::words_at $address $count }
+
+    # Of words that don't change meanwhile, those that the RodOD reads otherwise: index, the host's and its own.
+    proc differences {host rodod count} {
+        set before [words_by_host $host $count]
+        set seen [words_by_rodod $rodod $count]
+        set index -1
+        set wrong {}
+        foreach old $before word $seen new [words_by_host $host $count] {
+            incr index
+            if {$old == $new && $word != $old} { lappend wrong $index $old $word }
+        }
+        return $wrong
+    }
+
+    proc check_same {what host rodod count} {
+        lassign [differences $host $rodod $count] index by_host by_rodod
+        ts_check {$index eq {}} "word $index of $what is $by_host for the host and $by_rodod for the RodOD"
+    }
+
+    proc check_space {owner} {
+        variable spaces
+        variable words
+        lassign [dict get $spaces $owner] host rodod host_id rodod_id mask id
+        if {$host_id eq {}} {
+            if {[llength [lsort -unique [words_by_host $host $words]]] == 1} { ts_skip "this processor's memory is empty" }
+        } else {
+            foreach {who word} [list host [reg read $host_id] RodOD [words_by_rodod $rodod_id 1]] {
+                ts_check {($word & $mask) == $id} "the $who finds another processor than [string toupper $owner]: $word"
+            }
+        }
+        check_same "[string toupper $owner]'s memory" $host $rodod $words
+    }
+
+    # Number, revision and metal of the chip.
+    proc check_identity {} {
+        set registers 0xb1000000 ;# as the RodOD has them
+        if {[reg read $::GRC(chip_num)] == 0} { error "the chip has no number" }
+        check_same "the chip's identity" $::GRC(chip_num) [expr {$registers + $::GRC(chip_num)}] 3
+    }
+
+    # The request that asks for a function's own request window is what lies there.
+    proc check_channel {} {
+        set type 0xff10
+        set window [expr {0x60200080 + 0x100 * $::current(FUNC)}]
+        lassign [words_by_rodod $window 4] request sequence address
+        ts_check {($request & 0xffff) == $type} "the RodOD doesn't find the host's request, but $request"
+        ts_check {($sequence & 0xffff) == $::_hwrm2util::sequence} "the RodOD finds an older request"
+    }
+
+    proc check_dma {processor} {
+        variable spaces
+        variable words
+        if {[string match NJ_* $::current(CHIP_CFG)]} { ts_skip "this chip's older DMA engine isn't known well enough" }
+        lassign [dict get $spaces $processor] host rodod
+        ::_primate_hdma::check_copy $processor $host $words [list 0 $rodod] ;# by its own address, or else the RodOD's
+    }
+
+    proc check_reset {} {
+        switch [set answer [flr]] {
+            -1 { ts_skip "the function wasn't reset" }
+            default { ts_check {$answer == 0} "the function doesn't work after its reset" }
         }
     }
 }

@@ -58,6 +58,8 @@ namespace eval _regtest {
         0x304033c 0x304034f  # the board's pins, which it drives
         0x3100000 0x313ffff  # the memory that this firmware lives in
         0x3424000 0x3425fff  # what the APE's firmware shares with the others
+        0x3426000 0x342703f  # its peripherals and mutexes
+        0x3527000 0x352703f  # the TANG's mutexes
         0x4010004 0x4010013  # reads and burns one-time rows
     } {}]
 

@@ -1,5 +1,103 @@
 package provide _rmu_lpbk 1.0
 
-ts_suite rmu_lpbk {} "Loops frames through the management port." {
-    ts_skip "the tool has no test firmware that sends on this port"
+# The MAC between the firmware and the board's management controller, looped in itself. Ingress runs from the firmware to
+# the MAC, egress back. The first byte of a word is the top one.
+namespace eval _rmu_lpbk {
+    variable lengths {60 61 62 63 64 512 1514}
+    variable registers {
+        egress_status 0x00  egress_source 0x04  source_filters 0x0c  egress_data 0x50  egress_good 0x58
+        ingress_status 0x70  ingress_control 0x74  ingress_data 0x78  ingress_last 0x7c  ingress_count 0x80
+        mac_control 0xa0
+    }
+
+    proc at {register} {
+        variable registers
+        expr {([PRIMATE_PRESENT] ? 0xb0401000 : 0x3426600) + [dict get $registers $register]}
+    }
+
+    # Runs SCRIPT with both directions on, and the loop closed.
+    proc with_loop {script} {
+        lassign {0x3 0x70} in_reset looped_and_enabled
+        set mac [reg read [at mac_control]]
+        set ingress [reg read [at ingress_control]]
+        try {
+            reg write [at mac_control] [expr {$mac & ~$in_reset | $looped_and_enabled}]
+            uplevel 1 $script
+        } finally {
+            reg write [at ingress_control] $ingress
+            reg write [at mac_control] $mac
+        }
+    }
+
+    # The first four bytes of an address that no filter has: the firmware doesn't pass its frames on to the network.
+    proc unknown_source {} {
+        set filters 8
+        for {set filter 0} {$filter < $filters} {incr filter} {
+            lappend known [expr {[reg read [expr {[at source_filters] + 8 * $filter}]]}]
+        }
+        set source 0x02000000
+        while {[lsearch -integer $known $source] >= 0} { incr source }
+        return $source
+    }
+
+    # To itself, with the type for local experiments.
+    proc frame {source length} {
+        set payload [lmap - [lrepeat [expr {$length - 14}] {}] { incr byte $length }]
+        binary format ISISSc* $source 0 $source 0 0x88b5 $payload
+    }
+
+    proc words_of {frame} {
+        binary scan $frame[binary format x3] Iu* words
+        return $words
+    }
+
+    proc send {frame} {
+        lassign {0x4 0x1f00 11} empty mode_and_last_count last_count
+        ts_await [at ingress_status] $empty $empty "the MAC doesn't take what is sent"
+        set control [expr {[reg read [at ingress_control]] & ~$mode_and_last_count}]
+        reg write [at ingress_control] [expr {$control | [string length $frame] % 4 << $last_count}]
+        set words [words_of $frame]
+        foreach word [lrange $words 0 end-1] { reg write [at ingress_data] $word }
+        reg write [at ingress_last] [lindex $words end]
+    }
+
+    proc await_count {counter before complaint} {
+        for {set ms 0} {$ms < 50} {incr ms} {
+            if {[reg read [at $counter]] != $before} return
+            delay_msec 1
+        }
+        error $complaint
+    }
+
+    # The frame at the head, if it is the one that was sent. Its CRC may follow it.
+    proc take {source length} {
+        set status [reg read [at egress_status]]
+        set received [expr {$status >> 16 & 0x7ff}]
+        if {!($status & 1) || $received ni [list $length [expr {$length + 4}]]} return
+        if {[reg read [at egress_source]] != $source} return
+
+        set words [lmap - [lrepeat [expr {($received + 3) / 4}] {}] { reg read [at egress_data] }]
+        string range [binary format I* $words] 0 $length-1
+    }
+
+    # A running firmware takes what arrives. Only what it leaves alone can be compared without sharing it.
+    proc check_frame {source length} {
+        set frame [frame $source $length]
+        set sent [reg read [at ingress_count]]
+        set received [reg read [at egress_good]]
+        send $frame
+        await_count ingress_count $sent "a frame of $length bytes isn't sent"
+        await_count egress_good $received "a frame of $length bytes doesn't come back"
+        delay_msec 10
+        set back [take $source $length]
+        ts_check {$back in [list {} $frame]} "a frame of $length bytes comes back with other bytes"
+    }
+
+    ts_suite rmu_lpbk {} "Loops frames in the MAC of the management port; not through its connector." {
+        variable lengths
+        with_loop {
+            set source [unknown_source]
+            foreach length $lengths { check_frame $source $length }
+        }
+    }
 }

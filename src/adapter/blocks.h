@@ -36,14 +36,19 @@ void add_ring_engines(Chip& chip);
 
 // processor/: the processors, and what their firmware shows in its memory
 void add_ape(Chip& chip);
+void add_companions(Chip& chip);
 void add_cores(Chip& chip);
 void add_history(Chip& chip);
+void add_host_dma(Chip& chip);
 void add_mailbox(Chip& chip);
 void add_memories(Chip& chip);
+void add_mutexes(Chip& chip);
 void add_operating_system(Chip& chip);
 void add_processor(Chip& chip);
 void add_records(Chip& chip);
+void add_sideband(Chip& chip);
 void add_thermal(Chip& chip);
+void add_timers(Chip& chip);
 
 // In this order: when the processor boots, it reads the chip's identity through its memories.
 // clang-format off
@@ -52,8 +57,8 @@ inline constexpr void (*blocks[])(Chip&) = {
     add_flash, add_items, add_manufacturing, add_provisioning, add_variables,
     add_copper, add_pins, add_port_macro, add_serdes, add_serial,
     add_bring_up, add_classification, add_datapath, add_flushes, add_packets, add_ring_engines,
-    add_ape, add_cores, add_history, add_mailbox, add_memories, add_operating_system, add_processor, add_records,
-    add_thermal,
+    add_ape, add_companions, add_cores, add_history, add_host_dma, add_mailbox, add_memories, add_mutexes,
+    add_operating_system, add_processor, add_records, add_sideband, add_thermal, add_timers,
 };
 // clang-format on
 

@@ -29,7 +29,7 @@ struct Target : Bench {
     }
 };
 
-constexpr uint32_t no_window = 0x60200000;
+constexpr uint32_t no_window = 0x60204000;
 
 TEST(Views, TranslateByTheFirstWindowThatFits) {
     constexpr std::nullopt_t none = std::nullopt;
@@ -111,8 +111,8 @@ TEST(Requests, AFailureIsToldAndTheNextOneWorks) {
     struct {
         const char *fault, *message;
         size_t kept; // an answer may still come into it
-    } const cases[] = {{"error=3", ", addr=60200000, len32=2) err 3\n", 0},
-                       {"silent", ", addr=60200000, len32=2) timeout\n", 1},
+    } const cases[] = {{"error=3", ", addr=60204000, len32=2) err 3\n", 0},
+                       {"silent", ", addr=60204000, len32=2) timeout\n", 1},
                        {"tardy", "timeout\n", 1},
                        {"invalid", "timeout\n", 1},
                        {"sequence", "timeout\n", 1},

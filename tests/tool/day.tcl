@@ -30,7 +30,7 @@ if {"off" in $roads} {
     # The second port has no test that the first lacks, and would double the time.
     test the_default_tests_pass {} -body {
         list [produce {-dev 1} $board] [lsort -unique [shown {^ +([A-H])\d\d\..*: passed}]]
-    } -result {{0 PASS} {A B C D}}
+    } -result {{0 PASS} {A B C D E G H}}
 
     test the_default_tests_find_a_board_that_spoils_frames {} -body {
         produce {-t AB} "$board spoil=40"

@@ -42,10 +42,21 @@ constexpr Mapping dazorez_mirrors[] = {
 // What only the processor reaches; blocks keep their contents in chip.processor.stored.
 constexpr Mapping own_storage[] = {
     {0x60000080, 0x00F80},                // what follows its record of a crash
-    {0x60200000, 0x10000},                // the functions' channels
     {0xB0000000, 0x11000},                // peripherals
 };
 // clang-format on
+
+constexpr uint32_t channels = 0x60200000, channels_size = 0x10000;
+
+// The two request windows of a function, as the processor has them.
+uint32_t& request_word(Chip& chip, uint32_t address) {
+    constexpr uint32_t of_a_function = 0x100, of_a_window = 0x80;
+    const uint32_t function = (address - channels) / of_a_function;
+    if (function >= chip.model.functions) return chip.processor.stored(address);
+
+    const uint32_t window = address & of_a_window ? hwrm_window : hwrm_dbg_window;
+    return chip.functions.at(function).control[(window + address % of_a_window) / 4];
+}
 
 bool reaches(Scratchpad& firmware, uint32_t address, uint32_t dwords) {
     for (uint32_t i = 0; i < dwords; ++i) {
@@ -95,6 +106,8 @@ hwrm_error read_indirect(Call& call) {
 void add_memories(Chip& chip) {
     for (const Mapping& w : windows) chip.processor.alias(w.start, w.bytes, chip.registers, w.there);
     for (const Mapping& w : own_storage) chip.processor.claim(w.start, w.bytes, {});
+    chip.processor.redirect(channels, channels_size,
+                            [&chip](uint32_t address) -> uint32_t& { return request_word(chip, address); });
     if (chip.model.has_dazorez()) {
         for (const Mapping& w : dazorez_windows) chip.processor.alias(w.start, w.bytes, chip.registers, w.there);
         for (const Mapping& w : dazorez_mirrors) chip.registers.alias(w.start, w.bytes, chip.registers, w.there);

@@ -1,4 +1,4 @@
-// The management processor: its timers, halt and reset, and the headers by which its firmware makes itself known.
+// The management processor: its halt and reset, and the headers by which its firmware makes itself known.
 #include "adapter/nvram/factory.h"
 #include "adapter/parts/scratchpad.h"
 #include "formats/firmware/anchors.h"
@@ -13,13 +13,12 @@ namespace {
 using firmware::cfw_shmem;
 using firmware::srt_host_shmem;
 
-const Fault crystal{"crystal=PERMILLE", "the crystal swings at so many thousandths of its frequency"};
 const Fault crashed{"crashed=CODE", "the firmware has crashed with this code, and started again"};
 
 const Fault start{"start=MS", "after a reset the firmware is silent so long, and not 3 to 7 s"};
 
 constexpr uint32_t fastboot_mode = 0xC000E000, fastboot_reset = 1;
-constexpr uint32_t core_state = 0x3040108, delay_timer = 0x30400A8;
+constexpr uint32_t core_state = 0x3040108;
 constexpr uint32_t state_mask = 0xF000000, running = 0x6000000;
 constexpr uint32_t vmain_por_status = 0x40102A0, power_good = 0x40102AC;
 
@@ -117,12 +116,6 @@ void beat(Chip& chip) {
     if (chip.model.has_srt()) memory.set(srt_header, srt_host_shmem["fw_heartbeat"], memory.now());
 }
 
-uint32_t microseconds(Chip& chip) {
-    const uint32_t* const permille = chip.faults.find(crystal);
-    const uint64_t count = chip.clock.now() / 1000;
-    return static_cast<uint32_t>(permille ? count * *permille / 1000 : count);
-}
-
 // The record is written only when the fault comes or goes: what somebody pokes there stays.
 void keep_crash_record(Chip& chip, Scratchpad& memory) {
     constexpr uint32_t record = header + cfw_shmem["core_dump_info"].offset;
@@ -190,7 +183,7 @@ void note_request(const Call& call) {
     }
 }
 
-void add_registers(Chip& chip, Scratchpad& memory) {
+void add_registers(Chip& chip) {
     Bus& bus = chip.registers;
     bus.stored(vmain_por_status) = bus.stored(power_good) = 1;
     bus.claim(firmware::state_register, 4, [&chip](uint32_t address) {
@@ -198,8 +191,6 @@ void add_registers(Chip& chip, Scratchpad& memory) {
     });
     bus.claim(core_state, 4,
               [&chip](uint32_t address) { return chip.registers.stored(address) | chip.firmware.halted(); });
-    bus.claim(delay_timer, 4, [&chip](uint32_t) { return microseconds(chip); });
-    bus.claim(firmware::time_register, 4, [&memory](uint32_t) { return memory.now(); });
     bus.claim(firmware::control_register, 4, {}, [&chip](uint32_t, uint32_t value) { control(chip, value); });
     if (!chip.model.has_dazorez()) return;
 
@@ -215,7 +206,7 @@ void add_registers(Chip& chip, Scratchpad& memory) {
 
 void add_processor(Chip& chip) {
     auto& memory = chip.own<Scratchpad>();
-    add_registers(chip, memory);
+    add_registers(chip);
 
     publish_header(chip, memory);
     if (chip.model.has_srt()) publish_srt_header(chip.model, memory);
