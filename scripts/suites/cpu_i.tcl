@@ -157,8 +157,8 @@ namespace eval _cpu {
 # The RodOD reaches the other processors' memories and the registers too. Its firmware reads for us.
 namespace eval _cpu {
     variable words 64
-    # Where the host and the RodOD have a processor's memory; and a word that tells whose it is, as far as one is known:
-    # where both have it, its bits, and what they are.
+    # Where the host and the RodOD have a processor's memory; and a word that tells whose it is: where both have it, its
+    # bits, and what they are. The APE's is its firmware's, the TANG has none.
     variable spaces {
         ape  {0x3300000 0x61000000  0x342453c 0x6112453c 0xffffffff 0x41504554}
         tang {0x3500000 0x61200000}
@@ -196,9 +196,11 @@ namespace eval _cpu {
         variable spaces
         variable words
         lassign [dict get $spaces $owner] host rodod host_id rodod_id mask id
-        if {$host_id eq {}} {
-            if {[llength [lsort -unique [words_by_host $host $words]]] == 1} { ts_skip "this processor's memory is empty" }
-        } else {
+        if {$owner in {ape tang} && [llength [lsort -unique [words_by_host $host $words]]] == 1} {
+            ts_need_adapter
+            ts_skip "this processor runs no firmware: its memory is empty"
+        }
+        if {$host_id ne {}} {
             foreach {who word} [list host [reg read $host_id] RodOD [words_by_rodod $rodod_id 1]] {
                 ts_check {($word & $mask) == $id} "the $who finds another processor than [string toupper $owner]: $word"
             }
@@ -217,7 +219,7 @@ namespace eval _cpu {
     proc check_channel {} {
         set type 0xff10
         set window [expr {0x60200080 + 0x100 * $::current(FUNC)}]
-        lassign [words_by_rodod $window 4] request sequence address
+        lassign [words_by_rodod $window 2] request sequence
         ts_check {($request & 0xffff) == $type} "the RodOD doesn't find the host's request, but $request"
         ts_check {($sequence & 0xffff) == $::_hwrm2util::sequence} "the RodOD finds an older request"
     }
@@ -231,9 +233,8 @@ namespace eval _cpu {
     }
 
     proc check_reset {} {
-        switch [set answer [flr]] {
-            -1 { ts_skip "the function wasn't reset" }
-            default { ts_check {$answer == 0} "the function doesn't work after its reset" }
-        }
+        set answer [flr]
+        if {$answer == -1} { ts_skip "the function wasn't reset" }
+        ts_check {$answer == 0} "the function doesn't work after its reset"
     }
 }

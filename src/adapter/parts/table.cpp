@@ -43,6 +43,20 @@ uint32_t Table::read(const Layout& layout, uint32_t word) const {
     return word_of(index, half % 2 == 0 ? &Entry::data : &Entry::mask, word);
 }
 
+// The lowest entry that fits the data registers, as the register behind the select register tells it.
+uint32_t Table::search(const Layout& layout) const {
+    constexpr uint32_t hit = 1u << 31;
+    const auto fits = [&](const auto& numbered) {
+        const Entry& stored = numbered.second;
+        for (uint32_t i = 0; i < layout.words; ++i) {
+            if ((stored.data[i] ^ bus.latched(layout.data + i * 4)) & stored.mask[i]) return false;
+        }
+        return std::ranges::any_of(stored.mask, [](uint32_t bits) { return bits != 0; });
+    };
+    const auto found = std::ranges::find_if(contents, fits);
+    return found == contents.end() ? 0 : hit | found->first;
+}
+
 void Table::write(const Layout& layout, uint32_t word, uint32_t value) {
     if (layout.kind == Kind::plain) {
         entry(selected(layout)).data[word] = value;
@@ -50,6 +64,12 @@ void Table::write(const Layout& layout, uint32_t word, uint32_t value) {
     }
     bus.stored(layout.data + word * 4) = value;
     if (word + 1 < layout.words) return;
+
+    constexpr uint32_t searches = 1 << 2; // of the register before the select register
+    if (layout.kind == Kind::tcam_with_mask && bus.latched(layout.select - 4) & searches) {
+        bus.stored(layout.select + 4) = search(layout);
+        return;
+    }
 
     Entry& stored = entry(selected(layout));
     for (uint32_t i = 0; i < width; ++i) {

@@ -11,7 +11,7 @@ public:
         plain,          // the data registers are the selected entry
         tcam,           // a write to the last data word stores mask and data; the data registers read the entry's data
         tcam_by_rows,   // the same, but read by rows: the data of a group of entries, then their masks
-        tcam_with_mask, // the same, but a group is selected, and the mask registers read the entry's mask
+        tcam_with_mask, // the same, but a group is selected, and the mask registers read the entry's mask; it searches
     };
     struct Layout {
         uint32_t select, data; // addresses; the select register's bits above the entries are ignored
@@ -39,6 +39,7 @@ private:
     uint32_t selected(const Layout& layout) const;
     uint32_t word_of(uint32_t index, std::vector<uint32_t> Entry::*part, uint32_t word) const;
     uint32_t read(const Layout& layout, uint32_t word) const;
+    uint32_t search(const Layout& layout) const;
     void write(const Layout& layout, uint32_t word, uint32_t value);
 
     Bus& bus;

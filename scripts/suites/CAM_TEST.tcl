@@ -1,0 +1,35 @@
+package provide _cam_search 1.0
+
+# A TCAM of a Tavik or Quillet searches for what would else be written into it.
+namespace eval _cam_search {
+    # The control register stands before the select register, the result behind it.
+    proc search {tcam key} {
+        set search_enable 0x4
+        set control [expr {[dict get $tcam select] - 4}]
+        set before [reg read $control]
+        try {
+            reg write $control [expr {$before | $search_enable}]
+            ::_camtest::write_data $tcam $key
+            reg read [expr {[dict get $tcam select] + 4}]
+        } finally {
+            reg write $control $before
+        }
+    }
+
+    # The lowest entry that fits is found: no other comes before the first. The key is one that no frame has.
+    proc check_search {tcam} {
+        set hit_at_first 0x80000000
+        set ones [lrepeat [dict get $tcam data_words] 0xffffffff]
+        ::_camtest::with_entry $tcam 0 {
+            ::_camtest::write_entry $tcam 0 $ones $ones
+            ts_check {[search $tcam $ones] == $hit_at_first} "the key of the first entry isn't found there"
+            ts_check {[search $tcam [lreplace $ones 0 0 0xfffffffe]] != $hit_at_first} "another key is found there too"
+        }
+    }
+
+    ts_suite cam_search {-case RANGE} "Has the classifier's TCAMs search for a key that is there, and for another." {
+        if {![IS_TQ] && ![IS_QJ]} { ts_skip "how this chip's TCAMs search isn't known" }
+        ::_l2utils::need_idle_driver
+        foreach tcam [::_camtest::tcams] { ts_case [incr number] [dict get $tcam title] { check_search $tcam } }
+    }
+}
