@@ -22,6 +22,10 @@ void write_words(lm_device& device, uint32_t address, std::initializer_list<uint
     for (const uint32_t word : words) lm_reg_wr(device, std::exchange(address, address + 4), word);
 }
 
+// What the narrow entries have no room for is left out; a frame may be as long as they can say.
+constexpr uint32_t narrow_ids = 1 << 10, narrow_mru = (1 << 14) - 1;
+uint64_t narrow(uint32_t id) { return id < narrow_ids ? id : 0; }
+
 // Bit FROM of the entry's flags, at bit TO.
 uint32_t flag(const vnic_entry& entry, int from, int to) { return (entry.flags >> from & 1u) << to; }
 
@@ -179,7 +183,8 @@ void lm_set_vnic_lookup(lm_device& device, uint32_t index, const lm_vnic_lookup_
                            flag(e, 5, 9) | flag(e, 6, 0);
     write_words(
         device, chip::vnic_table + 8 * index,
-        {ring | (uint32_t{e.mru} | e.extra_mru) << 10 | uint32_t{e.cos_context} << 24 | e.extra << 27,
+        {static_cast<uint32_t>(narrow(ring)) | std::min<uint32_t>(e.mru | e.extra_mru, narrow_mru) << 10 |
+             uint32_t{e.cos_context} << 24 | e.extra << 27,
          flags | e.extra >> 5 | uint32_t{e.rss_context} << 1 | uint32_t{e.pf_num} << 17 | uint32_t{e.vf_num} << 21});
 }
 
@@ -191,8 +196,8 @@ void lm_set_cring_lookup(lm_device& device, uint32_t index, const lm_cring_looku
             device, group_table_p45 + 32 * index,
             {group.second_rx_ring, group.agg_ring, group.cmp_ring, group.rx_ring, group.valid ? marks : 0, 0, 0, 0});
     }
-    const uint64_t entry = group.second_rx_ring | uint64_t{group.agg_ring} << 10 | uint64_t{group.cmp_ring} << 20 |
-                           uint64_t{group.rx_ring} << 30;
+    const uint64_t entry = narrow(group.second_rx_ring) | narrow(group.agg_ring) << 10 | narrow(group.cmp_ring) << 20 |
+                           narrow(group.rx_ring) << 30;
     write_words(device, (places_contexts(device) ? group_table_p35 : group_table_a0) + 8 * index,
                 {static_cast<uint32_t>(entry), static_cast<uint32_t>(entry >> 32)});
 }

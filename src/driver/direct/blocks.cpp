@@ -10,7 +10,7 @@ std::vector<ring> list(const std::vector<uint16_t>& ids, const std::vector<lm_bd
                        std::span<const uint16_t> slots = {}, std::span<const uint16_t> completions = {}) {
     std::vector<ring> rings;
     for (uint32_t i = 0; i < ids.size(); ++i) {
-        if (ids[i] == chip::no_ring) continue;
+        if (ids[i] >= ring_engine::ids) continue;
         const bool reported = i < slots.size() && slots[i] < completions.size();
         rings.push_back({i, ids[i], reported ? completions[slots[i]] : chip::no_ring, &chains[i]});
     }

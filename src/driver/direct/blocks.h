@@ -22,7 +22,7 @@ struct identity {
 };
 identity identity_of(lm_device& device);
 
-// Rings without an id, as `driver chip_init` leaves them, are in no list.
+// In no list are rings without an id, as `driver chip_init` leaves them, and those whose id has no registers.
 struct ring {
     uint32_t index, id;
     uint32_t completion; // the id of the ring that reports on it
@@ -52,6 +52,8 @@ void clear_bits(lm_device& device, reg where, uint32_t bits);
 
 // The three engines that walk rings in host memory have the same registers, a page for each.
 struct ring_engine {
+    static constexpr uint32_t ids = 1024;
+
     uint32_t base;
 
     constexpr reg page_table(uint32_t id) const { return {base + 8 * id}; }

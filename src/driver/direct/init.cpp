@@ -88,10 +88,26 @@ void start_port(lm_device& device) {
     lm_reg_rd(device, 0); // posted writes
 }
 
+// Only aggregation rings can be done without.
+bool all_have_registers(lm_device& device) {
+    const chip::rings& rings = device.rings;
+    const auto& completions = rings.cag_ring_hw_id;
+    for (const auto* ids :
+         {&rings.tx_ring_hw_id, &rings.rx_ring_hw_id, &completions[chip::tx_cmp], &completions[chip::rx_cmp]}) {
+        for (const uint32_t id : *ids) {
+            if (id < ring_engine::ids || id == chip::no_ring) continue;
+            chip::trace(device, trace_error, "The chip has registers for %u rings of a kind, and none for ring %u\n",
+                        ring_engine::ids, id);
+            return false;
+        }
+    }
+    return true;
+}
+
 bool program_blocks(lm_device& device) {
     constexpr reg vnic_tables{0x1400000};
     constexpr uint32_t tables_ready = 0xAAA;
-    if (!set_up_transmit_rings(device) || !set_up_buffer_rings(device)) return false;
+    if (!all_have_registers(device) || !set_up_transmit_rings(device) || !set_up_buffer_rings(device)) return false;
 
     lm_init_tx_buffer_manager(device);
     set_up_receive_buffers(device);
