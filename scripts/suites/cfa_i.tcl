@@ -4,7 +4,6 @@ namespace eval _cfa_ar {
     # The tool sets the chip up itself, with FEATURES: under the firmware the engines aren't its own.
     proc looped {features script} {
         if {[ts_arg_value -lb XMAC] ne "XMAC"} { error "bad loopback \"[ts_arg_value -lb]\": must be XMAC" }
-        if {[IS_QJ]} { ts_skip "without its firmware this chip carries no frames" }
         if {$::current(FUNC) != 0} { ts_skip "the engines are tested through a board's first function" }
 
         ::_l2utils::need_idle_driver

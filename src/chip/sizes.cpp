@@ -15,7 +15,7 @@ constexpr chip::sizes datapath[] = { // in the order of chip_cfg::id
     {    4,   4,  16,  1040, 2080, 3120,  0x20000,  40,  0x28000,  41,          0}, // tavik_platform
     {    4,  16, 256,  1040, 2080, 3120,  0xAA000,  40,  0x28000,  41,          0}, // tavik
     {    0,   2,  16,   256,  512,  256,        0,   0,        0,   0,          0}, // quillet_platform
-    {    0,   2, 512,     0,    0,    0,        0,   0,        0,   0,          0}, // quillet
+    {    0,   2, 512,   256,  512,  256,        0,   0,        0,   0,          0}, // quillet: rings as on its platform
     {    4,   4,  16,  1040, 2080, 3120,  0x20000,  40,  0x28000,  41,          0}, // tavik_b0_platform
     {    4,  16, 256,  1280, 2560, 3120,  0xAA000,  40,  0x28000,  41,          0}, // tavik_b0
     {    4,   4,  16,  1040, 2080, 3120,  0x10000,  60,  0x30000,  41,          0}, // skarrow2_platform

@@ -15,7 +15,7 @@ TEST(RingIds, LieInTheRangeOfTheirTypeAndChip) {
     } const cases[] = {
         {5, l2_cmpl, 0, 4096}, {5, tx, 0, 4096},   {5, nq, 0, 4096},      {5, rx, 0, 340}, {5, roce_cmpl, 0, 484},
         {5, rx_agg, 340, 144}, {7, rx, 0, 1040},   {16, rx_agg, 0, 2080}, {16, rx, 0, 0},  {23, rx, 0, 1280},
-        {9, l2_cmpl, 0, 0},    {24, rx_agg, 0, 0}, {5, no_type, 0, 0},
+        {9, rx_agg, 256, 256},  {24, rx_agg, 0, 0}, {5, no_type, 0, 0},
     };
     Bench bench;
     lm_device& device = bench.device();

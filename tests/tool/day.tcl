@@ -97,13 +97,6 @@ test a_pulled_board_is_not_called_healthy {} -body {
     list [shown {^failed (.*)}] [shown {^(No obvious failures)}]
 } -result {1 {}}
 
-if {$roads eq {}} {
-    test no_driver_loads {} -body {
-        at_the_bench {foreach road {off on} { lmdev hwrm $road; puts "failed [catch {driver load}] [is_linkup]" }}
-        shown {^failed (.*)}
-    } -result {{1 0} {1 0}}
-}
-
 foreach road $roads {
     test the_link_comes_up_only_with_a_cable_with_hwrm_$road {} -body {
         lmap fault {{} unplugged} {
@@ -113,6 +106,7 @@ foreach road $roads {
         }
     } -result {{UP SETUP} {DOWN SETUP}}
 
+    if {$ports < 2} continue
     test frames_are_counted_alike_on_both_ports_with_hwrm_$road {} -body {
         at_the_bench "lmdev hwrm $road
             foreach {n count} {2 5 1 7} {
@@ -125,14 +119,12 @@ foreach road $roads {
     } -result {{{5 1} {7 1}} {{5 5} {7 7}} 2}
 }
 
-if {$roads ne {}} {
-    test an_installation_leaves_no_dead_driver_behind {} -body {
-        at_the_bench {lmdev hwrm on; load_drv XMAC_LB; nvm pkginstall fw/$env(TDWX_BOARD).pkg
-            puts "state $current(DRV_STATE)"
-            load_drv XMAC_LB; puts "state [llength [l2pkt_loop [gen_pkt pktCnt 3]]]"}
-        shown {^state (.*)}
-    } -result {SETUP 3}
-}
+test an_installation_leaves_no_dead_driver_behind {} -body {
+    at_the_bench {lmdev hwrm on; load_drv XMAC_LB; nvm pkginstall fw/$env(TDWX_BOARD).pkg
+        puts "state $current(DRV_STATE)"
+        load_drv XMAC_LB; puts "state [llength [l2pkt_loop [gen_pkt pktCnt 3]]]"}
+    shown {^state (.*)}
+} -result {SETUP 3}
 
 if {"off" in $roads} {
     # With action records a frame goes where its record says, whatever the medium: the port behind the last turns it back.

@@ -131,7 +131,8 @@ bool program_blocks(lm_device& device) {
 
 int lm_init_common_chip_part(lm_device& device) {
     if (sizes_of(device).ports == 0) {
-        chip::trace(device, trace_error, "The tool can't program this chip's blocks: it knows no sizes for them\n");
+        chip::trace(device, trace_error,
+                    "The tool can't program this chip's blocks, but its firmware can: lmdev hwrm on\n");
         return 1;
     }
     // The rings' memory goes back after a step that failed, and after a stop that gave up.
