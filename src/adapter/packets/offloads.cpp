@@ -189,6 +189,28 @@ Frame cut_segment(bytes frame, const Headers& headers, size_t header_size, size_
     return segment;
 }
 
+Frame common_headers(bytes segment, const Headers& headers) {
+    constexpr uint8_t push = 0x08;
+    Frame common(segment.begin(), segment.begin() + static_cast<ptrdiff_t>(headers.inner.payload));
+    for (const Layer& ip : {headers.tunnel, headers.inner}) {
+        fit_lengths(common, ip, 0);
+        if (ip.kind == Layer::ipv4) set_word(common, ip.network + in_ipv4::id, 0);
+        if (ip.kind == Layer::ipv4) set_word(common, ip.network + in_ipv4::checksum, 0);
+        if (ip.has_ports()) set_word(common, checksum_place(ip), 0);
+    }
+    put(common, headers.inner.transport + in_tcp::sequence, uint32_t{0});
+    common[headers.inner.transport + in_tcp::flags] &= uint8_t{0xFF ^ push};
+    return common;
+}
+
+Frame join_segments(Frame joined, const Headers& headers, uint16_t configured_tpid) {
+    fit_lengths(joined, headers.tunnel, 0);
+    fit_lengths(joined, headers.inner, 0);
+    finish_frame(joined, extension::l4_checksum | extension::ip_checksum | extension::tunnel_ip_checksum,
+                 configured_tpid);
+    return joined;
+}
+
 void insert_tag(Frame& frame, uint32_t cfa_meta, uint16_t configured_tpid) {
     if (!(cfa_meta & extension::insert_tag)) return;
 

@@ -11,6 +11,10 @@ void finish_frame(Frame& frame, uint16_t lflags, uint16_t configured_tpid);
 // Segment NUMBER of a TCP frame, its checksums still to be made. Empty behind the last one.
 Frame cut_segment(formats::bytes frame, const Headers& headers, size_t header_size, size_t mss, size_t number);
 
+// The other way: what the segments of a flow have alike, and the frame that they make, from the first one's headers.
+Frame common_headers(formats::bytes segment, const Headers& headers);
+Frame join_segments(Frame joined, const Headers& headers, uint16_t configured_tpid);
+
 void insert_tag(Frame& frame, uint32_t cfa_meta, uint16_t configured_tpid);
 uint32_t strip_tag(Frame& frame, uint16_t configured_tpid); // TPID << 16 | TCI; 0: there was none
 

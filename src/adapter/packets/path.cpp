@@ -21,9 +21,7 @@ void PacketPath::doorbell(uint8_t function, uint32_t offset, uint32_t value) {
     const uint32_t* const late_us = chip.faults.find(fault::doorbell);
     if (!late_us) return obey(*ring, place, value);
 
-    std::shared_ptr<char>& life = ring->progress.life; // the ring may be gone by then
-    if (!life) life = std::make_shared<char>();
-    chip.later(*late_us * uint64_t{1000}, [this, ring, there = std::weak_ptr(life), place, value] {
+    chip.later(*late_us * uint64_t{1000}, [this, ring, there = ring->lifetime(), place, value] {
         if (!there.expired()) obey(*ring, place, value);
     });
 }

@@ -48,6 +48,7 @@ constexpr uint32_t transmit_owner = 0x82000, transmit_queue = 0x102000, transmit
                    transmit_completion = 0x108000, transmit_header = 0x2411000, queue_control = 0x104000;
 constexpr uint32_t vector_control = 0x301000, receive_ports = 0x210000;
 constexpr uint32_t vnics = 0x1401000, groups = 0x1444000, wide_vnics = 0x1448000, wide_groups = 0x1460000;
+constexpr uint32_t flow_settings = 0x150C000; // a register for each VNIC
 constexpr uint32_t queues_of_port = 10, vnic_ids = 512;
 
 // The port behind the last one leads straight to the receive side.
@@ -206,11 +207,15 @@ std::optional<Destination> ProgrammedRoutes::deliver_to(uint16_t vnic) {
     const auto member = [&](uint32_t n) {
         return wide ? read(wide_groups, 8 * group + n) : static_cast<uint32_t>(packed >> 10 * n & 0x3FF);
     };
+    constexpr uint32_t joins_flows = 1 << 19, keeps_segments = 1;
+    const uint32_t flows = read(flow_settings, vnic);
     const Destination to = {.completion = ring(hwrm_ring_l2_cmpl, member(completion)),
                             .receive = ring(hwrm_ring_rx, member(receive)),
                             .aggregation = member(aggregation) != 0 ? ring(hwrm_ring_rx, member(aggregation)) : nullptr,
                             .vnic = vnic,
-                            .mru = static_cast<uint16_t>(entry.mru)};
+                            .mru = static_cast<uint16_t>(entry.mru),
+                            .joins_flows = (flows & joins_flows) != 0,
+                            .keeps_segments = (flows & keeps_segments) != 0};
     return to.completion && to.receive ? std::optional(to) : std::nullopt;
 }
 

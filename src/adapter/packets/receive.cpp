@@ -1,6 +1,7 @@
 #include "adapter/packets/receive.h"
 #include "adapter/packets/buffers.h"
 #include "adapter/packets/offloads.h"
+#include <functional>
 #include <utility>
 
 namespace adapter {
@@ -15,11 +16,16 @@ size_t padding_of(const ring_bd& buffer) { return buffer.flags_type & ring_bd::s
 
 }
 
-// False: there aren't buffers for all of it.
-bool Receiver::place(const Destination& to, formats::bytes frame, const Headers& headers,
-                     const completion_tail& verdict) {
+Receiver::Receiver(Chip& board, Routes& ways, Statistics& counters)
+    : chip(board), routes(ways), statistics(counters), flows(board, std::bind_front(&Receiver::hand_over, this)) {}
+
+// False: there aren't buffers for all of it. Joined segments take one more, which stays empty.
+bool Receiver::place(const Delivery& done, formats::bytes frame, const Headers& headers) {
+    const auto& [port, to, verdict, segments] = done;
+    const bool joined = segments > 1;
     const std::optional<ring_bd> buffer = next_buffer(chip, *to.receive);
-    if (!buffer) return false;
+    if (!buffer || (joined && to.receive->after(to.receive->progress.consumer) == to.receive->progress.producer))
+        return false;
 
     const size_t room = room_in(*buffer, padding_of(*buffer)), payload = headers.inner.payload;
     const bool split = chip.registers.stored(placement_mode + 4u * to.vnic) & splits_headers && headers.inner.is_ip() &&
@@ -30,17 +36,26 @@ bool Receiver::place(const Destination& to, formats::bytes frame, const Headers&
     if (first == 0 || (first < frame.size() && more == 0)) return false;
 
     formats::bytes rest = frame;
-    const int placed = split ? completion::hds : more != 0 ? completion::jumbo : completion::whole;
-    const int flags = RX_L2 | placed << completion::placement_shift | kind_of(headers) << completion::itype_shift |
+    const int spread = split ? completion::hds : more != 0 || joined ? completion::jumbo : completion::whole;
+    const int placed = joined && to.keeps_segments ? spread + (completion::gro_jumbo - completion::jumbo) : spread;
+    const int flags = placed << completion::placement_shift | kind_of(headers) << completion::itype_shift |
                       (verdict.errors_v2 != 0 ? completion::error_summary : 0);
+    const auto aggregation_buffers = static_cast<uint8_t>(more << 1);
     use_buffer(chip, *to.receive);
     complete(chip, *to.completion,
-             {.flags_type = static_cast<uint16_t>(flags),
+             {.flags_type = static_cast<uint16_t>(flags | (joined ? RX_TPA_START : RX_L2)),
               .len = fill(chip, *buffer, padding_of(*buffer), rest, first),
               .opaque = buffer->opaque,
-              .info_v = static_cast<uint8_t>(more << 1),
+              .info_v = joined ? uint8_t{0} : aggregation_buffers,
               .hash = to.hash},
              &verdict);
+    if (joined) {
+        const completion_tail no_errors{};
+        const uint32_t empty = next_buffer(chip, *to.receive)->opaque;
+        use_buffer(chip, *to.receive);
+        complete(chip, *to.completion, {.flags_type = RX_TPA_END, .opaque = empty, .info_v = aggregation_buffers},
+                 &no_errors);
+    }
 
     while (!rest.empty()) {
         uint32_t& index = to.aggregation->progress.consumer;
@@ -49,6 +64,20 @@ bool Receiver::place(const Destination& to, formats::bytes frame, const Headers&
         complete(chip, *to.completion, {RX_AGG, fill(chip, next, std::exchange(offset, 0), rest), next.opaque});
     }
     return true;
+}
+
+void Receiver::hand_over(const Delivery& done, formats::bytes frame, const Headers& headers) {
+    Statistics::Context& counters = statistics.of(done.to.receive->function);
+    if (!place(done, frame, headers)) {
+        counters.received.discarded += done.segments;
+        for (size_t i = 0; i < done.segments; ++i) statistics.count(Statistics::rx_discards, done.port);
+    } else if (done.verdict.errors_v2 != 0) {
+        ++counters.received.errors;
+        statistics.count(Statistics::rx_errors, done.port);
+    } else {
+        counters.received.count(frame);
+        if (done.segments > 1) counters.count_joined(done.segments, frame.size());
+    }
 }
 
 void Receiver::take(uint8_t port, WireFrame& arrived) {
@@ -65,15 +94,14 @@ void Receiver::take(uint8_t port, WireFrame& arrived) {
     verdict.metadata = tag;
 
     for (const Destination& to : destinations) {
-        Statistics::Direction& counters = statistics.of(to.receive->function).received;
-        if (frame.size() > to.mru + beside_mru || !place(to, frame, headers, verdict)) {
-            ++counters.discarded;
+        const Delivery delivery = {port, to, verdict};
+        if (frame.size() > to.mru + beside_mru) {
+            ++statistics.of(to.receive->function).received.discarded;
             statistics.count(Statistics::rx_discards, port);
         } else if (verdict.errors_v2 != 0) {
-            ++counters.errors;
-            statistics.count(Statistics::rx_errors, port);
+            hand_over(delivery, frame, headers);
         } else {
-            counters.count(frame);
+            flows.take(delivery, frame, headers);
         }
     }
 }

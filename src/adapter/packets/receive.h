@@ -1,5 +1,6 @@
 // What a port has received, on its way into the host's buffers.
 #pragma once
+#include "adapter/packets/flows.h"
 #include "adapter/packets/routes.h"
 #include "adapter/packets/statistics.h"
 #include "adapter/packets/wire.h"
@@ -9,16 +10,18 @@ namespace adapter {
 
 class Receiver {
 public:
-    Receiver(Chip& board, Routes& ways, Statistics& counters) : chip(board), routes(ways), statistics(counters) {}
+    Receiver(Chip& board, Routes& ways, Statistics& counters);
 
     void take(uint8_t port, WireFrame& frame);
 
 private:
-    bool place(const Destination& to, formats::bytes frame, const Headers& headers, const completion_tail& verdict);
+    void hand_over(const Delivery& done, formats::bytes frame, const Headers& headers);
+    bool place(const Delivery& done, formats::bytes frame, const Headers& headers);
 
     Chip& chip;
     Routes& routes;
     Statistics& statistics;
+    Flows flows;
 };
 
 }

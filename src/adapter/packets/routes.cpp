@@ -45,7 +45,10 @@ std::vector<Destination> Routes::granted_destination(const Filter& filter, forma
     const Vnic* const vnic = find(granted.vnics, filter.vnic);
     if (!vnic) return {};
 
-    Destination to = {.vnic = filter.vnic, .mru = vnic->mru};
+    Destination to = {.vnic = filter.vnic,
+                      .mru = vnic->mru,
+                      .joins_flows = vnic->joins_flows,
+                      .keeps_segments = vnic->keeps_segments};
     const RingGroup* group = find(granted.groups, vnic->default_group);
     if (const RssContext* const rss = find(granted.rss_contexts, vnic->rss_context)) {
         to.hash = rss_hash(*rss, frame, ip);

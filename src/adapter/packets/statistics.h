@@ -19,7 +19,13 @@ public:
     };
     struct Context {
         Direction received, sent;
-        std::array<uint64_t, 4> aggregated{};
+        std::array<uint64_t, 4> joined{}; // segments, bytes, packets made of them, and those given up
+
+        void count_joined(size_t segments, size_t size) {
+            joined[0] += segments;
+            joined[1] += size;
+            ++joined[2];
+        }
     };
 
     enum PortCounter : size_t { rx_discards, rx_errors, tx_errors = 3, turned_back_packets, turned_back_bytes = 7 };

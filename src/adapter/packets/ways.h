@@ -23,6 +23,7 @@ struct Destination {
     Ring *completion = nullptr, *receive = nullptr, *aggregation = nullptr; // the last may be missing
     uint16_t vnic = 0, mru = 0;
     uint32_t hash = 0;
+    bool joins_flows = false, keeps_segments = false; // so that each but the last is as long as the first
 };
 
 }

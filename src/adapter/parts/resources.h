@@ -36,6 +36,11 @@ struct Ring {
         bool second_used = false;                   // the buffer behind the consumer's, ahead of its turn
         std::shared_ptr<char> life;                 // for what comes to the ring later
     } progress;
+
+    std::weak_ptr<char> lifetime() {
+        if (!progress.life) progress.life = std::make_shared<char>();
+        return progress.life;
+    }
 };
 
 struct RingGroup {
@@ -54,6 +59,7 @@ struct Vnic {
     uint8_t function = 0;
     uint16_t mru = 0;
     uint16_t default_group = hwrm_none, rss_context = hwrm_none;
+    bool joins_flows = false, keeps_segments = false;
 };
 
 struct Filter {

@@ -138,9 +138,14 @@ hwrm_error configure_vnic(Call& call) {
     return success;
 }
 
-// No flows are aggregated.
 hwrm_error configure_aggregation(Call& call) {
-    return held(call, granted(call).vnics, call.in<hwrm_vnic_tpa_cfg_input>().vnic_id) ? success : invalid;
+    const auto in = call.in<hwrm_vnic_tpa_cfg_input>();
+    Vnic* const vnic = held(call, granted(call).vnics, in.vnic_id);
+    if (!vnic) return invalid;
+
+    vnic->joins_flows = in.flags & in.tpa;
+    vnic->keeps_segments = in.flags & in.gro;
+    return success;
 }
 
 hwrm_error configure_rss(Call& call) {

@@ -36,7 +36,6 @@ constexpr Rule rules[] = {
     {0x14C0038, 1,    ~1u,         0,         0}, // flush of a receive ring's completions: the same
     {0x14D5000, 1024, 0,           0,         0}, // receive queues: empty
     {0x1500000, 1,    0,           0x2AA0000, 0}, // aggregation tables: initialised
-    {0x1500010, 1,    0,           0,         0}, // aggregation: flushed
 };
 // clang-format on
 
