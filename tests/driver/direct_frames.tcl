@@ -1,29 +1,5 @@
 # Frames on the direct road: the adapter knows rings and filters from its registers alone.
-source [file join [file dirname [info script]] direct.tcl]
-source [file join [file dirname [info script]] .. traffic looped.tcl]
-lmdev hwrm off
-
-set records {lmdev set_act_rec rx enable; lmdev set_act_rec tx enable}
-set small {lmdev set_rx desc_cnt 0 32}
-
-# Bytes 0 to 15 of a frame: its destination, and a tag or none.
-proc frame {last_byte {vlan {}}} {
-    set packet [packet]
-    set bytes [list 2 0 0 0 0 $last_byte]
-    if {$vlan ne ""} { lappend bytes 2 0 0 0 0 9 0x81 0 0 $vlan }
-    set at -1
-    l2pkt modify $packet [lmap byte $bytes { list [incr at] $byte }]
-    return $packet
-}
-
-proc arrivals {args} { lmap packet $args { llength [back [list $packet]] } }
-
-# How many frames each function gets of one that the first sends.
-proc spread {packet} {
-    device 1
-    l2pkt send [list $packet]
-    lmap number {1 2} { device $number; driver poll; llength [l2pkt receive 10] }
-}
+source [file join [file dirname [info script]] stations.tcl]
 
 foreach {name settings} {
     plain          {}

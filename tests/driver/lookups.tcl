@@ -1,6 +1,6 @@
 # Frames and the keys that engineers give for them. Each key is tried once as the frame has it, and once for each of
 # its fields with another value there.
-source [file join [file dirname [info script]] direct_frames.tcl]
+source [file join [file dirname [info script]] stations.tcl]
 
 # A TCP segment behind these tags. It comes back only if its key is found.
 proc segment {version tags} {

@@ -29,10 +29,9 @@ private:
 };
 
 inline bool matches(const Table::Entry& entry, std::span<const uint32_t> key) {
-    uint32_t differences = 0;
     for (size_t i = 0; i < std::min(key.size(), entry.data.size()); ++i)
-        differences |= (key[i] ^ entry.data[i]) & entry.mask[i];
-    return differences == 0;
+        if ((key[i] ^ entry.data[i]) & entry.mask[i]) return false;
+    return true;
 }
 
 inline std::optional<uint32_t> lowest_match(const Table& tcam, std::span<const uint32_t> key, formats::field valid) {
