@@ -2,6 +2,8 @@
 package provide _cfa_ar 1.0
 package provide _cfa_tcam 1.0
 package provide _cfa_veb 1.0
+package provide _cfa_lk 1.0
+package provide _cfa_eem 1.0
 
 namespace eval _cfa_ar {
     variable options {-lb XMAC -case RANGE -link_speed SPEED}
@@ -14,6 +16,22 @@ namespace eval _cfa_ar {
     }
     ts_suite cfa_veb $options "The bridge chooses a frame's ports by address and tag (cases 1 and 2)." {
         looped set_veb_filter bridge_cases
+    }
+    ts_suite cfa_lk $options "Exact and wildcard keys lead frames to their records (cases 1 to 8)." {
+        looped {{set_act_rec rx} {set_act_rec tx}} lookup_cases
+    }
+    ts_suite cfa_eem $options "So do exact keys in host memory (cases 1 and 2)." { with_host_tables host_key_cases }
+    ts_suite cfa_mcr $options "A received frame is copied to each member of a group (cases 1 to 3)." {
+        looped {{set_act_rec rx} {set_act_rec tx}} { group_cases rx }
+    }
+    ts_suite cfa_mcr_tx $options "So is one that is sent (cases 1 to 3)." {
+        looped {{set_act_rec rx} {set_act_rec tx}} { group_cases tx }
+    }
+    ts_suite cfa_counter $options "A record counts its frames, and the host learns it (cases 1 and 2)." {
+        looped {{set_act_rec rx} {set_act_rec tx}} counter_cases
+    }
+    ts_suite cfa_aging $options "A record that a frame has used is marked (cases 1 to 8)." {
+        looped {{set_act_rec rx} {set_act_rec tx}} aging_cases
     }
     unset options
 }

@@ -114,4 +114,145 @@ namespace eval _cfa_ar {
             }
         }
     }
+
+    # With room in host memory for the keys of both directions, which the driver takes when it is loaded.
+    proc with_host_tables {script} {
+        ::_l2utils::need_idle_driver
+        try {
+            foreach side {rx tx} { lmdev set_eem_filter $side enable 0 }
+            looped {{set_act_rec rx} {set_act_rec tx}} $script
+        } finally {
+            foreach side {rx tx} { lmdev set_eem_filter $side disable 0 }
+        }
+    }
+
+    # A key for the station's frames to a TCP port. What no key finds is dropped, and so is what this one finds once its
+    # record says so.
+    proc key_leads_to {side kind type port format marks} {
+        variable low
+        set version [expr {$kind eq "TCAM" && $type == 7 ? "ipv6" : "ip"}]
+        with_filters $side {
+            foreach {drop fate} {0 passes 1 drops} {
+                lmdev set_act_rec $side $format $low [list drop $drop] {*}$marks
+                lmdev build_key $side $kind $type 0 [list l4_dst $port]
+                lmdev set_l2_filter $side $low "mac [address 7]"
+                foreach {to wanted} [list $port $fate [expr {$port + 1}] drops] {
+                    set count [llength [l2pkt_loop [gen_pkt macDA 02:00:00:00:00:07 l3Type $version tcpDP $to]]]
+                    ts_check {$count == ($wanted eq "passes")} \
+                        "a frame to port $to [expr {$count ? "isn't dropped" : "doesn't come back"}]"
+                }
+            }
+        }
+    }
+
+    # Wildcard keys of one, two and four slices.
+    proc lookup_cases {} {
+        foreach side {rx tx} {
+            foreach {title kind type} {
+                {exact key} EM 4  {short wildcard key} TCAM 3  {wildcard key} TCAM 0  {long wildcard key} TCAM 7
+            } {
+                ts_case [incr number] "$side $title" { key_leads_to $side $kind $type 80 fmt_0 {} }
+            }
+        }
+    }
+
+    # The engine looks there last: a key that is still in the chip mustn't find these frames.
+    proc host_key_cases {} {
+        foreach side {rx tx} { ts_case [incr number] $side { key_leads_to $side EM 4 443 fmt_full {{eem_en 1}} } }
+    }
+
+    # A group's first row has six members, each further one eight. One in each row drops its copy: a row that is lost
+    # then shows, for it would name record 0, which may pass them.
+    proc group_cases {side} {
+        variable low
+        foreach {title members dropping} {{one row} 6 2  {two rows} 14 {0 13}  {three rows} 20 {5 6 19}} {
+            ts_case [incr number] "$side $title" {
+                with_filters $side {
+                    for {set member $members} {$member > 0} {} {
+                        incr member -1
+                        lmdev set_act_rec $side fmt_0 [expr {100 + $member}] [list drop [expr {$member in $dropping}]]
+                    }
+                    lmdev set_act_rec $side fmt_mg 0 [list mc_cnt $members]
+                    lmdev set_l2_filter $side $low "mac [address 7]"
+                    l2pkt send [gen_pkt macDA 02:00:00:00:00:07]
+                    set wanted [expr {$members - [llength $dropping]}]
+                    set count [llength [::_l2utils::await [expr {$wanted + 1}]]]
+                    ts_check {$count == $wanted} "$count copies came back, not $wanted"
+                }
+            }
+        }
+    }
+
+    # Of FLOW, the bytes and packets of a side.
+    proc counts {side flow} {
+        lassign [lindex [stats get_s $flow] 0] - tx_bytes tx_packets rx_bytes rx_packets
+        list [set ${side}_bytes] [set ${side}_packets]
+    }
+
+    # What FRAMES add to a flow's counters once the adapter has handed them over, within a second.
+    proc growth {side flow frames} {
+        set before [counts $side $flow]
+        l2pkt_loop $frames
+        for {set ms 0} {$ms < 1000} {incr ms} {
+            delay_msec 1
+            driver poll
+            if {[lindex [counts $side $flow] 1] >= [lindex $before 1] + [llength $frames]} break
+        }
+        lmap old $before new [counts $side $flow] { expr {$new - $old} }
+    }
+
+    # The first counter and the last. It isn't known whether the bytes include the CRC.
+    proc counter_cases {} {
+        variable low
+        foreach side {rx tx} {
+            ts_case [incr number] $side {
+                with_filters $side {
+                    foreach flow {1 1023} {
+                        lmdev set_act_rec $side fmt_full $low [list ctr_ptr $flow]
+                        lmdev set_l2_filter $side $low "mac [address 7]"
+                        set frames [gen_pkt macDA 02:00:00:00:00:07 pktCnt 5]
+                        set size [l2pkt length [lindex $frames 0]]
+                        lassign [growth $side $flow $frames] bytes packets
+                        ts_check {$packets == 5} "flow $flow has $packets of 5 frames"
+                        ts_check {$bytes in [list [expr {5 * $size}] [expr {5 * ($size + 4)}]]} \
+                            "flow $flow has $bytes bytes, not [expr {5 * $size}]"
+                    }
+                }
+            }
+        }
+    }
+
+    # The register with the mark of a record, and its bit there.
+    proc mark_of {side format entry} {
+        lassign [dict get {fmt_0 {0 16} fmt_3 {3 32} fmt_4 {4 64} fmt_full {7 128}} $format] number bits
+        set engine [expr {$side eq "tx" ? 0x2000000 : 0x1000000}]
+        for {set region 0} {$region < 4} {incr region} {
+            set control [reg read [ts_element [expr {$engine + 0x608}] $region]]
+            if {($control >> 19 & 7) != $number || ($control >> 16 & 7) == 0} continue
+
+            set bit [expr {($entry + 1) * $bits - ($format eq "fmt_full" ? 2 : 1)}]
+            return [list [expr {$engine + 0xc0000 + 8 * ($control & 0xffff) + $bit / 32 * 4}] [expr {1 << $bit % 32}]]
+        }
+        error "the engine has no records of $format"
+    }
+
+    proc aging_cases {} {
+        variable low
+        foreach side {rx tx} {
+            foreach format {fmt_0 fmt_3 fmt_4 fmt_full} {
+                ts_case [incr number] "$side $format" {
+                    with_filters $side {
+                        filter $side $low $format 0 [list "mac [address 7]"]
+                        lassign [mark_of $side $format $low] register mark
+                        foreach {station marked} {6 0  7 1  6 0} {
+                            lmdev set_act_rec $side $format $low {drop 0} ;# which takes the mark away
+                            comes_back $station
+                            ts_check {([reg read $register] & $mark) == $marked * $mark} \
+                                "a frame to [address $station] [expr {$marked ? "doesn't mark" : "marks"}] the record"
+                        }
+                    }
+                }
+            }
+        }
+    }
 }
