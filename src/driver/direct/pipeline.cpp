@@ -33,18 +33,23 @@ void set_up_management_filters(lm_device& device) {
     write(device, {{rxp_scrub[0], 3}, {rxp_scrub[1], 3}});
 }
 
-// The flows' counters go to the last aggregation ring of the function that asks first.
+// The flows' counters go to the last aggregation ring of one function: the first, which has it for them, or the one
+// that asks before it.
 void eject_statistics(lm_device& device) {
-    constexpr reg enable{0x380000}, buffer_count{0x380308}, bd_size{0x380C00}, rx_ring{0x380C04}, cmp_ring{0x380C08};
+    static constexpr reg rx_ring{0x380C04};
+    constexpr reg enable{0x380000}, buffer_count{0x380308}, bd_size{0x380C00}, cmp_ring{0x380C08};
     constexpr reg vnic{0x380C0C}, timeout{0x380C10}, fid{0x380C14};
     const std::vector<ring> rings = rings_of(device, chip::agg_ring), completions = rings_of(device, chip::agg_cmp);
     constexpr uint32_t block_and_timer = 3;
     write(device, {{enable, block_and_timer}, {buffer_count, 8}, {bd_size, 0x400}});
-    if (read(device, rx_ring) == 0 && !rings.empty() && !completions.empty()) {
+    if ((device.pf_num == 0 || read(device, rx_ring) == 0) && !rings.empty() && !completions.empty()) {
         write(device, {{rx_ring, rings.back().id},
                        {cmp_ring, completions.back().id},
                        {vnic, device.vnic_id},
                        {fid, identity_of(device).fid()}});
+        chip::on_release(device, [&device, id = rings.back().id] {
+            if (read(device, rx_ring) == id) write(device, rx_ring, 0);
+        });
     }
     write(device, timeout, 16);
 }
