@@ -1,5 +1,6 @@
 #include "adapter/packets/classifier.h"
 #include "adapter/lookups/lookups.h"
+#include "adapter/packets/headers.h"
 
 namespace adapter {
 
@@ -58,7 +59,8 @@ Targets Classifier::targets(const Engine& engine, const Subject& subject, const 
         facts[Fact::context] = get(context, number);
         record = look_up(engine, facts, get(context, function));
     }
-    return Actions(engine, counters).act(record, subject.frame.size());
+    const size_t tag = subject.stripped_tag != 0 ? header::tag : 0;
+    return Actions(engine, counters).act(record, tag + subject.frame.size());
 }
 
 std::optional<uint32_t> Classifier::bridge(const Link& link) {
