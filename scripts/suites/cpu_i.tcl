@@ -22,10 +22,10 @@ namespace eval _cpu {
             */shmem         { ts_skip "the running firmware's mailboxes lie in this memory" }
             */idle          { ts_skip "which state is a good one isn't known while the firmware runs" }
             rodod/stat      { ts_skip "host and processor read the same counter: a stuck one would pass" }
-            ape/rmu - ape/smb - ape/i2c { ts_skip "it takes something on the board's management port that answers" }
+            ape/rmu - ape/smb - ape/i2c { ts_skip "it takes something outside the board that answers" }
             */eth - */*space - */grcreg - kong/kong2ape { ts_skip "it takes a test firmware on this processor" }
             */centcomm - */commchnl - */cfa - */rate - */db_ring - */cag - */tau - */cdu - */pme - */tmpcam {
-                ts_skip "the format of what this block takes isn't known"
+                ts_skip "how this block takes its commands isn't known"
             }
             default { error "the processor $processor has no block \"$block\"" }
         }
@@ -166,7 +166,10 @@ namespace eval _cpu {
         bono {0x3a00000 0x61600000  0x3b00004 0x61700004 0xf0000000 0x50000000}
     }
 
+    proc need_pci {} { if {$::sys(NO_PCI)} { ts_skip "the firmware takes requests only over PCI" } }
+
     proc words_by_rodod {address count} {
+        need_pci
         ts_with_buffer buffer [expr {4 * $count}] {
             test_hwrm_dbg_read_direct -quiet -host_dest_addr $buffer -read_addr $address -read_len32 $count
             ts_host_words $buffer $count
@@ -217,6 +220,7 @@ namespace eval _cpu {
 
     # The request that asks for a function's own request window is what lies there.
     proc check_channel {} {
+        need_pci
         set type 0xff10
         set window [expr {0x60200080 + 0x100 * $::current(FUNC)}]
         lassign [words_by_rodod $window 2] request sequence

@@ -14,15 +14,18 @@ namespace eval _primate_hdma {
     proc command_of {engine descriptor} { expr {[registers_of $engine $descriptor] + 0x2c} }
 
     # One that the firmware has never used, and about whose end nobody tells it. A command can't be taken back, for any
-    # write starts it: what it leaves is how this test knows its own.
+    # write starts it: the test knows its own by the addresses that it has taken back.
     proc free_descriptor {engine bytes} {
         variable engines
         variable to_host
         lassign [dict get $engines $engine] base count
         set told [reg read [expr {$base + 0xc}]]
         for {set descriptor [expr {$count - 1}]} {$descriptor >= 0} {incr descriptor -1} {
+            if {$told >> $descriptor & 1} continue
             set command [reg read [command_of $engine $descriptor]]
-            if {!($told >> $descriptor & 1) && ($command == 0 || $command == ($to_host | $bytes))} { return $descriptor }
+            if {$command == 0} { return $descriptor }
+            if {$command != ($to_host | $bytes)} continue
+            if {[lsort -unique -integer [words_at [registers_of $engine $descriptor] 4]] == 0} { return $descriptor }
         }
         ts_need_adapter
         ts_skip "the firmware uses all descriptors of this DMA engine"
@@ -67,6 +70,7 @@ namespace eval _primate_hdma {
 
     # What the engine makes of COUNT words at SOURCE, as it has the address; none: it refuses.
     proc copied {engine source count} {
+        variable engines
         set bytes [expr {4 * $count}]
         set descriptor [free_descriptor $engine $bytes]
         set before [words_at [registers_of $engine $descriptor] 11]
@@ -78,6 +82,7 @@ namespace eval _primate_hdma {
                 if {[status $engine $descriptor]} { set words [ts_host_words $buffer $count] } else { set words {} }
             } finally {
                 write_words [registers_of $engine $descriptor] $before
+                reg write [expr {[lindex [dict get $engines $engine] 0] + 0x8}] [expr {1 << $descriptor}] ;# it is done
             }
         }
         return $words
@@ -86,6 +91,7 @@ namespace eval _primate_hdma {
     # The host has the words at ADDRESS, the engine at the first of SOURCES that works. The memory may live meanwhile.
     proc check_copy {engine address count sources} {
         variable least_contents
+        if {$::sys(NO_PCI)} { ts_skip "the host's memory is reached only over PCI" }
         set before [words_at $address $count]
         foreach source $sources {
             set copy [copied $engine $source $count]
@@ -96,7 +102,10 @@ namespace eval _primate_hdma {
                 lappend steady $old
                 incr wrong [expr {$word != $old}]
             }
-            if {[llength [lsort -unique $steady]] < $least_contents} { ts_skip "the memory to copy is empty" }
+            if {[llength [lsort -unique $steady]] < $least_contents} {
+                ts_need_adapter
+                ts_skip "the memory to copy is empty"
+            }
             if {$wrong == 0} { return [ts_log_pass] }
         }
         ts_log_failure "the DMA engine doesn't copy its processor's memory to the host: $wrong of $count words are wrong"
