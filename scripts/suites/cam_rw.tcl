@@ -123,8 +123,8 @@ namespace eval _camtest {
         }
     }
 
-    ts_suite cam_test {-case RANGE} "Writes, reads back and restores the entries of the classifier's TCAMs, one by one.\nA\
-        frame that passes meanwhile may miss one. The cases are the receive engine's TCAMs, then the transmit engine's." {
+    ts_suite cam_test {-case RANGE} "Writes, reads back and restores the entries of the classifier's TCAMs, one by one.
+A frame that passes meanwhile may miss one. The cases are the receive engine's TCAMs, then the transmit engine's." {
         ::_l2utils::need_idle_driver
         foreach tcam [tcams] { ts_case [incr number] [dict get $tcam title] { check_tcam $tcam } }
     }

@@ -11,6 +11,7 @@ namespace adapter {
 namespace {
 
 constexpr uint32_t older_place = 0x3426600, dazorez_place = 0xB0401000, size = 0xB0;
+constexpr uint32_t fifo_size = 2047; // bytes of ingress
 
 // From there on.
 enum : uint32_t {
@@ -30,7 +31,7 @@ enum : uint32_t {
 
 class Sideband {
 public:
-    Sideband(Chip& board) : chip(board), base(board.model.has_dazorez() ? dazorez_place : older_place) {
+    explicit Sideband(Chip& board) : chip(board), base(board.model.has_dazorez() ? dazorez_place : older_place) {
         bus.claim(
             base, size, [this](uint32_t address) { return read(address - base); },
             [this](uint32_t address, uint32_t value) { write(address - base, value); });
@@ -49,7 +50,7 @@ private:
     }
 
     uint32_t read(uint32_t place) {
-        constexpr uint32_t new_frame = 1, in_progress = 1 << 7, room = 2047 << 16, empty = 1 << 2;
+        constexpr uint32_t new_frame = 1, in_progress = 1 << 7, empty = 1 << 2;
         constexpr size_t source = 6;
         switch (place) {
         case egress_status:
@@ -59,7 +60,7 @@ private:
         case source_low: return egress.empty() ? 0 : word(source + 4) & 0xFFFF0000;
         case egress_data: return next_word();
         case ingress_status:
-            return ingress.empty() ? room | empty : room - (static_cast<uint32_t>(ingress.size()) << 16);
+            return static_cast<uint32_t>(fifo_size - ingress.size()) << 16 | (ingress.empty() ? empty : 0);
         default: return stored(place);
         }
     }
@@ -82,9 +83,11 @@ private:
         constexpr uint32_t flush = 1 << 25;
         switch (place) {
         case ingress_data: return append(value, 4);
-        case ingress_last:
-            append(value, stored(ingress_control) >> 11 & 3 ? stored(ingress_control) >> 11 & 3 : 4);
+        case ingress_last: {
+            const uint32_t odd_bytes = stored(ingress_control) >> 11 & 3;
+            append(value, odd_bytes ? odd_bytes : 4);
             return send();
+        }
         case egress_control:
             stored(place) = value & ~flush;
             if (value & flush) drop();
@@ -94,7 +97,8 @@ private:
     }
 
     void append(uint32_t value, uint32_t bytes) {
-        for (uint32_t i = 0; i < bytes; ++i) ingress.push_back(static_cast<uint8_t>(value >> (24 - 8 * i)));
+        for (uint32_t i = 0; i < bytes && ingress.size() < fifo_size; ++i)
+            ingress.push_back(static_cast<uint8_t>(value >> (24 - 8 * i)));
     }
 
     void send() {
