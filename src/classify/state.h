@@ -71,7 +71,8 @@ struct engine_state {
 
     // SRAM addresses of the action and the source record written last, and the pointer to the encapsulation record.
     uint32_t action_address = 0, source_address = 0, encap_pointer = 0;
-    uint16_t action_index = 0; // of that action record: its extended record has the same
+    uint16_t action_index = 0;             // of that action record: its extended record has the same
+    uint32_t filtered_action = 0xFFFFFFFF; // the address of the one that a filter leads to
 
     std::array<staged_key, 3> keys{}; // by lookup_kind
     cfa_profile_t profile;

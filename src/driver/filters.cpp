@@ -283,6 +283,7 @@ int um_active_l2ctxt_filter(lm_device& device, engine side, filter staged, uint3
 
     split_interface(device, staged);
     if (checked(device, lm_cfa_add_prof_l2_ctxt_tcam_record(device, side, staged, index), __func__) != 0) return -1;
+    state_of(device, side).filtered_action = state_of(device, side).action_address;
     return checked(device, lm_cfa_cfg_prof_ctxt_remap(device, side, index, way->source, way->target), __func__);
 }
 

@@ -77,13 +77,48 @@ test a_bare_chip_init_leaves_the_neighbours_frames_alone {} -body {
 test outer_headers_that_have_no_place_fail_the_send {} -body {
     looped "$small; $records" {
         lmap {places key} {{{encap_idx 3} {sp_idx 1}} 3  {{encap_idx 32}} 3  {{encap_idx 3} {sp_idx 256}} 3  {{sp_idx 1}} 512} {
-            lmdev set_act_rec tx fmt_3 10 {*}$places
+            lmdev set_act_rec tx fmt_3 10 {spif_en 1} {*}$places
             lmdev build_key tx SP 0 $key {l3_src 10.0.0.1}
             printed { set failed [catch { arrivals [packet l3Type ip tunnel vxlan tunnelHwInsert hardware] } count] }
             expr {$failed ? "failed" : $count}
         }
     }
 } -result {1 failed failed failed}
+
+foreach {layout pairs size grown} {
+    fmt_3    {l3Type ip tunnel vxlan tunnelL3DP 4789 tunnelID 7}                                      50 50
+    fmt_4    {l3Type ip tunnel nge tunnelL3DP 43130 tunnelID 0x123456 tunnelFlag 2 ipChksumGen hardware} 50 50
+    fmt_full {l3Type ipv6 tunnel vxlan tunnelL3DP 4789 ipv6Priority 5 vlanMode specified vlanTag 0x5} 70 74
+    fmt_3    {l3Type ipv6 tunnell3Type ip tunnel nge tunnelL3DP 43130 ipSA random pktCnt 3}           50 50
+} {
+    test the_adapter_puts_outer_headers_before_a_frame_$layout {} -body {
+        looped "$small; $records" {
+            lmdev set_act_rec tx $layout 10 {encap_idx 3} {sp_idx 1} {spif_en 1}
+            set pairs [concat $pairs tunnelHwInsert hardware maxPktLen 200]
+            set longer [lmap packet [back [l2pkt gen [spec {*}$pairs]]] { expr {[l2pkt length $packet] - 196} }]
+            set unseen {}
+            for {set place 0} {$place < $size} {incr place} {
+                printed { set outcome [broken spoil=$place { round_trip {*}$pairs }] }
+                if {[llength $outcome] == 1} { lappend unseen $place }
+            }
+            list [lsort -unique $longer] [llength [round_trip {*}$pairs]] $unseen
+        }
+    } -result [list $grown 1 {}]
+}
+
+foreach {settings pairs reason} {
+    {}                                       {tunnel vxlan} "need a transmit action record"
+    {lmdev set_act_rec tx fmt_0 9 {spif_en 1}}  {tunnel vxlan} "need a transmit action record"
+    {lmdev set_act_rec tx fmt_3 9 {sp_idx 1}}   {tunnel nge}   "Nothing leads to the transmit action record"
+    {lmdev set_act_rec tx fmt_3 9 {spif_en 1}}  {tunnel gre}   "only VXLAN and NGE"
+} {
+    test a_tunnel_that_cannot_be_inserted_is_refused {} -body {
+        looped "$small; $records" {
+            eval $settings
+            string match "*$reason*" [told { l2pkt post [packet l3Type ip {*}$pairs tunnelHwInsert hardware] }]
+        }
+    } -result 1
+}
 
 test both_roads_at_once {} -body {
     looped $small {

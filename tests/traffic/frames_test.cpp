@@ -236,7 +236,8 @@ TEST(FrameNoise, EveryGoodFrameChecksClean) {
             ASSERT_LE(sent->pieces.size(), traffic::most_pieces) << pairs;
             ASSERT_EQ(bytes_of(*sent).size(), sent->length) << pairs;
             ASSERT_EQ(verdict(*sent, spec), "") << pairs;
-            ASSERT_EQ(offloaded.empty() ? verdict(*looped_back(noise, *sent), spec) : "", "") << pairs;
+            const bool is_whole = offloaded.empty() && !(sent->tx.flags & TX_FLAG_TUN_ENCAP);
+            ASSERT_EQ(is_whole ? verdict(*looped_back(noise, *sent), spec) : "", "") << pairs;
             ++frames;
         }
     }

@@ -78,7 +78,9 @@ TEST_F(Rings, APacketBecomesALongEntryItsExtensionAndItsFurtherFragments) {
 TEST_F(Rings, TagsAndTunnelsGoThroughTheClassificationsRecords) {
     ASSERT_EQ(lm_cfa_init(function), 0);
     classify::engine_state& engine = classify::state_of(function, classify::tx);
-    engine.active = {.format = classify::fmt_3, .index = 5, .bd_action = true, .vlan_action = 2};
+    engine.active = {.format = classify::fmt_3, .index = 5, .bd_action = true, .spif = true, .vlan_action = 2};
+    engine.fields.enable = true;
+    function.hwrm.brought_up = false; // the firmware would leave the frame bare
     const traffic::packet tagged = frame(116, {116}), wrapped = frame(116, {116});
     tagged->tx = {.flags = TX_FLAG_INSERT_VLAN, .vlan_tpid = 0x8100};
     wrapped->tx = {.flags = TX_FLAG_TUN_ENCAP, .tun_encap = {0x3C, 0x51}};
@@ -89,6 +91,7 @@ TEST_F(Rings, TagsAndTunnelsGoThroughTheClassificationsRecords) {
     EXPECT_EQ(sent_entry(1), (words{0, 0, action << 16, 0}));
     EXPECT_EQ(sent_entry(3), (words{0, 0, 0, 0x10010000})); // the record's wish holds for one packet
     EXPECT_EQ(sent_entry(5), (words{0, 0, action << 16, 0}));
+    function.hwrm.brought_up = true;
 }
 
 TEST_F(Rings, WhatEntriesCantDescribeProducesNone) {

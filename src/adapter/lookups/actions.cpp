@@ -12,18 +12,18 @@ constexpr field region_line{0, 16}, region_size{16, 3}, region_format{19, 3};
 
 struct Format {
     uint32_t bytes;
-    field target, mirror, drop, hit, counter{}, counts{}; // without width: it has none
+    field target, mirror, drop, hit, encapsulation{}, counter{}, counts{}; // without width: it has none
 };
 // clang-format off
 constexpr Format formats_of_regions[] = {
     {2,  {0, 12},   {12, 2},  {14, 1},  {15, 1}},
     {1,  {0, 5},    {5, 2},   {},       {7, 1}},
     {4,  {16, 12},  {28, 2},  {30, 1},  {31, 1}},
-    {4,  {16, 12},  {28, 2},  {30, 1},  {31, 1}},
-    {8,  {48, 12},  {},       {62, 1},  {63, 1}},
-    {8,  {48, 12},  {},       {62, 1},  {63, 1}},
-    {8,  {48, 12},  {60, 2},  {62, 1},  {63, 1}},
-    {16, {109, 12}, {123, 2}, {125, 1}, {126, 1}, {0, 14}, {17, 1}},
+    {4,  {16, 12},  {28, 2},  {30, 1},  {31, 1},  {0, 11}},
+    {8,  {48, 12},  {},       {62, 1},  {63, 1},  {0, 11}},
+    {8,  {48, 12},  {},       {62, 1},  {63, 1},  {0, 11}},
+    {8,  {48, 12},  {60, 2},  {62, 1},  {63, 1},  {0, 11}},
+    {16, {109, 12}, {123, 2}, {125, 1}, {126, 1}, {28, 11}, {0, 14}, {17, 1}},
 };
 // clang-format on
 
@@ -83,6 +83,7 @@ void Actions::follow(const Record& record) {
         engine.write(record.address + bit / 32 * 4, record.words[bit / 32] | 1u << bit % 32);
     }
     if (record.get(format.counts)) counters.count(engine, record.get(format.counter), bytes);
+    encapsulation = record.get(format.encapsulation);
     if (!record.get(format.drop)) targets.push_back(record.get(format.target));
 }
 

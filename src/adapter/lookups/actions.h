@@ -14,6 +14,7 @@ public:
     Actions(const Engine& own, FlowCounters& flow_counters) : engine(own), counters(flow_counters) {}
 
     Targets act(uint32_t pointer, size_t frame_bytes);
+    uint32_t encapsulation = 0; // the pointer of the record that was followed last; 0: none
 
 private:
     struct Record;

@@ -1,4 +1,5 @@
 #include "adapter/packets/classifier.h"
+#include "adapter/lookups/encapsulation.h"
 #include "adapter/lookups/lookups.h"
 #include "adapter/packets/headers.h"
 
@@ -33,10 +34,11 @@ Classifier::Classifier(Chip& chip, FlowCounters::Sink host)
     : receive{chip, Engine::receive}, transmit{chip, Engine::transmit}, counters(chip, std::move(host)) {}
 
 Targets Classifier::targets(const Engine& engine, const Subject& subject, const Link& link, uint32_t interface,
-                            uint32_t default_context) {
+                            uint32_t default_context, OuterHeaders& outer) {
     constexpr uint32_t no_lookup = 1 << 17;
     constexpr field tag_count{156, 2}, narrow_interface{72, 8}, wide_interface{72, 12};              // of the key
     constexpr field number{0, 10}, function{10, 7}, pointer{0, 16}, target{0, 17}, partition{18, 4}; // of a context
+    constexpr field descriptor_names_action{10, 1}, source{11, 16}; // of its second word
     if (!(engine.read(base_config) & engine_on)) return {};
 
     const field valid = {static_cast<uint16_t>(engine.is_wide() ? 170 : 166), 1};
@@ -46,8 +48,8 @@ Targets Classifier::targets(const Engine& engine, const Subject& subject, const 
                            ? lowest_match(engine.tcams.l2_context[engine.side], words, valid)
                            : std::nullopt;
 
-    const uint32_t context =
-        engine.read(match ? context_remaps + 8 * *match : interface_contexts + 8 * default_context);
+    const uint32_t place = match ? context_remaps + 8 * *match : interface_contexts + 8 * default_context;
+    const uint32_t context = engine.read(place), source_context = engine.read(place + 4);
     if (engine.read(action_config) & without_records)
         return context & no_lookup ? Targets{get(context, target)} : Targets{};
 
@@ -60,7 +62,12 @@ Targets Classifier::targets(const Engine& engine, const Subject& subject, const 
         record = look_up(engine, facts, get(context, function));
     }
     const size_t tag = subject.stripped_tag != 0 ? header::tag : 0;
-    return Actions(engine, counters).act(record, tag + subject.frame.size());
+    if (engine.side == Engine::transmit && get(source_context, descriptor_names_action)) record = subject.named_action;
+    Actions actions(engine, counters);
+    Targets found = actions.act(record, tag + subject.frame.size());
+    if (engine.side == Engine::transmit && actions.encapsulation != 0)
+        outer = outer_headers(engine, actions.encapsulation, get(source_context, source));
+    return found;
 }
 
 std::optional<uint32_t> Classifier::bridge(const Link& link) {
@@ -73,16 +80,17 @@ std::optional<uint32_t> Classifier::bridge(const Link& link) {
     return remap & in_use ? std::optional(remap & (in_use - 1)) : std::nullopt;
 }
 
-Targets Classifier::ports_for(const Subject& leaving, uint32_t function, uint32_t interface) {
+Targets Classifier::ports_for(const Subject& leaving, uint32_t function, uint32_t interface, OuterHeaders& outer) {
     const Link link(leaving);
-    Targets found = targets(transmit, leaving, link, interface, function);
+    Targets found = targets(transmit, leaving, link, interface, function, outer);
     if (const auto bridged = found.empty() ? std::nullopt : bridge(link)) found = {*bridged};
     return found;
 }
 
 Targets Classifier::vnics_for(const Subject& arrived, uint32_t port) {
     const uint32_t interface = receive.chip.registers.read(receive_interfaces) >> 8 * port & 0xFF;
-    return targets(receive, arrived, Link(arrived), interface, port);
+    OuterHeaders none;
+    return targets(receive, arrived, Link(arrived), interface, port, none);
 }
 
 }

@@ -219,6 +219,16 @@ void insert_tag(Frame& frame, uint32_t cfa_meta, uint16_t configured_tpid) {
     insert(frame, header::macs, swapped(tpid << 16 | (cfa_meta & 0xFFFF)));
 }
 
+void encapsulate(Frame& frame, bytes outer_headers, bool ipv6) {
+    frame.insert(frame.begin(), outer_headers.begin(), outer_headers.end());
+    const Layer ip = {.kind = ipv6 ? Layer::ipv6 : Layer::ipv4,
+                      .network = header::ethernet,
+                      .transport = header::ethernet + (ipv6 ? header::ipv6 : header::ipv4),
+                      .protocol = protocol::udp};
+    fit_lengths(frame, ip, 0);
+    make_header_sum(frame, ip);
+}
+
 uint32_t strip_tag(Frame& frame, uint16_t configured_tpid) {
     const uint32_t tag = be32(frame, header::macs);
     if (!is_tpid(static_cast<uint16_t>(tag >> 16), configured_tpid)) return 0;

@@ -16,7 +16,8 @@ Frame common_headers(formats::bytes segment, const Headers& headers);
 Frame join_segments(Frame joined, const Headers& headers, uint16_t configured_tpid);
 
 void insert_tag(Frame& frame, uint32_t cfa_meta, uint16_t configured_tpid);
-uint32_t strip_tag(Frame& frame, uint16_t configured_tpid); // TPID << 16 | TCI; 0: there was none
+void encapsulate(Frame& frame, formats::bytes outer_headers, bool ipv6); // makes their lengths and the IP header's sum
+uint32_t strip_tag(Frame& frame, uint16_t configured_tpid);              // TPID << 16 | TCI; 0: there was none
 
 completion::itype kind_of(const Headers& headers);
 completion_tail verify(formats::bytes frame, const Headers& headers); // which sums were checked, and which are wrong

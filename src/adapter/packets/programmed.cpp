@@ -178,14 +178,15 @@ Ring* ProgrammedRoutes::ring_of_doorbell(uint8_t function, hwrm_ring_type type, 
     return nullptr;
 }
 
-Departure ProgrammedRoutes::departure(const Ring& transmit, formats::bytes frame) {
+Departure ProgrammedRoutes::departure(const Ring& transmit, formats::bytes frame, uint16_t named_action) {
     const uint32_t id = transmit.programmed_id, queue = read(transmit_queue, id) & 0xFF;
     if (!(read(transmit_control, id) & enabled) || !(read(queue_control, queue) & enabled)) return {};
 
-    const Subject leaving = {frame, 0, static_cast<uint16_t>(read(tpid_register))};
+    const Subject leaving = {frame, 0, static_cast<uint16_t>(read(tpid_register)), named_action};
     const uint32_t internal = internal_port(chip.model);
     Departure way = {ring(hwrm_ring_l2_cmpl, read(transmit_completion, id))};
-    way.copies = classifier.ports_for(leaving, read(transmit_owner, id) & 3, read(transmit_header, id) & 0xFF);
+    way.copies =
+        classifier.ports_for(leaving, read(transmit_owner, id) & 3, read(transmit_header, id) & 0xFF, way.outer);
     if (way.copies.empty()) return way;
 
     const uint32_t map = way.copies.back();

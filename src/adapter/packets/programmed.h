@@ -10,7 +10,7 @@ public:
     explicit ProgrammedRoutes(Chip& board); // claims the rings' control and index registers
 
     Ring* ring_of_doorbell(uint8_t function, hwrm_ring_type type, uint32_t number);
-    Departure departure(const Ring& transmit, formats::bytes frame);
+    Departure departure(const Ring& transmit, formats::bytes frame, uint16_t named_action);
     std::vector<Destination> destinations(uint8_t port, const Subject& arrived);
     Ring* ring(hwrm_ring_type type, uint32_t id); // null: it is off, or has no doorbell
 

@@ -36,8 +36,8 @@ Ring* Routes::ring_of_doorbell(uint8_t function, hwrm_ring_type type, uint32_t n
 }
 
 // The firmware brings up physical functions only, and each has the port of its number.
-Departure Routes::departure(const Ring& transmit, formats::bytes frame) {
-    if (transmit.programmed_id != hwrm_none) return programmed.departure(transmit, frame);
+Departure Routes::departure(const Ring& transmit, formats::bytes frame, uint16_t named_action) {
+    if (transmit.programmed_id != hwrm_none) return programmed.departure(transmit, frame, named_action);
     return {ring(hwrm_ring_l2_cmpl, transmit.completion_ring), 1u << transmit.function};
 }
 

@@ -12,7 +12,7 @@ public:
     explicit Routes(Chip& chip) : granted(chip.own<Resources>()), programmed(chip) {}
 
     Ring* ring_of_doorbell(uint8_t function, hwrm_ring_type type, uint32_t number); // null: there is none
-    Departure departure(const Ring& transmit, formats::bytes frame);
+    Departure departure(const Ring& transmit, formats::bytes frame, uint16_t named_action);
     std::vector<Destination> destinations(uint8_t port, const Subject& arrived, const Headers& headers);
 
 private:

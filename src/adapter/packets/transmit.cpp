@@ -83,7 +83,7 @@ void Transmitter::take_pushed(Ring& ring, uint32_t offset, uint32_t word) {
 
 void Transmitter::execute(const Ring& ring, Order order) {
     const tx_bd_extension& asked = order.extension;
-    const Departure way = routes.departure(ring, packet.bytes);
+    const Departure way = routes.departure(ring, packet.bytes, asked.cfa_action);
     if (!way.completion) return;
 
     const Headers headers = asked.lflags & asked.segment ? parse(packet.bytes, configured_tpid()) : Headers{};
@@ -125,6 +125,7 @@ void Transmitter::send(const Departure& way, WireFrame& finished, const tx_bd_ex
     Frame& frame = finished.bytes;
     finish_frame(frame, asked.lflags, configured_tpid());
     insert_tag(frame, asked.cfa_meta, configured_tpid());
+    if (!way.outer.bytes.empty()) encapsulate(frame, way.outer.bytes, way.outer.ipv6);
     if (const uint32_t* const place = chip.faults.find(fault::spoil); place && *place < frame.size())
         frame[*place] ^= 0xFF;
     finished.good_crc = !own_crc || *own_crc == formats::crc32(frame);

@@ -10,6 +10,12 @@ struct Subject {
     formats::bytes frame;
     uint32_t stripped_tag; // TPID << 16 | TCI; 0: there was none
     uint16_t configured_tpid;
+    uint16_t named_action = 0; // by the descriptor of one that leaves
+};
+
+struct OuterHeaders {
+    std::vector<uint8_t> bytes; // Ethernet, IP, UDP and the tunnel's own; their lengths and sums are still to be made
+    bool ipv6 = false;
 };
 
 struct Departure {
@@ -17,6 +23,7 @@ struct Departure {
     uint32_t ports = 0;                     // a bit each
     std::optional<uint8_t> turns_back_at{}; // the port on which it arrives without leaving the chip
     std::vector<uint32_t> copies{};         // the ports of each further one
+    OuterHeaders outer{};                   // to put in front of it
 };
 
 struct Destination {

@@ -121,6 +121,22 @@ int add_pending_source_key(lm_device& device) {
 
 }
 
+const char* classify::encapsulation_obstacle(lm_device& device, const cfa_encap_t& headers) {
+    constexpr formats::field tunnel_kind{14, 3};
+    constexpr uint32_t nge = 2; // VXLAN is before it
+    const engine_state& own = state_of(device, tx);
+    const action_values& fields = own.fields.formats[own.active.format];
+    const bool has_pointer = is_p4(device) ? own.active.format >= fmt_3 || fields[xar_en] : own.active.format != fmt_2;
+    if (device.hwrm.brought_up) return "Under the firmware the chip inserts no tunnel";
+    if (formats::get(headers.kind, tunnel_kind) > nge || formats::get(headers.kind, tunnel_kind) == 0)
+        return "Of tunnels the chip inserts only VXLAN and NGE";
+    if (!own.fields.enable || !has_pointer || own.active.format == fmt_mg)
+        return "Outer headers need a transmit action record of fmt_3 or above";
+    if (!own.active.spif && own.filtered_action != own.action_address)
+        return "Nothing leads to the transmit action record: give it spif_en, or a filter";
+    return nullptr;
+}
+
 int lm_cfa_tx_encap(lm_device& device, const cfa_tunnel_t& tunnel, bool with_ttl) {
     engine_state& own = state_of(device, tx);
     const bool by_firmware = device.hwrm.brought_up; // which has no such tables

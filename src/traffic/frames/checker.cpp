@@ -28,6 +28,8 @@ struct inquiry {
     bytes frame;                        // as on the wire
     circumstances known;
     size_t distance = SIZE_MAX; // of the nearest reference so far, in bytes
+    size_t carried = 0;
+    std::optional<l2_tun_encap_t> outer; // what the adapter was to put in front of it
 };
 
 void adapt_spec(inquiry& ask) {
@@ -131,13 +133,14 @@ void finish_sums(const l2_spec_t& spec, room frame) {
     finish_packet(frame, outer, spec.tunnelIpChksumGen, summed ? spec.tcpChksumGen : none);
 }
 
-void build_reference(const inquiry& ask, const layout& at, uint32_t length, buffer& reference) {
+void build_reference(inquiry& ask, const layout& at, uint32_t length, buffer& reference) {
     l2_spec_t spec = ask.spec;
     host::random_numbers unused;
     uint16_t id = 0;
     reference.resize(at.size_for(length));
     draft work = {spec, at, reference, unused, id, ask.frame};
     build_frame(work);
+    ask.outer = work.encap;
     if (!ask.received) leave_sums_to_adapter(work);
     if (!spec.pktlog.empty()) l2_main_generate_pktlog_packet(work, ask.log);
     if (!spec.pktlog.empty() && ask.received) finish_sums(spec, work.frame);
@@ -208,6 +211,21 @@ void find_reference(inquiry& ask, const l2_packet_t& record, bytes frame) {
     restore_tag(ask, record, frame, nearest.second);
 }
 
+// How many bytes the adapter was to insert before the frame.
+size_t inserted_length(const l2_spec_t& spec, bytes whole) {
+    const bool asked =
+        spec.tunnelHwInsert == hardware && over_udp(spec.tunnel) && (spec.l3Type == ip || spec.l3Type == ipv6);
+    const size_t network = be16(whole, header::macs) == ether::ipv6 ? header::ipv6 : header::ipv4;
+    return asked ? std::min(whole.size(), header::ethernet + network + header::udp + header::overlay) : 0;
+}
+
+void compare_inserted(const inquiry& ask, bytes found, field_list& out) {
+    if (found.empty() || !ask.outer) return;
+
+    const auto reference = inserted_headers(ask.spec, *ask.outer, ask.carried, found);
+    if (const size_t apart = bytes_apart(reference, found)) out.add("tunnelHdr", "%zu differences", apart);
+}
+
 }
 
 std::optional<field_list> l2_main_check_packet(const l2_packet_t& record, const l2_spec_t& spec) {
@@ -225,13 +243,17 @@ std::optional<field_list> l2_main_check_packet(const l2_packet_t& record, const 
                    stacking == torix_length ? "TORIX" : "TORIX2");
     }
     const bytes whole = frame_of(record, rooms.gathered);
-    find_reference(ask, record, bare_frame(record, whole));
+    const size_t inserted = ask.received ? inserted_length(ask.spec, whole) : 0;
+    ask.carried = whole.size() - inserted;
+    find_reference(ask, record, bare_frame(record, whole.subspan(inserted)));
 
     circumstances& known = ask.known;
     const l2_decoded_frame found = l2_main_decode_frame(ask.frame);
     known.lacks_udp_verdict =
         ask.received && !found.udp.empty() && !(record.rx.flags & (RX_FLAG_L4_XSUM | RX_FLAG_TUN_L4_XSUM));
     if (record.rx.flags & RX_FLAG_CRC) known.crc = record.rx.crc;
-    known.stacking_header = within(whole, 0, stacking);
-    return l2_main_compare_decoded(found, l2_main_decode_frame(rooms.nearest), known);
+    known.stacking_header = within(whole, 0, inserted + stacking);
+    field_list differences = l2_main_compare_decoded(found, l2_main_decode_frame(rooms.nearest), known);
+    compare_inserted(ask, whole.first(inserted), differences);
+    return differences;
 }

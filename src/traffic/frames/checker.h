@@ -16,7 +16,7 @@ struct circumstances {
     bool tag_from_record = false; // and not from the frame
     bool lacks_udp_verdict = false;
     std::optional<uint32_t> crc;
-    formats::bytes stacking_header; // which only the CRC covers
+    formats::bytes stacking_header; // with all else before the frame that only the CRC covers
 };
 
 size_t bytes_apart(formats::bytes reference, formats::bytes frame); // those that only one of them has count too

@@ -34,6 +34,11 @@ void build_frame(draft& work);
 // Takes out what the spec has the adapter compute: checksums become their seeds, and the frame loses an inner CRC.
 void leave_sums_to_adapter(draft& work);
 
+// What an adapter makes of an encapsulation block, in front of CARRIED bytes. What the spec leaves to chance or to a
+// counter is taken from FOUND, which is as long.
+std::vector<uint8_t> inserted_headers(const l2_spec_t& spec, const l2_tun_encap_t& block, size_t carried,
+                                      formats::bytes found);
+
 // The steps of build_frame, before l2_build_l2_header.
 void build_content(draft& work); // the innermost network header and all behind it
 void build_tunnel(draft& work);

@@ -164,6 +164,44 @@ void build_outer_udp(draft& work) {
 
 }
 
+std::vector<uint8_t> inserted_headers(const l2_spec_t& spec, const l2_tun_encap_t& block, size_t carried, bytes found) {
+    std::vector<uint8_t> headers(found.size());
+    const auto part = [&block](size_t offset, size_t size) { return within(block, offset, size); };
+    const auto number = [&block](size_t offset) { return get<uint32_t>(block, offset); };
+    const auto adopt = [&](bool unknown, size_t offset, size_t size) {
+        if (unknown) writer(headers, offset).bytes(within(found, offset, size));
+    };
+    const bool over_ipv6 = number(place::family) == family_ipv6;
+    const size_t ip = header::ethernet, udp = ip + (over_ipv6 ? header::ipv6 : header::ipv4);
+    const auto behind = [&](size_t offset) { return static_cast<uint32_t>(headers.size() - offset + carried); };
+
+    writer out(headers);
+    out.bytes(part(place::destination_mac, header::mac)).bytes(part(place::source_mac, header::mac));
+    out.u16(over_ipv6 ? ether::ipv6 : ether::ipv4);
+    if (over_ipv6) {
+        out.bytes(part(place::network, in_ipv6::source)).bytes(part(place::source, 16));
+        out.bytes(part(place::destination, 16));
+        writer(headers, ip + in_ipv6::length).u16(behind(udp));
+        adopt(spec.ipv6SA.mode == word::random, ip + in_ipv6::source, 16);
+        adopt(spec.ipv6DA.mode == word::random, ip + in_ipv6::destination, 16);
+    } else {
+        out.bytes(part(place::network, 2)).u16(behind(ip)).bytes(part(place::id, 6)).u16(0);
+        out.u32(number(place::source)).u32(number(place::destination));
+        adopt(spec.ipFragGen != specified, ip + in_ipv4::id, 2);
+        adopt(spec.ipSA.mode == word::random, ip + in_ipv4::source, 4);
+        adopt(spec.ipDA.mode == word::random, ip + in_ipv4::destination, 4);
+        const room packet = room(headers).subspan(ip, header::ipv4);
+        writer(packet, in_ipv4::checksum).u16(l2_inet_checksum(packet, in_ipv4::checksum));
+    }
+    writer(headers, udp)
+        .u16(get<uint16_t>(block, place::source_port))
+        .u16(get<uint16_t>(block, place::destination_port))
+        .u16(behind(udp))
+        .skip(2)
+        .bytes(part(place::flags, header::overlay));
+    return headers;
+}
+
 void build_tunnel(draft& work) {
     const layout& at = work.at;
     if (at.adapters_tunnel) return describe_for_adapter(work);

@@ -68,6 +68,11 @@ std::optional<tx_bd_extension> extension_for(lm_device& device, const l2_packet_
     if (!info.insert_tag && !info.encapsulate) return extension;
 
     auto tunnel = info.encapsulate ? formats::get<cfa_tunnel_t>(record.tx.tun_encap) : cfa_tunnel_t{};
+    if (const char* const obstacle =
+            info.encapsulate ? classify::encapsulation_obstacle(device, tunnel.encap) : nullptr) {
+        chip::trace(device, trace_error, "### lm_send_packet: %s\n", obstacle);
+        return {};
+    }
     uint8_t action = by_entry;
     if (info.insert_tag) {
         action = std::exchange(classify::state_of(device, classify::tx).active.vlan_action, by_entry);
