@@ -231,11 +231,13 @@ std::vector<Destination> ProgrammedRoutes::destinations(uint8_t port, const Subj
     return all;
 }
 
-// The flows' counters lie in aggregation buffers, as many as the host wants in each.
+// The flows' counters lie in aggregation buffers, as many as the host wants in each. Ring 0 stands for none.
 void ProgrammedRoutes::eject(formats::bytes records) {
     constexpr uint32_t block = 0x380000, buffer_bytes = 0x380C00, buffers = 0x380C04, completions = 0x380C08;
+    if (!(read(block) & enabled) || read(buffers) == 0) return;
+
     Ring *const from = ring(hwrm_ring_rx, read(buffers)), *const to = ring(hwrm_ring_l2_cmpl, read(completions));
-    if (!(read(block) & enabled) || !from || !to) return;
+    if (!from || !to) return;
 
     while (!records.empty() && from->progress.consumer != from->progress.producer) {
         const auto buffer = read_entry<ring_bd>(chip, *from, from->progress.consumer);
