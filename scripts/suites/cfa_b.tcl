@@ -28,6 +28,7 @@ namespace eval _cfa_ar {
         looped {{set_act_rec rx} {set_act_rec tx}} { group_cases tx }
     }
     ts_suite cfa_counter $options "A record counts its frames, and the host learns it (cases 1 and 2)." {
+        if {[IS_TQ]} { ts_skip "the driver has no ring for this chip's counts" }
         looped {{set_act_rec rx} {set_act_rec tx}} counter_cases
     }
     ts_suite cfa_aging $options "A record that a frame has used is marked (cases 1 to 8)." {

@@ -131,13 +131,16 @@ namespace eval _cfa_ar {
     proc key_leads_to {side kind type port format marks} {
         variable low
         set version [expr {$kind eq "TCAM" && $type == 7 ? "ipv6" : "ip"}]
+        # Each word of an exact key's record then has something of the key.
+        set fields [expr {$kind eq "EM" ? [list "l2_dst [address 7]" {l3_src 10.0.0.1} {l3_dst 10.0.0.2}] : {}}]
         with_filters $side {
             foreach {drop fate} {0 passes 1 drops} {
                 lmdev set_act_rec $side $format $low [list drop $drop] {*}$marks
-                lmdev build_key $side $kind $type 0 [list l4_dst $port]
+                lmdev build_key $side $kind $type 0 {*}$fields [list l4_dst $port]
                 lmdev set_l2_filter $side $low "mac [address 7]"
                 foreach {to wanted} [list $port $fate [expr {$port + 1}] drops] {
-                    set count [llength [l2pkt_loop [gen_pkt macDA 02:00:00:00:00:07 l3Type $version tcpDP $to]]]
+                    set frame [gen_pkt macDA 02:00:00:00:00:07 l3Type $version ipSA 10.0.0.1 ipDA 10.0.0.2 tcpDP $to]
+                    set count [llength [l2pkt_loop $frame]]
                     ts_check {$count == ($wanted eq "passes")} \
                         "a frame to port $to [expr {$count ? "isn't dropped" : "doesn't come back"}]"
                 }
@@ -161,21 +164,21 @@ namespace eval _cfa_ar {
         foreach side {rx tx} { ts_case [incr number] $side { key_leads_to $side EM 4 443 fmt_full {{eem_en 1}} } }
     }
 
-    # A group's first row has six members, each further one eight. One in each row drops its copy: a row that is lost
-    # then shows, for it would name record 0, which may pass them.
+    # A group's first row has six members, each further one eight. Every second drops its copy: a word that is lost then
+    # shows, whatever becomes of frames by record 0, which it would name.
     proc group_cases {side} {
         variable low
-        foreach {title members dropping} {{one row} 6 2  {two rows} 14 {0 13}  {three rows} 20 {5 6 19}} {
+        foreach {title members} {{one row} 6  {two rows} 14  {three rows} 22} {
             ts_case [incr number] "$side $title" {
                 with_filters $side {
                     for {set member $members} {$member > 0} {} {
                         incr member -1
-                        lmdev set_act_rec $side fmt_0 [expr {100 + $member}] [list drop [expr {$member in $dropping}]]
+                        lmdev set_act_rec $side fmt_0 [expr {100 + $member}] [list drop [expr {$member % 2}]]
                     }
                     lmdev set_act_rec $side fmt_mg 0 [list mc_cnt $members]
                     lmdev set_l2_filter $side $low "mac [address 7]"
                     l2pkt send [gen_pkt macDA 02:00:00:00:00:07]
-                    set wanted [expr {$members - [llength $dropping]}]
+                    set wanted [expr {$members / 2}]
                     set count [llength [::_l2utils::await [expr {$wanted + 1}]]]
                     ts_check {$count == $wanted} "$count copies came back, not $wanted"
                 }
