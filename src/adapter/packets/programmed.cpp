@@ -184,7 +184,8 @@ Departure ProgrammedRoutes::departure(const Ring& transmit, formats::bytes frame
 
     const Subject leaving = {frame, 0, static_cast<uint16_t>(read(tpid_register)), named_action};
     const uint32_t internal = internal_port(chip.model);
-    Departure way = {ring(hwrm_ring_l2_cmpl, read(transmit_completion, id))};
+    Departure way = {.completion = ring(hwrm_ring_l2_cmpl, read(transmit_completion, id)),
+                     .queue = static_cast<uint8_t>(queue)};
     way.copies =
         classifier.ports_for(leaving, read(transmit_owner, id) & 3, read(transmit_header, id) & 0xFF, way.outer);
     if (way.copies.empty()) return way;

@@ -17,7 +17,8 @@ size_t padding_of(const ring_bd& buffer) { return buffer.flags_type & ring_bd::s
 }
 
 Receiver::Receiver(Chip& board, Routes& ways, Statistics& counters)
-    : chip(board), routes(ways), statistics(counters), flows(board, std::bind_front(&Receiver::hand_over, this)) {}
+    : chip(board), routes(ways), statistics(counters), queues(board.registers, counters),
+      flows(board, std::bind_front(&Receiver::hand_over, this)) {}
 
 // False: there aren't buffers for all of it. Joined segments take one more, which stays empty.
 bool Receiver::place(const Delivery& done, formats::bytes frame, const Headers& headers) {
@@ -87,6 +88,9 @@ void Receiver::take(uint8_t port, WireFrame& arrived) {
     const Headers headers = parse(frame, configured_tpid);
     const std::vector<Destination> destinations = routes.destinations(port, {frame, tag, configured_tpid}, headers);
     if (destinations.empty()) return;
+
+    const bool by_firmware = destinations[0].receive->programmed_id == hwrm_none;
+    if (!by_firmware && !queues.take(port, tag, frame)) return;
 
     completion_tail verdict = verify(frame, headers);
     if (!arrived.good_crc) verdict.errors_v2 |= verdict.crc_error;

@@ -1,8 +1,8 @@
 // What a port has received, on its way into the host's buffers.
 #pragma once
 #include "adapter/packets/flows.h"
+#include "adapter/packets/queues.h"
 #include "adapter/packets/routes.h"
-#include "adapter/packets/statistics.h"
 #include "adapter/packets/wire.h"
 #include "formats/rings.h"
 
@@ -21,6 +21,7 @@ private:
     Chip& chip;
     Routes& routes;
     Statistics& statistics;
+    ReceiveQueues queues;
     Flows flows;
 };
 

@@ -3,13 +3,17 @@
 
 namespace adapter {
 
-Statistics::Statistics(Bus& bus) : registers(bus) {
-    constexpr uint32_t select = 0x380600, data = 0x380608;
-    registers.claim(data, sizeof(Context), [this](uint32_t address) {
+void Statistics::show(std::ranges::contiguous_range auto& counters, uint32_t select, uint32_t data) {
+    registers.claim(data, sizeof counters[0], [this, &counters, select, data](uint32_t address) {
         const uint32_t chosen = registers.stored(select);
-        return chosen < contexts.size() ? formats::get<uint32_t>(formats::bytes_of(contexts[chosen]), address - data)
+        return chosen < counters.size() ? formats::get<uint32_t>(formats::bytes_of(counters[chosen]), address - data)
                                         : 0;
     });
+}
+
+Statistics::Statistics(Bus& bus) : registers(bus) {
+    show(contexts, 0x380600, 0x380608);
+    show(queues, 0x380A80, 0x380A88);
 }
 
 void Statistics::Direction::count(formats::bytes frame) {

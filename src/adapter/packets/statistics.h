@@ -1,9 +1,11 @@
 // The chip's statistics block. A function's frames are counted in the context of its number. A port counts only what
-// went wrong, and what turned back inside the chip: the frames on its wire are the MAC's to count.
+// went wrong, and what turned back inside the chip: the frames on its wire are the MAC's to count. Queues count on the
+// direct road.
 #pragma once
 #include "adapter/bus.h"
 #include "formats/bytes.h"
 #include <array>
+#include <ranges>
 
 namespace adapter {
 
@@ -27,21 +29,35 @@ public:
             ++joined[2];
         }
     };
+    struct Amount {
+        uint64_t frames = 0, bytes = 0;
+
+        void count(formats::bytes frame) {
+            ++frames;
+            bytes += frame.size();
+        }
+    };
+    struct Queue {
+        Amount received, discarded, sent;
+    };
 
     enum PortCounter : size_t { rx_discards, rx_errors, tx_errors = 3, turned_back_packets, turned_back_bytes = 7 };
 
-    explicit Statistics(Bus& bus); // shows the selected context there
+    explicit Statistics(Bus& bus); // shows the selected context and the selected queue there
     Statistics(const Statistics&) = delete;
 
     Context& of(uint8_t function) { return contexts[function % contexts.size()]; }
+    Queue& of_queue(uint32_t number) { return queues[number % queues.size()]; }
     void count(PortCounter counter, uint8_t port) { add(counter, port, 1); }
     void count_turned_back(uint8_t port, formats::bytes frame);
 
 private:
+    void show(std::ranges::contiguous_range auto& counters, uint32_t select, uint32_t data);
     void add(size_t counter, uint8_t port, size_t amount);
 
     Bus& registers;
     std::array<Context, 48> contexts{};
+    std::array<Queue, 64> queues{};
 };
 
 }

@@ -100,6 +100,7 @@ void Transmitter::execute(const Ring& ring, Order order) {
         return;
     }
     counters.count(packet.bytes);
+    if (way.queue) statistics.of_queue(*way.queue).sent.count(packet.bytes);
     send_as_asked(way, headers, asked);
 }
 
@@ -129,6 +130,7 @@ void Transmitter::send(const Departure& way, WireFrame& finished, const tx_bd_ex
     if (const uint32_t* const place = chip.faults.find(fault::spoil); place && *place < frame.size())
         frame[*place] ^= 0xFF;
     finished.good_crc = !own_crc || *own_crc == formats::crc32(frame);
+    finished.queue = way.queue;
 
     if (std::has_single_bit(way.ports) && !way.turns_back_at && way.copies.empty())
         return wire.send(first_port(way), finished);

@@ -24,6 +24,7 @@ struct Departure {
     std::optional<uint8_t> turns_back_at{}; // the port on which it arrives without leaving the chip
     std::vector<uint32_t> copies{};         // the ports of each further one
     OuterHeaders outer{};                   // to put in front of it
+    std::optional<uint8_t> queue{};         // the transmit queue; none: one of the firmware's
 };
 
 struct Destination {

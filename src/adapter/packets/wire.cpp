@@ -1,4 +1,6 @@
 #include "adapter/packets/wire.h"
+#include "adapter/parts/cable.h"
+#include <utility>
 
 namespace adapter {
 
@@ -8,23 +10,46 @@ const Fault broken_phy{"phy", "the PHYs pass no frames: only a loop at the MAC b
 
 }
 
-// From beyond the MAC. Without a closed loop a frame goes to the link partner, without a link nowhere.
-bool Wire::comes_back(uint8_t port) const {
+// The port where a frame arrives. Without a link that is nowhere, and a link partner isn't the board's.
+std::optional<uint8_t> Wire::far_end(uint8_t port) const {
     const Port& line = chip.ports[port];
+    if (line.loopback == Port::Loopback::mac) return port;
+
     const bool looped = line.loopback != Port::Loopback::none || chip.faults.find(fault::plug);
-    return looped && !chip.faults.find(broken_phy) && line.line_speed() != 0;
+    const bool joined = !looped && chip.faults.find(fault::cable);
+    if (!(looped || joined) || chip.faults.find(broken_phy) || line.line_speed() == 0) return {};
+    if (looped) return port;
+
+    const uint8_t other = other_end(port);
+    const Port& partner = chip.ports[other];
+    const bool listens = partner.loopback == Port::Loopback::none && partner.line_speed() == line.line_speed();
+    return listens ? std::optional(other) : std::nullopt;
 }
 
 void Wire::send(uint8_t port, WireFrame& frame) {
+    if (pauses.hold(port, frame)) {
+        waiting[port].push_back(std::move(frame));
+    } else {
+        transmit(port, frame);
+    }
+}
+
+void Wire::resume(uint8_t port) {
+    for (WireFrame& frame : std::exchange(waiting[port], {})) send(port, frame);
+}
+
+void Wire::transmit(uint8_t port, WireFrame& frame) {
     macs.count_sent(port, frame.bytes, frame.good_crc);
 
     const uint32_t* const every = chip.faults.find(fault::lose);
     frames_sent = every ? frames_sent + 1 : 0;
     if (every && frames_sent % std::max(*every, 1u) == 0) return;
-    if (chip.ports[port].loopback != Port::Loopback::mac && !comes_back(port)) return;
 
-    macs.count_received(port, frame.bytes, frame.good_crc);
-    arrive(port, frame);
+    const std::optional<uint8_t> to = far_end(port);
+    if (!to) return;
+
+    macs.count_received(*to, frame.bytes, frame.good_crc);
+    if (!pauses.obey(*to, frame)) arrive(*to, frame);
 }
 
 }

@@ -1,8 +1,7 @@
 // A frame between the chip's buffers and its line: the port's MAC, its loops and what is plugged into it.
 #pragma once
 #include "adapter/chip.h"
-#include "adapter/packets/headers.h"
-#include "adapter/parts/port_macro.h"
+#include "adapter/packets/pauses.h"
 
 namespace adapter {
 
@@ -13,23 +12,24 @@ inline const Fault lose{"lose=N", "every Nth frame is lost on the wire"};
 }
 // clang-format on
 
-struct WireFrame {
-    Frame bytes; // without the CRC
-    bool good_crc = true;
-};
-
 class Wire {
 public:
     using Receiver = std::function<void(uint8_t port, WireFrame& frame)>; // which may change the frame
-    Wire(Chip& board, Receiver receive) : chip(board), macs(board.own<PortMacro>()), arrive(std::move(receive)) {}
+    Wire(Chip& board, Receiver receive)
+        : chip(board), macs(board.own<PortMacro>()), pauses(board, [this](uint8_t port) { resume(port); }),
+          arrive(std::move(receive)) {}
 
-    void send(uint8_t port, WireFrame& frame);
+    void send(uint8_t port, WireFrame& frame); // which may be taken, to wait
 
 private:
-    bool comes_back(uint8_t port) const;
+    void resume(uint8_t port);
+    void transmit(uint8_t port, WireFrame& frame);
+    std::optional<uint8_t> far_end(uint8_t port) const;
 
     Chip& chip;
     PortMacro& macs;
+    Pauses pauses;
+    std::array<std::vector<WireFrame>, 4> waiting; // by port, the oldest first
     Receiver arrive;
     uint64_t frames_sent = 0;
 };

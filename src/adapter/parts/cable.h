@@ -1,4 +1,4 @@
-// What lies beyond a port: a cable, and a partner at its other end.
+// What lies beyond a port: a cable, and a partner at its other end, which may be another port of the board.
 #pragma once
 #include "adapter/faults.h"
 
@@ -7,7 +7,10 @@ namespace adapter {
 namespace fault {
 inline const Fault unplugged{"unplugged", "the ports have no cable"};
 inline const Fault partner{"partner=MBPS", "the link partner is no faster than this"};
+inline const Fault cable{"cable", "a cable joins the first two ports, another one the next two"};
 }
+
+inline constexpr uint8_t other_end(uint8_t port) { return port ^ 1; } // of that cable
 
 inline bool has_cable(const Faults& faults) { return !faults.find(fault::unplugged); }
 

@@ -38,12 +38,15 @@ void write(Serdes& core, PortMacro::CoreAddress at, uint16_t value) {
     for (const uint8_t lane : serdes::lanes_of_code(at.lanes)) core.write(at.device, lane, at.reg, value);
 }
 
-// The firmware is trusted to know its SerDes.
-uint32_t allowed_by_firmware(const Chip& chip, const Port& port) {
-    const bool looped = port.loopback != Port::Loopback::none;
+// The firmware is trusted to know its SerDes. Two ports that are joined agree on what both may use.
+uint32_t allowed_by_firmware(const Chip& chip, uint8_t port) {
+    const Port &line = chip.ports[port], &partner = chip.ports[other_end(port)];
+    const bool looped = line.loopback != Port::Loopback::none;
+    const bool agrees = !looped && chip.faults.find(fault::cable) && partner.firmware_speeds != 0;
+    const uint32_t speeds = line.firmware_speeds & (agrees ? partner.firmware_speeds : ~0u);
     uint32_t best = 0;
     for (size_t i = 0; i < std::size(port_mbps); ++i) {
-        if (port.firmware_speeds >> i & 1 && (looped || line_carries(chip.faults, port_mbps[i]))) best = port_mbps[i];
+        if (speeds >> i & 1 && (looped || line_carries(chip.faults, port_mbps[i]))) best = port_mbps[i];
     }
     return best;
 }
@@ -51,7 +54,7 @@ uint32_t allowed_by_firmware(const Chip& chip, const Port& port) {
 uint32_t line_speed(Chip& chip, Serdes& core, RisingLink& firmware_link, uint8_t port) {
     const Port& line = chip.ports[port];
     const bool looped = line.loopback != Port::Loopback::none;
-    const uint32_t by_firmware = firmware_link.follow(allowed_by_firmware(chip, line), looped);
+    const uint32_t by_firmware = firmware_link.follow(allowed_by_firmware(chip, port), looped);
     if (line.firmware_speeds != 0) return by_firmware;
 
     const uint32_t speed = has_clock(chip) ? core.port_speed(port) : 0;

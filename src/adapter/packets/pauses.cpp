@@ -1,0 +1,67 @@
+#include "adapter/packets/pauses.h"
+#include <algorithm>
+
+namespace adapter {
+
+namespace {
+
+// clang-format off
+const Fault deaf     {"deaf",      "the MACs obey no pause frame"};
+const Fault classless{"classless", "a pause of one class stops them all"};
+// clang-format on
+
+constexpr uint16_t pause_control = 0x60D, class_pause_control = 0x60E; // of the MAC
+constexpr uint64_t obeys_pause = 0x40000, obeys_class_pause = uint64_t{0x10} << 32;
+constexpr uint8_t flow_control_address[] = {0x01, 0x80, 0xC2, 0x00, 0x00, 0x01};
+constexpr uint32_t classes = 8;
+
+}
+
+// The transmit processors keep for each class of a port the queues that serve it.
+uint32_t Pauses::classes_of(uint8_t port, std::optional<uint8_t> queue) const {
+    constexpr uint32_t first_processor = 0x1C0080, processor_size = 0x10000, queues = 10;
+    uint32_t found = 1u << whole_link;
+    if (!queue) return found | 1;
+
+    const uint32_t map = first_processor + processor_size * (*queue / queues) + 4 * classes * port;
+    for (uint32_t n = 0; n < classes; ++n) found |= (chip.registers.read(map + 4 * n) >> *queue % queues & 1) << n;
+    return found;
+}
+
+bool Pauses::obey(uint8_t port, const WireFrame& arrived) {
+    const auto word = [&](size_t n) { return formats::be16(arrived.bytes, header::macs + 2 * n); };
+    if (word(0) != formats::ether::control || !arrived.good_crc) return false;
+    if (!std::ranges::equal(formats::within(arrived.bytes, 0, header::mac), flow_control_address)) return false;
+
+    const bool by_class = word(1) == formats::mac_control::priority_pause;
+    if (!by_class && word(1) != formats::mac_control::pause) return false;
+    if (!(by_class ? macs.of_port(port, class_pause_control) & obeys_class_pause
+                   : macs.of_port(port, pause_control) & obeys_pause))
+        return false;
+    if (chip.faults.find(deaf)) return true;
+
+    if (!by_class) pause(port, whole_link, word(2));
+    for (uint32_t n = 0; by_class && n < classes; ++n) {
+        if (word(2) >> n & 1) pause(port, chip.faults.find(classless) ? whole_link : n, word(3 + n));
+    }
+    return true;
+}
+
+// A later pause replaces an earlier one. A MAC needs its time to stop: what it has begun with still leaves.
+void Pauses::pause(uint8_t port, uint32_t place, uint32_t quanta) {
+    constexpr uint32_t reaction = 60, usual_mbps = 10'000; // a loop at the MAC works without a link
+    const uint32_t speed = chip.ports[port].line_speed(), mbps = speed != 0 ? speed : usual_mbps;
+    const auto ns = [mbps](uint64_t count) { return count * 512'000 / mbps; };
+
+    const uint64_t end = lines[port].ends[place] = chip.clock.now() + ns(quanta);
+    const auto change = [this, port, place, end](bool stop) {
+        Line& line = lines[port];
+        if (line.ends[place] != end) return;
+        line.stopped = (line.stopped & ~(1u << place)) | uint32_t{stop} << place;
+        if (!stop) resumed(port);
+    };
+    if (quanta > reaction) chip.later(ns(reaction), [change] { change(true); });
+    chip.later(ns(quanta), [change] { change(false); });
+}
+
+}

@@ -1,0 +1,44 @@
+// Flow control: what the partner's pause frames forbid each port's MAC to send, and how long.
+#pragma once
+#include "adapter/chip.h"
+#include "adapter/packets/headers.h"
+#include "adapter/parts/port_macro.h"
+#include <optional>
+
+namespace adapter {
+
+struct WireFrame {
+    Frame bytes; // without the CRC
+    bool good_crc = true;
+    std::optional<uint8_t> queue{}; // that it left by; none: one of the firmware's, for class 0
+};
+
+class Pauses {
+public:
+    // RESUME: some of the port's frames may leave again.
+    Pauses(Chip& board, std::function<void(uint8_t port)> resume)
+        : chip(board), macs(board.own<PortMacro>()), resumed(std::move(resume)) {}
+
+    bool obey(uint8_t port, const WireFrame& arrived); // false: the frame isn't for the MAC
+    bool hold(uint8_t port, const WireFrame& leaving) const {
+        return lines[port].stopped != 0 && lines[port].stopped & classes_of(port, leaving.queue);
+    }
+
+private:
+    // A place for each priority class, and one for the whole link.
+    static constexpr uint32_t whole_link = 8;
+    struct Line {
+        uint32_t stopped = 0; // a bit for each
+        std::array<uint64_t, whole_link + 1> ends{};
+    };
+
+    uint32_t classes_of(uint8_t port, std::optional<uint8_t> queue) const;
+    void pause(uint8_t port, uint32_t place, uint32_t quanta);
+
+    Chip& chip;
+    PortMacro& macs;
+    std::function<void(uint8_t)> resumed;
+    std::array<Line, 4> lines{};
+};
+
+}
