@@ -77,3 +77,101 @@ ts_command verify_shared_mbuf {side} "Answer 1 when more buffers are shared out 
 
 ts_command enable_pause {} "Send and obey pause frames" { foreach side {tx rx} { lmdev pause link $side on } }
 ts_command disable_pause {} "Neither send nor obey pause frames" { foreach side {tx rx} { lmdev pause link $side off } }
+
+# The tests of flow control and classes loop the port at its MAC. Those by class load the driver without the firmware,
+# which has maps of its own: then the queue of class n is the port's n-th, and the function sends by the last.
+namespace eval _bmutils {
+    variable own_class 7
+    variable longest_pause 65535 ;# in times of 512 bits
+    variable tries 3             ;# a busy host may be late, but not always
+
+    proc without_firmware {script} {
+        if {[PRIMATE_PRESENT]} { ts_skip "without the firmware this chip carries no frames" }
+        ::_l2utils::with_driver off XMAC_LB { if {[::_l2test::await_loop]} $script }
+    }
+
+    # Runs SCRIPT while the MAC obeys pause frames of one KIND, or of none.
+    proc obeying {kind script} {
+        foreach each {link pfc} {
+            dict set before $each [lmdev pause $each rx]
+            lmdev pause $each rx [expr {$each eq $kind ? "on" : "off"}]
+        }
+        try { uplevel 1 $script } finally { dict for {each state} $before { lmdev pause $each rx $state } }
+    }
+
+    # The microseconds until a frame is back that is sent behind PAUSE. Not with it: a MAC may take a while to stop.
+    # At the highest speeds a pause lasts as long as three commands, so there is none to spare.
+    proc return_us {pause frame length} {
+        l2pkt_rxflush
+        l2pkt send $pause
+        set start [clock microseconds]
+        l2pkt send $frame
+        while {[set us [expr {[clock microseconds] - $start}]] < 1000 * $::_l2utils::patience_ms} {
+            driver poll
+            if {$length in [l2pkt receive -discard $::_l2utils::all]} { return [expr {[clock microseconds] - $start}] }
+        }
+        error "no frame came back within $::_l2utils::patience_ms ms"
+    }
+
+    # Answers whether a pause frame of these attributes holds a frame back, at so many Gbit/s.
+    proc holds {gbps attributes} {
+        variable longest_pause
+        variable tries
+        lassign [list [gen_pkt {*}$attributes] [gen_pkt maxPktLen 200]] pause frame
+        set length [l2pkt length [lindex $frame 0]]
+        set times [lmap _ [lrepeat $tries {}] { return_us $pause $frame $length }]
+        expr {[tcl::mathfunc::min {*}$times] > 0.95 * $longest_pause * 0.512 / $gbps}
+    }
+
+    proc frames_of_queue {queue} {
+        reg write $::STAT(cos_stat_cos_number) $queue
+        expr {[reg read $::STAT(cos_stat_cos_rx_frames)]}
+    }
+}
+
+namespace eval _bmutils {
+    ts_suite lpbk_pause_test {} "Sends the port a pause frame, behind which the next frame must wait." {
+        ::_l2utils::need_idle_driver
+        set gbps 10
+        lmdev set_speed ${gbps}G
+        try {
+            ::_l2utils::with_driver on [dict get $::_l2test::media mac] {
+                if {![::_l2test::await_loop]} return
+                set pause [list pauseTime $::_bmutils::longest_pause]
+                obeying link { ts_check {[holds $gbps $pause]} "the port sends on behind a pause frame" }
+                obeying none { ts_check {![holds $gbps $pause]} "the port obeys pause frames while it shouldn't" }
+            }
+        } finally {
+            lmdev set_speed AUTONEG
+        }
+    }
+
+    ts_suite rx_pfc_test {} "Sends the port a pause frame for each class, which must stop only its own." {
+        without_firmware {
+            if {[scan [lindex [driver link_state] 1] %d gbps] != 1} { set gbps 10 } ;# a MAC without a link
+            obeying pfc {
+                for {set class 0} {$class < 8} {incr class} {
+                    set pause [list pfcPause [format 0x%x:%d [expr {1 << $class}] $::_bmutils::longest_pause]]
+                    set is_own [expr {$class == $::_bmutils::own_class}]
+                    ts_check {[holds $gbps $pause] == $is_own} \
+                        "a pause of class $class [expr {$is_own ? "doesn't stop" : "stops"}] class $::_bmutils::own_class"
+                }
+            }
+        }
+    }
+
+    ts_suite rx_cos_test {} "Sends frames of each VLAN priority, which must arrive in the queue of their class." {
+        without_firmware {
+            for {set priority 0} {$priority < 8} {incr priority} {
+                set queue [expr {10 * $::current(PORT_ID) + $priority}]
+                set frames [gen_pkt pktCnt [expr {$priority + 1}] vlanMode specified \
+                    vlanTag [format 0x%x [expr {$priority << 13 | 1}]]]
+                set before [frames_of_queue $queue]
+                set count [llength [l2pkt_loop $frames]]
+                set counted [expr {([frames_of_queue $queue] - $before) & 0xffffffff}]
+                ts_check {$count == [llength $frames] && $counted == $count} \
+                    "queue $queue got $counted of [llength $frames] frames with priority $priority, and the host $count"
+            }
+        }
+    }
+}

@@ -21,6 +21,7 @@ namespace eval _regtest {
         0x01d0010 0x01d0013  # port 1
         0x01e0010 0x01e0013  # port 2
         0x01f0010 0x01f0013  # port 3
+        0x0214e28 0x0214e2b  # window into the queues by class of service
         0x0216b84 0x0216b87  # receive flush
         0x021e010 0x021e05f  # windows into the management filters
         0x0250000 0x025003f  # access to the port macro and the PHYs
@@ -29,6 +30,7 @@ namespace eval _regtest {
         0x030d000 0x030d27f  # completion flush, and its state for each ring
         0x0317000 0x0318fff  # controls and states of the completion rings
         0x0380608 0x03806a7  # the counters of the statistics context that is chosen
+        0x0380a88 0x0380ab7  # and of the queue
         0x0400010 0x0400013  # receive descriptors: ready, flushed
         0x040d000 0x040efff  # controls and states of the receive rings
         0x0410000 0x0412fff  # and how far they have come
