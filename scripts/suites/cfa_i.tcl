@@ -1,5 +1,6 @@
 namespace eval _cfa_ar {
     variable low 5 high 6 ;# the TCAM entries that the tests take: above the driver's, before the ports' defaults
+    variable profile 62   ;# of their keys, which stay in the chip: those of others have the profile 0, or a low one
 
     # The tool sets the chip up itself, with FEATURES: under the firmware the engines aren't its own.
     proc looped {features script} {
@@ -130,12 +131,14 @@ namespace eval _cfa_ar {
     # record says so.
     proc key_leads_to {side kind type port format marks} {
         variable low
+        variable profile
         set version [expr {$kind eq "TCAM" && $type == 7 ? "ipv6" : "ip"}]
         # Each word of an exact key's record then has something of the key.
         set fields [expr {$kind eq "EM" ? [list "l2_dst [address 7]" {l3_src 10.0.0.1} {l3_dst 10.0.0.2}] : {}}]
         with_filters $side {
             foreach {drop fate} {0 passes 1 drops} {
                 lmdev set_act_rec $side $format $low [list drop $drop] {*}$marks
+                lmdev set_profile $side $profile 0 0 0
                 lmdev build_key $side $kind $type 0 {*}$fields [list l4_dst $port]
                 lmdev set_l2_filter $side $low "mac [address 7]"
                 foreach {to wanted} [list $port $fate [expr {$port + 1}] drops] {
