@@ -77,6 +77,12 @@ ts_command load_drv {{medium {}}} "Load the driver anew, with a medium of `lmdev
     }
 }
 
+ts_command set_host_lb {} "Load the driver if need be, and let it turn back each frame that arrives" {
+    chip_load
+    _l2utils::host_loopback 1
+}
+ts_command remove_host_lb {} "Let the driver keep the frames that arrive, and send" { _l2utils::host_loopback 0 }
+
 ts_command is_linkup {} "Answer 1 when the port has a link, else 0" { expr {[lindex [driver link_state] end] eq "UP"} }
 ts_command is_linkdown {} "Answer 1 when the port has no link, else 0" { expr {![is_linkup]} }
 
@@ -144,6 +150,58 @@ ts_suite raw_test {-- {BYTE ...}} "Sends a frame of these bytes, which must come
     _l2utils::need_running_driver
     set sent [list [gen_raw_pkt [ts_words]]]
     ts_check {[compare_pkts $sent [l2pkt_loop $sent]] == 0} "the frame doesn't come back as it was sent"
+}
+
+# All ports at once, which cables join, or which have plugs. A frame's source address names the port that sent it.
+ts_command mpstress_prep {} "Load the drivers of all ports by the firmware (lmdev hwrm on), and wait for their links" {
+    lmdev hwrm on
+    ts_on_each_device { load_drv HW_DEFAULT }
+    set last_ms [expr {[clock milliseconds] + 12000}]
+    ts_on_each_device {
+        while {[is_linkdown]} {
+            if {[clock milliseconds] >= $last_ms} { error "port $::current(PORT_ID) has no link" }
+            delay_msec 10
+        }
+    }
+}
+
+ts_command mpstress_update_mac {spec} "Make the selected port the source of a spec's frames" {
+    l2spec update $spec [list macSA [insert_colons $::current(MAC_ADDR)]]
+}
+
+namespace eval _l2utils {
+    # The spec in SPECS, by address, of the port that sent FRAME.
+    proc spec_of_sender {specs frame} {
+        set source [string map {- {}} [string trim [dict get [l2pkt dump $frame] macSA]]]
+        if {[dict exists $specs $source]} { return [dict get $specs $source] }
+        error "a frame came from $source, which is none of the ports"
+    }
+}
+
+ts_suite l2pkt_mpstress {-count FRAMES} \
+    "Sends so many frames, by default 1000, from each port at once, after mpstress_prep. Each port must get one's frames." {
+    set longest_run 64
+    set left [ts_number count [ts_arg_value -count 1000] 10000000]
+    ts_on_each_device {
+        _l2utils::need_running_driver
+        l2pkt_rxflush
+        set spec [_l2utils::spec {pktLenMode increment:23 minPktLen 64 maxPktLen 1518}]
+        mpstress_update_mac $spec
+        dict set specs $::current(MAC_ADDR) $spec
+    }
+    for {} {$left > 0} {incr left -$count} {
+        set count [expr {min($left, $longest_run)}]
+        ts_on_each_device {
+            set spec [dict get $specs $::current(MAC_ADDR)]
+            l2spec update $spec [list pktCnt $count]
+            l2pkt send [l2pkt gen $spec]
+        }
+        ts_on_each_device {
+            set frames [_l2utils::await $count]
+            if {$frames ne {}} { set spec [_l2utils::spec_of_sender $specs [lindex $frames 0]] }
+            if {![_l2utils::check_frames "port $::current(PORT_ID): " $spec $frames $count]} { set left $count }
+        }
+    }
 }
 
 ts_command insert_colons {address} "Answer a MAC address with colons" {

@@ -37,13 +37,18 @@ namespace eval _l2test {
         ts_check 0 "no frame came back within $patience_s s: the port has no link, or nothing loops it"
     }
 
-    # The first run that fails ends it: the others would tell the same.
+    # The first run that fails ends it: the others would tell the same. Answers whether none did.
+    proc check_each {runs {attributes {}}} {
+        foreach {title run} $runs { if {![check_run $title [concat $run $attributes]]} { return 0 } }
+        return 1
+    }
+
     proc check_runs {loop runs {attributes {}}} {
         variable media
         ::_l2utils::with_driver on [dict get $media $loop] {
             l2pkt_rxflush
             if {![await_loop]} return
-            foreach {title run} $runs { if {![check_run $title [concat $run $attributes]]} break }
+            check_each $runs $attributes
         }
     }
 
@@ -80,6 +85,37 @@ namespace eval _l2test {
         check_traffic plug [list macDA [insert_colons $address]]
     }
 
+    proc on_others {own script} { ts_on_each_device { if {$::current(DEV) != $own} $script } }
+
+    # Runs SCRIPT while the drivers of all functions but OWN turn back what arrives there.
+    proc with_others_returning {own script} {
+        if {$::current(TOTAL_DEV) < 2} { ts_skip "there is no other port" }
+        ts_on_each_device ::_l2utils::need_idle_driver
+        lassign [list [lmdev hwrm] [driver bgpoll]] hwrm_before polled_before
+        try {
+            lmdev hwrm on
+            on_others $own { load_drv HW_DEFAULT; set_host_lb }
+            driver bgpoll 1
+            uplevel 1 $script
+        } finally {
+            driver bgpoll $polled_before
+            ts_on_each_device chip_unload
+            lmdev hwrm $hwrm_before
+        }
+    }
+
+    ts_suite hostlb_test {-link_speed SPEED} \
+        "Sends frames over a cable to another port, whose driver turns them back, and checks each." {
+        set own $::current(DEV)
+        with_others_returning $own {
+            ::_l2utils::with_driver on HW_DEFAULT {
+                if {![await_loop] || ![check_each $::_l2test::runs]} return
+                on_others $own remove_host_lb
+                ts_check {[l2pkt_loop [gen_pkt]] eq {}} "frames come back without the other port: a plug or a loop does it"
+            }
+        }
+    }
+
     ts_suite l2lb {-lb mac|phy|plug -count FRAMES -link_speed SPEED} \
         "Loops so many frames, by default 1000 at the MAC, and checks each." {
         set loop [ts_arg_value -lb mac]
@@ -91,5 +127,5 @@ namespace eval _l2test {
 }
 
 ts_command lb_test_help {} "Show the words of the loopback tests" {
-    foreach name {maclb_test phylb_test extlb_test extlb l2lb lb} { puts -nonewline [help $name] }
+    foreach name {maclb_test phylb_test extlb_test extlb hostlb_test l2lb lb} { puts -nonewline [help $name] }
 }

@@ -75,6 +75,7 @@ constexpr command commands[] = {
     {"provision", tcl_al_provision_cmd, tcl_al_provision_usage},
 
     // What the embedded scripts need of the program.
+    {"_l2utils::host_loopback", tcl_al_host_loopback_cmd},
     {"_regtest::rows", tcl_al_block_rows_cmd},
     {"_memtest::march", tcl_al_march_cmd},
     {"_led_test::key", tcl_al_wait_key_cmd},

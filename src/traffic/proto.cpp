@@ -19,10 +19,11 @@ int um_return_packet(lm_device& device, const l2_packet_t& record) {
     return 0;
 }
 
-// It goes back as it came: with its tag, its own CRC, and in the buffers that it lies in.
+// It goes back as it came: with its tag, and in the buffers that it lies in. Those don't hold its CRC.
 void um_proto_fix_rx_flags(l2_packet_t& record) {
-    record.tx.flags = TX_FLAG_NO_CRC_GEN;
+    record.tx.flags = 0;
     if (record.rx.flags & RX_FLAG_VLAN_TAG) record.tx.flags |= TX_FLAG_INSERT_VLAN;
+    record.tx.vlan_tpid = static_cast<uint16_t>(record.rx.metadata >> 16);
     if (record.rx.flags & RX_FLAG_FRAG_LIST) record.tx.flags |= TX_FLAG_FRAG_LIST;
     record.pipe = 0;
 }

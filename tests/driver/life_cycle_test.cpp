@@ -229,7 +229,7 @@ TEST(Protocol, QueuesWhatComesUnlessTheHostLoopsItBack) {
     second->rx.flags = 0x23;
     proto_indicate_rx_packet(device, second);
     EXPECT_EQ(um_proto_receive(device), nullptr);
-    EXPECT_EQ(second->tx.flags, 0x49u);
+    EXPECT_EQ(second->tx.flags, 0x41u);
     EXPECT_EQ(second->pipe, 0u);
     EXPECT_EQ(um_proto_send(device, record(l2_packet_t::direction::transmit)), -1);
     EXPECT_NE(bench.console.written.find("Host loopback mode on"), std::string::npos);

@@ -128,7 +128,7 @@ void Transmitter::send(const Departure& way, WireFrame& finished, const tx_bd_ex
     insert_tag(frame, asked.cfa_meta, configured_tpid());
     if (!way.outer.bytes.empty()) encapsulate(frame, way.outer.bytes, way.outer.ipv6);
     if (const uint32_t* const place = chip.faults.find(fault::spoil); place && *place < frame.size())
-        frame[*place] ^= 0xFF;
+        frame[*place] += 0x55; // a frame that passes twice is still wrong
     finished.good_crc = !own_crc || *own_crc == formats::crc32(frame);
     finished.queue = way.queue;
 

@@ -5,7 +5,7 @@
 namespace adapter {
 
 namespace fault {
-inline const Fault spoil{"spoil=N", "byte N of each frame is inverted on its way to the MAC"};
+inline const Fault spoil{"spoil=N", "byte N of each frame is changed on its way to the MAC"};
 }
 
 class Transmitter {
