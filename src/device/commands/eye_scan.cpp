@@ -114,13 +114,17 @@ double error_rate(const eye_counts& eye, int column, int row) {
     return bits ? 1.0 * eye.errors[column][row] / bits : 0;
 }
 
+bool is_compared(const eye_counts& eye) {
+    return std::ranges::any_of(eye.bits[eye_columns / 2], [](uint32_t bits) { return bits > 0; });
+}
+
 // Prints the margins at the target rate. False: the eye is closed.
 bool eyescan_extrapolate(std::span<const double> row, std::span<const double> column) {
     say("\nExtrapolating for BER at 1e-12...\n");
     const auto width = find_eye_edges(row, ui_per_column), height = find_eye_edges(column, mv_per_row);
     if (!width || !height) {
         say("\nExtrapolation Failed.\n");
-        return true;
+        return false;
     }
 
     const std::string line = std::string(81, '=') + "\n";
@@ -155,6 +159,7 @@ lane_result scan_sw(lm_device& device, int lane) {
     std::vector<double> centre_row, centre_column;
     for (int column = 0; column < eye_columns; ++column) centre_row.push_back(error_rate(eye, column, eye_rows / 2));
     for (int row = 0; row < eye_rows; ++row) centre_column.push_back(error_rate(eye, eye_columns / 2, row));
+    if (!is_compared(eye)) centre_row.clear(); // without errors, for want of bits: that is no opening
     return eyescan_extrapolate(centre_row, centre_column) ? lane_result::passed : lane_result::failed;
 }
 

@@ -14,6 +14,8 @@ constexpr uint32_t function_select = 0x2000, config_bytes = 0x400; // the first 
 constexpr uint32_t bar_sizes_register = 0x408, own_ids = 0x434, subsystem_ids = 0x438, offered_capabilities = 0x440;
 constexpr uint32_t vf_count = 0x600, vf_id_and_offset = 0x604, first_vf_group = 0x624;
 
+const Fault closed_eye{"eye=LANE:BITS", "a PCIe lane's eye is closed; so many bits are compared at each of its places"};
+
 constexpr int columns = 41, rows = 127;
 constexpr size_t map_header = 96, map_size = 42040, projection_size = 106;
 
@@ -31,9 +33,9 @@ Settings settings_of(uint8_t lane) {
     return {{lane - 8, 8 - lane}, {40, 41, -40, -41}, {12, -12, 3, -2, 1}, {7, 20 + lane, 1, 2, 5, 0, 1, 3}};
 }
 
-std::vector<uint8_t> eye_projection(uint8_t lane) {
+std::vector<uint8_t> eye_projection(uint8_t lane, bool open) {
     const auto left = static_cast<uint16_t>(9 + lane % 3), right = static_cast<uint16_t>(10 + lane % 2);
-    const Projection eye = {settings_of(lane), 1, left, right, 30, 31};
+    const Projection eye = {settings_of(lane), open, left, right, 30, 31};
     const formats::bytes data = formats::bytes_of(eye).first(projection_size);
     return {data.begin(), data.end()};
 }
@@ -42,12 +44,10 @@ std::vector<uint8_t> eye_projection(uint8_t lane) {
 double from_middle(int place, int places) { return (place - places / 2) / static_cast<double>(places / 2); }
 
 // An ellipse without errors; from its edge on the error rate rises tenfold with each step outwards.
-std::vector<uint8_t> eye_map(uint8_t lane) {
-    constexpr uint32_t bits = 1'000'000'000;
-
+std::vector<uint8_t> eye_map(uint8_t lane, uint32_t bits, bool open) {
     std::vector<uint8_t> data(map_size);
     formats::put(data, 0, settings_of(lane));
-    const double opening = 0.5 + lane * 0.01;
+    const double opening = open ? 0.5 + lane * 0.01 : -0.5;
     for (int column = 0; column < columns; ++column) {
         for (int row = 0; row < rows; ++row) {
             const double distance = std::hypot(from_middle(column, columns), from_middle(row, rows));
@@ -65,7 +65,11 @@ hwrm_error get_eye(Call& call) {
     const auto in = call.in<hwrm_selftest_retrieve_serdes_data_input>();
     if (in.options >= call.chip.model.link_width) return HWRM_ERR_INVALID_PARAMS;
 
-    const auto eye = in.flags & hwrm_pcie_serdes_test ? eye_map(in.options) : eye_projection(in.options);
+    constexpr uint32_t usual_bits = 1'000'000'000;
+    const uint32_t* const closed = call.chip.faults.find(closed_eye);
+    const bool open = !closed || closed[0] != in.options;
+    const auto eye = in.flags & hwrm_pcie_serdes_test ? eye_map(in.options, open ? usual_bits : closed[1], open)
+                                                      : eye_projection(in.options, open);
     const auto rest = std::span(eye).subspan(std::min<size_t>(in.resp_data_offset, eye.size()));
     return call.send(in.resp_data_addr, rest, in.data_len);
 }
