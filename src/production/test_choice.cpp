@@ -72,17 +72,18 @@ int nictest_select(Tcl_Interp* interp, test_table table, std::string_view text, 
         const char letter = *at++;
         if (letter < 'A' || letter > last_letter) return refuse_text(value);
 
+        const auto group = static_cast<size_t>(letter - 'A');
         size_t number = 0;
         if (const char* const next = std::from_chars(at, end, number).ptr; next != at) {
-            if (number < 1 || number > test_matrix::group_size) return refuse_text(value);
+            if (group >= groups_of(table).size() || number - 1 >= groups_of(table)[group].tests.size())
+                return refuse_text(value);
             matrix.at({letter, number}) = value;
             at = next;
         } else if (value == choice::on && chip_bit(interp) == 0) {
             warn("Nictest_init: Unknown device ID 0x%x\n", id);
             return 1;
         } else {
-            const uint8_t chip = value == choice::on ? chip_bit(interp) : 0;
-            set_group(matrix, table, static_cast<size_t>(letter - 'A'), chip);
+            set_group(matrix, table, group, value == choice::on ? chip_bit(interp) : 0);
         }
     }
     return 0;
