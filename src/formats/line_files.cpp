@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <span>
 
-using formats::contains;
+using formats::contains, formats::same_letters;
 
 namespace {
 
@@ -57,10 +57,39 @@ bool names_device(std::string_view line, const std::string& name) {
 struct mark {
     std::string_view word, meaning;
 };
+constexpr mark speeds[] = {{"GEN1", "2.5"}, {"GEN2", "5.0"}, {"GEN3", "8.0"}, {"GEN4", "16.0"}};
+constexpr mark widths[] = {{"x16", "PCIE-16"}, {"x8", "PCIE-8"}, {"x4", "PCIE-4"}, {"x2", "PCIE-2"}, {"x1", "PCIE-1"}};
+constexpr std::string_view value_names[] = {"cfw", "cfw2", "qba", "pciecrc", "qcm", "iscsi", "BOARD"};
 
 void take_first(std::string_view line, std::span<const mark> marks, std::string_view& meaning) {
     const auto found = std::ranges::find_if(marks, [&](const mark& m) { return contains(line, m.word); });
     if (found != marks.end()) meaning = found->meaning;
+}
+
+// As "Gen4" or "x32": up to two digits behind the stem, and none of the marks.
+bool is_wrong_link(std::string_view word, std::string_view stem, std::span<const mark> marks) {
+    constexpr size_t most_digits = 2;
+    return same_letters(word.substr(0, stem.size()), stem) && word.size() <= stem.size() + most_digits &&
+           all_in(word.substr(stem.size()), digits) && !std::ranges::count(marks, word, &mark::word);
+}
+
+bool is_overlooked(std::string_view word, std::string_view behind) {
+    for (const std::string_view name : value_names) {
+        if (same_letters(word, name)) return word != name || !behind.starts_with('=');
+    }
+    const bool is_own_name = word.size() == 1 && behind.starts_with('='); // "x=1"
+    return !is_own_name && (is_wrong_link(word, "GEN", speeds) || is_wrong_link(word, "x", widths));
+}
+
+// What stands behind the board's name is part of it.
+std::string_view overlooked_in(std::string_view line) {
+    constexpr std::string_view separators = " \t\r=,;:./-";
+    line = line.substr(0, line.find("BOARD="));
+    for (size_t end, at = 0; (at = line.find_first_not_of(separators, at)) != line.npos; at = end) {
+        end = std::min(line.find_first_of(separators, at), line.size());
+        if (is_overlooked(line.substr(at, end - at), line.substr(end))) return line.substr(at, end - at);
+    }
+    return {};
 }
 
 }
@@ -141,15 +170,23 @@ formats::device_lines formats::lines_of_device(std::string_view text, uint32_t n
     return lines;
 }
 
+std::string_view formats::overlooked_mark(std::string_view text, uint32_t number) {
+    for (const std::string_view line : split(text, '\n')) {
+        if (line.starts_with('#') || !names_device(line, format("dev%u", number))) continue;
+        if (const std::string_view word = overlooked_in(line); !word.empty()) return word;
+
+        const pcie_link link = readdev_get_pcie({line});
+        if (!contains(line, "=") && !(link.speed.empty() && link.width.empty())) return trimmed(line);
+    }
+    return {};
+}
+
 bool formats::begins_with_value(std::string_view rest_of_line, std::string_view value) {
     const std::string_view rest = trimmed(rest_of_line), wanted = trimmed(value);
     return rest.starts_with(wanted) && trimmed(rest.substr(wanted.size(), 1)).empty();
 }
 
 formats::pcie_link readdev_get_pcie(const formats::device_lines& lines) {
-    constexpr mark speeds[] = {{"GEN1", "2.5"}, {"GEN2", "5.0"}, {"GEN3", "8.0"}, {"GEN4", "16.0"}};
-    constexpr mark widths[] = {
-        {"x16", "PCIE-16"}, {"x8", "PCIE-8"}, {"x4", "PCIE-4"}, {"x2", "PCIE-2"}, {"x1", "PCIE-1"}};
     formats::pcie_link link;
     for (const std::string_view line : lines) {
         take_first(line, speeds, link.speed);

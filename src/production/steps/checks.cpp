@@ -227,6 +227,14 @@ next production::check_configuration(board& board) {
         warn("Error! %s is an invalid cfgchk file.\n", name.c_str());
         return board.fail_or_go_on(code::bad_input_file);
     }
+    for (const uint32_t number : board.devices) {
+        const std::string mark(formats::overlooked_mark(text, number));
+        if (mark.empty()) continue;
+        warn("Error! %s is an invalid cfgchk file.\n\"%s\" of dev%u would not be compared. The marks are GEN1 to GEN4, "
+             "x1 to x16, and names with their \"=\" behind them, as in \"cfw= 1. 1. 0. 0\".\n",
+             name.c_str(), mark.c_str(), number);
+        return board.fail_or_go_on(code::bad_input_file);
+    }
 
     for (const auto check : {check_link, check_versions, check_options}) {
         const next then = on_each_device(
