@@ -54,9 +54,11 @@ int os_if_unload_drv() {
     return status;
 }
 
-host::hold_ctrl_c::hold_ctrl_c() { ++holds; }
+host::hold_ctrl_c::hold_ctrl_c() {
+    if (holds++ == 0) platform::hold_endings(true);
+}
 
 host::hold_ctrl_c::~hold_ctrl_c() {
-    --holds;
+    if (--holds == 0) platform::hold_endings(false);
     os_if_poll_ctrl_c();
 }

@@ -13,7 +13,8 @@ int os_if_unload_drv(); // clears the screen and unloads the maker's own network
 
 namespace host {
 
-// While one lives Ctrl-C waits, so that no board is left with half an item; the timer and the poll go on.
+// While one lives Ctrl-C and the signals that end a process wait, so that no board is left with half an item; the timer
+// and the poll go on.
 struct hold_ctrl_c {
     hold_ctrl_c();
     ~hold_ctrl_c(); // a safe point

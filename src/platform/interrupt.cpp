@@ -43,4 +43,17 @@ void interrupt() {
     if (mark_interrupt) mark_interrupt();
 }
 
+void hold_endings(bool held) {
+    static sigset_t usual;
+    sigset_t endings;
+    sigemptyset(&endings);
+    sigaddset(&endings, SIGTERM);
+    sigaddset(&endings, SIGHUP);
+    if (held) {
+        sigprocmask(SIG_BLOCK, &endings, &usual);
+    } else {
+        sigprocmask(SIG_SETMASK, &usual, nullptr);
+    }
+}
+
 }

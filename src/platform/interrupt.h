@@ -8,4 +8,8 @@ void catch_interrupt(void (*mark)());
 bool interrupted();
 void interrupt(); // as if Ctrl-C had come: the other end of a pipe is gone
 
+// Lets the signals that end the process wait: a request to end, and a terminal that is gone. One that is ignored stays
+// so.
+void hold_endings(bool held);
+
 }

@@ -180,6 +180,29 @@ TEST(Interrupt, MarksOnce) {
     EXPECT_EXIT(press_twice(), testing::ExitedWithCode(1), "");
 }
 
+TEST(Interrupt, LetsAWriteEndBeforeTheProcessDoes) {
+    for (const bool is_ignored : {false, true}) { // as nohup does
+        int told[2];
+        ASSERT_EQ(pipe(told), 0);
+        const pid_t process = fork();
+        if (process == 0) {
+            std::signal(SIGHUP, is_ignored ? SIG_IGN : SIG_DFL);
+            platform::hold_endings(true);
+            raise(SIGHUP);
+            const ssize_t written = write(told[1], "x", 1);
+            platform::hold_endings(false);
+            _exit(static_cast<int>(written));
+        }
+        int status = 0;
+        char byte = 0;
+        close(told[1]);
+        EXPECT_EQ(read(told[0], &byte, 1), 1);
+        close(told[0]);
+        waitpid(process, &status, 0);
+        EXPECT_EQ(WIFSIGNALED(status), !is_ignored);
+    }
+}
+
 // A terminal whose other end the test holds: it types, and reads the screen.
 struct Pty {
     int person = -1, line = -1;
