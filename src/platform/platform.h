@@ -21,6 +21,7 @@ struct Console {
     virtual bool write_error(std::string_view text) { return write(text); }
     virtual bool key_waiting(int real_ms) = 0; // waits at most so long for a person; -1: for ever
     virtual int key() = 0;                     // a key code of platform/keys.h; -1 at the end of input
+    virtual void drop_keys() {}                // that a person has typed ahead
     virtual void colour(int attribute) = 0;    // 0 to 15 as on a PC's text screen; -1: as it was at the start
     virtual void clear() = 0;
     virtual void move_cursor(int row, int column) = 0; // from 0

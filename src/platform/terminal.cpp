@@ -179,6 +179,12 @@ int Terminal::key() {
     }
 }
 
+void Terminal::drop_keys() {
+    tcflush(input, TCIFLUSH);
+    typed.clear();
+    taken = 0;
+}
+
 void Terminal::colour(int attribute) {
     if (attribute < 0) return control("\x1b[0m");
 

@@ -7,6 +7,7 @@
 #include "device/device.h"
 #include "device/selection.h"
 #include "host/console.h"
+#include "host/host.h"
 #include "production/steps.h"
 #include "shell/interp.h"
 #include "shell/small_commands.h"
@@ -174,12 +175,17 @@ bool produce(board& board) {
     return then == next::verdict;
 }
 
+// A stray key must not program the board anew that has just passed.
 bool operator_brings_next_board() {
     constexpr size_t longest = 99;
-    tell(colour::progress, "\nPlease hit 'enter' key to program after the next DUT is swapped-in, \n"
-                           "or type \"exit\" to stop and exit.\n");
-    const std::string entry = read_entry(longest).value_or("exit");
-    return entry != "exit" && entry != "EXIT";
+    for (;;) {
+        drop_typed_keys();
+        tell(colour::progress, "\nPlease hit 'enter' key to program after the next DUT is swapped-in, \n"
+                               "or type \"exit\" to stop and exit.\n");
+        const std::string entry = read_entry(longest).value_or("exit");
+        if (formats::same_letters(formats::trimmed(entry), "exit")) return false;
+        if (entry.empty() || !host::current().console.keyboard()) return true;
+    }
 }
 
 int produce_boards(Tcl_Interp* interp, const batch_options_t& options) {

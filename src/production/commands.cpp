@@ -6,6 +6,7 @@
 #include "host/host.h"
 #include "nvram/items.h"
 #include "nvram/package.h"
+#include "production/console.h"
 #include "registers/registers.h"
 #include "shell/util.h"
 #include "shell/words.h"
@@ -126,6 +127,7 @@ int tcl_al_wait_key_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const
     if (argc != 2) return shell::fail_args(interp, "_led_test::key seconds");
     if (!shell::number(interp, argv[1], seconds, 1, longest)) return TCL_ERROR;
 
+    production::drop_typed_keys();
     for (uint32_t glance = 0; glance < seconds * glances_a_second; ++glance) {
         if (host::current().console.key_waiting(1000 / glances_a_second)) return shell::run(interp, {"getc"});
         os_if_poll_ctrl_c();

@@ -1,12 +1,26 @@
 #include "production/console.h"
 #include "host/console.h"
+#include "host/host.h"
 #include "shell/interp.h"
 
 namespace {
 
-// A line ends in CR LF on some hosts, and a scanner may send its own end before that: all of it ends one entry.
-bool belongs_to_last_end(int key, int last) {
-    return (key == '\n' && last == '\r') || ((key == '\n' || key == '\r') && last >= ' ');
+int last_end = 0; // the key that ended the last entry
+
+bool is_enter(int key) { return key == '\r' || key == '\n'; }
+
+// A line ends in CR LF on some hosts, and a scanner may send its own end before that: all of it ends one entry. A
+// terminal makes two LF of CR LF; they follow at once, and a person's next key doesn't.
+int first_key() {
+    constexpr int pause_ms = 50;
+    platform::Console& console = host::current().console;
+    for (;;) {
+        const bool follows = last_end != 0 && console.keyboard() && console.key_waiting(pause_ms);
+        const int key = os_if_console_getkey();
+        const bool goes_on = (key == '\n' && last_end == '\r') || (last_end != 0 && !is_enter(last_end));
+        if (!is_enter(key) || !(follows || goes_on)) return key;
+        last_end = key;
+    }
 }
 
 }
@@ -26,18 +40,14 @@ void production::tell(uint32_t colour, const char* format, ...) {
 }
 
 std::optional<std::string> production::read_entry(size_t longest, std::string_view ends) {
-    static int last_end = 0;
-
-    int key = os_if_console_getkey();
-    while (belongs_to_last_end(key, last_end)) {
-        last_end = key;
-        key = os_if_console_getkey();
-    }
-
     std::string entry;
-    for (; (key >= ' ' && ends.find(static_cast<char>(key)) == ends.npos) || key == key_backspace;
-         key = os_if_console_getkey()) {
-        if (key != key_backspace && entry.size() < longest) {
+    const auto ends_it = [&](int key) {
+        return is_enter(key) || key == key_end_of_input || (key == '\t' && !entry.empty()) ||
+               (key >= ' ' && ends.find(static_cast<char>(key)) != ends.npos);
+    };
+    int key = first_key();
+    for (; !ends_it(key); key = os_if_console_getkey()) {
+        if (key >= ' ' && entry.size() < longest) {
             entry += static_cast<char>(key);
             shell::print({&entry.back(), 1});
         } else if (key == key_backspace && !entry.empty()) {
@@ -49,6 +59,12 @@ std::optional<std::string> production::read_entry(size_t longest, std::string_vi
     shell::print("\n");
     if (key == key_end_of_input && entry.empty()) return std::nullopt;
     return entry;
+}
+
+void production::drop_typed_keys() {
+    if (!host::current().console.keyboard()) return;
+    host::current().console.drop_keys();
+    last_end = 0;
 }
 
 production::words production::split_words(std::string_view text) {

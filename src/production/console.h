@@ -10,8 +10,9 @@ namespace production {
 void warn(const char* format, ...) __attribute__((format(printf, 1, 2)));
 void tell(uint32_t colour, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
-// What the operator types or scans, up to a control character or one of ENDS. Nothing: the input has ended.
+// What the operator types or scans, up to Enter, a tab or one of ENDS. Nothing: the input has ended.
 std::optional<std::string> read_entry(size_t longest, std::string_view ends = "");
+void drop_typed_keys(); // before a question that nobody can have answered yet; a scanner types ahead
 
 using words = std::vector<std::string>;
 words split_words(std::string_view text);

@@ -135,3 +135,43 @@ test a_reader_that_leaves_ends_the_program {} -body {
     exec sh -c "(echo 'while 1 {puts x}' | $programs/tdwxsh 2>&1; echo \$? > code) | head -n 20 > /dev/null"
     exec cat code
 } -result 1
+
+# Runs the production tool at a terminal. AHEAD is typed before it asks; then it waits for each text of DIALOGUE in turn,
+# and types what stands behind it.
+proc at_terminal {words ahead dialogue} {
+    set pipe [open "|script -qec {$::programs/tdwxmt $words} /dev/null" r+]
+    fconfigure $pipe -translation binary -blocking 0 -buffering none
+    puts -nonewline $pipe $ahead
+    set shown {}
+    set from 0
+    foreach {text typed} [list {*}$dialogue {the end} {}] {
+        for {set n 0} {[set at [string first $text $shown $from]] < 0 && $n < 2000 && ![eof $pipe]} {incr n} {
+            after 10
+            append shown [read $pipe]
+        }
+        if {$at < 0} break
+        set from [expr {$at + [string length $text]}]
+        puts -nonewline $pipe $typed
+    }
+    if {![eof $pipe]} { exec kill [pid $pipe] }
+    catch { close $pipe }
+    return $shown
+}
+
+set swap {or type "exit"}
+foreach {name ahead typed boards} [list \
+    stray_keys      {} [list $swap \033\033\[A\004\tx\r $swap " \r" $swap "Exit \r"] 1 \
+    an_early_enter  \r [list $swap exit\r] 1 \
+    enter           {} [list $swap \r $swap EXIT\r] 2 \
+] {
+    test "the_next_board_after_$name" {} -body {
+        regexp -all {Result = PASS} [at_terminal {-sysop -none} $ahead $typed]
+    } -result $boards
+}
+
+test a_scanner_may_end_its_codes_as_it_likes_and_type_ahead {} -body {
+    lmap end [list \r \r\n \t \t\r\n] {
+        set shown [at_terminal {-m -none} 001122334401${end}001122334402$end {}]
+        regexp -all {Programming MAC addresses \(00:11:22:33:44:0[12]\)} $shown
+    }
+} -result {2 2 2 2}
