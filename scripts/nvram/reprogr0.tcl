@@ -90,10 +90,9 @@ Answers 0, or the code of what failed.
 
     proc write_addresses {addresses} {
         foreach {function address} $addresses {
-            if {[configure $function 1=] ne $address} { configure $function 1=$address }
+            change_items { if {[configure $function 1=] ne $address} { configure $function 1=$address } }
             set has [configure $function 1=]
             if {$has ne $address} { error "function $function has the address $has, not $address" }
-            check_item 42 $function ;# its block
         }
     }
 
@@ -111,8 +110,9 @@ Answers 0, or the code of what failed.
             set keeping [expr {[dict exists $asked -keep_mac] ? $functions : ""}]
             step package { program $file [dict exists $asked -keep_vpd] $keeping }
         }
+        step package check_package
         if {[dict exists $asked -set_mac]} { step mac { write_addresses $addresses } }
-        if {[dict exists $asked -set_vpd]} { step vpd { nvm upgrade -F -vpd $vpd_file; check_item 5 0 } }
+        if {[dict exists $asked -set_vpd]} { step vpd { change_items { nvm upgrade -F -vpd $vpd_file } } }
     }
 
     proc run {words} {

@@ -1,6 +1,8 @@
 // What the subcommands that take a package share: its listing, and what an item's directive asks of the board.
 #pragma once
 #include "formats/nvram/package.h"
+#include "nvram/directory.h"
+#include <optional>
 #include <tcl.h>
 
 namespace nvram {
@@ -8,16 +10,26 @@ namespace nvram {
 void print_package_summary(std::string_view name, formats::bytes file, std::span<const pkg_manifest_item_t> items);
 void print_package_item(size_t number, const pkg_manifest_item_t& item); // NUMBER counts from 1
 
-// Erases what is to be removed, and tells whether the item is to be programmed: a patch never is. Answers why it can't;
-// so too when the item is only to be created, and the board's own is damaged.
-std::string apply_directive(const pkg_manifest_item_t& item, bool& program);
+// What an item's directive asks of the board; a patch asks for neither. Answers why it can't be done, so too when the
+// item is only to be created, and the board's own is damaged.
+struct item_task {
+    bool program = false;
+    std::optional<uint16_t> erased_slot;
+};
+std::string read_directive(const pkg_manifest_item_t& item, item_task& task);
 
-// The entry that an item of a package stands for; null: there is none.
-const nvm_dir_entry_t* counterpart(const formats::directory& entries, const nvm_dir_entry_t& item);
+// The package log. From its first change to the board on a package is begun: `begin` marks it, on a log that begins
+// ANEW or on the board's own. `end` puts LINE in the place of the mark, and leaves those of other packages; the
+// package's own log, if it BROUGHT one, replaces the board's. Both answer whether it is written, and with VALIDATE also
+// whole.
+struct package_log {
+    std::string mark;
+    bool validate;
 
-// The first entry that has no item in a place of its own, as after a bit has flipped in the directory; null: none.
-const nvm_dir_entry_t* find_stray(const formats::directory& entries);
-std::string damaged_entry(const nvm_dir_entry_t& entry); // what to say of it
+    bool begin(bool anew) const;
+    bool end(const std::string& line, const pkg_manifest_item_t* brought, formats::bytes data) const;
+};
+std::string unfinished_package(); // what to say of a board with such a mark; empty: it has none
 
 // What a board keeps when a package replaces all else. Its items are never erased, only renewed in their places.
 struct own_items {
@@ -37,9 +49,6 @@ inline bool brings_data(const pkg_manifest_item_t& item) { return item.directive
 
 // How the board's item and its directory entry differ from what was written; empty: they don't.
 std::string compare_with_board(const nvm_dir_entry_t& item, formats::bytes data);
-
-// The same of an item that a command has written, as `nvm cfg` and `vpd write` do: the checksum stands for its data.
-std::string check_item(uint16_t type, uint16_t ordinal);
 
 // ABSENT without a property of that size.
 template <class Number> Number property_or(formats::bytes file, pkg_property type, Number absent) {

@@ -24,7 +24,7 @@ constexpr step* steps[] = {
     promote_crid, promote_otp, read_otp, blank_nvram,
     get_addresses, get_deviation, get_serial_number,
     set_fru, set_seeprom, force_gen1,
-    program_image, install_package,
+    program_image, install_package, check_package,
     check_stride, program_addresses, batch_provision_board,
     check_configuration, program_vpd, check_lldp,
     run_tests, check_nvram,

@@ -143,12 +143,15 @@ int tcl_al_reprogram_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* cons
         {.functions = parse_num_list(Tcl_GetString(argv[3]), ' ', most_functions), .vpd = shell::view(argv[2]) == "1"});
 }
 
-int tcl_al_check_item_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
-    uint32_t type, ordinal;
-    if (argc != 3) return shell::fail_args(interp, "_reprog::check_item type ordinal");
-    if (!shell::number(interp, argv[1], type, 0, UINT16_MAX) || !shell::number(interp, argv[2], ordinal, 0, UINT16_MAX))
-        return TCL_ERROR;
-    const std::string complaint = nvram::check_item(static_cast<uint16_t>(type), static_cast<uint16_t>(ordinal));
+int tcl_al_change_items_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    if (argc != 2) return shell::fail_args(interp, "_reprog::change_items script");
+    int code = TCL_OK;
+    const std::string complaint = nvram::change_items([&] { code = Tcl_EvalObjEx(interp, argv[1], 0); });
+    return code != TCL_OK || complaint.empty() ? code : shell::fail(interp, complaint);
+}
+
+int tcl_al_check_package_cmd(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
+    const std::string complaint = nvram::unfinished_package();
     return complaint.empty() ? TCL_OK : shell::fail(interp, complaint);
 }
 

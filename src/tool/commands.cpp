@@ -80,7 +80,8 @@ constexpr command commands[] = {
     {"_memtest::march", tcl_al_march_cmd},
     {"_led_test::key", tcl_al_wait_key_cmd},
     {"_reprog::program", tcl_al_reprogram_cmd},
-    {"_reprog::check_item", tcl_al_check_item_cmd},
+    {"_reprog::change_items", tcl_al_change_items_cmd},
+    {"_reprog::check_package", tcl_al_check_package_cmd},
     {"_reprog::check_vpd_text", tcl_al_check_vpd_text_cmd},
     {"_prvsn::run", tcl_al_run_program_cmd},
 };

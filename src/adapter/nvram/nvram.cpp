@@ -104,7 +104,7 @@ hwrm_error Nvram::write_item(nvm_dir_entry_t item, std::span<const uint8_t> data
     const uint64_t length = std::max<uint64_t>({item.length, data.size(), 1});
     if (item.type == NVM_TYPE_UNUSED || length > nvram_size) return HWRM_ERR_INVALID_PARAMS;
 
-    const uint32_t slot = choose_slot(item.type, item.ordinal);
+    const uint32_t slot = choose_slot(item);
     item.length = static_cast<uint32_t>(whole_blocks(length));
     item.offset = find_room(item.length, slot);
     if (slot == max_entries || item.offset == 0) return HWRM_ERR_RESOURCE_ALLOC_ERROR;
@@ -179,9 +179,11 @@ std::string Nvram::create(const std::string& path, const Model& model, std::stri
 }
 
 // The item's own, even if its entry is torn; else the first empty one.
-uint32_t Nvram::choose_slot(uint16_t type, uint16_t ordinal) const {
+uint32_t Nvram::choose_slot(const nvm_dir_entry_t& item) const {
     const auto entries = directory();
-    auto found = std::ranges::find_if(entries, [&](const auto& e) { return e.type == type && e.ordinal == ordinal; });
+    auto found = std::ranges::find_if(entries, [&](const nvm_dir_entry_t& e) {
+        return e.type == item.type && e.ordinal == item.ordinal && e.ext == item.ext;
+    });
     if (found == entries.end()) found = std::ranges::find(entries, NVM_TYPE_UNUSED, &nvm_dir_entry_t::type);
     return static_cast<uint32_t>(found - entries.begin());
 }

@@ -29,7 +29,7 @@ public:
     const nvm_dir_entry_t* item(uint32_t slot) const;   // null: there is none
     const nvm_dir_entry_t* find_item(uint16_t type, uint16_t ordinal) const;
     std::span<const uint8_t> data(const nvm_dir_entry_t& item) const;
-    hwrm_error write_item(nvm_dir_entry_t item, std::span<const uint8_t> data); // replaces one of this type and ordinal
+    hwrm_error write_item(nvm_dir_entry_t item, std::span<const uint8_t> data); // replaces one of its name
     hwrm_error modify_item(uint32_t slot, uint64_t offset, std::span<const uint8_t> data);
     hwrm_error erase_item(uint32_t slot);
 
@@ -59,7 +59,7 @@ private:
 
     std::string create(const std::string& path, const Model& model, std::string_view signature);
     bool has_master_block() const;
-    uint32_t choose_slot(uint16_t type, uint16_t ordinal) const;
+    uint32_t choose_slot(const nvm_dir_entry_t& item) const;
     hwrm_error write_entry(uint32_t slot, const nvm_dir_entry_t& entry);
     uint32_t find_room(uint32_t length, uint32_t slot) const; // for the item of this slot; 0: none
 

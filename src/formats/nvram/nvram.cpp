@@ -137,7 +137,7 @@ bool is_sound(const nvm_dir_entry_t& entry) {
 }
 
 bool has_checksum(const nvm_dir_entry_t& entry, bytes data) {
-    return entry.attr & nvm_attr_no_checksum || crc32(data) == entry.checksum;
+    return entry.attr & nvm_attr_no_checksum || data.empty() || crc32(data) == entry.checksum;
 }
 
 bool is_processor_image(uint16_t type) {
@@ -147,6 +147,11 @@ bool is_processor_image(uint16_t type) {
 bool is_configuration(uint16_t type) {
     return (type >= NVM_TYPE_SCFG && type <= NVM_TYPE_FCFG) || type == NVM_TYPE_OOB_MGMT_CFG || type == NVM_TYPE_HCRM ||
            type == NVM_TYPE_SEC_CFG;
+}
+
+bool is_firmware_log(uint16_t type) {
+    return type == NVM_TYPE_JOURNAL || (type >= NVM_TYPE_MDATA && type <= NVM_TYPE_MALOG) || type == NVM_TYPE_CHDMP_D ||
+           type == NVM_TYPE_ELFCORE;
 }
 
 bool ends_with_crc(uint16_t type) {

@@ -116,6 +116,7 @@ bool has_checksum(const nvm_dir_entry_t& entry, bytes data); // DATA is what the
 
 bool is_processor_image(uint16_t type);
 bool is_configuration(uint16_t type);
-bool ends_with_crc(uint16_t type); // its last dword is the CRC-32 of the data before it
+bool is_firmware_log(uint16_t type); // the firmware writes it by itself, and needn't renew its checksum
+bool ends_with_crc(uint16_t type);   // its last dword is the CRC-32 of the data before it
 
 }

@@ -1,6 +1,7 @@
 #include "formats/nvram/package.h"
 #include "formats/crc.h"
 #include "formats/text.h"
+#include <functional>
 
 using namespace formats;
 
@@ -9,6 +10,7 @@ namespace {
 constexpr uint32_t manifest_magic = 0x306E614D; // "Man0"
 constexpr uint32_t descriptor_size = offsetof(pkg_manifest_item_t, entry), crc_size = 4;
 constexpr size_t property_header = 3;
+constexpr std::string_view mark_of_begun = "Unfinished package ";
 
 // From the manifest's header up to the trailer.
 bytes manifest_room(bytes file) {
@@ -207,6 +209,14 @@ std::vector<uint8_t> formats::build_package(bytes stream, std::span<const packag
     return file;
 }
 
+log_lines formats::package_log_lines(bytes log) {
+    const std::string_view text = up_to_nul(text_in(log));
+    log_lines lines;
+    for (const std::string_view line : split(text.substr(0, text.rfind('\n') + 1), '\n'))
+        lines.push_back(std::string(line) + "\n");
+    return lines;
+}
+
 std::string formats::package_log_line(bytes file, std::time_t time, uint32_t programmed, uint32_t item_mask) {
     constexpr size_t longest_text = 124, longest_date = 60;
     std::string date = property_text(file, pkg_property::date);
@@ -220,12 +230,21 @@ std::string formats::package_log_line(bytes file, std::time_t time, uint32_t pro
            checksum + format("\t%u\t%x\n", programmed, item_mask);
 }
 
-std::vector<uint8_t> formats::package_log_with(bytes log, std::string_view line, size_t room) {
-    std::string text(up_to_nul(text_in(log)));
-    text.resize(text.rfind('\n') + 1); // whole lines only
-    text += line;
-    while (text.size() > room && text.size() > line.size()) text.erase(0, text.find('\n') + 1);
+std::string formats::package_log_mark(bytes file) {
+    uint32_t crc = 0;
+    if (pkg_get_crc(file, crc) != pkg_ok) crc = crc32(file);
+    return std::string(mark_of_begun) + format("%08X\n", crc);
+}
 
+bool formats::is_package_mark(std::string_view line) { return line.starts_with(mark_of_begun); }
+
+std::vector<uint8_t> formats::package_log_of(log_lines lines, size_t room) {
+    std::ranges::stable_partition(lines, std::not_fn(is_package_mark));
+    std::string text;
+    while (!lines.empty() && (text.empty() || text.size() + lines.back().size() <= room)) {
+        text.insert(0, lines.back());
+        lines.pop_back();
+    }
     text.resize((text.size() + 3) / 4 * 4);
     return {text.begin(), text.end()};
 }

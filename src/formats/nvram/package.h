@@ -77,8 +77,13 @@ struct package_item {
 pkg_action dump_directive(uint16_t type); // a board keeps the configuration that it has
 std::vector<uint8_t> build_package(bytes stream, std::span<const package_item> items);
 
-// The package log, an item with a line for each package that was programmed.
+// The package log, an item with a line for each package that was programmed. A mark, the only line without tabs, names
+// one that was begun: it stands last until the package is whole.
+using log_lines = std::vector<std::string>;
+log_lines package_log_lines(bytes log); // a last one that was cut off is left out
 std::string package_log_line(bytes file, std::time_t time, uint32_t programmed, uint32_t item_mask);
-std::vector<uint8_t> package_log_with(bytes log, std::string_view line, size_t room); // the oldest lines make way
+std::string package_log_mark(bytes file);
+bool is_package_mark(std::string_view line);
+std::vector<uint8_t> package_log_of(log_lines lines, size_t room); // the oldest make way
 
 }

@@ -5,6 +5,7 @@
 #include "host/console.h"
 #include "nvram/commands.h"
 #include "nvram/config.h"
+#include "nvram/directory.h"
 #include "nvram/items.h"
 #include "nvram/manager.h"
 #include "shell/display.h"
@@ -90,7 +91,8 @@ int store_blocks(Tcl_Interp* interp, const block_set& blocks) {
         if (blocks[i]->kind == xcfg_kind::port && ordinals[i] >= port_limit(interp, blocks[0])) continue;
 
         formats::seal(blocks[i]->bytes());
-        if (nvm_write_item({formats::xcfg_layouts[i].type, ordinals[i]}, blocks[i]->bytes()) != 0)
+        if (nvm_write_item(nvram::renewed(entries, formats::xcfg_layouts[i].type, ordinals[i]), blocks[i]->bytes()) !=
+            0)
             complaints += format(" NVRAM %s write failed.", stored_names[i]);
     }
     if (initialize_nvm_xcfgs_metadata(interp) == TCL_OK && complaints.empty()) return TCL_OK;

@@ -225,16 +225,20 @@ int install_image(Tcl_Interp* interp, upgrade& asked) {
 
     say("Programming %s size:%zu.  It may take up to 15-%d sec\n", asked.name.c_str(), asked.file.size(),
         nvram::longest_write_seconds);
-    if (nvm_write_item({asked.type, asked.ordinal}, asked.file) != 0) return shell::fail(interp, program_failed);
+    formats::directory entries;
+    nvm_fetch_dir_entries(entries); // an unreadable one has no flags to keep
+    if (nvm_write_item(nvram::renewed(entries, asked.type, asked.ordinal), asked.file) != 0)
+        return shell::fail(interp, program_failed);
     if (asked.type == NVM_TYPE_VPD) nvram::set_vpd_present(interp, true);
     return TCL_OK;
 }
 
 bool install_item(bytes file, size_t number, const pkg_manifest_item_t& item) {
-    bool program = false;
+    nvram::item_task task;
     nvram::print_package_item(number, item);
-    if (!nvram::apply_directive(item, program).empty()) return false;
-    if (!program) return true;
+    if (!nvram::read_directive(item, task).empty()) return false;
+    if (task.erased_slot) return nvm_erase_dir_entry(*task.erased_slot) == 0;
+    if (!task.program) return true;
 
     say("\n[Programming Item #%zu.  It may take up to 15-%d sec!!]\n\n", number, nvram::longest_write_seconds);
     return nvm_write_item(item.entry, formats::item_data(file, item)) == 0;
@@ -253,8 +257,8 @@ int install_package(Tcl_Interp* interp, const upgrade& asked) {
 
     say("Not installed: item%s. Run the command again with -F.\n", missing.c_str());
     std::string reason; // asked for now: an item that was erased later has shifted the numbers of others
-    for (bool unused = false; const pkg_manifest_item_t& item : items) {
-        if (reason.empty()) reason = nvram::apply_directive(item, unused);
+    for (nvram::item_task unused; const pkg_manifest_item_t& item : items) {
+        if (reason.empty()) reason = nvram::read_directive(item, unused);
     }
     if (!reason.empty()) say("%s\n", reason.c_str());
     return shell::fail(interp, program_failed);

@@ -2,7 +2,6 @@
 #include "formats/crc.h"
 #include "nvram/package.h"
 #include "shell/print.h"
-#include "shell/util.h"
 
 namespace nvram {
 
@@ -76,41 +75,17 @@ void print_package_item(size_t number, const pkg_manifest_item_t& item) {
 
 // By the directory: to the firmware's own search, "there is none" and "I failed" are the same answer, and a board
 // would lose its configuration to a failed search.
-std::string apply_directive(const pkg_manifest_item_t& item, bool& program) {
-    program = item.directive == pkg_action::install;
-    if (program || item.directive >= pkg_action::patch) return {};
+std::string read_directive(const pkg_manifest_item_t& item, item_task& task) {
+    task = {.program = item.directive == pkg_action::install};
+    if (task.program || item.directive >= pkg_action::patch) return {};
 
     formats::directory entries;
     std::vector<uint8_t> own;
     if (nvm_fetch_dir_entries(entries) != 0) return unreadable_directory;
     const nvm_dir_entry_t* const present = counterpart(entries, item.entry);
-    program = item.directive == (present ? pkg_action::replace : pkg_action::create);
-    if (item.directive == pkg_action::create && present) return read_whole(entries, *present, own);
-    if (item.directive != pkg_action::remove || !present) return {};
-    return nvm_erase_dir_entry(formats::slot_of(entries, *present)) == 0 ? "" : "Dir Entry Erase failed.";
-}
-
-const nvm_dir_entry_t* counterpart(const formats::directory& entries, const nvm_dir_entry_t& item) {
-    const auto found = std::ranges::find_if(entries, [&](const nvm_dir_entry_t& entry) {
-        return entry.type == item.type && entry.ordinal == item.ordinal && entry.ext == item.ext;
-    });
-    return found == entries.end() ? nullptr : &*found;
-}
-
-const nvm_dir_entry_t* find_stray(const formats::directory& entries) {
-    for (const nvm_dir_entry_t& entry : entries) {
-        const auto overlaps = [&](const nvm_dir_entry_t& other) {
-            return &other != &entry && other.type != NVM_TYPE_UNUSED &&
-                   ranges_overlap(entry.offset, entry.length, other.offset, other.length);
-        };
-        if (entry.type == NVM_TYPE_UNUSED) continue;
-        if (entry.length == 0 || !formats::is_sound(entry) || std::ranges::any_of(entries, overlaps)) return &entry;
-    }
-    return nullptr;
-}
-
-std::string damaged_entry(const nvm_dir_entry_t& entry) {
-    return "Directory entry of " + formats::item_name(entry) + " is damaged";
+    task.program = item.directive == (present ? pkg_action::replace : pkg_action::create);
+    if (item.directive == pkg_action::remove && present) task.erased_slot = formats::slot_of(entries, *present);
+    return item.directive == pkg_action::create && present ? read_whole(entries, *present, own) : "";
 }
 
 std::string compare_with_board(const nvm_dir_entry_t& item, formats::bytes data) {
@@ -127,10 +102,8 @@ std::string compare_with_board(const nvm_dir_entry_t& item, formats::bytes data)
         return format("PKG: Updated Directory entry CRC(%x) does not match computed item CRC(%x)\n", entry->checksum,
                       crc);
     }
-    const uint64_t room = nvm_whole_blocks(std::max<uint64_t>(item.length, data.size()));
-    const nvm_dir_entry_t* const wrong =
-        entry->attr != item.attr || entry->length != room ? entry : find_stray(entries);
-    if (wrong) return "PKG: " + damaged_entry(*wrong) + "\n";
+    if (const nvm_dir_entry_t* const wrong = entry->attr != item.attr ? entry : find_stray(entries))
+        return "PKG: " + damage_of_entry(*wrong) + "\n";
 
     std::vector<uint8_t> stored;
     if (read_item(*entry, stored) != 0) return "PKG: Get NVM Image failed.";
@@ -141,17 +114,6 @@ std::string compare_with_board(const nvm_dir_entry_t& item, formats::bytes data)
                   "PKG: Mismatch detected at byte offset 0x%tx, NVM value: 0x%x, Expected value: 0x%x\n"
                   "PKG: Image start NVRAM location: 0x%x\nPKG: Image mismatch detected!!!",
                   is - stored.begin(), *is, *should, entry->offset);
-}
-
-std::string check_item(uint16_t type, uint16_t ordinal) {
-    formats::directory entries;
-    if (nvm_fetch_dir_entries(entries) != 0) return "PKG: Get Dir Entries failed.";
-    const nvm_dir_entry_t* const entry = formats::find_entry(entries, type, ordinal);
-    if (!entry) return "PKG: Failed to find programmed directory.";
-
-    std::vector<uint8_t> data;
-    if (read_item(*entry, data) != 0) return "PKG: Get NVM Image failed.";
-    return compare_with_board({.type = type, .ordinal = ordinal, .length = entry->length}, data);
 }
 
 std::vector<uint16_t> supported_devices(formats::bytes file) {

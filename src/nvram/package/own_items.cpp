@@ -17,10 +17,12 @@ using image = std::vector<uint8_t>;
 
 // These make the new content of an item. Empty: see the complaints.
 
-// Whatever lies where a damaged entry leads can have got a good checksum: a block begins with the number of its groups.
+// Whatever lies where a damaged entry leads can have got a good checksum. A block begins with the number of its groups,
+// or with 0 until `nvm cfg` has written its header.
 image function_block(bytes own, bytes brought, std::string& complaints) {
-    const bool alike = formats::get<uint32_t>(own) == formats::get<uint32_t>(brought);
-    if (!alike || own.size() != nvm_cfg_size || brought.size() != nvm_cfg_size) {
+    constexpr uint32_t groups = std::size(formats::xcfg_layouts[0].group_words);
+    const auto header = formats::get<uint32_t>(own);
+    if ((header != groups && header != 0) || own.size() != nvm_cfg_size || brought.size() != nvm_cfg_size) {
         complaints = "The package's function blocks aren't like the board's.";
         return {};
     }
@@ -75,7 +77,8 @@ int own_items::renew(Tcl_Interp* interp, image& file, std::span<pkg_manifest_ite
     };
     formats::directory entries;
     if (!fetch(interp, entries)) return TCL_ERROR;
-    if (vpd && !formats::find_entry(entries, NVM_TYPE_VPD, 0)) return refuse(NVM_TYPE_VPD, damaged_vpd);
+    if (vpd && !formats::find_entry(entries, NVM_TYPE_VPD, 0))
+        return refuse(NVM_TYPE_VPD, "The board has no VPD to keep.");
 
     std::vector<uint32_t> without_address = functions;
     for (const nvm_dir_entry_t& entry : entries) {
@@ -105,7 +108,7 @@ int own_items::renew(Tcl_Interp* interp, image& file, std::span<pkg_manifest_ite
     formats::directory held;
     std::ranges::copy_if(entries, std::back_inserter(held), [&](const nvm_dir_entry_t& entry) { return hold(entry); });
     if (const nvm_dir_entry_t* const stray = find_stray(held))
-        return refuse(stray->type, stray->type == NVM_TYPE_VPD ? damaged_vpd : damaged_entry(*stray) + ".");
+        return refuse(stray->type, stray->type == NVM_TYPE_VPD ? damaged_vpd : damage_of_entry(*stray));
     return TCL_OK;
 }
 

@@ -6,6 +6,7 @@
 #include "nvram/vpd.h"
 #include "shell/print.h"
 #include "shell/util.h"
+#include <numeric>
 
 namespace {
 
@@ -22,9 +23,11 @@ struct job {
     std::vector<uint8_t> file;
     std::vector<pkg_manifest_item_t> items;
 
+    bool begun = false, logged = false; // the board has changed; and the package log tells how it ended
     uint32_t programmed = 0, item_mask = 0;
     std::string result;
 
+    nvram::package_log log() const { return {formats::package_log_mark(file), validate}; }
     int fail(const std::string& text) const { return shell::fail(interp, result + text); }
 };
 
@@ -68,6 +71,24 @@ std::string check_content(const job& job) {
     return formats::file_is_sound(job.file) ? "" : invalid_file(job, "Detected CRC mismatch in the package. ");
 }
 
+// A package in the place of all else must bring what the board can't do without: its addresses lie in these blocks.
+std::string check_purpose(const job& job) {
+    const auto brings = [&](auto is_wanted) {
+        return std::ranges::any_of(job.items, [&](const pkg_manifest_item_t& item) {
+            return (job.mode == mode::install || nvram::brings_data(item)) && is_wanted(item.entry);
+        });
+    };
+    const auto is_function = [](const nvm_dir_entry_t& entry) { return entry.type == NVM_TYPE_FCFG; };
+    if (!brings([](const nvm_dir_entry_t&) { return true; })) return invalid_file(job, "It has no items. ");
+    if (job.mode == mode::install || !job.kept.functions.empty() || brings(is_function)) return {};
+
+    formats::directory entries;
+    if (nvm_fetch_dir_entries(entries) != 0) return nvram::unreadable_directory;
+    if (!is_chip_nimbra_or_skarrow(job.interp) && std::ranges::none_of(entries, is_function)) return {};
+    return invalid_file(job, "It has no function blocks, so the board would lose its addresses: \"nvm pkginstall\" "
+                             "(-fnvm_pkginstall) keeps them. ");
+}
+
 bool id_fits(const job& job, pkg_property type, const char* entry) {
     constexpr uint16_t any = 0xFFFF;
     const uint32_t wanted = nvram::property_or(job.file, type, any), own = current_number(job.interp, entry);
@@ -96,28 +117,57 @@ std::string check_device(const job& job) {
                   revision);
 }
 
-// The firmware puts items into whole blocks. Those that stay may leave gaps that suit none, so only the room behind
-// them counts.
+// The package log outlives the rest, for it says that the board is unfinished.
+bool stays(const job& job, const formats::directory& entries, const nvm_dir_entry_t& entry) {
+    return job.kept.hold(entry) || &entry == formats::find_entry(entries, NVM_TYPE_PKG_LOG, 0);
+}
+
+// Into the first gap that suits it, in whole blocks as the firmware does. ITEMS are in the order of their places.
+bool place(formats::directory& items, const nvm_dir_entry_t& item, uint32_t size) {
+    const uint64_t length = nvm_whole_blocks(std::max(item.length, item.data_length));
+    const auto own = std::ranges::find_if(items, [&](const nvm_dir_entry_t& other) {
+        return other.type == item.type && other.ordinal == item.ordinal && other.ext == item.ext;
+    });
+    if (own != items.end() && own->length >= length) return true;
+    if (own != items.end()) items.erase(own);
+
+    uint64_t start = nvm_first_item;
+    auto next = items.begin();
+    for (; next != items.end() && start + length > next->offset; ++next)
+        start = std::max(start, nvm_whole_blocks(uint64_t{next->offset} + next->length));
+    if (start + length > size) return false;
+
+    nvm_dir_entry_t placed = item;
+    placed.offset = static_cast<uint32_t>(start);
+    placed.length = static_cast<uint32_t>(length);
+    items.insert(next, placed);
+    return true;
+}
+
 std::string check_room(const job& job) {
     uint32_t size = 0;
-    formats::directory entries;
+    formats::directory entries, items;
     if (nvram::size(size) != 0) return nvram::no_size;
     if (nvm_fetch_dir_entries(entries) != 0) return nvram::unreadable_directory;
 
-    uint64_t end = nvm_first_item;
-    std::erase_if(entries, [&](const nvm_dir_entry_t& entry) { return !job.kept.hold(entry); });
-    for (const nvm_dir_entry_t& entry : entries) end = std::max(end, uint64_t{entry.offset} + entry.length);
-    const auto add = [&](const nvm_dir_entry_t& item) {
-        end += nvm_whole_blocks(std::max(item.length, item.data_length));
-        if (!formats::find_entry(entries, item.type, item.ordinal)) entries.push_back(item);
-    };
-    for (const pkg_manifest_item_t& item : job.items) {
-        if (nvram::brings_data(item)) add(item.entry);
-    }
-    if (!formats::find_entry(entries, NVM_TYPE_PKG_LOG, 0)) add({.type = NVM_TYPE_PKG_LOG});
+    std::ranges::copy_if(entries, std::back_inserter(items),
+                         [&](const nvm_dir_entry_t& entry) { return stays(job, entries, entry); });
+    std::ranges::sort(items, {}, &nvm_dir_entry_t::offset);
+    bool fit = place(items, {.type = NVM_TYPE_PKG_LOG}, size);
+    for (const pkg_manifest_item_t& item : job.items)
+        fit = fit && (!nvram::brings_data(item) || place(items, item.entry, size));
 
-    if (end > size) return invalid_file(job, "It is larger than the NVRAM. ");
-    return entries.size() <= nvm_dir_most_entries ? "" : invalid_file(job, "The directory has no room for its items. ");
+    if (!fit) return invalid_file(job, "It is larger than the NVRAM. ");
+    return items.size() <= nvm_dir_most_entries ? "" : invalid_file(job, "The directory has no room for its items. ");
+}
+
+// An item that was renewed on a damaged directory might cost another.
+std::string check_directory(const job& job) {
+    if (job.mode == mode::program || !job.validate) return {};
+    formats::directory entries;
+    if (nvm_fetch_dir_entries(entries) != 0) return nvram::unreadable_directory;
+    const nvm_dir_entry_t* const stray = nvram::find_stray(entries);
+    return stray ? "PKG: " + nvram::damage_of_entry(*stray) : "";
 }
 
 // All that can be known before the first byte of the board changes.
@@ -125,7 +175,7 @@ int check(job& job, std::string_view name) {
     if (const std::string complaint = read_manifest(job); !complaint.empty()) return job.fail(complaint);
     nvram::print_package_summary(name, job.file, job.items);
 
-    for (const auto step : {check_device, check_content}) {
+    for (const auto step : {check_device, check_content, check_purpose, check_directory}) {
         if (const std::string complaint = step(job); !complaint.empty()) return job.fail(complaint);
     }
     if (job.kept.renew(job.interp, job.file, job.items) != TCL_OK) return TCL_ERROR;
@@ -133,14 +183,30 @@ int check(job& job, std::string_view name) {
     return complaint.empty() ? TCL_OK : job.fail(complaint);
 }
 
-void tell_missing(const job& job, size_t first) {
+void tell_missing(const job& job, std::span<const size_t> missing) {
     std::string names;
-    for (const pkg_manifest_item_t& item : std::span(job.items).subspan(first)) {
+    for (const size_t index : missing) {
+        const pkg_manifest_item_t& item = job.items[index];
         if (job.mode == mode::program && !nvram::brings_data(item)) continue;
         names += (names.empty() ? "" : ", ") + formats::item_name(item.entry);
     }
     say("\nNot %s: %s.\nRun the command again.\n", job.mode == mode::program ? "programmed" : "installed",
         names.c_str());
+}
+
+int begin(job& job) {
+    if (job.begun || job.log().begin(job.mode == mode::program)) {
+        job.begun = true;
+        return TCL_OK;
+    }
+    return job.fail("The package log could not be written.");
+}
+
+int end(job& job, const pkg_manifest_item_t* brought = nullptr) {
+    const std::string line = formats::package_log_line(job.file, time_of_day(), job.programmed, job.item_mask);
+    const formats::bytes data = brought ? formats::item_data(job.file, *brought) : formats::bytes{};
+    job.logged = job.log().end(job.programmed > 0 ? line : "", brought, data);
+    return job.logged ? TCL_OK : job.fail("The items are programmed, but the package log could not be written.");
 }
 
 int erase_directory(const job& job) {
@@ -149,19 +215,20 @@ int erase_directory(const job& job) {
 
     std::vector<uint16_t> slots;
     for (const nvm_dir_entry_t& entry : entries) {
-        if (!job.kept.hold(entry)) slots.push_back(formats::slot_of(entries, entry));
+        if (!stays(job, entries, entry)) slots.push_back(formats::slot_of(entries, entry));
     }
     say("\nErasing total %zu nvram entries, please wait for few secs...", slots.size());
     if (!job.kept.vpd) nvram::set_vpd_present(job.interp, false);
     for (size_t i = 0; i < slots.size(); ++i) {
         if (nvm_erase_dir_entry(slots[i]) == 0) continue;
         say("\n%zu of the %zu entries are erased.", i, slots.size());
-        tell_missing(job, 0);
         return job.fail("Dir Entry Erase failed.");
     }
     say(" DONE!!\n");
     return TCL_OK;
 }
+
+bool is_log(const pkg_manifest_item_t& item) { return item.entry.type == NVM_TYPE_PKG_LOG && item.entry.ordinal == 0; }
 
 int program_item(job& job, size_t index) {
     const pkg_manifest_item_t& item = job.items[index];
@@ -169,76 +236,89 @@ int program_item(job& job, size_t index) {
 
     // What is there already isn't put at risk.
     if (job.kept.hold(item.entry) && nvram::compare_with_board(item.entry, data).empty()) return TCL_OK;
+    if (begin(job) != TCL_OK) return TCL_ERROR;
 
     say(">>Programming Item #%zu.  It may take up to 15-%d secs!!\n\n", index + 1, nvram::longest_write_seconds);
-    if (nvm_write_item(item.entry, data) != 0) return job.fail("Programming component failed.");
-    if (item.entry.type == NVM_TYPE_VPD) nvram::set_vpd_present(job.interp, true);
     ++job.programmed;
     job.item_mask |= 1u << index % 32;
-    if (!job.validate) return TCL_OK;
-
-    if (const std::string complaint = nvram::compare_with_board(item.entry, data); !complaint.empty())
-        return job.fail(complaint);
-    job.result += "Images match\n";
+    if (is_log(item)) {
+        if (end(job, &item) != TCL_OK) return TCL_ERROR;
+    } else {
+        if (nvm_write_item(item.entry, data) != 0) return job.fail("Programming component failed.");
+        const std::string complaint = job.validate ? nvram::compare_with_board(item.entry, data) : "";
+        if (!complaint.empty()) return job.fail(complaint);
+    }
+    if (item.entry.type == NVM_TYPE_VPD) nvram::set_vpd_present(job.interp, true);
+    if (job.validate) job.result += "Images match\n";
     return TCL_OK;
 }
 
-int patch_vpd(const job& job, const pkg_manifest_item_t& item) {
+int patch_vpd(job& job, const pkg_manifest_item_t& item) {
     formats::directory entries;
     if (nvm_fetch_dir_entries(entries) != 0) return job.fail(nvram::unreadable_directory);
     if (!formats::find_entry(entries, NVM_TYPE_VPD, 0)) {
         say("VPD PATCH: no full VPD item exist in NVM. Ignore VPD PATCH item install.\n");
         return TCL_OK;
     }
-    if (!vpd_apply_patch(job.interp, formats::text_in(formats::item_data(job.file, item))))
-        return job.fail(std::string("VPD PATCH failed. ") + Tcl_GetStringResult(job.interp));
-    const std::string complaint = job.validate ? nvram::check_item(NVM_TYPE_VPD, 0) : "";
+    if (begin(job) != TCL_OK) return TCL_ERROR;
+
+    bool patched = false;
+    std::string complaint;
+    const auto patch = [&] {
+        patched = vpd_apply_patch(job.interp, formats::text_in(formats::item_data(job.file, item))) != 0;
+        if (!patched) complaint = std::string("VPD PATCH failed. ") + Tcl_GetStringResult(job.interp);
+    };
+    if (!job.validate) {
+        patch();
+    } else if (const std::string damage = nvram::change_items(patch); complaint.empty()) {
+        complaint = damage;
+    }
     return complaint.empty() ? TCL_OK : job.fail(complaint);
+}
+
+int remove_item(job& job, const pkg_manifest_item_t& item, uint16_t slot) {
+    if (begin(job) != TCL_OK) return TCL_ERROR;
+    if (is_log(item)) return end(job, &item); // but for what it says of unfinished packages
+    if (nvm_erase_dir_entry(slot) != 0) return job.fail("Dir Entry Erase failed.");
+    if (item.entry.type == NVM_TYPE_VPD) nvram::set_vpd_present(job.interp, false);
+    return TCL_OK;
 }
 
 int take_item(job& job, size_t index) {
     const pkg_manifest_item_t& item = job.items[index];
     nvram::print_package_item(index + 1, item);
     if (job.mode == mode::program) return nvram::brings_data(item) ? program_item(job, index) : TCL_OK;
+    if (item.entry.type == NVM_TYPE_VPD && item.directive == pkg_action::patch) return patch_vpd(job, item);
 
-    const bool is_vpd = item.entry.type == NVM_TYPE_VPD;
-    if (is_vpd && item.directive == pkg_action::patch) return patch_vpd(job, item);
-
-    bool program;
-    if (const std::string complaint = nvram::apply_directive(item, program); !complaint.empty())
-        return job.fail(complaint);
-    if (is_vpd && item.directive == pkg_action::remove) nvram::set_vpd_present(job.interp, false);
-    return program ? program_item(job, index) : TCL_OK;
+    nvram::item_task task;
+    if (const std::string complaint = nvram::read_directive(item, task); !complaint.empty()) return job.fail(complaint);
+    if (task.erased_slot) return remove_item(job, item, *task.erased_slot);
+    return task.program ? program_item(job, index) : TCL_OK;
 }
 
-bool append_to_log(const job& job) {
-    constexpr uint32_t least_room = 512;
-    formats::directory entries;
-    if (nvm_fetch_dir_entries(entries) != 0) return false;
-
-    std::vector<uint8_t> log;
-    const nvm_dir_entry_t* const old = formats::find_entry(entries, NVM_TYPE_PKG_LOG, 0);
-    if (old && nvram::read_item(*old, log) != 0) return false;
-
-    const uint32_t room = std::max(old ? old->length : 0, least_room);
-    const std::string line = formats::package_log_line(job.file, time_of_day(), job.programmed, job.item_mask);
-    const std::vector<uint8_t> text = formats::package_log_with(log, line, room);
-    const nvm_dir_entry_t item{.type = NVM_TYPE_PKG_LOG, .length = room};
-    return nvm_write_item(item, text) == 0 && (!job.validate || nvram::compare_with_board(item, text).empty());
+// A log that the package brings comes last, for until then the board's own says that it is unfinished.
+std::vector<size_t> order_of_items(const job& job) {
+    std::vector<size_t> order(job.items.size());
+    std::iota(order.begin(), order.end(), 0);
+    std::ranges::stable_partition(order, [&](size_t index) { return !is_log(job.items[index]); });
+    return order;
 }
 
 // Ctrl-C waits for all of it: a board with half a package may not start.
 int write_package(job& job) {
     const host::hold_ctrl_c whole_package;
-    if (job.mode == mode::program && erase_directory(job) != TCL_OK) return TCL_ERROR;
-
-    for (size_t i = 0; i < job.items.size(); ++i) {
-        if (take_item(job, i) == TCL_OK) continue;
-        tell_missing(job, i);
+    const std::vector<size_t> order = order_of_items(job);
+    if (job.mode == mode::program && begin(job) != TCL_OK) return TCL_ERROR;
+    if (job.mode == mode::program && erase_directory(job) != TCL_OK) {
+        tell_missing(job, order);
         return TCL_ERROR;
     }
-    if (job.programmed == 0 || append_to_log(job)) return TCL_OK;
-    return job.fail("The items are programmed, but the package log could not be written.");
+    for (size_t i = 0; i < order.size(); ++i) {
+        if (take_item(job, order[i]) == TCL_OK) continue;
+        tell_missing(job, std::span(order).subspan(i));
+        return TCL_ERROR;
+    }
+    return !job.begun || job.logged ? TCL_OK : end(job);
 }
 
 int nvm_pkg_program(job& job, Tcl_Obj* file) {

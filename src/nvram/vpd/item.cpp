@@ -117,7 +117,8 @@ int store_vpd(Tcl_Interp* interp, const vpd_item_t& item, size_t size) {
     // A new checksum would hide the damage, unless this is the very item that an interrupted write was to leave.
     if (!item.sound && !formats::has_checksum(item.entry, image)) return shell::fail(interp, damaged_vpd);
 
-    if (nvm_write_item({.type = NVM_TYPE_VPD, .ordinal = item.entry.ordinal}, image) == 0) return TCL_OK;
+    const nvm_dir_entry_t entry = {NVM_TYPE_VPD, item.entry.ordinal, item.entry.ext, item.entry.attr};
+    if (nvm_write_item(entry, image) == 0) return TCL_OK;
     say("Run the command again. If it refuses, a file with these lines brings the VPD back by \"nvm upgrade -vpd "
         "FILE\":\n%s",
         formats::vpd_table_to_text(item.table, size).c_str());

@@ -1,37 +1,42 @@
-// What the steps that write the NVRAM leave there.
+// What the steps that write the NVRAM find there, and leave.
 #include "nvram/items.h"
+#include "nvram/package.h"
 #include "production/steps.h"
 
 using namespace production;
-using formats::directory, formats::find_entry;
 
 namespace {
 
-bool is_item(const nvm_dir_entry_t& entry) { return entry.type != NVM_TYPE_UNUSED; }
-
-// A write may drop an item's flags, but with a new one the next package would take it for another item.
-bool has_new_flags(const nvm_dir_entry_t& item, const directory& before) {
-    const nvm_dir_entry_t* const old = find_entry(before, item.type, item.ordinal);
-    return item.ext & ~(old ? old->ext : 0) || item.attr & ~(old ? old->attr : 0);
+bool writes_nvram(const board& board) {
+    const batch_options_t& options = board.options;
+    return !options.image.empty() || !options.package.empty() || !board.macs.empty() || options.vpd;
 }
 
-bool fetch(directory& entries) {
-    if (nvm_fetch_dir_entries(entries) == 0) return true;
-    warn("%s\n", nvram::unreadable_directory);
-    return false;
+next check_package_log(board& board) {
+    const std::string complaint = nvram::unfinished_package();
+    if (complaint.empty()) return next::step;
+    warn("%s\n", complaint.c_str());
+    return board.fail_or_go_on(code::nvram_image);
 }
 
 next check_items(board& board) {
-    directory entries;
-    if (!fetch(entries)) return board.fail_or_go_on(code::nvram_image);
+    formats::directory entries;
+    if (nvm_fetch_dir_entries(entries) != 0) {
+        warn("%s\n", nvram::unreadable_directory);
+        return board.fail_or_go_on(code::nvram_image);
+    }
 
     next then = next::step;
-    std::vector<uint8_t> data;
-    for (const nvm_dir_entry_t& item : entries) {
-        const std::string damage = is_item(item) ? nvram::read_whole(entries, item, data) : "";
-        if (damage.empty()) continue;
+    const auto note = [&](const std::string& damage) {
+        if (damage.empty()) return;
         warn("%s\n", damage.c_str());
         then = board.fail_or_go_on(code::nvram_image);
+    };
+    if (const nvm_dir_entry_t* const stray = nvram::find_stray(entries)) note(nvram::damage_of_entry(*stray));
+    std::vector<uint8_t> data;
+    for (const nvm_dir_entry_t& item : entries) {
+        const bool is_checked = item.type != NVM_TYPE_UNUSED && !formats::is_firmware_log(item.type);
+        note(is_checked ? nvram::read_whole(entries, item, data) : "");
     }
     return then;
 }
@@ -39,23 +44,17 @@ next check_items(board& board) {
 }
 
 bool production::keeps_items(const std::function<void()>& write) {
-    directory before, after;
-    if (!fetch(before)) return false;
-    write();
-    if (!fetch(after)) return false;
+    const std::string complaint = nvram::change_items(write);
+    if (!complaint.empty()) warn("%s\n", complaint.c_str());
+    return complaint.empty();
+}
 
-    const auto is_kept = [&](const nvm_dir_entry_t& item) {
-        return !is_item(item) || find_entry(after, item.type, item.ordinal);
-    };
-    const auto gains_flags = [&](const nvm_dir_entry_t& item) { return is_item(item) && has_new_flags(item, before); };
-    if (std::ranges::all_of(before, is_kept) && std::ranges::none_of(after, gains_flags)) return true;
-    warn("The write has damaged the NVRAM's directory: program the whole board anew, with -fnvm.\n");
-    return false;
+// Before addresses and tests: another station may have begun a package in vain.
+next production::check_package(board& board) {
+    return writes_nvram(board) ? on_each_adapter(board, check_package_log) : next::step;
 }
 
 // After the tests, which write the NVRAM too.
 next production::check_nvram(board& board) {
-    const batch_options_t& options = board.options;
-    const bool wrote = !options.image.empty() || !options.package.empty() || !board.macs.empty() || options.vpd;
-    return wrote ? on_each_adapter(board, check_items) : next::step;
+    return writes_nvram(board) ? on_each_adapter(board, check_items) : next::step;
 }

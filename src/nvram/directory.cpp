@@ -1,0 +1,78 @@
+#include "nvram/directory.h"
+#include "nvram/items.h"
+#include "shell/util.h"
+
+namespace nvram {
+
+namespace {
+
+bool have_one_name(const nvm_dir_entry_t& a, const nvm_dir_entry_t& b) {
+    return a.type == b.type && a.ordinal == b.ordinal && a.ext == b.ext;
+}
+
+// The firmware may keep several logs of its own under one name.
+bool are_in_conflict(const nvm_dir_entry_t& a, const nvm_dir_entry_t& b) {
+    if (a.type == b.type && a.ordinal == b.ordinal) return a.ext == b.ext && !formats::is_firmware_log(a.type);
+    return ranges_overlap(a.offset, a.length, b.offset, b.length);
+}
+
+bool is_item(const nvm_dir_entry_t& entry) { return entry.type != NVM_TYPE_UNUSED; }
+
+// How the directory after a write differs from what it should be; empty: it doesn't.
+std::string compare(const formats::directory& before, const formats::directory& after) {
+    const auto is_lost = [&](const nvm_dir_entry_t& item) { return is_item(item) && !counterpart(after, item); };
+    const auto has_new_flags = [&](const nvm_dir_entry_t& item) {
+        const nvm_dir_entry_t* const old = counterpart(before, item);
+        return is_item(item) && (old ? item.attr != old->attr : (item.ext | item.attr) != 0);
+    };
+    if (find_stray(after) || std::ranges::any_of(before, is_lost) || std::ranges::any_of(after, has_new_flags))
+        return "The write has damaged the NVRAM's directory: program the whole board anew, with -fnvm.";
+
+    std::vector<uint8_t> data;
+    for (const nvm_dir_entry_t& item : after) {
+        if (!is_item(item) || std::ranges::count(before, item)) continue;
+        const std::string damage = read_whole(after, item, data);
+        if (damage.empty()) continue;
+        return item.type == NVM_TYPE_VPD ? "The VPD doesn't hold what was written." : damage;
+    }
+    return {};
+}
+
+}
+
+const nvm_dir_entry_t* counterpart(const formats::directory& entries, const nvm_dir_entry_t& item) {
+    const auto found =
+        std::ranges::find_if(entries, [&](const nvm_dir_entry_t& entry) { return have_one_name(entry, item); });
+    return found == entries.end() ? nullptr : &*found;
+}
+
+nvm_dir_entry_t renewed(const formats::directory& entries, uint16_t type, uint16_t ordinal) {
+    const nvm_dir_entry_t* const old = formats::find_entry(entries, type, ordinal);
+    return old ? nvm_dir_entry_t{type, ordinal, old->ext, old->attr} : nvm_dir_entry_t{type, ordinal};
+}
+
+const nvm_dir_entry_t* find_stray(const formats::directory& entries) {
+    for (const nvm_dir_entry_t& entry : entries) {
+        const auto is_in_its_way = [&](const nvm_dir_entry_t& other) {
+            return &other != &entry && is_item(other) && are_in_conflict(entry, other);
+        };
+        if (!is_item(entry)) continue;
+        if (!formats::is_sound(entry) || std::ranges::any_of(entries, is_in_its_way)) return &entry;
+    }
+    return nullptr;
+}
+
+std::string damage_of_entry(const nvm_dir_entry_t& stray) {
+    return "Directory entry of " + formats::item_name(stray) + " is damaged: program the whole board anew, with -fnvm.";
+}
+
+std::string change_items(const std::function<void()>& write) {
+    formats::directory before, after;
+    if (nvm_fetch_dir_entries(before) != 0) return unreadable_directory;
+    if (std::ranges::none_of(before, is_item)) return "The NVRAM has no items: program the whole board, with -fnvm.";
+    if (const nvm_dir_entry_t* const stray = find_stray(before)) return damage_of_entry(*stray);
+    write();
+    return nvm_fetch_dir_entries(after) == 0 ? compare(before, after) : unreadable_directory;
+}
+
+}
