@@ -99,6 +99,9 @@ proc ts_remark {text} {
 
 proc ts_skip {reason} { throw {TS SKIP} $reason }
 
+# For a suite that asks which chip it has, sends requests, or shares the host's memory with the adapter.
+proc ts_need_pci {} { if {$::sys(NO_PCI)} { ts_skip "this test runs only over PCI" } }
+
 # Ends the suite or its case with a failure that the caller can tell from others: the answer is CODE in place of 1.
 proc ts_give_up {code reason} {
     dict set ::_ts::suite code $code
@@ -211,10 +214,11 @@ proc ts_write {address value} {
 proc ts_await {address mask wanted complaint {ms 50} {step 1}} {
     set end [expr {[clock milliseconds] + $ms}]
     while {1} {
+        set last [expr {[clock milliseconds] >= $end}] ;# before it looks: a busy host may pause in between
         set value [reg read $address]
         if {$value == 0xffffffff} ts_need_adapter
         if {($value & $mask) == $wanted} { return $value }
-        if {[clock milliseconds] >= $end} { error $complaint }
+        if {$last} { error $complaint }
         delay_msec $step
     }
 }

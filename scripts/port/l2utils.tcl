@@ -6,6 +6,7 @@ namespace eval _l2utils {
     variable all 1000000     ;# as the count of `l2pkt receive`
 
     proc need_idle_driver {} {
+        ts_need_pci
         if {$::current(DRV_STATE) ne "SETUP"} { ts_skip "a driver is loaded: \"driver unload\" first" }
     }
 

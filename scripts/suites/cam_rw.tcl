@@ -13,7 +13,7 @@ namespace eval _camtest {
         {source property}  512  89  0x1000484 0x1000488 3 down 0x10004a0 3 1
         {IPv6 prefix}      256  65  0x1000110 0x1000114 3 down 0x1000120 3 1
     }
-    variable skarrow [string map {167 171 0x10001c0 0x10003a0 0x1000488 0x10004c4 0x10004a0 0x10004e0} $nimbra]
+    variable skarrow [string map {167 171 89 93 0x10001c0 0x10003a0 0x1000488 0x10004c4 0x10004a0 0x10004e0} $nimbra]
     variable bridge {bridge 1024 80 0x1000790 0x1000794 3 down 0x10007a0 4 1} ;# only the transmit engine has it
     variable tavik {
         {L2 context} 1024 213 0xba121104 0xba121120 8 up 0xba121140 8 0

@@ -16,6 +16,7 @@ namespace eval _chdmp_chk {
                 return $address
             }
         }
+        ts_need_adapter
         error "the firmware's shared memory isn't found"
     }
 

@@ -2,6 +2,7 @@
 namespace eval _cpu {
     proc test_block {processor block} {
         if {$processor ni {rodod ape tang kong bono}} { error "unknown processor \"$processor\"" }
+        ts_need_pci
         switch -- $processor/$block {
             rodod/hdma  { return [ts_check {[hdma_test 0 0 0 0] eq "0"} "the firmware doesn't copy the host's memory"] }
             rodod/nvram { return [ts_check {[nvram_test] == 0} "the firmware doesn't write and read the NVRAM"] }
@@ -83,7 +84,7 @@ namespace eval _cpu {
         error "no mutex is free"
     }
 
-    proc check_mutex {processor} {
+    proc prove_mutex {processor} {
         lassign [set owner [free_mutex $processor]] register bit
         set others [list [list [expr {$register - 1}] $bit] [list $register [expr {$bit - 1}]]]
         try {
@@ -98,9 +99,21 @@ namespace eval _cpu {
             }
             release_mutex $processor $owner
             await_mutex $processor [lindex $waiting 0] "a mutex that was given back isn't granted to the party that waits"
-            ts_check {![has_mutex $processor $owner]} "a mutex that was given back is still granted"
+            if {[has_mutex $processor $owner]} { error "a mutex that was given back is still granted" }
         } finally {
             foreach place [list $owner {*}$others] { release_mutex $processor $place }
+        }
+    }
+
+    # The running firmware may take one of them meanwhile: only a board that fails each time is broken.
+    proc check_mutex {processor} {
+        foreach last {0 0 1} {
+            try {
+                prove_mutex $processor
+                return [ts_log_pass]
+            } on error {reason} {
+                if {$last} { error $reason }
+            }
         }
     }
 }
@@ -111,14 +124,16 @@ namespace eval _cpu {
     variable wait_ms 150 tolerance 0.01
     variable first_look {}
 
-    # For each timer: the host's microseconds, and its count.
+    # For each timer: its count, and the host's microseconds before and after, for a busy host pauses in between.
     proc look {processors} {
         variable timers
         set seen {}
         foreach processor $processors {
             upvar #0 [registers_of $processor] registers
             foreach timer [dict keys $timers] {
-                dict set seen $processor $timer [list [clock microseconds] [reg read $registers($timer)]]
+                set before [clock microseconds]
+                set count [reg read $registers($timer)]
+                dict set seen $processor $timer [list $count $before [clock microseconds]]
             }
         }
         return $seen
@@ -130,12 +145,13 @@ namespace eval _cpu {
         variable tolerance
         set wrong {}
         dict for {timer step} $timers {
-            lassign [dict get $earlier $processor $timer] host_start start
-            lassign [dict get $later $processor $timer] host_end end
+            lassign [dict get $earlier $processor $timer] start start_from start_to
+            lassign [dict get $later $processor $timer] end end_from end_to
             set counted [expr {($end - $start) & 0xffffffff}]
-            set passed [expr {double($host_end - $host_start) / $step}]
-            if {abs($counted - $passed) > 1 + $tolerance * $passed} {
-                lappend wrong "[string toupper $timer] has counted $counted steps of $step microseconds, not [expr {round($passed)}]"
+            set least [expr {double($end_from - $start_to) / $step}]
+            set most [expr {double($end_to - $start_from) / $step}]
+            if {$counted < $least * (1 - $tolerance) - 1 || $counted > $most * (1 + $tolerance) + 1} {
+                lappend wrong "[string toupper $timer] has counted $counted steps of $step microseconds, not [expr {round($most)}]"
             }
         }
         return $wrong
@@ -150,6 +166,7 @@ namespace eval _cpu {
         set first_look [look {rodod ape tang kong bono}]
         delay ms $wait_ms
         set wrong [drifts $processor $first_look [look $processor]]
+        if {$wrong ne {}} ts_need_adapter
         ts_check {$wrong eq {}} [join $wrong "; "]
     }
 }
@@ -166,10 +183,7 @@ namespace eval _cpu {
         bono {0x3a00000 0x61600000  0x3b00004 0x61700004 0xf0000000 0x50000000}
     }
 
-    proc need_pci {} { if {$::sys(NO_PCI)} { ts_skip "the firmware takes requests only over PCI" } }
-
     proc words_by_rodod {address count} {
-        need_pci
         ts_with_buffer buffer [expr {4 * $count}] {
             test_hwrm_dbg_read_direct -quiet -host_dest_addr $buffer -read_addr $address -read_len32 $count
             ts_host_words $buffer $count
@@ -220,7 +234,6 @@ namespace eval _cpu {
 
     # The request that asks for a function's own request window is what lies there.
     proc check_channel {} {
-        need_pci
         set type 0xff10
         set window [expr {0x60200080 + 0x100 * $::current(FUNC)}]
         lassign [words_by_rodod $window 2] request sequence

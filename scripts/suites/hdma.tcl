@@ -91,7 +91,6 @@ namespace eval _primate_hdma {
     # The host has the words at ADDRESS, the engine at the first of SOURCES that works. The memory may live meanwhile.
     proc check_copy {engine address count sources} {
         variable least_contents
-        if {$::sys(NO_PCI)} { ts_skip "the host's memory is reached only over PCI" }
         set before [words_at $address $count]
         foreach source $sources {
             set copy [copied $engine $source $count]
@@ -112,6 +111,7 @@ namespace eval _primate_hdma {
     }
 
     ts_suite $test_alias {} "Host DMA, driven by the Dazorez processor's own descriptors." {
+        ts_need_pci
         if {![PRIMATE_PRESENT]} { ts_skip "this chip has no Dazorez" }
         set header [::_chdmp_chk::header]
         check_copy dazorez $header 96 [list [expr {$header - 0x3000000}]]

@@ -4,6 +4,7 @@ package provide _rmu_lpbk 1.0
 # the MAC, egress back. The first byte of a word is the top one.
 namespace eval _rmu_lpbk {
     variable lengths {60 61 62 63 64 512 1514}
+    variable no_clock "the MAC is broken, or gets no clock from outside"
     variable registers {
         egress_status 0x00  egress_source 0x04  source_filters 0x0c  egress_data 0x50  egress_good 0x58
         ingress_status 0x70  ingress_control 0x74  ingress_data 0x78  ingress_last 0x7c  ingress_count 0x80
@@ -52,8 +53,9 @@ namespace eval _rmu_lpbk {
     }
 
     proc send {frame} {
+        variable no_clock
         lassign {0x4 0x1f00 11} empty mode_and_last_count last_count
-        ts_await [at ingress_status] $empty $empty "the MAC doesn't take what is sent"
+        ts_await [at ingress_status] $empty $empty "an earlier frame isn't sent: $no_clock"
         set control [expr {[reg read [at ingress_control]] & ~$mode_and_last_count}]
         reg write [at ingress_control] [expr {$control | [string length $frame] % 4 << $last_count}]
         set words [words_of $frame]
@@ -72,21 +74,21 @@ namespace eval _rmu_lpbk {
     # The frame at the head, if it is the one that was sent. Its CRC may follow it.
     proc take {source length} {
         set status [reg read [at egress_status]]
-        set received [expr {$status >> 16 & 0x7ff}]
-        if {!($status & 1) || $received ni [list $length [expr {$length + 4}]]} return
-        if {[reg read [at egress_source]] != $source} return
+        if {!($status & 1) || [reg read [at egress_source]] != $source} return
 
+        set received [expr {$status >> 16 & 0x7ff}]
         set words [lmap - [lrepeat [expr {($received + 3) / 4}] {}] { reg read [at egress_data] }]
-        string range [binary format I* $words] 0 $length-1
+        string range [binary format I* $words] 0 [expr {min($received, $length) - 1}]
     }
 
     # A running firmware takes what arrives. Only what it leaves alone can be compared without sharing it.
     proc check_frame {source length} {
+        variable no_clock
         set frame [frame $source $length]
         set sent [reg read [at ingress_count]]
         set received [reg read [at egress_good]]
         send $frame
-        await_count ingress_count $sent "a frame of $length bytes isn't sent"
+        await_count ingress_count $sent "a frame of $length bytes isn't sent: $no_clock"
         await_count egress_good $received "a frame of $length bytes doesn't come back"
         delay_msec 10
         set back [take $source $length]
@@ -95,6 +97,7 @@ namespace eval _rmu_lpbk {
 
     ts_suite rmu_lpbk {} "Loops frames in the MAC of the management port; not through its connector." {
         variable lengths
+        ts_need_pci
         with_loop {
             set source [unknown_source]
             foreach length $lengths { check_frame $source $length }

@@ -3,19 +3,24 @@ package provide _xtal 1.0
 namespace eval _xtal {
     variable tolerance 0.01
 
-    # Microseconds, by the chip and by the host.
-    proc now {} { list [reg read $::RODOD(delay_tmr1)] [clock microseconds] }
+    # Microseconds, by the chip, and by the host before and after: a busy host pauses in between.
+    proc now {} {
+        set before [clock microseconds]
+        list [reg read $::RODOD(delay_tmr1)] $before [clock microseconds]
+    }
 
     ts_suite xtal {-t MS} "Compares the chip's timer with the host's clock, for a second or for MS: within 1 %." {
         variable tolerance
         set ms [ts_arg_value -t 1000]
         if {![regexp {^[1-9]\d{1,5}$} $ms]} { error "bad time \"$ms\": must be 10 to 999999" }
 
-        lassign [now] chip_start host_start
+        lassign [now] chip_start start_from start_to
         delay ms $ms
-        lassign [now] chip_end host_end
+        lassign [now] chip_end end_from end_to
         set chip [expr {($chip_end - $chip_start) & 0xffffffff}]
-        set host [expr {$host_end - $host_start}]
-        ts_check {abs($chip - $host) <= $tolerance * $host} "the chip counts $chip microseconds in $host of the host"
+        set least [expr {$end_from - $start_to}]
+        set most [expr {$end_to - $start_from}]
+        ts_check {$chip >= $least * (1 - $tolerance) && $chip <= $most * (1 + $tolerance)} \
+            "the chip counts $chip microseconds in $most of the host"
     }
 }
