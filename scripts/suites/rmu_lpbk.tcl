@@ -81,18 +81,21 @@ namespace eval _rmu_lpbk {
         string range [binary format I* $words] 0 [expr {min($received, $length) - 1}]
     }
 
-    # A running firmware takes what arrives. Only what it leaves alone can be compared without sharing it.
+    # A running firmware takes what arrives. What it leaves alone for a while can be compared; but it may begin just then,
+    # so only a frame that is wrong each time counts.
     proc check_frame {source length} {
         variable no_clock
         set frame [frame $source $length]
-        set sent [reg read [at ingress_count]]
-        set received [reg read [at egress_good]]
-        send $frame
-        await_count ingress_count $sent "a frame of $length bytes isn't sent: $no_clock"
-        await_count egress_good $received "a frame of $length bytes doesn't come back"
-        delay_msec 10
-        set back [take $source $length]
-        ts_check {$back in [list {} $frame]} "a frame of $length bytes comes back with other bytes"
+        foreach - {1 2 3} {
+            set sent [reg read [at ingress_count]]
+            set received [reg read [at egress_good]]
+            send $frame
+            await_count ingress_count $sent "a frame of $length bytes isn't sent: $no_clock"
+            await_count egress_good $received "a frame of $length bytes doesn't come back"
+            delay_msec 10
+            if {[take $source $length] in [list {} $frame]} { return [ts_log_pass] }
+        }
+        ts_log_failure "a frame of $length bytes comes back with other bytes"
     }
 
     ts_suite rmu_lpbk {} "Loops frames in the MAC of the management port; not through its connector." {
