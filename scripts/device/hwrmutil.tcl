@@ -36,9 +36,9 @@ namespace eval _hwrm2util {
         try {
             bar 0 buffer $window $request
             bar 0 write $doorbell 1 4
-        } on error {} {
+        } on error {reason} {
             hmem free $address
-            error "the adapter doesn't answer"
+            error [expr {$reason eq {} ? "the adapter doesn't answer" : $reason}]
         }
         set answer [wait_for_answer $address] ;# after a time-out the firmware may still write there: not freed
         hmem free $address

@@ -32,6 +32,10 @@ test options_without_values {} -body {
         [run tdwxmt {puts [string length $sys(ARGS)]} -no_pci -arg {*}[lrepeat 4000 [string repeat x 100]]]
 } -result {{0 {/0 3}} {0 79}}
 
+test requests_without_pci_tell_what_they_lack {} -body {
+    run tdwxmt "catch fw_sync m; puts \$m\ncatch test_hwrm_ver_get m; puts \$m" -no_pci
+} -result [list 0 "No BAR access in no-PCI mode\nNo BAR access in no-PCI mode"]
+
 foreach {bus adapters complaint} {59 2 0  0x3B 2 0  0:59 2 0  58 NONE 0  4294967295 NONE 0
                                   3B NONE 1  08 NONE 1  073 NONE 1  x:59 NONE 1  0: NONE 1} {
     test only_adapters_on_bus_$bus {} -body {
