@@ -66,11 +66,16 @@ std::string damage_of_entry(const nvm_dir_entry_t& stray) {
     return "Directory entry of " + formats::item_name(stray) + " is damaged: program the whole board anew, with -fnvm.";
 }
 
+std::string damage_of_directory(const formats::directory& entries) {
+    if (std::ranges::none_of(entries, is_item)) return "The NVRAM has no items: program the whole board, with -fnvm.";
+    const nvm_dir_entry_t* const stray = find_stray(entries);
+    return stray ? damage_of_entry(*stray) : "";
+}
+
 std::string change_items(const std::function<void()>& write) {
     formats::directory before, after;
     if (nvm_fetch_dir_entries(before) != 0) return unreadable_directory;
-    if (std::ranges::none_of(before, is_item)) return "The NVRAM has no items: program the whole board, with -fnvm.";
-    if (const nvm_dir_entry_t* const stray = find_stray(before)) return damage_of_entry(*stray);
+    if (std::string damage = damage_of_directory(before); !damage.empty()) return damage;
     write();
     return nvm_fetch_dir_entries(after) == 0 ? compare(before, after) : unreadable_directory;
 }

@@ -14,6 +14,8 @@ nvm_dir_entry_t renewed(const formats::directory& entries, uint16_t type, uint16
 // The first entry without a name or a place of its own, as after a bit has flipped; null: none.
 const nvm_dir_entry_t* find_stray(const formats::directory& entries);
 std::string damage_of_entry(const nvm_dir_entry_t& stray); // and what mends it
+std::string
+damage_of_directory(const formats::directory& entries); // so too when nothing is left in it; empty: it is sound
 
 // Runs WRITE, but on no empty or damaged directory. Every item must keep its name and its flags, and what is new in it
 // must match its checksum. Answers why it can't, or doesn't; empty: all is well.

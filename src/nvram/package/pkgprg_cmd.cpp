@@ -166,8 +166,8 @@ std::string check_directory(const job& job) {
     if (job.mode == mode::program || !job.validate) return {};
     formats::directory entries;
     if (nvm_fetch_dir_entries(entries) != 0) return nvram::unreadable_directory;
-    const nvm_dir_entry_t* const stray = nvram::find_stray(entries);
-    return stray ? "PKG: " + nvram::damage_of_entry(*stray) : "";
+    const std::string damage = nvram::damage_of_directory(entries);
+    return damage.empty() ? "" : "PKG: " + damage;
 }
 
 // All that can be known before the first byte of the board changes.
