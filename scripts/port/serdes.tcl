@@ -1,26 +1,30 @@
-# The registers of the SerDes core, through the port macro's command block: qsc_* are the PCS's, pmi_* the PMD's.
+# What lies behind the port macro's command block. Of the SerDes core qsc_* are the PCS's registers, pmi_* the PMD's;
+# pbus_* are the port macro's own and its MACs'.
 namespace eval _serdes {
     variable core 1 ;# its MDIO address
     variable pcs 0 pmd 1
     variable control 0x250000 command 0x250004 status 0x250008 address 0x25000c data_in 0x250010 data_out 0x250014
 
-    # Sends four words and answers four. The block is shared with the firmware: asked for, and given back in any case.
-    proc transact {words} {
+    # Sends words, and answers COUNT others. The block is shared with the firmware: asked for, and given back in any case.
+    proc transact {kind place words count} {
         namespace upvar ::_serdes control control command command address address data_in data_in data_out data_out
-        lassign {2 0x20000 0x200 0x1001 2} request granted release mdio done
+        lassign {2 0x20000 0x200 2} request granted release done
         reg write $control $request
         try {
             ts_await $control $granted $granted "the port macro isn't granted"
-            reg write $command $mdio
-            reg write $address 0
+            reg write $command $kind
+            reg write $address $place
             foreach word $words { reg write $data_in $word }
-            set reply [lmap word $words { reg read $data_out }]
+            set reply {}
+            while {[llength $reply] < $count} { lappend reply [reg read $data_out] }
             ts_await $::_serdes::status $done $done "the port macro doesn't answer"
             return $reply
         } finally {
             reg write $control $release
         }
     }
+
+    proc over_mdio {target args} { transact 0x1001 0 [list $target {*}$args] 4 }
 
     proc target {device lane register} {
         if {[IS_TQ] || [IS_KQ2]} { error "the way to this chip's SerDes isn't known" }
@@ -29,11 +33,11 @@ namespace eval _serdes {
     }
 
     proc get {device lane register} {
-        format 0x%04x [expr {[lindex [transact [list [target $device $lane $register] 0 0 0]] 1] & 0xffff}]
+        format 0x%04x [expr {[lindex [over_mdio [target $device $lane $register] 0 0 0] 1] & 0xffff}]
     }
 
     proc put {device lane register value} {
-        transact [list [target $device $lane $register] [expr {[ts_number value $value 0xffff] << 16}] 1 0]
+        over_mdio [target $device $lane $register] [expr {[ts_number value $value 0xffff] << 16}] 1 0
         return
     }
 
@@ -44,6 +48,12 @@ namespace eval _serdes {
         for {set register $first} {$register < $end} {incr register} {
             puts "[format 0x%04x $register]: [row $device $register]"
         }
+    }
+
+    # PORT is a number, or `global` for what the ports share. The low word comes first.
+    proc over_pbus {port register words count} {
+        set of_port [expr {$port eq "global" ? 0x2000000 : [ts_number port $port 3]}]
+        transact 0x800 [expr {$of_port | [ts_number register $register 0xffff] << 8}] $words $count
     }
 }
 
@@ -62,4 +72,20 @@ ts_command qsc_reg_show {first {count 1}} "Show PCS registers, lane by lane" {
 }
 ts_command pmi_reg_show {first {count 1}} "Show PMD registers, lane by lane" {
     _serdes::show $_serdes::pmd $first $count
+}
+
+ts_command pbus_reg_read {port register} "Read a 64-bit register of the port macro, of a port or `global`" {
+    lassign [_serdes::over_pbus $port $register {} 2] low high
+    format 0x%08x%08x $high $low
+}
+ts_command pbus_reg_write {port register value} "Write a 64-bit register of the port macro" {
+    set value [ts_number value $value 0xffffffffffffffff]
+    _serdes::over_pbus $port $register [list [expr {$value & 0xffffffff}] [expr {$value >> 32}]] 0
+    return
+}
+ts_command pbus_reg_show {port first {count 1}} "Show 64-bit registers of the port macro" {
+    set end [expr {[ts_number register $first 0xffff] + [ts_number count $count 0x10000]}]
+    for {set register $first} {$register < $end} {incr register} {
+        puts "[format 0x%04x $register]: [pbus_reg_read $port $register]"
+    }
 }
