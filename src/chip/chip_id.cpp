@@ -1,28 +1,31 @@
 #include "chip/chip_id.h"
 #include "formats/maker.h"
 
+using chip::stand_in;
+
 namespace {
 
 struct release {
-    uint32_t platform, major, minor; // platform 0: a real chip, 1 an FPGA, 2 an emulation
+    stand_in platform;
+    uint32_t major, minor;
 };
 
 release release_of(const chip::register_reader& read) {
     const uint32_t id = read(GRC_EMULATION_RELEASE_ID);
-    return {id >> 28, id >> 16 & 0xF, id & 0x3FF};
+    return {chip::stand_in_of(id), id >> 16 & 0xF, id & 0x3FF};
 }
 
 uint32_t compose_chip_id(const chip::register_reader& read, release made) {
     const uint32_t number = read(GRC_CHIP_NUM) & 0xFFFF, id = number << 16;
     const bool early = made.major == 4 && made.minor != 5;
     switch (made.platform) {
-    case 0: {
+    case stand_in::none: {
         const uint32_t revision = read(GRC_CHIP_REV) & 0xF;
         const uint32_t metal = maker::has(number, maker::no_metal_id) ? 0 : read(GRC_CHIP_METAL) & 0xFF;
         return id | revision << 12 | metal << 4;
     }
-    case 1: return id | (early ? 0xD000 : 0xF000);
-    case 2: return id | (early ? 0xC000 : 0xE000);
+    case stand_in::fpga: return id | (early ? 0xD000 : 0xF000);
+    case stand_in::emulation: return id | (early ? 0xC000 : 0xE000);
     default: return id;
     }
 }
@@ -93,7 +96,7 @@ chip::identity chip::identify(const register_reader& read, identity found) {
         identify_early_platform(found, made);
     } else if (!is_real(found.id)) {
         identify_platform(found, made);
-    } else if (made.platform == 0) {
+    } else if (made.platform == stand_in::none) {
         identify_chip(found);
     }
     return found;
@@ -106,7 +109,8 @@ void lm_update_chip_cfg_id(lm_device& device) {
     device.chip_cfg_id = found.cfg_id;
     device.driver_flag = found.flags;
 
-    if (found.platform > 2) chip::trace(device, trace_error, "Universal emulation platform, not handled.\n");
+    if (found.platform > stand_in::emulation)
+        chip::trace(device, trace_error, "Universal emulation platform, not handled.\n");
     if (chip::is_early_platform(found.id))
         chip::trace(device, trace_error, "#lm_update_chip_cfg_id/%d: driver_flag=0x%x\n", __LINE__, found.flags);
 }

@@ -25,11 +25,15 @@ enum driver_flags : uint32_t {
     skarrow2 = 0x8000
 };
 
+// What takes the real chip's place. Higher numbers are platforms that nobody here knows.
+enum class stand_in : uint32_t { none, fpga, emulation };
+constexpr stand_in stand_in_of(uint32_t release_id) { return static_cast<stand_in>(release_id >> 28); }
+
 struct identity {
     uint32_t id = 0; // as chip_id, chip_cfg_id and driver_flag of a device
     uint8_t cfg_id = 0;
     uint32_t flags = 0;
-    uint32_t platform = 0; // 0: a real chip, 1 an FPGA, 2 an emulation
+    stand_in platform = stand_in::none;
 };
 
 // By whatever road READ takes to the registers. What they don't tell stays as it is in FOUND.

@@ -1,5 +1,4 @@
 #include "debug/target.h"
-#include "chip/chip_id.h"
 #include "device/access.h"
 #include "device/device.h"
 #include "formats/bits.h"
@@ -51,7 +50,7 @@ void identify_chip() {
     cur_chip_metal = formats::get(found.id, {4, 8});
 
     const uint32_t release = read_or_zero(GRC_EMULATION_RELEASE_ID), compile = read_or_zero(GRC_COMPILE_ID);
-    cur_emul_platform = release >> 28;
+    cur_emul_platform = chip::stand_in_of(release);
     cur_maj_rev_id = formats::get(release, {16, 4});
     cur_min_rev_id = formats::get(release, {0, 10});
     cur_sub_rev_id = formats::get(compile, {8, 7});

@@ -1,5 +1,6 @@
 // The chip that a debug command looks into, and how such a command fails.
 #pragma once
+#include "chip/chip_id.h"
 #include "chip/sizes.h"
 #include <functional>
 #include <string>
@@ -7,7 +8,8 @@
 
 // Set at the start of every debug command: of the selected device, or of the chip behind the debug UART.
 inline uint32_t cur_chip_cfg_id, cur_chip_gen, cur_chip_rev, cur_chip_metal, cur_chip_devid;
-inline uint32_t cur_emul_platform, cur_maj_rev_id, cur_min_rev_id, cur_sub_rev_id, cur_cmp_owner;
+inline chip::stand_in cur_emul_platform;
+inline uint32_t cur_maj_rev_id, cur_min_rev_id, cur_sub_rev_id, cur_cmp_owner;
 
 bool chip_is_primate_family(uint32_t cfg_id); // the chips with the Dazorez processors
 inline bool chip_is_primate_family() { return chip_is_primate_family(cur_chip_cfg_id); }

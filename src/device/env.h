@@ -7,11 +7,12 @@ int dg_env_init(bool scan, uint32_t segment, uint32_t bus); // 0, or a negative 
 void dg_setup_dev();                                        // every driver instance from FOUND to SETUP
 int dg_cleanup();                                           // gives every device back
 
-const char* diag_status_str(int status); // "Success" for 0, "Failure" for -1
+const char* diag_status_str(int status); // "Success" for 0, and those of the statuses below
 
 namespace device {
 
-inline constexpr int no_resources = -2, invalid_parameters = -4; // the statuses that say more than -1
+// What a call answers that fails. A plain -1 is a failure, too.
+enum : int { failure = -1, no_resources = -2, invalid_parameters = -4, aborted = -10 };
 
 // The only calls that go up: the driver's life cycle hands them over at its start.
 struct driver_calls {

@@ -47,7 +47,7 @@ int init_devices(Tcl_Interp* interp) {
     uint32_t segment, bus;
     get_sel_bus(interp, &segment, &bus);
     const int status = dg_env_init(!dg_get_no_pci_mode(), segment, bus);
-    if (status == -2) {
+    if (status == device::no_resources) {
         say("dg_env_init failed (no sesources): %s\n", diag_status_str(status));
         return TCL_ERROR;
     }

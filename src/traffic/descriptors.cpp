@@ -1,4 +1,5 @@
 #include "traffic/descriptors.h"
+#include "device/env.h"
 #include "traffic/rings/chain.h"
 #include "traffic/service.h"
 #include "traffic/state.h"
@@ -72,7 +73,7 @@ int um_init_resc(lm_device& device) {
 }
 
 int um_tx_avail(lm_device& device, uint32_t ring, uint32_t& avail) {
-    if (ring >= device.settings.tx_ring_cnt) return -4;
+    if (ring >= device.settings.tx_ring_cnt) return device::invalid_parameters;
 
     const auto& pools = traffic::state_of(device).tx;
     avail = ring < pools.size() ? static_cast<uint32_t>(pools[ring].free_descq.size()) : 0;

@@ -1,4 +1,5 @@
 #include "traffic/proto.h"
+#include "device/env.h"
 #include "host/host.h"
 #include "traffic/service.h"
 #include "traffic/state.h"
@@ -6,7 +7,7 @@
 
 namespace {
 
-constexpr int failure = -1, aborted = -10;
+using device::aborted, device::failure;
 
 um_proto_t& proto_of(lm_device& device) { return traffic::state_of(device).proto; }
 

@@ -155,7 +155,7 @@ void cdbg_show_nvm_dir(debug::section_flags flags) {
 }
 
 void cdbg_show_otp(uint32_t first, uint32_t count) {
-    if (cur_emul_platform) return say(" OTP available in ASIC only!!\n\n");
+    if (cur_emul_platform != chip::stand_in::none) return say(" OTP available in ASIC only!!\n\n");
     const uint32_t all = debug::first_generation() ? 72 : 96;
     if (count == 0) count = all;
     if (first >= all || count > all - first) return say(" valid OTP row range is 0..%d\n\n", all - 1);

@@ -34,7 +34,7 @@ constexpr char usage[] =
     "get_context [cid]|release_context[vaddr]|cfc_del_wb[cid] | pushstat | tx_bd_reset";
 
 // An option answers TCL_OK, TCL_ERROR, or a negative status, which the command then tells in words.
-constexpr int failure = -1;
+using device::failure;
 
 bool dg_drv_bgpoll = false;
 

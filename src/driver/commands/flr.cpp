@@ -1,6 +1,7 @@
 #include "driver/commands/flr.h"
 #include "device/adapter.h"
 #include "device/commands.h"
+#include "device/env.h"
 #include "device/reset_script.h"
 #include "device/selection.h"
 #include "shell/print.h"
@@ -8,9 +9,8 @@
 
 namespace {
 
+using device::failure;
 using driver::reset_operations;
-
-constexpr int failure = -1;
 
 // As the user counts: both from 1, and 0 for the physical function itself.
 struct function {

@@ -35,7 +35,7 @@ uint32_t flags_of_release(uint32_t major, uint32_t minor) {
 void learn_chip(lm_device& device) {
     const uint32_t release = lm_reg_rd(device, GRC_EMULATION_RELEASE_ID);
     const uint32_t major = release >> 16 & 0xF, minor = release & 0x3FF;
-    if (release >> 28 == 0) device.driver_flag |= chip::real_silicon;
+    if (chip::stand_in_of(release) == chip::stand_in::none) device.driver_flag |= chip::real_silicon;
 
     const bool real = device.driver_flag & chip::real_silicon;
     device.driver_flag |= real ? flags_of_silicon(device) : flags_of_release(major, minor);

@@ -1,5 +1,5 @@
 // The requests that give a board its certificate. Their layout is this project's own: the firmware's isn't
-// published. scripts/provisi0.tcl sends them.
+// published. scripts/nvram/provisi0.tcl sends them.
 #pragma once
 #include "formats/requests/hwrm.h"
 

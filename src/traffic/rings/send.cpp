@@ -1,5 +1,6 @@
 // From a packet record to its ring: the ring's choice, a descriptor, and what the record's flags ask of the chip.
 #include "chip/instance/rings.h"
+#include "device/env.h"
 #include "formats/frames/segmentation.h"
 #include "traffic/rings/completions.h"
 #include "traffic/rings/transmit.h"
@@ -10,9 +11,9 @@ using namespace traffic;
 
 namespace {
 
+using device::aborted, device::failure, device::invalid_parameters, device::no_resources;
 using extension = tx_bd_extension;
 
-constexpr int failure = -1, no_resources = -2, invalid = -4, aborted = -10;
 constexpr uint32_t can_segment = 0x40, can_sum = 0x180015; // in ofld_cap
 
 struct request {
@@ -106,7 +107,7 @@ int send_packet(lm_device& device, const packet& record) {
     if (pool.free_descq.empty()) return stalled(device, pool, no_descriptor);
     if (record->pieces.size() > most_pieces) {
         debug_break(device, "Debug Break Message: frag_list is too long\n");
-        return invalid;
+        return invalid_parameters;
     }
     if (record->pieces.size() >= device.rings.tx[ring].bd_left) return stalled(device, pool, no_entries);
 

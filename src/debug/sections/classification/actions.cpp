@@ -112,7 +112,7 @@ struct action_stage {
 };
 
 uint32_t sram_size() { return in_second_group() ? 0x60000 : 0x20000; }
-uint32_t sram_in_use() { return !on_emulator() ? sram_size() : in_second_group() ? 0x8000 : 0x10000; }
+uint32_t sram_in_use() { return !on_fpga() ? sram_size() : in_second_group() ? 0x8000 : 0x10000; }
 
 const classify::action_layout& layout_of(const action_stage& stage, uint32_t format) {
     return classify::action_layout_of(static_cast<uint8_t>(format), in_second_group(), stage.cfa.te);

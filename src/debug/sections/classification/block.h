@@ -38,7 +38,7 @@ void print_part_title(const std::string& title);
 // The engines are of three kinds: the Tavik group's, the second group's (Nimbra B and Skarrow), and that of all others.
 inline bool in_first_group() { return !in_second_group() && !in_tavik_group(); }
 inline bool has_layouts() { return is_nimbra() || is_skarrow(); } // of keys and source entries
-inline bool on_emulator() { return cur_emul_platform == 1; }
+inline bool on_fpga() { return cur_emul_platform == chip::stand_in::fpga; }
 classify::generation layout_generation(); // of the first two groups
 uint32_t action_memory(const cfa_block& block);
 inline const chip::cfa_sizes& cfa_entries() { return chip::cfa_sizes_of(cur_chip_cfg_id); }

@@ -99,7 +99,7 @@ void show_settings(reg cfg0, reg cfg1) {
 
 ternary read_context(const cfa_block& block, uint32_t index) {
     const indirect_access_type type = block.te ? CFA_TX_L2_TCAM : CFA_RX_L2_TCAM;
-    if (!in_tavik_group()) return tcam_entry(type, index, on_emulator() && in_first_group());
+    if (!in_tavik_group()) return tcam_entry(type, index, on_fpga() && in_first_group());
     return {tcam_row(type, index), read_entry(view::host, block.memories + wide_mask, 8)};
 }
 

@@ -213,7 +213,7 @@ struct wildcard_entry {
 
 ternary read_slice(const cfa_block& block, uint32_t data_row, uint32_t mask_row) {
     const indirect_access_type type = block.te ? CFA_TX_LOOKUP_TCAM : CFA_RX_LOOKUP_TCAM;
-    return {tcam_row(type, data_row), tcam_row(type, mask_row), on_emulator()};
+    return {tcam_row(type, data_row), tcam_row(type, mask_row), on_fpga()};
 }
 
 wildcard_entry read_double_entry(const cfa_block& block, uint32_t index) {

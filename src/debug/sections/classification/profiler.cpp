@@ -55,7 +55,7 @@ constexpr fallback on_miss = {"Default", "Default", "profile default arp mem", p
 constexpr fallback on_error = {"Error", "Err", "profile error arp mem", prof_pf_err_arp_mem};
 
 void show_partitions(const cfa_block& block, const fallback& it, bool verbose) {
-    const memory pointers = block.table(it.offset, on_emulator() ? 4 : 16);
+    const memory pointers = block.table(it.offset, on_fpga() ? 4 : 16);
     print("\n[CFA Profile Partition %s Action Record Pointer]*16 @%08x\n%s", it.kind, pointers.address,
           partitions_head(it.short_kind, pointers.entries));
     for (uint32_t partition = 0; partition < pointers.entries; ++partition)

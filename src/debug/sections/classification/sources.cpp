@@ -8,7 +8,7 @@ using namespace debug;
 constexpr uint32_t lkup_sp_tcam_record_mem = 0x7000, lkupp4p5_sp_tcam_record_mem = 0x16800, act_veb_rmp = 0xE000;
 constexpr uint32_t act_qtt_mem = 0x2000, act_vslt = 0x18000, actp4p5_vslt = 0x60000;
 
-bool masks_are_inverted() { return on_emulator() && !in_second_group(); }
+bool masks_are_inverted() { return on_fpga() && !in_second_group(); }
 
 std::string address_in(const entry& it, formats::field mac) {
     return fill("%04x-%04x-%04x", {it(group_of(mac, 0).bits), it(group_of(mac, 1).bits), it(group_of(mac, 2).bits)});

@@ -13,7 +13,7 @@ struct place {
 };
 
 // clang-format off
-constexpr const char* platforms[] = {"asic", "fpga", "pldm", "univ"};
+constexpr const char* platforms[] = {"asic", "fpga", "pldm", "univ"}; // by chip::stand_in
 
 constexpr const char* boot_stages[] = {
     "prog0", "prog1", "bEnter", "prog3", "rdHdr", "rdCode", "jump", "prog7", "bSuccess"};
@@ -115,8 +115,8 @@ std::string mutexes(const registers& block, uint32_t first) {
 
 void cdbg_show_status(section_flags flags) {
     print(" Rel:%d.%d.%d O%d.%s [%04x]%s  rev:%d metal:%d\n", cur_maj_rev_id, cur_min_rev_id, cur_sub_rev_id,
-          cur_cmp_owner, name_at(platforms, cur_emul_platform), cur_chip_devid, part_text(), cur_chip_rev,
-          cur_chip_metal);
+          cur_cmp_owner, name_at(platforms, static_cast<uint32_t>(cur_emul_platform)), cur_chip_devid, part_text(),
+          cur_chip_rev, cur_chip_metal);
     if (!flags.ncsi) {
         print(" HWRM:1.10.2.65\n\n"
               " ucpu  mode/fstbt stat  cm3,cpucfg rmpData|cpuSt  boot-err\n"
