@@ -51,7 +51,9 @@ namespace eval _l2utils {
     proc check_frames {head spec frames count} {
         if {![ts_check {[llength $frames] == $count} "$head[llength $frames] of $count frames came back"]} { return 0 }
         foreach frame $frames {
-            set wrong [join [dict keys [l2pkt check $spec $frame]] {, }]
+            set wrong [join [lmap {field difference} [l2pkt check $spec $frame] {
+                string cat $field " (" $difference ")"
+            }] {, }]
             if {![ts_check {$wrong eq {}} "${head}frame [incr number] came back with a wrong $wrong"]} { return 0 }
         }
         return 1
@@ -72,9 +74,9 @@ ts_command chip_unload {} "Unload the driver, if it is loaded" {
 ts_command load_drv {{medium {}}} "Load the driver anew, with a medium of `lmdev set_medium` if one is given" {
     chip_unload
     if {$medium ne {}} { lmdev set_medium $medium }
-    try { driver load } on error {- options} {
+    try { driver load } on error {reason options} {
         lmdev set_medium HW_DEFAULT ;# no unload follows that would open the loop
-        return -options $options "the driver doesn't load"
+        return -options $options [string trimright "the driver doesn't load: $reason" {: }]
     }
 }
 

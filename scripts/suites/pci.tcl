@@ -14,7 +14,8 @@ namespace eval _pci {
         ts_check {[pcicfg read $offset] == $address} "the one at $offset doesn't take its address back"
     }
 
-    ts_suite pcitest {-g3 {} -g4 {} -mh {} -case RANGE} "Checks the configuration space, and the link's generation." {
+    ts_suite pcitest {-g3 {} -g4 {} -mh {} -case RANGE} \
+        "Checks the configuration space, and with -g3 or -g4 that the link has at least this generation." {
         if {[ts_arg_exists -mh]} { ts_skip "the other hosts of a board can't be reached from this one" }
         set ids [pcicfg read 0]
         if {![ts_check {$ids == ($::current(DID) << 16 | $::current(VID))} "the function's ids read $ids"]} return

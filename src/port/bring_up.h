@@ -14,4 +14,7 @@ void leave_to_firmware(lm_device& device);
 uint32_t firmware_link_speed(lm_device& device); // in Mb/s, 0: down
 void read_link(lm_device& device);               // into device.link
 
+// 50G on each lane. The odd 100 tells the two slower speeds from their twins at 25G a lane.
+constexpr bool is_pam4(uint32_t mbps) { return mbps == 200000 || mbps == 100100 || mbps == 50100; }
+
 }

@@ -306,10 +306,10 @@ TEST(Link, AStepThatFailsSaysSoOnceAndTheNextBringUpWorks) {
         {"nimbra", "stuck=0x4010124:0", "LCPLL is not locked!"},
         {"nimbra", "stuck=0x250000:0", "PM_wait failed"},
         {"skarrow", "stuck=0x250008:0", "Port macro transaction timed out"},
-        {"nimbra", "microcode", "The SerDes core didn't start"},
-        {"skarrow", "microcode", "The SerDes core didn't start"},
-        {"nimbra", "unready", "The SerDes core didn't start"},
-        {"skarrow", "unready", "The SerDes core didn't start"},
+        {"nimbra", "microcode", "The SerDes core didn't start (-8): its microcode has a wrong CRC"},
+        {"skarrow", "microcode", "The SerDes core didn't start (-8): its microcode has a wrong CRC"},
+        {"nimbra", "unready", "The SerDes core didn't start (-8): its microcontroller doesn't get ready"},
+        {"skarrow", "unready", "The SerDes core didn't start (-8): its microcontroller doesn't get ready"},
         {"nimbra", "unplugged", "Link is down @ 10000"},
         {"skarrow", "partner=10000", "Link is down @ 10000", [](PortBench&) {}, speed_25g},
         {"skarrow", "", "The SerDes core didn't start",
@@ -447,7 +447,9 @@ TEST(Link, AVostrelMacroHasItsOwnClockAndNoDriver) {
     at.config.core_type = port::vostrel;
     EXPECT_EQ(pmm_speed_to_interface_config_get(at, 25000).ref_clock, 5u);
     EXPECT_EQ(lm_hw_pm_init_lcpll(at), -1);
-    EXPECT_EQ(std::pair(bench.times_said("didn't start (-12)"), bench.grc(0x4010138)), std::pair(1ul, 0u));
+    EXPECT_EQ(std::pair(bench.times_said("didn't start (-12): it isn't known. Leave the port to the firmware"),
+                        bench.grc(0x4010138)),
+              std::pair(1ul, 0u));
 }
 
 TEST(Link, APinThatTheChipLacksIsLeftAlone) {

@@ -30,9 +30,9 @@ constexpr topic topics[] = {
              "# Note: In case of sq, RSS index is not relevant\n\n"},
     {"vlan_remove", "Usage: lmdev vlan_remove <0 or 1>\n"
                     "# Set the lm_device enable vlan to 0 or 1.\n"},
-    {"set_medium",
-     "Usage: lmdev set_medium <type>\n"
-     "# Set lmdev req_medium type BMAC_LB, EMAC_LB, PHY_LB, EXT_PHY_LB, EXT_PHY, XGXS_LB or HW_DEFAULT \n"},
+    {"set_medium", "Usage: lmdev set_medium <type>\n"
+                   "# Set lmdev req_medium type BMAC_LB, EMAC_LB, PHY_LB, EXT_PHY_LB, EXT_PHY, XGXS_LB or HW_DEFAULT \n"
+                   "# With \"lmdev hwrm on\" PHY_LB loops at the MAC, and XMAC_LB at the PHY \n"},
     {"set_mtu", "Usage: lmdev set_mtu <576-9216>\n"
                 "# Set lmdev mtu (values between 576 - 9216) \n"},
     {"get_mtu", "Usage: lmdev get_mtu\n"

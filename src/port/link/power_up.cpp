@@ -1,6 +1,8 @@
 // The port macro as a whole: its PLL, its reset, the layout of its ports and the start of the SerDes core.
 #include "host/time.h"
+#include "port/bring_up.h"
 #include "port/link/steps.h"
+#include "port/serdes/pmd/pmd.h"
 #include <algorithm>
 #include <bit>
 
@@ -85,6 +87,16 @@ phyhub_core_init_config_t core_config(job& at) {
     return init;
 }
 
+std::string why_core_failed(int status, int own_code) {
+    if (status == PHYHUB_E_UNAVAILABLE) return "it isn't known. Leave the port to the firmware: \"lmdev hwrm on\"";
+    switch (own_code) {
+    case serdes::crc_mismatch: return "its microcode has a wrong CRC";
+    case serdes::poll_timeout:
+    case serdes::command_timeout: return "its microcontroller doesn't get ready";
+    default: return "error " + std::to_string(own_code) + " of its driver";
+    }
+}
+
 int lm_hw_pm_probe_core(job& at) {
     constexpr uint32_t address_strap = 0x4010154;
     if (is_real_nimbra(at)) lm_reg_wr(at.device, address_strap, at.config.core_addr);
@@ -92,15 +104,14 @@ int lm_hw_pm_probe_core(job& at) {
     phyhub_core_probe(at.handle(0).access, found, identified);
     at.shared.core_type = driver_for(at);
 
-    if (const int status = phyhub_core_init(at.handle(0), core_config(at), 0))
-        return at.fail(trace_error, "The SerDes core didn't start (%d)\n", status);
+    int own_code = 0;
+    if (const int status = phyhub_core_init(at.handle(0), core_config(at), 0, &own_code))
+        return at.fail(trace_error, "The SerDes core didn't start (%d): %s\n", status,
+                       why_core_failed(status, own_code).c_str());
 
     at.write_core(0xA000, 0xFFFC); // undocumented
     return 0;
 }
-
-// 50G on each lane. The odd 100 tells the two slower ones from their twins at 25G a lane.
-bool is_pam4(uint32_t speed) { return speed == 200000 || speed == 100100 || speed == 50100; }
 
 phyhub_phy_tx_t tx_of(const lane_taps& taps, uint32_t speed) {
     if (!is_pam4(speed))

@@ -89,9 +89,15 @@ int phyhub_core_info_get(const phyhub_phy_access_t& core, phyhub_core_info_t& in
     return phyhub_get(core, &slots::core_info_get, info);
 }
 
-int phyhub_core_init(const phyhub_phy_access_t& core, const phyhub_core_init_config_t& config, uint32_t core_status) {
-    if (!phyhub_core_init_config_validate(config)) return PHYHUB_E_PARAM;
-    return phyhub_call(core, &slots::core_init, config, core_status);
+int phyhub_core_init(const phyhub_phy_access_t& core, const phyhub_core_init_config_t& config, uint32_t core_status,
+                     int* own_code) {
+    const phyhub_driver_t* const driver = phyhub_driver_of(core);
+    if (!driver || !phyhub_core_init_config_validate(config)) return PHYHUB_E_PARAM;
+    if (!driver->core_init) return PHYHUB_E_UNAVAILABLE;
+    return phyhub_run_locked(core, [&](const serdes::phy& opened) {
+        driver->core_init(opened, config, core_status);
+        if (own_code) *own_code = opened.on.status();
+    });
 }
 
 int phyhub_phy_init(const phyhub_phy_access_t& port, const phyhub_phy_init_config_t& config) {

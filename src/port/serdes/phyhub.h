@@ -6,7 +6,9 @@
 // Asks each driver in turn. TYPE stays as it is when none knows the core.
 int phyhub_core_probe(const phyhub_access_t& access, uint32_t& type, uint32_t& identified);
 int phyhub_core_info_get(const phyhub_phy_access_t& core, phyhub_core_info_t& info);
-int phyhub_core_init(const phyhub_phy_access_t& core, const phyhub_core_init_config_t& config, uint32_t core_status);
+// OWN_CODE gets what the driver itself gave as the reason of a failure, before the layer made it one of its few.
+int phyhub_core_init(const phyhub_phy_access_t& core, const phyhub_core_init_config_t& config, uint32_t core_status,
+                     int* own_code = nullptr);
 
 int phyhub_phy_init(const phyhub_phy_access_t& port, const phyhub_phy_init_config_t& config);
 int phyhub_phy_interface_config_set(const phyhub_phy_access_t& port, uint32_t flags,
