@@ -62,6 +62,7 @@ constexpr command commands[] = {
     {"vpd", tcl_al_vpd_cmd, tcl_al_vpd_usage},
     {"fwcmd", tcl_al_fwcmd_cmd},
     {"xlmac", tcl_al_xlmac_cmd},
+    {"IS_PORT_PAM4", tcl_al_is_port_pam4_cmd, tcl_al_is_port_pam4_usage},
     {"output", tcl_al_output_cmd, tcl_al_output_usage},
     {"dbgcmd", tcl_al_dbgcmd_cmd, tcl_al_dbgcmd_usage},
     {"mem", tcl_al_mem_cmd}, // its usage depends on the chip

@@ -1,0 +1,16 @@
+// IS_PORT_PAM4: how the port signals, as the firmware has it in the port's record.
+#include "device/device.h"
+#include "port/bring_up.h"
+#include "port/commands.h"
+#include "shell/words.h"
+
+const char tcl_al_is_port_pam4_usage[] = "Answer 1 when the firmware runs the port's link with PAM4, else 0\n\n"
+                                         "Usage: IS_PORT_PAM4\n";
+
+int tcl_al_is_port_pam4_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const[]) {
+    if (argc != 1) return shell::fail_args(interp, "IS_PORT_PAM4");
+
+    lm_device* const device = device::selected();
+    if (!device) return shell::fail(interp, "No device is selected");
+    return shell::answer_number(interp, port::is_pam4(port::firmware_link_speed(*device)));
+}
