@@ -4,7 +4,9 @@
 #
 #   map       ARRAY BLOCK FIRST LAST ?ELEMENTS?   the registers of BLOCK from FIRST to LAST
 #   map       ARRAY ELEMENTS                      a block without a table
-#   processor ARRAY ELEMENTS                      a processor's own address map, not in BLK_LIST
+#   processor ARRAY ELEMENTS BLOCK WINDOWS        a processor's own address map, not in BLK_LIST: besides ELEMENTS
+#                                                 those of the array BLOCK, where it has them; WINDOWS is a list of
+#                                                 ITS_ADDRESS FIRST LAST ...
 #   config    ARRAY BLOCK FIRST LAST ?ELEMENTS?   PCI configuration space, not in BLK_LIST
 #   later     ARRAYS NAMES                        patterns: registers of later chips, left out
 #
@@ -116,10 +118,22 @@ map GRCPF          {rodod_comm 0x0 rodod_root_comm 0x200 rodod_root_comm_UNUSED 
 map GRCVF          {rodod_comm 0x0 kong_comm_trigger 0xb00}
 map XLMAC          XLMAC           0x0       0x3c
 
-processor CPU_RODOD      {centcomm 0x60000000 grc 0xb1000000 grc_UNUSED 0xb8ffffff nvram 0xc0000000 nvram_UNUSED 0xc0ffffff}
-processor CPU_APE        {rom_boot_loader 0x60000000 grc 0xa8000000 grc_UNUSED 0xafffffff scpad_UNUSED 0xb011ffff}
-processor CPU_TANG       {rom_boot_loader 0x60000000 grc 0xa8000000 grc_UNUSED 0xafffffff scpad_UNUSED 0xb001ffff}
-processor CPU_KONG       {atcm 0x0 atcm_UNUSED 0x1ffff grc 0xa8000000 grc_UNUSED 0xafffffff}
-processor CPU_BONO       {atcm 0x0 grc 0xa8000000 grc_UNUSED 0xafffffff}
+processor CPU_RODOD {centcomm 0x60000000 grc 0xb1000000 grc_UNUSED 0xb8ffffff nvram 0xc0000000 nvram_UNUSED 0xc0ffffff} RODOD {
+    0xb0011000 0x3040000 0x30407ff  0xb0011fb0 0x3040800 0x304083f  0xb0012000 0x3042000 0x30421ff
+}
+processor CPU_APE  {rom_boot_loader 0x60000000 grc 0xa8000000 grc_UNUSED 0xafffffff} APE {
+    0x60200000 0x3420000 0x3423fff  0x60220000 0x3424000 0x3425fff  0x60240400 0x3427000 0x342703f
+    0xb0000000 0x3300000 0x341ffff
+}
+processor CPU_TANG {rom_boot_loader 0x60000000 grc 0xa8000000 grc_UNUSED 0xafffffff} TANG {
+    0x60200000 0x3520000 0x3523fff  0x60220000 0x3524000 0x3525fff  0x60240400 0x3527000 0x352703f
+    0xb0000000 0x3500000 0x351ffff
+}
+processor CPU_KONG {grc 0xa8000000 grc_UNUSED 0xafffffff} KONG {
+    0x0 0x3800000 0x383ffff  0x800000 0x3840000 0x387ffff  0x81500000 0x3900000 0x390ffff
+}
+processor CPU_BONO {grc 0xa8000000 grc_UNUSED 0xafffffff} BONO {
+    0x0 0x3a00000 0x3a3ffff  0x800000 0x3a40000 0x3a7ffff  0x81500000 0x3b00000 0x3b0ffff
+}
 
 config PCIE PCIE_EP 0x0 0x2000 {unused_ob_ip_blk800 0x86c}

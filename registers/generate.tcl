@@ -40,9 +40,19 @@ namespace eval registers {
         if {[llength $args] == 1} { set args [list {} 0 0 {*}$args] }
         lappend elements {*}[array_elements $array {*}$args]
     }
-    proc processor {array given} {
+    proc processor {array given block windows} {
         variable elements
-        lappend elements {*}[array_elements $array {} 0 0 $given]
+        set list [array_elements $array {} 0 0 $given]
+        foreach element $elements {
+            lassign $element of name address
+            if {$of ne $block} continue
+            foreach {there first last} $windows {
+                if {$address >= $first && $address <= $last} {
+                    lappend list [list $array $name [expr {$there + $address - $first}]]
+                }
+            }
+        }
+        lappend elements {*}[lsort -integer -index 2 $list]
     }
     proc config {array args} {
         variable config_elements

@@ -154,6 +154,9 @@ TEST(registers, have_names_in_scripts) {
         {"CAG(cag_flush)", "0x30d080"},          {"LED(port_mode)", "0x6300000"},
         {"XLMAC(ctrl_UNUSED)", "0x7"},           {"CPU_RODOD(nvram_UNUSED)", "0xc0ffffff"},
         {"RODOD(delay_tmr1)", "0x30400a8"},      {"PCIE(function1)", "0x2000"},
+        {"CPU_APE(scpad_UNUSED)", "0xb011ffff"}, {"CPU_TANG(scpad_UNUSED)", "0xb001ffff"},
+        {"CPU_KONG(atcm_UNUSED)", "0x1ffff"},    {"CPU_BONO(ctrl_mode)", "0x81500000"},
+        {"CPU_RODOD(bpe_mode)", "0xb0011000"},   {"CPU_APE(mutex)", "0x60240400"},
         {"PCIE(unused_ob_ip_blk800)", "0x86c"},
     };
     for (auto [name, value] : values) EXPECT_EQ(evaluate(interp, std::string("set ::") + name), value) << name;
@@ -168,7 +171,7 @@ TEST(registers, have_names_in_scripts) {
     // A marker closes its entry: no other element lies between them, and none has the address of another.
     EXPECT_EQ(evaluate(interp, R"(
         set bad {}
-        foreach block [lsearch -all -inline -not -exact $::BLK_LIST XLMAC] {
+        foreach block [lsearch -all -inline -not -exact [concat $::BLK_LIST CPU_RODOD CPU_APE CPU_TANG CPU_KONG CPU_BONO] XLMAC] {
             set last {}; set end -1
             foreach {name at} [lsort -integer -stride 2 -index 1 [array get ::$block]] {
                 set open [info exists ::${block}(${last}_UNUSED)]
