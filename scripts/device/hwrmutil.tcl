@@ -3,7 +3,8 @@ package provide _hwrm2util 1.0
 
 namespace eval _hwrm2util {
     variable sequence 0 timeout_ms 2000
-    variable window 0x200 window_words 32 doorbell 0x300 response_size 512 unanswered 0xdeadbeef
+    variable window_words 32 response_size 512 unanswered 0xdeadbeef
+    variable channels {main {0x200 0x300} kong {0xc00 0xd00}} ;# the request's window in BAR 0, and its doorbell
     variable header_size 16
 
     # The answer's last byte is written last, and is 1.
@@ -23,8 +24,9 @@ namespace eval _hwrm2util {
     }
 
     # Sends a request: its type, and the 32-bit words behind the header. Returns the answer's words, whatever they say.
-    proc exchange {type body} {
-        namespace upvar ::_hwrm2util sequence sequence window window doorbell doorbell response_size size
+    proc exchange {type body {channel main}} {
+        namespace upvar ::_hwrm2util sequence sequence response_size size
+        lassign [dict get $::_hwrm2util::channels $channel] window doorbell
         set sequence [expr {($sequence + 1) & 0xffff}]
         set address [lindex [hmem palloc $size hwrm] 0] ;# low half; the high one is 0
         hmem fill $address $size 0
@@ -163,11 +165,12 @@ namespace eval _hwrm2util {
         return $text
     }
 
-    proc test_hwrm_command {command args} {
+    proc test_hwrm_command {channel command args} {
         set name hwrm_[string tolower $command]
         if {"-help" in $args} { return [puts -nonewline [usage $command ${name}_input]] }
         set type [find_hwrm_cmd_id $command]
-        set answer [exchange $type [generate_hwrm_body ${name}_input [lsearch -all -inline -not -exact $args -quiet]]]
+        set answer [exchange $type [generate_hwrm_body ${name}_input [lsearch -all -inline -not -exact $args -quiet]] \
+                        $channel]
 
         # The valid byte ends an answer of any length, and is no part of another field.
         set bytes [string range [binary format i* $answer] 0 [expr {([lindex $answer 1] >> 16) - 2}]]
@@ -181,12 +184,15 @@ namespace eval _hwrm2util {
 
     proc test_hwrm_init_wrappers {} {
         foreach {- command} $::template(input_list) {
-            interp alias {} ::test_hwrm_[string tolower $command] {} ::_hwrm2util::test_hwrm_command $command
-            interp alias {} ::test_hwrm_kong_[string tolower $command] {} ::_hwrm2util::refuse_kong
+            interp alias {} ::test_hwrm_[string tolower $command] {} ::_hwrm2util::test_hwrm_command main $command
+            interp alias {} ::test_hwrm_kong_[string tolower $command] {} ::_hwrm2util::ask_kong $command
         }
     }
 
-    proc refuse_kong {args} { error "the channel to KONG's firmware isn't known" }
+    proc ask_kong {command args} {
+        if {[PRIMATE_PRESENT]} { error "this chip has no KONG" }
+        test_hwrm_command kong $command {*}$args
+    }
 
     test_hwrm_init_wrappers
 
@@ -199,6 +205,7 @@ add_help test_hwrm {Send a request to the firmware, and show its response
 
 Usage: test_hwrm_NAME [-quiet] [VALUE ...] [-FIELD VALUE ...]
        test_hwrm_NAME -help
+       test_hwrm_kong_NAME, with the same words, asks the firmware of KONG, a processor of Nimbra and Skarrow
 `info commands test_hwrm_*` lists the requests, -help the fields of one. Plain values fill them in their order; what is
 left out is 0. With -quiet nothing is shown, and the answer is a dictionary of the response's fields.
 }

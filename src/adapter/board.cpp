@@ -12,7 +12,7 @@ namespace {
 constexpr std::string_view no_adapter = "none";
 constexpr uint8_t first_bus = 0x3B, first_uart = 1;
 
-const Fault slot{"slot=SEGMENT:BUS", "the board is on this bus, and not on the next free one"};
+const Fault slot{"slot=SEGMENT:BUS", "the board is on this bus, and not on the next free one", Nature::fitting};
 
 std::string boards_and_faults() {
     std::string text = "Boards: ";

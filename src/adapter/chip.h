@@ -52,6 +52,9 @@ struct Chip {
     // What takes the chip now this long and now that, from a sequence that is the same in every run.
     uint64_t duration(uint64_t least, uint64_t most) { return least + durations() % (most - least + 1); }
 
+    // A word of a function's configuration space, as faults of the bus show it.
+    uint32_t config_word(const Function& function, uint32_t offset) const;
+
     // Writes the vector's data to its address, unless MSI-X is off or the vector masked.
     void raise(uint8_t function, uint32_t vector);
 
@@ -63,7 +66,8 @@ struct Chip {
     Bus processor{faults}; // as the debug UART and the firmware's debug requests do
     Nvram nvram{faults};
     Firmware firmware{*this};
-    std::map<uint32_t, Function> functions;                                          // by number: device * 8 + function
+    Firmware kong{*this};                   // that of another processor, which has a channel of its own
+    std::map<uint32_t, Function> functions; // by number: device * 8 + function
     std::function<void(uint8_t function, uint32_t offset, uint32_t value)> doorbell; // a dword written to BAR 1
     std::array<Port, 4> ports;
 

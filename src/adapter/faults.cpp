@@ -24,7 +24,9 @@ auto numbers_in(std::string_view word) { return std::ranges::count(word, '=') + 
 
 }
 
-Fault::Fault(std::string_view word, std::string_view text) { definitions().push_back({this, word, text}); }
+Fault::Fault(std::string_view word, std::string_view text, Nature its_nature) : nature(its_nature) {
+    definitions().push_back({this, word, text});
+}
 
 bool Faults::add(std::string_view word) {
     const auto found =
@@ -44,11 +46,13 @@ bool Faults::add(std::string_view word) {
     if (*at != '\0') return false;
 
     if (added.kind == &fault::after) {
+        const auto held =
+            std::ranges::stable_partition(active, [](const Entry& e) { return e.kind->nature == Nature::fitting; });
         waiting.insert(waiting.begin(), added);
-        waiting.insert(waiting.end(), active.begin(), active.end());
-        active.clear();
+        waiting.insert(waiting.end(), held.begin(), held.end());
+        active.erase(held.begin(), held.end());
     } else {
-        (waiting.empty() ? active : waiting).push_back(added);
+        (waiting.empty() || added.kind->nature == Nature::fitting ? active : waiting).push_back(added);
     }
     return true;
 }
@@ -64,7 +68,10 @@ void Faults::next_request(uint16_t type) {
         const auto only = std::ranges::find(waiting, &fault::request, &Entry::kind);
         const bool counts = only == waiting.end() || only->numbers[0] == type;
         uint32_t& spared = waiting.front().numbers[0];
-        if (counts && spared-- == 0) active.swap(waiting);
+        if (counts && spared-- == 0) {
+            active.insert(active.end(), waiting.begin(), waiting.end());
+            waiting.clear();
+        }
     }
     if (hits_request(fault::interrupt, type)) platform::interrupt();
 }

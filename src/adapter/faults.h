@@ -7,10 +7,15 @@
 
 namespace adapter {
 
+enum class Nature { fault, fitting }; // a fitting is there from the start: `after` holds back faults only
+
 // A kind of fault. Defining one makes its word known: in the table below, or in the one block that it concerns.
 struct Fault {
-    Fault(std::string_view word, std::string_view text); // WORD: "NAME", "NAME=N" or "NAME=N:M", as the help shows it
+    // WORD: "NAME", "NAME=N" or "NAME=N:M", as the help shows it
+    Fault(std::string_view word, std::string_view text, Nature nature = Nature::fault);
     Fault(const Fault&) = delete;
+
+    const Nature nature;
 };
 
 // clang-format off

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
-#include <optional>
 #include <utility>
 
 namespace adapter {
@@ -11,11 +10,6 @@ namespace adapter {
 namespace {
 
 const Fault tardy{"tardy", "the firmware carries a request out only when the next one comes"};
-
-struct Backlog {
-    std::optional<uint8_t> function; // whose request waits
-    std::array<uint8_t, hwrm_window_size> window;
-};
 
 bool has_power(const Faults& faults) {
     const uint32_t* const removed = faults.find(fault::removed);
@@ -61,12 +55,11 @@ void Firmware::on(uint16_t type, Handler answer) {
 }
 
 hwrm_error Firmware::answer(Call& call) {
-    const auto found = handlers.find(call.type());
-    if (found == handlers.end()) return HWRM_ERR_CMD_NOT_SUPPORTED;
-
     const Faults& faults = chip.faults;
     if (faults.hits_request(fault::error, call.type())) return static_cast<hwrm_error>(*faults.find(fault::error));
-    return found->second(call);
+
+    const auto found = handlers.find(call.type());
+    return found != handlers.end() ? found->second(call) : HWRM_ERR_CMD_NOT_SUPPORTED;
 }
 
 // The header arrives first, the last byte last. What the host has given back meanwhile, or to others, it should have
@@ -106,7 +99,6 @@ void Firmware::request(uint8_t function, Window window) {
     chip.faults.next_request(call.type());
     if (state != State::running || chip.faults.hits_request(fault::silent, call.type())) return;
 
-    Backlog& backlog = chip.own<Backlog>();
     if (const auto earlier = std::exchange(backlog.function, {})) carry_out({chip, *earlier, backlog.window});
     if (!chip.faults.hits_request(tardy, call.type())) return carry_out(call);
 
@@ -119,7 +111,7 @@ bool Firmware::runs() const {
 }
 
 void Firmware::lose_requests() {
-    chip.own<Backlog>().function.reset();
+    backlog.function.reset();
     for (Answer& answer : answers) answer.address = 0;
 }
 

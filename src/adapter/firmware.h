@@ -7,6 +7,7 @@
 #include <deque>
 #include <functional>
 #include <map>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -71,6 +72,10 @@ public:
     void request(uint8_t function, Window window);
 
 private:
+    struct Backlog {
+        std::optional<uint8_t> function; // whose request waits
+        std::array<uint8_t, hwrm_window_size> window;
+    };
     struct Answer {
         uint64_t address;
         std::vector<uint8_t> bytes;
@@ -87,6 +92,7 @@ private:
     std::vector<Starter> starters;
     std::map<uint16_t, Handler> handlers;
     std::vector<Observer> observers;
+    Backlog backlog;
     std::deque<Answer> answers; // in the order of their requests
 };
 

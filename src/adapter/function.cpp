@@ -27,6 +27,11 @@ private:
 
 uint32_t with_speed(uint32_t state, uint32_t generation) { return (state & ~link_speed) | generation << 16; }
 
+bool is_unmapped(const Chip& chip, uint32_t bar) {
+    const uint32_t* const unmapped = chip.faults.find(fault::unmapped);
+    return unmapped && *unmapped == bar;
+}
+
 Access next_access(Chip& chip, const Function& function) {
     if (function.parent) {
         const ConfigSpace& config = function.parent->config;
@@ -50,7 +55,6 @@ public:
     int bar_write(int bar, uint64_t offset, int width, uint64_t value) override;
 
 private:
-    bool is_unmapped(uint32_t bar) const;
     bool reaches(int bar, uint64_t offset, int width) const;
     uint32_t read_dword(int bar, uint32_t offset);
     void write_dword(int bar, uint32_t offset, uint32_t value);
@@ -69,15 +73,12 @@ int Endpoint::config_read(uint32_t offset, int width, uint32_t& value) {
     const Access answer = next_access(chip, self);
     if (answer == Access::fails || self.config.read(offset, width, value) != 0) return -1;
 
-    const uint32_t* const generation = chip.faults.find(fixed_link);
     if (answer == Access::all_ones) {
         value = part_of(~0u, offset, width);
     } else if (offset == window_data && width == 4) {
         value = chip.registers.read(indirect_address);
-    } else if (is_unmapped((offset - pci_cfg::bars) / pci_cfg::bar_stride)) {
-        value = 0;
-    } else if (generation && offset / 4 == link_state / 4) {
-        value = part_of(with_speed(self.config.at(link_state), *generation), offset, width);
+    } else {
+        value = part_of(chip.config_word(self, offset), offset, width);
     }
     return 0;
 }
@@ -155,13 +156,8 @@ int Endpoint::bar_write(int bar, uint64_t offset, int width, uint64_t value) {
     return 0;
 }
 
-bool Endpoint::is_unmapped(uint32_t bar) const {
-    const uint32_t* const unmapped = chip.faults.find(fault::unmapped);
-    return unmapped && *unmapped == bar;
-}
-
 bool Endpoint::reaches(int bar, uint64_t offset, int width) const {
-    if (bar < register_bar || bar > msix_bar || is_unmapped(static_cast<uint32_t>(bar))) return false;
+    if (bar < register_bar || bar > msix_bar || is_unmapped(chip, static_cast<uint32_t>(bar))) return false;
     if (width != 1 && width != 2 && width != 4 && width != 8) return false;
 
     const uint32_t size = self.parent ? vf_bar_size : bar_sizes[bar];
@@ -189,6 +185,8 @@ void Endpoint::write_dword(int bar, uint32_t offset, uint32_t value) {
     if (offset == hwrm_doorbell) chip.firmware.request(number, windows.subspan<hwrm_window, hwrm_window_size>());
     if (offset == hwrm_dbg_doorbell)
         chip.firmware.request(number, windows.subspan<hwrm_dbg_window, hwrm_window_size>());
+    if (offset == hwrm_kong_doorbell && !chip.model.has_dazorez())
+        chip.kong.request(number, windows.subspan<hwrm_kong_window, hwrm_window_size>());
 }
 
 // Window n shows its page at n * 4 KiB; BAR 0 has a register for each.
@@ -196,6 +194,14 @@ uint32_t Endpoint::window_address(uint32_t offset) const {
     return self.control[(chip.model.window_base + offset / page * 4) / 4] / page * page + offset % page;
 }
 
+}
+
+uint32_t Chip::config_word(const Function& function, uint32_t offset) const {
+    const uint32_t* const generation = faults.find(fixed_link);
+    if (is_unmapped(*this, (offset - pci_cfg::bars) / pci_cfg::bar_stride)) return 0;
+
+    const uint32_t word = function.config.at(offset);
+    return generation && offset / 4 == link_state / 4 ? with_speed(word, *generation) : word;
 }
 
 void Chip::raise(uint8_t number, uint32_t vector) {

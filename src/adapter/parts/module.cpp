@@ -7,7 +7,7 @@ namespace adapter {
 
 namespace {
 
-const Fault plugged{"module", "an optical SFP+ module is in the cage"};
+const Fault plugged{"module", "an optical SFP+ module is in the cage", Nature::fitting};
 const Fault damaged{"eeprom=OFFSET:VALUE", "this byte of the module always reads so; its diagnostics begin at 256"};
 
 void put(std::span<uint8_t> page, size_t offset, std::initializer_list<uint8_t> bytes) {

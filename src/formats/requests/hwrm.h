@@ -62,6 +62,7 @@ enum hwrm_error : uint16_t {
 
 // The request window and its doorbell in BAR 0.
 inline constexpr uint32_t hwrm_window = 0x200, hwrm_window_size = 128, hwrm_doorbell = 0x300;
+inline constexpr uint32_t hwrm_kong_window = 0xC00, hwrm_kong_doorbell = 0xD00; // the same, to KONG's firmware
 
 struct hwrm_req_hdr_t {
     uint16_t req_type, cmpl_ring, seq_id, target_id;

@@ -137,7 +137,7 @@ void add_pcie(Chip& chip) {
         0, config_bytes,
         [&chip](uint32_t address) {
             const Function* const function = selected_function(chip);
-            return function ? function->config.at(address) : 0;
+            return function ? chip.config_word(*function, address) : 0;
         },
         [&chip](uint32_t address, uint32_t value) {
             if (Function* const function = selected_function(chip)) function->config.write(address & ~3u, 4, value);

@@ -17,7 +17,11 @@ const Fault crashed{"crashed=CODE", "the firmware has crashed with this code, an
 
 const Fault start{"start=MS", "after a reset the firmware is silent so long, and not 3 to 7 s"};
 
-constexpr uint32_t fastboot_mode = 0xC000E000, fastboot_reset = 1;
+// In fast-boot mode the ROM of a Dazorez lets the host at the SRAM, and starts what the pointer leads to.
+constexpr uint32_t fastboot_mode = 0xC000E000, fastboot_reset = 1, fastboot_on = 4;
+constexpr uint32_t fastboot_pointer = 0xC000E004, boot_progress = 0xC000E00C, sram_is_open = 1 << 16;
+constexpr uint32_t sram = 0xA0000000, sram_size = 0x400000;
+
 constexpr uint32_t core_state = 0x3040108;
 constexpr uint32_t state_mask = 0xF000000, running = 0x6000000;
 constexpr uint32_t vmain_por_status = 0x40102A0, power_good = 0x40102AC;
@@ -45,16 +49,30 @@ void publish_release(Scratchpad& memory, uint32_t record, const formats::version
     for (uint32_t i = 0; i < release.size(); ++i) memory.set(record, layout["fw_ver64"], release[i], i);
 }
 
+bool boots_fast(Chip& chip) { return chip.registers.stored(fastboot_mode) & fastboot_on; }
+
+// Of the image that the host has put into the SRAM, if there is any.
+std::optional<formats::version> release_in_sram(Chip& chip) {
+    constexpr uint32_t header_words = 16, as_host_sees_it = 0x80000000;
+    const uint32_t pointer = chip.registers.stored(fastboot_pointer), start = pointer ^ as_host_sees_it;
+    if (pointer % 4 != 0 || start < sram || start > sram + sram_size - header_words * 4) return {};
+
+    const std::span<const uint32_t> image(&chip.registers.stored(start), header_words);
+    if (image[0] == 0) return {};
+    return formats::read_version(NVM_TYPE_CRT, formats::reader_of(formats::bytes_of_row(image)));
+}
+
 void load_firmware(Chip& chip, Scratchpad& memory) {
     auto& release = chip.own<Running>().release;
     release = stored_release(chip.nvram, chip.model.has_dazorez() ? NVM_TYPE_CRT : NVM_TYPE_CFW);
+    if (boots_fast(chip)) release = release_in_sram(chip).value_or(release);
     publish_release<cfw_shmem>(memory, header, release);
     if (chip.model.has_srt())
         publish_release<srt_host_shmem>(memory, srt_header, stored_release(chip.nvram, NVM_TYPE_SRT));
 }
 
-hwrm_error get_version(Call& call) {
-    const auto [major, minor, build, patch] = call.chip.own<Running>().release;
+hwrm_error tell_version(Call& call, const formats::version& release) {
+    const auto [major, minor, build, patch] = release;
     hwrm_ver_get_output out = {};
     out.hwrm_intf_major = out.intf_maj = 1;
     out.hwrm_intf_minor = out.intf_min = 10;
@@ -172,6 +190,17 @@ void control(Chip& chip, uint32_t value) {
     }
 }
 
+void control_boot(Chip& chip, uint32_t value) {
+    uint32_t& mode = chip.registers.stored(fastboot_mode);
+    mode |= value & fastboot_on; // until the power goes
+    if (!(value & fastboot_reset)) return;
+
+    chip.registers.stored(firmware::control_register) = 0;
+    chip.registers.stored(boot_progress) = boots_fast(chip) ? sram_is_open : 0;
+    if (boots_fast(chip) && !release_in_sram(chip)) return chip.firmware.halt(); // the ROM waits
+    restart(chip, "a reset of its processors");
+}
+
 void note_request(const Call& call) {
     auto& memory = call.chip.own<Scratchpad>();
     const std::string who = "function " + std::to_string(call.function);
@@ -194,11 +223,9 @@ void add_registers(Chip& chip) {
     bus.claim(firmware::control_register, 4, {}, [&chip](uint32_t, uint32_t value) { control(chip, value); });
     if (!chip.model.has_dazorez()) return;
 
-    bus.claim(fastboot_mode, 4, {}, [&chip](uint32_t address, uint32_t value) {
-        chip.registers.stored(address) = value & ~fastboot_reset;
-        if (!(value & fastboot_reset)) return;
-        chip.registers.stored(firmware::control_register) = 0;
-        restart(chip, "a reset of its processors");
+    bus.claim(fastboot_mode, 4, {}, [&chip](uint32_t, uint32_t value) { control_boot(chip, value); });
+    bus.claim(sram, sram_size, {}, [&bus](uint32_t address, uint32_t value) {
+        if (bus.stored(boot_progress) & sram_is_open) bus.stored(address) = value;
     });
 }
 
@@ -218,7 +245,10 @@ void add_processor(Chip& chip) {
     if (chip.model.has_srt()) memory.watch(srt_header + srt_host_shmem["fw_heartbeat"].offset, 4, heartbeat);
     keep_crash_record(chip, memory);
     keep_crashed_registers(chip);
-    chip.firmware.on(HWRM_VER_GET, get_version);
+    chip.firmware.on(HWRM_VER_GET, [](Call& call) { return tell_version(call, call.chip.own<Running>().release); });
+    chip.kong.on(HWRM_VER_GET, [release = stored_release(chip.nvram, NVM_TYPE_KFW)](Call& call) {
+        return tell_version(call, release);
+    });
     chip.firmware.on(HWRM_FW_RESET, accept); // at the next warm boot
     chip.firmware.observe(note_request);
     chip.firmware.at_start([&chip](const std::string& cause) { boot(chip, cause); });
