@@ -149,6 +149,17 @@ TEST(Nvram, TellsTheWholeLengthOfALongItem) {
     EXPECT_EQ(read, data);
 }
 
+TEST(Nvram, GivesTheFlashTimeForWhatIsWritten) {
+    Bench bench;
+    lm_device& device = bench.device();
+    bench.board->fail("silent");
+    for (const auto [bytes, seconds] : {std::pair(0x1000u, 50u), {0x100000u, 100u}}) {
+        const uint64_t start = bench.clock.now();
+        EXPECT_EQ(fw_raw_pg(device, {.dir_type = 70}, std::vector<uint8_t>(bytes)), chip::no_answer);
+        EXPECT_EQ((bench.clock.now() - start) / 1'000'000'000, seconds);
+    }
+}
+
 TEST(Nvram, RefusesABlockThatIsTooBig) {
     Bench bench;
     EXPECT_EQ(fw_raw_write(bench.device(), 0, std::vector<uint8_t>(0x40001)), chip::no_memory);
