@@ -88,6 +88,16 @@ test output_to_a_full_disk_ends_the_tool_with_a_word {} -body {
     exec sh -c "echo 'puts a; puts b' | $programs/tdwxsh 2>&1 >/dev/full; echo \$?"
 } -result "can't write the output: No space left on device\n1"
 
+test a_last_word_that_is_lost_is_no_success {} -body {
+    set pipe [open "|$programs/tdwxsh 2>/dev/null" r+]
+    fconfigure $pipe -buffering line
+    puts $pipe {puts started}
+    while {[gets $pipe] ne "started"} {}
+    close $pipe read
+    puts $pipe {puts -nonewline x; exit 0}
+    list [catch { close $pipe } - options] [lindex [dict get $options -errorcode] 2]
+} -result {1 1}
+
 # Ctrl-C comes when the tool sleeps in SCRIPT. Answers the exit code and what reached a file that was still open.
 proc interrupted_in {script} {
     file delete started kept
