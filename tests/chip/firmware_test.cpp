@@ -153,7 +153,7 @@ TEST(Nvram, GivesTheFlashTimeForWhatIsWritten) {
     Bench bench;
     lm_device& device = bench.device();
     bench.board->fail("silent");
-    for (const auto [bytes, seconds] : {std::pair(0x1000u, 50u), {0x100000u, 100u}}) {
+    for (const auto& [bytes, seconds] : {std::pair(0x1000u, 50u), {0x100000u, 100u}}) {
         const uint64_t start = bench.clock.now();
         EXPECT_EQ(fw_raw_pg(device, {.dir_type = 70}, std::vector<uint8_t>(bytes)), chip::no_answer);
         EXPECT_EQ((bench.clock.now() - start) / 1'000'000'000, seconds);

@@ -91,6 +91,7 @@ std::string why_core_failed(int status, int own_code) {
     if (status == PHYHUB_E_UNAVAILABLE) return "it isn't known. Leave the port to the firmware: \"lmdev hwrm on\"";
     switch (own_code) {
     case serdes::crc_mismatch: return "its microcode has a wrong CRC";
+    case serdes::micro_not_started:
     case serdes::poll_timeout:
     case serdes::command_timeout: return "its microcontroller doesn't get ready";
     default: return "error " + std::to_string(own_code) + " of its driver";
