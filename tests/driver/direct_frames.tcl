@@ -120,6 +120,29 @@ foreach {settings pairs reason} {
     } -result 1
 }
 
+# The rings by which the frames of each spec come, on a function with three.
+foreach {kind settings faults specs rings} {
+    rss {lmdev set_rss {} 0 0 0}               {}                  {{l3Type ip ipSA random pktCnt 60} {pktCnt 9}} {{0 1 2} 0}
+    rss {lmdev set_rss {} 2 0 0}               {}                  {{l3Type ipv6 tcpSP random pktCnt 60}}         {{0 1 2}}
+    lb  {lmdev set_lb increase 1}              {}                  {{l3Type ip ipSA random pktCnt 60}}            {{0 1 2}}
+    cos {lmdev set_cos 0 2 0}                  {}                  {{vlanMode specified vlanQoSVal 1} {vlanMode specified vlanQoSVal 5} {}} {1 2 2}
+    cos {lmdev set_cos 0 2 0}                  stuck=0x1420004:0   {{vlanMode specified vlanQoSVal 1}}            0
+} {
+    foreach {before after} [list $settings {} {} $settings] {
+        test frames_are_spread_by_the_drivers_tables_$kind {} -body {
+            looped "$small; lmdev set_ring $kind 3; lmdev set_rx desc_cnt 1 32; lmdev set_rx desc_cnt 2 32; $before" {
+                eval $after
+                lmap pairs $specs {
+                    set frames [concat {*}[lmap packet [l2pkt gen [spec {*}$pairs]] {
+                        if {$faults eq {}} { back [list $packet] } else { broken $faults { back [list $packet] } }
+                    }]]
+                    lsort -unique [lmap frame $frames { expr {[l2pkt rx_ring $frame]} }]
+                }
+            }
+        } -result $rings
+    }
+}
+
 test both_roads_at_once {} -body {
     looped $small {
         device 2

@@ -154,6 +154,16 @@ void check_layer(completion_tail& verdict, bytes frame, const Layer& ip, uint16_
     check(verdict, l4_sum, has_none || transport_sum(frame, ip).is_good());
 }
 
+uint32_t toeplitz(bytes key, bytes input) {
+    uint32_t hash = 0;
+    uint64_t window = be32(key, 0);
+    for (size_t i = 0; i < input.size(); ++i) {
+        window = window << 8 | byte_at(key, i + 4);
+        for (int bit = 7; bit >= 0; --bit) hash ^= input[i] >> bit & 1 ? static_cast<uint32_t>(window >> (bit + 1)) : 0;
+    }
+    return hash;
+}
+
 }
 
 void finish_frame(Frame& frame, uint16_t lflags, uint16_t configured_tpid) {
@@ -253,14 +263,16 @@ completion_tail verify(bytes frame, const Headers& headers) {
     return verdict;
 }
 
-uint32_t toeplitz(bytes key, bytes input) {
-    uint32_t hash = 0;
-    uint64_t window = be32(key, 0);
-    for (size_t i = 0; i < input.size(); ++i) {
-        window = window << 8 | byte_at(key, i + 4);
-        for (int bit = 7; bit >= 0; --bit) hash ^= input[i] >> bit & 1 ? static_cast<uint32_t>(window >> (bit + 1)) : 0;
-    }
-    return hash;
+uint32_t rss_hash(bytes key, uint32_t hash_type, bytes frame, const Layer& ip) {
+    constexpr uint32_t by_addresses = 1, by_tcp_ports = 2, by_udp_ports = 4, ipv6_shift = 3;
+    const uint32_t wanted = hash_type >> (ip.kind == Layer::ipv6 ? ipv6_shift : 0);
+    const bool with_ports = ip.has_ports() && wanted & (ip.protocol == protocol::tcp ? by_tcp_ports : by_udp_ports);
+    if (!ip.is_ip() || !(with_ports || wanted & by_addresses)) return 0;
+
+    Frame input;
+    append(input, ip.addresses(frame));
+    if (with_ports) append(input, frame.subspan(ip.transport, 4));
+    return toeplitz(key, input);
 }
 
 }

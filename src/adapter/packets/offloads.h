@@ -22,6 +22,7 @@ uint32_t strip_tag(Frame& frame, uint16_t configured_tpid);              // TPID
 completion::itype kind_of(const Headers& headers);
 completion_tail verify(formats::bytes frame, const Headers& headers); // which sums were checked, and which are wrong
 
-uint32_t toeplitz(formats::bytes key, formats::bytes input);
+// Of the fields that HASH_TYPE names, as the firmware's interface has them; 0: the frame has none.
+uint32_t rss_hash(formats::bytes key, uint32_t hash_type, formats::bytes frame, const Layer& ip);
 
 }

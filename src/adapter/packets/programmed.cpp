@@ -47,7 +47,7 @@ constexpr uint32_t ids_with_indices = 512; // behind them a page has other regis
 constexpr uint32_t transmit_owner = 0x82000, transmit_queue = 0x102000, transmit_control = 0x103000,
                    transmit_completion = 0x108000, transmit_header = 0x2411000, queue_control = 0x104000;
 constexpr uint32_t vector_control = 0x301000, receive_ports = 0x210000;
-constexpr uint32_t vnics = 0x1401000, groups = 0x1444000, wide_vnics = 0x1448000, wide_groups = 0x1460000;
+constexpr uint32_t groups = 0x1444000, wide_groups = 0x1460000;
 constexpr uint32_t flow_settings = 0x150C000; // a register for each VNIC
 constexpr uint32_t queues_of_port = 10, vnic_ids = 512;
 
@@ -56,30 +56,6 @@ uint32_t internal_port(const Model& model) { return model.chip == chip_cfg::nimb
 
 const Ring* granted_ring(Chip& chip, hwrm_ring_type type, uint16_t id) {
     return find(chip.own<Resources>().rings[type], id);
-}
-
-// What a VNIC's entry says of the frames that it gets.
-struct VnicEntry {
-    bool by_default_ring, spreads;
-    uint32_t default_ring, mru;
-};
-
-VnicEntry narrow_vnic(Bus& registers, uint16_t vnic) {
-    constexpr uint32_t by_default_ring = 0x800, spreading = 0x601;
-    constexpr field default_ring = {0, 10}, mru = {10, 14};
-    const uint32_t low = registers.read(vnics + 8u * vnic), high = registers.read(vnics + 8u * vnic + 4);
-    return {(high & by_default_ring) != 0, (high & spreading) != 0, get(low, default_ring), get(low, mru)};
-}
-
-VnicEntry wide_vnic(Bus& registers, uint16_t vnic) {
-    constexpr field default_ring = {0, 12}, spreads = {63, 1}, spreads_otherwise = {93, 2}, by_default_ring = {95, 1},
-                    mru = {128, 16};
-    std::array<uint32_t, 5> words;
-    for (uint32_t n = 0; n < words.size(); ++n)
-        words[n] = registers.latched(wide_vnics + 32u * vnic + 4 * n); // the window may have moved
-
-    const auto of = [&](field where) { return static_cast<uint32_t>(get(words, where)); };
-    return {of(by_default_ring) != 0, of(spreads) != 0 || of(spreads_otherwise) != 0, of(default_ring), of(mru)};
 }
 
 // The firmware notes whose a new ring is, as a host would. An id that a host has switched on itself stays as it is.
@@ -197,13 +173,9 @@ Departure ProgrammedRoutes::departure(const Ring& transmit, formats::bytes frame
     return way;
 }
 
-// No hash is made here: a VNIC that spreads its frames gives all to the first group.
-std::optional<Destination> ProgrammedRoutes::deliver_to(uint16_t vnic) {
+std::optional<Destination> ProgrammedRoutes::deliver_to(uint16_t vnic, const Steered& way) {
     const bool wide = chip.model.chip == chip_cfg::skarrow;
-    const VnicEntry entry = wide ? wide_vnic(chip.registers, vnic) : narrow_vnic(chip.registers, vnic);
-    if (!entry.by_default_ring && !entry.spreads) return {};
-
-    const uint32_t group = entry.spreads ? 0 : entry.default_ring;
+    const uint32_t group = way.group;
     const uint64_t packed = uint64_t{read(groups, 2 * group + 1)} << 32 | read(groups, 2 * group);
     enum : uint32_t { aggregation = 1, completion = 2, receive = 3 };
     const auto member = [&](uint32_t n) {
@@ -215,19 +187,21 @@ std::optional<Destination> ProgrammedRoutes::deliver_to(uint16_t vnic) {
                             .receive = ring(hwrm_ring_rx, member(receive)),
                             .aggregation = member(aggregation) != 0 ? ring(hwrm_ring_rx, member(aggregation)) : nullptr,
                             .vnic = vnic,
-                            .mru = static_cast<uint16_t>(entry.mru),
+                            .mru = static_cast<uint16_t>(way.mru),
+                            .hash = way.hash,
                             .joins_flows = (flows & joins_flows) != 0,
                             .keeps_segments = (flows & keeps_segments) != 0};
     return to.completion && to.receive ? std::optional(to) : std::nullopt;
 }
 
-std::vector<Destination> ProgrammedRoutes::destinations(uint8_t port, const Subject& arrived) {
+std::vector<Destination> ProgrammedRoutes::destinations(uint8_t port, const Subject& arrived, const Layer& ip) {
     std::vector<Destination> all;
     if (!(read(receive_ports) >> port & 1)) return all;
 
     for (const uint32_t vnic : classifier.vnics_for(arrived, port)) {
-        if (const auto to = vnic < vnic_ids ? deliver_to(static_cast<uint16_t>(vnic)) : std::nullopt)
-            all.push_back(*to);
+        const auto id = static_cast<uint16_t>(vnic);
+        const auto way = vnic < vnic_ids ? steer(chip, id, port, arrived, ip) : std::nullopt;
+        if (const auto to = way ? deliver_to(id, *way) : std::nullopt) all.push_back(*to);
     }
     return all;
 }

@@ -1,6 +1,7 @@
 // Rings and routes that a host has written into the registers itself, without the firmware.
 #pragma once
 #include "adapter/packets/classifier.h"
+#include "adapter/packets/steering.h"
 #include "adapter/packets/ways.h"
 
 namespace adapter {
@@ -11,14 +12,14 @@ public:
 
     Ring* ring_of_doorbell(uint8_t function, hwrm_ring_type type, uint32_t number);
     Departure departure(const Ring& transmit, formats::bytes frame, uint16_t named_action);
-    std::vector<Destination> destinations(uint8_t port, const Subject& arrived);
+    std::vector<Destination> destinations(uint8_t port, const Subject& arrived, const Layer& ip);
     Ring* ring(hwrm_ring_type type, uint32_t id); // null: it is off, or has no doorbell
 
 private:
     void claim_controls(hwrm_ring_type type);
     void claim_indices();
     void control(hwrm_ring_type type, uint16_t id, uint32_t value);
-    std::optional<Destination> deliver_to(uint16_t vnic);
+    std::optional<Destination> deliver_to(uint16_t vnic, const Steered& way);
     void eject(formats::bytes records);
     uint32_t read(uint32_t row, uint32_t entry = 0) { return chip.registers.read(row + 4 * entry); }
 

@@ -3,22 +3,6 @@
 
 namespace adapter {
 
-namespace {
-
-uint32_t rss_hash(const RssContext& context, formats::bytes frame, const Layer& ip) {
-    constexpr uint32_t by_addresses = 1, by_tcp_ports = 2, by_udp_ports = 4, ipv6_shift = 3;
-    const uint32_t wanted = context.hash_type >> (ip.kind == Layer::ipv6 ? ipv6_shift : 0);
-    const bool with_ports = ip.has_ports() && wanted & (ip.protocol == protocol::tcp ? by_tcp_ports : by_udp_ports);
-    if (!ip.is_ip() || !(with_ports || wanted & by_addresses)) return 0;
-
-    Frame input;
-    formats::append(input, ip.addresses(frame));
-    if (with_ports) formats::append(input, frame.subspan(ip.transport, 4));
-    return toeplitz(context.key, input);
-}
-
-}
-
 Ring* Routes::ring(hwrm_ring_type type, uint16_t id) { return find(granted.rings[type], id); }
 
 const RingGroup* Routes::nth_group(uint8_t function, size_t n) const {
@@ -51,7 +35,7 @@ std::vector<Destination> Routes::granted_destination(const Filter& filter, forma
                       .keeps_segments = vnic->keeps_segments};
     const RingGroup* group = find(granted.groups, vnic->default_group);
     if (const RssContext* const rss = find(granted.rss_contexts, vnic->rss_context)) {
-        to.hash = rss_hash(*rss, frame, ip);
+        to.hash = rss_hash(rss->key, rss->hash_type, frame, ip);
         group = nth_group(vnic->function, rss->table[to.hash % rss->table.size()]);
     }
     if (!group) group = nth_group(vnic->function, 0);
@@ -67,7 +51,7 @@ std::vector<Destination> Routes::granted_destination(const Filter& filter, forma
 std::vector<Destination> Routes::destinations(uint8_t port, const Subject& arrived, const Headers& headers) {
     const auto filter =
         std::ranges::find(granted.filters, port, [](const auto& entry) { return entry.second.function; });
-    if (filter == granted.filters.end()) return programmed.destinations(port, arrived);
+    if (filter == granted.filters.end()) return programmed.destinations(port, arrived, headers.inner);
     return granted_destination(filter->second, arrived.frame, headers.inner);
 }
 
