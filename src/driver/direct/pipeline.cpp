@@ -42,7 +42,8 @@ void eject_statistics(lm_device& device) {
     const std::vector<ring> rings = rings_of(device, chip::agg_ring), completions = rings_of(device, chip::agg_cmp);
     constexpr uint32_t block_and_timer = 3;
     write(device, {{enable, block_and_timer}, {buffer_count, 8}, {bd_size, 0x400}});
-    if ((device.pf_num == 0 || read(device, rx_ring) == 0) && !rings.empty() && !completions.empty()) {
+    const bool is_first = device.pf_num == 0 && !device.is_vf;
+    if ((is_first || read(device, rx_ring) == 0) && !rings.empty() && !completions.empty()) {
         write(device, {{rx_ring, rings.back().id},
                        {cmp_ring, completions.back().id},
                        {vnic, device.vnic_id},
