@@ -408,11 +408,19 @@ TEST(Adapter, WritesThatFail) {
     ASSERT_TRUE(bench.board->fail("readonly"));
     EXPECT_EQ(bench.write_item(4, "cccccccc"), HWRM_ERR_FAIL);
     bench.board->repair();
-    ASSERT_TRUE(bench.board->fail("power=27"));
-    bench.write_item(4, "bbbbbbbb");
-    EXPECT_EQ(bench.config(bench.function(0, 0), 0), ~0u);
-    bench.board->repair();
-    EXPECT_EQ(bench.read_item(4, 8), "bbbaaaaa"); // the entry takes 24 bytes
+
+    // The entry takes 24 bytes. Of the data, one sector is written whole or not at all, and of several the last erased.
+    const auto cut = [&](const char* fault, size_t size) {
+        EXPECT_TRUE(bench.board->fail(fault));
+        bench.write_item(4, std::string(size, 'b'));
+        EXPECT_EQ(bench.config(bench.function(0, 0), 0), ~0u);
+        bench.board->repair();
+        return bench.read_item(4, static_cast<uint32_t>(size));
+    };
+    EXPECT_EQ(cut("power=27", 8), "aaaaaaaa");
+    EXPECT_EQ(cut("power=31", 8), "bbbbbbbb");
+    ASSERT_EQ(bench.write_item(4, std::string(12288, 'a')), HWRM_ERR_SUCCESS);
+    EXPECT_EQ(cut("power=5024", 12288), std::string(5000, 'b') + std::string(3192, '\xFF') + std::string(4096, 'a'));
 }
 
 }

@@ -19,6 +19,10 @@ constexpr nvm_master_block_t master = {nvm_master_magic, sizeof master, block, n
 
 uint64_t whole_blocks(uint64_t bytes) { return (bytes + block - 1) / block * block; }
 
+// A sector is erased before it is written. So the firmware puts its new content into a spare one first, and when it
+// starts again finds the old content or the new. Of a longer write the power takes the sector that it is at.
+uint32_t kept_of_cut_sector(uint32_t written, uint32_t size) { return written <= size / 2 ? 0 : size; }
+
 }
 
 struct Nvram::File {
@@ -62,10 +66,15 @@ hwrm_error Nvram::write(uint64_t offset, std::span<const uint8_t> data) {
     if (offset > nvram_size || data.size() > nvram_size - offset) return HWRM_ERR_INVALID_PARAMS;
     if (faults.find(fault::readonly)) return HWRM_ERR_FAIL;
 
-    const uint32_t written = faults.writable_bytes(static_cast<uint32_t>(data.size()));
+    const auto size = static_cast<uint32_t>(data.size());
+    uint32_t written = faults.writable_bytes(size);
+    const bool whole = written == size, in_one_sector = offset % block + size <= block;
+    if (!whole && in_one_sector) written = kept_of_cut_sector(written, size);
     std::copy_n(data.begin(), written, file->flash + offset);
+    if (!whole && !in_one_sector)
+        std::fill(file->flash + offset + written, file->flash + whole_blocks(offset + written), 0xFF);
     if (const uint32_t* const bad = faults.find(fault::flip); bad && *bad - offset < written) file->flash[*bad] ^= 1;
-    return written == data.size() ? HWRM_ERR_SUCCESS : HWRM_ERR_FAIL;
+    return whole ? HWRM_ERR_SUCCESS : HWRM_ERR_FAIL;
 }
 
 hwrm_error Nvram::erase() { return write(0, std::vector<uint8_t>(nvram_size, 0xFF)); }
@@ -213,13 +222,7 @@ uint32_t Nvram::find_room(uint32_t length, uint32_t slot) const {
 hwrm_error Nvram::write_entry(uint32_t slot, const nvm_dir_entry_t& entry) {
     const auto count = static_cast<uint32_t>(directory().size());
     const uint64_t offset = nvm_dir_offset + sizeof(nvm_dir_header_t) + slot * sizeof entry;
-    const formats::bytes record = formats::bytes_of(entry);
-
-    // A new entry gets its type last: cut short, it would pass for an item without data, or of another ordinal.
-    const bool is_new = slot >= count || directory()[slot].type == NVM_TYPE_UNUSED;
-    const size_t last = is_new ? sizeof entry.type : 0;
-    if (const hwrm_error error = write(offset + last, record.subspan(last))) return error;
-    if (const hwrm_error error = write(offset, record.first(last))) return error;
+    if (const hwrm_error error = write(offset, formats::bytes_of(entry))) return error;
     if (slot < count) return HWRM_ERR_SUCCESS;
 
     const nvm_dir_header_t header = formats::directory_header(slot + 1);

@@ -95,44 +95,15 @@ int print_listing(Tcl_Interp* interp, std::vector<listed> items, std::optional<u
     return TCL_OK;
 }
 
-// The firmware sees an entry only once it has a type, so the type comes last: stopped at any byte, a move leaves an
-// empty slot or a whole entry. The next move may overwrite the old one, so this one is read back.
-bool move_entry(const nvm_dir_entry_t& entry, size_t slot) {
-    const auto place = static_cast<uint32_t>(nvm_dir_offset + sizeof(nvm_dir_header_t) + slot * sizeof entry);
-    const uint16_t name[] = {entry.type, entry.ordinal};
-    nvm_dir_entry_t moved = entry;
-    moved.type = NVM_TYPE_UNUSED;
-    return nvram::write_raw(place, formats::bytes_of(moved)) == 0 &&
-           nvram::write_raw(place, formats::bytes_of(name)) == 0 &&
-           nvm_raw_read(place, formats::bytes_of(moved)) == 0 && moved == entry;
-}
-
-// A stopped cleanup lists an item twice. A later write renews only the first entry.
-bool is_twin(const nvm_dir_entry_t& a, const nvm_dir_entry_t& b) {
-    return a.type == b.type && a.ordinal == b.ordinal && a.offset == b.offset;
-}
-
-// Entries move down before the count shrinks: stopped half way, the directory names an item twice and loses none.
-// Over the UART each write erases the whole sector first, so there a single one is the safest.
-bool write_directory(const formats::directory& old, const formats::directory& kept) {
+// In one write, for each erases the whole sector first.
+bool write_directory(const formats::directory& kept) {
     std::vector<uint8_t> image;
     formats::put(image, formats::directory_header(static_cast<uint32_t>(kept.size())));
+    formats::append(image, formats::bytes_of_row(kept));
 
-    const host::hold_ctrl_c whole_directory;
-    for (size_t slot = 0; slot < kept.size(); ++slot) {
-        if (dg_get_no_pci_mode()) {
-            formats::put(image, kept[slot]);
-        } else if (kept[slot] != old[slot] && !move_entry(kept[slot], slot)) {
-            return false;
-        }
-    }
     formats::directory now;
-    if (nvram::write_raw(nvm_dir_offset, image) != 0) return false;
-    if (nvm_fetch_dir_entries(now) == 0 && now == kept) return true;
-
-    const nvm_dir_header_t before = formats::directory_header(static_cast<uint32_t>(old.size()));
-    nvram::write_raw(nvm_dir_offset, formats::bytes_of(before)); // twice is better than not at all
-    return false;
+    const host::hold_ctrl_c whole_directory;
+    return nvram::write_raw(nvm_dir_offset, image) == 0 && nvm_fetch_dir_entries(now) == 0 && now == kept;
 }
 
 int clean_up(Tcl_Interp* interp) {
@@ -145,14 +116,13 @@ int clean_up(Tcl_Interp* interp) {
     }
     formats::directory entries, kept;
     if (!nvram::fetch(interp, entries)) return TCL_ERROR;
-    std::ranges::copy_if(entries, std::back_inserter(kept), [&](const nvm_dir_entry_t& entry) {
-        return entry.type != NVM_TYPE_UNUSED && std::ranges::none_of(kept, [&](auto& k) { return is_twin(k, entry); });
-    });
+    std::ranges::copy_if(entries, std::back_inserter(kept),
+                         [](const nvm_dir_entry_t& entry) { return entry.type != NVM_TYPE_UNUSED; });
     if (kept.size() == entries.size()) return shell::answer(interp, "No Dir Header cleanup necessary.");
 
     const std::string remark = dg_get_no_pci_mode() || nvram::unlock(interp) ? "" : "Fwutil nocfg failed.";
-    if (!write_directory(entries, kept))
-        return shell::fail(interp, remark + "Dir Header cleanup failed: items may be listed twice. Run it again.");
+    if (!write_directory(kept))
+        return shell::fail(interp, remark + "Dir Header cleanup failed: see by \"nvm dir\" if an item is missing.");
     return shell::answer(interp, remark + "Dir Header cleanup complete.");
 }
 
