@@ -160,11 +160,15 @@ proc ts_on_each_device {script} {
     }
 }
 
-# Runs SCRIPT with the address of so many bytes that the adapter can reach in the variable NAME. Its high half is 0.
+# `hmem` and the requests have an address of 64 bits as its low half and its high one.
+proc ts_whole {halves} { expr {[lindex $halves 0] | [lindex $halves 1] << 32} }
+proc ts_halves {address} { list [expr {$address & 0xffffffff}] [expr {$address >> 32}] }
+
+# Runs SCRIPT with the address of so many bytes that the adapter can reach in the variable NAME.
 # After a request that timed out the firmware may still write there: then they are never given back.
 proc ts_with_buffer {name bytes script} {
     upvar 1 $name address
-    set address [lindex [hmem palloc $bytes script] 0]
+    set address [ts_whole [hmem palloc $bytes script]]
     set code [catch { uplevel 1 $script } result options]
     if {$code != 1 || [dict get $options -errorcode] ne "TS SILENT"} { hmem free $address }
     return -options $options $result
@@ -173,7 +177,9 @@ proc ts_with_buffer {name bytes script} {
 # So many 32-bit words of the host's memory.
 proc ts_host_words {address count} {
     set words {}
-    for {set word 0} {$word < $count} {incr word} { lappend words [hmem read [ts_element $address $word]] }
+    for {set word 0} {$word < $count} {incr word} {
+        lappend words [hmem read [ts_element $address $word]]
+    }
     return $words
 }
 

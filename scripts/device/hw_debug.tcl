@@ -161,7 +161,7 @@ namespace eval _hwdbg {
     }
 
     proc host_words {address count} {
-        set mapped [lindex [hmem map [expr {$address & 0xffffffff}] [expr {$address >> 32}] [expr {4 * $count}]] 0]
+        set mapped [ts_whole [hmem map {*}[ts_halves $address] [expr {4 * $count}]]]
         try { ts_host_words $mapped $count } finally { hmem free $mapped }
     }
 

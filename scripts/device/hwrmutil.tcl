@@ -28,12 +28,13 @@ namespace eval _hwrm2util {
         namespace upvar ::_hwrm2util sequence sequence response_size size
         lassign [dict get $::_hwrm2util::channels $channel] window doorbell
         set sequence [expr {($sequence + 1) & 0xffff}]
-        set address [lindex [hmem palloc $size hwrm] 0] ;# low half; the high one is 0
+        set address [ts_whole [hmem palloc $size hwrm]]
         hmem fill $address $size 0
         hmem write $address $::_hwrm2util::unanswered
 
         # Nothing of an earlier, longer request may stay in the window.
-        set request [list [expr {$type | 0xffff << 16}] [expr {$sequence | 0xffff << 16}] $address 0 {*}$body]
+        set request [list [expr {$type | 0xffff << 16}] [expr {$sequence | 0xffff << 16}] {*}[ts_halves $address] \
+            {*}$body]
         lappend request {*}[lrepeat [expr {$::_hwrm2util::window_words - [llength $request]}] 0]
         try {
             bar 0 buffer $window $request

@@ -23,6 +23,16 @@ namespace eval _pcietools {
         expr {$at + $offset}
     }
 
+    # Runs SCRIPT with `pcicfg` on another function.
+    proc on_function {place script} {
+        set before [pci setdut]
+        set selected $::current(DEV)
+        pci setdut {*}$place
+        try { uplevel 1 $script } finally {
+            if {$selected eq "0"} { pci setdut {*}$before } else { device $selected -no_display }
+        }
+    }
+
     proc link_generation {} { expr {[pcicfg read [link_register $::_pcietools::link_status] 2] & 0xf} }
 
     proc modify {offset mask bits} {
@@ -38,10 +48,14 @@ ts_command find_cap_offset {id} "Answer where a PCI capability lies, or 0 when t
     return 0
 }
 
+# Only the bridge above an adapter trains their link.
 ts_command force_gen_link {{generation 1}} "Retrain the PCI Express link at this generation" {
     set retrain 0x20
-    _pcietools::modify $_pcietools::link_control_2 0xf [ts_number generation $generation 15]
-    _pcietools::modify $_pcietools::link_control $retrain $retrain
+    ts_number generation $generation 15
+    _pcietools::on_function [ep_parent] {
+        _pcietools::modify $_pcietools::link_control_2 0xf $generation
+        _pcietools::modify $_pcietools::link_control $retrain $retrain
+    }
     delay_msec 100
     set reached [_pcietools::link_generation]
     if {$reached != $generation} { error "the link came back as Gen$reached" }
@@ -50,16 +64,9 @@ ts_command force_gen_link {{generation 1}} "Retrain the PCI Express link at this
 ts_command ep_parent {} "Answer domain, bus, device and function of the bridge above the adapter" {
     lassign {0x060400 0x19} bridge_class secondary_bus
     set adapter [pci setdut]
-    set selected $::current(DEV)
-    try {
-        foreach bridge [pci search -class $bridge_class] {
-            pci setdut {*}$bridge
-            if {[list [lindex $bridge 0] [expr {[pcicfg read $secondary_bus 1]}]] eq [lrange $adapter 0 1]} {
-                return $bridge
-            }
-        }
-    } finally {
-        if {$selected eq "0"} { pci setdut {*}$adapter } else { device $selected }
+    foreach bridge [pci search -class $bridge_class] {
+        set bus [_pcietools::on_function $bridge { expr {[pcicfg read $secondary_bus 1]} }]
+        if {[list [lindex $bridge 0] $bus] eq [lrange $adapter 0 1]} { return $bridge }
     }
     error "no bridge leads to bus [lindex $adapter 1]"
 }

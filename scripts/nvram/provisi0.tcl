@@ -9,7 +9,7 @@ namespace eval _prvsn {
     # Answers the firmware's number.
     proc request {what slot {address 0} {length 0}} {
         if {![regexp {^[0-7]$} $slot]} { error "bad slot \"$slot\": must be 0 to 7" }
-        lindex [send_hwrm_req [dict get $::_prvsn::types $what] [list $address 0 $length $slot]] 2
+        lindex [send_hwrm_req [dict get $::_prvsn::types $what] [list {*}[ts_halves $address] $length $slot]] 2
     }
 
     proc export_csr {slot path {overwrite {}}} {

@@ -2,6 +2,7 @@
 #include "adapter/blocks.h"
 #include "adapter/chip.h"
 #include "adapter/parts/resources.h"
+#include "formats/firmware/anchors.h"
 #include <algorithm>
 #include <sstream>
 
@@ -51,17 +52,26 @@ Board::~Board() = default;
 const std::string& Board::error() const { return problem; }
 
 void Board::plug_into(platform::Host& host) {
-    add_bridge(host);
+    if (place == 0) add_bridge(host);
     if (!chip || !problem.empty()) return;
 
     const uint32_t* const chosen = chip->faults.find(slot);
     const auto segment = static_cast<uint16_t>(chosen ? chosen[0] : 0);
     const auto bus = static_cast<uint8_t>(chosen ? chosen[1] : first_bus + place);
+    add_root_port(*chip, host, {segment, 0, static_cast<uint8_t>(1 + place), 0}, bus);
     add_functions(*chip, host, {segment, bus});
 
     const size_t uart = first_uart + place;
     host.serial.resize(std::max(host.serial.size(), uart + 1));
     host.serial[uart] = debug_uart(*chip);
+}
+
+void Board::swap() {
+    if (!chip) return;
+    for (auto& [number, function] : chip->functions) {
+        if (!function.parent) function = {without_addresses(function.config)};
+    }
+    chip->registers.write(firmware::control_register, firmware::control_reset);
 }
 
 bool Board::fail(std::string_view fault) { return chip && chip->faults.add(fault); }

@@ -23,6 +23,8 @@ public:
     const std::string& error() const; // why it can't be used; empty when it can
     void plug_into(platform::Host& host);
 
+    void swap(); // for one like it: power has just come, and the host has given it no addresses
+
     bool fail(std::string_view fault); // a fault as in the words above; false: there is no such fault
     void repair();                     // no fault any more
     uint64_t requests() const;         // that have come to the firmware

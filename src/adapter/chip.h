@@ -77,8 +77,9 @@ private:
     std::shared_ptr<char> life = std::make_shared<char>();
 };
 
-void add_functions(Chip& chip, platform::Host& host, platform::Location slot); // physical and virtual ones
-void add_bridge(platform::Host& host);                                         // a function that isn't the adapter's
+void add_functions(Chip& chip, platform::Host& host, platform::Location slot);              // physical and virtual ones
+void add_root_port(Chip& chip, platform::Host& host, platform::Location port, uint8_t bus); // the bridge above them
+void add_bridge(platform::Host& host); // a function that isn't the adapter's
 std::unique_ptr<platform::SerialPort> debug_uart(Chip& chip);
 
 }

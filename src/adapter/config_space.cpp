@@ -11,7 +11,7 @@ struct Row {
     uint32_t offset, value, writable = 0;
 };
 
-constexpr uint32_t link_capability = 0xB8;
+constexpr uint32_t link_capability = 0xB8, link_target = 0xDC;
 constexpr uint32_t sriov_vfs = 0x1CC, sriov_routing = 0x1D4, sriov_device_id = 0x1D8, sriov_first_bar = 0x1E4;
 
 // A capability's first word holds its id and the offset of the next one.
@@ -27,7 +27,7 @@ constexpr Row of_physical_function[] = {
     {0x5C,             0,          0xFFFFFFFC},
     {0x60,             0,          0xFFFFFFFF},
     {0x64,             0,          0x0000FFFF},
-    {window_mode,      0,          0xFFFFFFFF},
+    {window_offset,    0,          0xFFFFFFFC},
     {msix_capability,  0x002FAC11, 0xC0000000}, // 48 vectors, their table in BAR 2
     {0xA4,             0x00000004},
     {0xA8,             0x00001004},
@@ -53,12 +53,12 @@ constexpr Row of_physical_function[] = {
 constexpr Row of_virtual_function[] = {
     {command,          0x00100000, 0x00000004},
     {capabilities,     msix_capability},
-    {window_mode,      0,          0xFFFFFFFF},
+    {window_offset,    0,          0xFFFFFFFC},
     {msix_capability,  0x002F0011, 0xC0000000},
 };
 // clang-format on
 
-constexpr uint32_t ethernet = 0x020000, bridge = 0x060000;
+constexpr uint32_t ethernet = 0x020000, bridge = 0x060000, pci_bridge = 0x060400;
 
 uint8_t revision_of(const Model& model) { return static_cast<uint8_t>(model.revision << 4 | model.metal); }
 
@@ -92,7 +92,7 @@ void set_bars(ConfigSpace& config, uint8_t function) {
 void set_link(ConfigSpace& config, const Model& model) {
     const uint32_t link = uint32_t{model.link_width} << 4 | model.link_speed;
     config.set(link_capability, link);
-    config.set(link_state, link << 16, 0x0FFB);
+    config.set(link_state, link << 16, 0x0FDB);
     config.set(link_target, model.link_speed, 0xF);
 }
 
@@ -131,6 +131,16 @@ ConfigSpace physical_function(const Model& model, uint8_t function) {
     return config;
 }
 
+ConfigSpace without_addresses(ConfigSpace config) {
+    for (uint32_t offset = pci_cfg::bars; offset < pci_cfg::bars + pci_cfg::bar_count * bar_stride; offset += 4) {
+        config.write(offset, 4, 0);
+        config.write(offset - pci_cfg::bars + sriov_first_bar, 4, 0);
+    }
+    config.write(command, 4, 0);
+    config.write(pci_cfg::interrupt_line, 4, 0);
+    return config;
+}
+
 ConfigSpace virtual_function(const Model& model) {
     ConfigSpace config;
     set_identity(config, maker::vendor_id, maker::vf_device_id, ethernet, revision_of(model));
@@ -142,6 +152,21 @@ ConfigSpace host_bridge() {
     ConfigSpace config;
     set_identity(config, 0x7D5F, 0x0001, bridge, 0);
     config.set(command, 0, 0x0547);
+    return config;
+}
+
+ConfigSpace root_port(const Model& adapter, uint8_t bus) {
+    constexpr uint32_t has_capabilities = 0x100000, bridge_header = 0x10000, buses = 0x18, express = 0x40;
+    constexpr uint32_t express_root_port = 0x00420010;
+    ConfigSpace config;
+    set_identity(config, 0x7D5F, 0x0002, pci_bridge, 0);
+    config.set(command, has_capabilities, 0x0547);
+    config.set(pci_cfg::cache_line_size, bridge_header);
+    config.set(buses, uint32_t{bus} << 16 | uint32_t{bus} << 8);
+    config.set(capabilities, express);
+    config.set(express, express_root_port);
+    config.set(port_link_state, (uint32_t{adapter.link_width} << 4 | adapter.link_speed) << 16, 0x0FFB);
+    config.set(port_link_target, adapter.link_speed, 0xF);
     return config;
 }
 

@@ -23,8 +23,9 @@ struct ConfigSpace {
 enum Bar { register_bar, doorbell_bar, msix_bar };
 inline constexpr uint32_t bar_sizes[pci_cfg::bar_count] = {0x800000, 0x100000, 0x10000}, vf_bar_size = 0x4000;
 
-inline constexpr uint32_t window_mode = 0x78, window_data = 0x80; // registers through the configuration space
-inline constexpr uint32_t link_state = 0xBC, link_target = 0xDC;  // control and status; the speed to train for
+inline constexpr uint32_t window_offset = 0x78, window_data = 0x80; // a word of BAR 0 through the configuration space
+inline constexpr uint32_t link_state = 0xBC;
+inline constexpr uint32_t port_link_state = 0x50, port_link_target = 0x70; // of the root port
 inline constexpr uint32_t vpd_capability = 0x50, msix_capability = 0xA0, sriov_control = 0x1C8, sriov_num_vfs = 0x1D0;
 
 // The WIDTH bytes at OFFSET within their dword: as a mask of it, and taken from it.
@@ -33,8 +34,10 @@ inline uint32_t part_of(uint32_t dword, uint32_t offset, int width) {
     return (dword & mask_at(offset, width)) >> offset % 4 * 8;
 }
 
-ConfigSpace physical_function(const Model& model, uint8_t function);
+ConfigSpace physical_function(const Model& model, uint8_t function); // with the addresses that the host gave it
+ConfigSpace without_addresses(ConfigSpace config);                   // as it is when power comes
 ConfigSpace virtual_function(const Model& model);
-ConfigSpace host_bridge(); // some other maker's
+ConfigSpace host_bridge();                                // some other maker's
+ConfigSpace root_port(const Model& adapter, uint8_t bus); // the bridge above an adapter
 
 }

@@ -7,25 +7,51 @@ namespace adapter {
 namespace {
 
 constexpr uint32_t page = 0x1000, windows_end = 16 * page;    // of BAR 0
-constexpr uint32_t takes_address = 0x400;                     // the mode in which the data is an address
 constexpr uint32_t firmware_status = 0x520, healthy = 0x8000; // in BAR 0
 constexpr uint32_t link_speed = 0xF0000, retrain = 0x20;      // in link_state
+constexpr uint32_t vfs_on = 1;                                // in sriov_control
 
 const Fault fixed_link{"pcie=GENERATION", "the PCIe link runs at this generation, and at no other"};
 
 class Bridge : public platform::PciFunction {
 public:
-    platform::Location location() const override { return {}; }
+    Bridge(platform::Location place, const ConfigSpace& contents) : where(place), config(contents) {}
+
+    platform::Location location() const override { return where; }
     int config_read(uint32_t offset, int width, uint32_t& value) override { return config.read(offset, width, value); }
     int config_write(uint32_t offset, int width, uint32_t value) override { return config.write(offset, width, value); }
     int bar_read(int, uint64_t, int, uint64_t&) override { return -1; }
     int bar_write(int, uint64_t, int, uint64_t) override { return -1; }
 
-private:
-    ConfigSpace config = host_bridge();
+protected:
+    const platform::Location where;
+    ConfigSpace config;
 };
 
 uint32_t with_speed(uint32_t state, uint32_t generation) { return (state & ~link_speed) | generation << 16; }
+
+// The adapter's link is trained from here. It comes back no faster than it is told, and than it can.
+class RootPort : public Bridge {
+public:
+    RootPort(Chip& board, platform::Location place, uint8_t bus)
+        : Bridge(place, root_port(board.model, bus)), chip(board) {}
+
+    int config_write(uint32_t offset, int width, uint32_t value) override {
+        const int status = config.write(offset, width, value);
+        uint32_t& state = config.at(port_link_state);
+        if (!(state & retrain)) return status;
+
+        const uint32_t speed = std::clamp<uint32_t>(config.at(port_link_target) & 0xF, 1, chip.model.link_speed);
+        state = with_speed(state & ~retrain, speed);
+        for (auto& [number, function] : chip.functions) {
+            if (!function.parent) function.config.at(link_state) = with_speed(function.config.at(link_state), speed);
+        }
+        return status;
+    }
+
+private:
+    Chip& chip;
+};
 
 bool is_unmapped(const Chip& chip, uint32_t bar) {
     const uint32_t* const unmapped = chip.faults.find(fault::unmapped);
@@ -35,7 +61,7 @@ bool is_unmapped(const Chip& chip, uint32_t bar) {
 Access next_access(Chip& chip, const Function& function) {
     if (function.parent) {
         const ConfigSpace& config = function.parent->config;
-        const bool enabled = config.at(sriov_control) & 1 && function.vf_index < config.at(sriov_num_vfs);
+        const bool enabled = config.at(sriov_control) & vfs_on && function.vf_index < config.at(sriov_num_vfs);
         if (!enabled) return Access::all_ones;
     }
     return chip.faults.none() ? Access::works : chip.faults.next_access();
@@ -46,7 +72,7 @@ class Endpoint : public platform::PciFunction {
 public:
     Endpoint(Chip& board, platform::Location slot, uint8_t place)
         : chip(board), where{slot.segment, slot.bus, static_cast<uint8_t>(place / 8), static_cast<uint8_t>(place % 8)},
-          number(place), self(board.functions.at(place)) {}
+          number(place), self(board.functions.at(place)), given(self.config) {}
 
     platform::Location location() const override { return where; }
     int config_read(uint32_t offset, int width, uint32_t& value) override;
@@ -55,18 +81,19 @@ public:
     int bar_write(int bar, uint64_t offset, int width, uint64_t value) override;
 
 private:
+    bool has_address(int bar) const;
     bool reaches(int bar, uint64_t offset, int width) const;
     uint32_t read_dword(int bar, uint32_t offset);
     void write_dword(int bar, uint32_t offset, uint32_t value);
     void fetch_vpd();
-    void train_link();
+    void remove_vfs();
     uint32_t window_address(uint32_t offset) const;
 
     Chip& chip;
     const platform::Location where;
     const uint8_t number;
     Function& self;
-    uint32_t indirect_address = 0;
+    const ConfigSpace given; // where the host looks for its memory
 };
 
 int Endpoint::config_read(uint32_t offset, int width, uint32_t& value) {
@@ -76,7 +103,7 @@ int Endpoint::config_read(uint32_t offset, int width, uint32_t& value) {
     if (answer == Access::all_ones) {
         value = part_of(~0u, offset, width);
     } else if (offset == window_data && width == 4) {
-        value = chip.registers.read(indirect_address);
+        value = read_dword(register_bar, self.config.at(window_offset));
     } else {
         value = part_of(chip.config_word(self, offset), offset, width);
     }
@@ -87,28 +114,23 @@ int Endpoint::config_write(uint32_t offset, int width, uint32_t value) {
     const Access answer = next_access(chip, self);
     if (answer != Access::works) return answer == Access::fails ? -1 : 0;
 
-    if (offset != window_data || width != 4) {
-        const int status = self.config.write(offset, width, value);
-        if (offset / 4 == vpd_capability / 4) fetch_vpd();
-        if (self.config.at(link_state) & retrain) train_link();
-        return status;
+    if (offset == window_data && width == 4) {
+        write_dword(register_bar, self.config.at(window_offset), value);
+        return 0;
     }
-
-    if (self.config.at(window_mode) == takes_address) {
-        indirect_address = value;
-    } else {
-        chip.registers.write(indirect_address, value);
-    }
-    return 0;
+    const uint32_t vfs_before = self.config.at(sriov_control) & vfs_on;
+    const int status = self.config.write(offset, width, value);
+    if (offset / 4 == vpd_capability / 4) fetch_vpd();
+    if (vfs_before && !(self.config.at(sriov_control) & vfs_on)) remove_vfs();
+    return status;
 }
 
-// The functions share one link. It comes back no faster than it is told, and than it can.
-void Endpoint::train_link() {
-    const uint32_t speed = std::clamp<uint32_t>(self.config.at(link_target) & 0xF, 1, chip.model.link_speed);
-    for (auto& [place, function] : chip.functions) {
-        uint32_t& state = function.config.at(link_state);
-        if (!function.parent) state = with_speed(state & ~retrain, speed);
-    }
+// They go at their own pace.
+void Endpoint::remove_vfs() {
+    constexpr uint64_t longest_ns = 900'000'000;
+    uint32_t& control = self.config.at(sriov_control);
+    control |= vfs_on;
+    chip.later(chip.duration(0, longest_ns), [&control] { control &= ~vfs_on; });
 }
 
 // The VPD is read by its address; the capability's top bit tells that the data is there.
@@ -128,7 +150,7 @@ int Endpoint::bar_read(int bar, uint64_t offset, int width, uint64_t& value) {
     if (answer == Access::fails || !reaches(bar, offset, width)) return -1;
 
     const auto at = static_cast<uint32_t>(offset);
-    if (answer == Access::all_ones) {
+    if (answer == Access::all_ones || !has_address(bar)) {
         value = ~uint64_t{0} >> (64 - width * 8);
     } else if (width == 8) {
         value = read_dword(bar, at);
@@ -142,7 +164,7 @@ int Endpoint::bar_read(int bar, uint64_t offset, int width, uint64_t& value) {
 int Endpoint::bar_write(int bar, uint64_t offset, int width, uint64_t value) {
     const Access answer = next_access(chip, self);
     if (answer == Access::fails || !reaches(bar, offset, width)) return -1;
-    if (answer == Access::all_ones) return 0;
+    if (answer == Access::all_ones || !has_address(bar)) return 0;
 
     const auto at = static_cast<uint32_t>(offset);
     const auto low = static_cast<uint32_t>(value);
@@ -154,6 +176,13 @@ int Endpoint::bar_write(int bar, uint64_t offset, int width, uint64_t value) {
     const uint32_t mask = mask_at(at, width);
     write_dword(bar, at & ~3u, (read_dword(bar, at & ~3u) & ~mask) | (low << at % 4 * 8 & mask));
     return 0;
+}
+
+bool Endpoint::has_address(int bar) const {
+    const uint32_t offset = pci_cfg::bars + static_cast<uint32_t>(bar) * pci_cfg::bar_stride;
+    if (self.parent) return true;
+    return self.config.at(pci_cfg::command) & pci_cfg::memory_space && self.config.at(offset) == given.at(offset) &&
+           self.config.at(offset + 4) == given.at(offset + 4);
 }
 
 bool Endpoint::reaches(int bar, uint64_t offset, int width) const {
@@ -231,6 +260,12 @@ void add_functions(Chip& chip, platform::Host& host, platform::Location slot) {
     }
 }
 
-void add_bridge(platform::Host& host) { host.functions.push_back(std::make_unique<Bridge>()); }
+void add_root_port(Chip& chip, platform::Host& host, platform::Location port, uint8_t bus) {
+    host.functions.push_back(std::make_unique<RootPort>(chip, port, bus));
+}
+
+void add_bridge(platform::Host& host) {
+    host.functions.push_back(std::make_unique<Bridge>(platform::Location{}, host_bridge()));
+}
 
 }

@@ -3,17 +3,40 @@
 #include "adapter/board.h"
 #include "platform/terminal.h"
 #include <deque>
+#include <utility>
 
 namespace adapter {
+
+// Asked to swap the board, the person at the line does so and presses Enter.
+class Operator : public platform::Terminal {
+public:
+    Operator(platform::Clock& clock, std::deque<Board>& all) : Terminal(clock), boards(all) {}
+
+    bool write(std::string_view text) override {
+        asked = asked || text.find("after the next DUT is swapped-in") != text.npos;
+        return Terminal::write(text);
+    }
+    int key() override {
+        const int pressed = Terminal::key();
+        if (std::exchange(asked, false) && (pressed == '\r' || pressed == '\n')) {
+            for (Board& board : boards) board.swap();
+        }
+        return pressed;
+    }
+
+private:
+    std::deque<Board>& boards;
+    bool asked = false;
+};
 
 struct Simulation {
     Simulation(); // a board that can't be used ends the process, with the reason
 
     platform::Clock clock;
     platform::Arena memory{512 << 20};
-    platform::Terminal console{clock};
-    platform::Host host{clock, memory, console};
     std::deque<Board> boards;
+    Operator console{clock, boards};
+    platform::Host host{clock, memory, console};
 };
 
 }

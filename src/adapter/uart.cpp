@@ -8,7 +8,10 @@ namespace adapter {
 
 namespace {
 
-// A text monitor: "rADDRESS" and "wADDRESS VALUE" in hexadecimal, an echo of each character, and a prompt.
+const Fault disturbed{"uart=N", "the debug UART is disturbed at every Nth character, and not once in a while"};
+
+// A text monitor: "rADDRESS" and "wADDRESS VALUE" in hexadecimal, an echo of each character, and a prompt. Now and then
+// it misses a character, hesitates, or the firmware writes a line of its own in between.
 class Monitor : public platform::SerialPort {
 public:
     explicit Monitor(Chip& board) : chip(board) {}
@@ -18,34 +21,81 @@ public:
     size_t read(std::span<uint8_t> bytes) override;
 
 private:
+    struct Sent {
+        uint64_t arrives;
+        char character;
+    };
+    bool is_disturbed(uint64_t& characters_left);
+    void receive(char character);
     void run();
-    void say(std::string_view text) { output.insert(output.end(), text.begin(), text.end()); }
+    void say(std::string_view text);
 
     Chip& chip;
     std::string line;
-    std::deque<char> output;
+    std::deque<Sent> output;
+    uint64_t takes_more = 0, last_arrival = 0;
+    uint64_t until_missed = next_disturbance(), until_interrupted = next_disturbance();
+
+    uint64_t next_disturbance() {
+        const uint32_t* const chosen = chip.faults.find(disturbed);
+        return chosen ? *chosen : chip.duration(20'000, 200'000);
+    }
 };
 
+constexpr uint64_t character_ns = 86'806;
+
+// It takes what its buffer holds, and no more until that has left.
 size_t Monitor::write(std::span<const uint8_t> bytes) {
+    constexpr size_t buffer = 16;
     if (chip.faults.next_access() != Access::works) return bytes.size(); // nobody listens
 
-    for (const uint8_t byte : bytes) {
-        output.push_back(static_cast<char>(byte));
-        if (byte == '\n') {
-            run();
-            line.clear();
-        } else if (byte != '\r') {
-            line.push_back(static_cast<char>(byte));
-        }
-    }
-    return bytes.size();
+    const uint64_t now = chip.clock.now();
+    if (now < takes_more) return 0;
+    const auto taken = bytes.first(std::min(bytes.size(), buffer));
+    takes_more = now + taken.size() * character_ns;
+    for (const uint8_t byte : taken) receive(static_cast<char>(byte));
+    return taken.size();
 }
 
 size_t Monitor::read(std::span<uint8_t> bytes) {
-    const size_t count = std::min(bytes.size(), output.size());
-    std::copy_n(output.begin(), count, bytes.begin());
-    output.erase(output.begin(), output.begin() + static_cast<ptrdiff_t>(count));
+    const uint64_t now = chip.clock.now();
+    size_t count = 0;
+    for (; count < bytes.size() && !output.empty() && output.front().arrives <= now; output.pop_front())
+        bytes[count++] = static_cast<uint8_t>(output.front().character);
     return count;
+}
+
+bool Monitor::is_disturbed(uint64_t& characters_left) {
+    const uint32_t* const chosen = chip.faults.find(disturbed);
+    if (chosen) characters_left = std::min<uint64_t>(characters_left, *chosen);
+    if (characters_left-- > 1) return false;
+    characters_left = next_disturbance();
+    return true;
+}
+
+void Monitor::receive(char character) {
+    if (is_disturbed(until_missed)) return;
+
+    say({&character, 1});
+    if (character == '\n') {
+        run();
+        line.clear();
+    } else if (character != '\r') {
+        line.push_back(character);
+    }
+}
+
+void Monitor::say(std::string_view text) {
+    constexpr std::string_view of_firmware = "\r\n 3012.4 bad frame on port 1\r\n";
+    constexpr uint64_t longest_pause = 300'000'000;
+    for (const char character : text) {
+        last_arrival = std::max(last_arrival, chip.clock.now()) + character_ns;
+        if (is_disturbed(until_interrupted)) {
+            if (chip.duration(0, 1) == 0) say(of_firmware);
+            last_arrival += chip.duration(0, longest_pause);
+        }
+        output.push_back({last_arrival, character});
+    }
 }
 
 void Monitor::run() {

@@ -1,5 +1,6 @@
 #include "chip/duart.h"
 #include "formats/bytes.h"
+#include "formats/text.h"
 #include "host/time.h"
 #include "host/trace.h"
 #include "host/uart.h"
@@ -12,75 +13,126 @@
 
 namespace {
 
-constexpr int illegal = -2;                      // the monitor's '?'
 constexpr char debug_break[] = "DEBUG BREAK!\n"; // marks the place in the source, behind the message
-constexpr int attempts_at_echo = 10, attempts_at_answer = 5;
+constexpr int attempts = 3;
+constexpr uint32_t patience_us = 500'000; // for each character
 
-int send(uint32_t port, const char* command, size_t length, const char* writer) {
-    const int status = os_if_uart_write(port, formats::bytes_in({command, length}));
-    if (status == 0) return 0;
-
-    say("%s returned a bad status: %d\n", writer, status);
-    host::trace(trace_error, nullptr, debug_break);
-    return 1;
-}
+// Why an exchange failed. The firmware writes its own lines between the monitor's characters, and the monitor may miss
+// one of ours, so the same exchange can succeed the next time.
+using complaint = std::string;
 
 uint32_t character_pause(uint32_t port) { return 40'000'000 / std::max(os_if_uart_get_baud(port), 1u); }
 
-// -1: none came in as many attempts.
-int next_character(uint32_t port, int attempts) {
-    for (int attempt = 0; attempt < attempts; ++attempt) {
+// -1: none came in time.
+int next_character(uint32_t port) {
+    constexpr uint32_t longest_pause = 10'000;
+    uint32_t pause = character_pause(port);
+    for (uint32_t waited = 0; waited < patience_us; waited += pause, pause = std::min(2 * pause, longest_pause)) {
         uint8_t character = 0;
         size_t count = 0;
         if (os_if_uart_read(port, {&character, 1}, count) != 0) return -1;
         if (count == 1) return character;
-        os_if_udelay(character_pause(port));
+        os_if_udelay(pause);
     }
     return -1;
 }
 
-int read_echo(uint32_t port, size_t length) {
-    std::string echo;
-    while (echo.size() < length) {
-        const int character = next_character(port, attempts_at_echo);
-        if (character < 0) {
-            say("Failed to read echoed characters from UART: Expected outlen=%zu, outlen=%zu\n", length, echo.size());
-            say("Echoed string is [%s]\n", echo.c_str());
-            host::trace(trace_error, nullptr, debug_break);
-            return 1;
+// What is late must not pass for the answer to something else.
+void await_quiet(uint32_t port) {
+    constexpr uint32_t quiet_us = 20'000;
+    for (uint32_t waited = 0; waited < quiet_us; waited += character_pause(port)) {
+        if (os_if_uart_kbhit(port) == 1) {
+            os_if_uart_getc(port);
+            waited = 0;
         }
+        os_if_udelay(character_pause(port));
+    }
+}
+
+complaint send(uint32_t port, std::string_view command, const char* writer) {
+    const int status = os_if_uart_write(port, formats::bytes_in(command));
+    return status == 0 ? "" : format("%s returned a bad status: %d\n", writer, status);
+}
+
+complaint read_echo(uint32_t port, std::string_view command) {
+    std::string echo;
+    while (echo.size() < command.size()) {
+        const int character = next_character(port);
+        if (character < 0) break;
         echo += static_cast<char>(character);
     }
     msg_printf(no_colour, print_inform, "Echo is [%s]\n", echo.c_str());
-    return 0;
+    if (echo == command) return {};
+    return format("Failed to read echoed characters from UART: Expected outlen=%zu, outlen=%zu\n"
+                  "Echoed string is [%s]\n",
+                  command.size(), echo.size(), echo.c_str());
 }
 
-int read_digits(uint32_t port, std::string& digits) {
+// One number on a line of its own, and the prompt.
+complaint read_digits(uint32_t port, uint32_t address, std::string& digits) {
     constexpr size_t most = 31;
+    bool line_ended = false;
     while (digits.size() < most) {
-        const int character = next_character(port, attempts_at_answer);
-        if (character < 0) {
-            say("Failed to read one character from UART: status=%d, outlen=%d\n", 0, 0); // no error: silence
-            return 1;
+        const int character = next_character(port);
+        if (character < 0) return "Failed to read one character from UART: status=0, outlen=0\n"; // no error: silence
+        if (character == '?') return format("Illegal address: 0x%x\n", address);
+        if (character == '>' && !digits.empty()) return {};
+        if (character == '>' || character == '\r' || character == '\n') {
+            line_ended = !digits.empty();
+            continue;
         }
-        if (character == '?') return illegal;
-        if (character == '>' && !digits.empty()) return 0;
-        if (character == '>' || character == '\r' || character == '\n') continue;
-
-        if (!std::isxdigit(character)) {
-            say("Illegal character read '%c'[%d]\n", character, character);
-            return 1;
-        }
+        if (line_ended || !std::isxdigit(character))
+            return format("Illegal character read '%c'[%d]\n", character, character);
         digits += static_cast<char>(character);
     }
-    say("Output is too long!\n");
-    host::trace(trace_error, nullptr, debug_break);
-    return 1;
+    return "Output is too long!\n";
 }
 
-int refuse(uint32_t address) {
-    say("Illegal address: 0x%x\n", address);
-    return 1;
+complaint read_register(uint32_t port, uint32_t address, uint32_t& value) {
+    const std::string command = format("r%x\r\n", address);
+    std::string digits;
+    complaint why = send(port, command, "dg_os_uart_write");
+    if (why.empty()) why = read_echo(port, command);
+    if (why.empty()) why = read_digits(port, address, digits);
+    if (!why.empty()) return why;
+
+    const char* const end = digits.data() + digits.size();
+    if (std::from_chars(digits.data(), end, value, 16).ec == std::errc()) return {};
+    return format("Failed to parse a hex value for the string [%s]\n", digits.c_str());
+}
+
+// Done once the prompt follows each character of the echo, whatever the firmware has written between them: many writes
+// mustn't be repeated without need.
+complaint write_register(uint32_t port, uint32_t address, uint32_t value) {
+    const std::string command = format("w%x %x\r\n", address, value);
+    if (const complaint why = send(port, command, "os_if_uart_write"); !why.empty()) return why;
+
+    for (size_t echoed = 0;;) {
+        const int character = next_character(port);
+        if (character < 0)
+            return format("Failed to read echoed characters from UART: status=%d, outlen=%zu\n", character, echoed);
+        if (echoed < command.size()) {
+            echoed += character == command[echoed];
+        } else if (character == '?') {
+            return format("Illegal address: 0x%x\n", address);
+        } else if (character == '>') {
+            return {};
+        }
+    }
+}
+
+template <class Exchange> int repeat(uint32_t port, Exchange exchange) {
+    for (int attempt = 1;; ++attempt) {
+        const complaint why = exchange();
+        if (why.empty()) return 0;
+        if (attempt == attempts) {
+            say("%s", why.c_str());
+            host::trace(trace_error, nullptr, debug_break);
+            return 1;
+        }
+        msg_printf(no_colour, print_inform, "%s", why.c_str());
+        await_quiet(port);
+    }
 }
 
 }
@@ -90,48 +142,12 @@ int dg_os_duart_read_raw(uint32_t port, uint32_t address, uint32_t* value) {
 
     msg_printf(no_colour, print_verbose, "Reading from 0x%x\n", address);
     os_if_uart_flush_rb(port, stale);
-
-    char command[16];
-    const size_t length = static_cast<size_t>(std::snprintf(command, sizeof command, "r%x\r\n", address));
-    if (send(port, command, length, "dg_os_uart_write") != 0 || read_echo(port, length) != 0) return 1;
-
-    std::string digits;
-    const int result = read_digits(port, digits);
-    if (result == illegal) return refuse(address);
-    if (result != 0) return 1;
-
-    const char* const end = digits.data() + digits.size();
-    if (std::from_chars(digits.data(), end, *value, 16).ec == std::errc()) {
-        msg_printf(no_colour, print_inform, "Register content is %x\n", *value);
-        return 0;
-    }
-    say("Failed to parse a hex value for the string [%s]\n", digits.c_str());
-    return 1;
+    const int status = repeat(port, [&] { return read_register(port, address, *value); });
+    if (status == 0) msg_printf(no_colour, print_inform, "Register content is %x\n", *value);
+    return status;
 }
 
 int dg_os_duart_write_raw(uint32_t port, uint32_t address, uint32_t value) {
     msg_printf(no_colour, print_inform, "Writing 0x%x to 0x%x\n", value, address);
-
-    char command[24];
-    const size_t length = static_cast<size_t>(std::snprintf(command, sizeof command, "w%x %x\r\n", address, value));
-    if (send(port, command, length, "os_if_uart_write") != 0) return 1;
-
-    // A prompt before the echo is complete belongs to an earlier exchange.
-    size_t count = 0;
-    for (;;) {
-        const int character = next_character(port, attempts_at_echo);
-        if (character < 0) {
-            say("Failed to read echoed characters from UART: status=%d, outlen=%zu\n", character, count);
-            host::trace(trace_error, nullptr, debug_break);
-            return 1;
-        }
-        if (character == '?') return refuse(address);
-        if (character != '>') {
-            ++count;
-            continue;
-        }
-        if (count >= length) return 0;
-        msg_printf(no_colour, print_inform, "echo is shorter (%zu) than expected (%zu)\n", count, length);
-        count = 0;
-    }
+    return repeat(port, [&] { return write_register(port, address, value); });
 }

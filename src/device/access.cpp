@@ -11,8 +11,11 @@ namespace {
 
 constexpr uint32_t duart_port = port_min;
 
-// The hidden way to a chip register, through configuration space: a mode, the address, a mode, then the data.
-constexpr uint32_t window_mode = 0x78, window_data = 0x80, latch_address = 0x400, pass_data = 0x1000;
+// Configuration space reaches any word of BAR 0: first its offset, then the data. So a chip register is reached as
+// through BAR 0, by a window at 0x1000 that shows a page. On some chips its register lies at 0x400, where others have
+// that of a window which nobody uses.
+constexpr uint32_t window_offset = 0x78, window_data = 0x80;
+constexpr uint32_t page_registers[] = {0x400, 0x404}, window_view = 0x1000, in_page = 0xFFF;
 
 std::optional<platform::Location> pcicfg_dut_bdf;
 
@@ -27,9 +30,11 @@ int open_window(uint32_t address) {
     if (pcicfg_dut_read(pci_cfg::vendor_id, 2, &vendor) != 0) return -1;
     if (vendor != maker::vendor_id && vendor != pci_cfg::nobody) return -1; // a virtual function has no id
 
-    if (pcicfg_dut_write(window_mode, 4, latch_address) != 0 || pcicfg_dut_write(window_data, 4, address) != 0)
-        return -1;
-    return pcicfg_dut_write(window_mode, 4, pass_data);
+    for (const uint32_t page : page_registers) {
+        if (pcicfg_dut_write(window_offset, 4, page) != 0 || pcicfg_dut_write(window_data, 4, address & ~in_page) != 0)
+            return -1;
+    }
+    return pcicfg_dut_write(window_offset, 4, window_view | (address & in_page));
 }
 
 }

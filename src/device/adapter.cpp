@@ -8,33 +8,11 @@ const pci_dev_info_t* physical(const pci_dev_info_t* device) {
     return device && device->parent_pf_dev ? device->parent_pf_dev : device;
 }
 
-// The adapter's next function in this direction, 1 or -1; null: none. Those of another segment may lie between them.
-pci_dev_info_t* neighbour(const pci_dev_info_t& function, ptrdiff_t direction) {
-    const std::span<pci_dev_info_t> functions = dg_pci_devices();
-    for (ptrdiff_t place = &function - functions.data() + direction; place >= 0 && place < std::ssize(functions);
-         place += direction) {
-        pci_dev_info_t& other = functions[static_cast<size_t>(place)];
-        if (dg_is_same_adapter(function, other)) return &other;
-    }
-    return nullptr;
-}
-
 void tell(const char* what, const pci_dev_info_t& device) {
     const platform::Location& at = device.pci_info.location;
     msg_printf(no_colour, print_inform, "%s bus %d dev %d func %d\n", what, at.bus, at.device, at.function);
 }
 
-}
-
-uint32_t dg_num_adapter_funcs() {
-    const pci_dev_info_t* const own = physical(dg_current());
-    if (!own) return 1;
-
-    for (const ptrdiff_t direction : {-1, 1}) {
-        const pci_dev_info_t* const other = neighbour(*own, direction);
-        if (other && other->pci_info.location.function == own->pci_info.location.function + direction) return 2;
-    }
-    return 1;
 }
 
 bool dg_is_same_adapter(const pci_dev_info_t& a, const pci_dev_info_t& b) {
@@ -52,20 +30,6 @@ int dg_get_other_pf_idx(std::span<const uint32_t> numbers) {
             return static_cast<int>(number);
     }
     return -1;
-}
-
-int dg_select_other_func() {
-    const pci_dev_info_t* const own = physical(dg_current());
-    if (!own) return -1;
-
-    tell("dg_select_other_func: current", *own);
-    const bool odd = own->pci_info.location.function % 2 != 0;
-    pci_dev_info_t* const other = neighbour(*own, odd ? -1 : 1);
-    if (!other || !other->device || (other->pci_info.location.function % 2 != 0) == odd) return -1;
-
-    tell("dg_select_other_func: other func", *other);
-    dg_select_dev(*other);
-    return 0;
 }
 
 int dg_select_other_asic() {

@@ -2,13 +2,11 @@
 #pragma once
 #include "device/device.h"
 
-uint32_t dg_num_adapter_funcs(); // of the current device's chip: 1 or 2
 bool dg_is_same_adapter(const pci_dev_info_t& a, const pci_dev_info_t& b);
 int dg_get_other_pf_idx(std::span<const uint32_t> numbers); // the adapter's first device not among them; -1: none
 
-// Selects the neighbour of the current device; -1: there is none, and the selection stays.
-int dg_select_other_func();
-int dg_select_other_asic(); // the next adapter, or the current device when it is the last one
+// Selects the next adapter, or the current device when it is the last one. -1: none is selected.
+int dg_select_other_asic();
 
 namespace device {
 

@@ -25,9 +25,14 @@ void read_extras(pci_dev_info_t& function) {
     platform::PciFunction& io = *function.pci_info.io;
     io.config_read(pci_cfg::device_control, 4, function.device_control);
     const int cap = os_if_pci_find_sriov_cap(io);
+    if (cap <= 0) return;
+
     uint32_t total_vfs = 0;
-    if (cap > 0 && io.config_read(static_cast<uint32_t>(cap) + pci_cfg::sriov::total_vfs, 2, total_vfs) == 0)
+    function.sriov_cap = static_cast<uint32_t>(cap);
+    if (io.config_read(function.sriov_cap + pci_cfg::sriov::total_vfs, 2, total_vfs) == 0)
         function.max_vfs = static_cast<uint16_t>(total_vfs);
+    for (uint32_t i = 0; i < std::size(function.vf_bar); ++i)
+        io.config_read(function.sriov_cap + pci_cfg::sriov::vf_bars + 4 * i, 4, function.vf_bar[i]);
 }
 
 bool is_wanted(const pci_dev_info_t& function, uint32_t segment, uint32_t bus) {

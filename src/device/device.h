@@ -6,6 +6,8 @@
 struct pci_dev_info_t {
     pci_dev_rec_t pci_info{};          // as the scan read it
     uint32_t device_control = 0;       // as the scan read it, for a restore
+    uint32_t sriov_cap = 0;            // its offset; 0: none
+    uint32_t vf_bar[6] = {};           // of its virtual functions, as device_control
     std::unique_ptr<lm_device> device; // null: no adapter of ours
     bool hidden = false;               // listed, but not configured: its registers lie behind the configuration window
     uint8_t board_idx = 0;

@@ -3,6 +3,7 @@
 #include "device/env.h"
 #include "formats/maker.h"
 #include "formats/pci_cfg.h"
+#include "host/time.h"
 #include "shell/print.h"
 
 namespace {
@@ -25,6 +26,7 @@ int um_vf_enable(lm_device& pf, uint32_t cap, uint16_t count) {
     platform::PciFunction& io = pf.pci_io;
     if (io.config_write(cap + vf_count, 2, count) != 0 || io.config_write(cap + control, 4, vfs_on) != 0) return -1;
     if (io.config_read(cap + control, 4, answer) != 0) return -1;
+    os_if_mdelay(100); // nobody may ask them before
     return hwrm_iov_enable(pf, count) == 0 ? 0 : -1;
 }
 
@@ -33,10 +35,15 @@ int um_vf_disable(lm_device& pf) {
     const int cap = os_if_pci_find_sriov_cap(pf.pci_io);
     if (cap <= 0) return -1;
 
-    uint32_t answer = 0;
+    constexpr uint32_t patience_ms = 1000; // as PCI Express grants it
     const uint32_t offset = static_cast<uint32_t>(cap) + control;
-    if (pf.pci_io.config_write(offset, 4, 0) != 0 || pf.pci_io.config_read(offset, 4, answer) != 0) return -1;
-    return answer & vfs_on ? -1 : 0;
+    if (pf.pci_io.config_write(offset, 4, 0) != 0) return -1;
+    for (uint32_t ms = 0, answer = 0; ms <= patience_ms; ++ms) {
+        if (pf.pci_io.config_read(offset, 4, answer) != 0) return -1;
+        if (!(answer & vfs_on)) return 0;
+        os_if_mdelay(1);
+    }
+    return -1;
 }
 
 // A BAR answers all ones with the mask of its size.

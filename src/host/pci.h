@@ -6,7 +6,7 @@ struct pci_dev_rec_t {
     uint32_t class_code;
     uint8_t revision, cache_line_size;
     bool header_flag; // latency timer, header type or self-test isn't 0
-    uint32_t bar[4];  // as read at 0x10 to 0x1c
+    uint32_t bar[6];  // as read at 0x10 to 0x24
     uint8_t interrupt_line;
     platform::Location location;
     platform::PciFunction* io;

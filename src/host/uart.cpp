@@ -42,12 +42,15 @@ int os_if_uart_write(uint32_t port, std::span<const uint8_t> bytes) {
     os_if_uart_port_t* const open = open_port(port);
     if (!open || port < port_min) return -1;
 
-    while (!bytes.empty()) {
+    constexpr uint32_t pause_us = 100, patience_us = 1'000'000;
+    for (uint32_t waited = 0; !bytes.empty() && waited < patience_us;) {
         const size_t sent = open->line->write(bytes);
-        if (sent == 0) return -1;
         bytes = bytes.subspan(std::min(sent, bytes.size()));
+        if (sent != 0) continue;
+        os_if_udelay(pause_us); // the transmitter is full
+        waited += pause_us;
     }
-    return 0;
+    return bytes.empty() ? 0 : -1;
 }
 
 int os_if_uart_read(uint32_t port, std::span<uint8_t> bytes, size_t& count) {

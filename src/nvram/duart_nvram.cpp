@@ -75,11 +75,12 @@ template <class Step> int for_each_dword(size_t size, Step step) {
         line.modify(access_enable, reads_and_writes, reads_and_writes);
         for (uint32_t at = 0; in_time && at < size; at += 4)
             in_time = step(line, at, (at == 0 ? first : 0) | (at + 4 == size ? last : 0));
-        line.modify(access_enable, reads_and_writes, 0);
+        monitor(chip::duart_grc).modify(access_enable, reads_and_writes, 0); // whatever failed before
     } else if (line.ok()) {
         debug_break("Debug Break Message: Cannot get access to nvram interface.\n", timed_out);
     }
-    release_nvram_lock(line); // also takes back a request that wasn't granted
+    monitor end(chip::duart_grc);
+    release_nvram_lock(end); // also takes back a request that wasn't granted
 
     if (!line.ok()) return debug_break("Condition failed: if(stat != UA_STATUS_OK)\n", failed);
     return in_time ? 0 : timed_out;

@@ -105,7 +105,7 @@ int uart_flash_program_page(uint32_t offset, formats::bytes page) {
         line.write(spi::window + offset + at, formats::get<uint32_t>(page, at));
         status = uart_flash_wait_ready(line);
     }
-    line.modify(spi::control, programming, 0);
+    monitor().modify(spi::control, programming, 0); // whatever failed before
     if (status != 0) return status;
 
     std::vector<uint8_t> written(page.size());
@@ -120,7 +120,12 @@ int write_in_sector(uint32_t offset, formats::bytes data) {
     if (data.size() < sector && uart_flash_read(start, page) != 0) return -1;
 
     std::ranges::copy(data, &page[offset - start]);
-    return uart_flash_program_page(start, page);
+
+    // A character that the monitor missed spoils a word for good, until the sector is erased again.
+    constexpr int attempts = 3;
+    int status = -1;
+    for (int attempt = 0; status == -1 && attempt < attempts; ++attempt) status = uart_flash_program_page(start, page);
+    return status;
 }
 
 const uart_flash_part_t* identify(monitor& line) {

@@ -188,6 +188,20 @@ bool operator_brings_next_board() {
     }
 }
 
+// It has no addresses yet, and its firmware is still starting. One that doesn't start is for the steps to tell.
+bool power_next_board_up(Tcl_Interp* interp, const batch_options_t& options) {
+    for (pci_dev_info_t* const device : br_devices()) {
+        dg_select_dev(*device);
+        if (device->pci_info.location.function == 0 && !evaluate(interp, {"pci", "init"})) return false;
+    }
+    board next_board = {interp, options};
+    on_each_adapter(next_board, [](board& board) {
+        evaluate(board.interp, {"_reset::await_firmware"});
+        return next::step;
+    });
+    return true;
+}
+
 int produce_boards(Tcl_Interp* interp, const batch_options_t& options) {
     for (std::string given_mac = options.mac;; given_mac.clear()) { // the next board needs its own
         board board = {interp, options};
@@ -197,7 +211,7 @@ int produce_boards(Tcl_Interp* interp, const batch_options_t& options) {
         const bool swaps = options.mode == run_mode::sysop && !options.no_swap;
         if (!produce(board) || !swaps || !operator_brings_next_board()) return board.code;
 
-        if (!evaluate(interp, {"pci", "init"})) {
+        if (!power_next_board_up(interp, options)) {
             say("\nError: not able to restore the pci config space. %s\n", shell::error_text(interp).c_str());
             return stopped(code::next_board);
         }

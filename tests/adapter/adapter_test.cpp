@@ -170,14 +170,18 @@ TEST(Adapter, RegistersByAllRoads) {
     Bench bench;
     auto& f = bench.function(0, 0);
     bench.write(0x1234568, 0xCAFE);
-    f.config_write(0x78, 4, 0x400);
-    f.config_write(0x80, 4, 0x1234568);
-    f.config_write(0x78, 4, 0x1000);
+    f.config_write(0x78, 4, 0x404); // words of BAR 0
+    f.config_write(0x80, 4, 0x1234000);
+    f.config_write(0x78, 4, 0x1568);
     EXPECT_EQ(bench.config(f, 0x80), 0xCAFEu);
 
     const auto say = [&](std::string_view text) {
         auto& port = *bench.host.serial[1];
-        port.write({reinterpret_cast<const uint8_t*>(text.data()), text.size()});
+        while (!text.empty()) {
+            text.remove_prefix(port.write({reinterpret_cast<const uint8_t*>(text.data()), text.size()}));
+            bench.clock.wait(1'000'000);
+        }
+        bench.clock.wait(10'000'000);
         std::string answer(100, '\0');
         answer.resize(port.read({reinterpret_cast<uint8_t*>(answer.data()), answer.size()}));
         return answer;

@@ -76,11 +76,8 @@ TEST(DeviceTable, KnowsWhichFunctionsShareAnAdapter) {
     EXPECT_EQ(dg_get_other_pf_idx(std::array{1u, 2u}), -1);
     EXPECT_EQ(dg_get_other_pf_idx(std::array{9u}), -1);
 
-    EXPECT_EQ(dg_select_other_func(), -1);
+    EXPECT_EQ(dg_select_other_asic(), -1);
     dg_select_dev(*dg_dev_info_by_idx(2));
-    EXPECT_EQ(dg_num_adapter_funcs(), 2u);
-    EXPECT_EQ(dg_select_other_func(), 0);
-    EXPECT_EQ(dg_current(), dg_dev_info_by_idx(1));
     EXPECT_EQ(dg_select_other_asic(), 0);
     EXPECT_EQ(dg_current(), dg_dev_info_by_idx(3));
     EXPECT_EQ(dg_select_other_asic(), 0);
@@ -99,10 +96,6 @@ TEST(DeviceTable, TellsAdaptersOfTwoSegmentsApart) {
     EXPECT_EQ(boards, (std::vector{0, 1, 1, 0}));
 
     EXPECT_EQ(dg_get_other_pf_idx(std::array{1u}), 4);
-    dg_select_dev(*dg_dev_info_by_idx(1));
-    EXPECT_EQ(dg_num_adapter_funcs(), 2u);
-    EXPECT_EQ(dg_select_other_func(), 0);
-    EXPECT_EQ(dg_current(), dg_dev_info_by_idx(4));
     dg_select_dev(*dg_dev_info_by_idx(1));
     EXPECT_EQ(dg_select_other_asic(), 0);
     EXPECT_EQ(dg_current(), dg_dev_info_by_idx(2));

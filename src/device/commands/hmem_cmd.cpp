@@ -279,8 +279,13 @@ int tcl_al_hmem_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const arg
 
 int hmem_addr_get(Tcl_Interp* interp, Tcl_Obj* word, uint64_t* address) {
     uint32_t low, high = 0;
+    Tcl_WideInt whole;
     args halves;
     if (!shell::elements(interp, word, halves)) return TCL_ERROR;
+    if (halves.size() == 1 && Tcl_GetWideIntFromObj(nullptr, halves[0], &whole) == TCL_OK && whole > UINT32_MAX) {
+        *address = static_cast<uint64_t>(whole);
+        return TCL_OK;
+    }
     if (halves.size() > 2) return shell::fail_args(interp, "vaddr: scalar or list of length 2 is expected");
     if (halves.empty() || !shell::number(nullptr, halves[0], low))
         return shell::fail_args(interp, "vaddr: low 32-bit int value is expected");

@@ -59,6 +59,8 @@ int restore_function(const pci_dev_info_t& saved) {
     }
 
     for (uint32_t i = 0; i < std::size(record.bar); ++i) pcicfg_dut_write(pci_cfg::bars + 4 * i, 4, record.bar[i]);
+    for (uint32_t i = 0; i < std::size(saved.vf_bar) && saved.sriov_cap > 0; ++i)
+        pcicfg_dut_write(saved.sriov_cap + pci_cfg::sriov::vf_bars + 4 * i, 4, saved.vf_bar[i]);
     pcicfg_dut_write(pci_cfg::interrupt_line, 4, record.interrupt_line);
     pcicfg_dut_write(pci_cfg::cache_line_size, 4, record.cache_line_size);
     if (!enable_function()) return -1;
@@ -69,20 +71,18 @@ int restore_function(const pci_dev_info_t& saved) {
     return 0;
 }
 
-// Every function of the selected adapter; the last one stays selected.
+// Every function of the selected adapter.
 int restore_pci_cfg() {
-    if (!dg_current()) {
+    const pci_dev_info_t* const selected = dg_current();
+    if (!selected) {
         say("restore_pci_cfg: QDIAG_CUR_DEV_IS_VALID is not valid!!\n");
         return -1;
     }
-    const uint32_t functions = dg_num_adapter_funcs();
-    msg_printf(no_colour, print_inform, "restore_pci_cfg: total_func is %d\n", functions);
-    for (uint32_t i = 0; i < functions; ++i) {
-        if (restore_function(*dg_current()) != 0) return -1;
-        if (functions > 1 && dg_select_other_func() != 0) {
-            say("Failed to select another function\n");
-            return -1;
-        }
+    const pci_dev_info_t& own = selected->parent_pf_dev ? *selected->parent_pf_dev : *selected;
+    for (const pci_dev_info_t& function : dg_pci_devices()) {
+        if (!dg_is_same_adapter(function, own)) continue;
+        pcicfg_dut_set_bdf(function.pci_info.location);
+        if (restore_function(function) != 0) return -1;
     }
     return 0;
 }
