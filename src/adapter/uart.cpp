@@ -25,7 +25,7 @@ private:
         uint64_t arrives;
         char character;
     };
-    bool is_disturbed(uint64_t& characters_left);
+    bool is_disturbed();
     void receive(char character);
     void run();
     void say(std::string_view text);
@@ -34,12 +34,7 @@ private:
     std::string line;
     std::deque<Sent> output;
     uint64_t takes_more = 0, last_arrival = 0;
-    uint64_t until_missed = next_disturbance(), until_interrupted = next_disturbance();
-
-    uint64_t next_disturbance() {
-        const uint32_t* const chosen = chip.faults.find(disturbed);
-        return chosen ? *chosen : chip.duration(20'000, 200'000);
-    }
+    uint64_t undisturbed = 100'000; // characters from now on
 };
 
 constexpr uint64_t character_ns = 86'806;
@@ -65,16 +60,16 @@ size_t Monitor::read(std::span<uint8_t> bytes) {
     return count;
 }
 
-bool Monitor::is_disturbed(uint64_t& characters_left) {
+bool Monitor::is_disturbed() {
     const uint32_t* const chosen = chip.faults.find(disturbed);
-    if (chosen) characters_left = std::min<uint64_t>(characters_left, *chosen);
-    if (characters_left-- > 1) return false;
-    characters_left = next_disturbance();
+    if (chosen) undisturbed = std::min<uint64_t>(undisturbed, *chosen);
+    if (undisturbed-- > 1) return false;
+    undisturbed = chip.duration(20'000, 200'000);
     return true;
 }
 
 void Monitor::receive(char character) {
-    if (is_disturbed(until_missed)) return;
+    if (is_disturbed()) return;
 
     say({&character, 1});
     if (character == '\n') {
@@ -90,7 +85,7 @@ void Monitor::say(std::string_view text) {
     constexpr uint64_t longest_pause = 300'000'000;
     for (const char character : text) {
         last_arrival = std::max(last_arrival, chip.clock.now()) + character_ns;
-        if (is_disturbed(until_interrupted)) {
+        if (is_disturbed()) {
             if (chip.duration(0, 1) == 0) say(of_firmware);
             last_arrival += chip.duration(0, longest_pause);
         }

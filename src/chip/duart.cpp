@@ -15,7 +15,7 @@ namespace {
 
 constexpr char debug_break[] = "DEBUG BREAK!\n"; // marks the place in the source, behind the message
 constexpr int attempts = 3;
-constexpr uint32_t patience_us = 500'000; // for each character
+constexpr uint32_t patience_us = 500'000; // for each character, and until the line counts as quiet
 
 // Why an exchange failed. The firmware writes its own lines between the monitor's characters, and the monitor may miss
 // one of ours, so the same exchange can succeed the next time.
@@ -37,16 +37,10 @@ int next_character(uint32_t port) {
     return -1;
 }
 
-// What is late must not pass for the answer to something else.
+// What is late must not pass for the answer to something else. A firmware that never stops talking isn't waited for.
 void await_quiet(uint32_t port) {
-    constexpr uint32_t quiet_us = 20'000;
-    for (uint32_t waited = 0; waited < quiet_us; waited += character_pause(port)) {
-        if (os_if_uart_kbhit(port) == 1) {
-            os_if_uart_getc(port);
-            waited = 0;
-        }
-        os_if_udelay(character_pause(port));
-    }
+    constexpr int most = 10'000;
+    for (int characters = 0; characters < most && next_character(port) >= 0; ++characters) {}
 }
 
 complaint send(uint32_t port, std::string_view command, const char* writer) {

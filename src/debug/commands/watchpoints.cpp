@@ -105,6 +105,11 @@ void require_open_chip(const char* action) {
     if (!wp_grc_unlocked()) give_up(format("Cannot %s watchpoint, GRC is locked\n", action));
 }
 
+// Without it the core takes no watchpoint, and shows none.
+void require_debugging() {
+    if (!wp_sotp_debug_enabled()) give_up("Debug is disabled: run \"mem watch enable\" first\n");
+}
+
 std::vector<watchpoint> enabled_watchpoints(uint32_t core) {
     std::vector<watchpoint> found;
     for (uint32_t slot = 0; slot < slots; ++slot) {
@@ -139,6 +144,7 @@ watchpoint encode(uint32_t address, uint32_t length, uint32_t access) {
 void wp_add(uint32_t core, uint32_t address, uint32_t length, uint32_t access) {
     watchpoint added = encode(address, length, access);
     require_open_chip("add");
+    require_debugging();
 
     const auto entries = enabled_watchpoints(core);
     if (const watchpoint* const other = wp_find(entries, address, length)) {
@@ -156,6 +162,7 @@ void wp_add(uint32_t core, uint32_t address, uint32_t length, uint32_t access) {
 
 void wp_remove(uint32_t core, uint32_t address) {
     require_open_chip("delete");
+    require_debugging();
     const auto entries = enabled_watchpoints(core);
     const watchpoint* const found = wp_find(entries, address, 1);
     if (!found) give_up(format("No watchpoint for 0x%x on cpu%u\n", address, core));
