@@ -190,10 +190,15 @@ bool operator_brings_next_board() {
 
 // It has no addresses yet, and its firmware is still starting. One that doesn't start is for the steps to tell.
 bool power_next_board_up(Tcl_Interp* interp, const batch_options_t& options) {
+    bool restored = false;
     for (pci_dev_info_t* const device : br_devices()) {
+        if (device->pci_info.location.function != 0) continue;
         dg_select_dev(*device);
-        if (device->pci_info.location.function == 0 && !evaluate(interp, {"pci", "init"})) return false;
+        restored = evaluate(interp, {"pci", "init"});
+        if (!restored) break;
     }
+    if (!restored) return false;
+
     board next_board = {interp, options};
     on_each_adapter(next_board, [](board& board) {
         evaluate(board.interp, {"_reset::await_firmware"});
