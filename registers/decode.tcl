@@ -124,13 +124,25 @@ namespace eval registers {
         }
         return $faults
     }
+    proc idle_patterns {} {
+        variable rows; variable kinds
+        foreach block [array names rows] {
+            foreach row $rows($block) { set taken([lindex [kind_of $block $row] 0]) 1 }
+        }
+        set faults {}
+        foreach kind $kinds {
+            set pattern [lindex $kind 0]
+            if {![info exists taken($pattern)]} { lappend faults "kinds.tcl $pattern: nothing is left for it" }
+        }
+        return $faults
+    }
     proc faults {} {
         variable rows; variable scripts; variable used
         set faults [concat {*}[lmap block [lsort [array names rows]] { row_faults $block }]]
         foreach table [lsort [array names scripts]] {
             if {![info exists used($table)]} { lappend faults "table $table: not used" }
         }
-        return $faults
+        return [concat $faults [idle_patterns]]
     }
 
     proc count_line {title list} {

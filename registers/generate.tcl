@@ -1,7 +1,8 @@
 #!/usr/bin/env tclsh
-# Writes the register tables as the constant arrays of src/registers/tables.h.
+# Writes the register tables as the constant arrays of src/registers/tables.h, and for the simulated adapter which
+# addresses keep nothing of what is written, as src/adapter/unwritable.h has them.
 #
-#   generate.tcl FILE
+#   generate.tcl TABLES ADDRESSES
 #
 # Texts are offsets into one pool of NUL-terminated texts. They are stored as they print,
 # with their line breaks and indents, so that the decoder only copies them.
@@ -16,6 +17,7 @@ namespace eval registers {
     variable later_names {}            ;# patterns of "ARRAY NAME"
     variable block_list {}
     variable constants {}              ;# script -> list of {name high low}
+    variable row_kinds {{{} zv2}}      ;# list of {why chip}: from the chip on such rows aren't plain storage
 
     proc offset {text} {
         variable pool; variable pool_size
@@ -106,10 +108,29 @@ namespace eval registers {
         dict lappend constants $script [list $name {*}[split $range :]]
     }
 
-    proc write {file} {
-        variable pool; variable block_list; variable elements; variable config_elements
+    # Of a row that isn't plain storage, its place in row_kinds; else 0.
+    proc kind_index {block row} {
+        variable row_kinds
+        lassign [kind_of $block $row] - - why chip
+        if {$why eq ""} {
+            set chip [dropped_by [lindex $row 6]]
+            if {$chip eq ""} { return 0 }
+            set why "what this chip no longer has"
+        }
+        set kind [list $why $chip]
+        if {$kind ni $row_kinds} { lappend row_kinds $kind }
+        return [lsearch -exact $row_kinds $kind]
+    }
+
+    proc open_source {file header namespace} {
         set out [open $file w]; fconfigure $out -encoding ascii -translation lf
-        puts $out "// Made from registers/ by generate.tcl.\n#include \"registers/tables.h\"\n\nnamespace registers {"
+        puts $out "// Made from registers/ by generate.tcl.\n#include \"$header\"\n\nnamespace $namespace \{"
+        return $out
+    }
+
+    proc write_tables {file} {
+        variable pool; variable block_list; variable elements; variable config_elements
+        set out [open_source $file registers/tables.h registers]
         write_blocks $out
         write_windows $out
         write_elements $out regmap_entries $elements
@@ -118,13 +139,13 @@ namespace eval registers {
         puts $out "const uint32_t block_list = [offset [join $block_list]];\n"
         puts $out "const char text_pool\[\] ="
         foreach text [dict keys $pool] { puts $out "\"[string map {\\ \\\\ \" \\\" \n \\n} $text]\\0\"" }
-        puts $out ";\n}"
+        puts $out ";\n\}"
         close $out
     }
 
     # A block's registers come before its arrays, so that each can be searched by address.
     proc write_blocks {out} {
-        variable rows; variable indexed; variable windows; variable block_index
+        variable rows; variable indexed; variable windows; variable block_index; variable row_kinds
         foreach window $windows { if {[lindex $window 1] eq "window"} { set options([lindex $window 2]) [lindex $window 3] } }
         set fields 0; set count 0; set blocks {}; set field_lines {}; set row_lines {}
         foreach block [lsort [array names rows]] {
@@ -141,7 +162,8 @@ namespace eval registers {
                 lassign $row address kind name access width elements text list
                 set text [expr {![llength $text] ? "" : $config ? " [lindex $text 0]" : "[lindex $text 0]\n"}]
                 set multi [expr {$kind eq "bits" || [llength $list]}]
-                lappend row_lines "{[format 0x%x $address], $elements, [offset $name], [offset $access], [offset $text], $fields, [llength $list], $width, $multi}"
+                set is [kind_index $block $row]
+                lappend row_lines "{[format 0x%x $address], $elements, [offset $name], [offset $access], [offset $text], $fields, [llength $list], $width, $multi, $is}"
                 foreach field $list {
                     lassign $field high low name text
                     set text [expr {$config && $text eq "" ? "" : "\n    [string map {\n "\n    "} $text]"}]
@@ -154,6 +176,10 @@ namespace eval registers {
         write_array $out regdec_field_t fields $field_lines
         write_array $out regdec_reg_t rows $row_lines
         write_array $out regdec_block_t blocks $blocks
+        write_array $out row_kind row_kinds [lmap kind $row_kinds {
+            lassign $kind why chip
+            string cat "{[offset $why], chip_cfg::generation::$chip}"
+        }]
         puts $out "const uint32_t xlmac_block = $block_index(XLMAC);\n"
     }
 
@@ -194,6 +220,45 @@ namespace eval registers {
         puts $out "const uint32_t constants_script_count = [llength $scripts];\n"
     }
 
+    # Rows beyond their block's windows are left out: another block has their addresses.
+    proc write_unwritable {file} {
+        variable rows; variable windows
+        set owners {}
+        foreach window [lsort -integer -index 0 $windows] { lappend owners [list [lindex $window 0] [lindex $window 2]] }
+        set ranges {}
+        foreach block [array names rows] {
+            foreach row $rows($block) {
+                lassign $row address - name access - count text
+                lassign [kind_of $block $row] - kind
+                set chip [expr {$kind eq "reports" || $access in {RO RC} ? "zv2" : [dropped_by $text]}]
+                set at [lsearch -integer -bisect -index 0 $owners $address]
+                if {$chip eq "" || [lindex $owners $at 1] ne $block} continue
+                set end [expr {$address + 4 * max(1, $count)}]
+                if {$at + 1 < [llength $owners]} { set end [expr {min($end, [lindex $owners $at+1 0])}] }
+                lappend ranges [list $address $end $chip]
+            }
+        }
+        set out [open_source $file adapter/unwritable.h adapter]
+        set lines [lmap range [joined [lsort -integer -index 0 $ranges]] {
+            format "{0x%x, 0x%x, chip_cfg::generation::%s}" {*}$range
+        }]
+        write_array $out Unwritable unwritable $lines
+        puts $out "const uint32_t unwritable_count = [llength $lines];\n\}"
+        close $out
+    }
+    # Neighbours of the same chip become one range.
+    proc joined {ranges} {
+        set list {}
+        lassign {} start end chip
+        foreach range [concat $ranges {{}}] {
+            lassign $range next until of
+            if {$next == $end && $of eq $chip} { set end $until; continue }
+            if {$chip ne ""} { lappend list [list $start $end $chip] }
+            lassign $range start end chip
+        }
+        return $list
+    }
+
     proc write_array {out type name lines} { puts $out "const $type $name\[\] = {\n[join $lines ,\n]\n};\n" }
 }
 
@@ -201,5 +266,6 @@ namespace eval registers {
     load
     eval [read_text $directory/arrays.tcl]
     eval [read_text $directory/constants.tcl]
-    write [lindex $argv 0]
+    write_tables [lindex $argv 0]
+    write_unwritable [lindex $argv 1]
 }

@@ -5,6 +5,7 @@
 //   board requests       how many have come to the firmware
 //   board held           "memory BLOCKS ids COUNT": what the tool has taken of the host and of the firmware
 //   board acting ADDRESS WORDS   those of the registers that are more than storage
+//   board set ADDRESS VALUE      what the chip shows in a register from now on, also in one that nobody can write
 // On a host with several, `board N ...` means the Nth; else it is the first.
 #include "adapter/chip.h"
 #include "adapter/simulation.h"
@@ -39,6 +40,19 @@ int acting(Tcl_Interp* interp, adapter::Board& board, Tcl_Obj* first, Tcl_Obj* c
     return shell::answer(interp, found);
 }
 
+int set_register(Tcl_Interp* interp, adapter::Board& board, Tcl_Obj* where, Tcl_Obj* what) {
+    uint32_t address, value;
+    if (!shell::number(interp, where, address) || !shell::number(interp, what, value)) return TCL_ERROR;
+
+    adapter::Bus& registers = board.inside().registers;
+    if (registers.is_claimed(address)) {
+        registers.write(address, value);
+    } else {
+        registers.stored(address) = value;
+    }
+    return TCL_OK;
+}
+
 int board_command(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const objects[]) {
     shell::args words = shell::arguments(count, objects);
     uint32_t number = 1;
@@ -49,6 +63,7 @@ int board_command(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const obje
     const std::string_view option = words.empty() ? "" : shell::view(words[0]);
     if (option == "fail" && words.size() > 1) return switch_on(interp, board, words.subspan(1));
     if (option == "acting" && words.size() == 3) return acting(interp, board, words[1], words[2]);
+    if (option == "set" && words.size() == 3) return set_register(interp, board, words[1], words[2]);
 
     if (option == "repair" && words.size() == 1) {
         board.repair();

@@ -28,10 +28,6 @@ namespace eval _debug {
         lsort -stride 3 -index 1 -integer $found
     }
 
-    proc has_multiplexer {block} {
-        expr {[info exists ::${block}(dbg_select)] && [info exists ::${block}(dbg_out_data)]}
-    }
-
     proc show_register {array name address} {
         puts [format "%07x %08x %s(%s)" $address [reg read $address] $array $name]
     }
@@ -65,6 +61,6 @@ ts_command pcie_grc_dump {} "Show the registers of the PCI Express end point" { 
 
 ts_command debug_sel_dump {{blocks *}} "Show the debug multiplexers of all blocks, or of those that match" {
     foreach block [_debug::blocks $blocks] {
-        if {[_debug::has_multiplexer $block]} { nb_dbg_mux_dump_blk $block }
+        if {[_debug::multiplexer $block] ne {}} { _debug::show_multiplexer $block }
     }
 }

@@ -1,24 +1,45 @@
+namespace eval _debug {
+    # Where a block has its multiplexer: the registers that select a line and its words, then the first of the words and
+    # their number. Later chips have it in a block of its own. Nothing: none is known.
+    proc multiplexer {block} {
+        foreach owner [list $block ${block}_dbgmux] {
+            if {[catch { ::_regtest::rows_of $owner registers } registers]} return
+            foreach {name address - what} $registers { set at($name) $address; set gone($name) [expr {$what ne {}}] }
+            if {![info exists at(DBG_SELECT)]} return
+            if {$gone(DBG_SELECT)} continue
+            foreach {name address words -} [::_regtest::rows_of $owner arrays] {
+                if {$name eq "DBG_OUT_DATA"} { return [list $at(DBG_SELECT) $at(DBG_DWORD_ENABLE) $address $words] }
+            }
+        }
+    }
+
+    proc show_multiplexer {block} {
+        lassign [multiplexer $block] select enable data words
+        set before [list [reg read $select] [reg read $enable]]
+        set shown {}
+        try {
+            reg write $enable 0xff
+            for {set line 0} {$line < 256} {incr line} {
+                reg write $select $line
+                set values {}
+                for {set word 0} {$word < $words} {incr word} { lappend values [reg read [expr {$data + 4 * $word}]] }
+                if {[tcl::mathop::| {*}$values]} {
+                    append shown [format "\n  %3d:[string repeat " %08x" $words]" $line {*}$values]
+                }
+            }
+        } finally {
+            foreach register [list $select $enable] value $before { reg write $register $value }
+        }
+        puts "$block:[expr {$shown eq {} ? { all lines are 0} : $shown}]"
+    }
+}
+
 ts_command nb_dbg_mux_dump_blk {block} "Show the lines of a block's debug multiplexer that aren't 0" {
     set block [string toupper $block]
-    if {$block ni $::BLK_LIST || ![_debug::has_multiplexer $block]} {
+    if {$block ni $::BLK_LIST || [_debug::multiplexer $block] eq {}} {
         error "no block \"$block\" with a debug multiplexer"
     }
-    upvar #0 $block registers
-    set select [reg read $registers(dbg_select)]
-    set enable [reg read $registers(dbg_dword_enable)]
-    set shown {}
-    try {
-        reg write $registers(dbg_dword_enable) 0xff
-        for {set line 0} {$line < 256} {incr line} {
-            reg write $registers(dbg_select) $line
-            set words [lmap word {0 1 2 3 4 5 6 7} { reg read [ts_element $registers(dbg_out_data) $word] }]
-            if {[tcl::mathop::| {*}$words]} { append shown [format "\n  %3d:[string repeat " %08x" 8]" $line {*}$words] }
-        }
-    } finally {
-        reg write $registers(dbg_select) $select
-        reg write $registers(dbg_dword_enable) $enable
-    }
-    puts "$block:[expr {$shown eq {} ? { all lines are 0} : $shown}]"
+    _debug::show_multiplexer $block
 }
 
 ts_command nb_dbg_mux_dump_all {} "Show the debug multiplexers of all blocks" debug_sel_dump

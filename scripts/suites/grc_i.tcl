@@ -1,7 +1,7 @@
 # Window N shows a page of the chip's registers at N * 4 KiB of BAR 0.
 namespace eval _grc {
     variable windows {1 2 3 4 5 6 7 8 9 10 11 12 13 14 15}
-    variable memory 0x3500000 ;# the TANG's scratchpad
+    variable memory 0x10ff000 ;# the last action records of the receive classifier
 
     # `reg` goes through window 1, so its register is the one that follows.
     proc register_of_window_0 {page} {
@@ -57,14 +57,14 @@ namespace eval _grc {
         foreach writer $windows {
             foreach reader $windows { if {$writer != $reader} { lappend pairs $writer $reader } }
         }
-        lassign [lsort -stride 3 -index 2 -integer -decreasing [::_regtest::rows bmtbm registers]] - address width
+        lassign [lsort -stride 3 -index 2 -integer -decreasing [::_regtest::storage_of bmtbm registers]] - address width
         check_pairs $address 1 $width $pairs
     }
 
     proc check_page {} {
         variable windows
         variable memory
-        if {![regexp {^(NJB?|KQ)_} $::current(CHIP_CFG)]} {
+        if {![regexp {^(NJB|KQ)_} $::current(CHIP_CFG)]} {
             ts_skip "no page of this chip is known that a test may write"
         }
         foreach writer $windows { lappend pairs $writer [expr {$writer % [llength $windows] + 1}] }

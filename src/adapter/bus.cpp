@@ -37,7 +37,7 @@ uint32_t Bus::latched(uint32_t address) {
 void Bus::write(uint32_t address, uint32_t value) {
     const Claim* const claim = find(address);
     if (claim && claim->write) return claim->write(address, value);
-    stored(address) = value;
+    if (claim || !loses || !loses(address)) stored(address) = value;
 }
 
 void Bus::claim(uint32_t start, uint32_t bytes, Reader read, Writer write) {

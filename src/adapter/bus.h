@@ -29,6 +29,8 @@ public:
     void redirect(uint32_t start, uint32_t bytes, Locator word); // to storage that a select register chooses
     bool is_claimed(uint32_t address) const { return find(address) != nullptr; }
 
+    std::function<bool(uint32_t address)> loses; // whether nothing of what is written stays, where no block has a claim
+
 private:
     struct Claim {
         uint32_t first, last;

@@ -62,20 +62,23 @@ std::string march(memory& array) {
 
 }
 
-// Name, address and size of each: the bits of a register that can be read and written, the words of an array.
+// Name, address and size of each: the bits of a register that can be read and written, the words of an array. Then
+// what it is in place of plain storage: a test may write only what has nothing there.
 int tcl_al_block_rows_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     if (argc != 3) return shell::fail_args(interp, "_regtest::rows block registers|arrays");
-    const auto rows = registers::rows_in_window(shell::view(argv[1]));
+    const lm_device* const device = device::selected();
+    const auto chip = device ? chip_cfg::generation_of(device->chip_cfg_id) : chip_cfg::generation::tavik;
+    const auto rows = registers::rows_in_window(shell::view(argv[1]), chip);
     if (!rows) return shell::fail(interp, format("unknown block \"%s\"", Tcl_GetString(argv[1])));
 
     const bool arrays = shell::view(argv[2]) == "arrays";
     Tcl_Obj* const list = Tcl_NewListObj(0, nullptr);
     for (const registers::listed_row& row : *rows) {
-        const bool wanted = arrays ? row.words > 0 : row.access == "RW";
-        if (!wanted) continue;
+        const uint32_t size = arrays ? row.words : row.access == "RW" ? row.width : 0;
+        if (size == 0) continue;
 
-        const uint32_t size = arrays ? row.words : row.width;
-        for (Tcl_Obj* const word : {shell::text(row.name), shell::hex(row.address), Tcl_NewWideIntObj(size)})
+        for (Tcl_Obj* const word :
+             {shell::text(row.name), shell::hex(row.address), Tcl_NewWideIntObj(size), shell::text(row.kind)})
             Tcl_ListObjAppendElement(nullptr, list, word);
     }
     return shell::answer(interp, list);

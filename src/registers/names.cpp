@@ -50,7 +50,8 @@ bool registers::set_field_constants(Tcl_Interp* interp, std::string_view script)
     return true;
 }
 
-std::optional<std::vector<listed_row>> registers::rows_in_window(std::string_view block_name) {
+std::optional<std::vector<listed_row>> registers::rows_in_window(std::string_view block_name,
+                                                                 chip_cfg::generation chip) {
     const std::span all(windows, window_count);
     const auto window = std::ranges::find_if(all, [&](const regdec_window_t& w) {
         return w.kind == window_kind::window && formats::same_letters(pooled(blocks[w.block].name), block_name);
@@ -63,7 +64,9 @@ std::optional<std::vector<listed_row>> registers::rows_in_window(std::string_vie
     for (const regdec_reg_t& row : std::span(rows + block.rows, block.register_count + block.array_count)) {
         if (row.address < window->start || row.address >= end) continue;
         const uint32_t words = std::min(row.elements, (end - row.address) / 4);
-        list.push_back({pooled(row.name), pooled(row.access), row.address, row.width, words});
+        const row_kind& kind = row_kinds[row.kind];
+        const char* const what = chip >= kind.since ? pooled(kind.what) : "";
+        list.push_back({pooled(row.name), pooled(row.access), what, row.address, row.width, words});
     }
     return list;
 }

@@ -1,5 +1,6 @@
 // The chip's registers by name and in words, all from the tables in registers/.
 #pragma once
+#include "formats/generation.h"
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -28,11 +29,12 @@ bool set_field_constants(Tcl_Interp* interp, std::string_view script);
 
 struct listed_row {
     std::string_view name, access;
+    std::string_view kind; // what it is on this chip in place of plain storage, such as "counters"; empty: it is that
     uint32_t address, width;
     uint32_t words; // of an array, as far as the window goes; 0: a register
 };
 
 // The registers, then the arrays, in a block's first window: rows beyond it are another's. Nothing: no such block.
-std::optional<std::vector<listed_row>> rows_in_window(std::string_view block_name);
+std::optional<std::vector<listed_row>> rows_in_window(std::string_view block_name, chip_cfg::generation chip);
 
 }

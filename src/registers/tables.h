@@ -1,6 +1,7 @@
 // The register tables as the build makes them from registers/. A text is an offset into one pool, not a pointer:
 // so nothing is relocated when the program starts. Texts are stored as they print, with line breaks and indents.
 #pragma once
+#include "formats/generation.h"
 #include <cstdint>
 
 struct regdec_field_t {
@@ -19,6 +20,12 @@ struct regdec_reg_t {
     uint8_t field_count;
     uint8_t width;
     bool multi_field;
+    uint8_t kind; // of row_kinds
+};
+
+struct row_kind {
+    uint32_t what;              // in place of plain storage, such as "counters"; empty: it is that
+    chip_cfg::generation since; // on older chips it is that too
 };
 
 struct regdec_block_t {
@@ -63,6 +70,7 @@ inline const char* pooled(uint32_t offset) { return text_pool + offset; }
 
 extern const regdec_field_t fields[];
 extern const regdec_reg_t rows[];
+extern const row_kind row_kinds[];
 extern const regdec_block_t blocks[];
 extern const uint32_t xlmac_block;
 extern const regdec_window_t windows[];

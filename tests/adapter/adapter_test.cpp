@@ -328,6 +328,39 @@ TEST(Adapter, APortCountsThePacketsThatCannotBeSent) {
     }
 }
 
+TEST(Adapter, KeepsNothingInWhatOnlyReportsOrIsGone) {
+    const struct {
+        const char* board;
+        uint32_t address;
+        bool keeps;
+    } cases[] = {
+        {"nimbra", 0x190100, true},  // a threshold
+        {"nimbra", 0x093020, false}, // an output of a debug multiplexer
+        {"nimbra", 0x26004C, false}, // read only
+        {"nimbra", 0x381040, true},  // holding registers
+        {"nimbra", 0x3500000, true}, // a processor's memory
+        {"nimbra", 0x220000, false}, // only the first Nimbra had it
+        {"nimbra stuck=0x260048:0x16C8", 0x220000, true},
+        {"skarrow", 0x191414, true}, // a Tavik no longer has it
+        {"tavik", 0x191414, false},
+    };
+    for (const auto& c : cases) {
+        Bench bench(c.board);
+        const uint32_t before = bench.read(c.address);
+        bench.write(c.address, ~before);
+        EXPECT_EQ(bench.read(c.address), c.keeps ? ~before : before) << c.board << std::hex << " 0x" << c.address;
+    }
+}
+
+TEST(Adapter, AResetTakesItOffTheBus) {
+    constexpr uint32_t pcie_hard_reset = 0x40300BC, chip_number = 0x260048;
+    Bench bench;
+    bench.write(pcie_hard_reset, 0);
+    EXPECT_EQ(bench.read(chip_number), 0x16D7u);
+    bench.write(pcie_hard_reset, 1);
+    EXPECT_EQ(bench.read(chip_number), ~0u);
+}
+
 TEST(Adapter, FaultsOfTheFirmware) {
     struct {
         const char* fault;

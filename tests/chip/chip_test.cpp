@@ -25,6 +25,7 @@ TEST(ChipId, TellsChipsAndPlatformsApart) {
         {0x30050008, 0x1720, 1, 1, 0x17200000, 0, 0}, // a platform that the tool doesn't know
     };
     Bench bench;
+    bench.board->inside().registers.loses = {}; // so that it can be told what it is
     lm_device& device = bench.device();
     for (const auto& c : cases) {
         SCOPED_TRACE(c.chip_id);
@@ -64,10 +65,10 @@ TEST(Registers, AreFoundWhereverTheWindowStands) {
     for (const char* board : {"nimbra", "quillet"}) { // their window registers stand at different places
         Bench bench(board);
         lm_device& device = bench.device();
-        lm_reg_wr(device, 0x2004, 0x12345678);
+        lm_reg_wr(device, 0x2010, 0x12345678);
         device.pci_io.bar_write(0, 0x400, 4, 0x260000); // somebody else moves the window
         device.pci_io.bar_write(0, 0x404, 4, 0x260000);
-        EXPECT_EQ(lm_reg_rd(device, 0x2004), 0x12345678u) << board;
+        EXPECT_EQ(lm_reg_rd(device, 0x2010), 0x12345678u) << board;
     }
 }
 
@@ -134,7 +135,7 @@ TEST(Gpio, DrivesAndReadsOnePin) {
         EXPECT_EQ(lm_hw_gpio_write(device, 4, 0), 0);
         EXPECT_EQ(lm_reg_rd(device, level) & 0x31, 0x21u);
         EXPECT_EQ(lm_reg_rd(device, is_input), 1u);
-        EXPECT_EQ(lm_reg_rd(device, enable), lm_is_tavik(device) ? 1u : 0x31u);
+        EXPECT_EQ(lm_reg_rd(device, enable), lm_is_tavik(device) ? 0u : 0x31u);
 
         uint32_t value = 0;
         EXPECT_EQ(lm_hw_gpio_read(device, 31, value), 0);

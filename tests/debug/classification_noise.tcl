@@ -5,7 +5,7 @@ source [file dirname [info script]]/support.tcl
 proc survives {memories tcams} {
     foreach values {{expr 0xffffffff} noise {expr {[noise] & [noise]}}} {
         set spoil [list apply {{values first bytes} {
-            for {set at $first} {$at < $first + $bytes} {incr at 4} { reg write $at [eval $values] -no_echo }
+            for {set at $first} {$at < $first + $bytes} {incr at 4} { board set $at [eval $values] }
         }} $values]
         foreach {first bytes} $memories { {*}$spoil $first $bytes }
         foreach {select first bytes} $tcams {

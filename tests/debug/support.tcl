@@ -35,14 +35,14 @@ proc refusals {name cases} {
     foreach {script text} $cases { test $name $script -body [list outcome $script] -result [list 1 $text\n] }
 }
 
-# Runs SCRIPT with other values in these registers of the host.
+# Runs SCRIPT on a chip with other values in these registers.
 proc with_registers {changes script} {
     set before {}
     foreach {address value} $changes {
         set before [list $address [reg read $address] {*}$before]
-        reg write $address $value -no_echo
+        board set $address $value
     }
-    try { uplevel 1 $script } finally { foreach {address value} $before { reg write $address $value -no_echo } }
+    try { uplevel 1 $script } finally { foreach {address value} $before { board set $address $value } }
 }
 
 # What `cdbg all WORDS` prints under the title that begins with NAME.

@@ -134,13 +134,13 @@ TEST(RegisterAccess, ReachesTheSameRegisterOnEveryRoad) {
     uint32_t value = 0;
     EXPECT_EQ(dg_reg_read(0x260048, &value), -1); // no device
     pcicfg_dut_set_bdf({0, 0, 0, 0});
-    EXPECT_EQ(dg_reg_write_indirect(0x2004, 1), -1); // that would write to the host's bridge
+    EXPECT_EQ(dg_reg_write_indirect(0x2010, 1), -1); // that would write to the host's bridge
 
     bench.device();
-    EXPECT_EQ(dg_reg_write(0x2004, 0xCAFE), 0);
+    EXPECT_EQ(dg_reg_write(0x2010, 0xCAFE), 0);
     for (const bool hidden : {false, true}) {
         dg_current()->hidden = hidden;
-        EXPECT_EQ(dg_reg_read(0x2004, &value), 0);
+        EXPECT_EQ(dg_reg_read(0x2010, &value), 0);
         EXPECT_EQ(value, 0xCAFEu);
     }
     EXPECT_EQ(dg_get_info().nvram_size, dg_get_nvram_size());

@@ -133,6 +133,7 @@ TEST(Link, RoutingStopsAtAModeOrAPortThatTheChipLacks) {
         {chip_cfg::moss_hollow, 9, 0, 0, untouched, untouched},
     };
     PortBench bench;
+    bench.chip.registers.loses = {}; // it has the registers of any chip
     for (const auto& c : cases) {
         for (const uint32_t address : {0x6300000u, 0x6300008u}) bench.chip.registers.write(address, untouched);
         port::job at(bench.first);
@@ -225,6 +226,7 @@ TEST(Link, PauseIsForcedOrNegotiated) {
 
 TEST(Link, TheMacAndTheLedsFollow) {
     PortBench bench;
+    bench.chip.registers.loses = {}; // it has the registers of any chip
     lm_device& second = B::function(1);
     second.settings.mtu[0] = 9000;
     bench.set_port(B::leds, {5, 6, 7}, 1);

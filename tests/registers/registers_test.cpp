@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <memory>
 #include <span>
 #include <string>
@@ -195,4 +196,40 @@ TEST(registers, have_constants_for_their_fields) {
               "0x6 1");
     EXPECT_EQ(evaluate(interp, "set ::AVS_CONTROL_LOCK_CPU_START"), "0x100");
     EXPECT_EQ(evaluate(interp, "info vars ::IPC_*"), ""); // from a script that didn't run
+}
+
+// The simulated adapter takes its habits from the same list, so a wrong pattern shows only here.
+TEST(registers, that_are_no_plain_storage_are_known) {
+    using enum chip_cfg::generation;
+    const struct {
+        const char *block, *name;
+        chip_cfg::generation chip;
+        const char* kind;
+    } cases[] = {
+        {"BMTBM", "COS_XOFF_THRESHOLD", tavik, ""},
+        {"BMTBM", "INTF_DBG_128BIT_MODE", skarrow, ""},
+        {"BMTBM", "INTF_DBG_128BIT_MODE", tavik, "what this chip no longer has"},
+        {"RMP", "APE_BUF_SIZE_PORT_A0", nimbra_a, ""},
+        {"RMP", "APE_BUF_SIZE_PORT_A0", nimbra_b, "what this chip no longer has"},
+        {"BMTBM", "DBG_OUT_DATA", nimbra_b, "debug outputs"},
+        {"STAT", "CTX_STAT_CONTEXT", nimbra_b, ""}, // chooses whose counters show
+        {"STAT", "CTX_STAT_TE_UNI_PKT", nimbra_b, "counters"},
+        {"STAT", "L1_CTX_HOLDING", nimbra_b, "windows into contexts"},
+        {"RSTCTRL", "PERST_ASSERT_CNT_0", nimbra_b, "counters"},
+        {"RSTCTRL", "PCIE_HARD_RESET_0", nimbra_b, "resets and clocks"},
+        {"TRP", "AC_MQP_STATE", nimbra_b, ""}, // of its loads
+        {"MQTDI", "QUEUE_SIZE_CONFIG", tavik, ""},
+        {"MQTDI", "QUEUE_HEAD_STATUS", nimbra_b, "states"},
+        {"TQM", "MARB_INIT", nimbra_b, "commands"},
+        {"TQM", "MARB_INIT_CREDIT", nimbra_b, ""},
+        {"GRC_APE", "MUTEX", nimbra_b, "mutexes and memory protection"},
+        {"GRC_TANG", "SCPAD", nimbra_b, "memories of running firmware"},
+    };
+    for (const auto& c : cases) {
+        const auto rows = registers::rows_in_window(c.block, c.chip);
+        ASSERT_TRUE(rows) << c.block;
+        const auto row = std::ranges::find(*rows, c.name, &registers::listed_row::name);
+        ASSERT_NE(row, rows->end()) << c.name;
+        EXPECT_EQ(row->kind, c.kind) << c.block << " " << c.name;
+    }
 }

@@ -53,7 +53,10 @@ void show_port(uint32_t port) {
 void cdbg_show_ctx_stats() {
     constexpr uint32_t contexts = 48;
     if (!show_state()) return;
-
+    if (chip_is_primate_family()) {
+        print("  This chip doesn't show the counters of its contexts.\n\n");
+        return;
+    }
     heading head("ctx r/t   ucast pkt        mcast pkt          bcast pkt         discard pkt\n"
                  "          ucast byte       mcast byte         bcast byte        error   pkt\n"
                  "   tpa       pkt               bytes            events             aborts\n"
