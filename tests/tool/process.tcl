@@ -89,7 +89,7 @@ test output_to_a_full_disk_ends_the_tool_with_a_word {} -body {
 } -result "can't write the output: No space left on device\n1"
 
 test a_last_word_that_is_lost_is_no_success {} -body {
-    set pipe [open "|$programs/tdwxsh 2>/dev/null" r+]
+    set pipe [open "|$programs/tdwxmt -no_pci 2>/dev/null" r+]
     fconfigure $pipe -buffering line
     puts $pipe {puts started}
     while {[gets $pipe] ne "started"} {}
