@@ -62,7 +62,6 @@ constexpr command commands[] = {
     {"vpd", tcl_al_vpd_cmd, tcl_al_vpd_usage},
     {"fwcmd", tcl_al_fwcmd_cmd},
     {"xlmac", tcl_al_xlmac_cmd},
-    {"IS_PORT_PAM4", tcl_al_is_port_pam4_cmd, tcl_al_is_port_pam4_usage},
     {"output", tcl_al_output_cmd, tcl_al_output_usage},
     {"dbgcmd", tcl_al_dbgcmd_cmd, tcl_al_dbgcmd_usage},
     {"mem", tcl_al_mem_cmd}, // its usage depends on the chip
@@ -74,6 +73,7 @@ constexpr command commands[] = {
     {"set_tcl_error", tcl_al_set_tcl_error_cmd},
     {"nvram_test_hwrm", tcl_al_nvram_test_hwrm_cmd},
     {"provision", tcl_al_provision_cmd, tcl_al_provision_usage},
+    {"IS_PORT_PAM4", tcl_al_is_port_pam4_cmd, tcl_al_is_port_pam4_usage},
 
     // What the embedded scripts need of the program.
     {"_l2utils::host_loopback", tcl_al_host_loopback_cmd},
