@@ -18,19 +18,22 @@ bool are_in_conflict(const nvm_dir_entry_t& a, const nvm_dir_entry_t& b) {
 
 bool is_item(const nvm_dir_entry_t& entry) { return entry.type != NVM_TYPE_UNUSED; }
 
+// The firmware may begin, change or end a log of its own during any write.
+bool is_ours(const nvm_dir_entry_t& entry) { return is_item(entry) && !formats::is_firmware_log(entry.type); }
+
 // How the directory after a write differs from what it should be; empty: it doesn't.
 std::string compare(const formats::directory& before, const formats::directory& after) {
-    const auto is_lost = [&](const nvm_dir_entry_t& item) { return is_item(item) && !counterpart(after, item); };
+    const auto is_lost = [&](const nvm_dir_entry_t& item) { return is_ours(item) && !counterpart(after, item); };
     const auto has_new_flags = [&](const nvm_dir_entry_t& item) {
         const nvm_dir_entry_t* const old = counterpart(before, item);
-        return is_item(item) && (old ? item.attr != old->attr : (item.ext | item.attr) != 0);
+        return is_ours(item) && (old ? item.attr != old->attr : (item.ext | item.attr) != 0);
     };
     if (find_stray(after) || std::ranges::any_of(before, is_lost) || std::ranges::any_of(after, has_new_flags))
-        return "The write has damaged the NVRAM's directory: program the whole board anew, with -fnvm.";
+        return "The write has damaged the NVRAM's directory: program the whole board anew, with -fnvm or -set_pkg.";
 
     std::vector<uint8_t> data;
     for (const nvm_dir_entry_t& item : after) {
-        if (!is_item(item) || std::ranges::count(before, item)) continue;
+        if (!is_ours(item) || std::ranges::count(before, item)) continue;
         const std::string damage = read_whole(after, item, data);
         if (damage.empty()) continue;
         return item.type == NVM_TYPE_VPD ? "The VPD doesn't hold what was written." : damage;
@@ -63,11 +66,13 @@ const nvm_dir_entry_t* find_stray(const formats::directory& entries) {
 }
 
 std::string damage_of_entry(const nvm_dir_entry_t& stray) {
-    return "Directory entry of " + formats::item_name(stray) + " is damaged: program the whole board anew, with -fnvm.";
+    return "Directory entry of " + formats::item_name(stray) +
+           " is damaged: program the whole board anew, with -fnvm or -set_pkg.";
 }
 
 std::string damage_of_directory(const formats::directory& entries) {
-    if (std::ranges::none_of(entries, is_item)) return "The NVRAM has no items: program the whole board, with -fnvm.";
+    if (std::ranges::none_of(entries, is_item))
+        return "The NVRAM has no items: program the whole board, with -fnvm or -set_pkg.";
     const nvm_dir_entry_t* const stray = find_stray(entries);
     return stray ? damage_of_entry(*stray) : "";
 }

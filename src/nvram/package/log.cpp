@@ -66,7 +66,7 @@ std::string unfinished_package() {
     if (lines.empty() || !formats::is_package_mark(lines.back())) return {};
     lines.back().pop_back();
     return lines.back() +
-           ": it was begun, and didn't come to its end. Program it again, with -fnvm or -fnvm_pkginstall.";
+           ": it was begun, and didn't come to its end. Program it again, with -fnvm, -fnvm_pkginstall or -set_pkg.";
 }
 
 }
