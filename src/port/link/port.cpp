@@ -169,6 +169,10 @@ uint32_t serdes_link_speed(job& at) {
     return at.own().link_speed = interface.data_rate;
 }
 
+bool loops_at_phy(const lm_pm_port_config_t& config) {
+    return config.lpbk >= loop_internal_phy && config.lpbk <= loop_external;
+}
+
 // While no port has a link, any may negotiate as if it had the core alone; the first link ends that.
 void lm_hw_pm_config_multi_lane(job& at) {
     constexpr uint32_t at_25g = 2;
@@ -187,7 +191,7 @@ void lm_hw_pm_config_multi_lane(job& at) {
 
 int lm_hw_pm_config_port(job& at) {
     const lm_pm_port_config_t& config = at.config;
-    if (config.lpbk >= loop_internal_phy && config.lpbk <= loop_external)
+    if (loops_at_phy(config))
         return at.fail(trace_error, "Only the firmware can loop a port at its PHY (\"lmdev hwrm on\")\n");
     if (!(config.option_flag & no_link_flap) && config_phy_side(at) != 0) return -1;
 
@@ -209,7 +213,7 @@ phyhub_phy_inf_config_t pmm_speed_to_interface_config_get(const job& at, uint32_
 }
 
 uint32_t lm_hw_pm_get_link_status(job& at) {
-    if (!at.has_port()) return 0;
+    if (!at.has_port() || loops_at_phy(at.config)) return 0; // the link of an earlier load is no loop
 
     const uint32_t speed = at.behind_10gbase_t() ? lm_hw_pm_ext_phy_link_status(at) : serdes_link_speed(at);
     lm_hw_pm_set_link_led(at, speed != 0);
