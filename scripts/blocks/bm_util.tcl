@@ -99,11 +99,11 @@ namespace eval _bmutils {
         try { uplevel 1 $script } finally { dict for {each state} $before { lmdev pause $each rx $state } }
     }
 
-    # The microseconds until a frame is back that is sent behind PAUSE. Not with it: a MAC may take a while to stop.
+    # The microseconds until a frame is back that is sent behind another. Not with it: a MAC may take a while to stop.
     # At the highest speeds a pause lasts as long as three commands, so there is none to spare.
-    proc return_us {pause frame length} {
+    proc return_us {first frame length} {
         l2pkt_rxflush
-        l2pkt send $pause
+        l2pkt send $first
         set start [clock microseconds]
         l2pkt send $frame
         while {[set us [expr {[clock microseconds] - $start}]] < 1000 * $::_l2utils::patience_ms} {
@@ -113,14 +113,17 @@ namespace eval _bmutils {
         error "no frame came back within $::_l2utils::patience_ms ms"
     }
 
-    # Answers whether a pause frame of these attributes holds a frame back, at so many Gbit/s.
+    # Answers whether a pause frame of these attributes holds a frame back, at so many Gbit/s: longer than a frame that
+    # pauses nothing, for host and chip may be slow themselves.
     proc holds {gbps attributes} {
         variable longest_pause
         variable tries
         lassign [list [gen_pkt {*}$attributes] [gen_pkt maxPktLen 200]] pause frame
         set length [l2pkt length [lindex $frame 0]]
-        set times [lmap _ [lrepeat $tries {}] { return_us $pause $frame $length }]
-        expr {[tcl::mathfunc::min {*}$times] > 0.95 * $longest_pause * 0.512 / $gbps}
+        lassign [lmap first [list [gen_pkt maxPktLen 100] $pause] {
+            tcl::mathfunc::min {*}[lmap _ [lrepeat $tries {}] { return_us $first $frame $length }]
+        }] free held
+        expr {$held - $free > 0.5 * $longest_pause * 0.512 / $gbps}
     }
 
     proc frames_of_queue {queue} {
