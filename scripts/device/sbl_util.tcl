@@ -10,6 +10,7 @@ namespace eval _util_rom {
 
     proc need_rom {} {
         if {$::sys(NO_PCI) || ![PRIMATE_PRESENT]} { error "only a Tavik, Quillet or Skarrow2 on PCI boots so" }
+        ts_need_adapter
     }
 
     proc is_fast {} {
@@ -89,7 +90,8 @@ ts_command fastboot_sram {file {address 0x20000000}} \
     set words [_util_rom::image_words $file]
     set address [ts_number address $address]
     if {$address % 4 || $address < $sram || $address + 4 * [llength $words] > $sram + $size} {
-        error [format "bad address 0x%x: the SRAM lies from 0x%x to 0x%x" $address $sram [expr {$sram + $size - 1}]]
+        error [format "bad address 0x%x: should be a multiple of 4, with the whole image between 0x%x and 0x%x" \
+            $address $sram [expr {$sram + $size - 1}]]
     }
 
     _util_rom::open_sram

@@ -1,4 +1,5 @@
 // IS_PORT_PAM4: how the port signals, as the firmware has it in the port's record.
+#include "device/access.h"
 #include "device/device.h"
 #include "port/bring_up.h"
 #include "port/commands.h"
@@ -12,5 +13,7 @@ int tcl_al_is_port_pam4_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* c
 
     lm_device* const device = device::selected();
     if (!device) return shell::fail(interp, "No device is selected");
-    return shell::answer_number(interp, port::is_pam4(port::firmware_link_speed(*device)));
+    const bool pam4 = port::is_pam4(port::firmware_link_speed(*device));
+    if (!device::answers()) return shell::fail(interp, "The adapter doesn't answer");
+    return shell::answer_number(interp, pam4);
 }
