@@ -33,9 +33,10 @@ namespace eval _util_rom {
         return
     }
 
+    # Firmware may be running from the SRAM: without a pointer the ROM keeps the processors back.
     proc open_sram {} {
-        namespace upvar ::_util_rom progress progress sram_is_open open fast fast
-        if {[progress_of $progress 0] & $open} return
+        namespace upvar ::_util_rom pointer pointer progress progress sram_is_open open fast fast
+        ts_write $pointer 0
         restart $fast
         ts_await $progress $open $open "the boot ROM doesn't open the SRAM" 1000
     }

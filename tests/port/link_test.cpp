@@ -454,6 +454,12 @@ TEST(Link, AVostrelMacroHasItsOwnClockAndNoDriver) {
               std::pair(1ul, 0u));
 }
 
+TEST(Link, ATaviksCoreIsntKnown) {
+    PortBench bench("tavik");
+    um_hw_pm_reset(bench.first);
+    EXPECT_EQ(bench.times_said("it isn't known. Leave the port to the firmware"), 1u) << bench.said;
+}
+
 TEST(Link, APinThatTheChipLacksIsLeftAlone) {
     PortBench bench;
     bench.set_port(B::pins, {3, 0, 36});

@@ -87,8 +87,9 @@ phyhub_core_init_config_t core_config(job& at) {
     return init;
 }
 
-std::string why_core_failed(int status, int own_code) {
-    if (status == PHYHUB_E_UNAVAILABLE) return "it isn't known. Leave the port to the firmware: \"lmdev hwrm on\"";
+std::string why_core_failed(const job& at, int status, int own_code) {
+    const bool is_known = at.config.num_of_lanes != 0 && status != PHYHUB_E_UNAVAILABLE;
+    if (!is_known) return "it isn't known. Leave the port to the firmware: \"lmdev hwrm on\"";
     switch (own_code) {
     case serdes::crc_mismatch: return "its microcode has a wrong CRC";
     case serdes::micro_not_started:
@@ -108,7 +109,7 @@ int lm_hw_pm_probe_core(job& at) {
     int own_code = 0;
     if (const int status = phyhub_core_init(at.handle(0), core_config(at), 0, &own_code))
         return at.fail(trace_error, "The SerDes core didn't start (%d): %s\n", status,
-                       why_core_failed(status, own_code).c_str());
+                       why_core_failed(at, status, own_code).c_str());
 
     at.write_core(0xA000, 0xFFFC); // undocumented
     return 0;
