@@ -121,8 +121,9 @@ int write_in_sector(uint32_t offset, formats::bytes data) {
 
     std::ranges::copy(data, &page[offset - start]);
 
-    // A character that the monitor missed spoils a word for good, until the sector is erased again.
-    constexpr int attempts = 3;
+    // A character that the monitor missed spoils a word for good, until the sector is erased again. That happens to a
+    // few sectors of every image.
+    constexpr int attempts = 6;
     int status = -1;
     for (int attempt = 0; status == -1 && attempt < attempts; ++attempt) status = uart_flash_program_page(start, page);
     return status;
