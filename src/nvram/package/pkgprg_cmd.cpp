@@ -125,11 +125,10 @@ bool stays(const job& job, const formats::directory& entries, const nvm_dir_entr
 // Into the first gap that suits it, in whole blocks as the firmware does. ITEMS are in the order of their places.
 bool place(formats::directory& items, const nvm_dir_entry_t& item, uint32_t size) {
     const uint64_t length = nvm_whole_blocks(std::max(item.length, item.data_length));
-    const auto own = std::ranges::find_if(items, [&](const nvm_dir_entry_t& other) {
-        return other.type == item.type && other.ordinal == item.ordinal && other.ext == item.ext;
-    });
-    if (own != items.end() && own->length >= length) return true;
-    if (own != items.end()) items.erase(own);
+    if (const nvm_dir_entry_t* const own = nvram::counterpart(items, item)) {
+        if (own->length >= length) return true;
+        items.erase(items.begin() + (own - items.data()));
+    }
 
     uint64_t start = nvm_first_item;
     auto next = items.begin();
