@@ -35,8 +35,8 @@ ts_command dump_primate_trace {} "Show the firmware's trace, as `primate trace` 
 ts_command is_4port_mode {} "Answer 1 when the chip has four ports, else 0" { expr {$::current(PORT_MAX) == 4} }
 
 ts_command fw_sync {} "Have the firmware update its images' second copies" {
-    set request 0x00c3 ;# HWRM_FW_SYNC, which has no fields
-    send_hwrm_req $request
+    lassign {0x00c3 50000} request patience_ms ;# HWRM_FW_SYNC has no fields, and writes the flash
+    ts_with_patience $patience_ms { send_hwrm_req $request }
     return
 }
 

@@ -232,3 +232,10 @@ ts_command hwrm_timeout_ms {{ms {}}} "Tell or set how long scripts wait for the 
     if {$ms ne {}} { set ::_hwrm2util::timeout_ms [ts_number milliseconds $ms 0x7fffffff] }
     return $::_hwrm2util::timeout_ms
 }
+
+# Runs SCRIPT, which may wait so long for each of the firmware's answers.
+proc ts_with_patience {ms script} {
+    set usual [hwrm_timeout_ms]
+    hwrm_timeout_ms $ms
+    try { uplevel 1 $script } finally { hwrm_timeout_ms $usual }
+}

@@ -1,6 +1,7 @@
 # A firmware that starts anew is silent for seconds, and has forgotten what it granted to any function.
 namespace eval _reset {
     variable start_ms 24000 ;# no firmware takes longer
+    variable settle_ms 1000 ;# nor any reset to act
 
     proc unload_drivers {} {
         if {$::sys(NO_PCI)} return
@@ -14,30 +15,28 @@ namespace eval _reset {
         return 1
     }
 
-    # A RodOD tells by its register when there is somebody to be asked.
+    # What answers within the first second may be the old firmware, and the adapter may be off the bus.
     proc await_firmware {} {
         variable start_ms
+        variable settle_ms
         set end [expr {[clock milliseconds] + $start_ms}]
-        if {$::sys(NO_PCI) || [RODOD_PRESENT]} {
-            ts_await $::RODOD(bpe_stat) 0xf000000 0x6000000 "RodOD reset time out" $start_ms 10
-            set end 0
+        delay_msec $settle_ms
+        if {$::sys(NO_PCI) || [RODOD_PRESENT]} { ;# a RodOD tells when there is somebody to be asked
+            ts_await $::RODOD(bpe_stat) 0xf000000 0x6000000 "RodOD reset time out" [expr {$start_ms - $settle_ms}] 10
         }
         if {$::sys(NO_PCI)} return
 
-        set usual [hwrm_timeout_ms]
-        hwrm_timeout_ms 100
-        try {
-            while {![is_answered]} {
-                ts_need_adapter
+        ts_with_patience 500 {
+            while {![ts_need_adapter; is_answered]} {
                 if {[clock milliseconds] >= $end} { error "the firmware doesn't answer after its reset" }
             }
-        } finally { hwrm_timeout_ms $usual }
+        }
     }
 
     # Writes a processor's register, and returns once the firmware runs.
     proc start_anew {register value} {
         unload_drivers
-        ts_write $register $value
+        reg write $register $value
         await_firmware
     }
 
@@ -66,9 +65,9 @@ ts_command reset {{what all}} "Reset the function (mac), restart the firmware (r
     }
     if {$what eq "rodod"} return
 
-    lassign {1 2} this_function with_pcie
+    lassign {1 2 5000} this_function with_pcie patience_ms
     catch unload_drv ;# the function is about to lose its rings; a driver that doesn't stop is one more reason
-    test_hwrm_func_reset -quiet -func_reset_level $this_function
+    ts_with_patience $patience_ms { test_hwrm_func_reset -quiet -func_reset_level $this_function }
     if {$what eq "all"} { test_hwrm_fw_reset -quiet -selfrst_status $with_pcie } ;# at the next warm boot
     return
 }

@@ -29,7 +29,7 @@ namespace eval _util_rom {
         variable reset
         need_rom
         ::_reset::unload_drivers
-        ts_write $::_util_rom::mode [expr {[reg read $::_util_rom::mode] | $reset | $bits}]
+        reg write $::_util_rom::mode [expr {[reg read $::_util_rom::mode] | $reset | $bits}]
         return
     }
 
@@ -38,6 +38,7 @@ namespace eval _util_rom {
         namespace upvar ::_util_rom pointer pointer progress progress sram_is_open open fast fast
         ts_write $pointer 0
         restart $fast
+        delay_msec $::_reset::settle_ms ;# it may be open since the last time
         ts_await $progress $open $open "the boot ROM doesn't open the SRAM" 1000
     }
 
@@ -106,5 +107,5 @@ ts_command fastboot_sram {file {address 0x20000000}} \
     }
     ts_write $pointer $address
     _util_rom::restart $fast
-    wait_for_primatefw_boot
+    _reset::await_firmware
 }

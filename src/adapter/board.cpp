@@ -67,7 +67,9 @@ void Board::plug_into(platform::Host& host) {
 }
 
 void Board::swap() {
+    constexpr uint64_t ms = 1'000'000;
     if (!chip) return;
+    chip->leave_bus(chip->duration(100 * ms, 5000 * ms));
     for (auto& [number, function] : chip->functions) {
         if (!function.parent) function = {without_addresses(function.config)};
     }

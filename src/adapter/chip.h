@@ -49,6 +49,12 @@ struct Chip {
         });
     }
 
+    // Every access reads as all ones meanwhile.
+    void leave_bus(uint64_t ns) {
+        on_bus = false;
+        later(ns, [this] { on_bus = true; });
+    }
+
     // What takes the chip now this long and now that, from a sequence that is the same in every run.
     uint64_t duration(uint64_t least, uint64_t most) { return least + durations() % (most - least + 1); }
 
@@ -70,6 +76,7 @@ struct Chip {
     std::map<uint32_t, Function> functions; // by number: device * 8 + function
     std::function<void(uint8_t function, uint32_t offset, uint32_t value)> doorbell; // a dword written to BAR 1
     std::array<Port, 4> ports;
+    bool on_bus = true;
 
 private:
     std::map<std::type_index, std::shared_ptr<void>> states;

@@ -10,6 +10,7 @@ namespace adapter {
 namespace {
 
 const Fault tardy{"tardy", "the firmware carries a request out only when the next one comes"};
+const Fault slow{"slow=MS", "the firmware takes so long for a request"};
 
 bool has_power(const Faults& faults) {
     const uint32_t* const removed = faults.find(fault::removed);
@@ -73,7 +74,7 @@ void Firmware::send_answer() {
         if (!has_power(chip.faults) || target.empty()) return;
         std::ranges::copy(std::span(answer.bytes).first(end).subspan(first), target.begin());
     };
-    chip.later(chip.duration(0, until_header), [this, write] {
+    chip.later(answers.front().work_ns + chip.duration(0, until_header), [this, write] {
         write(0, header_size);
         chip.later(chip.duration(0, until_end), [this, write] {
             write(header_size, answers.front().bytes.size());
@@ -90,7 +91,9 @@ void Firmware::request(uint8_t function, Window window) {
 
         finish(call, status);
         const std::span response = std::span(call.response).first(call.length);
-        answers.push_back({call.in<hwrm_req_hdr_t>().resp_addr, {response.begin(), response.end()}});
+        const uint64_t work_ms = chip.faults.hits_request(slow, call.type()) ? *chip.faults.find(slow) : 0;
+        answers.push_back(
+            {call.in<hwrm_req_hdr_t>().resp_addr, {response.begin(), response.end()}, work_ms * 1'000'000});
         if (answers.size() == 1) send_answer();
         for (const Observer& note : observers) note(call);
     };

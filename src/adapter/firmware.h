@@ -79,6 +79,7 @@ private:
     struct Answer {
         uint64_t address;
         std::vector<uint8_t> bytes;
+        uint64_t work_ns; // for the request
     };
 
     hwrm_error answer(Call& call);

@@ -64,6 +64,7 @@ Access next_access(Chip& chip, const Function& function) {
         const bool enabled = config.at(sriov_control) & vfs_on && function.vf_index < config.at(sriov_num_vfs);
         if (!enabled) return Access::all_ones;
     }
+    if (!chip.on_bus) return Access::all_ones;
     return chip.faults.none() ? Access::works : chip.faults.next_access();
 }
 

@@ -12,6 +12,7 @@
 #include "shell/interp.h"
 #include "shell/small_commands.h"
 #include "shell/util.h"
+#include "shell/yield.h"
 #include <algorithm>
 
 using namespace production;
@@ -190,6 +191,11 @@ bool operator_brings_next_board() {
 
 // It has no addresses yet, and its firmware is still starting. One that doesn't start is for the steps to tell.
 bool power_next_board_up(Tcl_Interp* interp, const batch_options_t& options) {
+    constexpr uint32_t longest_ms = 10'000, step_ms = 10;
+    board next_board = {interp, options};
+    for (uint32_t ms = 0; ms < longest_ms && !std::ranges::all_of(next_board.devices, is_present); ms += step_ms)
+        dg_delay_ms_yield(step_ms);
+
     bool restored = false;
     for (pci_dev_info_t* const device : br_devices()) {
         if (device->pci_info.location.function != 0) continue;
@@ -199,7 +205,6 @@ bool power_next_board_up(Tcl_Interp* interp, const batch_options_t& options) {
     }
     if (!restored) return false;
 
-    board next_board = {interp, options};
     on_each_adapter(next_board, [](board& board) {
         evaluate(board.interp, {"_reset::await_firmware"});
         return next::step;

@@ -62,7 +62,7 @@ bool is_present(uint32_t number);        // it answers on the bus
 bool refresh_device(Tcl_Interp* interp); // and all that ::current tells of it
 
 // Both answer whether the firmware has come up again.
-bool reset_all(Tcl_Interp* interp, uint32_t wait_ms);
+bool reset_all(Tcl_Interp* interp);
 bool restart_firmware(Tcl_Interp* interp); // so that it runs what the NVRAM holds
 
 void display_mac_by_profile(Tcl_Interp* interp, const formats::mac_profile& profile);

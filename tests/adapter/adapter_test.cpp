@@ -403,13 +403,16 @@ TEST(Adapter, AnAnswerComesLateAndItsLastByteLast) {
 TEST(Adapter, ARestartedFirmwareIsSilentAndForgetsWhatItWasAsked) {
     constexpr uint32_t control = 0x3040000, state = 0x3040004, running = 0x6000000;
     Bench bench;
+    ASSERT_TRUE(bench.board->fail("slow=20"));
     bench.send(HWRM_VER_GET, hwrm_ver_get_input{});
     bench.write(control, 1);
+    EXPECT_EQ(bench.read(state), running); // the old one, for a moment
     bench.clock.wait(2'900'000'000);
     EXPECT_EQ(bench.out<hwrm_resp_hdr_t>().resp_len, 0);
     EXPECT_EQ(bench.ask(HWRM_VER_GET, hwrm_ver_get_input{}).resp_len, 0);
     EXPECT_EQ(bench.read(state), 0u);
 
+    bench.board->repair();
     bench.clock.wait(4'200'000'000);
     EXPECT_EQ(bench.read(state), running);
     EXPECT_EQ(bench.ask(HWRM_VER_GET, hwrm_ver_get_input{}).resp_len, 136);

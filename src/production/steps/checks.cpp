@@ -74,8 +74,8 @@ next check_lldp_of(board& board, uint32_t number) {
 }
 
 // The run goes on without it, but nobody knows whether the board would start again.
-void reset_after_tests(board& board, uint32_t wait_ms, const char* failure) {
-    if (reset_all(board.interp, wait_ms)) return;
+void reset_after_tests(board& board, const char* failure) {
+    if (reset_all(board.interp)) return;
     say("%s\n", failure);
     board.fail(code::fastboot);
 }
@@ -155,8 +155,10 @@ private:
         const int failure = nictest_run(interp, tests, {options.table, options.continue_on_failure}, counts[number]);
         if (failure != 0 && board.fail_or_go_on(failure) != next::step) return next::verdict;
 
+        if (!nictest_need_reset(interp, tests)) return next::step;
+        reset_after_tests(board, "reset all failed");
         const bool slow_phy = is_chip_skarrow(interp) && shell::get(interp, "::current", "PHY_TYPE") != "SERDES";
-        if (nictest_need_reset(interp, tests)) reset_after_tests(board, slow_phy ? 10'000 : 0, "reset all failed");
+        if (slow_phy) evaluate(interp, {"delay", "ms", "10000"});
         return next::step;
     }
 
@@ -263,6 +265,6 @@ next production::run_tests(board& board) {
         if (const next then = round.run(); then != next::step) return then;
         needs_reset = round.needs_reset();
     }
-    if (needs_reset) reset_after_tests(board, 1000, "Reset All failed");
+    if (needs_reset) reset_after_tests(board, "Reset All failed");
     return next::step;
 }

@@ -72,9 +72,8 @@ bool production::refresh_device(Tcl_Interp* interp) {
            evaluate(interp, {"device", shell::get(interp, "::current", "DEV"), "-no_display"});
 }
 
-bool production::reset_all(Tcl_Interp* interp, uint32_t wait_ms) {
-    return attempt(interp, {"reset", "all"}) && start_firmware_anew(interp) &&
-           evaluate(interp, {"delay", "ms", std::to_string(wait_ms)});
+bool production::reset_all(Tcl_Interp* interp) {
+    return attempt(interp, {"reset", "all"}) && start_firmware_anew(interp);
 }
 
 // A Dazorez needn't restart, but the refresh is needed all the same.

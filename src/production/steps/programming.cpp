@@ -116,7 +116,7 @@ next image_to_adapter(board& board) {
     if (board.no_reset) return next::step;
 
     tell(colour::plain, "Resetting RodOD/core(all)...\n");
-    if (!reset_all(board.interp, 1000) || !refresh_device(board.interp)) {
+    if (!reset_all(board.interp) || !refresh_device(board.interp)) {
         warn("Warning! reset all failed!\n");
         if (board.fail_or_go_on(code::nvram_image) != next::step) return next::verdict;
     }

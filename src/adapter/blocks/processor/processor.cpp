@@ -16,6 +16,9 @@ using firmware::srt_host_shmem;
 const Fault crashed{"crashed=CODE", "the firmware has crashed with this code, and started again"};
 
 const Fault start{"start=MS", "after a reset the firmware is silent so long, and not 3 to 7 s"};
+const Fault absent{"absent=MS", "a reset of the processors takes the adapter off the bus for so long"};
+
+constexpr uint64_t ms = 1'000'000;
 
 // In fast-boot mode the ROM of a Dazorez lets the host at the SRAM, and starts what the pointer leads to.
 constexpr uint32_t fastboot_mode = 0xC000E000, fastboot_reset = 1, fastboot_on = 4;
@@ -174,9 +177,14 @@ void boot(Chip& chip, const std::string& cause) {
 }
 
 void restart(Chip& chip, const std::string& cause) {
-    constexpr uint64_t ms = 1'000'000;
     const uint32_t* const chosen = chip.faults.find(start);
     chip.firmware.restart(chosen ? *chosen * ms : chip.duration(3000 * ms, 7000 * ms), cause);
+}
+
+// Until it acts, the old firmware goes on.
+void reset(Chip& chip, std::function<void()> act) {
+    if (const uint32_t* const time = chip.faults.find(absent)) chip.leave_bus(*time * ms);
+    chip.later(chip.duration(2 * ms, 10 * ms), std::move(act));
 }
 
 // The processor begins anew, too, when it is no longer held.
@@ -186,19 +194,26 @@ void control(Chip& chip, uint32_t value) {
     if (value & firmware::control_halt) {
         chip.firmware.halt();
     } else if (value & firmware::control_reset || chip.firmware.halted()) {
-        restart(chip, "a reset of its processor");
+        reset(chip, [&chip] {
+            const bool held = chip.registers.stored(firmware::control_register) & firmware::control_halt;
+            if (!held) restart(chip, "a reset of its processor");
+        });
     }
+}
+
+void boot_from_rom(Chip& chip) {
+    uint32_t& progress = chip.registers.stored(boot_progress);
+    progress = 0;
+    chip.registers.stored(firmware::control_register) = 0;
+    if (boots_fast(chip)) chip.later(chip.duration(5 * ms, 50 * ms), [&progress] { progress = sram_is_open; });
+    if (boots_fast(chip) && !release_in_sram(chip)) return chip.firmware.halt(); // the ROM waits
+    restart(chip, "a reset of its processors");
 }
 
 void control_boot(Chip& chip, uint32_t value) {
     uint32_t& mode = chip.registers.stored(fastboot_mode);
     mode |= value & fastboot_on; // until the power goes
-    if (!(value & fastboot_reset)) return;
-
-    chip.registers.stored(firmware::control_register) = 0;
-    chip.registers.stored(boot_progress) = boots_fast(chip) ? sram_is_open : 0;
-    if (boots_fast(chip) && !release_in_sram(chip)) return chip.firmware.halt(); // the ROM waits
-    restart(chip, "a reset of its processors");
+    if (value & fastboot_reset) reset(chip, [&chip] { boot_from_rom(chip); });
 }
 
 void note_request(const Call& call) {
