@@ -14,15 +14,10 @@ namespace adapter {
 
 // What the blocks tell each other of a port.
 struct Port {
-    enum class Loopback { none, mac, phy, external };
-
-    // Opening a loop of one kind leaves one of another.
-    void set_loopback(Loopback kind, bool closed) {
-        if (closed || loopback == kind) loopback = closed ? kind : Loopback::none;
-    }
+    bool is_looped() const { return mac_looped || phy_looped; }
 
     std::function<uint32_t()> line_speed; // of its link, whoever brought it up, in Mb/s; 0: none
-    Loopback loopback = Loopback::none;
+    bool mac_looped = false, phy_looped = false;
     uint32_t firmware_speeds = 0; // while the firmware runs the port: those it may use, as in Model::port_speeds
 };
 

@@ -316,7 +316,7 @@ bool port_cfg(lm_device& device) {
     constexpr uint8_t both_duplexes = 2, both_ways = 3;
     const chip::settings& settings = device.settings;
     hwrm_port_phy_cfg_input request = {.port_id = device.port_num, .force_pause = both_ways};
-    request.enables = request.has_force_pause;
+    request.enables = request.has_force_pause | request.has_lpbk; // without its bit an earlier loop would stay
     if (settings.forced_speed) {
         request.flags = request.reset_phy | request.force;
         request.force_link_speed = link_speed(settings.req_line_speed);
@@ -328,25 +328,22 @@ bool port_cfg(lm_device& device) {
     }
     if (is_local_loopback(settings.req_medium)) {
         request.flags |= request.reset_phy;
-        request.enables |= request.has_lpbk;
         request.lpbk = hwrm_lpbk_local;
     }
     return send(device, HWRM_PORT_PHY_CFG, request);
 }
 
 bool mac_cfg(lm_device& device) {
-    hwrm_port_mac_cfg_input request = {};
-    if (device.settings.req_medium == chip::phy_loopback) {
-        request.enables = request.has_lpbk;
-        request.lpbk = hwrm_lpbk_local;
-    }
+    hwrm_port_mac_cfg_input request = {.enables = request.has_lpbk, .port_id = device.port_num};
+    if (device.settings.req_medium == chip::phy_loopback) request.lpbk = hwrm_lpbk_local;
     return send(device, HWRM_PORT_MAC_CFG, request);
 }
 
 bool start_port(lm_device& device) {
     if (!chip_cfg::is_platform(device.chip_cfg_id)) { // whose firmware knows no ports
         port::leave_to_firmware(device);
-        return port_cfg(device) && mac_cfg(device) && send(device, HWRM_PORT_PHY_QCFG, hwrm_port_phy_qcfg_input{});
+        return port_cfg(device) && mac_cfg(device) &&
+               send(device, HWRM_PORT_PHY_QCFG, hwrm_port_phy_qcfg_input{.port_id = device.port_num});
     }
 
     lm_init_port(device);

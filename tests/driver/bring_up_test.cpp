@@ -59,13 +59,15 @@ TEST(BringUp, FillsItsRequestsForTheSecondFunction) {
         {0x90, 76, {1}},
         {0x93, 20, {8}},
         {0x20, 16, {0}},
-        {0x20, 20, {0x11B}},
+        {0x20, 20, {0x15B}},
         {0x20, 24, {1}},
         {0x20, 28, {0x0200}}, // port
         {0x20, 32, {0x64}},
-        {0x20, 34, {2}},
+        {0x20, 34, {0x7FA}},
         {0x20, 38, {3}},
-        {0x21, 20, {0}},
+        {0x21, 20, {2}},
+        {0x21, 24, {1}},
+        {0x27, 16, {1}},
     };
     DriverBench bench("", 1);
     ASSERT_TRUE(bench.load());
@@ -119,8 +121,8 @@ TEST(BringUp, AsksForSpeedAndLoopback) {
         uint8_t medium;
         uint64_t flags, enables, forced_speed, phy_loopback, mac_loopback;
     } cases[] = {
-        {true, 3, 5, 0x100, 0x190, 0, 0}, {true, 0xFD, 5, 0x140, 0x190, 1, 1}, {false, 8, 1, 0x15B, 0, 1, 0},
-        {false, 0xF6, 1, 0x15B, 0, 1, 0}, {false, 0xFC, 0, 0x11B, 0, 0, 0},
+        {true, 3, 5, 0x140, 0x190, 0, 0}, {true, 0xFD, 5, 0x140, 0x190, 1, 1}, {false, 8, 1, 0x15B, 0, 1, 0},
+        {false, 0xF6, 1, 0x15B, 0, 1, 0}, {false, 0xFC, 0, 0x15B, 0, 0, 0},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(int{c.medium});

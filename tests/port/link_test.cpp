@@ -258,17 +258,16 @@ TEST(Link, TheMacAndTheLedsFollow) {
 }
 
 TEST(Link, TheChipIsToldOfAMacLoopback) {
-    using Loopback = adapter::Port::Loopback;
     PortBench bench("skarrow");
     B::function(1).settings.req_medium = xmac_loopback;
     EXPECT_EQ(bench.bring_up(speed_1g, 1), 25000u) << "the port mode's speed counts";
     EXPECT_EQ(bench.macro.of_port(1, 0x600), 0x107u);
-    EXPECT_EQ(std::pair(bench.chip.ports[0].loopback, bench.chip.ports[1].loopback),
-              std::pair(Loopback::none, Loopback::mac));
+    EXPECT_FALSE(bench.chip.ports[0].is_looped());
+    EXPECT_TRUE(bench.chip.ports[1].mac_looped);
 
     B::function(1).settings.req_medium = 0;
     bench.bring_up(speed_10g, 1);
-    EXPECT_EQ(bench.chip.ports[1].loopback, Loopback::none);
+    EXPECT_FALSE(bench.chip.ports[1].is_looped());
 }
 
 TEST(Link, TheChipHasOneLinkWhoeverBringsItUp) {

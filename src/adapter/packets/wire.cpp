@@ -13,16 +13,16 @@ const Fault broken_phy{"phy", "the PHYs pass no frames: only a loop at the MAC b
 // The port where a frame arrives. Without a link that is nowhere, and a link partner isn't the board's.
 std::optional<uint8_t> Wire::far_end(uint8_t port) const {
     const Port& line = chip.ports[port];
-    if (line.loopback == Port::Loopback::mac) return port;
+    if (line.mac_looped) return port;
 
-    const bool looped = line.loopback != Port::Loopback::none || chip.faults.find(fault::plug);
+    const bool looped = line.phy_looped || chip.faults.find(fault::plug);
     const bool joined = !looped && chip.faults.find(fault::cable);
     if (!(looped || joined) || chip.faults.find(broken_phy) || line.line_speed() == 0) return {};
     if (looped) return port;
 
     const uint8_t other = other_end(port);
     const Port& partner = chip.ports[other];
-    const bool listens = partner.loopback == Port::Loopback::none && partner.line_speed() == line.line_speed();
+    const bool listens = !partner.is_looped() && partner.line_speed() == line.line_speed();
     return listens ? std::optional(other) : std::nullopt;
 }
 

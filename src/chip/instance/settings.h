@@ -71,7 +71,7 @@ struct settings {
 
     uint8_t req_medium = 0, req_line_speed = 0; // codes of chip/instance/link.h
     bool forced_speed = false;                  // what the firmware is asked for, in place of negotiating
-    uint8_t advertised_speeds = 0;              // a bit each for 1, 10, 25, 40 and 50 Gbit/s
+    uint8_t advertised_speeds = 0x1F;           // a bit each for 1, 10, 25, 40 and 50 Gbit/s
     uint32_t req_flow_ctrl = 0, phy_selection = 0;
     chip::device_mode device_mode = device_mode::automatic;
     uint8_t bd_cos_pause = 0;

@@ -43,13 +43,13 @@ public:
         if (!runs) return;
 
         if (reg == mailbox_command) obey(value);
-        if (reg == pcs_control) port.set_loopback(Port::Loopback::phy, value & looped);
+        if (reg == pcs_control) port.phy_looped = value & looped;
         if (reg == cl37_control && value & restart) negotiate();
     }
 
     bool hears_broadcasts() { return !runs && (type == qp494 || stored(broadcast_mode) != 0); }
 
-    uint32_t speed() { return link.follow(allowed_speed(), port.loopback == Port::Loopback::phy); }
+    uint32_t speed() { return link.follow(allowed_speed(), port.phy_looped); }
 
 private:
     uint32_t allowed_speed() const {

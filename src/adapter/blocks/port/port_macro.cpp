@@ -57,7 +57,7 @@ private:
         macro.registers[address] = uint64_t{words[1]} << 32 | words[0];
         if (address == reset_register && words[0] == reset_all) reset();
         if (const uint8_t port = address & 0xFF; address >> 8 == mac_control && port < ports.size())
-            ports[port].set_loopback(Port::Loopback::mac, (words[0] & (mac_looped | mac_in_reset)) == mac_looped);
+            ports[port].mac_looped = (words[0] & (mac_looped | mac_in_reset)) == mac_looped;
         macro.written();
     }
 
@@ -66,7 +66,7 @@ private:
         macro.reset_phys();
         for (Port& port : ports) {
             port.firmware_speeds = 0;
-            port.set_loopback(Port::Loopback::phy, false);
+            port.phy_looped = false;
         }
     }
 

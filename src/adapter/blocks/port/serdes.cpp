@@ -41,7 +41,7 @@ void write(Serdes& core, PortMacro::CoreAddress at, uint16_t value) {
 // The firmware is trusted to know its SerDes. Two ports that are joined agree on what both may use.
 uint32_t allowed_by_firmware(const Chip& chip, uint8_t port) {
     const Port &line = chip.ports[port], &partner = chip.ports[other_end(port)];
-    const bool looped = line.loopback != Port::Loopback::none;
+    const bool looped = line.is_looped();
     const bool agrees = !looped && chip.faults.find(fault::cable) && partner.firmware_speeds != 0;
     const uint32_t speeds = line.firmware_speeds & (agrees ? partner.firmware_speeds : ~0u);
     uint32_t best = 0;
@@ -53,7 +53,7 @@ uint32_t allowed_by_firmware(const Chip& chip, uint8_t port) {
 
 uint32_t line_speed(Chip& chip, Serdes& core, RisingLink& firmware_link, uint8_t port) {
     const Port& line = chip.ports[port];
-    const bool looped = line.loopback != Port::Loopback::none;
+    const bool looped = line.is_looped();
     const uint32_t by_firmware = firmware_link.follow(allowed_by_firmware(chip, port), looped);
     if (line.firmware_speeds != 0) return by_firmware;
 

@@ -40,13 +40,8 @@ template <class Resource> hwrm_error release(const Call& call, Resources::ById<R
     return success;
 }
 
-// Of a function that owns its port: a virtual one can't close a loop.
-void set_loopback(const Call& call, Port::Loopback loopback) {
-    if (!call.from_vf()) call.chip.ports[call.port()].loopback = loopback;
-}
-
+// A loop stays closed until a driver has it opened.
 void leave_port(const Call& call) {
-    set_loopback(call, Port::Loopback::none);
     if (!call.from_vf()) call.chip.ports[call.port()].firmware_speeds = 0;
 }
 
@@ -170,28 +165,40 @@ hwrm_error allocate_filter(Call& call) {
     return grant(call, granted(call).filters, {.vnic = in.dst_id});
 }
 
-// A forced speed that the board doesn't have is negotiated like the others.
+// A forced speed that the board doesn't have is negotiated like the others. No bit switches the highest ones off.
 uint32_t speeds_for(const Model& model, const hwrm_port_phy_cfg_input& in) {
+    constexpr uint16_t bits[] = {0x0008, 0x0040, 0x0100, 0x0200, 0x0400}; // of auto_link_speed_mask, as port_mbps
     const uint32_t asked = 1u << (std::ranges::find(port_mbps, in.force_link_speed * 100u) - port_mbps);
-    return in.flags & in.force && model.port_speeds & asked ? asked : model.port_speeds;
+    if (in.flags & in.force && model.port_speeds & asked) return asked;
+
+    uint32_t speeds = model.port_speeds;
+    for (size_t i = 0; in.enables & in.has_auto_fields && i < std::size(bits); ++i) {
+        if (!(in.auto_link_speed_mask & bits[i])) speeds &= ~(1u << i);
+    }
+    return speeds;
 }
 
 hwrm_error configure_phy(Call& call) {
     const auto in = call.in<hwrm_port_phy_cfg_input>();
     if (in.port_id != call.port()) return invalid;
+    if (call.from_vf()) return success;
 
-    const bool closed = in.enables & in.has_lpbk && in.lpbk == hwrm_lpbk_local;
-    set_loopback(call, closed ? Port::Loopback::phy : Port::Loopback::none);
-    if (!call.from_vf()) call.chip.ports[call.port()].firmware_speeds = speeds_for(call.chip.model, in);
+    Port& port = call.chip.ports[in.port_id];
+    if (in.enables & in.has_lpbk) port.phy_looped = in.lpbk == hwrm_lpbk_local;
+    port.firmware_speeds = speeds_for(call.chip.model, in);
     return success;
 }
 
-// Drivers leave the port 0 here: it is always the function's own.
 hwrm_error configure_mac(Call& call) {
     const auto in = call.in<hwrm_port_mac_cfg_input>();
-    if (in.enables & in.has_lpbk)
-        set_loopback(call, in.lpbk == hwrm_lpbk_local ? Port::Loopback::mac : Port::Loopback::none);
+    if (in.port_id != call.port()) return invalid;
+    if (in.enables & in.has_lpbk && !call.from_vf())
+        call.chip.ports[in.port_id].mac_looped = in.lpbk == hwrm_lpbk_local;
     return success;
+}
+
+hwrm_error query_phy(Call& call) {
+    return call.in<hwrm_port_phy_qcfg_input>().port_id == call.port() ? success : invalid;
 }
 
 hwrm_error allocate_vnic(Call& call) { return grant(call, granted(call).vnics, {}); }
@@ -228,7 +235,7 @@ constexpr struct { hwrm_type type; hwrm_error (*answer)(Call&); } requests[] = {
     {HWRM_CFA_L2_SET_RX_MASK,            accept},
     {HWRM_PORT_PHY_CFG,                  configure_phy},
     {HWRM_PORT_MAC_CFG,                  configure_mac},
-    {HWRM_PORT_PHY_QCFG,                 accept},
+    {HWRM_PORT_PHY_QCFG,                 query_phy},
 };
 // clang-format on
 
@@ -239,7 +246,7 @@ void add_bring_up(Chip& chip) {
     chip.firmware.at_start([&chip](const std::string&) {
         chip.own<Resources>() = {};
         for (Port& port : chip.ports) {
-            port.loopback = Port::Loopback::none;
+            port.mac_looped = port.phy_looped = false;
             port.firmware_speeds = 0;
         }
     });
