@@ -118,9 +118,10 @@ namespace eval _bmutils {
     proc holds {gbps attributes} {
         variable longest_pause
         variable tries
-        lassign [list [gen_pkt {*}$attributes] [gen_pkt maxPktLen 200]] pause frame
+        set to [::_l2utils::own_address]
+        lassign [list [gen_pkt {*}$attributes] [gen_pkt macDA $to maxPktLen 200]] pause frame
         set length [l2pkt length [lindex $frame 0]]
-        lassign [lmap first [list [gen_pkt maxPktLen 100] $pause] {
+        lassign [lmap first [list [gen_pkt macDA $to maxPktLen 100] $pause] {
             tcl::mathfunc::min {*}[lmap _ [lrepeat $tries {}] { return_us $first $frame $length }]
         }] free held
         expr {$held - $free > 0.5 * $longest_pause * 0.512 / $gbps}
@@ -139,7 +140,7 @@ namespace eval _bmutils {
         lmdev set_speed ${gbps}G
         try {
             ::_l2utils::with_driver on [dict get $::_l2test::media mac] {
-                if {![::_l2test::await_loop]} return
+                if {![::_l2test::await_loop [list macDA [::_l2utils::own_address]]]} return
                 set pause [list pauseTime $::_bmutils::longest_pause]
                 obeying link { ts_check {[holds $gbps $pause]} "the port sends on behind a pause frame" }
                 obeying none { ts_check {![holds $gbps $pause]} "the port obeys pause frames while it shouldn't" }
@@ -170,9 +171,9 @@ namespace eval _bmutils {
                 set frames [gen_pkt pktCnt [expr {$priority + 1}] vlanMode specified \
                     vlanTag [format 0x%x [expr {$priority << 13 | 1}]]]
                 set before [frames_of_queue $queue]
-                set count [llength [l2pkt_loop $frames]]
+                set count [llength [::_l2utils::loop $frames]]
                 set counted [expr {([frames_of_queue $queue] - $before) & 0xffffffff}]
-                ts_check {$count == [llength $frames] && $counted == $count} \
+                ts_check {$count == [llength $frames] && $counted >= $count} \
                     "queue $queue got $counted of [llength $frames] frames with priority $priority, and the host $count"
             }
         }

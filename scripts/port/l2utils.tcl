@@ -36,15 +36,52 @@ namespace eval _l2utils {
         return $spec
     }
 
-    # What arrives until there are COUNT frames, or patience ends.
-    proc await {count} {
+    proc bytes_of {packet {first 0} {end {}}} {
+        if {$end eq {}} { set end [l2pkt length $packet] }
+        set bytes {}
+        for {set i $first} {$i < $end} {incr i} { lappend bytes [l2pkt index $packet $i] }
+        return $bytes
+    }
+
+    # By which a test knows its own frames: the place and the bytes of the addresses that PACKETS share. A broadcast may be
+    # anybody's.
+    proc marks_of {packets} {
+        lassign [lmap first {0 6} { bytes_of [lindex $packets 0] $first [expr {$first + 6}] }] to from
+        if {[lsort -unique $to] eq "0xff"} { return [list 6 $from] }
+        return [list 0 $to 6 $from]
+    }
+
+    proc has_mark {marks packet} {
+        foreach {place address} $marks {
+            if {[bytes_of $packet $place [expr {$place + 6}]] eq $address} { return 1 }
+        }
+        return 0
+    }
+
+    # What arrives until there are COUNT frames, or patience ends. With MARKS only frames count that have one: a port also
+    # carries those of the firmware and of the management controller.
+    proc await {count {marks {}}} {
         set frames {}
         for {set ms 0} {$ms < $::_l2utils::patience_ms && [llength $frames] < $count} {incr ms} {
             delay_msec 1
             driver poll
-            lappend frames {*}[l2pkt receive $::_l2utils::all]
+            foreach frame [l2pkt receive $::_l2utils::all] {
+                if {$marks eq {} || [has_mark $marks $frame]} { lappend frames $frame }
+            }
         }
         return $frames
+    }
+
+    # For a suite: sends its packets, and answers those that come back.
+    proc loop {packets} {
+        l2pkt send $packets
+        await [llength $packets] [marks_of $packets]
+    }
+
+    # The address that the loaded driver gave its filter. What is known from before the load may be older.
+    proc own_address {} {
+        device $::current(DEV) -no_display
+        insert_colons $::current(MAC_ADDR)
     }
 
     # For a suite: answers whether FRAMES are the COUNT of SPEC. HEAD begins its remark.
@@ -57,12 +94,6 @@ namespace eval _l2utils {
             if {![ts_check {$wrong eq {}} "${head}frame [incr number] came back with a wrong $wrong"]} { return 0 }
         }
         return 1
-    }
-
-    proc bytes_of {packet} {
-        set bytes {}
-        for {set i 0} {$i < [l2pkt length $packet]} {incr i} { lappend bytes [l2pkt index $packet $i] }
-        return $bytes
     }
 }
 
@@ -144,15 +175,16 @@ ts_suite tx_test {-- {ATTRIBUTE VALUE ...}} "Sends the frames of a spec; the ada
 
 ts_suite rx_test {-- {ATTRIBUTE VALUE ...}} "Takes the frames that arrive, and checks them against a spec." {
     _l2utils::need_running_driver
-    set count [llength [gen_pkt {*}[ts_words]]]
-    _l2utils::check_frames {} [_l2utils::spec [ts_words]] [_l2utils::await $count] $count
+    set wanted [gen_pkt {*}[ts_words]]
+    set frames [_l2utils::await [llength $wanted] [_l2utils::marks_of $wanted]]
+    _l2utils::check_frames {} [_l2utils::spec [ts_words]] $frames [llength $wanted]
 }
 
 ts_suite raw_test {-- {BYTE ...}} "Sends a frame of these bytes, which must come back as it is." {
     if {[ts_words] eq {}} { ts_skip "there are no bytes to send" }
     _l2utils::need_running_driver
     set sent [list [gen_raw_pkt [ts_words]]]
-    ts_check {[compare_pkts $sent [l2pkt_loop $sent]] == 0} "the frame doesn't come back as it was sent"
+    ts_check {[compare_pkts $sent [_l2utils::loop $sent]] == 0} "the frame doesn't come back as it was sent"
 }
 
 # All ports at once, which cables join, or which have plugs. A frame's source address names the port that sent it.
@@ -191,6 +223,7 @@ ts_suite l2pkt_mpstress {-count FRAMES} \
         set spec [_l2utils::spec {pktLenMode increment:23 minPktLen 64 maxPktLen 1518}]
         mpstress_update_mac $spec
         dict set specs $::current(MAC_ADDR) $spec
+        lappend marks {*}[_l2utils::marks_of [l2pkt gen $spec]]
     }
     for {} {$left > 0} {incr left -$count} {
         set count [expr {min($left, $longest_run)}]
@@ -200,7 +233,7 @@ ts_suite l2pkt_mpstress {-count FRAMES} \
             l2pkt send [l2pkt gen $spec]
         }
         ts_on_each_device {
-            set frames [_l2utils::await $count]
+            set frames [_l2utils::await $count $marks]
             if {$frames ne {}} { set spec [_l2utils::spec_of_sender $specs [lindex $frames 0]] }
             if {![_l2utils::check_frames "port $::current(PORT_ID): " $spec $frames $count]} { set left $count }
         }

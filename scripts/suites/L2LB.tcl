@@ -20,15 +20,15 @@ namespace eval _l2test {
     proc check_run {title attributes} {
         set spec [::_l2utils::spec $attributes]
         set sent [l2pkt gen $spec]
-        ::_l2utils::check_frames "$title: " $spec [l2pkt_loop $sent] [llength $sent]
+        ::_l2utils::check_frames "$title: " $spec [::_l2utils::loop $sent] [llength $sent]
     }
 
     # A link may take its time, and what is sent before is lost. Answers whether the loop carries frames by now.
-    proc await_loop {} {
+    proc await_loop {{attributes {}}} {
         set patience_s 12
         set last_ms [expr {[clock milliseconds] + 1000 * $patience_s}]
         while {[clock milliseconds] < $last_ms} {
-            if {[llength [l2pkt_loop [gen_pkt]]] > 0} {
+            if {[::_l2utils::loop [gen_pkt {*}$attributes]] ne {}} {
                 delay_msec $::_l2utils::patience_ms ;# for those that were late
                 l2pkt_rxflush
                 return 1
@@ -47,7 +47,8 @@ namespace eval _l2test {
         variable media
         ::_l2utils::with_driver on [dict get $media $loop] {
             l2pkt_rxflush
-            if {![await_loop]} return
+            set attributes [concat [list macDA [::_l2utils::own_address]] $attributes]
+            if {![await_loop $attributes]} return
             check_each $runs $attributes
         }
     }
@@ -81,8 +82,8 @@ namespace eval _l2test {
     unset options
 
     ts_suite extlb {-link_speed SPEED -- MAC} "Loops frames to an address, by default the port's own, through a plug." {
-        lassign [concat [ts_words] $::current(MAC_ADDR)] address
-        check_traffic plug [list macDA [insert_colons $address]]
+        lassign [ts_words] address
+        check_traffic plug [expr {$address eq {} ? {} : [list macDA [insert_colons $address]]}]
     }
 
     proc on_others {own script} { ts_on_each_device { if {$::current(DEV) != $own} $script } }
@@ -111,7 +112,7 @@ namespace eval _l2test {
             ::_l2utils::with_driver on HW_DEFAULT {
                 if {![await_loop] || ![check_each $::_l2test::runs]} return
                 on_others $own remove_host_lb
-                ts_check {[l2pkt_loop [gen_pkt]] eq {}} "frames come back without the other port: a plug or a loop does it"
+                ts_check {[::_l2utils::loop [gen_pkt]] eq {}} "frames come back without the other port: a plug or a loop does it"
             }
         }
     }

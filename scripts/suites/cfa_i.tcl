@@ -24,7 +24,7 @@ namespace eval _cfa_ar {
         set bytes [list 2 0 0 0 0 $station 2 0 0 0 0 9]
         if {$tag ne {}} { lappend bytes 0x81 0 0 $tag }
         lappend bytes 0x88 0xb5 ;# the type for local experiments
-        llength [l2pkt_loop [list [gen_raw_pkt $bytes]]]
+        llength [::_l2utils::loop [list [gen_raw_pkt $bytes]]]
     }
 
     # FATES: a frame, then "passes" or "drops".
@@ -143,7 +143,7 @@ namespace eval _cfa_ar {
                 lmdev set_l2_filter $side $low "mac [address 7]"
                 foreach {to wanted} [list $port $fate [expr {$port + 1}] drops] {
                     set frame [gen_pkt macDA 02:00:00:00:00:07 l3Type $version ipSA 10.0.0.1 ipDA 10.0.0.2 tcpDP $to]
-                    set count [llength [l2pkt_loop $frame]]
+                    set count [llength [::_l2utils::loop $frame]]
                     ts_check {$count == ($wanted eq "passes")} \
                         "a frame to port $to [expr {$count ? "isn't dropped" : "doesn't come back"}]"
                 }
@@ -180,9 +180,10 @@ namespace eval _cfa_ar {
                     }
                     lmdev set_act_rec $side fmt_mg 0 [list mc_cnt $members]
                     lmdev set_l2_filter $side $low "mac [address 7]"
-                    l2pkt send [gen_pkt macDA 02:00:00:00:00:07]
+                    set frame [gen_pkt macDA 02:00:00:00:00:07]
+                    l2pkt send $frame
                     set wanted [expr {$members / 2}]
-                    set count [llength [::_l2utils::await [expr {$wanted + 1}]]]
+                    set count [llength [::_l2utils::await [expr {$wanted + 1}] [::_l2utils::marks_of $frame]]]
                     ts_check {$count == $wanted} "$count copies came back, not $wanted"
                 }
             }

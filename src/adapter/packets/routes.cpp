@@ -1,7 +1,14 @@
 #include "adapter/packets/routes.h"
 #include "adapter/packets/offloads.h"
+#include <algorithm>
 
 namespace adapter {
+
+namespace {
+
+const Fault filter{"filter", "under the firmware a function gets only frames to its own address, and no broadcasts"};
+
+}
 
 Ring* Routes::ring(hwrm_ring_type type, uint16_t id) { return find(granted.rings[type], id); }
 
@@ -47,12 +54,13 @@ std::vector<Destination> Routes::granted_destination(const Filter& filter, forma
     return to.completion && to.receive ? std::vector{to} : std::vector<Destination>{};
 }
 
-// A filter leads a port's frames to its VNIC whatever their address: test frames carry any.
+// By default a filter leads a port's frames to its VNIC whatever their address: test frames carry any.
 std::vector<Destination> Routes::destinations(uint8_t port, const Subject& arrived, const Headers& headers) {
-    const auto filter =
+    const auto found =
         std::ranges::find(granted.filters, port, [](const auto& entry) { return entry.second.function; });
-    if (filter == granted.filters.end()) return programmed.destinations(port, arrived, headers.inner);
-    return granted_destination(filter->second, arrived.frame, headers.inner);
+    if (found == granted.filters.end()) return programmed.destinations(port, arrived, headers.inner);
+    if (faults.find(filter) && !std::ranges::equal(found->second.address, arrived.frame.first(header::mac))) return {};
+    return granted_destination(found->second, arrived.frame, headers.inner);
 }
 
 }

@@ -9,7 +9,7 @@ namespace adapter {
 
 class Routes {
 public:
-    explicit Routes(Chip& chip) : granted(chip.own<Resources>()), programmed(chip) {}
+    explicit Routes(Chip& chip) : faults(chip.faults), granted(chip.own<Resources>()), programmed(chip) {}
 
     Ring* ring_of_doorbell(uint8_t function, hwrm_ring_type type, uint32_t number); // null: there is none
     Departure departure(const Ring& transmit, formats::bytes frame, uint16_t named_action);
@@ -20,6 +20,7 @@ private:
     Ring* ring(hwrm_ring_type type, uint16_t id);
     const RingGroup* nth_group(uint8_t function, size_t n) const;
 
+    const Faults& faults;
     Resources& granted; // what the firmware knows comes first
     ProgrammedRoutes programmed;
 };

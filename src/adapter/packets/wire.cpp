@@ -1,4 +1,5 @@
 #include "adapter/packets/wire.h"
+#include "adapter/parts/addresses.h"
 #include "adapter/parts/cable.h"
 #include <utility>
 
@@ -7,6 +8,8 @@ namespace adapter {
 namespace {
 
 const Fault broken_phy{"phy", "the PHYs pass no frames: only a loop at the MAC brings them back"};
+const Fault others{"others=N",
+                   "before every Nth frame a port sends one of the firmware's or the management controller's"};
 
 }
 
@@ -26,7 +29,26 @@ std::optional<uint8_t> Wire::far_end(uint8_t port) const {
     return listens ? std::optional(other) : std::nullopt;
 }
 
+// The firmware's LLDP, and what the management controller asks of everybody.
+WireFrame Wire::frame_of_others(uint8_t port) {
+    constexpr MacAddress nearest_bridge{0x01, 0x80, 0xC2, 0, 0, 0x0E}, everybody{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF},
+        controller{2, 0, 0, 0, 1, 1};
+    constexpr uint16_t lldp = 0x88CC, arp = 0x0806;
+    constexpr size_t shortest = 60;
+
+    others_turn = !others_turn;
+    Frame frame(shortest);
+    formats::put(frame, 0, others_turn ? nearest_bridge : everybody);
+    formats::put(frame, header::mac, others_turn ? chip.own<Addresses>().of(port) : controller);
+    formats::put(frame, header::macs, formats::swapped(others_turn ? lldp : arp));
+    return {std::move(frame)};
+}
+
 void Wire::send(uint8_t port, WireFrame& frame) {
+    if (const uint32_t* const every = chip.faults.find(others); every && ++host_frames % std::max(*every, 1u) == 0) {
+        WireFrame other = frame_of_others(port);
+        transmit(port, other);
+    }
     if (pauses.hold(port, frame)) {
         waiting[port].push_back(std::move(frame));
     } else {

@@ -24,6 +24,7 @@ public:
 private:
     void resume(uint8_t port);
     void transmit(uint8_t port, WireFrame& frame);
+    WireFrame frame_of_others(uint8_t port);
     std::optional<uint8_t> far_end(uint8_t port) const;
 
     Chip& chip;
@@ -31,7 +32,8 @@ private:
     Pauses pauses;
     std::array<std::vector<WireFrame>, 4> waiting; // by port, the oldest first
     Receiver arrive;
-    uint64_t frames_sent = 0;
+    uint64_t frames_sent = 0, host_frames = 0;
+    bool others_turn = false;
 };
 
 }

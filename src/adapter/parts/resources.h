@@ -65,6 +65,7 @@ struct Vnic {
 struct Filter {
     uint8_t function = 0;
     uint16_t vnic = 0;
+    std::array<uint8_t, 6> address{};
 };
 
 struct Resources {

@@ -162,7 +162,7 @@ hwrm_error configure_rss(Call& call) {
 hwrm_error allocate_filter(Call& call) {
     const auto in = call.in<hwrm_cfa_l2_filter_alloc_input>();
     if (!(in.enables & in.has_dst_id) || !held(call, granted(call).vnics, in.dst_id)) return invalid;
-    return grant(call, granted(call).filters, {.vnic = in.dst_id});
+    return grant(call, granted(call).filters, {.vnic = in.dst_id, .address = std::to_array(in.l2_addr)});
 }
 
 // A forced speed that the board doesn't have is negotiated like the others. No bit switches the highest ones off.
