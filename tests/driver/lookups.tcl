@@ -2,18 +2,33 @@
 # its fields with another value there.
 source [file join [file dirname [info script]] stations.tcl]
 
-# A TCP segment behind these tags. It comes back only if its key is found.
+proc headers {macs tags network} { join [concat $macs [lmap tag $tags { format 8100%04x $tag }] $network] {} }
+
+# In hexadecimal: a TCP segment behind these tags.
 proc segment {version tags} {
     set network [dict get {
         4 {0800 45000028 00000000 40060000 0a000001 0a000002}
         6 {86dd 60000000 00140640 20010db8000000010000000000000001 20010db8000000020000000000000002}
     } $version]
     set tcp {03e80050 00000000 00000000 50000000 00000000}
-    set text [join [concat 020000000007 020000000009 [lmap tag $tags { format 8100%04x $tag }] $network $tcp] {}]
-    gen_raw_pkt [lmap {- byte} [regexp -all -inline {(..)} $text] { scan $byte %x }]
+    headers {020000000007 020000000009} $tags [concat $network $tcp]
 }
 
-proc arrives {packet} { llength [l2pkt_loop [list $packet]] }
+# The frame INNER in a VXLAN tunnel.
+proc tunnelled {version tags inner} {
+    set network [dict get {
+        4 {0800 45000100 00000000 40110000 0a000103 0a000104}
+        6 {86dd 60000000 01001140 20010db8000000030000000000000003 20010db8000000040000000000000004}
+    } $version]
+    set vxlan {07d012b5 00ec0000 08000000 00123400}
+    headers {020000000017 020000000019} $tags [concat $network $vxlan $inner]
+}
+
+# A frame comes back only if its key is found.
+proc arrives {frame} {
+    set packet [gen_raw_pkt [lmap {- byte} [regexp -all -inline {(..)} $frame] { scan $byte %x }]]
+    llength [l2pkt_loop [list $packet]]
+}
 
 # Leads the L2 context of the frames to a key of SIDE, and that to a record which passes them.
 proc program {side kind type rules} {
@@ -21,26 +36,33 @@ proc program {side kind type rules} {
     lmdev set_act_rec $side fmt_0 7 [list vnic $ports]
     lmdev set_profile $side 3 0 0 0
     lmdev build_key $side $kind $type 8 {*}$rules
-    lmdev set_l2_filter $side 5 {mac 2:0:0:0:0:7}
+    lmdev set_l2_filter $side 5 null
 }
 
 proc retire {side} { lmdev set_l2_filter $side 5 {svif 255} }
 
-# Another value of the same form.
-proc other {value} { regsub {[0-9a-f]$} $value [expr {[string index $value end] eq "1" ? 2 : 1}] }
+# Other values of the same form. An IPv6 address has them in both halves, for some keys know the upper one by a number.
+proc others {value} {
+    set last [expr {[string index $value end] eq "1" ? 2 : 1}]
+    lsearch -all -inline -not -exact [list [regsub {.$} $value $last] [string map {:db8: :db9:} $value]] $value
+}
 
 # The fields without which a key still finds the frame; "all" if it doesn't even find it as it is.
-proc ignored {side kind type rules packet} {
+proc ignored {side kind type rules frame} {
     try {
         program $side $kind $type $rules
-        if {![arrives $packet]} { return all }
+        if {![arrives $frame]} { return all }
 
-        concat {*}[lmap rule $rules {
+        set ignored {}
+        foreach rule $rules {
             lassign $rule name value
-            set others [lsearch -all -inline -not -exact $rules $rule]
-            program $side $kind $type [linsert $others end [list $name [other $value]]]
-            expr {[arrives $packet] ? $name : ""}
-        }]
+            set rest [lsearch -all -inline -not -exact $rules $rule]
+            foreach other [others $value] {
+                program $side $kind $type [linsert $rest end [list $name $other]]
+                if {[arrives $frame]} { lappend ignored $name }
+            }
+        }
+        return $ignored
     } finally {
         retire $side
     }
@@ -51,9 +73,17 @@ set macs {{l2_dst 2:0:0:0:0:7} {l2_src 2:0:0:0:0:9}}
 set ports {{l4_src 1000} {l4_dst 80}}
 set ipv4 {{l3_src 10.0.0.1} {l3_dst 10.0.0.2}}
 set ipv6 {{l3_ip6src 2001:db8:0:1:0:0:0:1} {l3_ip6dst 2001:db8:0:2:0:0:0:2}}
-set other_prefixes {{l3_ip6src 2001:db8:0:3:0:0:0:1} {l3_ip6dst 2001:db8:0:4:0:0:0:2}}
 set transport [list {l3_proto 6} {*}$ports]
 set tunnel {{tunl_type 15} {tunl_id 0}}
+
+foreach outer {4 6} {
+    foreach inner {4 6} { set ipv${inner}_in_ipv$outer [tunnelled $outer {5 4} [segment $inner {3 2}]] }
+}
+set id {tunl_id 0x1234}
+set vxlan [list {tunl_type 0} $id]
+set outer_ipv4 {{tl3_src 10.0.1.3} {tl3_dst 10.0.1.4}}
+set outer_ipv6 {{tl3_ip6src 2001:db8:0:3:0:0:0:3} {tl3_ip6dst 2001:db8:0:4:0:0:0:4}}
+set outer_transport {{tl3_proto 17} {tl4_src 2000} {tl4_dst 4789}}
 
 # The second key's prefix gets the number 1, which the frame's prefix has in the same place.
 test a_prefix_without_a_number_is_no_match {} -body {
@@ -65,39 +95,43 @@ test a_prefix_without_a_number_is_no_match {} -body {
     }
 } -cleanup { retire rx } -result {0 0}
 
-foreach {kind type version tags rules} [list \
-    EM   0  4 3     {{svif 4} {l2_dst 2:0:0:0:0:7} {l2_ivid 3} {l2_etype 0x800}} \
-    EM   1  4 {3 2} [list {svif 4} {*}$macs {l2_ovid 3} {l2_ivid 2} {l2_etype 0x800} {l3_dst 10.0.0.2} {l3_proto 6}] \
-    EM   2  4 {}    [list $context {*}$ipv4 {l3_proto 6} {l4_dst 80}] \
-    EM   3  4 {}    [list $context {l2_src 2:0:0:0:0:9} {*}$ipv4 {*}$transport] \
-    EM   4  4 {}    [list $context {l2_dst 2:0:0:0:0:7} {*}$ipv4 {*}$transport] \
-    EM   5  6 {}    [list $context {*}$ipv6 {*}$transport] \
-    EM   6  6 {}    [list $context {*}$macs {*}$ipv6 {*}$transport] \
-    EM   7  6 {}    [list $context {*}$macs {*}$ipv6 {*}$transport] \
-    EM   12 4 3     [list $context {l2_dst 2:0:0:0:0:7} {l2_ivid 3} {l2_etype 0x800}] \
-    TCAM 0  4 {}    [list $context {*}$tunnel {*}$ipv4 {*}$transport] \
-    TCAM 1  6 {}    [list $context {*}$tunnel [lindex $ipv6 0] {*}$transport] \
-    TCAM 2  6 {}    [list $context {*}$tunnel [lindex $ipv6 1] {*}$transport] \
-    TCAM 3  4 {}    [list $context {tunl_type 15} [lindex $ipv4 0] {l3_proto 6} {l4_dst 80}] \
-    TCAM 4  4 {}    [list $context {tunl_type 15} [lindex $ipv4 1] {l3_proto 6} {l4_dst 80}] \
-    TCAM 5  4 {}    [list $context {tunl_type 15} [lindex $ipv4 0] {l3_proto 6} {l4_src 1000}] \
-    TCAM 6  4 {}    [list $context {tunl_type 15} [lindex $ipv4 1] {l3_proto 6} {l4_src 1000}] \
-    TCAM 7  6 {}    [list $context {tunl_type 15} {*}$ipv6 {*}$transport] \
+foreach {kind type frame rules} [list \
+    EM   0  [segment 4 3]     {{svif 4} {l2_dst 2:0:0:0:0:7} {l2_ivid 3} {l2_etype 0x800}} \
+    EM   1  [segment 4 {3 2}] [list {svif 4} {*}$macs {l2_ovid 3} {l2_ivid 2} {l2_etype 0x800} {l3_dst 10.0.0.2} {l3_proto 6}] \
+    EM   2  [segment 4 {}]    [list $context {*}$ipv4 {l3_proto 6} {l4_dst 80}] \
+    EM   3  [segment 4 {}]    [list $context {l2_src 2:0:0:0:0:9} {*}$ipv4 {*}$transport] \
+    EM   4  [segment 4 {}]    [list $context {l2_dst 2:0:0:0:0:7} {*}$ipv4 {*}$transport] \
+    EM   5  [segment 6 {}]    [list $context {*}$ipv6 {*}$transport] \
+    EM   6  [segment 6 {}]    [list $context {*}$macs {*}$ipv6 {*}$transport] \
+    EM   7  [segment 6 {}]    [list $context {*}$macs {*}$ipv6 {*}$transport] \
+    EM   12 [segment 4 3]     [list $context {l2_dst 2:0:0:0:0:7} {l2_ivid 3} {l2_etype 0x800}] \
+    EM   8  $ipv4_in_ipv4     [list $context {*}$vxlan {l2_dst 2:0:0:0:0:7} {l2_ivid 2}] \
+    EM   11 $ipv4_in_ipv4     [list $context {*}$vxlan {l2_src 2:0:0:0:0:9} {l2_ivid 2}] \
+    EM   13 $ipv6_in_ipv4     [list $context {tl2_dst 2:0:0:0:0:17} {tl2_ivid 4} {tl2_etype 0x800}] \
+    EM   14 $ipv4_in_ipv4     [list $context {tl2_dst 2:0:0:0:0:17} {tl2_ovid 5} {tl2_ivid 4} {*}$vxlan \
+                                    {l2_dst 2:0:0:0:0:7} {l2_ovid 3} {l2_ivid 2}] \
+    EM   16 $ipv4_in_ipv4     [list $context {*}$outer_ipv4 {*}$ipv4 {*}$transport] \
+    EM   17 $ipv6_in_ipv4     [list $context {*}$outer_ipv4 {*}$ipv6 {*}$transport] \
+    EM   18 $ipv4_in_ipv6     [list $context {*}$outer_ipv6 {*}$ipv4 {*}$transport] \
+    EM   19 $ipv6_in_ipv6     [list $context {*}$outer_ipv6 {*}$ipv6 {*}$transport] \
+    EM   20 $ipv4_in_ipv4     [list $context $id {tl2_src 2:0:0:0:0:19} {*}$outer_ipv4 {*}$outer_transport] \
+    EM   21 $ipv4_in_ipv4     [list $context $id {l2_src 2:0:0:0:0:9} {*}$ipv4 {*}$transport] \
+    EM   22 $ipv4_in_ipv6     [list $context $id {tl2_src 2:0:0:0:0:19} {*}$outer_ipv6 {*}$outer_transport] \
+    EM   23 $ipv6_in_ipv4     [list $context $id {l2_src 2:0:0:0:0:9} {*}$ipv6 {*}$transport] \
+    EM   24 $ipv4_in_ipv6     [list $context $id {tl2_src 2:0:0:0:0:19} {*}$outer_ipv6 {*}$outer_transport] \
+    EM   25 $ipv6_in_ipv4     [list $context $id {l2_src 2:0:0:0:0:9} {*}$ipv6 {*}$transport] \
+    TCAM 0  [segment 4 {}]    [list $context {*}$tunnel {*}$ipv4 {*}$transport] \
+    TCAM 1  [segment 6 {}]    [list $context {*}$tunnel [lindex $ipv6 0] {*}$transport] \
+    TCAM 2  [segment 6 {}]    [list $context {*}$tunnel [lindex $ipv6 1] {*}$transport] \
+    TCAM 3  [segment 4 {}]    [list $context {tunl_type 15} [lindex $ipv4 0] {l3_proto 6} {l4_dst 80}] \
+    TCAM 4  [segment 4 {}]    [list $context {tunl_type 15} [lindex $ipv4 1] {l3_proto 6} {l4_dst 80}] \
+    TCAM 5  [segment 4 {}]    [list $context {tunl_type 15} [lindex $ipv4 0] {l3_proto 6} {l4_src 1000}] \
+    TCAM 6  [segment 4 {}]    [list $context {tunl_type 15} [lindex $ipv4 1] {l3_proto 6} {l4_src 1000}] \
+    TCAM 7  [segment 6 {}]    [list $context {tunl_type 15} {*}$ipv6 {*}$transport] \
 ] {
     test every_field_counts_${kind}_$type {} -body {
         looped "$small; $records" {
-            lmap side {rx tx} { ignored $side $kind $type $rules [segment $version $tags] }
+            lmap side {rx tx} { ignored $side $kind $type $rules $frame }
         }
     } -result {{} {}}
-}
-
-foreach {kind type} {EM 5 EM 6 EM 7 TCAM 1 TCAM 2 TCAM 7} {
-    test a_prefix_counts_${kind}_$type {} -body {
-        looped "$small; $records" {
-            lmap addresses [list $ipv6 $other_prefixes] {
-                program rx $kind $type [list $context {*}[expr {$type == 6 ? $macs : {}}] {*}$addresses {*}$transport]
-                try { arrives [segment 6 {}] } finally { retire rx }
-            }
-        }
-    } -result {1 0}
 }

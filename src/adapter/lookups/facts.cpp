@@ -32,8 +32,14 @@ Tunnel tunnel_of(bytes frame, const Layer& outer) {
     return {Tunnel::gre};
 }
 
-void add_network(Facts& facts, bytes frame, const Layer& ip) {
-    if (!ip.is_ip()) return;
+Facts facts_of(const Link& link, bytes frame, const Layer& ip) {
+    Facts facts;
+    facts[to_mac] = link.destination;
+    facts[from_mac] = link.source;
+    facts[outer_vlan] = link.outer_vlan;
+    facts[inner_vlan] = link.inner_vlan;
+    facts[type] = link.type;
+    if (!ip.is_ip()) return facts;
 
     const bytes addresses = ip.addresses(frame);
     facts[transport] = ip.protocol;
@@ -46,10 +52,11 @@ void add_network(Facts& facts, bytes frame, const Layer& ip) {
         facts[to_prefix] = big_endian(addresses.subspan(16, 8));
         facts[to_host] = big_endian(addresses.last(8));
     }
-    if (!ip.has_ports()) return;
-
-    facts[from_port] = be16(frame, ip.transport);
-    facts[to_port] = be16(frame, ip.transport + 2);
+    if (ip.has_ports()) {
+        facts[from_port] = be16(frame, ip.transport);
+        facts[to_port] = be16(frame, ip.transport + 2);
+    }
+    return facts;
 }
 
 }
@@ -76,16 +83,14 @@ Facts facts_of(const Subject& subject) {
     Subject innermost = subject;
     if (found.frame_at != 0) innermost = {formats::within(subject.frame, found.frame_at), 0, subject.configured_tpid};
 
-    const Link link(innermost);
-    Facts facts;
-    facts[to_mac] = link.destination;
-    facts[from_mac] = link.source;
-    facts[outer_vlan] = link.outer_vlan;
-    facts[inner_vlan] = link.inner_vlan;
-    facts[type] = link.type;
+    Facts facts = facts_of(Link(innermost), subject.frame, headers.inner);
+    if (found.kind != Tunnel::none) {
+        const Facts around = facts_of(Link(subject), subject.frame, headers.tunnel);
+        constexpr auto own = static_cast<size_t>(Fact::count);
+        std::copy_n(around.values.begin(), own, facts.values.begin() + own);
+    }
     facts[tunnel] = found.kind;
     facts[tunnel_id] = found.id;
-    add_network(facts, subject.frame, headers.inner);
     return facts;
 }
 

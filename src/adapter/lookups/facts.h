@@ -37,17 +37,23 @@ enum class Fact : uint8_t {
     priority, // it isn't known which of a frame's priorities this is: always 0
     tunnel,
     tunnel_id,
+    tunnel_flags, // they aren't known either
     count
 };
 
+// The same of the headers around a tunnel.
+constexpr Fact outer(Fact inner) {
+    return static_cast<Fact>(static_cast<size_t>(inner) + static_cast<size_t>(Fact::count));
+}
+
 struct Facts {
-    std::array<uint64_t, static_cast<size_t>(Fact::count)> values{};
+    std::array<uint64_t, 2 * static_cast<size_t>(Fact::count)> values{};
 
     uint64_t& operator[](Fact name) { return values[static_cast<size_t>(name)]; }
     uint64_t operator[](Fact name) const { return values[static_cast<size_t>(name)]; }
 };
 
-// Of a frame inside a tunnel, those of the inner headers.
+// Without a tunnel, the outer ones are all 0.
 Facts facts_of(const Subject& subject);
 
 }

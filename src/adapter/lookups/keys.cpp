@@ -39,8 +39,60 @@ constexpr KeyPart exact_7[] = {
     {context, 8, 10, 0}, {to_mac, 18, 48, 1}, {from_mac, 66, 48, 2}, {from_prefix, 114, 64, 3}, {from_host, 178, 64, 3},
     {to_prefix, 242, 64, 4}, {to_host, 306, 64, 4}, {transport, 370, 8, 5}, {from_port, 378, 16, 6},
     {to_port, 394, 16, 7}, {priority, 410, 3, 8}};
+constexpr KeyPart exact_8[] = {
+    {context, 8, 10, 0}, {tunnel, 18, 4, 1}, {tunnel_flags, 22, 3, 2}, {tunnel_id, 25, 24, 3}, {to_mac, 49, 48, 4},
+    {inner_vlan, 97, 12, 5}};
+constexpr KeyPart exact_11[] = {
+    {context, 8, 10, 0}, {tunnel, 18, 4, 1}, {tunnel_flags, 22, 3, 2}, {tunnel_id, 25, 24, 3}, {from_mac, 49, 48, 4},
+    {inner_vlan, 97, 12, 5}};
 constexpr KeyPart exact_12[] = {
     {context, 8, 10, 0}, {to_mac, 18, 48, 1}, {inner_vlan, 66, 12, 2}, {type, 78, 16, 3}, {priority, 94, 3, 4}};
+constexpr KeyPart exact_13[] = {
+    {context, 8, 10, 0}, {outer(to_mac), 18, 48, 1}, {outer(inner_vlan), 66, 12, 2}, {outer(type), 78, 16, 3}};
+constexpr KeyPart exact_14[] = {
+    {context, 8, 10, 0}, {outer(to_mac), 18, 48, 1}, {outer(outer_vlan), 66, 12, 2}, {outer(inner_vlan), 78, 12, 3},
+    {tunnel_id, 90, 32, 4}, {to_mac, 122, 48, 5}, {outer_vlan, 170, 12, 6}, {inner_vlan, 182, 12, 7},
+    {priority, 194, 3, 8}, {tunnel, 197, 4, 9}};
+constexpr KeyPart exact_16[] = {
+    {context, 8, 10, 0}, {outer(from_ipv4), 18, 32, 1}, {outer(to_ipv4), 50, 32, 2}, {from_ipv4, 82, 32, 3},
+    {to_ipv4, 114, 32, 4}, {transport, 146, 8, 5}, {from_port, 154, 16, 6}, {to_port, 170, 16, 7},
+    {priority, 186, 3, 8}};
+constexpr KeyPart exact_17[] = {
+    {context, 8, 10, 0}, {outer(from_ipv4), 18, 32, 1}, {outer(to_ipv4), 50, 32, 2}, {from_number, 82, 8, 3},
+    {from_host, 90, 64, 3}, {to_number, 154, 8, 4}, {to_host, 162, 64, 4}, {transport, 226, 8, 5},
+    {from_port, 234, 16, 6}, {to_port, 250, 16, 7}, {priority, 266, 3, 8}};
+constexpr KeyPart exact_18[] = {
+    {context, 8, 10, 0}, {outer(from_number), 18, 8, 1}, {outer(from_host), 26, 64, 1}, {outer(to_number), 90, 8, 2},
+    {outer(to_host), 98, 64, 2}, {from_ipv4, 162, 32, 3}, {to_ipv4, 194, 32, 4}, {transport, 226, 8, 5},
+    {from_port, 234, 16, 6}, {to_port, 250, 16, 7}, {priority, 266, 3, 8}};
+constexpr KeyPart exact_19[] = {
+    {context, 8, 10, 0}, {outer(from_number), 18, 8, 1}, {outer(from_host), 26, 64, 1}, {outer(to_number), 90, 8, 2},
+    {outer(to_host), 98, 64, 2}, {from_number, 162, 8, 3}, {from_host, 170, 64, 3}, {to_number, 234, 8, 4},
+    {to_host, 242, 64, 4}, {transport, 306, 8, 5}, {from_port, 314, 16, 6}, {to_port, 330, 16, 7},
+    {priority, 346, 3, 8}};
+constexpr KeyPart exact_20[] = {
+    {context, 8, 10, 0}, {tunnel_id, 18, 24, 1}, {outer(from_mac), 42, 48, 2}, {outer(from_ipv4), 90, 32, 3},
+    {outer(to_ipv4), 122, 32, 4}, {outer(transport), 154, 8, 5}, {outer(from_port), 162, 16, 6},
+    {outer(to_port), 178, 16, 7}, {priority, 194, 3, 8}};
+constexpr KeyPart exact_21[] = {
+    {context, 8, 10, 0}, {tunnel_id, 18, 24, 1}, {from_mac, 42, 48, 2}, {from_ipv4, 90, 32, 3}, {to_ipv4, 122, 32, 4},
+    {transport, 154, 8, 5}, {from_port, 162, 16, 6}, {to_port, 178, 16, 7}, {priority, 194, 3, 8}};
+constexpr KeyPart exact_22[] = {
+    {context, 8, 10, 0}, {tunnel_id, 18, 24, 1}, {outer(from_mac), 42, 48, 2}, {outer(from_number), 90, 8, 3},
+    {outer(from_host), 98, 64, 3}, {outer(to_number), 162, 8, 4}, {outer(to_host), 170, 64, 4},
+    {outer(transport), 234, 8, 5}, {outer(from_port), 242, 16, 6}, {outer(to_port), 258, 16, 7}, {priority, 274, 3, 8}};
+constexpr KeyPart exact_23[] = {
+    {context, 8, 10, 0}, {tunnel_id, 18, 24, 1}, {from_mac, 42, 48, 2}, {from_number, 90, 8, 3}, {from_host, 98, 64, 3},
+    {to_number, 162, 8, 4}, {to_host, 170, 64, 4}, {transport, 234, 8, 5}, {from_port, 242, 16, 6},
+    {to_port, 258, 16, 7}, {priority, 274, 3, 8}};
+constexpr KeyPart exact_24[] = {
+    {context, 8, 10, 0}, {tunnel_id, 18, 24, 1}, {outer(from_mac), 42, 48, 2}, {outer(from_prefix), 90, 64, 3},
+    {outer(from_host), 154, 64, 3}, {outer(to_prefix), 218, 64, 4}, {outer(to_host), 282, 64, 4},
+    {outer(transport), 346, 8, 5}, {outer(from_port), 354, 16, 6}, {outer(to_port), 370, 16, 7}, {priority, 386, 3, 8}};
+constexpr KeyPart exact_25[] = {
+    {context, 8, 10, 0}, {tunnel_id, 18, 24, 1}, {from_mac, 42, 48, 2}, {from_prefix, 90, 64, 3},
+    {from_host, 154, 64, 3}, {to_prefix, 218, 64, 4}, {to_host, 282, 64, 4}, {transport, 346, 8, 5},
+    {from_port, 354, 16, 6}, {to_port, 370, 16, 7}, {priority, 386, 3, 8}};
 
 constexpr KeyPart wildcard_0[] = {
     {context, 18, 10}, {tunnel, 28, 4}, {tunnel_id, 32, 24}, {from_ipv4, 56, 32}, {to_ipv4, 88, 32},
@@ -63,9 +115,11 @@ constexpr KeyPart wildcard_7[] = {
     {context, 10, 10}, {tunnel, 20, 4}, {from_prefix, 24, 64}, {from_host, 88, 64}, {to_prefix, 152, 64},
     {to_host, 216, 64}, {transport, 280, 8}, {from_port, 288, 16}, {to_port, 304, 16}};
 
-constexpr KeyLayout exact_keys[] = { // by type; those of tunnels aren't modelled
+constexpr KeyLayout exact_keys[] = { // by type; those of 9, 10 and 15 aren't known
     {99, exact_0}, {199, exact_1}, {109, exact_2}, {173, exact_3}, {173, exact_4}, {205, exact_5}, {301, exact_6},
-    {413, exact_7}, {}, {}, {}, {}, {97, exact_12}};
+    {413, exact_7}, {109, exact_8}, {}, {}, {109, exact_11}, {97, exact_12}, {97, exact_13}, {201, exact_14}, {},
+    {189, exact_16}, {269, exact_17}, {269, exact_18}, {349, exact_19}, {197, exact_20}, {197, exact_21},
+    {277, exact_22}, {277, exact_23}, {389, exact_24}, {389, exact_25}};
 constexpr KeyLayout wide_exact_keys[] = {{103, exact_0_wide}, {203, exact_1_wide}};
 constexpr KeyLayout wildcard_keys[] = {
     {160, wildcard_0}, {160, wildcard_1}, {160, wildcard_2}, {80, wildcard_3}, {80, wildcard_4}, {80, wildcard_5},

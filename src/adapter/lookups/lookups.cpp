@@ -43,11 +43,15 @@ bool take_number(const Engine& engine, Facts& facts, Fact prefix, Fact number) {
 // Of the many fields of a profile's entry these are the ones that the tool's commands can ask for.
 std::optional<uint32_t> profile_of(const Engine& engine, Facts& facts, uint32_t function) {
     constexpr field to_has_number{7, 1}, from_has_number{8, 1}, of_function{66, 7}, valid{80, 1};
+    constexpr field outer_to_has_number{40, 1}, outer_from_has_number{41, 1};
     std::array<uint32_t, 3> key{};
     formats::set(key, of_function, function);
     formats::set(key, valid, 1);
     formats::set(key, to_has_number, take_number(engine, facts, Fact::to_prefix, Fact::to_number));
     formats::set(key, from_has_number, take_number(engine, facts, Fact::from_prefix, Fact::from_number));
+    formats::set(key, outer_to_has_number, take_number(engine, facts, outer(Fact::to_prefix), outer(Fact::to_number)));
+    formats::set(key, outer_from_has_number,
+                 take_number(engine, facts, outer(Fact::from_prefix), outer(Fact::from_number)));
     return lowest_match(engine.tcams.profile[engine.side], key, valid);
 }
 
