@@ -29,8 +29,8 @@ namespace eval _omdmi {
     }
 
     # The 96 bytes that have checksums.
-    proc read_page {page} {
-        for {set offset 0} {$offset < 96} {incr offset 16} {
+    proc read_page {page {first 0}} {
+        for {set offset $first} {$offset < $first + 96} {incr offset 16} {
             if {[set line [read_line $page $offset]] eq {}} {
                 error "the module doesn't answer at $page, offset $offset"
             }
@@ -46,16 +46,20 @@ namespace eval _omdmi {
             [format {the %s add up to 0x%02x, not 0x%02x} $name $sum [lindex $bytes end]]
     }
 
-    ts_suite omdmi_test {} "Reads the EEPROM of an SFP+ module, and checks its sums." {
+    # A QSFP has its ids in the upper half of its one page, where other pages can show too.
+    ts_suite omdmi_test {} "Reads the EEPROM of an SFP+ or QSFP module, and checks its sums." {
         lassign {3 {12 13 17}} sfp qsfps
-        if {[read_line 0xa0 0] eq {}} { ts_skip "there is no module" }
+        if {[set line [read_line 0xa0 0]] eq {}} { ts_skip "there is no module" }
 
-        set identity [read_page 0xa0]
-        if {[lindex $identity 0] in $qsfps} { ts_skip "the places of a QSFP module's sums aren't known" }
-        ts_check {[lindex $identity 0] == $sfp} "the module's type is [lindex $identity 0], not that of an SFP"
+        set is_qsfp [expr {[lindex $line 0] in $qsfps}]
+        if {$is_qsfp && [lindex [read_page 0xa0 32] end] != 0} { ts_skip "the QSFP module shows another page than its ids" }
+
+        set identity [read_page 0xa0 [expr {$is_qsfp ? 128 : 0}]]
+        lassign [expr {$is_qsfp ? [list $qsfps "a QSFP"] : [list $sfp "an SFP"]}] types name
+        ts_check {[lindex $identity 0] in $types} "the module's type is [lindex $identity 0], not that of $name"
         check_sum "base ids" [lrange $identity 0 63]
         check_sum "extended ids" [lrange $identity 64 95]
-        set has_diagnostics [expr {[lindex $identity 92] & 0x40}]
+        set has_diagnostics [expr {!$is_qsfp && [lindex $identity 92] & 0x40}]
         if {$has_diagnostics} { check_sum "limits of the diagnostics" [read_page 0xa2] }
     }
 }

@@ -99,30 +99,36 @@ void publish_managed_port(Chip& chip, uint8_t port) {
     memory.set(management, mgmt_shmem["port_data"], managed, port);
 }
 
-// Both pages of the module's EEPROM; zeros for an empty cage.
-using ModulePages = std::array<std::array<uint8_t, 256>, 2>;
+// A module's ids, and the page with its measurements and limits; zeros for an empty cage.
+using ModulePages = std::array<Module::Page, 2>;
 
 ModulePages read_module(const Module& module) {
     ModulePages pages{};
-    module.read(Module::identity_address, 0, pages[0]);
-    module.read(Module::diagnostics_address, 0, pages[1]);
+    if (module.read(Module::diagnostics_address, 0, pages[1])) {
+        module.read(Module::identity_address, 0, pages[0]);
+    } else {
+        module.read(Module::identity_address, 128, pages[0]);
+        module.read(Module::identity_address, 0, pages[1], Module::limits_page);
+    }
     return pages;
 }
 
 void publish_module(Scratchpad& memory, uint32_t record, const ModulePages& pages) {
-    constexpr uint32_t detected = 1 << 4;
-    constexpr size_t alarm = 0, warning = 4, temperature = 96, voltage = 98; // in its diagnostics
-    const auto& [identity, diagnostics] = pages;
-    const auto reading = [page = formats::bytes(diagnostics)](size_t offset) {
-        return formats::reader(page.subspan(offset)).be16();
+    constexpr uint32_t detected = 1 << 4, qsfp_cage = 1 << 8;
+    constexpr uint8_t qsfp28 = 0x11;
+    const auto& [identity, measured] = pages;
+    const bool is_qsfp = identity[0] == qsfp28;
+    const auto reading = [&page = measured, is_qsfp](size_t in_sfp, size_t in_qsfp) {
+        return formats::reader(formats::bytes(page).subspan(is_qsfp ? in_qsfp : in_sfp)).be16();
     };
+    set_bits(memory, record, omdmi_port_data["config"], qsfp_cage, is_qsfp);
     set_bits(memory, record, omdmi_port_data["status"], detected, pages != ModulePages{});
     memory.set(record, omdmi_port_data["module_type"], identity[0]);
     memory.put(record + omdmi_port_data["sfp_data"].offset, identity);
-    memory.set(record, omdmi_port_data["cur_temp"], reading(temperature));
-    memory.set(record, omdmi_port_data["cur_volt"], reading(voltage));
-    memory.set(record, omdmi_port_data["htemp_alarm_thres"], reading(alarm));
-    memory.set(record, omdmi_port_data["htemp_warn_thres"], reading(warning));
+    memory.set(record, omdmi_port_data["cur_temp"], reading(96, 22));
+    memory.set(record, omdmi_port_data["cur_volt"], reading(98, 26));
+    memory.set(record, omdmi_port_data["htemp_alarm_thres"], reading(0, 128));
+    memory.set(record, omdmi_port_data["htemp_warn_thres"], reading(4, 132));
 }
 
 // The board's one cage counts as the first port's.
