@@ -19,11 +19,13 @@ foreach {side layout} {rx fmt_0 rx fmt_3 rx fmt_4 rx fmt_full tx fmt_0 tx fmt_3 
         looped "$small; $records" {
             lmdev set_act_rec $side $layout 41 {drop 1}
             lmdev set_l2_filter $side 5 {mac 2:0:0:0:0:7} {ovid 3} {num_tag 1} {svif 4}
+            set drop_count [dict get {rx 0x10006ec tx 0x20006ec} $side] ;# which a read clears
+            reg read $drop_count
             set dropping [arrivals [frame 7 3] [frame 6 3] [frame 7 2] [frame 7]]
             lmdev set_act_rec $side $layout 41 {drop 0}
-            list $dropping [arrivals [frame 7 3]] [lmdev set_l2_filter $side 5 {svif 255}]
+            list $dropping [arrivals [frame 7 3]] [reg read $drop_count] [lmdev set_l2_filter $side 5 {svif 255}]
         }
-    } -result {{0 1 1 1} 1 {}}
+    } -result {{0 1 1 1} 1 0x1 {}}
 }
 
 test a_stuck_word_of_the_tcam_shows {} -body {

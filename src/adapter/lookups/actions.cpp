@@ -84,7 +84,10 @@ void Actions::follow(const Record& record) {
     }
     if (record.get(format.counts)) counters.count(engine, record.get(format.counter), bytes);
     encapsulation = record.get(format.encapsulation);
-    if (!record.get(format.drop)) targets.push_back(record.get(format.target));
+    if (!record.get(format.drop)) return targets.push_back(record.get(format.target));
+
+    uint32_t& dropped = engine.stored(drop_count);
+    dropped = (dropped + 1) & 0xFFFF;
 }
 
 // Each of the two mirrors has a record of its own.

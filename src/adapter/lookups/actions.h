@@ -8,6 +8,8 @@ namespace adapter {
 // Where a frame goes, and each copy of it: a VNIC, or on the transmit side a map of ports. Nowhere if it is dropped.
 using Targets = std::vector<uint32_t>;
 
+inline constexpr uint32_t drop_count = 0x6EC; // of an engine: frames and copies
+
 // For one frame.
 class Actions {
 public:

@@ -18,6 +18,7 @@ struct Engine {
 
     uint32_t read(uint32_t offset) const { return chip.registers.read(base() + offset); }
     void write(uint32_t offset, uint32_t value) const { chip.registers.write(base() + offset, value); }
+    uint32_t& stored(uint32_t offset) const { return chip.registers.stored(base() + offset); }
     template <size_t count> std::array<uint32_t, count> read_row(uint32_t offset) const {
         std::array<uint32_t, count> words;
         for (uint32_t i = 0; i < count; ++i) words[i] = read(offset + 4 * i);

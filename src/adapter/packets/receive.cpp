@@ -90,7 +90,7 @@ void Receiver::take(uint8_t port, WireFrame& arrived) {
     if (destinations.empty()) return;
 
     const bool by_firmware = destinations[0].receive->programmed_id == hwrm_none;
-    if (!by_firmware && !queues.take(port, tag, frame)) return;
+    if (!by_firmware && !queues.take(port, tag, frame)) return statistics.count(Statistics::rx_discards, port);
 
     completion_tail verdict = verify(frame, headers);
     if (!arrived.good_crc) verdict.errors_v2 |= verdict.crc_error;

@@ -1,6 +1,7 @@
 // The memories of the classification engines. Beside the TCAMs, their SRAMs and remap tables are plain storage.
-#include "adapter/chip.h"
+#include "adapter/lookups/actions.h"
 #include "adapter/parts/tcams.h"
+#include <utility>
 
 namespace adapter {
 
@@ -8,8 +9,13 @@ void add_classification(Chip& chip) {
     constexpr uint32_t mem_init_done = 0x88; // a bit for each memory
 
     chip.own<Tcams>();
-    for (const uint32_t engine : {receive_engine, transmit_engine})
+    for (const uint32_t engine : {receive_engine, transmit_engine}) {
         chip.registers.claim(engine + mem_init_done, 4, [](uint32_t) { return ~0u; });
+        chip.registers.claim(
+            engine + drop_count, 4,
+            [&chip](uint32_t address) { return std::exchange(chip.registers.stored(address), 0); },
+            [](uint32_t, uint32_t) {});
+    }
 }
 
 }
