@@ -48,10 +48,12 @@ namespace eval _omdmi {
 
     # A QSFP has its ids in the upper half of its one page, where other pages can show too.
     ts_suite omdmi_test {} "Reads the EEPROM of an SFP+ or QSFP module, and checks its sums." {
-        lassign {3 {12 13 17}} sfp qsfps
-        if {[set line [read_line 0xa0 0]] eq {}} { ts_skip "there is no module" }
+        lassign {3 {12 13 17} {24 25 30}} sfp qsfps newer
+        set type [lindex [read_line 0xa0 0] 0]
+        if {$type eq {}} { ts_skip "there is no module" }
+        if {$type in $newer} { ts_skip "the pages of a module of type $type aren't known" }
 
-        set is_qsfp [expr {[lindex $line 0] in $qsfps}]
+        set is_qsfp [expr {$type in $qsfps}]
         if {$is_qsfp && [lindex [read_page 0xa0 32] end] != 0} { ts_skip "the QSFP module shows another page than its ids" }
 
         set identity [read_page 0xa0 [expr {$is_qsfp ? 128 : 0}]]
