@@ -4,7 +4,7 @@ package provide _hwrm2util 1.0
 namespace eval _hwrm2util {
     variable sequence 0 timeout_ms 2000
     variable window_words 32 response_size 512 unanswered 0xdeadbeef
-    variable channels {main {0x200 0x300} kong {0xc00 0xd00}} ;# the request's window in BAR 0, and its doorbell
+    variable channels {main {0x200 0x300} kong {0xc00 0xd00} debug {0 0x100}} ;# a window in BAR 0, and its doorbell
     variable header_size 16
 
     # The answer's last byte is written last, and is 1.
@@ -26,6 +26,7 @@ namespace eval _hwrm2util {
     # Sends a request: its type, and the 32-bit words behind the header. Returns the answer's words, whatever they say.
     proc exchange {type body {channel main}} {
         namespace upvar ::_hwrm2util sequence sequence response_size size
+        if {$channel eq "main" && $type >= 0xff10 && $type <= 0xff12} { set channel debug } ;# they look into memories
         lassign [dict get $::_hwrm2util::channels $channel] window doorbell
         set sequence [expr {($sequence + 1) & 0xffff}]
         set address [ts_whole [hmem palloc $size hwrm]]

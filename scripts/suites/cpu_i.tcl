@@ -232,10 +232,10 @@ namespace eval _cpu {
         check_same "the chip's identity" $::GRC(chip_num) [expr {$registers + $::GRC(chip_num)}] 3
     }
 
-    # The request that asks for a function's own request window is what lies there.
+    # The request that asks for its own window is what lies there.
     proc check_channel {} {
         set type 0xff10
-        set window [expr {0x60200080 + 0x100 * $::current(FUNC)}]
+        set window [expr {0x60200000 + 0x100 * $::current(FUNC)}]
         lassign [words_by_rodod $window 2] request sequence
         ts_check {($request & 0xffff) == $type} "the RodOD doesn't find the host's request, but $request"
         ts_check {($sequence & 0xffff) == $::_hwrm2util::sequence} "the RodOD finds an older request"

@@ -1,5 +1,6 @@
 #include "adapter/firmware.h"
 #include "adapter/chip.h"
+#include "formats/requests/debug_requests.h"
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -58,6 +59,7 @@ void Firmware::on(uint16_t type, Handler answer) {
 hwrm_error Firmware::answer(Call& call) {
     const Faults& faults = chip.faults;
     if (faults.hits_request(fault::error, call.type())) return static_cast<hwrm_error>(*faults.find(fault::error));
+    if (debug_request::is_one(call.type()) && !call.by_debug_window) return HWRM_ERR_CMD_NOT_SUPPORTED;
 
     const auto found = handlers.find(call.type());
     return found != handlers.end() ? found->second(call) : HWRM_ERR_CMD_NOT_SUPPORTED;
@@ -84,7 +86,7 @@ void Firmware::send_answer() {
     });
 }
 
-void Firmware::request(uint8_t function, Window window) {
+void Firmware::request(uint8_t function, Window window, bool by_debug_window) {
     const auto carry_out = [this](Call call) {
         const hwrm_error status = answer(call);
         if (!has_power(chip.faults)) return;
@@ -98,14 +100,16 @@ void Firmware::request(uint8_t function, Window window) {
         for (const Observer& note : observers) note(call);
     };
 
-    const Call call = {chip, function, window};
+    const Call call = {chip, function, window, by_debug_window};
     chip.faults.next_request(call.type());
     if (state != State::running || chip.faults.hits_request(fault::silent, call.type())) return;
 
-    if (const auto earlier = std::exchange(backlog.function, {})) carry_out({chip, *earlier, backlog.window});
+    if (const auto earlier = std::exchange(backlog.function, {}))
+        carry_out({chip, *earlier, backlog.window, backlog.by_debug_window});
     if (!chip.faults.hits_request(tardy, call.type())) return carry_out(call);
 
     backlog.function = function;
+    backlog.by_debug_window = by_debug_window;
     std::ranges::copy(window, backlog.window.begin());
 }
 

@@ -23,6 +23,7 @@ struct Call {
     Chip& chip;
     uint8_t function;
     Window request;
+    bool by_debug_window = false;
     std::array<uint8_t, 256> response{};
     uint16_t length = 16;
 
@@ -69,12 +70,13 @@ public:
 
     // The request of a function, as it lies in its window. It is carried out at once; the response reaches the host's
     // memory later.
-    void request(uint8_t function, Window window);
+    void request(uint8_t function, Window window, bool by_debug_window = false);
 
 private:
     struct Backlog {
         std::optional<uint8_t> function; // whose request waits
         std::array<uint8_t, hwrm_window_size> window;
+        bool by_debug_window;
     };
     struct Answer {
         uint64_t address;

@@ -214,7 +214,7 @@ void Endpoint::write_dword(int bar, uint32_t offset, uint32_t value) {
     const formats::bytes windows = formats::bytes_of(self.control);
     if (offset == hwrm_doorbell) chip.firmware.request(number, windows.subspan<hwrm_window, hwrm_window_size>());
     if (offset == hwrm_dbg_doorbell)
-        chip.firmware.request(number, windows.subspan<hwrm_dbg_window, hwrm_window_size>());
+        chip.firmware.request(number, windows.subspan<hwrm_dbg_window, hwrm_window_size>(), true);
     if (offset == hwrm_kong_doorbell && !chip.model.has_dazorez())
         chip.kong.request(number, windows.subspan<hwrm_kong_window, hwrm_window_size>());
 }

@@ -8,6 +8,7 @@ inline constexpr uint32_t hwrm_dbg_most_read = 256; // dwords of one request
 
 namespace debug_request {
 inline constexpr uint16_t read_direct = 0xFF10, read_indirect = 0xFF11, write_direct = 0xFF12;
+inline constexpr bool is_one(uint16_t type) { return type >= read_direct && type <= write_direct; }
 }
 
 struct hwrm_dbg_read_direct_input {

@@ -79,7 +79,7 @@ void log_exchange(Chip& chip, uint16_t type, uint16_t sequence, uint8_t channel)
 
 // Debug requests stay out: looking at the chip would flush the log.
 void log_request(const Call& call) {
-    if (call.type() >= debug_request::read_direct && call.type() <= debug_request::write_direct) return;
+    if (debug_request::is_one(call.type())) return;
     log_exchange(call.chip, call.type(), call.in<hwrm_req_hdr_t>().seq_id, call.function);
 }
 
