@@ -55,7 +55,8 @@ namespace eval _hwrm2util {
             error [format "the firmware answers another request than 0x%04x" $type]
         }
         if {$first & 0xffff} {
-            error [format "the firmware refuses request 0x%04x: error %d" $type [expr {$first & 0xffff}]]
+            set code [expr {$first & 0xffff}]
+            throw [list TS REFUSED $code] [format "the firmware refuses request 0x%04x: error %d" $type $code]
         }
     }
 

@@ -4,7 +4,7 @@ namespace eval _cpu {
         if {$processor ni {rodod ape tang kong bono}} { error "unknown processor \"$processor\"" }
         ts_need_pci
         switch -- $processor/$block {
-            rodod/hdma  { return [ts_check {[hdma_test 0 0 0 0] eq "0"} "the firmware doesn't copy the host's memory"] }
+            rodod/hdma  { return [check_host_dma] }
             rodod/nvram { return [ts_check {[nvram_test] == 0} "the firmware doesn't write and read the NVRAM"] }
         }
         if {[PRIMATE_PRESENT]} { ts_skip "this chip has a Dazorez in the place of the processors that are tested so" }
@@ -66,27 +66,31 @@ namespace eval _cpu {
         reg write [mutex_grant $processor [lindex $place 0]] [expr {1 << [lindex $place 1]}]
     }
 
-    # The highest place that shares no mutex with anybody, nor does the one below it.
-    proc free_mutex {processor} {
+    # Two registers without a grant, and two bits that no register has: the highest of each.
+    proc free_mutexes {processor} {
         variable parties
         set used 0
+        set registers {}
+        set bits {}
         for {set register 0} {$register < $parties} {incr register} {
-            lappend grants [set granted [reg read [mutex_grant $processor $register]]]
+            set granted [reg read [mutex_grant $processor $register]]
+            if {$granted == 0} { lappend registers $register }
             set used [expr {$used | $granted}]
         }
-        for {set register [expr {$parties - 1}]} {$register > 0} {incr register -1} {
-            if {[lindex $grants $register] || [lindex $grants $register-1]} continue
-            for {set bit 15} {$bit > 0} {incr bit -1} {
-                if {!($used >> ($bit - 1) & 3)} { return [list $register $bit] }
-            }
+        for {set bit 0} {$bit < 16} {incr bit} {
+            if {!($used >> $bit & 1)} { lappend bits $bit }
+        }
+        if {[llength $registers] > 1 && [llength $bits] > 1} {
+            return [concat [lrange $registers end-1 end] [lrange $bits end-1 end]]
         }
         ts_need_adapter
         error "no mutex is free"
     }
 
     proc prove_mutex {processor} {
-        lassign [set owner [free_mutex $processor]] register bit
-        set others [list [list [expr {$register - 1}] $bit] [list $register [expr {$bit - 1}]]]
+        lassign [free_mutexes $processor] other_register register other_bit bit
+        set owner [list $register $bit]
+        set others [list [list $other_register $bit] [list $register $other_bit]]
         try {
             mutex_request $processor $owner
             await_mutex $processor $owner "a free mutex isn't granted"
@@ -174,10 +178,10 @@ namespace eval _cpu {
 # The RodOD reaches the other processors' memories and the registers too. Its firmware reads for us.
 namespace eval _cpu {
     variable words 64
-    # Where the host and the RodOD have a processor's memory; and a word that tells whose it is: where both have it, its
-    # bits, and what they are. The APE's is its firmware's, the TANG has none.
+    # Where the host and the RodOD have a processor's memory; and, but for APE and TANG, a word that tells whose it is:
+    # where both have it, its bits, and what they are.
     variable spaces {
-        ape  {0x3300000 0x61000000  0x342453c 0x6112453c 0xffffffff 0x41504554}
+        ape  {0x3300000 0x61000000}
         tang {0x3500000 0x61200000}
         kong {0x3800000 0x61400000  0x3900004 0x61500004 0xf0000000 0x30000000}
         bono {0x3a00000 0x61600000  0x3b00004 0x61700004 0xf0000000 0x50000000}
@@ -213,11 +217,12 @@ namespace eval _cpu {
         variable spaces
         variable words
         lassign [dict get $spaces $owner] host rodod host_id rodod_id mask id
-        if {$owner in {ape tang} && [llength [lsort -unique [words_by_host $host $words]]] == 1} {
-            ts_need_adapter
-            ts_skip "this processor runs no firmware: its memory is empty"
-        }
-        if {$host_id ne {}} {
+        if {$host_id eq {}} {
+            if {[llength [lsort -unique [words_by_host $host $words]]] == 1} {
+                ts_need_adapter
+                ts_skip "this processor runs no firmware: its memory is empty"
+            }
+        } else {
             foreach {who word} [list host [reg read $host_id] RodOD [words_by_rodod $rodod_id 1]] {
                 ts_check {($word & $mask) == $id} "the $who finds another processor than [string toupper $owner]: $word"
             }
@@ -247,6 +252,20 @@ namespace eval _cpu {
         if {[string match NJ_* $::current(CHIP_CFG)]} { ts_skip "this chip's older DMA engine isn't known well enough" }
         lassign [dict get $spaces $processor] host rodod
         ::_primate_hdma::check_copy $processor $host $words [list 0 $rodod] ;# by its own address, or else the RodOD's
+    }
+
+    # `hdma_test` doesn't tell whether the firmware has this test, which not every RodOD's has.
+    proc check_host_dma {} {
+        if {[hdma_test 0 0 0 0] eq "0"} { return [ts_log_pass] }
+        try {
+            ts_with_buffer buffer 16 {
+                test_hwrm_mfg_hdma_test -quiet -host_src_data_addr $buffer -host_dst_data_addr [expr {$buffer + 8}] \
+                    -timeout 2000 -repeat_count 1 -subtype 2 -data_len 8
+            }
+        } trap {TS REFUSED 65535} {} {
+            ts_skip "the firmware has no such test"
+        }
+        error "the firmware doesn't copy the host's memory"
     }
 
     proc check_reset {} {
