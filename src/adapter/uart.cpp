@@ -9,6 +9,7 @@ namespace adapter {
 namespace {
 
 const Fault disturbed{"uart=N", "the debug UART is disturbed at every Nth character, and not once in a while"};
+const Fault talkative{"log=MS", "the firmware writes a line to the debug UART every so many milliseconds"};
 
 // A text monitor: "rADDRESS" and "wADDRESS VALUE" in hexadecimal, an echo of each character, and a prompt. Now and then
 // it misses a character, hesitates, or the firmware writes a line of its own in between.
@@ -29,15 +30,18 @@ private:
     void receive(char character);
     void run();
     void say(std::string_view text);
+    void send(std::string_view text);
+    void write_log(uint64_t now);
 
     Chip& chip;
     std::string line;
     std::deque<Sent> output;
-    uint64_t takes_more = 0, last_arrival = 0;
+    uint64_t takes_more = 0, last_arrival = 0, last_log = 0;
     uint64_t undisturbed = 100'000; // characters from now on
 };
 
 constexpr uint64_t character_ns = 86'806;
+constexpr std::string_view of_firmware = "\r\n 3012.4 bad frame on port 1\r\n";
 
 // It takes what its buffer holds, and no more until that has left.
 size_t Monitor::write(std::span<const uint8_t> bytes) {
@@ -54,6 +58,7 @@ size_t Monitor::write(std::span<const uint8_t> bytes) {
 
 size_t Monitor::read(std::span<uint8_t> bytes) {
     const uint64_t now = chip.clock.now();
+    if (output.empty()) write_log(now);
     size_t count = 0;
     for (; count < bytes.size() && !output.empty() && output.front().arrives <= now; output.pop_front())
         bytes[count++] = static_cast<uint8_t>(output.front().character);
@@ -80,15 +85,29 @@ void Monitor::receive(char character) {
     }
 }
 
+// Its own words, and what happens between their characters.
 void Monitor::say(std::string_view text) {
-    constexpr std::string_view of_firmware = "\r\n 3012.4 bad frame on port 1\r\n";
     constexpr uint64_t longest_pause = 300'000'000;
     for (const char character : text) {
-        last_arrival = std::max(last_arrival, chip.clock.now()) + character_ns;
         if (is_disturbed()) {
-            if (chip.duration(0, 1) == 0) say(of_firmware);
-            last_arrival += chip.duration(0, longest_pause);
+            if (chip.duration(0, 1) == 0) send(of_firmware);
+            last_arrival = std::max(last_arrival, chip.clock.now()) + chip.duration(0, longest_pause);
         }
+        write_log(last_arrival);
+        send({&character, 1});
+    }
+}
+
+void Monitor::write_log(uint64_t now) {
+    const uint32_t* const ms = chip.faults.find(talkative);
+    if (!ms || now < last_log + *ms * uint64_t{1'000'000}) return;
+    last_log = now;
+    send(of_firmware);
+}
+
+void Monitor::send(std::string_view text) {
+    for (const char character : text) {
+        last_arrival = std::max(last_arrival, chip.clock.now()) + character_ns;
         output.push_back({last_arrival, character});
     }
 }

@@ -14,60 +14,63 @@
 namespace {
 
 constexpr char debug_break[] = "DEBUG BREAK!\n"; // marks the place in the source, behind the message
-constexpr int attempts = 3;
-constexpr uint32_t patience_us = 500'000; // for each character, and until the line counts as quiet
+constexpr int attempts = 5;
 
 // Why an exchange failed. The firmware writes its own lines between the monitor's characters, and the monitor may miss
 // one of ours, so the same exchange can succeed the next time.
 using complaint = std::string;
 
-uint32_t character_pause(uint32_t port) { return 40'000'000 / std::max(os_if_uart_get_baud(port), 1u); }
+// What comes in after a command, the firmware's own lines among it, until the exchange has had its time.
+class listener {
+public:
+    explicit listener(uint32_t uart) : port(uart) {}
 
-// -1: none came in time.
-int next_character(uint32_t port) {
-    constexpr uint32_t longest_pause = 10'000;
-    uint32_t pause = character_pause(port);
-    for (uint32_t waited = 0; waited < patience_us; waited += pause, pause = std::min(2 * pause, longest_pause)) {
-        uint8_t character = 0;
-        size_t count = 0;
-        if (os_if_uart_read(port, {&character, 1}, count) != 0) return -1;
-        if (count == 1) return character;
-        os_if_udelay(pause);
+    // -1: none has come in time.
+    int next_character() const {
+        constexpr uint64_t patience_ms = 1000;
+        constexpr uint32_t longest_pause = 10'000;
+        uint32_t pause = 40'000'000 / std::max(os_if_uart_get_baud(port), 1u);
+        for (; os_if_get_elapsed_ms(start) < patience_ms; pause = std::min(2 * pause, longest_pause)) {
+            uint8_t character = 0;
+            size_t count = 0;
+            if (os_if_uart_read(port, {&character, 1}, count) != 0) return -1;
+            if (count == 1) return character;
+            os_if_udelay(pause);
+        }
+        return -1;
     }
-    return -1;
-}
 
-// What is late must not pass for the answer to something else. A firmware that never stops talking isn't waited for.
-void await_quiet(uint32_t port) {
-    constexpr int most = 10'000;
-    for (int characters = 0; characters < most && next_character(port) >= 0; ++characters) {}
-}
+private:
+    const uint32_t port;
+    const uint64_t start = os_if_read_cycles();
+};
 
 complaint send(uint32_t port, std::string_view command, const char* writer) {
     const int status = os_if_uart_write(port, formats::bytes_in(command));
     return status == 0 ? "" : format("%s returned a bad status: %d\n", writer, status);
 }
 
-complaint read_echo(uint32_t port, std::string_view command) {
+complaint find_echo(const listener& line, std::string_view command) {
     std::string echo;
-    while (echo.size() < command.size()) {
-        const int character = next_character(port);
-        if (character < 0) break;
+    while (echo != command) {
+        const int character = line.next_character();
+        if (character < 0)
+            return format("Failed to read echoed characters from UART: Expected outlen=%zu, outlen=%zu\n"
+                          "Echoed string is [%s]\n",
+                          command.size(), echo.size(), echo.c_str());
+        if (echo.size() == command.size()) echo.erase(0, 1);
         echo += static_cast<char>(character);
     }
     msg_printf(no_colour, print_inform, "Echo is [%s]\n", echo.c_str());
-    if (echo == command) return {};
-    return format("Failed to read echoed characters from UART: Expected outlen=%zu, outlen=%zu\n"
-                  "Echoed string is [%s]\n",
-                  command.size(), echo.size(), echo.c_str());
+    return {};
 }
 
 // One number on a line of its own, and the prompt.
-complaint read_digits(uint32_t port, uint32_t address, std::string& digits) {
+complaint read_digits(const listener& line, uint32_t address, std::string& digits) {
     constexpr size_t most = 31;
     bool line_ended = false;
     while (digits.size() < most) {
-        const int character = next_character(port);
+        const int character = line.next_character();
         if (character < 0) return "Failed to read one character from UART: status=0, outlen=0\n"; // no error: silence
         if (character == '?') return format("Illegal address: 0x%x\n", address);
         if (character == '>' && !digits.empty()) return {};
@@ -84,10 +87,12 @@ complaint read_digits(uint32_t port, uint32_t address, std::string& digits) {
 
 complaint read_register(uint32_t port, uint32_t address, uint32_t& value) {
     const std::string command = format("r%x\r\n", address);
+    if (const complaint why = send(port, command, "dg_os_uart_write"); !why.empty()) return why;
+
+    const listener line(port);
     std::string digits;
-    complaint why = send(port, command, "dg_os_uart_write");
-    if (why.empty()) why = read_echo(port, command);
-    if (why.empty()) why = read_digits(port, address, digits);
+    complaint why = find_echo(line, command);
+    if (why.empty()) why = read_digits(line, address, digits);
     if (!why.empty()) return why;
 
     const char* const end = digits.data() + digits.size();
@@ -101,8 +106,9 @@ complaint write_register(uint32_t port, uint32_t address, uint32_t value) {
     const std::string command = format("w%x %x\r\n", address, value);
     if (const complaint why = send(port, command, "os_if_uart_write"); !why.empty()) return why;
 
+    const listener line(port);
     for (size_t echoed = 0;;) {
-        const int character = next_character(port);
+        const int character = line.next_character();
         if (character < 0)
             return format("Failed to read echoed characters from UART: status=%d, outlen=%zu\n", character, echoed);
         if (echoed < command.size()) {
@@ -117,6 +123,7 @@ complaint write_register(uint32_t port, uint32_t address, uint32_t value) {
 
 template <class Exchange> int repeat(uint32_t port, Exchange exchange) {
     for (int attempt = 1;; ++attempt) {
+        if (os_if_uart_kbhit(port) == 1) os_if_uart_flush_rb(port, UINT32_MAX); // what earlier ones have left
         const complaint why = exchange();
         if (why.empty()) return 0;
         if (attempt == attempts) {
@@ -125,17 +132,13 @@ template <class Exchange> int repeat(uint32_t port, Exchange exchange) {
             return 1;
         }
         msg_printf(no_colour, print_inform, "%s", why.c_str());
-        await_quiet(port);
     }
 }
 
 }
 
 int dg_os_duart_read_raw(uint32_t port, uint32_t address, uint32_t* value) {
-    constexpr uint32_t stale = 30; // what an earlier exchange may have left
-
     msg_printf(no_colour, print_verbose, "Reading from 0x%x\n", address);
-    os_if_uart_flush_rb(port, stale);
     const int status = repeat(port, [&] { return read_register(port, address, *value); });
     if (status == 0) msg_printf(no_colour, print_inform, "Register content is %x\n", *value);
     return status;
