@@ -27,6 +27,7 @@ constexpr command commands[] = {
     {"add_help", tcl_al_add_help_cmd},
     {"bar", tcl_al_bar_cmd},
     {"bits", tcl_al_bits_cmd},
+    {"blast", tcl_al_blast_cmd},
     {"delay", tcl_al_delay_cmd, tcl_al_delay_usage},
     {"device", tcl_al_device_cmd, tcl_al_device_usage},
     {"driver", tcl_al_driver_cmd, tcl_al_driver_usage},

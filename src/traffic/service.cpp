@@ -86,9 +86,11 @@ bool finish_record(lm_device& device, lm_packet_t& packet) {
 
 // The buffer that only ends an aggregation is no fault; a frame that lacks one of its buffers is.
 void hand_off(lm_device& device, lm_packet_t& packet) {
-    if (!packet.is_void && finish_record(device, packet)) return proto_indicate_rx_packet(device, packet.record);
-
-    if (packet.aggregation.empty()) {
+    lm_blast_t& blast = state_of(device).blast;
+    if (!packet.is_void && finish_record(device, packet)) {
+        if (!blast.frame) return proto_indicate_rx_packet(device, packet.record);
+        count_received(blast, *packet.record);
+    } else if (packet.aggregation.empty()) {
         chip::trace(device, trace_warning, "    bad pkt status 0x%x\n", 1);
     } else {
         chip::trace(device, trace_error, "  aggr  bad pkt status 0x%x\n", 1);
@@ -136,15 +138,10 @@ void service_tx_intr(lm_device& device, uint32_t cmp_ring) {
 // The completions of aggregation buffers come on the receive ring's completion ring, or on the aggregation ring's own.
 void service_rx_intr(lm_device& device, uint32_t ring) {
     const chip::settings& settings = device.settings;
-    const state& own = state_of(device);
     const uint32_t cmp_ring = settings.rx_ring_client[ring];
     packet_list& received = empty_list(device);
-    if (own.blast.rx) {
-        lm_get_blast_packets(device, ring, cmp_ring);
-    } else {
-        lm_get_packets_rcvd(device, ring, cmp_ring, received);
-    }
-    if (!own.agg.empty()) {
+    lm_get_packets_rcvd(device, ring, cmp_ring, received);
+    if (!state_of(device).agg.empty()) {
         const uint32_t agg_ring = agg_ring_of(device, ring);
         lm_get_packets_aggrd(device, ring, agg_ring, cmp_ring, received);
         if (ring == agg_ring) lm_get_packets_aggrd(device, ring, agg_ring, settings.agg_ring_client[ring], received);
@@ -216,11 +213,6 @@ uint32_t service_rounds(lm_device& device) {
     return most_rounds;
 }
 
-void service_burst(lm_device& device) {
-    for (uint32_t ring = 0; ring < state_of(device).rx.size(); ++ring)
-        lm_get_blast_tpa_packets(device, ring, device.settings.rx_ring_client[ring]);
-}
-
 }
 
 void um_return_rx_packet(lm_device& device, const l2_packet_t& record) {
@@ -236,19 +228,14 @@ uint32_t um_isr_handler(lm_device& device) {
     state& own = state_of(device);
     if (std::exchange(own.in_service, true)) return 0; // a wait in here runs the background poll
 
-    uint32_t rounds = 0;
-    if (own.blast.rx || own.blast.tx_en) {
-        service_burst(device);
-    } else {
-        rounds = service_rounds(device);
-    }
+    const uint32_t rounds = service_rounds(device);
     own.in_service = false;
     return rounds;
 }
 
 void um_poll(lm_device& device) {
     if (!device.intr.service) return;
-    if (state_of(device).blast.curr_len != 0) lm_blast_packets(device, 0);
+    if (device.state == drv_state::running && state_of(device).blast.curr_len != 0) lm_blast_packets(device, 0);
 
     const host::critical_section no_interrupts;
     device.intr.service(device);

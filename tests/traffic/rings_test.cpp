@@ -229,76 +229,20 @@ TEST_F(Rings, OtherCompletionsDontBlockTheRing) {
     EXPECT_EQ(function.intr.intr_cnt, 1u);
 }
 
-TEST_F(Rings, ABurstStepsThroughItsLengthsAndNeedsRoom) {
-    own.blast = {.short_template = {0x140}, .min = 64, .max = 66, .curr_len = 65, .increment = true, .tx_en = true};
-    own.blast.one_shot = true;
-    for (uint32_t i = 0; const uint32_t length : {65u, 66u, 64u}) {
+TEST_F(Rings, ABurstSendsAFrameAPollAndStepsThroughItsLengths) {
+    ASSERT_EQ(traffic::start_burst(function, 69, 71), nullptr);
+    const auto at = static_cast<uint32_t>(chip::physical(own.blast.frame.get()));
+    for (uint32_t i = 0; const uint32_t length : {65u, 66u, 67u, 65u}) {
         um_poll(function);
-        EXPECT_EQ(sent_entry(i), (words{length << 16 | 0x140, length << 17 | i, 0, 0}));
+        EXPECT_EQ(sent_entry(i), (words{length << 16 | 0x140, length << 17 | i, at, 0}));
         EXPECT_EQ(function.rings.tx[0].prod_idx, ++i);
     }
+    function.state = drv_state::unloading;
+    um_poll(function);
+    function.state = drv_state::running;
     function.rings.tx[0].bd_left = 31;
     um_poll(function);
-    EXPECT_EQ(function.rings.tx[0].prod_idx, 3);
-}
-
-TEST_F(Rings, ABurstRefusesARingThatNoCompletionCouldName) {
-    std::vector<lm_bd_chain_t>& chains = function.rings.tx;
-    chains.resize(513, lm_bd_chain_t(chains[0])); // they share the first one's pages
-    own.blast = {.max = 64, .tx_en = true, .one_shot = true};
-
-    lm_blast_packets(function, 511);
-    lm_blast_packets(function, 512);
-    EXPECT_EQ(sent_entry(0)[1], 64u << 17 | 511 << 8);
-    EXPECT_EQ(chains[512].prod_idx, 0);
-    EXPECT_TRUE(said("invalid chain index (512, 512)"));
-    chains.resize(1);
-}
-
-TEST_F(Rings, ALongBurstFrameIsThirtyOneEntries) {
-    std::array<uint8_t, 54> header{};
-    own.blast = {
-        .long_template = {TX_BD_LONG, 54}, .header = header, .curr_len = 9001, .tx_en = true, .long_form = true};
-    own.blast.opaque_counter = 7;
-    um_poll(function);
-    EXPECT_EQ(function.rings.tx[0].prod_idx, 31);
-    EXPECT_EQ(sent_entry(30)[0], 0x40u);
-    EXPECT_EQ(header[26], 7);
-
-    own.blast.curr_len = 0;
-    complete({TX_L2, 54 << 17 | 7});
-    um_poll(function);
-    EXPECT_EQ(function.rings.tx[0].bd_left, 2048);
-}
-
-TEST_F(Rings, ABurstThatGrowsIntoTheLongFormStopsShortOfAFullRing) {
-    own.blast = {.max = 9001, .curr_len = 8990, .increment = true, .tx_en = true, .long_form = true};
-    function.rings.tx[0].bd_left = 32;
-    um_poll(function);
-    EXPECT_EQ(function.rings.tx[0].prod_idx, 11);
-}
-
-TEST_F(Rings, CountedPacketsLeaveTheirBuffersPosted) {
-    complete({60 << 16 | RX_L2, 0xE000}, {});
-    complete({70 << 16 | RX_L2, 0xE001}, {});
-    EXPECT_EQ(lm_get_blast_packets(function, 0, 0), 2u);
-    EXPECT_EQ(own.blast.received.bytes, 130u);
-    EXPECT_EQ(function.rings.rx[0].prod_idx, 10);
-}
-
-TEST(Burst, GoesRoundTheLoopAndIsCounted) {
-    DriverBench bench;
-    bench.settings.req_medium = chip::xmac_loopback;
-    ASSERT_TRUE(bench.load());
-    const uint64_t buffer = chip::physical(mm_alloc_phys_mem_imp(bench.function, 0x10000).data());
-    lm_blast_t& blast = traffic::state_of(bench.function).blast;
-    blast = {.short_template = {0x140, 0, 0, buffer}, .receive_buffer = buffer, .max = 600, .curr_len = 600};
-    blast.tx_en = blast.rx = blast.one_shot = true;
-
-    for (int i = 0; i < 3000; ++i) um_poll(bench.function);
-    EXPECT_EQ(blast.sent.packets, 3000u);
-    EXPECT_EQ(blast.received.packets, 3000u);
-    EXPECT_EQ(blast.received.bytes, 3000u * 600);
+    EXPECT_EQ(function.rings.tx[0].prod_idx, 4);
 }
 
 }

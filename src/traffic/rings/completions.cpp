@@ -79,8 +79,8 @@ bool has_second_entry(const lm_device& device, uint32_t ring) {
     return is_new(entry_at(chain, wraps ? 0 : chain.cons_idx + 1u), chain.wrap_cnt + uint32_t{wraps});
 }
 
-std::optional<completion_pair> take_pair(lm_device& device, uint32_t ring, uint32_t us_between_polls) {
-    for (int polls = 0; polls < 100; ++polls, os_if_udelay(us_between_polls)) {
+std::optional<completion_pair> take_pair(lm_device& device, uint32_t ring) {
+    for (int polls = 0; polls < 100; ++polls, os_if_udelay(5)) {
         if (has_second_entry(device, ring))
             return {{take_completion(device, ring), read_entry<completion_tail>(take_entry(device, ring))}};
     }

@@ -26,7 +26,7 @@ struct completion_pair {
 };
 bool has_two_entries(const completion& head);
 bool has_second_entry(const lm_device& device, uint32_t ring);
-std::optional<completion_pair> take_pair(lm_device& device, uint32_t ring, uint32_t us_between_polls = 5);
+std::optional<completion_pair> take_pair(lm_device& device, uint32_t ring);
 
 void acknowledge(lm_device& device, uint32_t ring);               // what was taken; the interrupt stays off
 void ring_twice(lm_device& device, uint32_t cid, uint32_t value); // as the chip wants a producer told

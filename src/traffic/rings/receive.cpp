@@ -11,6 +11,25 @@ using tail = completion_tail;
 
 constexpr char no_packet[] = "Condition failed: if(pkt == ((void *) 0))\n";
 
+// A receive or an aggregation ring.
+struct buffer_ring {
+    descriptors& pool;
+    lm_bd_chain_t& chain;
+    uint32_t cid; // of its doorbell
+};
+
+buffer_ring buffer_ring_of(lm_device& device, uint32_t ring, bool is_tpa) {
+    state& own = state_of(device);
+    if (is_tpa) return {own.agg[ring], device.rings.agg[ring], device.settings.agg_ring_base + ring};
+    return {own.rx[ring], device.rings.rx[ring], ring};
+}
+
+// Of the buffer at INDEX. It names its ring too, for several may share a completion ring.
+constexpr uint32_t buffer_opaque(uint32_t ring, uint32_t index, bool is_tpa) {
+    return ring << 16 | index | (is_tpa ? 0xF000 : 0xE000);
+}
+constexpr uint32_t ring_of_buffer(uint32_t opaque) { return opaque >> 16; }
+
 void post(const chip::settings& settings, lm_bd_chain_t& chain, lm_packet_t& packet, bool is_tpa) {
     packet.index = chain.prod_idx;
     packet.padding = settings.sop_padding && !is_tpa ? ring_bd::pad_bytes : 0;
@@ -192,12 +211,6 @@ bool any_is_incomplete(const state& own) {
     return std::ranges::any_of(own.rx, [](const descriptors& pool) { return !pool.incomplete.empty(); });
 }
 
-}
-
-buffer_ring traffic::buffer_ring_of(lm_device& device, uint32_t ring, bool is_tpa) {
-    state& own = state_of(device);
-    if (is_tpa) return {own.agg[ring], device.rings.agg[ring], device.settings.agg_ring_base + ring};
-    return {own.rx[ring], device.rings.rx[ring], ring};
 }
 
 uint32_t traffic::agg_ring_of(const lm_device& device, uint32_t ring) {

@@ -14,20 +14,6 @@ void lm_get_packets_aggrd_ejection(lm_device& device, uint32_t agg_ring, uint32_
 
 namespace traffic {
 
-// A receive or an aggregation ring.
-struct buffer_ring {
-    descriptors& pool;
-    lm_bd_chain_t& chain;
-    uint32_t cid; // of its doorbell
-};
-buffer_ring buffer_ring_of(lm_device& device, uint32_t ring, bool is_tpa);
-
 uint32_t agg_ring_of(const lm_device& device, uint32_t ring); // receive rings take turns at them; 0 without any
-
-// Of the buffer at INDEX. It names its ring too, for several may share a completion ring.
-constexpr uint32_t buffer_opaque(uint32_t ring, uint32_t index, bool is_tpa) {
-    return ring << 16 | index | (is_tpa ? 0xF000 : 0xE000);
-}
-constexpr uint32_t ring_of_buffer(uint32_t opaque) { return opaque >> 16; }
 
 }

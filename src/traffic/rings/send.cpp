@@ -2,6 +2,7 @@
 #include "chip/instance/rings.h"
 #include "device/env.h"
 #include "formats/frames/segmentation.h"
+#include "formats/text.h"
 #include "traffic/rings/completions.h"
 #include "traffic/rings/transmit.h"
 #include "traffic/service.h"
@@ -96,6 +97,13 @@ int stalled(const lm_device& device, descriptors& pool, stall reason) {
     chip::trace(device, trace_error, reason == no_descriptor ? "No tx desc\n" : "No bd\n");
     pool.stalls |= reason;
     return no_resources;
+}
+
+// False, with a message, for a ring that doesn't exist or that no completion could name.
+bool can_send_by(lm_device& device, uint32_t ring) {
+    const uint32_t rings = std::min(static_cast<uint32_t>(device.rings.tx.size()), most_sending_rings);
+    if (ring >= rings) debug_break(device, format("invalid chain index (%d, %d)\n", ring, rings).c_str());
+    return ring < rings;
 }
 
 int send_packet(lm_device& device, const packet& record) {

@@ -3,7 +3,6 @@
 #include "classify/actions/transmit.h"
 #include "classify/state.h"
 #include "formats/frames/network.h"
-#include "formats/text.h"
 #include "traffic/rings/completions.h"
 #include "traffic/state.h"
 #include <utility>
@@ -145,16 +144,15 @@ void report_errors(const lm_device& device, const completion& done) {
         chip::trace(device, trace_error, "### %s: Tx COMP Summary Error Flag is Wrong\n", who);
 }
 
-bool is_of_oldest_entry(lm_device& device, uint32_t ring, const completion& done) {
+void check_opaque(lm_device& device, uint32_t ring, const completion& done) {
     const uint8_t* const oldest = ring < device.rings.tx.size() ? device.rings.tx[ring].pending : nullptr;
     const ring_bd entry = oldest ? read_entry<ring_bd>(oldest) : ring_bd{};
-    if (oldest && entry.opaque == done.opaque) return true;
+    if (oldest && entry.opaque == done.opaque) return;
 
     chip::trace(device, trace_error,
                 "The completion has the opaque 0x%x, ring %u's oldest entry 0x%x (flags 0x%x, len %u)\n", done.opaque,
                 ring, entry.opaque, entry.flags_type, entry.len);
     debug_break(device, "Condition failed: if(cmpl_entry->opaque != tx_bd->opaque)\n");
-    return false;
 }
 
 lm_packet_t* release_packet(lm_device& device, uint32_t ring, const completion& done) {
@@ -163,7 +161,6 @@ lm_packet_t* release_packet(lm_device& device, uint32_t ring, const completion& 
     own.tx[ring].active_descq.pop_front();
     lm_bd_chain_bds_consumed(device.rings.tx[ring], descriptor->entries);
     if (done.flags_type & completion::pushed) ++own.push_completions;
-    report_errors(device, done);
     return descriptor;
 }
 
@@ -172,18 +169,6 @@ lm_packet_t* release_packet(lm_device& device, uint32_t ring, const completion& 
 uint16_t traffic::length_hint(uint32_t length) {
     const int hint = length < 512 ? 0 : length < 1024 ? 1 : length < 2048 ? 2 : 3;
     return static_cast<uint16_t>(hint << ring_bd::hint_shift);
-}
-
-bool traffic::can_send_by(lm_device& device, uint32_t ring) {
-    const uint32_t rings = std::min(static_cast<uint32_t>(device.rings.tx.size()), most_sending_rings);
-    if (ring >= rings) debug_break(device, format("invalid chain index (%d, %d)\n", ring, rings).c_str());
-    return ring < rings;
-}
-
-ring_bd traffic::release_entry(lm_bd_chain_t& chain) {
-    const auto entry = read_entry<ring_bd>(chain.pending);
-    lm_bd_chain_bds_consumed(chain, (entry.flags_type & entry_type_mask) == TX_BD_LONG ? 2 : 1);
-    return entry;
 }
 
 send_result lm_send_packet(lm_device& device, lm_packet_t& descriptor, const lm_frag_list_t& list,
@@ -229,13 +214,17 @@ void lm_get_packets_sent(lm_device& device, uint32_t cmp_ring, packet_list& out)
     const uint64_t before = own.entries_taken;
     for (uint32_t ring; lm_is_tx_completion(device, cmp_ring, ring);) {
         const completion done = take_completion(device, cmp_ring);
-        const bool matches = is_of_oldest_entry(device, ring, done);
+        check_opaque(device, ring, done);
+        report_errors(device, done);
+        if (ring >= own.tx.size()) continue;
 
         // Packets complete in their order, so a wrong opaque still ends the oldest, and the ring goes on.
-        if (!own.blast.tx_en && ring < own.tx.size() && !own.tx[ring].active_descq.empty()) {
+        lm_bd_chain_t& chain = device.rings.tx[ring];
+        if (!own.tx[ring].active_descq.empty()) {
             out.push_back(release_packet(device, ring, done));
-        } else if (matches) {
-            release_burst_packet(device, ring, done.opaque);
+        } else if (chain.pending) { // a burst's, which has one entry
+            own.blast.sent.add(read_entry<ring_bd>(chain.pending).len);
+            lm_bd_chain_bds_consumed(chain, 1);
         }
     }
     if (own.entries_taken != before) acknowledge(device, cmp_ring);

@@ -36,10 +36,4 @@ constexpr uint32_t packet_opaque(uint32_t length, uint32_t ring, uint8_t counter
 }
 constexpr uint32_t ring_of_packet(uint32_t opaque) { return opaque >> 8 & (most_sending_rings - 1); }
 
-// False, with a message, for a ring that doesn't exist or that no completion could name.
-bool can_send_by(lm_device& device, uint32_t ring);
-
-// Consumes the oldest entry, and its extension if it has one. One must be outstanding.
-ring_bd release_entry(lm_bd_chain_t& chain);
-
 }
