@@ -112,6 +112,9 @@ figure "power-up of a port with its microcode, the slowest board" < 20 ms {
 figure "frames of 1,518 bytes generated, looped back and checked" >= 200 thousand/s {
     expr {100 / [command loop_frames $::looping]}
 }
+figure "frame of a burst, sent and counted" < 3 us {
+    expr {1e3 * [command { driver poll } { lmdev hwrm on; lmdev set_medium PHY_LB; driver load; blast start 1518 }]}
+}
 figure "growth of memory from 10,000 frames to 500,000" < 1 MiB {
     start $::shell
     ask $::looping

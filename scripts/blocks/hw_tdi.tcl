@@ -76,3 +76,24 @@ ts_command set_arbiter_info {level entry field value} "Change one of the fields 
 }
 
 ts_command l2pkt_flush {} "Drop the frames that were received, and answer their number" { l2pkt_rxflush }
+
+# Bursts of frames through the drivers as they are loaded, and so through the limits above.
+namespace eval _tdi {
+    proc mbps {burst} { format %.1f [expr {8e-6 * [::_l2utils::received_per_second $burst 3]}] }
+}
+
+ts_command get_thruput {} "Answer how many Mbit/s come back in frames of 1518 bytes" {
+    _tdi::mbps [_l2utils::burst eval 1518]
+}
+
+ts_command get_thruput_mp {} "Answer how many Mbit/s arrive when all functions send frames of 1518 bytes" {
+    _tdi::mbps [_l2utils::burst_from_all 1518]
+}
+
+ts_suite thruput_test {} "Sends 1000 frames of 64 to 1518 bytes in a burst. None may get lost." {
+    _l2utils::check_burst [_l2utils::burst eval 64 1518]
+}
+
+ts_suite thruput_test_mp {} "Sends such a burst from all functions at once. Each must get as many frames." {
+    _l2utils::check_burst [_l2utils::burst_from_all 64 1518]
+}

@@ -11,7 +11,8 @@ namespace eval _l2utils {
     }
 
     proc need_running_driver {} {
-        if {$::current(DRV_STATE) ne "RUNNING"} { error "no driver is running: \"load_drv\" first" }
+        if {$::current(DRV_STATE) eq "RUNNING"} return
+        error "device $::current(DEV) has no running driver: \"load_drv\" first"
     }
 
     # For a suite: runs SCRIPT with a driver of its own, loaded by the firmware (HWRM on) or by the tool (off).
@@ -238,6 +239,51 @@ ts_suite l2pkt_mpstress {-count FRAMES} \
             if {![_l2utils::check_frames "port $::current(PORT_ID): " $spec $frames $count]} { set left $count }
         }
     }
+}
+
+# Bursts of frames. EACH is `eval` for the selected function, or ts_on_each_device for all at once.
+namespace eval _l2utils {
+    # Answers the seconds that it took, and for each function its number and what `blast count` says.
+    proc burst {each args} {
+        lassign {20 50} rounds frames ;# a port that isn't polled just then has buffers for so many
+        try {
+            {*}$each { need_running_driver; l2pkt_rxflush; blast start {*}$args }
+            set begin [clock microseconds]
+            time { {*}$each { time { driver poll } $frames } } $rounds
+            set seconds [expr {([clock microseconds] - $begin) / 1e6}]
+            {*}$each { blast stop }
+            {*}$each { lappend counts $::current(DEV) [blast count] }
+        } finally {
+            {*}$each { catch { blast stop } }
+        }
+        return [list $seconds $counts]
+    }
+
+    # In the background a port would still send to one that has stopped.
+    proc burst_from_all {args} {
+        set polled [driver bgpoll]
+        driver bgpoll 0
+        try { burst ts_on_each_device {*}$args } finally { driver bgpoll $polled }
+    }
+
+    # Of the frames (2) or the bytes (3) that arrived.
+    proc received_per_second {burst what} {
+        lassign $burst seconds counts
+        foreach {device count} $counts { incr sum [lindex $count $what] }
+        expr {$sum / $seconds}
+    }
+
+    # For a suite. All ports send the same number of frames, so each must get as many, whoever sent them.
+    proc check_burst {burst} {
+        foreach {device count} [lindex $burst 1] {
+            lassign $count sent - received
+            ts_check {$sent > 0 && $received >= $sent} "device $device: $received of $sent frames arrived"
+        }
+    }
+}
+
+ts_command blast_rate {} "Answer how many frames of 64 bytes come back in a second" {
+    expr {round([_l2utils::received_per_second [_l2utils::burst eval 64] 2])}
 }
 
 ts_command insert_colons {address} "Answer a MAC address with colons" {

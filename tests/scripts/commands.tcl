@@ -1,9 +1,10 @@
 # A slip in a script shows only when it runs. Answers the commands that take no words and fail; three are left out,
-# after which others can't work.
+# after which others can't work, and three that measure a loaded driver.
 proc failing_commands {} {
+    set left_out {erase_nvram disable_rodod soft_reset blast_rate get_thruput get_thruput_mp}
     set failing {}
     foreach name [lsort [info procs]] {
-        if {[info args $name] ne {} || $name in {erase_nvram disable_rodod soft_reset}} continue
+        if {[info args $name] ne {} || $name in $left_out} continue
         if {![catch { printed { help $name } }] && [catch { printed $name }]} { lappend failing $name }
     }
     return $failing
