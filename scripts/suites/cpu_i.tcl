@@ -19,13 +19,14 @@ namespace eval _cpu {
             kong/hdma - kong/ptudma - bono/hdma - bono/ptudma { check_dma $processor }
 
             */event - */ipc { ts_skip "it would interrupt the running firmware, and what that does then isn't known" }
+            */tmpcam        { ts_skip "\"memtest -b TMP\" tests this memory" }
             */udma          { ts_skip "this DMA engine runs a program from the memory in which the firmware lives" }
             */shmem         { ts_skip "the running firmware's mailboxes lie in this memory" }
             */idle          { ts_skip "which state is a good one isn't known while the firmware runs" }
             rodod/stat      { ts_skip "host and processor read the same counter: a stuck one would pass" }
             ape/rmu - ape/smb - ape/i2c { ts_skip "it takes something outside the board that answers" }
             */eth - */*space - */grcreg - kong/kong2ape { ts_skip "it takes a test firmware on this processor" }
-            */centcomm - */commchnl - */cfa - */rate - */db_ring - */cag - */tau - */cdu - */pme - */tmpcam {
+            */centcomm - */commchnl - */cfa - */rate - */db_ring - */cag - */tau - */cdu - */pme {
                 ts_skip "how this block takes its commands isn't known"
             }
             default { error "the processor $processor has no block \"$block\"" }
