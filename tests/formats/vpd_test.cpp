@@ -61,6 +61,24 @@ TEST(VpdBlock, TellsWhatItMadeOfOddOnes) {
     }
 }
 
+TEST(VpdItem, KeepsTheWritableFields) {
+    const auto item_with = [](const std::string& serial) {
+        const std::string keyword = "SN" + std::string(1, static_cast<char>(serial.size())) + serial;
+        std::string area = "\x82\1\0n\x90"s + static_cast<char>(keyword.size() + 5) + '\0' + keyword + "RV\2";
+        area += static_cast<char>(-std::accumulate(area.begin(), area.end(), 0));
+        return "\1\0\0\0"s + area + "\0\x91\x0C\0YL\4rackRW\2\0\0\x78"s;
+    };
+    std::string complaints;
+    vpd_table_t table;
+    ASSERT_TRUE(read_vpd_item(table, bytes_in(item_with("old")), complaints)) << complaints;
+    table.find("SN")->data = "newer";
+    const std::string expected = item_with("newer");
+    EXPECT_EQ(text_in(create_vpd_image(table, expected.size() - 4, 1, complaints)), expected) << complaints;
+
+    const std::string lines = vpd_table_to_text(table, expected.size() - 4);
+    EXPECT_FALSE(vpd_text_to_image(lines, complaints).empty()) << complaints << lines;
+}
+
 TEST(VpdText, BecomesAnItem) {
     std::string complaints;
     const auto item =

@@ -8,7 +8,7 @@ using namespace formats;
 
 namespace {
 
-constexpr uint8_t identifier_tag = 0x82, read_only_tag = 0x90, end_tag = 0x78;
+constexpr uint8_t identifier_tag = 0x82, read_only_tag = 0x90, writable_tag = 0x91, end_tag = 0x78;
 constexpr uint8_t large_resource = 0x80, small_length = 0x07; // bits of a tag
 constexpr size_t block_resources = 128;
 
@@ -56,18 +56,19 @@ std::vector<uint8_t> build_resources(const vpd_table_t& table, size_t size) {
     put(area, static_cast<uint16_t>(table.identifier.size()));
     append(area, bytes_in(table.identifier));
     put(area, read_only_tag);
-    put(area, static_cast<uint16_t>(size - table.identifier.size() - 2 * vpd_header_size - 1));
+    put(area, static_cast<uint16_t>(size - table.identifier.size() - 2 * vpd_header_size - table.writable.size() - 1));
     for (const vpd_tag_t& tag : table.tags) {
         put_keyword(area, tag.name, tag.data.size());
         append(area, bytes_in(tag.data));
     }
 
-    const size_t used = area.size() + vpd_header_size + 1;
+    const size_t used = area.size() + vpd_header_size + table.writable.size() + 1;
     if (size <= used || size - used > UINT8_MAX || size > UINT16_MAX) return {};
     put_keyword(area, "RV", size - used);
     put(area, static_cast<uint8_t>(-sum_of(area)));
-    area.resize(size);
-    area.back() = end_tag;
+    area.resize(size - table.writable.size() - 1);
+    append(area, table.writable);
+    area.push_back(end_tag);
     return area;
 }
 
@@ -141,7 +142,7 @@ int vpd_check_field_name(std::string& name) {
 
 size_t calc_vpd_info_total_length(const vpd_table_t& table) {
     constexpr size_t checksum_and_end = 6;
-    size_t length = table.identifier.size() + 2 * vpd_header_size + checksum_and_end;
+    size_t length = table.identifier.size() + 2 * vpd_header_size + table.writable.size() + checksum_and_end;
     for (const vpd_tag_t& tag : table.tags) length += vpd_header_size + tag.data.size();
     return length;
 }
@@ -220,6 +221,9 @@ bool formats::read_vpd_item(vpd_table_t& table, bytes item, std::string& complai
     if (!expect_tag(in, "VPD-R", read_only_tag, complaints)) return false;
 
     reader area(in.take(in.get<uint16_t>()));
+    const bytes rest = item.last(in.left());
+    const bytes writable = slice(rest, 0, vpd_header_size + get<uint16_t>(rest, 1));
+    if (get<uint8_t>(writable, 0) == writable_tag) table.writable.assign(writable.begin(), writable.end());
     while (area.left() > 0) {
         const keyword next = next_keyword(area);
         if (next.name == "RV") return true;

@@ -14,7 +14,8 @@ struct vpd_tag_t {
 };
 struct vpd_table_t {
     std::string identifier;
-    std::vector<vpd_tag_t> tags; // without the checksum's
+    std::vector<vpd_tag_t> tags;   // without the checksum's
+    std::vector<uint8_t> writable; // the resource that belongs to the board's owner, as it stands; empty: there is none
 
     vpd_tag_t* find(std::string_view name); // null: there is none
 };

@@ -160,8 +160,13 @@ std::string vpd_table_to_text(const vpd_table_t& table, size_t size) {
         return trimmed(data) == data &&
                std::all_of(data.begin(), data.end(), [](char c) { return c >= ' ' && c <= '~' && c != '"'; });
     };
-    std::string text = format("[REVISION = %u]\n[REGION = VPD-R, %zu]\nPRODUCT NAME = Text, \"%s\"\n", vpd_revision,
-                              size, table.identifier.c_str());
+    std::string text;
+    if (!table.writable.empty()) {
+        text = "# The writable fields (VPD-W) have no place in such a file.\n";
+        size = (calc_vpd_info_total_length(table) - table.writable.size()) / 4 * 4 + 4;
+    }
+    text += format("[REVISION = %u]\n[REGION = VPD-R, %zu]\nPRODUCT NAME = Text, \"%s\"\n", vpd_revision, size,
+                   table.identifier.c_str());
     for (const auto& [name, data] : table.tags) {
         if (data.empty()) continue; // a file can't say that
         text += name + (is_plain(data) ? " = Text, \"" + data : " = Binary, \"" + hex_text(data, " ")) + "\"\n";

@@ -35,7 +35,7 @@ void trace_layout(const vpd_table_t& table, size_t size) {
     trace_vpd("create_vpd_image(): vpd_table_size=%zu required length=%zu\n", size, required);
     if (required > size) return;
 
-    size_t remaining = size - before_tags - 1; // the last byte is the end tag
+    size_t remaining = size - before_tags - table.writable.size() - 1; // the last byte is the end tag
     for (size_t i = 0; i < table.tags.size(); ++i) {
         const vpd_tag_t& tag = table.tags[i];
         remaining -= vpd_header_size + tag.data.size();
