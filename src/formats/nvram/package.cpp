@@ -239,7 +239,8 @@ std::string formats::package_log_mark(bytes file) {
 bool formats::is_package_mark(std::string_view line) { return line.starts_with(mark_of_begun); }
 
 std::vector<uint8_t> formats::package_log_of(log_lines lines, size_t room) {
-    std::stable_partition(lines.begin(), lines.end(), std::not_fn(is_package_mark)); // that of std::ranges stops clang 14
+    // That of std::ranges stops clang 14.
+    std::stable_partition(lines.begin(), lines.end(), std::not_fn(is_package_mark));
     std::string text;
     while (!lines.empty() && (text.empty() || text.size() + lines.back().size() <= room)) {
         text.insert(0, lines.back());
