@@ -24,12 +24,14 @@ namespace nvram {
 inline constexpr char damaged_vpd[] = "The VPD item is damaged. Program it anew by \"nvm upgrade -vpd FILE\", with the "
                                       "lines that the failed write has printed.";
 
-size_t tight_vpd_area(const vpd_table_t& table); // the smallest that we make for it
+// The smallest that we make for it, and the largest: the keyword that fills the area has a length of one byte.
+size_t tight_vpd_area(const vpd_table_t& table);
+size_t roomy_vpd_area(const vpd_table_t& table);
 
 void trace_vpd(const char* form, ...) __attribute__((format(printf, 1, 2))); // shown from `output` level 2 on
 void trace_new_vpd_area(const char* option, const vpd_item_t& item, size_t size);
 
-// With an area of SIZE bytes, or larger where the table has outgrown that. TCL_OK, or TCL_ERROR with a message.
+// With an area of SIZE bytes, unless that is too small for the table or too large. TCL_OK, or TCL_ERROR with a message.
 int store_vpd(Tcl_Interp* interp, const vpd_item_t& item, size_t size);
 
 bool has_vpd(const formats::directory& entries);

@@ -44,9 +44,7 @@ image vpd_item(bytes own, bytes brought, std::string& complaints) {
     std::ranges::copy_if(packaged.tags, std::back_inserter(table.tags),
                          [&](const vpd_tag_t& tag) { return is_version(tag) && !table.find(tag.name); });
 
-    constexpr size_t most_spare = 248; // the keyword that fills the area has a length of one byte
-    const size_t tight = tight_vpd_area(table);
-    const size_t size = std::clamp(own.size() - sizeof vpd_revision, tight, tight + most_spare);
+    const size_t size = std::clamp(own.size() - sizeof vpd_revision, tight_vpd_area(table), roomy_vpd_area(table));
     say("Keeping this VPD. Should its write fail, \"nvm upgrade -vpd FILE\" takes these lines:\n%s",
         formats::vpd_table_to_text(table, size).c_str());
     return create_vpd_image(table, size, vpd_revision, complaints);

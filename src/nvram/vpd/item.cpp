@@ -88,6 +88,7 @@ int vpd_apply_patch(Tcl_Interp* interp, std::string_view text) {
 namespace nvram {
 
 size_t tight_vpd_area(const vpd_table_t& table) { return calc_vpd_info_total_length(table) / 4 * 4 + 4; }
+size_t roomy_vpd_area(const vpd_table_t& table) { return tight_vpd_area(table) + 248; }
 
 void trace_vpd(const char* form, ...) {
     va_list arguments;
@@ -103,6 +104,7 @@ void trace_new_vpd_area(const char* option, const vpd_item_t& item, size_t size)
 }
 
 int store_vpd(Tcl_Interp* interp, const vpd_item_t& item, size_t size) {
+    size = std::min(size, roomy_vpd_area(item.table)); // a factory may have padded the item
     if (calc_vpd_info_total_length(item.table) > size) {
         size = tight_vpd_area(item.table);
         trace_new_vpd_area("write", item, size);

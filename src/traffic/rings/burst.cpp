@@ -39,7 +39,8 @@ const char* traffic::start_burst(lm_device& device, uint32_t shortest, uint32_t 
     state& own = state_of(device);
     if (device.state != drv_state::running) return "No driver is running: \"driver load\" first";
     if (own.tx.empty()) return "The driver has no transmit ring";
-    if (own.blast.frame) return "A burst is running already";
+    if (own.blast.curr_len != 0) return "A burst is running already";
+    if (const char* const fault = stop_burst(device)) return fault; // the last one couldn't end
 
     um_isr_handler(device); // what has come by now isn't the burst's
     const auto is_sending = [](const descriptors& pool) { return !pool.active_descq.empty(); };
