@@ -1,5 +1,7 @@
 #include "nvram/directory.h"
+#include "host/console.h"
 #include "nvram/items.h"
+#include "shell/print.h"
 #include "shell/util.h"
 
 namespace nvram {
@@ -66,15 +68,29 @@ const nvm_dir_entry_t* find_stray(const formats::directory& entries) {
 }
 
 std::string damage_of_entry(const nvm_dir_entry_t& stray) {
-    return "Directory entry of " + formats::item_name(stray) +
-           " is damaged: program the whole board anew, with -fnvm or -set_pkg.";
+    return "Directory entry of " + formats::item_name(stray) + " is damaged: " + whole_board + ".";
 }
 
 std::string damage_of_directory(const formats::directory& entries) {
-    if (std::ranges::none_of(entries, is_item))
-        return "The NVRAM has no items: program the whole board, with -fnvm or -set_pkg.";
+    const auto is_firmware = [](const nvm_dir_entry_t& entry) { // or comes with it
+        return is_item(entry) && entry.type != NVM_TYPE_FCFG && entry.type != NVM_TYPE_VPD;
+    };
+    if (std::ranges::none_of(entries, is_firmware)) return format("The NVRAM has no firmware: %s.", whole_board);
     const nvm_dir_entry_t* const stray = find_stray(entries);
     return stray ? damage_of_entry(*stray) : "";
+}
+
+// For each write erases the whole sector first.
+bool write_directory(const formats::directory& entries, const formats::directory& changed) {
+    formats::directory there(entries.size()), now;
+    if (nvm_raw_read(nvm_dir_offset + sizeof(nvm_dir_header_t), formats::bytes_of_row(there)) != 0 || there != entries)
+        return false;
+
+    std::vector<uint8_t> image;
+    formats::put(image, formats::directory_header(static_cast<uint32_t>(changed.size())));
+    formats::append(image, formats::bytes_of_row(changed));
+    const host::hold_ctrl_c whole_directory;
+    return write_raw(nvm_dir_offset, image) == 0 && nvm_fetch_dir_entries(now) == 0 && now == changed;
 }
 
 std::string change_items(const std::function<void()>& write) {

@@ -11,11 +11,15 @@ const nvm_dir_entry_t* counterpart(const formats::directory& entries, const nvm_
 // For a write of the board's item of this type and ordinal: with the flags that it has.
 nvm_dir_entry_t renewed(const formats::directory& entries, uint16_t type, uint16_t ordinal);
 
+inline constexpr char whole_board[] = "program the whole board, with -fnvm or -set_pkg";
+
 // The first entry without a name or a place of its own, as after a bit has flipped; null: none.
 const nvm_dir_entry_t* find_stray(const formats::directory& entries);
-std::string damage_of_entry(const nvm_dir_entry_t& stray); // and what mends it
-std::string
-damage_of_directory(const formats::directory& entries); // so too when nothing is left in it; empty: it is sound
+std::string damage_of_entry(const nvm_dir_entry_t& stray);          // and what mends it
+std::string damage_of_directory(const formats::directory& entries); // so too without firmware; empty: it is sound
+
+// All of them in one write, in place of the old ENTRIES. False also where the directory lies elsewhere than expected.
+bool write_directory(const formats::directory& entries, const formats::directory& changed);
 
 // Runs WRITE, but on no empty or damaged directory. Every item must keep its name and its flags, and what is new in it
 // must match its checksum. Answers why it can't, or doesn't; empty: all is well.

@@ -18,19 +18,6 @@ struct item_task {
 };
 std::string read_directive(const pkg_manifest_item_t& item, item_task& task);
 
-// The package log. From its first change to the board on a package is begun: `begin` marks it, on a log that begins
-// ANEW or on the board's own. `end` puts LINE in the place of the mark, and leaves those of other packages; the
-// package's own log, if it BROUGHT one, replaces the board's. Both answer whether it is written, and with VALIDATE also
-// whole.
-struct package_log {
-    std::string mark;
-    bool validate;
-
-    bool begin(bool anew) const;
-    bool end(const std::string& line, const pkg_manifest_item_t* brought, formats::bytes data) const;
-};
-std::string unfinished_package(); // what to say of a board with such a mark; empty: it has none
-
 // What a board keeps when a package replaces all else. Its items are never erased, only renewed in their places.
 struct own_items {
     std::vector<uint32_t> functions; // those that must have an address; none: no function keeps its own
@@ -40,6 +27,25 @@ struct own_items {
 
     // Puts the board's addresses and fields into the package's items. TCL_OK, or TCL_ERROR with a message.
     int renew(Tcl_Interp* interp, std::vector<uint8_t>& file, std::span<pkg_manifest_item_t> items) const;
+};
+
+// A board that a package has changed bears a mark until it is whole: the last line of its package log. The mark tells
+// by the run's options what the board still has of its own, and so which runs can make it whole. Of a package in the
+// place of all but what is KEPT; null: item by item, beside all else.
+std::string package_mark(formats::bytes file, const own_items* kept);
+
+// What to say of a board with a mark; empty: it has none, or one that a run with the mark RUN ends.
+std::string unfinished_package(std::string_view run = {});
+
+// `begin` writes the mark, on a log that begins ANEW or on the board's own, and `end` puts LINE in its place; the
+// package's own log, if it BROUGHT one, replaces the board's.
+struct package_log {
+    std::string mark;
+    bool validate; // what `end` has written
+
+    bool begin(bool anew) const;
+    bool stands() const; // the mark, where the next run looks for it
+    bool end(const std::string& line, const pkg_manifest_item_t* brought, formats::bytes data) const;
 };
 
 // `nvm pkgprg FILE -validate`, but for these items.

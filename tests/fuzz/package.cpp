@@ -14,7 +14,7 @@ void fuzz(formats::bytes data) {
     const std::string line = formats::package_log_line(data, 0, 1, 1);
     require(std::count(line.begin(), line.end(), '\t') == 6 && line.find('\n') == line.size() - 1);
     formats::log_lines lines = formats::package_log_lines(data);
-    lines.insert(lines.end(), {line, formats::package_log_mark(data)});
+    lines.insert(lines.end(), {line, formats::package_log_mark(data, " -keep_mac")});
     const std::vector<uint8_t> log = formats::package_log_of(lines, 512);
     require(log.size() <= 512 && formats::is_package_mark(formats::package_log_lines(log).back()));
 

@@ -230,10 +230,10 @@ std::string formats::package_log_line(bytes file, std::time_t time, uint32_t pro
            checksum + format("\t%u\t%x\n", programmed, item_mask);
 }
 
-std::string formats::package_log_mark(bytes file) {
+std::string formats::package_log_mark(bytes file, std::string_view options) {
     uint32_t crc = 0;
     if (pkg_get_crc(file, crc) != pkg_ok) crc = crc32(file);
-    return std::string(mark_of_begun) + format("%08X\n", crc);
+    return std::string(mark_of_begun) + format("%08X", crc) + std::string(options) + "\n";
 }
 
 bool formats::is_package_mark(std::string_view line) { return line.starts_with(mark_of_begun); }

@@ -2,7 +2,7 @@
 #include "device/device.h"
 #include "formats/crc.h"
 #include "formats/nvram/version.h"
-#include "host/console.h"
+#include "nvram/directory.h"
 #include "nvram/items.h"
 #include "nvram/nvm/subcommands.h"
 #include "nvram/vpd.h"
@@ -95,17 +95,6 @@ int print_listing(Tcl_Interp* interp, std::vector<listed> items, std::optional<u
     return TCL_OK;
 }
 
-// In one write, for each erases the whole sector first.
-bool write_directory(const formats::directory& kept) {
-    std::vector<uint8_t> image;
-    formats::put(image, formats::directory_header(static_cast<uint32_t>(kept.size())));
-    formats::append(image, formats::bytes_of_row(kept));
-
-    formats::directory now;
-    const host::hold_ctrl_c whole_directory;
-    return nvram::write_raw(nvm_dir_offset, image) == 0 && nvm_fetch_dir_entries(now) == 0 && now == kept;
-}
-
 int clean_up(Tcl_Interp* interp) {
     constexpr char no_header[] = "Get Dir Header failed.";
     uint32_t count = 0, entry_length = 0;
@@ -121,7 +110,7 @@ int clean_up(Tcl_Interp* interp) {
     if (kept.size() == entries.size()) return shell::answer(interp, "No Dir Header cleanup necessary.");
 
     const std::string remark = dg_get_no_pci_mode() || nvram::unlock(interp) ? "" : "Fwutil nocfg failed.";
-    if (!write_directory(kept))
+    if (!nvram::write_directory(entries, kept))
         return shell::fail(interp, remark + "Dir Header cleanup failed: see by \"nvm dir\" if an item is missing.");
     return shell::answer(interp, remark + "Dir Header cleanup complete.");
 }

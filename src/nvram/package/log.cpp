@@ -1,7 +1,7 @@
 // The package log on the board: see formats/nvram/package.h.
+#include "formats/text.h"
 #include "nvram/items.h"
 #include "nvram/package.h"
-#include <functional>
 
 using formats::log_lines;
 
@@ -11,62 +11,99 @@ namespace {
 
 constexpr uint32_t least_room = 512;
 
-bool read_log(log_lines& lines, nvm_dir_entry_t& entry) {
+// In a mark: the option that alone goes on with it, and those by which the board still keeps what is its own.
+constexpr std::string_view installed = " -fnvm_pkginstall", keeping[] = {" -keep_mac", " -keep_vpd"};
+
+// Answers why it can't be read. ENTRY is for the next write.
+std::string read_log(log_lines& lines, nvm_dir_entry_t& entry) {
     formats::directory entries;
     std::vector<uint8_t> data;
-    if (nvm_fetch_dir_entries(entries) != 0) return false;
+    if (nvm_fetch_dir_entries(entries) != 0) return unreadable_directory;
 
-    const nvm_dir_entry_t* const own = formats::find_entry(entries, NVM_TYPE_PKG_LOG, 0);
+    const nvm_dir_entry_t* own = formats::find_entry(entries, NVM_TYPE_PKG_LOG, 0);
+    if (own && !formats::is_sound(*own)) own = nullptr;
     entry = renewed(entries, NVM_TYPE_PKG_LOG, 0);
-    entry.length = std::max(own && formats::is_sound(*own) ? own->length : 0, least_room);
-    if (own && formats::is_sound(*own) && read_item(*own, data) != 0) return false;
+    entry.length = std::max(own ? own->length : 0, least_room);
+    entry.data_length = own ? own->data_length : 0;
+    if (own && read_item(*own, data) != 0) return damage_of_entry(*own);
     lines = formats::package_log_lines(data);
-    return true;
+    return {};
 }
 
-bool write_log(const log_lines& lines, const nvm_dir_entry_t& entry, bool validate) {
-    const std::vector<uint8_t> text = formats::package_log_of(lines, entry.length);
-    return nvm_write_item(entry, text) == 0 && (!validate || compare_with_board(entry, text).empty());
+// Whether a run with the mark RUN makes a board with the mark FOUND whole.
+bool ends(std::string_view run, std::string_view found) {
+    const auto may_keep = [&](std::string_view option) {
+        return !formats::contains(run, option) || formats::contains(found, option);
+    };
+    return run == found || (!formats::contains(run, installed) && std::ranges::all_of(keeping, may_keep));
 }
 
+std::string remedy_of(std::string mark) {
+    mark.pop_back();
+    std::string text = mark.substr(0, mark.find(" -")) + ": ";
+    if (formats::contains(mark, installed)) text += "install it again, with -fnvm_pkginstall, or ";
+    text += whole_board;
+    const char* before = ", and without";
+    for (const std::string_view option : keeping) {
+        if (formats::contains(mark, option)) continue;
+        text += before + std::string(option);
+        before = " or";
+    }
+    return text + ".";
+}
+}
+
+std::string package_mark(formats::bytes file, const own_items* kept) {
+    std::string options(kept ? "" : installed);
+    if (!kept || !kept->functions.empty()) options += keeping[0];
+    if (!kept || kept->vpd) options += keeping[1];
+    return formats::package_log_mark(file, options);
 }
 
 bool package_log::begin(bool anew) const {
     log_lines lines;
     nvm_dir_entry_t entry;
-    if (!read_log(lines, entry)) return false;
+    read_log(lines, entry);
+    if (!lines.empty() && lines.back() == mark) return true;
+
     if (anew) lines.clear();
-    std::erase(lines, mark);
     lines.push_back(mark);
-    return write_log(lines, entry, validate && !anew); // the old directory may be damaged: all else in it goes
+    std::vector<uint8_t> text = formats::package_log_of(lines, entry.length);
+    text.resize(std::max<size_t>(text.size(), entry.data_length)); // a write cut behind its entry leaves an older mark
+    return nvm_write_item(entry, text) == 0;
+}
+
+bool package_log::stands() const {
+    log_lines lines;
+    nvm_dir_entry_t entry;
+    return read_log(lines, entry).empty() && !lines.empty() && lines.back() == mark;
 }
 
 bool package_log::end(const std::string& line, const pkg_manifest_item_t* brought, formats::bytes data) const {
     log_lines lines;
     nvm_dir_entry_t entry;
-    if (!read_log(lines, entry)) return false;
+    if (!read_log(lines, entry).empty()) return false;
     if (brought) {
-        const log_lines told = formats::package_log_lines(data);
-        std::erase_if(lines, std::not_fn(formats::is_package_mark));
-        lines.insert(lines.begin(), told.begin(), told.end());
+        lines = formats::package_log_lines(data);
         entry.length = std::max(brought->entry.length, least_room);
     }
-    std::erase(lines, mark);
+    std::erase_if(lines, formats::is_package_mark);
     if (!line.empty()) lines.push_back(line);
-    if (!lines.empty()) return write_log(lines, entry, validate);
-
+    if (!lines.empty()) {
+        const std::vector<uint8_t> text = formats::package_log_of(lines, entry.length);
+        return nvm_write_item(entry, text) == 0 && (!validate || compare_with_board(entry, text).empty());
+    }
     uint16_t slot; // the board had no log
     return nvm_find_dir_index(NVM_TYPE_PKG_LOG, 0, slot) == 0 && nvm_erase_dir_entry(slot) == 0;
 }
 
-std::string unfinished_package() {
+std::string unfinished_package(std::string_view run) {
     log_lines lines;
     nvm_dir_entry_t entry;
-    if (!read_log(lines, entry)) return unreadable_directory;
+    const std::string complaint = read_log(lines, entry);
+    const bool replaces_all = !run.empty() && !formats::contains(run, installed); // and the log with it
+    if (!complaint.empty()) return replaces_all ? "" : complaint;
     if (lines.empty() || !formats::is_package_mark(lines.back())) return {};
-    lines.back().pop_back();
-    return lines.back() +
-           ": it was begun, and didn't come to its end. Program it again, with -fnvm, -fnvm_pkginstall or -set_pkg.";
+    return !run.empty() && ends(run, lines.back()) ? "" : remedy_of(lines.back());
 }
-
 }

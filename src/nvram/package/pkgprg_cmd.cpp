@@ -23,11 +23,14 @@ struct job {
     std::vector<uint8_t> file;
     std::vector<pkg_manifest_item_t> items;
 
-    bool begun = false, logged = false; // the board has changed; and the package log tells how it ended
+    bool marks_first = true;            // the package fits around a log that stands among the board's old items
+    bool begun = false, logged = false; // the board has its mark; and the package log tells how it ended
     uint32_t programmed = 0, item_mask = 0;
     std::string result;
 
-    nvram::package_log log() const { return {formats::package_log_mark(file), validate}; }
+    nvram::package_log log() const {
+        return {nvram::package_mark(file, mode == mode::install ? nullptr : &kept), validate};
+    }
     int fail(const std::string& text) const { return shell::fail(interp, result + text); }
 };
 
@@ -117,9 +120,14 @@ std::string check_device(const job& job) {
                   revision);
 }
 
-// The package log outlives the rest, for it says that the board is unfinished.
-bool stays(const job& job, const formats::directory& entries, const nvm_dir_entry_t& entry) {
-    return job.kept.hold(entry) || &entry == formats::find_entry(entries, NVM_TYPE_PKG_LOG, 0);
+bool is_log(const nvm_dir_entry_t& entry) { return entry.type == NVM_TYPE_PKG_LOG && entry.ordinal == 0; }
+
+// A log that the package brings comes last, for until then the board's own says that it is unfinished.
+std::vector<size_t> order_of_items(const job& job) {
+    std::vector<size_t> order(job.items.size());
+    std::iota(order.begin(), order.end(), 0);
+    std::ranges::stable_partition(order, [&](size_t index) { return !is_log(job.items[index].entry); });
+    return order;
 }
 
 // Into the first gap that suits it, in whole blocks as the firmware does. ITEMS are in the order of their places.
@@ -143,21 +151,34 @@ bool place(formats::directory& items, const nvm_dir_entry_t& item, uint32_t size
     return true;
 }
 
-std::string check_room(const job& job) {
+// ITEMS are those that are there when the log is written. Of them only the log and what the board keeps stay.
+std::string check_room_beside(const job& job, formats::directory items, uint32_t size) {
+    std::erase_if(items, [](const nvm_dir_entry_t& entry) { return entry.type == NVM_TYPE_UNUSED; });
+    std::ranges::sort(items, {}, &nvm_dir_entry_t::offset);
+    bool fit = place(items, {.type = NVM_TYPE_PKG_LOG}, size) && items.size() <= nvm_dir_most_entries;
+    std::erase_if(items, [&](const nvm_dir_entry_t& entry) { return !is_log(entry) && !job.kept.hold(entry); });
+    fit = fit && !nvram::find_stray(items); // else a damaged log would be written over what is kept
+    for (const size_t index : order_of_items(job)) {
+        const pkg_manifest_item_t& item = job.items[index];
+        fit = fit && (!nvram::brings_data(item) || place(items, item.entry, size));
+    }
+    if (!fit) return "It is larger than the NVRAM. ";
+    return items.size() <= nvm_dir_most_entries ? "" : "The directory has no room for its items. ";
+}
+
+std::string check_room(job& job) {
     uint32_t size = 0;
-    formats::directory entries, items;
+    formats::directory entries, kept;
     if (nvram::size(size) != 0) return nvram::no_size;
     if (nvm_fetch_dir_entries(entries) != 0) return nvram::unreadable_directory;
 
-    std::ranges::copy_if(entries, std::back_inserter(items),
-                         [&](const nvm_dir_entry_t& entry) { return stays(job, entries, entry); });
-    std::ranges::sort(items, {}, &nvm_dir_entry_t::offset);
-    bool fit = place(items, {.type = NVM_TYPE_PKG_LOG}, size);
-    for (const pkg_manifest_item_t& item : job.items)
-        fit = fit && (!nvram::brings_data(item) || place(items, item.entry, size));
-
-    if (!fit) return invalid_file(job, "It is larger than the NVRAM. ");
-    return items.size() <= nvm_dir_most_entries ? "" : invalid_file(job, "The directory has no room for its items. ");
+    job.marks_first = check_room_beside(job, entries, size).empty();
+    if (job.marks_first) return {};
+    std::ranges::copy_if(entries, std::back_inserter(kept),
+                         [&](const nvm_dir_entry_t& entry) { return job.kept.hold(entry); });
+    const std::string complaint = check_room_beside(job, kept, size);
+    if (!complaint.empty()) return invalid_file(job, complaint);
+    return job.mode == mode::program ? "" : format("The package log has no place: %s.", nvram::whole_board);
 }
 
 // An item that was renewed on a damaged directory might cost another.
@@ -169,12 +190,15 @@ std::string check_directory(const job& job) {
     return damage.empty() ? "" : "PKG: " + damage;
 }
 
+// What an earlier run has lost can't be kept.
+std::string check_mark(const job& job) { return nvram::unfinished_package(job.log().mark); }
+
 // All that can be known before the first byte of the board changes.
 int check(job& job, std::string_view name) {
     if (const std::string complaint = read_manifest(job); !complaint.empty()) return job.fail(complaint);
     nvram::print_package_summary(name, job.file, job.items);
 
-    for (const auto step : {check_device, check_content, check_purpose, check_directory}) {
+    for (const auto step : {check_device, check_content, check_purpose, check_directory, check_mark}) {
         if (const std::string complaint = step(job); !complaint.empty()) return job.fail(complaint);
     }
     if (job.kept.renew(job.interp, job.file, job.items) != TCL_OK) return TCL_ERROR;
@@ -193,12 +217,13 @@ void tell_missing(const job& job, std::span<const size_t> missing) {
         names.c_str());
 }
 
+constexpr char unmarked[] = "The package log could not be written.";
+
 int begin(job& job) {
-    if (job.begun || job.log().begin(job.mode == mode::program)) {
-        job.begun = true;
-        return TCL_OK;
-    }
-    return job.fail("The package log could not be written.");
+    const nvram::package_log log = job.log();
+    job.begun = job.begun || (log.begin(job.mode == mode::program) && log.stands());
+    if (job.begun) return TCL_OK;
+    return job.fail(unmarked);
 }
 
 int end(job& job, const pkg_manifest_item_t* brought = nullptr) {
@@ -208,16 +233,21 @@ int end(job& job, const pkg_manifest_item_t* brought = nullptr) {
     return job.logged ? TCL_OK : job.fail("The items are programmed, but the package log could not be written.");
 }
 
+// All but the log that bears the mark, and what is kept. Without a mark in one write, for half of it wouldn't show.
 int erase_directory(const job& job) {
-    formats::directory entries;
+    formats::directory entries, kept;
     if (nvm_fetch_dir_entries(entries) != 0) return job.fail("Get Dir Header failed.");
 
     std::vector<uint16_t> slots;
     for (const nvm_dir_entry_t& entry : entries) {
-        if (!stays(job, entries, entry)) slots.push_back(formats::slot_of(entries, entry));
+        const bool is_marked = job.begun && &entry == formats::find_entry(entries, NVM_TYPE_PKG_LOG, 0);
+        const bool stays = is_marked || job.kept.hold(entry);
+        if (stays) kept.push_back(entry);
+        if (!stays) slots.push_back(formats::slot_of(entries, entry));
     }
     say("\nErasing total %zu nvram entries, please wait for few secs...", slots.size());
     if (!job.kept.vpd) nvram::set_vpd_present(job.interp, false);
+    if (!job.begun && nvram::write_directory(entries, kept)) slots.clear();
     for (size_t i = 0; i < slots.size(); ++i) {
         if (nvm_erase_dir_entry(slots[i]) == 0) continue;
         say("\n%zu of the %zu entries are erased.", i, slots.size());
@@ -227,7 +257,11 @@ int erase_directory(const job& job) {
     return TCL_OK;
 }
 
-bool is_log(const pkg_manifest_item_t& item) { return item.entry.type == NVM_TYPE_PKG_LOG && item.entry.ordinal == 0; }
+int make_way(job& job) {
+    if (job.marks_first && !job.log().begin(true)) return job.fail(unmarked);
+    job.begun = job.marks_first && job.log().stands(); // not where a bit of the log's entry flips
+    return erase_directory(job) == TCL_OK ? begin(job) : TCL_ERROR;
+}
 
 int program_item(job& job, size_t index) {
     const pkg_manifest_item_t& item = job.items[index];
@@ -240,7 +274,7 @@ int program_item(job& job, size_t index) {
     say(">>Programming Item #%zu.  It may take up to 15-%d secs!!\n\n", index + 1, nvram::longest_write_seconds);
     ++job.programmed;
     job.item_mask |= 1u << index % 32;
-    if (is_log(item)) {
+    if (is_log(item.entry)) {
         if (end(job, &item) != TCL_OK) return TCL_ERROR;
     } else {
         if (nvm_write_item(item.entry, data) != 0) return job.fail("Programming component failed.");
@@ -277,7 +311,7 @@ int patch_vpd(job& job, const pkg_manifest_item_t& item) {
 
 int remove_item(job& job, const pkg_manifest_item_t& item, uint16_t slot) {
     if (begin(job) != TCL_OK) return TCL_ERROR;
-    if (is_log(item)) return end(job, &item); // but for what it says of unfinished packages
+    if (is_log(item.entry)) return end(job, &item);
     if (nvm_erase_dir_entry(slot) != 0) return job.fail("Dir Entry Erase failed.");
     if (item.entry.type == NVM_TYPE_VPD) nvram::set_vpd_present(job.interp, false);
     return TCL_OK;
@@ -295,20 +329,11 @@ int take_item(job& job, size_t index) {
     return task.program ? program_item(job, index) : TCL_OK;
 }
 
-// A log that the package brings comes last, for until then the board's own says that it is unfinished.
-std::vector<size_t> order_of_items(const job& job) {
-    std::vector<size_t> order(job.items.size());
-    std::iota(order.begin(), order.end(), 0);
-    std::ranges::stable_partition(order, [&](size_t index) { return !is_log(job.items[index]); });
-    return order;
-}
-
 // Ctrl-C waits for all of it: a board with half a package may not start.
 int write_package(job& job) {
     const host::hold_ctrl_c whole_package;
     const std::vector<size_t> order = order_of_items(job);
-    if (job.mode == mode::program && begin(job) != TCL_OK) return TCL_ERROR;
-    if (job.mode == mode::program && erase_directory(job) != TCL_OK) {
+    if (job.mode == mode::program && make_way(job) != TCL_OK) {
         tell_missing(job, order);
         return TCL_ERROR;
     }
