@@ -8,7 +8,7 @@ namespace eval _pci {
         set size [expr {(~[pcicfg read $offset] & 0xffffffff | 0xf) + 1}]
         pcicfg write $offset $address
 
-        set base [expr {$address & ~0xf}]
+        set base [expr {$address & ~0xf | ($address & 4 ? [pcicfg read [expr {$offset + 4}]] << 32 : 0)}]
         ts_check {$base != 0 && !($address & 1)} "the one at $offset has no memory address"
         ts_check {$size >= 4096 && ($size & $size - 1) == 0 && $base % $size == 0} "the one at $offset has a wrong size"
         ts_check {[pcicfg read $offset] == $address} "the one at $offset doesn't take its address back"
