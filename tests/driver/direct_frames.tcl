@@ -108,10 +108,22 @@ foreach {layout pairs size grown} {
     } -result [list $grown 1 {}]
 }
 
+foreach {way settings} {
+    interface {lmdev set_act_rec tx fmt_3 10 {encap_idx 3} {sp_idx 1} {spif_en 1}}
+    filter    {lmdev set_act_rec tx fmt_3 10 {encap_idx 3}; lmdev set_l2_filter tx 5 {svif 4}}
+} {
+    test outer_addresses_that_were_drawn_pass_by_$way {} -body {
+        looped "$small; $records" {
+            eval $settings
+            round_trip l3Type ip tunnel vxlan tunnelL3DP 4789 tunnelHwInsert hardware macSA random macDA random pktCnt 3
+        }
+    } -cleanup { lmdev set_l2_filter tx 5 {svif 255} } -result 3
+}
+
 foreach {settings pairs reason} {
     {}                                       {tunnel vxlan} "need a transmit action record"
     {lmdev set_act_rec tx fmt_0 9 {spif_en 1}}  {tunnel vxlan} "need a transmit action record"
-    {lmdev set_act_rec tx fmt_3 9 {sp_idx 1}}   {tunnel nge}   "Nothing leads to the transmit action record"
+    {lmdev set_act_rec tx fmt_3 9 {sp_idx 1}}   {tunnel nge}   "give it spif_en, or a filter and no sp_idx"
     {lmdev set_act_rec tx fmt_3 9 {spif_en 1}}  {tunnel gre}   "only VXLAN and NGE"
 } {
     test a_tunnel_that_cannot_be_inserted_is_refused {} -body {

@@ -133,7 +133,7 @@ const char* classify::encapsulation_obstacle(lm_device& device, const cfa_encap_
     if (!own.fields.enable || !has_pointer || own.active.format == fmt_mg)
         return "Outer headers need a transmit action record of fmt_3 or above";
     if (!own.active.spif && own.filtered_action != own.action_address)
-        return "Nothing leads to the transmit action record: give it spif_en, or a filter";
+        return "Nothing leads to the transmit action record: give it spif_en, or a filter and no sp_idx";
     return nullptr;
 }
 

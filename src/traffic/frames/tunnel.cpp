@@ -177,6 +177,8 @@ std::vector<uint8_t> inserted_headers(const l2_spec_t& spec, const l2_tun_encap_
 
     writer out(headers);
     out.bytes(part(place::destination_mac, header::mac)).bytes(part(place::source_mac, header::mac));
+    adopt(spec.macDA.mode == word::random, 0, header::mac);
+    adopt(spec.macSA.mode == word::random, header::mac, header::mac);
     out.u16(over_ipv6 ? ether::ipv6 : ether::ipv4);
     if (over_ipv6) {
         out.bytes(part(place::network, in_ipv6::source)).bytes(part(place::source, 16));
