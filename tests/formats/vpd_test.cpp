@@ -75,7 +75,7 @@ TEST(VpdItem, KeepsTheWritableFields) {
     const std::string expected = item_with("newer");
     EXPECT_EQ(text_in(create_vpd_image(table, expected.size() - 4, 1, complaints)), expected) << complaints;
 
-    const std::string lines = vpd_table_to_text(table, expected.size() - 4);
+    const std::string lines = vpd_table_to_text(table);
     EXPECT_FALSE(vpd_text_to_image(lines, complaints).empty()) << complaints << lines;
 }
 

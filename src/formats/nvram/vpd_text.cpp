@@ -155,16 +155,14 @@ std::vector<uint8_t> vpd_text_to_image(std::string_view text, std::string& compl
     return read_vpd_text(vpd, text, complaints) ? vpd_image_of(vpd, complaints) : std::vector<uint8_t>{};
 }
 
-std::string vpd_table_to_text(const vpd_table_t& table, size_t size) {
+std::string vpd_table_to_text(const vpd_table_t& table) {
     const auto is_plain = [](const std::string& data) {
         return trimmed(data) == data &&
                std::all_of(data.begin(), data.end(), [](char c) { return c >= ' ' && c <= '~' && c != '"'; });
     };
+    const size_t size = (calc_vpd_info_total_length(table) - table.writable.size()) / 4 * 4 + 4;
     std::string text;
-    if (!table.writable.empty()) {
-        text = "# The writable fields (VPD-W) have no place in such a file.\n";
-        size = (calc_vpd_info_total_length(table) - table.writable.size()) / 4 * 4 + 4;
-    }
+    if (!table.writable.empty()) text = "# The writable fields (VPD-W) have no place in such a file.\n";
     text += format("[REVISION = %u]\n[REGION = VPD-R, %zu]\nPRODUCT NAME = Text, \"%s\"\n", vpd_revision, size,
                    table.identifier.c_str());
     for (const auto& [name, data] : table.tags) {

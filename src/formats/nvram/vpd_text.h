@@ -22,7 +22,7 @@ bool read_vpd_text(vpd_description& vpd, std::string_view text, std::string& com
 std::vector<uint8_t> vpd_image_of(const vpd_description& vpd, std::string& complaints);
 std::vector<uint8_t> vpd_text_to_image(std::string_view text, std::string& complaints);
 
-std::string vpd_table_to_text(const vpd_table_t& table, size_t size); // for an area of SIZE bytes
+std::string vpd_table_to_text(const vpd_table_t& table); // without the writable fields, for which a file has no place
 
 // Lines such as R.SN = "ABC"; keywords that the table lacks are passed over. False: a value is too long.
 bool patch_vpd_table(vpd_table_t& table, std::string_view patch);

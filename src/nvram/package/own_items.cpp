@@ -46,7 +46,7 @@ image vpd_item(bytes own, bytes brought, std::string& complaints) {
 
     const size_t size = std::clamp(own.size() - sizeof vpd_revision, tight_vpd_area(table), roomy_vpd_area(table));
     say("Keeping this VPD. Should its write fail, \"nvm upgrade -vpd FILE\" takes these lines:\n%s",
-        formats::vpd_table_to_text(table, size).c_str());
+        formats::vpd_table_to_text(table).c_str());
     return create_vpd_image(table, size, vpd_revision, complaints);
 }
 

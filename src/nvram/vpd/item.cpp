@@ -123,7 +123,7 @@ int store_vpd(Tcl_Interp* interp, const vpd_item_t& item, size_t size) {
     if (nvm_write_item(entry, image) == 0) return TCL_OK;
     say("Run the command again. If it refuses, a file with these lines brings the VPD back by \"nvm upgrade -vpd "
         "FILE\":\n%s",
-        formats::vpd_table_to_text(item.table, size).c_str());
+        formats::vpd_table_to_text(item.table).c_str());
     return shell::fail(interp, "Failed to program updated VPD image !!");
 }
 
