@@ -171,6 +171,15 @@ int Terminal::key() {
             give_keys_back(); // a command follows, perhaps another program
             return byte;
         case 0x7F: return key_backspace;
+        case 0x15: return key_escape; // Ctrl-U clears the line as well; its code is that of Down
+        case key_up:                  // typed as Ctrl-T, which is none of these keys; and so on
+        case key_left:
+        case key_right:
+        case key_home:
+        case key_end:
+        case key_delete:
+        case key_f1:
+        case key_f3: continue;
         case key_escape:
             if (const int key = escape_sequence(); key != 0) return key;
             continue;

@@ -255,7 +255,8 @@ TEST_F(TerminalTest, KeysOfAllKindsOfTerminals) {
         {"\x1bOR\x1b[13~\x1b[[C", {key_f3, key_f3, key_f3}},
         {"\x1b", {key_escape}},
         {"\x1b\x1b[A", {key_escape, key_up}},
-        {"\x1b[1;5A\x1b[200~\x1b[[Bx", {'x'}}, // unknown ones leave nothing behind
+        {"\x1b[1;5A\x1b[200~\x1b[[Bx", {'x'}},                    // unknown ones leave nothing behind
+        {"a\x14\x16\x17\x18\x19\x1d\x1e\x15", {'a', key_escape}}, // Ctrl-T and others aren't Up and others
         {"\xc3\xa9\r", {0xC3, 0xA9, '\n'}},
     };
     Terminal terminal(clock, line, line, line);
