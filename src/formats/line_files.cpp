@@ -6,7 +6,7 @@ using formats::contains, formats::same_letters;
 
 namespace {
 
-constexpr std::string_view digits = "0123456789";
+constexpr std::string_view digits = "0123456789", separators = " \t\r=,;:./-";
 
 bool is_control(char c) { return static_cast<unsigned char>(c) < ' '; }
 
@@ -73,17 +73,21 @@ bool is_wrong_link(std::string_view word, std::string_view stem, std::span<const
            all_in(word.substr(stem.size()), digits) && !std::ranges::count(marks, word, &mark::word);
 }
 
+// A version's name is an ordinary word unless its "=" or a number follows, perhaps with something between.
 bool is_overlooked(std::string_view word, std::string_view behind) {
+    const size_t at = std::min(behind.find_first_not_of(" \t:"), behind.size());
+    const std::string_view next = behind.substr(at);
     for (const std::string_view name : value_names) {
-        if (same_letters(word, name)) return word != name || !behind.starts_with('=');
+        if (!same_letters(word, name)) continue;
+        if (next.starts_with('=')) return word != name || at > 0;
+        uint32_t number;
+        return name != "BOARD" && formats::hex_number(next.substr(0, next.find_first_of(separators)), number);
     }
-    const bool is_own_name = word.size() == 1 && behind.starts_with('='); // "x=1"
-    return !is_own_name && (is_wrong_link(word, "GEN", speeds) || is_wrong_link(word, "x", widths));
+    return word.size() > 1 && (is_wrong_link(word, "GEN", speeds) || is_wrong_link(word, "x", widths));
 }
 
 // What stands behind the board's name is part of it.
 std::string_view overlooked_in(std::string_view line) {
-    constexpr std::string_view separators = " \t\r=,;:./-";
     line = line.substr(0, line.find("BOARD="));
     for (size_t end, at = 0; (at = line.find_first_not_of(separators, at)) != line.npos; at = end) {
         end = std::min(line.find_first_of(separators, at), line.size());
