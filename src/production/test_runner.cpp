@@ -125,8 +125,8 @@ std::string indented(std::string_view text) {
     return lines;
 }
 
-// Messages explain a failure; else they are for the log, or for one who has asked for more output. A reason that a row
-// of tests share is told once.
+// Messages explain a failure; else they are for the log, or for one who has asked for more output. A reason for which
+// a row of tests are skipped is told once.
 void print_result(const result& test, const result& before) {
     const bool bad = test.answer != passed && test.answer != skipped;
     const char* const word = bad ? "failed" : test.answer == passed ? "passed" : "skipped";
@@ -134,7 +134,7 @@ void print_result(const result& test, const result& before) {
 
     const bool wants_more = msg_get_print_level() > print_error;
     (bad || wants_more ? shell::print : tcl_io_log_write)(indented(test.messages));
-    if (test.remarks != before.remarks) shell::print(indented(test.remarks));
+    if (bad || test.remarks != before.remarks) shell::print(indented(test.remarks));
 }
 
 // Answers the code of a test that failed, else 0.
