@@ -245,16 +245,21 @@ ts_suite l2pkt_mpstress {-count FRAMES} \
 namespace eval _l2utils {
     # Answers the seconds that it took, and for each function its number and what `blast count` says.
     proc burst {each args} {
-        lassign {20 50} rounds frames ;# a port that isn't polled just then has buffers for so many
+        lassign {20 50 {}} rounds frames started ;# a port that isn't polled just then has buffers for so many
         try {
-            {*}$each { need_running_driver; l2pkt_rxflush; blast start {*}$args }
+            {*}$each {
+                need_running_driver
+                l2pkt_rxflush
+                blast start {*}$args
+                lappend started $::current(DEV)
+            }
             set begin [clock microseconds]
             time { {*}$each { time { driver poll } $frames } } $rounds
             set seconds [expr {([clock microseconds] - $begin) / 1e6}]
             {*}$each { blast stop }
             {*}$each { lappend counts $::current(DEV) [blast count] }
         } finally {
-            {*}$each { catch { blast stop } }
+            {*}$each { if {$::current(DEV) in $started} { catch { blast stop } } }
         }
         return [list $seconds $counts]
     }
