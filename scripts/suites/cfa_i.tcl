@@ -10,7 +10,12 @@ namespace eval _cfa_ar {
         ::_l2utils::need_idle_driver
         try {
             foreach feature $features { lmdev {*}$feature enable }
-            ::_l2utils::with_driver off XMAC_LB $script
+            ::_l2utils::with_driver off XMAC_LB {
+                # The firmware may keep an earlier test's loop closed, which would hide that this one is open.
+                set mac_looped 4
+                if {!([lindex [xlmac read 0] 1] & $mac_looped)} { error "the port's MAC doesn't take the loop" }
+                eval $script
+            }
         } finally {
             foreach feature $features { lmdev {*}$feature disable }
         }
