@@ -15,14 +15,20 @@ namespace eval _reset {
         return 1
     }
 
-    # What answers within the first second may be the old firmware, and the adapter may be off the bus.
+    # What answers within the first second may be as it was before the reset, and the adapter may be off the bus.
+    proc await_adapter {end} {
+        variable settle_ms
+        delay_msec $settle_ms
+        while {[catch ts_need_adapter] && [clock milliseconds] < $end} { delay_msec 10 }
+    }
+
     proc await_firmware {} {
         variable start_ms
-        variable settle_ms
         set end [expr {[clock milliseconds] + $start_ms}]
-        delay_msec $settle_ms
+        await_adapter $end
         if {$::sys(NO_PCI) || [RODOD_PRESENT]} { ;# a RodOD tells when there is somebody to be asked
-            ts_await $::RODOD(bpe_stat) 0xf000000 0x6000000 "RodOD reset time out" [expr {$start_ms - $settle_ms}] 10
+            set left_ms [expr {$end - [clock milliseconds]}]
+            ts_await $::RODOD(bpe_stat) 0xf000000 0x6000000 "RodOD reset time out" $left_ms 10
         }
         if {$::sys(NO_PCI)} return
 

@@ -8,8 +8,12 @@ namespace eval _util_rom {
     variable persistent 0xc0080300 persistent_words 16
     variable sram 0x20000000 sram_size 0x400000 as_host_sees_it 0x80000000
 
-    proc need_rom {} {
+    proc need_chip {} {
         if {$::sys(NO_PCI) || ![PRIMATE_PRESENT]} { error "only a Tavik, Quillet or Skarrow2 on PCI boots so" }
+    }
+
+    proc need_rom {} {
+        need_chip
         ts_need_adapter
     }
 
@@ -38,7 +42,7 @@ namespace eval _util_rom {
         namespace upvar ::_util_rom pointer pointer progress progress sram_is_open open fast fast
         ts_write $pointer 0
         restart $fast
-        delay_msec $::_reset::settle_ms ;# it may be open since the last time
+        ::_reset::await_adapter [expr {[clock milliseconds] + $::_reset::start_ms}]
         ts_await $progress $open $open "the boot ROM doesn't open the SRAM" 1000
     }
 
@@ -68,7 +72,7 @@ ts_command print_rpb {} "Show how far the boot ROM has come on each processor, a
 ts_command soft_reset {} "Reset the processors, and don't wait for their firmware" _util_rom::restart
 
 ts_command wait_for_primatefw_boot {} "Wait up to 24 s for the firmware to answer" {
-    _util_rom::need_rom
+    _util_rom::need_chip ;# a reset may have taken the adapter off the bus
     _reset::await_firmware
 }
 
