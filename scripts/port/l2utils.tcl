@@ -52,8 +52,11 @@ namespace eval _l2utils {
         return [list 0 $to 6 $from]
     }
 
+    # The firmware's LLDP comes from the port's own address, and goes to the next bridge.
     proc has_mark {marks packet} {
+        set for_bridge [expr {[bytes_of $packet 0 5] eq {0x01 0x80 0xc2 0x00 0x00}}]
         foreach {place address} $marks {
+            if {$place > 0 && $for_bridge} continue
             if {[bytes_of $packet $place [expr {$place + 6}]] eq $address} { return 1 }
         }
         return 0
