@@ -40,10 +40,12 @@ bool acquire_nvram_lock(monitor& line) {
     return poll(line, arbitration, lock_granted, lock_granted, 10 * most_polls);
 }
 
-void release_nvram_lock(monitor& line) {
+bool release_nvram_lock(monitor& line) {
     line.write(arbitration, release_lock);
-    if (!poll(line, arbitration, lock_granted, 0, most_polls) && line.ok())
-        debug_break("Condition failed: if(val & (MCPR_NVM_SW_ARB_ARB_ARB1 << DUART_FUNCTION_NUMBER))\n", 0);
+    if (poll(line, arbitration, lock_granted, 0, most_polls)) return true;
+    if (line.ok())
+        debug_break("Condition failed: if(val & (MCPR_NVM_SW_ARB_ARB_ARB1 << DUART_FUNCTION_NUMBER))\n", timed_out);
+    return false;
 }
 
 bool run_command(monitor& line, uint32_t offset, uint32_t flags) {
@@ -69,20 +71,21 @@ bool nvram_write_dword(monitor& line, uint32_t offset, uint32_t word, uint32_t f
 // The chip's own processors use the controller too: it is ours from the lock to its release, Ctrl-C or not.
 template <class Step> int for_each_dword(size_t size, Step step) {
     const host::hold_ctrl_c until_released;
-    monitor line(chip::duart_grc);
+    monitor line(chip::duart_grc), end(chip::duart_grc);
     bool in_time = acquire_nvram_lock(line);
     if (in_time) {
         line.modify(access_enable, reads_and_writes, reads_and_writes);
         for (uint32_t at = 0; in_time && at < size; at += 4)
             in_time = step(line, at, (at == 0 ? first : 0) | (at + 4 == size ? last : 0));
-        monitor(chip::duart_grc).modify(access_enable, reads_and_writes, 0); // whatever failed before
+        end.modify(access_enable, reads_and_writes, 0); // whatever failed before
     } else if (line.ok()) {
         debug_break("Debug Break Message: Cannot get access to nvram interface.\n", timed_out);
     }
-    monitor end(chip::duart_grc);
-    release_nvram_lock(end); // also takes back a request that wasn't granted
+    monitor lock(chip::duart_grc);
+    in_time &= release_nvram_lock(lock); // also takes back a request that wasn't granted
 
-    if (!line.ok()) return debug_break("Condition failed: if(stat != UA_STATUS_OK)\n", failed);
+    if (!line.ok() || !end.ok() || !lock.ok())
+        return debug_break("Condition failed: if(stat != UA_STATUS_OK)\n", failed);
     return in_time ? 0 : timed_out;
 }
 

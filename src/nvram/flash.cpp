@@ -105,7 +105,9 @@ int uart_flash_program_page(uint32_t offset, formats::bytes page) {
         line.write(spi::window + offset + at, formats::get<uint32_t>(page, at));
         status = uart_flash_wait_ready(line);
     }
-    monitor().modify(spi::control, programming, 0); // whatever failed before
+    monitor end;
+    end.modify(spi::control, programming, 0); // whatever failed before
+    if (end.read(spi::control) & programming || !end.ok()) return -1;
     if (status != 0) return status;
 
     std::vector<uint8_t> written(page.size());

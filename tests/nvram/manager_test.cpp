@@ -63,6 +63,10 @@ TEST_F(Manager, ControllerIsGivenBackAfterAFailure) {
     dg_reg_read(0x86420, &lock);
     dg_reg_read(0x86424, &enabled);
     EXPECT_EQ(lock | enabled, 0u);
+
+    bench.board->repair();
+    bench.board->fail("stuck=0x86420:0x200");
+    EXPECT_EQ(dg_dev_duart_nvm_write(0x3000, data), 18);
 }
 
 TEST_F(Manager, AControllerInAutoModeIsToldThePartsCommands) {
