@@ -113,6 +113,7 @@ Answers 0, or the code of what failed.
         step package check_package
         if {[dict exists $asked -set_mac]} { step mac { write_addresses $addresses } }
         if {[dict exists $asked -set_vpd]} { step vpd { change_items { nvm upgrade -F -vpd $vpd_file } } }
+        step package check_items
     }
 
     proc run {words} {

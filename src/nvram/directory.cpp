@@ -1,6 +1,7 @@
 #include "nvram/directory.h"
 #include "host/console.h"
 #include "nvram/items.h"
+#include "nvram/package.h"
 #include "shell/print.h"
 #include "shell/util.h"
 
@@ -23,16 +24,16 @@ bool is_item(const nvm_dir_entry_t& entry) { return entry.type != NVM_TYPE_UNUSE
 // The firmware may begin, change or end a log of its own during any write.
 bool is_ours(const nvm_dir_entry_t& entry) { return is_item(entry) && !formats::is_firmware_log(entry.type); }
 
-// How the directory after a write differs from what it should be; empty: it doesn't.
-std::string compare(const formats::directory& before, const formats::directory& after) {
+bool is_damaged(const formats::directory& before, const formats::directory& after) {
     const auto is_lost = [&](const nvm_dir_entry_t& item) { return is_ours(item) && !counterpart(after, item); };
     const auto has_new_flags = [&](const nvm_dir_entry_t& item) {
         const nvm_dir_entry_t* const old = counterpart(before, item);
         return is_ours(item) && (old ? item.attr != old->attr : (item.ext | item.attr) != 0);
     };
-    if (find_stray(after) || std::ranges::any_of(before, is_lost) || std::ranges::any_of(after, has_new_flags))
-        return "The write has damaged the NVRAM's directory: program the whole board anew, with -fnvm or -set_pkg.";
+    return find_stray(after) || std::ranges::any_of(before, is_lost) || std::ranges::any_of(after, has_new_flags);
+}
 
+std::string damage_of_new(const formats::directory& before, const formats::directory& after) {
     std::vector<uint8_t> data;
     for (const nvm_dir_entry_t& item : after) {
         if (!is_ours(item) || std::ranges::count(before, item)) continue;
@@ -81,16 +82,31 @@ std::string damage_of_directory(const formats::directory& entries) {
 }
 
 // For each write erases the whole sector first.
-bool write_directory(const formats::directory& entries, const formats::directory& changed) {
+std::string write_directory(const formats::directory& entries, const formats::directory& changed) {
     formats::directory there(entries.size()), now;
     if (nvm_raw_read(nvm_dir_offset + sizeof(nvm_dir_header_t), formats::bytes_of_row(there)) != 0 || there != entries)
-        return false;
+        return format("this NVRAM's directory doesn't lie at 0x%x.", nvm_dir_offset);
 
     std::vector<uint8_t> image;
     formats::put(image, formats::directory_header(static_cast<uint32_t>(changed.size())));
     formats::append(image, formats::bytes_of_row(changed));
     const host::hold_ctrl_c whole_directory;
-    return write_raw(nvm_dir_offset, image) == 0 && nvm_fetch_dir_entries(now) == 0 && now == changed;
+    const bool written = write_raw(nvm_dir_offset, image) == 0 && nvm_fetch_dir_entries(now) == 0 && now == changed;
+    return written ? "" : "see by \"nvm dir\" if an item is missing.";
+}
+
+std::string damage_of_items() {
+    formats::directory entries;
+    if (nvm_fetch_dir_entries(entries) != 0) return unreadable_directory;
+
+    std::string text;
+    const auto note = [&](const std::string& damage) {
+        if (!damage.empty()) text += (text.empty() ? "" : "\n") + damage;
+    };
+    if (const nvm_dir_entry_t* const stray = find_stray(entries)) note(damage_of_entry(*stray));
+    std::vector<uint8_t> data;
+    for (const nvm_dir_entry_t& item : entries) note(is_ours(item) ? read_whole(entries, item, data) : "");
+    return text;
 }
 
 std::string change_items(const std::function<void()>& write) {
@@ -98,7 +114,11 @@ std::string change_items(const std::function<void()>& write) {
     if (nvm_fetch_dir_entries(before) != 0) return unreadable_directory;
     if (std::string damage = damage_of_directory(before); !damage.empty()) return damage;
     write();
-    return nvm_fetch_dir_entries(after) == 0 ? compare(before, after) : unreadable_directory;
+    if (nvm_fetch_dir_entries(after) != 0) return unreadable_directory;
+    if (!is_damaged(before, after)) return damage_of_new(before, after);
+
+    package_log{formats::package_log_mark({}, {}), false}.begin(false); // a wrong name or flag can't be seen later
+    return format("The write has damaged the NVRAM's directory. Note the VPD, then %s.", whole_board);
 }
 
 }

@@ -18,8 +18,11 @@ const nvm_dir_entry_t* find_stray(const formats::directory& entries);
 std::string damage_of_entry(const nvm_dir_entry_t& stray);          // and what mends it
 std::string damage_of_directory(const formats::directory& entries); // so too without firmware; empty: it is sound
 
-// All of them in one write, in place of the old ENTRIES. False also where the directory lies elsewhere than expected.
-bool write_directory(const formats::directory& entries, const formats::directory& changed);
+// All of them in one write, in place of the old ENTRIES. Answers why not; empty: it is done.
+std::string write_directory(const formats::directory& entries, const formats::directory& changed);
+
+// All that is wrong with the items and their entries, a line for each; empty: nothing.
+std::string damage_of_items();
 
 // Runs WRITE, but on no empty or damaged directory. Every item must keep its name and its flags, and what is new in it
 // must match its checksum. Answers why it can't, or doesn't; empty: all is well.

@@ -216,7 +216,7 @@ std::string damage_of(const formats::directory& entries, const nvm_dir_entry_t& 
     const auto before = std::span(entries).first(formats::slot_of(entries, entry));
     const auto number = 1 + before.size() - static_cast<size_t>(std::ranges::count(before, 0, &nvm_dir_entry_t::type));
     std::string text = "NVRAM item " + formats::item_name(entry) + " is damaged. ";
-    if (formats::ends_with_crc(entry.type) && formats::is_sound(entry))
+    if (formats::ends_with_crc(entry.type) && formats::is_sound(entry) && entry.data_length > 0)
         text += format("\"nvm crc -fix %zu\" keeps what it holds now, ", number);
     return text + format("\"nvm erase %zu\" removes it.", number);
 }

@@ -34,6 +34,8 @@ struct own_items {
 // place of all but what is KEPT; null: item by item, beside all else.
 std::string package_mark(formats::bytes file, const own_items* kept);
 
+std::string board_mark(); // empty: it has none, or can't be asked
+
 // What to say of a board with a mark; empty: it has none, or one that a run with the mark RUN ends.
 std::string unfinished_package(std::string_view run = {});
 
@@ -44,7 +46,6 @@ struct package_log {
     bool validate; // what `end` has written
 
     bool begin(bool anew) const;
-    bool stands() const; // the mark, where the next run looks for it
     bool end(const std::string& line, const pkg_manifest_item_t* brought, formats::bytes data) const;
 };
 

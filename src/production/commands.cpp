@@ -60,6 +60,10 @@ std::string march(memory& array) {
     return {};
 }
 
+int answer_complaint(Tcl_Interp* interp, const std::string& complaint) {
+    return complaint.empty() ? TCL_OK : shell::fail(interp, complaint);
+}
+
 }
 
 // Name, address and size of each: the bits of a register that can be read and written, the words of an array. Then
@@ -150,12 +154,15 @@ int tcl_al_change_items_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* c
     if (argc != 2) return shell::fail_args(interp, "_reprog::change_items script");
     int code = TCL_OK;
     const std::string complaint = nvram::change_items([&] { code = Tcl_EvalObjEx(interp, argv[1], 0); });
-    return code != TCL_OK || complaint.empty() ? code : shell::fail(interp, complaint);
+    return code == TCL_OK ? answer_complaint(interp, complaint) : code;
 }
 
 int tcl_al_check_package_cmd(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
-    const std::string complaint = nvram::unfinished_package();
-    return complaint.empty() ? TCL_OK : shell::fail(interp, complaint);
+    return answer_complaint(interp, nvram::unfinished_package());
+}
+
+int tcl_al_check_items_cmd(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
+    return answer_complaint(interp, nvram::damage_of_items());
 }
 
 // Fails with what is wrong in the file. The adapter isn't touched.

@@ -8,4 +8,4 @@ Tcl_ObjCmdProc tcl_al_run_program_cmd;  // _prvsn::run LOG PROGRAM ?WORD ...?
 Tcl_ObjCmdProc tcl_al_wait_key_cmd;     // _led_test::key SECONDS
 Tcl_ObjCmdProc tcl_al_reprogram_cmd;    // _reprog::program FILE KEEP_VPD FUNCTIONS
 Tcl_ObjCmdProc tcl_al_change_items_cmd; // _reprog::change_items SCRIPT
-Tcl_ObjCmdProc tcl_al_check_package_cmd, tcl_al_check_vpd_text_cmd;
+Tcl_ObjCmdProc tcl_al_check_package_cmd, tcl_al_check_items_cmd, tcl_al_check_vpd_text_cmd;

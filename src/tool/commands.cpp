@@ -84,6 +84,7 @@ constexpr command commands[] = {
     {"_reprog::program", tcl_al_reprogram_cmd},
     {"_reprog::change_items", tcl_al_change_items_cmd},
     {"_reprog::check_package", tcl_al_check_package_cmd},
+    {"_reprog::check_items", tcl_al_check_items_cmd},
     {"_reprog::check_vpd_text", tcl_al_check_vpd_text_cmd},
     {"_prvsn::run", tcl_al_run_program_cmd},
 };

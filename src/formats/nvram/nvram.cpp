@@ -137,7 +137,9 @@ bool is_sound(const nvm_dir_entry_t& entry) {
 }
 
 bool has_checksum(const nvm_dir_entry_t& entry, bytes data) {
-    return entry.attr & nvm_attr_no_checksum || data.empty() || crc32(data) == entry.checksum;
+    constexpr uint32_t erased = 0xFFFFFFFF; // of an item that has never been written
+    if (data.empty() && entry.checksum == erased) return true;
+    return entry.attr & nvm_attr_no_checksum || crc32(data) == entry.checksum;
 }
 
 bool is_processor_image(uint16_t type) {

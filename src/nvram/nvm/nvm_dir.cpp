@@ -110,8 +110,8 @@ int clean_up(Tcl_Interp* interp) {
     if (kept.size() == entries.size()) return shell::answer(interp, "No Dir Header cleanup necessary.");
 
     const std::string remark = dg_get_no_pci_mode() || nvram::unlock(interp) ? "" : "Fwutil nocfg failed.";
-    if (!nvram::write_directory(entries, kept))
-        return shell::fail(interp, remark + "Dir Header cleanup failed: see by \"nvm dir\" if an item is missing.");
+    if (const std::string complaint = nvram::write_directory(entries, kept); !complaint.empty())
+        return shell::fail(interp, remark + "Dir Header cleanup failed: " + complaint);
     return shell::answer(interp, remark + "Dir Header cleanup complete.");
 }
 

@@ -30,6 +30,10 @@ std::string read_log(log_lines& lines, nvm_dir_entry_t& entry) {
     return {};
 }
 
+std::string mark_in(const log_lines& lines) {
+    return !lines.empty() && formats::is_package_mark(lines.back()) ? lines.back() : "";
+}
+
 // Whether a run with the mark RUN makes a board with the mark FOUND whole.
 bool ends(std::string_view run, std::string_view found) {
     const auto may_keep = [&](std::string_view option) {
@@ -64,19 +68,13 @@ bool package_log::begin(bool anew) const {
     log_lines lines;
     nvm_dir_entry_t entry;
     read_log(lines, entry);
-    if (!lines.empty() && lines.back() == mark) return true;
+    if (mark_in(lines) == mark) return true;
 
     if (anew) lines.clear();
     lines.push_back(mark);
     std::vector<uint8_t> text = formats::package_log_of(lines, entry.length);
     text.resize(std::max<size_t>(text.size(), entry.data_length)); // a write cut behind its entry leaves an older mark
     return nvm_write_item(entry, text) == 0;
-}
-
-bool package_log::stands() const {
-    log_lines lines;
-    nvm_dir_entry_t entry;
-    return read_log(lines, entry).empty() && !lines.empty() && lines.back() == mark;
 }
 
 bool package_log::end(const std::string& line, const pkg_manifest_item_t* brought, formats::bytes data) const {
@@ -97,13 +95,20 @@ bool package_log::end(const std::string& line, const pkg_manifest_item_t* brough
     return nvm_find_dir_index(NVM_TYPE_PKG_LOG, 0, slot) == 0 && nvm_erase_dir_entry(slot) == 0;
 }
 
+std::string board_mark() {
+    log_lines lines;
+    nvm_dir_entry_t entry;
+    read_log(lines, entry);
+    return mark_in(lines);
+}
+
 std::string unfinished_package(std::string_view run) {
     log_lines lines;
     nvm_dir_entry_t entry;
     const std::string complaint = read_log(lines, entry);
     const bool replaces_all = !run.empty() && !formats::contains(run, installed); // and the log with it
     if (!complaint.empty()) return replaces_all ? "" : complaint;
-    if (lines.empty() || !formats::is_package_mark(lines.back())) return {};
-    return !run.empty() && ends(run, lines.back()) ? "" : remedy_of(lines.back());
+    const std::string found = mark_in(lines);
+    return found.empty() || (!run.empty() && ends(run, found)) ? "" : remedy_of(found);
 }
 }

@@ -221,7 +221,7 @@ constexpr char unmarked[] = "The package log could not be written.";
 
 int begin(job& job) {
     const nvram::package_log log = job.log();
-    job.begun = job.begun || (log.begin(job.mode == mode::program) && log.stands());
+    job.begun = job.begun || (log.begin(job.mode == mode::program) && nvram::board_mark() == log.mark);
     if (job.begun) return TCL_OK;
     return job.fail(unmarked);
 }
@@ -247,7 +247,7 @@ int erase_directory(const job& job) {
     }
     say("\nErasing total %zu nvram entries, please wait for few secs...", slots.size());
     if (!job.kept.vpd) nvram::set_vpd_present(job.interp, false);
-    if (!job.begun && nvram::write_directory(entries, kept)) slots.clear();
+    if (!job.begun && nvram::write_directory(entries, kept).empty()) slots.clear();
     for (size_t i = 0; i < slots.size(); ++i) {
         if (nvm_erase_dir_entry(slots[i]) == 0) continue;
         say("\n%zu of the %zu entries are erased.", i, slots.size());
@@ -258,8 +258,9 @@ int erase_directory(const job& job) {
 }
 
 int make_way(job& job) {
-    if (job.marks_first && !job.log().begin(true)) return job.fail(unmarked);
-    job.begun = job.marks_first && job.log().stands(); // not where a bit of the log's entry flips
+    const nvram::package_log log = job.log();
+    if (job.marks_first && !log.begin(true)) return job.fail(unmarked);
+    job.begun = job.marks_first && nvram::board_mark() == log.mark; // not where a bit of the log's entry flips
     return erase_directory(job) == TCL_OK ? begin(job) : TCL_ERROR;
 }
 

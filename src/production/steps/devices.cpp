@@ -5,6 +5,7 @@
 #include "device/vf.h"
 #include "formats/bits.h"
 #include "formats/firmware/anchors.h"
+#include "nvram/package.h"
 #include "port/macro.h"
 #include "production/batch.h"
 #include "production/steps.h"
@@ -28,7 +29,10 @@ bool is_starting(Tcl_Interp* interp) {
            formats::get(state, stage) != running;
 }
 
-bool start_firmware_anew(Tcl_Interp* interp) { return !is_starting(interp) && attempt(interp, {"reset", "rodod"}); }
+// One that is half-written may not come up again, and the next run needs it to write the rest.
+bool start_firmware_anew(Tcl_Interp* interp) {
+    return !is_starting(interp) && nvram::board_mark().empty() && attempt(interp, {"reset", "rodod"});
+}
 
 }
 

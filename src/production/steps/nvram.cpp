@@ -20,25 +20,10 @@ next check_package_log(board& board) {
 }
 
 next check_items(board& board) {
-    formats::directory entries;
-    if (nvm_fetch_dir_entries(entries) != 0) {
-        warn("%s\n", nvram::unreadable_directory);
-        return board.fail_or_go_on(code::nvram_image);
-    }
-
-    next then = next::step;
-    const auto note = [&](const std::string& damage) {
-        if (damage.empty()) return;
-        warn("%s\n", damage.c_str());
-        then = board.fail_or_go_on(code::nvram_image);
-    };
-    if (const nvm_dir_entry_t* const stray = nvram::find_stray(entries)) note(nvram::damage_of_entry(*stray));
-    std::vector<uint8_t> data;
-    for (const nvm_dir_entry_t& item : entries) {
-        const bool is_checked = item.type != NVM_TYPE_UNUSED && !formats::is_firmware_log(item.type);
-        note(is_checked ? nvram::read_whole(entries, item, data) : "");
-    }
-    return then;
+    const std::string complaint = nvram::damage_of_items();
+    if (complaint.empty()) return next::step;
+    warn("%s\n", complaint.c_str());
+    return board.fail_or_go_on(code::nvram_image);
 }
 
 }
