@@ -7,11 +7,11 @@ namespace eval _cam_search {
         set search_enable 0x4
         set control [expr {[dict get $tcam select] - 4}]
         set before [reg read $control]
-        try {
+        ts_finally {
             reg write $control [expr {$before | $search_enable}]
             ::_camtest::write_data $tcam $key
             reg read [expr {[dict get $tcam select] + 4}]
-        } finally {
+        } {
             reg write $control $before
         }
     }

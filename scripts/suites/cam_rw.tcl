@@ -89,7 +89,7 @@ namespace eval _camtest {
     proc with_entry {tcam index script} {
         set selected [reg read [dict get $tcam select]]
         set before [read_entry $tcam $index]
-        try { uplevel 1 $script } finally {
+        ts_finally { uplevel 1 $script } {
             write_entry $tcam $index {*}$before
             reg write [dict get $tcam select] $selected
         }

@@ -46,7 +46,7 @@ namespace eval _cfa_ar {
     proc with_filters {side script} {
         variable low
         variable high
-        try { uplevel 1 $script } finally {
+        ts_finally { uplevel 1 $script } {
             foreach entry [list $low $high] { lmdev set_l2_filter $side $entry {svif 255} }
         }
     }
@@ -110,10 +110,10 @@ namespace eval _cfa_ar {
             2 tag     [list $station {ovid 3}] {{7 3} drops  {7 2} passes  {6 3} passes} \
         ] {
             ts_case $number $title {
-                try {
+                ts_finally {
                     lmdev set_veb_filter $low {*}$rules {dst_bmp 0}
                     expect $fates
-                } finally {
+                } {
                     lmdev set_veb_filter $low {*}$rules [list dst_bmp [expr {1 << $::current(PORT_ID)}]]
                 }
                 expect [list [lindex $fates 0] passes]

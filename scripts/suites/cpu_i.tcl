@@ -92,7 +92,7 @@ namespace eval _cpu {
         lassign [free_mutexes $processor] other_register register other_bit bit
         set owner [list $register $bit]
         set others [list [list $other_register $bit] [list $register $other_bit]]
-        try {
+        ts_finally {
             mutex_request $processor $owner
             await_mutex $processor $owner "a free mutex isn't granted"
 
@@ -105,7 +105,7 @@ namespace eval _cpu {
             release_mutex $processor $owner
             await_mutex $processor [lindex $waiting 0] "a mutex that was given back isn't granted to the party that waits"
             if {[has_mutex $processor $owner]} { error "a mutex that was given back is still granted" }
-        } finally {
+        } {
             foreach place [list $owner {*}$others] { release_mutex $processor $place }
         }
     }

@@ -18,10 +18,10 @@ namespace eval _grc {
         set registers [lmap window $windows { expr {$base + 4 * $window} }]
         set pages [lmap register $registers { bar 0 read $register 4 }]
         set contents [read_through 1 $address $count]
-        try {
+        ts_finally {
             foreach register $registers { bar 0 write $register $page 4 }
             uplevel 1 $script
-        } finally {
+        } {
             write_through 1 $address $contents
             foreach register $registers before $pages { bar 0 write $register $before 4 }
         }

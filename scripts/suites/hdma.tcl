@@ -76,11 +76,11 @@ namespace eval _primate_hdma {
         set before [words_at [registers_of $engine $descriptor] 11]
         ts_with_buffer buffer $bytes {
             hmem fill $buffer $bytes 0x5a5a5a5a
-            try {
+            ts_finally {
                 prepare $engine $descriptor $source $buffer
                 go $engine $descriptor $bytes
                 if {[status $engine $descriptor]} { set words [ts_host_words $buffer $count] } else { set words {} }
-            } finally {
+            } {
                 write_words [registers_of $engine $descriptor] $before
                 reg write [expr {[lindex [dict get $engines $engine] 0] + 0x8}] [expr {1 << $descriptor}] ;# it is done
             }

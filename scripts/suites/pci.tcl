@@ -27,8 +27,12 @@ namespace eval _pci {
         }
         ts_case 2 BARs {
             set command [pcicfg read 4 2]
-            pcicfg write 4 [expr {$command & ~2}] 2 ;# no memory answers while its addresses move
-            try { foreach offset {0x10 0x18 0x20} { check_bar $offset } } finally { pcicfg write 4 $command 2 }
+            ts_finally {
+                pcicfg write 4 [expr {$command & ~2}] 2 ;# no memory answers while its addresses move
+                foreach offset {0x10 0x18 0x20} { check_bar $offset }
+            } {
+                pcicfg write 4 $command 2
+            }
         }
         ts_case 3 link {
             set least [expr {[ts_arg_exists -g4] ? 4 : [ts_arg_exists -g3] ? 3 : 1}]

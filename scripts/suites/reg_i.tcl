@@ -37,7 +37,7 @@ namespace eval _regtest {
     proc test_register {name address width} {
         set mask [expr {(1 << min($width, 32)) - 1}]
         set before [reg read $address]
-        try {
+        ts_finally {
             foreach pattern {0x55555555 0xaaaaaaaa} {
                 set written [expr {$before & ~$mask | $pattern & $mask}]
                 reg write $address $written
@@ -48,7 +48,7 @@ namespace eval _regtest {
                 }
             }
             ts_log_pass
-        } finally {
+        } {
             reg write $address $before
         }
     }

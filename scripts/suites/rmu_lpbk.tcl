@@ -21,10 +21,10 @@ namespace eval _rmu_lpbk {
         lassign {0x3 0x70} in_reset looped_and_enabled
         set mac [reg read [at mac_control]]
         set ingress [reg read [at ingress_control]]
-        try {
+        ts_finally {
             reg write [at mac_control] [expr {$mac & ~$in_reset | $looped_and_enabled}]
             uplevel 1 $script
-        } finally {
+        } {
             reg write [at ingress_control] $ingress
             reg write [at mac_control] $mac
         }

@@ -105,6 +105,16 @@ int tcl_al_march_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const ar
     return fault.empty() ? TCL_OK : shell::fail(interp, fault);
 }
 
+// As `try SCRIPT finally UNDO`, without which Ctrl-C ends the process: so that waits.
+int tcl_al_finally_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    if (argc != 3) return shell::fail_args(interp, "ts_finally script undo");
+    const host::hold_ctrl_c until_undone;
+    const Tcl_InterpState done = Tcl_SaveInterpState(interp, Tcl_EvalObjEx(interp, argv[1], 0));
+    if (Tcl_EvalObjEx(interp, argv[2], 0) == TCL_OK) return Tcl_RestoreInterpState(interp, done);
+    Tcl_DiscardInterpState(done);
+    return TCL_ERROR;
+}
+
 // Unlike `exec` without a shell, and with every word. What the program prints goes to the log.
 int tcl_al_run_program_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     if (argc < 3) return shell::fail_args(interp, "_prvsn::run log program ?word ...?");

@@ -77,6 +77,7 @@ constexpr command commands[] = {
     {"IS_PORT_PAM4", tcl_al_is_port_pam4_cmd, tcl_al_is_port_pam4_usage},
 
     // What the embedded scripts need of the program.
+    {"ts_finally", tcl_al_finally_cmd},
     {"_l2utils::host_loopback", tcl_al_host_loopback_cmd},
     {"_regtest::rows", tcl_al_block_rows_cmd},
     {"_memtest::march", tcl_al_march_cmd},

@@ -145,6 +145,29 @@ test ctrl_c_during_a_request_ends_the_tool_before_its_next_command {} -body {
     lindex [run board_shell "load {} Board; board fail interrupt\ncatch {device refresh}\nexit 0"] 0
 } -result 1
 
+# Ctrl-C comes with the first write of a test. The next run needs the board as it was.
+foreach {board suite write look} {
+    nimbra rmu_lpbk             reg    {reg read 0x34266a0}
+    nimbra {regtest -b bmtbm}   reg    {reg read [lindex [_regtest::storage_of bmtbm registers] 1]}
+    nimbra pcitest              pcicfg {list [pcicfg read 4 2] [pcicfg read 0x10]}
+    tavik  hdma                 reg    {reg read 0xc0028304}
+} {
+    test ctrl_c_waits_until_[lindex $suite 0]_has_put_the_board_back {} -body {
+        set env(TDWX_BOARD) $board
+        lassign [run tdwxsh "proc mcp word { puts =>\[$look] }; mcp -
+            proc stab {command args} {
+                if {\[lindex \$command 1] ne {write} || \[lindex \$command 3] == 0} return
+                trace remove execution $write leave stab
+                catch { exec {kill -INT \$\$} }
+            }
+            trace add execution $write leave stab
+            $suite
+            puts alive"] code text
+        set seen [regexp -all -inline -line {^=>.*} $text]
+        list $code [llength $seen] [llength [lsort -unique $seen]] [regexp alive $text]
+    } -cleanup { unset env(TDWX_BOARD) } -result {1 2 1 0}
+}
+
 test a_reader_that_leaves_ends_the_program {} -body {
     exec sh -c "(echo 'while 1 {puts x}' | $programs/tdwxsh 2>&1; echo \$? > code) | head -n 20 > /dev/null"
     exec cat code
