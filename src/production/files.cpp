@@ -15,20 +15,6 @@ namespace {
 
 constexpr size_t largest_file = 1 << 20;
 
-class descriptor {
-public:
-    explicit descriptor(int opened) : number(opened) {}
-    ~descriptor() {
-        if (number >= 0) close(number);
-    }
-    descriptor(const descriptor&) = delete;
-    descriptor& operator=(const descriptor&) = delete;
-    operator int() const { return number; }
-
-private:
-    const int number;
-};
-
 bool failed(const std::string& name) {
     say("%s: %s\n", name.c_str(), std::strerror(errno));
     return false;
@@ -62,6 +48,17 @@ int refuse(int code, const char* reason) {
 
 }
 
+production::descriptor::~descriptor() {
+    if (number >= 0) close(number);
+}
+
+production::descriptor production::lock_folder(const std::string& path) {
+    const int folder = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (folder < 0 || flock(folder, LOCK_EX) == 0) return descriptor(folder);
+    close(folder);
+    return descriptor(-1);
+}
+
 bool production::read_text_file(const std::string& name, std::string& text) {
     constexpr std::string_view byte_order_mark = "\xEF\xBB\xBF";
     const descriptor file(open(name.c_str(), O_RDONLY | O_CLOEXEC));
@@ -86,8 +83,7 @@ int production::take_addresses(const std::string& name, uint32_t count, std::str
     std::error_code error;
     const std::filesystem::path path = std::filesystem::canonical(name, error);
     if (error) return refuse(code::bad_range_file, unusable);
-    const descriptor folder(open(path.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    const bool locked = folder >= 0 && flock(folder, LOCK_EX) == 0;
+    const descriptor folder = lock_folder(path.parent_path());
 
     std::string text;
     std::optional<fmac_range_t> range = read_text_file(path, text) ? tcl_al_read_fmac(text) : std::nullopt;
@@ -96,6 +92,6 @@ int production::take_addresses(const std::string& name, uint32_t count, std::str
         say("%s\n", "tcl_al_get_fmac");
         return refuse(code::range_used_up, "File runs out of MAC addresses.");
     }
-    if (locked && tcl_al_write_fmac(*range, path, folder)) return 0;
+    if (folder >= 0 && tcl_al_write_fmac(*range, path, folder)) return 0;
     return refuse(code::range_not_updated, "File cannot be updated.");
 }

@@ -177,6 +177,8 @@ next provision_adapter(board& board) {
     };
     if (!attempt(interp, {"is_fastboot_mode"})) return stop("check fastboot");
     if (*Tcl_GetStringResult(interp) != '1' && !attempt(interp, {"fwutil", "nocfg"})) return stop("run fastboot");
+
+    const descriptor no_other_run = lock_folder("."); // they all use these two files
     if (!attempt(interp, {"provision", "export_csr", "0", "csr.der", "overwrite"})) return stop("export CSR");
 
     words sign = {"provision", "sign_cert", "csr.der", "cert.der", options.cert_tool.empty() ? "-" : options.cert_tool};
