@@ -149,6 +149,11 @@ uint32_t mac_str_lo24_to_u32(std::string_view mac) {
     return packed_octets(mac.size() > lower_half_at ? mac.substr(lower_half_at) : mac, 3);
 }
 
+bool formats::is_station_mac(std::string_view mac) {
+    constexpr uint32_t group = 0x01000000; // in the first octet
+    return !(mac_str_to_u32(mac) & group) && (mac_str_to_u32(mac) != 0 || mac_str_lo24_to_u32(mac) != 0);
+}
+
 std::string formats::mac_plus(std::string_view mac, uint32_t offset) {
     return std::string(mac.substr(0, lower_half_at)) + octets(mac_str_lo24_to_u32(mac) + offset);
 }

@@ -17,6 +17,7 @@ int tcl_al_get_fmac(fmac_range_t& range, uint32_t count, std::string& first); //
 
 namespace formats {
 
+bool is_station_mac(std::string_view mac); // not a group's, nor all zeros
 std::string mac_range_text(const fmac_range_t& range);
 std::string mac_plus(std::string_view mac, uint32_t offset); // in its last three octets, without a carry
 

@@ -151,7 +151,8 @@ outcome mac_at_prompt(parser& p) {
 
 outcome mac(parser& p) {
     ++p.options.mac_sources;
-    return p.has_value() && batch_parse_mac(p.take(), p.options.mac) == 0 ? taken : bad_mac;
+    const bool parsed = p.has_value() && batch_parse_mac(p.take(), p.options.mac) == 0;
+    return parsed && formats::is_station_mac(p.options.mac) ? taken : bad_mac;
 }
 
 outcome mac_file(parser& p) {

@@ -67,7 +67,7 @@ bool batch_prompt_mac(const std::string& name, std::string& mac) {
             warn("\nWarning: Error has happened when entering the mac address!\n");
             return false;
         }
-        const bool good = batch_parse_mac(formats::trimmed(entry), mac) == 0;
+        const bool good = batch_parse_mac(formats::trimmed(entry), mac) == 0 && formats::is_station_mac(mac);
         say("User has entered the MAC address %s\n", good ? mac.c_str() : entry.c_str());
         if (good) return true;
     }
