@@ -12,6 +12,7 @@ constexpr uint32_t link_speed = 0xF0000, retrain = 0x20;      // in link_state
 constexpr uint32_t vfs_on = 1;                                // in sriov_control
 
 const Fault fixed_link{"pcie=GENERATION", "the PCIe link runs at this generation, and at no other"};
+const Fault dead_port{"port=N", "function N (from 0) answers on the bus, and its registers read as all ones"};
 
 class Bridge : public platform::PciFunction {
 public:
@@ -182,6 +183,7 @@ int Endpoint::bar_write(int bar, uint64_t offset, int width, uint64_t value) {
 bool Endpoint::has_address(int bar) const {
     const uint32_t offset = pci_cfg::bars + static_cast<uint32_t>(bar) * pci_cfg::bar_stride;
     if (self.parent) return true;
+    if (const uint32_t* const dead = chip.faults.find(dead_port); dead && *dead == number) return false;
     return self.config.at(pci_cfg::command) & pci_cfg::memory_space && self.config.at(offset) == given.at(offset) &&
            self.config.at(offset + 4) == given.at(offset + 4);
 }

@@ -1,24 +1,78 @@
 #include "adapter/simulation.h"
+#include "adapter/model.h"
+#include "formats/text.h"
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
-#include <sstream>
 
 namespace adapter {
 
+namespace {
+
+// A function of the host, where the boards of a slot come one after another. Behind the last one come others like it.
+class Place : public platform::PciFunction {
+public:
+    Place(platform::Location at, const size_t& line_round, size_t rounds)
+        : boards(rounds), where(at), round(line_round) {}
+
+    platform::Location location() const override { return where; }
+    int config_read(uint32_t offset, int width, uint32_t& value) override {
+        value = ~0u >> (32 - width * 8);
+        return now() ? now()->config_read(offset, width, value) : 0;
+    }
+    int config_write(uint32_t offset, int width, uint32_t value) override {
+        return now() ? now()->config_write(offset, width, value) : 0;
+    }
+    int bar_read(int bar, uint64_t offset, int width, uint64_t& value) override {
+        value = ~uint64_t{0} >> (64 - width * 8);
+        return now() ? now()->bar_read(bar, offset, width, value) : 0;
+    }
+    int bar_write(int bar, uint64_t offset, int width, uint64_t value) override {
+        return now() ? now()->bar_write(bar, offset, width, value) : 0;
+    }
+
+    std::vector<std::unique_ptr<platform::PciFunction>> boards; // null: that one has no such function
+
+private:
+    platform::PciFunction* now() const { return boards[std::min(round, boards.size() - 1)].get(); }
+
+    const platform::Location where;
+    const size_t& round;
+};
+
+}
+
 Simulation::Simulation() : clock(static_cast<uint64_t>(std::time(nullptr)) * 1'000'000'000) {
     const char* const named = std::getenv("TDWX_BOARD");
-    std::istringstream all(named ? named : "");
-    do {
-        std::string words;
-        std::getline(all, words, '+');
-        Board& board = boards.emplace_back(clock, memory, words, ".", static_cast<uint8_t>(boards.size()));
+    uint8_t slot = 0;
+    const std::string_view host = named && *named ? named : models[0].name;
+    for (const std::string_view boards_of_slot : formats::split(host, '+'))
+        plug(formats::split(boards_of_slot, ','), slot++);
+}
+
+void Simulation::plug(std::span<const std::string_view> row, uint8_t slot) {
+    std::vector<Place*> places;
+    for (size_t number = 0; number < row.size(); ++number) {
+        Board& board = boards.emplace_back(clock, memory, row[number], ".", slot);
         if (!board.error().empty()) {
             std::fprintf(stderr, "TDWX_BOARD: %s\n", board.error().c_str());
             std::exit(1);
         }
-        board.plug_into(host);
-    } while (all.good());
+        if (row.size() == 1) return board.plug_into(host);
+
+        platform::Host alone{clock, memory, console};
+        board.plug_into(alone);
+        for (auto& function : alone.functions) {
+            auto place = std::ranges::find(places, function->location(), &Place::location);
+            if (place == places.end()) {
+                auto added = std::make_unique<Place>(function->location(), round, row.size());
+                place = places.insert(place, added.get());
+                host.functions.push_back(std::move(added));
+            }
+            (*place)->boards[number] = std::move(function);
+        }
+    }
 }
 
 }

@@ -86,6 +86,13 @@ int device::unload(pci_dev_info_t& device) {
     return status == 0 ? 0 : -1;
 }
 
+void device::set_up_anew(pci_dev_info_t& device) {
+    device.vf_devices.clear();
+    device.device = std::make_unique<lm_device>(*device.pci_info.io);
+    device.hidden = false;
+    set_up(device);
+}
+
 void dg_drv_poll_all() {
     if (dg_get_no_pci_mode() || !dg_current() || !upper.drv_poll) return;
 

@@ -22,6 +22,8 @@ struct driver_calls {
 void set_driver(const driver_calls& calls);
 int unload(pci_dev_info_t& device); // 0 or -1; its driver instance is gone either way
 
+void set_up_anew(pci_dev_info_t& device); // nothing that is known of the board before it counts for this one
+
 }
 
 void dg_drv_poll_all(); // the poll hook's work: services every device

@@ -5,6 +5,7 @@
 #include "device/commands.h"
 #include "device/commands/device_cmd.h"
 #include "device/device.h"
+#include "device/env.h"
 #include "device/selection.h"
 #include "host/console.h"
 #include "host/host.h"
@@ -75,6 +76,25 @@ bool select_first_device(const board& board) {
     return !board.options.no_device && do_select_device(board.interp, board.devices.front()) == 0;
 }
 
+// Whether the firmware has told it: else it is a default, or what it was before.
+bool tells_address(uint32_t number) { return dg_dev_info_by_idx(number)->device->manuf_valid & chip::mac_valid; }
+
+bool is_of_run(const board& board, const platform::Location& at) {
+    return std::ranges::any_of(board.devices, [&](uint32_t number) {
+        const platform::Location& own = dg_dev_info_by_idx(number)->pci_info.location;
+        return own.shares_bus(at) && own.device == at.device;
+    });
+}
+
+// The start has left it out of the devices, so that nobody would miss it.
+const pci_dev_info_t* find_dead_port(const board& board) {
+    if (board.options.device_given) return nullptr;
+    const auto found = std::ranges::find_if(br_devices(), [&](const pci_dev_info_t* device) {
+        return device->hidden && is_of_run(board, device->pci_info.location);
+    });
+    return found == br_devices().end() ? nullptr : *found;
+}
+
 next meet_board(board& board) {
     const batch_options_t& options = board.options;
     if (options.mode != run_mode::no_pci) print_line(options);
@@ -84,6 +104,7 @@ next meet_board(board& board) {
     const bool asks = dg_current() && !can_skip_chip_reset(board.interp);
     const bool answered = asks && fw_get_hwrm_version(*device::selected(), version) == chip::ok;
     if (asks) dg_read_dev_info_all(); // of several adapters, others may answer
+    if (asks) std::ranges::copy_if(board.devices, std::back_inserter(board.answered), tells_address);
     if (shows_board(options)) {
         os_if_unload_drv();
         tcl_al_show_banner();
@@ -92,6 +113,11 @@ next meet_board(board& board) {
     }
     if (options.no_device) return board.fail(code::pcie_link);
     if (dg_get_no_pci_mode()) return next::step;
+    if (const pci_dev_info_t* const port = find_dead_port(board)) {
+        warn("Device %u is not configured. Without it the board isn't whole: only -dev leaves it out.\n",
+             port->idx + 1);
+        return board.fail(code::no_device);
+    }
 
     if (!attempt(board.interp, {"is_4port_mode"})) {
         say("Can not check if 4 port mode \n");
@@ -101,15 +127,31 @@ next meet_board(board& board) {
     return next::step;
 }
 
+// A device that was pulled out or has fallen silent among the last tests would pass, without its address.
+next check_presence(board& board) {
+    for (const uint32_t number : board.devices) {
+        board.at = number;
+        if (!is_present(number)) return board.fail(code::no_device);
+        if (!std::ranges::count(board.answered, number)) continue;
+
+        lm_read_dev_info(*dg_dev_info_by_idx(number)->device);
+        if (tells_address(number)) continue;
+        warn("The firmware of device %u has stopped answering.\n", number);
+        return board.fail(code::fastboot);
+    }
+    return next::verdict;
+}
+
 // A step that selects other devices doesn't hand them on.
 next take_steps(board& board) {
     for (step* const take : steps) {
+        board.at = board.devices.front();
         if (!dg_get_no_pci_mode() && dg_current() != dg_dev_info_by_idx(board.devices.front()) &&
             !select_first_device(board))
             return board.fail(code::selection);
         if (const next then = take(board); then != next::step) return then;
     }
-    return std::ranges::all_of(board.devices, is_present) ? next::verdict : board.fail(code::no_device);
+    return check_presence(board);
 }
 
 next check_firmware_status(board& board) {
@@ -119,7 +161,22 @@ next check_firmware_status(board& board) {
     const bool read = attempt(board.interp, {"bar", "0", "read", "0x520", "4"});
     const int status = read ? integer_result(board.interp).value_or(0) : 0;
     tell(colour::plain, "Firmware Status: 0x%x\n", status);
-    return status == healthy ? next::step : board.fail(code::firmware_crash);
+    if (status == healthy) return next::step;
+    warn("The firmware of device %u has crashed.\n", board.at);
+    return board.fail(code::firmware_crash);
+}
+
+// One verdict stands for all adapters of the run.
+void tell_adapters_apart(const board& board) {
+    std::string others;
+    for (size_t i = 1; i < board.devices.size(); ++i) {
+        if (adapter_of(board.devices[i]) != adapter_of(board.devices[0])) others += format(" %u", board.devices[i]);
+    }
+    if (others.empty()) return;
+
+    if (board.code != 0) warn("Device %u has failed.\n", board.failed_device);
+    for (const std::string& option : board.first_only)
+        warn("Warning! %s has reached only the first adapter, and not device%s.\n", option.c_str(), others.c_str());
 }
 
 void print_verdict(board& board) {
@@ -130,6 +187,7 @@ void print_verdict(board& board) {
         if (board.profile) display_mac_by_profile(interp, *board.profile);
     }
 
+    tell_adapters_apart(board);
     tell(colour::plain, "Total summary:\n");
     if (board.tested_dma_of_dazorez) {
         on_each_adapter(board, check_firmware_status);
@@ -148,8 +206,7 @@ void print_verdict(board& board) {
     for (const pci_dev_info_t* const device : br_devices()) {
         um_dev_info_t info;
         if (board.no_reset || device->hidden || !dg_get_dev_info(*device, info)) continue;
-        const bool told = device->device->manuf_valid & chip::mac_valid; // else it is a default, or what it was before
-        say("MAC%u = %12s\n", device->idx, told ? info.mac.c_str() : "");
+        say("MAC%u = %12s\n", device->idx, tells_address(device->idx + 1) ? info.mac.c_str() : "");
     }
 }
 
@@ -189,27 +246,51 @@ bool operator_brings_next_board() {
     }
 }
 
-// It has no addresses yet, and its firmware is still starting. One that doesn't start is for the steps to tell.
+next restore_adapter(board& board) {
+    if (!evaluate(board.interp, {"pci", "init"})) return next::end;
+    dg_refresh_cur_dev(); // what chip it has tells how to wait for its firmware
+    return next::step;
+}
+
+// One that doesn't start is for the steps to tell.
+next await_firmware(board& board) {
+    evaluate(board.interp, {"_reset::await_firmware"});
+    return next::step;
+}
+
+// Nothing that is known of the first board counts for this one, but for the list of its devices. False: it has others.
+bool set_devices_up_anew(const board& next_board) {
+    const auto count = [&](const std::vector<pci_dev_rec_t>& functions) {
+        return std::ranges::count_if(
+            functions, [&](const pci_dev_rec_t& function) { return is_of_run(next_board, function.location); });
+    };
+    constexpr uint16_t switch_none_on = 0;
+    bool same = count(os_if_pci_scan(switch_none_on)) == count(dg_pci_list(false));
+    for (pci_dev_info_t* const device : br_devices()) {
+        if (!is_of_run(next_board, device->pci_info.location)) continue;
+        const bool was_hidden = device->hidden;
+        device::set_up_anew(*device);
+        same &= device->hidden == was_hidden;
+    }
+    return same;
+}
+
+// It has no addresses yet, and its firmware is still starting.
 bool power_next_board_up(Tcl_Interp* interp, const batch_options_t& options) {
     constexpr uint32_t longest_ms = 10'000, step_ms = 10;
     board next_board = {interp, options};
     for (uint32_t ms = 0; ms < longest_ms && !std::ranges::all_of(next_board.devices, is_present); ms += step_ms)
         dg_delay_ms_yield(step_ms);
 
-    bool restored = false;
-    for (pci_dev_info_t* const device : br_devices()) {
-        if (device->pci_info.location.function != 0) continue;
-        dg_select_dev(*device);
-        restored = evaluate(interp, {"pci", "init"});
-        if (!restored) break;
+    if (next_board.devices.empty() || on_each_adapter(next_board, restore_adapter) != next::step) {
+        say("\nError: not able to restore the pci config space. %s\n", shell::error_text(interp).c_str());
+        return false;
     }
-    if (!restored) return false;
 
-    on_each_adapter(next_board, [](board& board) {
-        evaluate(board.interp, {"_reset::await_firmware"});
-        return next::step;
-    });
-    return true;
+    on_each_adapter(next_board, await_firmware);
+    if (set_devices_up_anew(next_board)) return true;
+    warn("\nThe next board has other devices than the first: start the tool anew for it.\n");
+    return false;
 }
 
 int produce_boards(Tcl_Interp* interp, const batch_options_t& options) {
@@ -221,10 +302,7 @@ int produce_boards(Tcl_Interp* interp, const batch_options_t& options) {
         const bool swaps = options.mode == run_mode::sysop && !options.no_swap;
         if (!produce(board) || !swaps || !operator_brings_next_board()) return board.code;
 
-        if (!power_next_board_up(interp, options)) {
-            say("\nError: not able to restore the pci config space. %s\n", shell::error_text(interp).c_str());
-            return stopped(code::next_board);
-        }
+        if (!power_next_board_up(interp, options)) return stopped(code::next_board);
     }
 }
 

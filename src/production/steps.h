@@ -18,11 +18,15 @@ struct board {
     const batch_options_t& options;
     std::vector<uint32_t> devices = options.devices; // those that are still there; empty only with no_device
 
+    uint32_t at = 0;            // the device that the run is busy with
     int code = 0;               // of the first failure
+    uint32_t failed_device = 0; // where that was
     bool nothing_to_do = false; // a promotion found its values there already
     bool four_ports = false;
     bool no_reset = options.no_reset;
     bool tested_dma_of_dazorez = false;
+    std::vector<uint32_t> answered; // the devices whose firmware did so at the start
+    words first_only;               // the options that reached no adapter but the first
 
     words macs; // the primary address of each of the devices, or with a profile the board's first
     std::optional<formats::mac_profile> profile;
@@ -35,7 +39,10 @@ struct board {
 
 private:
     next note(int failure, next then) {
-        if (code == 0) code = failure;
+        if (code == 0) {
+            code = failure;
+            failed_device = at;
+        }
         return then;
     }
 };
@@ -58,6 +65,7 @@ next on_each_adapter(board& board, step* work);
 // Whether the selected device's NVRAM has all its items after WRITE, under their old names.
 bool keeps_items(const std::function<void()>& write);
 
+uint8_t adapter_of(uint32_t number);
 bool is_present(uint32_t number);        // it answers on the bus
 bool refresh_device(Tcl_Interp* interp); // and all that ::current tells of it
 

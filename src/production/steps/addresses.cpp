@@ -181,6 +181,7 @@ bool verify_mac_prg(const std::string& expected, const std::string& read) {
 
 next program_mac_addr(board& board, const std::string& mac, const address_kind& kind, uint32_t device) {
     say("Programming MAC addresses (%s) on device %u ..\n", mac.c_str(), device);
+    board.at = device;
     if (do_select_device(board.interp, device) != 0) return board.fail(code::selection);
 
     if (!keeps_items([&] { write_address(board.interp, kind.option, mac); })) return board.fail(code::primary_mac);
@@ -260,6 +261,7 @@ next production::program_addresses(board& board) {
         return next::step;
     }
 
+    board.first_only.emplace_back("-mac_prof");
     if (const int failure = program_mac_by_profile(board.interp, board.macs[0], *board.profile)) {
         if (!board.options.profile_index)
             say("%s/%d: Error programming MAC addr using profile.\n", "program_mac_by_file_profile", __LINE__);

@@ -190,7 +190,6 @@ private:
 
     // Nothing fails such a board, whatever its state.
     void warn_if_untested() const {
-        const auto adapter_of = [](uint32_t number) { return dg_dev_info_by_idx(number)->board_idx; };
         std::map<uint8_t, unsigned> tests_run; // by adapter: some tests are for its first port only
         for (const auto& [number, count] : counts) tests_run[adapter_of(number)] += count.total() - count.skips;
 

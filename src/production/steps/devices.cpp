@@ -38,6 +38,7 @@ bool start_firmware_anew(Tcl_Interp* interp) {
 
 next production::on_each_device(board& board, const std::function<next(uint32_t)>& work) {
     for (const uint32_t number : board.devices) {
+        board.at = number;
         if (do_select_device(board.interp, number) != 0) return board.fail(code::selection);
         if (const next then = work(number); then != next::step) return then;
     }
@@ -48,6 +49,7 @@ next production::on_each_adapter(board& board, step* work) {
     std::vector<std::string> reached;
     for (const uint32_t number : std::vector(board.devices)) { // the work may lose some
         if (!std::ranges::count(board.devices, number)) continue;
+        board.at = number;
         if (do_select_device(board.interp, number) != 0) return board.fail(code::selection);
 
         const std::string adapter = shell::get(board.interp, "::current", "CARD_IDX");
@@ -57,6 +59,8 @@ next production::on_each_adapter(board& board, step* work) {
     }
     return next::step;
 }
+
+uint8_t production::adapter_of(uint32_t number) { return dg_dev_info_by_idx(number)->board_idx; }
 
 bool production::is_present(uint32_t number) {
     if (dg_get_no_pci_mode()) return true; // there is no bus to ask

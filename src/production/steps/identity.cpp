@@ -156,6 +156,7 @@ next production::program_vpd(board& board) {
     const vpd_fields fields = fields_of(board);
     if (fields.empty()) return next::step;
 
+    board.first_only.emplace_back("-vpd");
     bool written = false;
     const bool kept = keeps_items([&] { written = write_fields(board.interp, fields); });
     if (!written || !kept) return board.stop(code::vpd);

@@ -12,8 +12,10 @@ using namespace production;
 namespace {
 
 // What can't be undone reaches no adapter but the first, unless the command line names it.
-next on_named_adapters(board& board, step* work) {
-    return board.options.device_given ? on_each_adapter(board, work) : work(board);
+next on_named_adapters(board& board, const char* option, step* work) {
+    if (board.options.device_given) return on_each_adapter(board, work);
+    board.first_only.emplace_back(option);
+    return work(board);
 }
 
 // These steps stand alone, with "-none" and at most a log. COUNT is that of the whole line without the log.
@@ -94,7 +96,6 @@ next count_devices_again(board& board) {
 
     tell(colour::attention, "Number of devices reduced from %zu to %zu\n", board.devices.size(), present.size());
     const auto adapter_stays = [&](uint32_t number) {
-        const auto adapter_of = [](uint32_t device) { return dg_dev_info_by_idx(device)->board_idx; };
         return std::ranges::count(present, adapter_of(number), adapter_of) > 0;
     };
     if (board.options.device_given || !std::ranges::all_of(board.devices, adapter_stays))
@@ -196,12 +197,14 @@ next provision_adapter(board& board) {
 next production::promote_crid(board& board) {
     if (!board.options.promote) return next::step;
     if (!stands_alone(board.options, 3)) return refuse_company(board, "promote");
+    board.first_only.emplace_back("-promote");
     return run_otp_command(board, {"promote", "crid"}, 1, "CRID promotion Failed", code::promotion);
 }
 
 next production::promote_otp(board& board) {
     if (!board.options.promote_otp) return next::step;
     if (!stands_alone(board.options, 6)) return refuse_company(board, "promote_otp");
+    board.first_only.emplace_back("-promote_otp");
 
     const auto value = [&](size_t i) { return std::to_string((*board.options.promote_otp)[i]); };
     return run_otp_command(board, {"promote_otp_vals", "crid", value(0), "srtrid", value(1), "crtrid", value(2)}, 1,
@@ -215,7 +218,7 @@ next production::read_otp(board& board) {
 }
 
 next production::blank_nvram(board& board) {
-    return board.options.blank ? on_named_adapters(board, blank_adapter) : next::step;
+    return board.options.blank ? on_named_adapters(board, "-blank", blank_adapter) : next::step;
 }
 
 // Before anything else, so that wrong words cost neither addresses nor a board.
@@ -234,18 +237,19 @@ next production::set_fru(board& board) {
     if (operation.size() > 1 && !board.macs.empty()) operation.push_back(board.macs[0]);
 
     board.no_reset = true;
+    board.first_only.emplace_back("-fru");
     const next then = run_eeprom_command(board, "fru", operation, code::fru);
     board.macs.clear(); // they were for the FRU, not for the NVRAM
     return then;
 }
 
 next production::set_seeprom(board& board) {
-    return board.options.seeprom.empty() ? next::step : on_named_adapters(board, seeprom_to_adapter);
+    return board.options.seeprom.empty() ? next::step : on_named_adapters(board, "-seeprom", seeprom_to_adapter);
 }
 
 next production::force_gen1(board& board) {
     if (!board.options.gen1) return next::step;
-    if (!board.options.image.empty()) return on_named_adapters(board, slow_adapter_down);
+    if (!board.options.image.empty()) return on_named_adapters(board, "-gen1", slow_adapter_down);
 
     warn("\nWarning: \"-fnvm\" not specified, ignoring \"-gen1\".\n");
     return next::step;
@@ -261,5 +265,5 @@ next production::install_package(board& board) {
 
 next production::batch_provision_board(board& board) {
     const bool asked_for = board.options.provision || !board.options.cert_tool.empty();
-    return asked_for ? on_named_adapters(board, provision_adapter) : next::step;
+    return asked_for ? on_named_adapters(board, "-pvsn_prg", provision_adapter) : next::step;
 }
