@@ -55,6 +55,7 @@ std::string remedy_of(std::string mark) {
     }
     return text + ".";
 }
+
 }
 
 std::string package_mark(formats::bytes file, const own_items* kept) {
@@ -111,4 +112,5 @@ std::string unfinished_package(std::string_view run) {
     const std::string found = mark_in(lines);
     return found.empty() || (!run.empty() && ends(run, found)) ? "" : remedy_of(found);
 }
+
 }

@@ -69,7 +69,8 @@ bool own_items::hold(const nvm_dir_entry_t& entry) const {
 int own_items::renew(Tcl_Interp* interp, image& file, std::span<pkg_manifest_item_t> items) const {
     const auto refuse = [&](uint16_t type, const std::string& reason) {
         const bool is_vpd = type == NVM_TYPE_VPD;
-        shell::fail(interp, is_vpd ? reason : reason + " With -set_mac all functions get their addresses anew.");
+        shell::fail(interp, reason + (is_vpd ? " With -set_vpd it is made anew."
+                                             : " With -set_mac all functions get their addresses anew."));
         Tcl_SetErrorCode(interp, "REPROG", is_vpd ? "vpd" : "mac", nullptr);
         return TCL_ERROR;
     };
