@@ -114,8 +114,8 @@ next meet_board(board& board) {
     if (options.no_device) return board.fail(code::pcie_link);
     if (dg_get_no_pci_mode()) return next::step;
     if (const pci_dev_info_t* const port = find_dead_port(board)) {
-        warn("Device %u is not configured. Without it the board isn't whole: only -dev leaves it out.\n",
-             port->idx + 1);
+        board.at = port->idx + 1;
+        warn("Device %u is not configured. Without it the board isn't whole: only -dev leaves it out.\n", board.at);
         return board.fail(code::no_device);
     }
 
@@ -288,9 +288,7 @@ bool power_next_board_up(Tcl_Interp* interp, const batch_options_t& options) {
     }
 
     on_each_adapter(next_board, await_firmware);
-    if (set_devices_up_anew(next_board)) return true;
-    warn("\nThe next board has other devices than the first: start the tool anew for it.\n");
-    return false;
+    return set_devices_up_anew(next_board);
 }
 
 int produce_boards(Tcl_Interp* interp, const batch_options_t& options) {
@@ -302,7 +300,9 @@ int produce_boards(Tcl_Interp* interp, const batch_options_t& options) {
         const bool swaps = options.mode == run_mode::sysop && !options.no_swap;
         if (!produce(board) || !swaps || !operator_brings_next_board()) return board.code;
 
-        if (!power_next_board_up(interp, options)) return stopped(code::next_board);
+        if (power_next_board_up(interp, options)) continue;
+        warn("\nA round goes by the devices of its first board. If this one has others, start the tool anew for it.\n");
+        return stopped(code::next_board);
     }
 }
 

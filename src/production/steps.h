@@ -18,7 +18,7 @@ struct board {
     const batch_options_t& options;
     std::vector<uint32_t> devices = options.devices; // those that are still there; empty only with no_device
 
-    uint32_t at = 0;            // the device that the run is busy with
+    uint32_t at = 0;            // the device that the run is at
     int code = 0;               // of the first failure
     uint32_t failed_device = 0; // where that was
     bool nothing_to_do = false; // a promotion found its values there already

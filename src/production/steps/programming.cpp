@@ -95,11 +95,14 @@ next count_devices_again(board& board) {
     if (present == board.devices) return next::step;
 
     tell(colour::attention, "Number of devices reduced from %zu to %zu\n", board.devices.size(), present.size());
-    const auto adapter_stays = [&](uint32_t number) {
-        return std::ranges::count(present, adapter_of(number), adapter_of) > 0;
+    const auto is_missed = [&](uint32_t number) {
+        return !std::ranges::count(present, number) &&
+               (board.options.device_given || !std::ranges::count(present, adapter_of(number), adapter_of));
     };
-    if (board.options.device_given || !std::ranges::all_of(board.devices, adapter_stays))
+    if (const auto missed = std::ranges::find_if(board.devices, is_missed); missed != board.devices.end()) {
+        board.at = *missed;
         return board.fail(code::no_device);
+    }
     board.devices = present;
     return next::step;
 }
