@@ -7,6 +7,7 @@
 #include "device/device.h"
 #include "device/env.h"
 #include "device/selection.h"
+#include "formats/pci_cfg.h"
 #include "host/console.h"
 #include "host/host.h"
 #include "production/steps.h"
@@ -246,6 +247,15 @@ bool operator_brings_next_board() {
     }
 }
 
+// The next board gets what the host has given the first: without it every good one would fail behind a bad one.
+bool has_addresses(uint32_t number) {
+    const auto& bars = dg_dev_info_by_idx(number)->pci_info.bar;
+    for (uint32_t i = 0; i < pci_cfg::bar_count; ++i) {
+        if (pci_cfg::bar_address(bars[2 * i], bars[2 * i + 1]) == 0) return false;
+    }
+    return true;
+}
+
 next restore_adapter(board& board) {
     if (!evaluate(board.interp, {"pci", "init"})) return next::end;
     dg_refresh_cur_dev(); // what chip it has tells how to wait for its firmware
@@ -282,7 +292,8 @@ bool power_next_board_up(Tcl_Interp* interp, const batch_options_t& options) {
     for (uint32_t ms = 0; ms < longest_ms && !std::ranges::all_of(next_board.devices, is_present); ms += step_ms)
         dg_delay_ms_yield(step_ms);
 
-    if (next_board.devices.empty() || on_each_adapter(next_board, restore_adapter) != next::step) {
+    const bool can_restore = !next_board.devices.empty() && std::ranges::all_of(next_board.devices, has_addresses);
+    if (!can_restore || on_each_adapter(next_board, restore_adapter) != next::step) {
         say("\nError: not able to restore the pci config space. %s\n", shell::error_text(interp).c_str());
         return false;
     }
