@@ -74,7 +74,8 @@ std::string damage_of_entry(const nvm_dir_entry_t& stray) {
 
 std::string damage_of_directory(const formats::directory& entries) {
     const auto is_firmware = [](const nvm_dir_entry_t& entry) { // or comes with it
-        return is_item(entry) && entry.type != NVM_TYPE_FCFG && entry.type != NVM_TYPE_VPD;
+        return is_item(entry) && entry.type != NVM_TYPE_FCFG && entry.type != NVM_TYPE_VPD &&
+               entry.type != NVM_TYPE_PKG_LOG;
     };
     if (std::ranges::none_of(entries, is_firmware)) return format("The NVRAM has no firmware: %s.", whole_board);
     const nvm_dir_entry_t* const stray = find_stray(entries);
