@@ -76,14 +76,14 @@ namespace eval _primate_hdma {
         set before [words_at [registers_of $engine $descriptor] 11]
         ts_with_buffer buffer $bytes {
             hmem fill $buffer $bytes 0x5a5a5a5a
-            ts_finally {
+            ts_finally { ;# one that doesn't finish needs its descriptor, and keeps it
                 prepare $engine $descriptor $source $buffer
                 go $engine $descriptor $bytes
-                if {[status $engine $descriptor]} { set words [ts_host_words $buffer $count] } else { set words {} }
-            } {
+                set has_copied [status $engine $descriptor]
                 write_words [registers_of $engine $descriptor] $before
                 reg write [expr {[lindex [dict get $engines $engine] 0] + 0x8}] [expr {1 << $descriptor}] ;# it is done
-            }
+            } {}
+            set words [expr {$has_copied ? [ts_host_words $buffer $count] : {}}]
         }
         return $words
     }
