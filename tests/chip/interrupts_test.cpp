@@ -54,6 +54,11 @@ TEST(Interrupts, ReachTheDriverWhileTheyAreOn) {
     EXPECT_EQ(served_after(2), 1);
     EXPECT_EQ(served_after(3), 0); // no ring has it
 
+    device.pci_io.config_write(0xA0, 4, 0); // another board
+    EXPECT_EQ(served_after(0), 0);
+    ASSERT_EQ(um_set_intr(device, 1), 0);
+    EXPECT_EQ(served_after(0), 3);
+
     EXPECT_EQ(um_set_intr(device, 0), 0);
     EXPECT_EQ(served_after(0), 0);
     device.pci_io.config_write(0xA0, 4, 0x80000000);

@@ -111,7 +111,7 @@ void um_dummy_isr_handler(void* context) {
 }
 
 int um_set_intr(lm_device& device, uint8_t mode) {
-    if (mode == device.intr.mode) return 0;
+    if (mode == 0 && device.intr.mode == 0) return 0; // but another board may have come since they were switched on
     if (mode > 1) return -1;
 
     const int status = mode == 1 ? switch_on(device) : switch_off(device);
