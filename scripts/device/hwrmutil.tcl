@@ -6,6 +6,7 @@ namespace eval _hwrm2util {
     variable window_words 32 response_size 512 unanswered 0xdeadbeef
     variable channels {main {0x200 0x300} kong {0xc00 0xd00} debug {0 0x100}} ;# a window in BAR 0, and its doorbell
     variable header_size 16
+    variable awaited {} ;# by device and channel: the buffers that the firmware may still write
 
     # The answer's last byte is written last, and is 1.
     proc wait_for_answer {address} {
@@ -25,7 +26,7 @@ namespace eval _hwrm2util {
 
     # Sends a request: its type, and the 32-bit words behind the header. Returns the answer's words, whatever they say.
     proc exchange {type body {channel main}} {
-        namespace upvar ::_hwrm2util sequence sequence response_size size
+        namespace upvar ::_hwrm2util sequence sequence response_size size awaited awaited
         if {$channel eq "main" && $type >= 0xff10 && $type <= 0xff12} { set channel debug } ;# they look into memories
         lassign [dict get $::_hwrm2util::channels $channel] window doorbell
         set sequence [expr {($sequence + 1) & 0xffff}]
@@ -44,8 +45,10 @@ namespace eval _hwrm2util {
             hmem free $address
             error [expr {$reason eq {} ? "the adapter doesn't answer" : $reason}]
         }
-        set answer [wait_for_answer $address] ;# after a time-out the firmware may still write there: not freed
-        hmem free $address
+        dict lappend awaited $::current(DEV),$channel $address
+        set answer [wait_for_answer $address]
+        foreach done [dict get $awaited $::current(DEV),$channel] { hmem free $done } ;# it answers in order
+        dict unset awaited $::current(DEV),$channel
         return $answer
     }
 

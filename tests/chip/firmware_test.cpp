@@ -109,6 +109,10 @@ TEST(Firmware, KeepsMemoryThatALateAnswerMayReach) {
     device.pci_io.bar_read(0, hwrm_window + 8, 8, addresses[0]);
     device.pci_io.bar_read(0, hwrm_window + 16, 8, addresses[1]);
     for (const uint64_t address : addresses) EXPECT_FALSE(bench.memory.at(address, 1).empty());
+
+    bench.board->repair(); // it answers in order
+    EXPECT_EQ(fw_dump(device, 0, 0, data), chip::ok);
+    for (const uint64_t address : addresses) EXPECT_TRUE(bench.memory.at(address, 1).empty());
 }
 
 TEST(Firmware, GivesVirtualFunctionsTheirQueuesOnce) {

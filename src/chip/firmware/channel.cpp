@@ -91,6 +91,7 @@ chip::status wait_hwrm_resp(lm_device& device, const hwrm_req_hdr_t& asked, hwrm
         return failed(device, type, untouched ? "no answer" : "an answer to something else", chip::no_answer);
     }
 
+    device.hwrm.awaited.clear();
     if (entry) entry->marker = got.error_code;
     if (got.error_code != 0) {
         chip::warn(device, "HWRM req %s (0x%x) -> %s (0x%x) \n", hwrm_req_name(type), type,
@@ -174,7 +175,7 @@ chip::status chip::request_data(lm_device& device, uint16_t type, std::span<uint
     address = block.address();
     const status result = chip::request(device, type, request);
     if (result == ok) std::copy_n(block.bytes().begin(), data.size(), data.begin());
-    if (result == no_answer) block.leave();
+    if (result == no_answer) device.hwrm.awaited.push_back(std::move(block));
     return result;
 }
 

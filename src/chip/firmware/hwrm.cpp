@@ -72,11 +72,12 @@ chip::status chip::ask(lm_device& device, uint16_t type, std::span<uint8_t> requ
     formats::put(request, 0, header);
     if (write_hwrm_req(device, request) != 0) return bar_write;
     if (!wait_for_answer(device, wait)) {
-        channel.response->leave();
+        channel.awaited.push_back(std::move(*channel.response));
         channel.response.reset();
         return no_answer;
     }
 
+    channel.awaited.clear();
     channel.answer = header_of(channel);
     const hwrm_resp_hdr_t& got = channel.answer;
     if (!is_possible(got.resp_len)) return refused;

@@ -7,6 +7,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
 struct lm_device;
@@ -39,13 +40,12 @@ enum status : int {
 class dma_block {
 public:
     explicit dma_block(size_t size, size_t align = 16);
+    dma_block(dma_block&& other) noexcept : memory(std::exchange(other.memory, {})) {}
     ~dma_block();
-    dma_block(const dma_block&) = delete;
-    dma_block& operator=(const dma_block&) = delete;
 
     std::span<uint8_t> bytes() const { return memory; } // zeroed; empty when there was none
     uint64_t address() const { return reinterpret_cast<uintptr_t>(memory.data()); }
-    void leave() { memory = {}; } // a silent firmware may still write it: never given back
+    void leave() { memory = {}; } // the adapter may still write it: never given back
 
 private:
     std::span<uint8_t> memory;
@@ -55,6 +55,9 @@ struct hwrm_channel {
     // Of the tools' requests.
     std::unique_ptr<dma_block> response;
     hwrm_resp_hdr_t answer{}; // the header of the last response
+
+    // What a silent firmware may still write. It answers in order: its next answer frees all of it.
+    std::vector<dma_block> awaited;
 
     // Of the driver core's: see channel.h.
     std::unique_ptr<dma_block> resp_buf, rss_key_buf, rss_tbl_buf, vf_req_buf;

@@ -97,7 +97,7 @@ chip::status chip::read_data(lm_device& device, uint16_t type, std::span<uint8_t
     address = block.address();
     const status result = send(device, type, request, response, wait);
     if (result == ok) std::copy_n(block.bytes().begin(), data.size(), data.begin());
-    if (result == no_answer) block.leave();
+    if (result == no_answer) device.hwrm.awaited.push_back(std::move(block));
     return result;
 }
 
@@ -109,7 +109,7 @@ chip::status chip::write_data(lm_device& device, uint16_t type, std::span<uint8_
     address = block.address();
     std::ranges::copy(data, block.bytes().begin());
     const status result = send(device, type, request, {}, wait);
-    if (result == no_answer) block.leave();
+    if (result == no_answer) device.hwrm.awaited.push_back(std::move(block));
     return result;
 }
 
@@ -343,8 +343,8 @@ chip::status run_hdma_test(lm_device& device, const chip::hdma_test& test, std::
     request.data_len = static_cast<uint16_t>(length);
     const chip::status result = chip::send(device, HWRM_MFG_HDMA_TEST, formats::bytes_of(request));
     if (result == chip::no_answer) {
-        from.leave();
-        to.leave();
+        device.hwrm.awaited.push_back(std::move(from));
+        device.hwrm.awaited.push_back(std::move(to));
     }
     if (result == chip::ok || result == chip::refused) say("HWRM error code: %x\n", device.hwrm.answer.error_code);
     if (result == chip::ok) std::ranges::copy(to.bytes(), destination.begin());
