@@ -79,6 +79,7 @@ struct lm_device {
     chip::settings settings, setup_settings; // as they are, and as an unload brings them back
     chip::rings rings;
     std::vector<lm_resource_desc_t> resources; // the newest last
+    std::vector<chip::loan> loans;             // of loads that the adapter didn't see the end of
     bool last_func = false;                    // of its adapter's functions that were set up
     chip::reported_link link;
     chip::statistics stats;

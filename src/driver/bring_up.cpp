@@ -382,7 +382,7 @@ int give_up(lm_device& device, bool may_have_rings) {
     } else {
         chip::trace(device, trace_error,
                     "The firmware didn't reset the function: it keeps what it granted until the next load\n");
-        if (may_have_rings) chip::leave_memory(device);
+        if (may_have_rings) chip::leave_lent(device, reset_function);
     }
     return 1;
 }

@@ -18,6 +18,8 @@ namespace {
 // The pools that the rings' ids come from, as lm_hw_alloc_resource_id numbers them.
 enum pool : uint8_t { completion_pool = 0, transmit_pool = 2, receive_pool = 3, aggregation_pool = 4 };
 
+constexpr char no_adapter[] = "The adapter doesn't answer.";
+
 std::array<bool, 1040> vnic_taken; // of all devices
 
 int fail(const lm_device& device, const char* message, host::trace_point at = trace_error) {
@@ -81,7 +83,7 @@ bool um_hw_ring_alloc(lm_device& device, pool from, const char* name, std::span<
             chip::trace(device, trace_error, "um_init_drv: allocated Physcial %s Ring Failed\n", name);
             return false;
         }
-        chip::on_release(device, [from, id] { lm_hw_free_resource_id(from, id); });
+        chip::lend(device, [from, id](lm_device&) { lm_hw_free_resource_id(from, id); });
         place = static_cast<uint16_t>(id);
     }
     return true;
@@ -109,7 +111,7 @@ bool um_get_free_cid(lm_device& device) {
         return false;
     }
     *free = true;
-    chip::on_release(device, [free] { *free = false; });
+    chip::lend(device, [free](lm_device&) { *free = false; });
     device.vnic_id = static_cast<uint16_t>(free - vnic_taken.begin());
     return true;
 }
@@ -140,7 +142,10 @@ int initialise(lm_device& device) {
 int initialise_chip_only(lm_device& device) {
     device.vnic_id = chip::no_vnic;
     if (lm_alloc_resc(device) != 0 || um_init_resc(device) != 0) return -1;
-    if (um_chip_init(device) == 0 && chip::answers(device)) return 0;
+    if (um_chip_init(device) == 0) {
+        if (chip::answers(device)) return 0;
+        lm_chip_stop(device);
+    }
     return fail(device, "Debug Break Message: Chip initialization failed.");
 }
 
@@ -156,6 +161,9 @@ void forget_when_released(lm_device& device) {
 }
 
 int leave_setup(lm_device& device, int (*steps)(lm_device&), drv_state reached) {
+    if (!chip::answers(device)) return fail(device, no_adapter);
+
+    chip::take_back_lent(device);
     chip::push_marker(device);
     forget_when_released(device);
     if (steps(device) != 0) {
@@ -206,7 +214,7 @@ int um_start_drv(lm_device& device) {
     if (device.state != drv_state::initialized && device.state != drv_state::running &&
         device.state != drv_state::paused)
         return fail(device, "Inappropriate state transfer.");
-    if (!chip::answers(device)) return fail(device, "The adapter doesn't answer.");
+    if (!chip::answers(device)) return fail(device, no_adapter);
 
     const host::critical_section no_interrupts;
     lm_stats_zero_mirror(device);

@@ -1,3 +1,4 @@
+#include "adapter/chip.h"
 #include "chip/instance/rings.h"
 #include "driver/config.h"
 #include "driver/loaded.h"
@@ -146,6 +147,23 @@ TEST(LifeCycle, BuffersAreCutFromFewBlocks) {
     EXPECT_FALSE(bench.memory.at(first, 36 * 1600).empty()); // the first 36 reach 56 KiB
     EXPECT_TRUE(bench.memory.at(first, 36 * 1600 + 1).empty());
     EXPECT_EQ(chip::physical(pools.agg[0].all[1].buffer.data()) % 64, 0u);
+}
+
+TEST(LifeCycle, BuffersStayUntilTheRingsAreOffAlsoWhenTheyDoNotDrain) {
+    constexpr uint32_t receive_ring = 0x40D000, enabled = 1;
+    DriverBench bench;
+    hwrm_set_mode(bench.function, 0);
+    ASSERT_TRUE(bench.load());
+    const uint64_t buffer = chip::physical(traffic::state_of(bench.function).rx[0].all[0].buffer.data());
+    adapter::Bus& registers = bench.board->inside().registers;
+    bool gone_too_early = false;
+    bench.wire.written = [&] {
+        gone_too_early |= registers.read(receive_ring) & enabled && bench.memory.at(buffer, 1).empty();
+    };
+    ASSERT_TRUE(bench.board->fail("stuck=0x216B84:1"));
+    EXPECT_EQ(um_unload_drv(bench.function), -1);
+    EXPECT_FALSE(gone_too_early);
+    EXPECT_TRUE(bench.memory.at(buffer, 1).empty());
 }
 
 TEST(LifeCycle, AResetRingHasItsDescriptorsBack) {

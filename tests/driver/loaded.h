@@ -13,6 +13,7 @@ struct Listener : platform::PciFunction {
     request window{};
     std::vector<request> requests;
     std::function<void(uint16_t type, std::span<uint8_t> response)> edit; // another firmware would have said this
+    std::function<void()> written = [] {};                                // behind each write to a BAR
     platform::Arena& memory;
 
     Listener(platform::PciFunction& io, platform::Arena& arena) : real(io), memory(arena) {}
@@ -24,6 +25,7 @@ struct Listener : platform::PciFunction {
     }
     int bar_write(int bar, uint64_t at, int width, uint64_t value) override {
         const int status = real.bar_write(bar, at, width, value);
+        written();
         if (bar == 0 && at >= 0x200 && at < 0x280) formats::put(window, at - 0x200, static_cast<uint32_t>(value));
         if (bar != 0 || at != 0x300) return status;
 

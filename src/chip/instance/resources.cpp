@@ -3,9 +3,15 @@
 #include "host/host.h"
 #include "host/memory.h"
 #include <ranges>
+#include <utility>
 
 void chip::on_release(lm_device& device, std::function<void()> give_back) {
-    device.resources.push_back({lm_resource_desc_t::resource, std::move(give_back)});
+    device.resources.push_back(
+        {lm_resource_desc_t::resource, [give_back = std::move(give_back)](lm_device&) { give_back(); }});
+}
+
+void chip::lend(lm_device& device, take_back work) {
+    device.resources.push_back({lm_resource_desc_t::lent, std::move(work)});
 }
 
 void chip::push_marker(lm_device& device) {
@@ -14,11 +20,20 @@ void chip::push_marker(lm_device& device) {
     if (device.resources.empty() || device.resources.back().kind != kind) device.resources.push_back({kind, {}});
 }
 
-void chip::leave_memory(lm_device& device) {
+void chip::leave_lent(lm_device& device, std::function<bool(lm_device& device)> stop) {
+    loan& left = device.loans.emplace_back(loan{std::move(stop), {}});
     for (lm_resource_desc_t& taken : device.resources | std::views::reverse) {
         if (taken.kind == taken.setup_marker || taken.kind == taken.found_marker) return;
-        if (taken.kind == taken.memory) taken.give_back = {};
+        if (taken.kind == taken.lent) left.works.push_back(std::exchange(taken.give_back, {}));
     }
+}
+
+void chip::take_back_lent(lm_device& device) {
+    std::erase_if(device.loans, [&device](const loan& left) {
+        if (!left.stop(device)) return false;
+        for (const take_back& work : left.works) work(device);
+        return true;
+    });
 }
 
 void um_util_free_resources(lm_device& device) {
@@ -29,7 +44,7 @@ void um_util_free_resources(lm_device& device) {
         const lm_resource_desc_t newest = std::move(stack.back());
         stack.pop_back();
         if (newest.kind == lm_resource_desc_t::found_marker && device.state == drv_state::found) return;
-        if (newest.give_back) newest.give_back();
+        if (newest.give_back) newest.give_back(device);
     }
 }
 
@@ -40,6 +55,6 @@ std::span<uint8_t> mm_alloc_phys_mem_align_imp(lm_device& device, uint64_t size,
                     std::to_string(size + align).c_str());
         return {};
     }
-    device.resources.push_back({lm_resource_desc_t::memory, [block] { os_if_free_pcontig(block); }});
+    chip::lend(device, [block](lm_device&) { os_if_free_pcontig(block); });
     return {static_cast<uint8_t*>(block), size};
 }

@@ -9,17 +9,27 @@
 struct lm_device;
 
 struct lm_resource_desc_t {
-    enum { resource, memory, setup_marker, found_marker } kind = resource;
-    std::function<void()> give_back; // not of a marker
+    enum { resource, lent, setup_marker, found_marker } kind = resource;
+    std::function<void(lm_device& device)> give_back; // not of a marker
 };
 
 namespace chip {
 
-void on_release(lm_device& device, std::function<void()> give_back); // an id, a table entry, an interrupt line
+void on_release(lm_device& device, std::function<void()> give_back); // a table entry, an interrupt line
 void push_marker(lm_device& device); // of the state that the device is in: FOUND or SETUP
 
-// The adapter may still write to what it was given since the last marker: that is never given back.
-void leave_memory(lm_device& device);
+// What the adapter uses as well: memory, the id of a ring.
+using take_back = std::function<void(lm_device& device)>;
+void lend(lm_device& device, take_back work);
+
+// An adapter that didn't stop may still use what it was lent since the last marker. Nobody else gets that before STOP,
+// which the next load tries again, has succeeded.
+struct loan {
+    std::function<bool(lm_device& device)> stop;
+    std::vector<take_back> works;
+};
+void leave_lent(lm_device& device, std::function<bool(lm_device& device)> stop);
+void take_back_lent(lm_device& device);
 
 }
 

@@ -45,7 +45,7 @@ int set_up_table(lm_device& device, engine side, uint32_t number, const chip::ee
     const std::array areas = {table.keys[0], table.keys[1], table.records, table.counters};
     const uint32_t context = pci_function(device) | number * (device.driver_flag & chip::real_silicon ? 16 : 4);
     const uint32_t config = lkup_eem_cfg + 4 * context;
-    chip::on_release(device, [&device, side, config] { write(device, side, config, 0); }); // its memory is given back
+    chip::lend(device, [side, config](lm_device& owner) { write(owner, side, config, 0); }); // then its memory
     write(device, side, config, (wanted.short_keys ? 0x2000 : 0x3000) | wanted.flow_counts << 8);
     for (uint32_t i = 0; i < areas.size(); ++i) write_pci_context(device, side, 4 * context + i, areas[i]);
     return 0;

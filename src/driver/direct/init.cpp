@@ -135,12 +135,12 @@ int lm_init_common_chip_part(lm_device& device) {
                     "The tool can't program this chip's blocks, but its firmware can: lmdev hwrm on\n");
         return 1;
     }
-    // The rings' memory goes back after a step that failed, and after a stop that gave up.
-    chip::on_release(device, [&device] { switch_off_rings(device); });
-
     prepare_chip(device);
     take_identity(device);
-    if (!program_blocks(device)) return 1;
+    if (!program_blocks(device)) {
+        switch_off_rings(device);
+        return 1;
+    }
 
     start_port(device);
     return 0;

@@ -128,12 +128,19 @@ void map_doorbells(lm_device& device) {
 }
 
 void switch_off_rings(lm_device& device) {
-    const auto switch_off = [&](const ring_engine& engine, const std::vector<ring>& rings) {
-        for (const ring& r : rings) clear_bits(device, engine.control(r.id), ring_engine::enabled);
+    std::vector<reg> controls;
+    const auto add = [&](const ring_engine& engine, const std::vector<ring>& rings) {
+        for (const ring& r : rings) controls.push_back(engine.control(r.id));
     };
-    switch_off(tbd, rings_of(device, chip::tx_ring));
-    switch_off(rbd, buffer_rings(device));
-    for (const auto kind : completion_kinds) switch_off(cag, rings_of(device, kind));
+    add(tbd, rings_of(device, chip::tx_ring));
+    add(rbd, buffer_rings(device));
+    for (const auto kind : completion_kinds) add(cag, rings_of(device, kind));
+
+    const auto stop = [controls](lm_device& owner) {
+        for (const reg control : controls) clear_bits(owner, control, ring_engine::enabled);
+        return chip::answers(owner);
+    };
+    if (!stop(device)) chip::leave_lent(device, stop);
 }
 
 }

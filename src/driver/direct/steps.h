@@ -16,7 +16,7 @@ bool set_up_transmit_rings(lm_device& device);
 bool set_up_buffer_rings(lm_device& device);
 bool set_up_completion_rings(lm_device& device);
 void map_doorbells(lm_device& device);
-void switch_off_rings(lm_device& device); // at once, whatever they are doing
+void switch_off_rings(lm_device& device); // at once, or at the next load if the chip doesn't answer
 
 // queues.cpp
 void close_unused_queues(lm_device& device);

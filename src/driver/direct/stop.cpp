@@ -161,6 +161,20 @@ void lm_flush_cag(lm_device& device, const ring& r) {
     write(device, {{control, stopped | ring_engine::reset}, {control, stopped}});
 }
 
+void disable_rings(lm_device& device) {
+    for (const ring& r : rings_of(device, chip::tx_ring)) lm_disable_tx_ring(device, r);
+    lm_del_l2_ctxt_tcam_records(device);
+    lm_flush_re(device);
+
+    const std::vector<ring> receiving = buffer_rings(device);
+    for (const ring& r : receiving) lm_disable_rx_ring(device, r);
+    if (!receiving.empty()) lm_set_vnic_lookup(device, device.vnic_id, {}); // without ids it has no VNIC either
+
+    for (const auto kind : {chip::tx_cmp, chip::rx_cmp}) {
+        for (const ring& r : rings_of(device, kind)) lm_flush_cag(device, r);
+    }
+}
+
 }
 
 int lm_flush_tx_ring(lm_device& device, uint8_t queue) {
@@ -204,18 +218,8 @@ int lm_flush_tgt(lm_device& device) {
 
 int driver::stop_blocks(lm_device& device) {
     if (!device.is_vf) lm_hw_pm_stop(device); // the port is its parent's
-    if (lm_flush_tx_ring(device, own_queue) != 0 || lm_flush_rx_ring(device, own_queue) != 0) return 1;
-
-    for (const ring& r : rings_of(device, chip::tx_ring)) lm_disable_tx_ring(device, r);
-    lm_del_l2_ctxt_tcam_records(device);
-    lm_flush_re(device);
-
-    const std::vector<ring> receiving = buffer_rings(device);
-    for (const ring& r : receiving) lm_disable_rx_ring(device, r);
-    if (!receiving.empty()) lm_set_vnic_lookup(device, device.vnic_id, {}); // without ids it has no VNIC either
-
-    for (const auto kind : {chip::tx_cmp, chip::rx_cmp}) {
-        for (const ring& r : rings_of(device, kind)) lm_flush_cag(device, r);
-    }
-    return 0;
+    const bool drained = lm_flush_tx_ring(device, own_queue) == 0 && lm_flush_rx_ring(device, own_queue) == 0;
+    if (drained) disable_rings(device);
+    switch_off_rings(device); // also those for aggregation's completions, which nothing drains
+    return drained ? 0 : 1;
 }
