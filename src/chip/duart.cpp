@@ -25,7 +25,7 @@ class listener {
 public:
     explicit listener(uint32_t uart) : port(uart) {}
 
-    // -1: none has come in time.
+    // Without carriage returns. -1: none has come in time.
     int next_character() const {
         constexpr uint64_t patience_ms = 1000;
         constexpr uint32_t longest_pause = 10'000;
@@ -34,6 +34,7 @@ public:
             uint8_t character = 0;
             size_t count = 0;
             if (os_if_uart_read(port, {&character, 1}, count) != 0) return -1;
+            if (character == '\r') continue;
             if (count == 1) return character;
             os_if_udelay(pause);
         }
@@ -45,20 +46,21 @@ private:
     const uint64_t start = os_if_read_cycles();
 };
 
-complaint send(uint32_t port, std::string_view command, const char* writer) {
-    const int status = os_if_uart_write(port, formats::bytes_in(command));
+complaint send(uint32_t port, const std::string& command, const char* writer) {
+    const int status = os_if_uart_write(port, formats::bytes_in(command + "\r\n"));
     return status == 0 ? "" : format("%s returned a bad status: %d\n", writer, status);
 }
 
-complaint find_echo(const listener& line, std::string_view command) {
+complaint find_echo(const listener& line, const std::string& command) {
+    const std::string expected = command + '\n';
     std::string echo;
-    while (echo != command) {
+    while (echo != expected) {
         const int character = line.next_character();
         if (character < 0)
             return format("Failed to read echoed characters from UART: Expected outlen=%zu, outlen=%zu\n"
                           "Echoed string is [%s]\n",
-                          command.size(), echo.size(), echo.c_str());
-        if (echo.size() == command.size()) echo.erase(0, 1);
+                          expected.size(), echo.size(), echo.c_str());
+        if (echo.size() == expected.size()) echo.erase(0, 1);
         echo += static_cast<char>(character);
     }
     msg_printf(no_colour, print_inform, "Echo is [%s]\n", echo.c_str());
@@ -74,7 +76,7 @@ complaint read_digits(const listener& line, uint32_t address, std::string& digit
         if (character < 0) return "Failed to read one character from UART: status=0, outlen=0\n"; // no error: silence
         if (character == '?') return format("Illegal address: 0x%x\n", address);
         if (character == '>' && !digits.empty()) return {};
-        if (character == '>' || character == '\r' || character == '\n') {
+        if (character == '>' || character == '\n') {
             line_ended = !digits.empty();
             continue;
         }
@@ -86,7 +88,7 @@ complaint read_digits(const listener& line, uint32_t address, std::string& digit
 }
 
 complaint read_register(uint32_t port, uint32_t address, uint32_t& value) {
-    const std::string command = format("r%x\r\n", address);
+    const std::string command = format("r%x", address);
     if (const complaint why = send(port, command, "dg_os_uart_write"); !why.empty()) return why;
 
     const listener line(port);
@@ -100,23 +102,30 @@ complaint read_register(uint32_t port, uint32_t address, uint32_t& value) {
     return format("Failed to parse a hex value for the string [%s]\n", digits.c_str());
 }
 
-// Done once the prompt follows each character of the echo, whatever the firmware has written between them: many writes
-// mustn't be repeated without need.
+// Done once the prompt follows the echo. Lines of the firmware's may stand in it, for many writes mustn't be repeated
+// without need; but they don't make up for a digit that the monitor has missed: then it has written something else.
 complaint write_register(uint32_t port, uint32_t address, uint32_t value) {
-    const std::string command = format("w%x %x\r\n", address, value);
+    const std::string command = format("w%x %x", address, value);
     if (const complaint why = send(port, command, "os_if_uart_write"); !why.empty()) return why;
 
     const listener line(port);
+    const std::string expected = command + '\n';
+    bool in_log = false;
     for (size_t echoed = 0;;) {
         const int character = line.next_character();
         if (character < 0)
             return format("Failed to read echoed characters from UART: status=%d, outlen=%zu\n", character, echoed);
-        if (echoed < command.size()) {
-            echoed += character == command[echoed];
-        } else if (character == '?') {
-            return format("Illegal address: 0x%x\n", address);
-        } else if (character == '>') {
-            return {};
+        if (echoed == expected.size()) {
+            if (character == '?') return format("Illegal address: 0x%x\n", address);
+            if (character == '>') return {};
+        } else if (in_log) {
+            in_log = character != '\n';
+        } else if (character == expected[echoed]) {
+            ++echoed;
+        } else if (character == '\n' && echoed > 0) {
+            in_log = true;
+        } else if (character != '>') {
+            echoed = character == expected[0];
         }
     }
 }

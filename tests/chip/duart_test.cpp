@@ -5,13 +5,16 @@
 
 namespace {
 
-// A monitor that says the same to every command, after its echo.
+// A monitor that says the same to every command, after its echo or in place of it.
 struct Monitor : platform::SerialPort {
     std::string answer, waiting;
+    bool echoes = true;
+    int commands = 0;
 
     uint32_t baud() const override { return 115200; }
     size_t write(std::span<const uint8_t> bytes) override {
-        waiting.append(bytes.begin(), bytes.end());
+        ++commands;
+        if (echoes) waiting.append(bytes.begin(), bytes.end());
         waiting += answer;
         return bytes.size();
     }
@@ -60,5 +63,23 @@ TEST(DebugUart, ReadsWhatTheMonitorMeans) {
     EXPECT_EQ(dg_os_duart_write_raw(1, 0, 1), 1);
     monitor->answer = ""; // it hangs
     EXPECT_EQ(dg_os_duart_write_raw(1, 0, 1), 1);
+
+    struct {
+        const char* heard;
+        int commands;
+    } const echoes[] = {
+        {"wb1000000 12\r\n>", 1},
+        {"wb1000000 12\n>", 1},
+        {"wb100>0000 12\r\n>", 1},
+        {"wb100\r\n 2 bad frames\r\n0000 12\r\n>", 1},
+        {"wb1000000 1\r\n 2 bad frames\r\n>", 5}, // it has written 1: the 2 is the firmware's
+    };
+    monitor->echoes = false;
+    for (const auto& echo : echoes) {
+        monitor->answer = echo.heard;
+        monitor->commands = 0;
+        dg_os_duart_write_raw(1, 0xB1000000, 0x12);
+        EXPECT_EQ(monitor->commands, echo.commands) << echo.heard;
+    }
     os_if_uart_close(1);
 }
