@@ -52,12 +52,19 @@ namespace eval _l2utils {
         return [list 0 $to 6 $from]
     }
 
+    proc has_bytes {packet place bytes} {
+        foreach byte $bytes {
+            if {[l2pkt index $packet $place] ne $byte} { return 0 }
+            incr place
+        }
+        return 1
+    }
+
     # The firmware's LLDP comes from the port's own address, and goes to the next bridge.
     proc has_mark {marks packet} {
-        set for_bridge [expr {[bytes_of $packet 0 5] eq {0x01 0x80 0xc2 0x00 0x00}}]
         foreach {place address} $marks {
-            if {$place > 0 && $for_bridge} continue
-            if {[bytes_of $packet $place [expr {$place + 6}]] eq $address} { return 1 }
+            if {![has_bytes $packet $place $address]} continue
+            return [expr {$place == 0 || ![has_bytes $packet 0 {0x01 0x80 0xc2 0x00 0x00}]}]
         }
         return 0
     }
