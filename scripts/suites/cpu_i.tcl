@@ -240,6 +240,7 @@ namespace eval _cpu {
 
     # The request that asks for its own window is what lies there.
     proc check_channel {} {
+        if {[is_vf]} { ts_skip "where the RodOD has a virtual function's window isn't known" }
         set type 0xff10
         set window [expr {0x60200000 + 0x100 * $::current(FUNC)}]
         lassign [words_by_rodod $window 2] request sequence
