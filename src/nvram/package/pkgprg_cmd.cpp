@@ -155,7 +155,8 @@ bool place(formats::directory& items, const nvm_dir_entry_t& item, uint32_t size
 std::string check_room_beside(const job& job, formats::directory items, uint32_t size) {
     std::erase_if(items, [](const nvm_dir_entry_t& entry) { return entry.type == NVM_TYPE_UNUSED; });
     std::ranges::sort(items, {}, &nvm_dir_entry_t::offset);
-    bool fit = place(items, {.type = NVM_TYPE_PKG_LOG}, size) && items.size() <= nvm_dir_most_entries;
+    const size_t most = std::max<size_t>(items.size(), nvm_dir_most_entries);
+    bool fit = place(items, {.type = NVM_TYPE_PKG_LOG}, size) && items.size() <= most;
     std::erase_if(items, [&](const nvm_dir_entry_t& entry) { return !is_log(entry) && !job.kept.hold(entry); });
     fit = fit && !nvram::find_stray(items); // else a damaged log would be written over what is kept
     for (const size_t index : order_of_items(job)) {
