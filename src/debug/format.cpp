@@ -1,4 +1,6 @@
 #include "debug/format.h"
+#include "formats/bytes.h"
+#include "formats/text.h"
 #include <algorithm>
 #include <cstdio>
 
@@ -77,6 +79,6 @@ std::string name_at(std::span<const char* const> names, uint32_t index) {
     return index < names.size() && names[index] ? names[index] : std::to_string(index);
 }
 
-std::string text_of(std::span<const uint8_t> bytes) { return {bytes.begin(), std::ranges::find(bytes, 0)}; }
+std::string text_of(std::span<const uint8_t> bytes) { return formats::printable(formats::text_in(bytes)); }
 
 }

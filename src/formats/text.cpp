@@ -52,6 +52,17 @@ std::string_view trimmed(std::string_view text) {
 
 std::string_view up_to_nul(std::string_view text) { return text.substr(0, text.find('\0')); }
 
+std::string printable(std::string_view text) {
+    std::string shown(up_to_nul(text));
+    for (char before = 0; char& c : shown) {
+        const auto code = static_cast<uint8_t>(c);
+        const bool is_in_utf8 = before == '\xC2' && code < 0xA0; // those from 0x80 on
+        before = c;
+        if (code < ' ' || code == 0x7F || is_in_utf8) c = '.';
+    }
+    return shown;
+}
+
 bool number_in_base(std::string_view digits, int base, uint32_t& value) {
     const char* const end = digits.data() + digits.size();
     const auto [stop, error] = std::from_chars(digits.data(), end, value, base);

@@ -40,7 +40,7 @@ public:
 
     void add(std::string_view text) {
         for (const char character : text) {
-            if (character != '\0') line += character;
+            if (static_cast<uint8_t>(character) >= ' ' || character == '\n' || character == '\t') line += character;
             if (character == '\n') end_line();
         }
     }

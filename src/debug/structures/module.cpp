@@ -53,7 +53,7 @@ std::string dump(bytes page) {
 std::string label(bytes page, size_t offset) {
     std::string text(&page[offset], &page[offset + 16]);
     std::ranges::replace(text, '\0', ' ');
-    return text;
+    return formats::printable(text);
 }
 
 std::string standards(bytes page) {

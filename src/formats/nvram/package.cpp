@@ -43,10 +43,7 @@ void remove_property(std::span<uint8_t> stream, bytes value) {
     std::fill(std::copy(following.begin(), following.end(), rest.begin()), rest.end(), 0);
 }
 
-// A tab or a line feed in it would shift the log's columns.
-std::string log_column(std::string text, size_t longest) {
-    std::replace_if(
-        text.begin(), text.end(), [](char c) { return c == '\t' || c == '\n'; }, ' ');
+std::string log_column(const std::string& text, size_t longest) {
     return (text.empty() ? "N/A" : text.substr(0, longest)) + '\t';
 }
 
@@ -179,7 +176,7 @@ bool formats::file_is_sound(bytes file) {
 std::string formats::property_text(bytes stream, pkg_property type) {
     bytes value;
     pkg_tlv_find(stream, type, value);
-    return std::string(up_to_nul(text_in(value)));
+    return printable(text_in(value));
 }
 
 pkg_action formats::dump_directive(uint16_t type) {

@@ -214,7 +214,7 @@ pkg_status pkg_get_item_version_string(uint16_t type, bytes image, int kind, uin
 
 std::string pkg_format_version(bytes version, pkg_version_format format) {
     switch (format) {
-    case pkg_version_format::text: return std::string(up_to_nul(text_in(version)));
+    case pkg_version_format::text: return printable(text_in(version));
     case pkg_version_format::numbers: return numbers_text(version);
     case pkg_version_format::hex: return "0x" + hex_text(text_in(version));
     case pkg_version_format::rom_records: return rom_records_text(version);

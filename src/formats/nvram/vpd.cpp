@@ -98,7 +98,7 @@ std::optional<bool> read_block_keywords(vpd_info_t& info, bytes block, size_t ar
             return false;
         }
         if (dg_vpd_get_field(info, next, complaints) != 0) {
-            complaints += format("** Error: unknow field %c%c found\n", next.name[0], next.name[1]);
+            complaints += "** Error: unknow field " + printable(next.name) + " found\n";
             return false;
         }
     }
@@ -252,7 +252,7 @@ std::string formats::vpd_family_version(bytes resources) {
     const bool other_keyword = oem.starts_with(manufacturer) || std::string_view("01").starts_with(manufacturer);
     const std::string_view version = find_keyword(area, other_keyword ? "VA" : "V0");
     if (version.size() > longest_version) return {};
-    return std::string(without_version_prefix(up_to_nul(version)));
+    return printable(without_version_prefix(version));
 }
 
 std::string_view formats::without_version_prefix(std::string_view version) {

@@ -164,10 +164,11 @@ std::string vpd_table_to_text(const vpd_table_t& table) {
     std::string text;
     if (!table.writable.empty()) text = "# The writable fields (VPD-W) have no place in such a file.\n";
     text += format("[REVISION = %u]\n[REGION = VPD-R, %zu]\nPRODUCT NAME = Text, \"%s\"\n", vpd_revision, size,
-                   table.identifier.c_str());
+                   printable(table.identifier).c_str());
     for (const auto& [name, data] : table.tags) {
         if (data.empty()) continue; // a file can't say that
-        text += name + (is_plain(data) ? " = Text, \"" + data : " = Binary, \"" + hex_text(data, " ")) + "\"\n";
+        text += printable(name) + (is_plain(data) ? " = Text, \"" + data : " = Binary, \"" + hex_text(data, " "));
+        text += "\"\n";
     }
     return text;
 }

@@ -70,7 +70,7 @@ void print_package_item(size_t number, const pkg_manifest_item_t& item) {
     say("%25s : 0x%08X\n", "Checksum", entry.checksum);
     say("%25s : %u (%s)\n", "Directive", static_cast<unsigned>(item.directive),
         or_unknown(pkg_install_action_name(item.directive)));
-    if (item.description[0] != '\0') say("%25s : %s\n", "Description", item.description);
+    if (item.description[0] != '\0') say("%25s : %s\n", "Description", formats::printable(item.description).c_str());
 }
 
 // By the directory: to the firmware's own search, "there is none" and "I failed" are the same answer, and a board

@@ -44,7 +44,7 @@ bool ends(std::string_view run, std::string_view found) {
 
 std::string remedy_of(std::string mark) {
     mark.pop_back();
-    std::string text = mark.substr(0, mark.find(" -")) + ": ";
+    std::string text = formats::printable(mark.substr(0, mark.find(" -"))) + ": ";
     if (formats::contains(mark, installed)) text += "install it again, with -fnvm_pkginstall, or ";
     text += whole_board;
     const char* before = ", and without";

@@ -86,7 +86,7 @@ bool add_version(dump& dump, const maker::customer& customer, uint32_t subsystem
     const auto digits = std::ranges::count_if(version, [](char c) { return c >= '0' && c <= '9'; });
     if (digits < 5 || digits > 12 || std::ranges::count(version, '.') < 2) {
         if (!dump.force) return dump.refuse("Invalid package version (VPD). Can't add to property stream");
-        say("-force: Version string (%s) included into package.\n", version.c_str());
+        say("-force: Version string (%s) included into package.\n", formats::printable(version).c_str());
     }
     return dump.add(pkg_property::version, formats::without_version_prefix(version), "package version");
 }

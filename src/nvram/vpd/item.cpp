@@ -40,7 +40,8 @@ void trace_layout(const vpd_table_t& table, size_t size) {
         const vpd_tag_t& tag = table.tags[i];
         remaining -= vpd_header_size + tag.data.size();
         trace_vpd("create_vpd_image(): tag_idx=%zu tag_name=%s tag_len=%zu tag_data=%s len_remaining=%zu\n", i,
-                  tag.name.c_str(), tag.data.size(), tag.data.c_str(), remaining);
+                  formats::printable(tag.name).c_str(), tag.data.size(), formats::printable(tag.data).c_str(),
+                  remaining);
     }
     trace_vpd("create_vpd_image(): len_remaining=%zu\n", remaining);
 }
@@ -59,8 +60,8 @@ int get_vpd_image(Tcl_Interp* interp, vpd_item_t& item) {
     std::string complaints;
     const bool read = formats::read_vpd_item(item.table, item.data, complaints);
     for (size_t i = 0; const vpd_tag_t& tag : item.table.tags) {
-        msg_printf(no_colour, print_verbose, "tag_idx=%zu tag_name=%s tag_data=%s\n", i++, tag.name.c_str(),
-                   tag.data.c_str());
+        msg_printf(no_colour, print_verbose, "tag_idx=%zu tag_name=%s tag_data=%s\n", i++,
+                   formats::printable(tag.name).c_str(), formats::printable(tag.data).c_str());
     }
     shell::print(complaints);
     if (read) return 0;

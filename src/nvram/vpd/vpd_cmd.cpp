@@ -162,8 +162,8 @@ int tcl_al_vpd_show_cmd(Tcl_Interp* interp, args) {
 
     vpd_item_t item;
     if (read_to_show(interp, item) != TCL_OK) return TCL_ERROR;
-    text += format("PRODUCT_NAME = %s\n", item.table.identifier.c_str());
-    for (const vpd_tag_t& tag : item.table.tags) text += tag.name + " = " + shown_value(tag) + "\n";
+    text += "PRODUCT_NAME = " + formats::printable(item.table.identifier) + "\n";
+    for (const vpd_tag_t& tag : item.table.tags) text += formats::printable(tag.name + " = " + shown_value(tag)) + "\n";
     return shell::answer(interp, text);
 }
 
@@ -192,7 +192,8 @@ int tcl_al_vpd_delete_cmd(Tcl_Interp* interp, args words) {
     std::vector<vpd_tag_t>& tags = item.table.tags;
     auto tag = tags.begin();
     for (; tag != tags.end(); ++tag) {
-        trace_vpd("tcl_al_vpd_delete_cmd(): i=%td tag_name=%s\n", tag - tags.begin(), tag->name.c_str());
+        trace_vpd("tcl_al_vpd_delete_cmd(): i=%td tag_name=%s\n", tag - tags.begin(),
+                  formats::printable(tag->name).c_str());
         if (tag->name == name) break;
     }
     if (tag == tags.end()) return shell::fail(interp, "VPD tag not found. Nothing to delete ..");
