@@ -72,6 +72,13 @@ std::string stored_family_version(Tcl_Interp* interp) {
     return std::string(formats::without_version_prefix(version).substr(0, longest));
 }
 
+std::string xml_text(std::string_view text) {
+    std::string written;
+    for (const char c : formats::printable(text))
+        written += c == '&' ? "&amp;" : c == '<' ? "&lt;" : c == '>' ? "&gt;" : std::string(1, c);
+    return written;
+}
+
 int list_device_xml(Tcl_Interp* interp, const pci_dev_info_t& device) {
     const int number = static_cast<int>(device.idx) + 1;
     um_dev_info_t info;
@@ -94,13 +101,13 @@ int list_device_xml(Tcl_Interp* interp, const pci_dev_info_t& device) {
     say("\t<mac>%17s</mac>\n", Tcl_GetStringResult(interp));
 
     const std::string family = stored_family_version(interp);
-    if (!family.empty()) say("\t<family_version>%-8s</family_version>\n", family.c_str());
+    if (!family.empty()) say("\t<family_version>%-8s</family_version>\n", xml_text(family).c_str());
 
     code = shell::run(interp, {"vpd", "read", "SN"});
     if (code != TCL_OK) return code;
-    const char* serial = Tcl_GetStringResult(interp);
+    const std::string_view serial = Tcl_GetStringResult(interp);
     say("\t<serial_number>%s</serial_number>\n</dev%d>\n",
-        is_vpd_text(serial) ? serial : "Serial Number not found/corrupted", number);
+        xml_text(is_vpd_text(serial) ? serial : "Serial Number not found/corrupted").c_str(), number);
     return TCL_OK;
 }
 
