@@ -141,6 +141,7 @@ int shell::init_interpreter(Tcl_Interp* interp) {
     Tcl_SetEncodingSearchPath(Tcl_NewListObj(1, &encodings));
     Tcl_SetVar2(interp, "tcl_pkgPath", nullptr, "", TCL_GLOBAL_ONLY); // no packages that the host happens to have
     if (Tcl_Init(interp) != TCL_OK) return TCL_ERROR;
+    Tcl_SetVar(interp, "auto_path", folder.c_str(), TCL_GLOBAL_ONLY); // nor those of the folder that it starts in
     if (run(interp, {"::tcl::tm::path", "add", folder + "/tcl8"}) != TCL_OK) return TCL_ERROR;
 
     constexpr const char* identity[][2] = {

@@ -52,6 +52,17 @@ test folders_are_those_of_the_start {} -body {
     run tdwxmt {puts [list $sys(DIAG_ROOT) $sys(FW_ROOT) $env(TCLLIBPATH)]} -no_pci
 } -result [list 0 [list $folder $folder/fw $folder/tcllib]]
 
+test packages_in_that_folder_are_a_stranger_s {} -setup {
+    file mkdir tcllib
+    foreach name {tclIndex pkgIndex.tcl} {
+        set file [open tcllib/$name w]
+        puts $file "puts {run: $name}"
+        close $file
+    }
+} -body {
+    run tdwxmt "catch {package require nothing}\nputs \[package require msgcat]" -no_pci
+} -cleanup { file delete -force tcllib } -match regexp -result {^0 1[.\d]+$}
+
 test without_start_tcl_the_words_go_to_a_script {} -body {
     file mkdir other
     cd other
