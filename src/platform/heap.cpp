@@ -4,7 +4,8 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
-// A block is taken, marked for large pages and given back untouched: the allocator cuts the next pieces from it.
+// A block is taken, gets its memory at once, in large pages if it can, and is given back: the allocator cuts the next
+// pieces from it.
 void platform::expect_heap_use(size_t bytes) {
     const int kept = static_cast<int>(2 * bytes);
     if (!mallopt(M_MMAP_THRESHOLD, kept) || !mallopt(M_TRIM_THRESHOLD, kept)) return;
@@ -12,5 +13,6 @@ void platform::expect_heap_use(size_t bytes) {
     void* block = nullptr;
     if (posix_memalign(&block, static_cast<size_t>(sysconf(_SC_PAGESIZE)), bytes) != 0) return;
     madvise(block, bytes, MADV_HUGEPAGE);
+    madvise(block, bytes, MADV_POPULATE_WRITE);
     std::free(block);
 }

@@ -4,8 +4,8 @@
 
 namespace platform {
 
-// Says that so much will be taken in small pieces at once. Only a hint: where the system has no large pages, or the
-// allocator is a sanitiser's, nothing changes.
+// Says that so much will be taken in small pieces at once. Only a hint: where the system knows neither large pages nor
+// pages in advance, or the allocator is a sanitiser's, nothing changes.
 void expect_heap_use(size_t bytes);
 
 }

@@ -142,7 +142,15 @@ int shell::init_interpreter(Tcl_Interp* interp) {
     Tcl_SetVar2(interp, "tcl_pkgPath", nullptr, "", TCL_GLOBAL_ONLY); // no packages that the host happens to have
     if (Tcl_Init(interp) != TCL_OK) return TCL_ERROR;
     Tcl_SetVar(interp, "auto_path", folder.c_str(), TCL_GLOBAL_ONLY); // nor those of the folder that it starts in
-    if (run(interp, {"::tcl::tm::path", "add", folder + "/tcl8"}) != TCL_OK) return TCL_ERROR;
+
+    // Working out the paths of modules takes a tenth of a start: that waits for the first `package require`.
+    const std::string find_modules = "::apply {{folder args} {\n"
+                                     "    ::tcl::tm::path add $folder\n"
+                                     "    package unknown {::tcl::tm::UnknownHandler ::tclPkgUnknown}\n"
+                                     "    ::tcl::tm::UnknownHandler ::tclPkgUnknown {*}$args\n"
+                                     "}} " +
+                                     folder + "/tcl8";
+    if (run(interp, {"package", "unknown", find_modules}) != TCL_OK) return TCL_ERROR;
 
     constexpr const char* identity[][2] = {
         {"platform", "UEFI"}, {"os", "UEFI"}, {"osVersion", ""}, {"machine", "intel"}};
