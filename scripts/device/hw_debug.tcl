@@ -51,7 +51,7 @@ namespace eval _hwdbg {
 ts_command get_otp_vals {} "Show the one-time values" { get_otp }
 
 ts_command promote_otp_vals {args} \
-    "Burn `crid N srtrid N crtrid N`, 0 leaving one alone; answers 1 when the board has them, else 0" {
+    "Burn `crid N srtrid N crtrid N`, 0 leaving one alone; answers 0 when it has burnt them, 1 if the board had them" {
     set wanted [_hwdbg::otp_values]
     set burnt {crid 0 srtrid 0 crtrid 0}
     dict for {name value} $args {
