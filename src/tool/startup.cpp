@@ -96,7 +96,8 @@ void tool::run(platform::Host& host, program which, std::span<char* const> words
     if (init_application(interp) != TCL_OK) {
         say("application-specific initialization failed: %s\n", shell::error_text(interp).c_str());
     }
-    reprog_mode = !std::ifstream("start.tcl").is_open();
+    std::error_code ignored;
+    reprog_mode = !std::filesystem::exists("start.tcl", ignored); // one that can't be read is there, too
     tcl_al_load_scripts(interp, shell::scripts_files, registers::set_field_constants);
 
     if (which == program::production) {
