@@ -20,7 +20,9 @@ std::string_view up_to_nul(std::string_view text);
 // What a board or a package tells, for people: up to its NUL, and with a dot for each control character. One that moves
 // the cursor or begins a line could pass for a word of the tool's own.
 std::string printable(std::string_view text);
-inline bool same_letters(std::string_view a, std::string_view b) { return str_to_upper(a) == str_to_upper(b); }
+inline bool same_letters(std::string_view a, std::string_view b) {
+    return a.size() == b.size() && str_to_upper(a) == str_to_upper(b);
+}
 
 inline bool contains(std::string_view text, std::string_view part) { return text.find(part) != text.npos; }
 

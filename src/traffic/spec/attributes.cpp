@@ -4,7 +4,6 @@
 #include "traffic/packet.h"
 #include "traffic/spec/forms.h"
 #include <cstring>
-#include <strings.h>
 
 namespace {
 
@@ -322,7 +321,7 @@ bool keeps_ranges(const spec& before, const spec& after, const char* text) {
 
 bool l2_main_set_spec_attr(l2_spec_t& spec, const char* name, const char* value) {
     const auto row =
-        std::ranges::find_if(attributes(), [&](const attribute& a) { return strcasecmp(a.name, name) == 0; });
+        std::ranges::find_if(attributes(), [&](const attribute& a) { return formats::same_letters(a.name, name); });
     if (row == attributes().end()) {
         say("Invalid attribute \"%s\".\n", name);
         return false;
