@@ -133,7 +133,7 @@ Terminal::Terminal(Clock& time, int in, int out, int err)
 
     before.input = input;
     before.output = output;
-    std::signal(SIGPIPE, SIG_IGN); // a write tells
+    for (const int signal : {SIGPIPE, SIGXFSZ}) std::signal(signal, SIG_IGN); // a write tells
     if (is_keyboard || has_cursor) watch_signals();
     if (is_keyboard && has_cursor) watch_screen();
 

@@ -95,6 +95,10 @@ test a_log_on_a_full_disk_is_refused {} -body {
     run tdwxmt "puts \[catch {log open /dev/full}\]\nputs b" -no_pci
 } -result [list 0 "can't write /dev/full: No space left on device; log closed\n1\nb"]
 
+test a_log_that_outgrows_the_limit_of_files_is_closed {} -body {
+    exec sh -c "ulimit -f 1; $programs/tdwxmt -no_pci 2>&1" << "log open large.log\nputs \[string repeat x 2000]\nputs on"
+} -match glob -result "*can't write large.log: File too large; log closed\nx*x\non"
+
 test output_to_a_full_disk_ends_the_tool_with_a_word {} -body {
     exec sh -c "echo 'puts a; puts b' | $programs/tdwxsh 2>&1 >/dev/full; echo \$?"
 } -result "can't write the output: No space left on device\n1"
