@@ -1,8 +1,8 @@
 #include "adapter/bus.h"
+#include "platform/heap.h"
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
-#include <new>
 #include <sys/mman.h>
 
 namespace adapter {
@@ -16,7 +16,7 @@ constexpr size_t space = size_t{1} << 32;
 Bus::Bus(const Faults& chip_faults) : faults(chip_faults) {
     void* const mapped =
         mmap(nullptr, space, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-    if (mapped == MAP_FAILED) throw std::bad_alloc();
+    if (mapped == MAP_FAILED) platform::out_of_memory();
     words = static_cast<uint32_t*>(mapped);
 }
 

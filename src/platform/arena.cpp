@@ -1,7 +1,7 @@
 #include "platform/arena.h"
+#include "platform/heap.h"
 #include <algorithm>
 #include <cstring>
-#include <new>
 #include <sanitizer/asan_interface.h>
 #include <sys/mman.h>
 #include <unistd.h>
@@ -47,7 +47,7 @@ void clear(uint8_t* block, size_t size) {
 }
 
 Arena::Arena(size_t size) : base(reserve(size)), bytes(size), full_below(reinterpret_cast<uintptr_t>(base)) {
-    if (!base) throw std::bad_alloc();
+    if (!base) out_of_memory();
 }
 
 Arena::~Arena() {

@@ -1,8 +1,15 @@
 #include "platform/heap.h"
+#include <cstdio>
 #include <cstdlib>
 #include <malloc.h>
 #include <sys/mman.h>
 #include <unistd.h>
+
+// Also for a limit of the address space, of which the simulated chips take gigabytes that are never touched.
+void platform::out_of_memory() {
+    std::fputs("Out of memory, or of the address space that \"ulimit -v\" allows.\n", stderr);
+    std::exit(EXIT_FAILURE);
+}
 
 // A block is taken, gets its memory at once, in large pages if it can, and is given back: the allocator cuts the next
 // pieces from it.

@@ -8,4 +8,6 @@ namespace platform {
 // pages in advance, or the allocator is a sanitiser's, nothing changes.
 void expect_heap_use(size_t bytes);
 
+[[noreturn]] void out_of_memory(); // ends the process with a word
+
 }

@@ -11,6 +11,7 @@
 #include "shell/words.h"
 #include <algorithm>
 #include <csignal>
+#include <cstdio>
 #include <cstdlib>
 #include <sys/wait.h>
 
@@ -29,6 +30,16 @@ void read_time(Tcl_Time* time, ClientData) {
     const uint64_t now = host::current().clock.now();
     time->sec = static_cast<long>(now / 1'000'000'000);
     time->usec = static_cast<long>(now / 1000 % 1'000'000);
+}
+
+// The interpreter panics when it gets none.
+[[noreturn]] void end_without_memory(const char* form, ...) {
+    va_list arguments;
+    va_start(arguments, form);
+    std::vfprintf(stderr, form, arguments);
+    va_end(arguments);
+    std::fputc('\n', stderr);
+    std::exit(EXIT_FAILURE);
 }
 
 // `after` and `vwait` hand their waits over: the host's clock moves, and nothing is left to wait for.
@@ -123,6 +134,7 @@ bool failed_on_variable(Tcl_Interp* interp) {
 Tcl_Interp* shell::interpreter() { return the_interpreter; }
 
 Tcl_Interp* shell::create_interpreter(const char* program) {
+    Tcl_SetPanicProc(end_without_memory);
     Tcl_SetTimeProc(read_time, wait_time, nullptr);
     Tcl_FindExecutable(program);
     Tcl_SetSystemEncoding(nullptr, "utf-8"); // like the tool's own texts, whatever the locale

@@ -16,7 +16,7 @@
 #include "tool/tool.h"
 #include <cstdlib>
 #include <filesystem>
-#include <fstream>
+#include <new>
 
 namespace {
 
@@ -86,6 +86,7 @@ bool run_device_cmd(Tcl_Interp* interp) {
 }
 
 void tool::run(platform::Host& host, program which, std::span<char* const> words) {
+    std::set_new_handler(platform::out_of_memory);
     platform::expect_heap_use(heap_of_start);
     host::attach(host);
     Tcl_Interp* const interp = shell::create_interpreter(words[0]);

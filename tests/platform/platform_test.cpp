@@ -167,6 +167,10 @@ TEST(Arena, LargeBlockCostsNothingUntilTouched) {
     EXPECT_LT(resident_bytes(), before + (128 << 20)); // the address sanitiser's own share is an eighth
 }
 
+TEST(Arena, EndsTheProcessWithAWordWhenThereIsNoMemory) {
+    EXPECT_EXIT(Arena(size_t{1} << 40), testing::ExitedWithCode(1), "^Out of memory");
+}
+
 TEST(Interrupt, MarksOnce) {
     const auto press_twice = [] {
         static int marks = 0;
