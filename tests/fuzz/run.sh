@@ -2,7 +2,7 @@
 # run.sh [NAME ...]: searches for faults, FUZZ_SECONDS for each name. A NAME is a fuzz target, or tests on random
 # input: ROOM/unit for that room's Noise suites, ROOM/FILE for a file *noise.test. Without names: all of them.
 set -e
-source=$(cd "$(dirname "$0")/../.." && pwd)
+source=$(CDPATH= cd "$(dirname "$0")/../.." && pwd)
 seconds=${FUZZ_SECONDS:-120}
 cd "$source/tests"
 

@@ -17,7 +17,7 @@ proc in_new_clone {lines input} {
     exec grep -vE {\.ci/build|^cp } $::source/run > $clone/run
     file attributes $clone/run -permissions +x
     try {
-        exec sh -c "cd $clone; unset TDWX_BOARD\n$lines\ntrue" << $input 2>@1
+        exec sh -c "cd '$clone'; unset TDWX_BOARD\n$lines\ntrue" << $input 2>@1
     } finally {
         file delete -force $clone
     }

@@ -1,12 +1,12 @@
 # The programs as a person or a production line starts them: words, pipes, signals, exit codes.
 set folder [pwd]
 file link programs [file dirname [file link fw]]
-set programs $folder/programs ;# without a blank, for the lines that a shell reads
+set programs [string map {{ } {\ }} $folder/programs] ;# for the lines that a shell reads
 
 # Runs a program of ours with INPUT; answers its exit code and the lines after the banner.
 proc run {program input args} {
     set code 0
-    if {[catch { exec $::programs/$program {*}$args << $input 2>@1 } text options]} {
+    if {[catch { exec $::folder/programs/$program {*}$args << $input 2>@1 } text options]} {
         set code [lindex [dict get $options -errorcode] 2]
     }
     regsub {\nchild process exited abnormally$} $text {} text
@@ -50,7 +50,7 @@ test commands_that_change_devices_ask_for_full_access {} -body {
 
 test folders_are_those_of_the_start {} -body {
     run tdwxmt {puts [list $sys(DIAG_ROOT) $sys(FW_ROOT) $env(TCLLIBPATH)]} -no_pci
-} -result [list 0 [list $folder $folder/fw $folder/tcllib]]
+} -result [list 0 [list $folder $folder/fw [list $folder/tcllib]]]
 
 test packages_in_that_folder_are_a_stranger_s {} -setup {
     file mkdir tcllib
