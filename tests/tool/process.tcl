@@ -13,6 +13,21 @@ proc run {program input args} {
     return [list $code [regsub {^UEFI tdwxmt_x64[^\n]*\n[^\n]*\n\n*} $text {}]]
 }
 
+# Of a project that only copies a file, for a whole build takes minutes.
+test a_copied_checkout_with_its_build_folder_builds_itself {} -body {
+    file mkdir old/.ci
+    file copy [file dirname [info script]]/../../.ci/build old/.ci
+    exec cat > old/CMakeLists.txt << {cmake_minimum_required(VERSION 3.25)
+        project(copy NONE)
+        add_custom_target(copy ALL COMMAND cmake -E copy ${CMAKE_SOURCE_DIR}/name ${CMAKE_BINARY_DIR})}
+    lmap name {old new} {
+        if {$name eq "new"} { exec cp -r old new }
+        exec echo $name > $name/name
+        exec env CDPATH=$folder $name/.ci/build $folder/$name/build all 2>@1
+        exec cat $name/build/name
+    }
+} -result {old new}
+
 test piped_commands_print_no_prompt {} -body {
     run tdwxmt "puts hi\nset x 1\nputs \$nothing\nrename nothing x\nexit 3" -no_pci
 } -result [list 3 "hi\ncan't read: no such variable\ncan't rename \"nothing\": command doesn't exist"]
