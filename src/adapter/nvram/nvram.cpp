@@ -167,7 +167,7 @@ std::span<Nvram::Identity> Nvram::identities() { return file->identities; }
 // The file gets its name when it is complete: another program may start at this moment.
 std::string Nvram::create(const std::string& path, const Model& model, std::string_view signature) {
     const std::string unfinished = path + "." + std::to_string(getpid());
-    const int handle = ::open(unfinished.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
+    const int handle = ::open(unfinished.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
     if (handle < 0) return path + ": " + std::strerror(errno);
 
     int problem = posix_fallocate(handle, 0, sizeof(File));
