@@ -20,6 +20,12 @@ bool failed(const std::string& name) {
     return false;
 }
 
+// Who shares the old file can write the new one. Only root gives a file away; others can keep its group.
+void keep_owner(int file, const struct stat& old) {
+    if (fchown(file, old.st_uid, old.st_gid) == 0) return;
+    [[maybe_unused]] const int ignored = fchown(file, static_cast<uid_t>(-1), old.st_gid);
+}
+
 // The file has its old text or its new one, wherever the power goes.
 bool tcl_al_write_fmac(const fmac_range_t& range, const std::string& path, int folder) {
     struct stat old;
@@ -32,6 +38,7 @@ bool tcl_al_write_fmac(const fmac_range_t& range, const std::string& path, int f
     const std::string text = formats::mac_range_text(range), draft = path + ".new";
     unlink(draft.c_str()); // of a run that was cut off
     const descriptor file(open(draft.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    if (file >= 0) keep_owner(file, old);
     const bool written = file >= 0 && fchmod(file, old.st_mode & 0777) == 0 &&
                          write(file, text.data(), text.size()) == std::ssize(text) && fsync(file) == 0;
     if (written && rename(draft.c_str(), path.c_str()) == 0) return fsync(folder) == 0 || failed(path);
