@@ -110,7 +110,7 @@ namespace eval _l2utils {
 
 ts_command chip_load {} "Load the driver, unless it is loaded" { if {$::current(DRV_STATE) eq "SETUP"} { driver load } }
 ts_command chip_unload {} "Unload the driver, if it is loaded" {
-    if {$::current(DRV_STATE) ne "SETUP"} { driver unload }
+    if {$::current(DRV_STATE) ni {SETUP UNLOADED}} { driver unload }
 }
 
 ts_command load_drv {{medium {}}} "Load the driver anew, with a medium of `lmdev set_medium` if one is given" {
