@@ -31,6 +31,7 @@ struct batch_options_t {
     production::test_table table = production::test_table::nictest;
     std::vector<production::test_edit> test_edits;
     bool no_tests = false;
+    bool wants_tests() const { return test_edits.empty() || test_edits.back().text; }
 
     unsigned mac_sources = 0;
     std::string mac, mac_file, profile_file;

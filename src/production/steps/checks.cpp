@@ -92,13 +92,12 @@ public:
             const next then = on_each_device(board, std::bind_front(work, this));
             if (then != next::step) return then;
         }
-        const bool wants_tests = options.test_edits.empty() || options.test_edits.back().text;
-        if (wants_tests && counts.empty()) {
+        if (options.wants_tests() && counts.empty()) {
             warn("None of the devices is a port: nothing was tested.\n");
             return board.fail(code::selection);
         }
         print_summary();
-        if (wants_tests) warn_if_untested();
+        if (options.wants_tests()) warn_if_untested();
         return next::step;
     }
 

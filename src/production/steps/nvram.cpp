@@ -13,6 +13,8 @@ bool writes_nvram(const board& board) {
 }
 
 next check_package_log(board& board) {
+    if (!writes_nvram(board) && nvram::board_mark().empty()) return next::step; // tests don't need a sound NVRAM
+
     const std::string complaint = nvram::unfinished_package();
     if (complaint.empty()) return next::step;
     warn("%s\n", complaint.c_str());
@@ -36,7 +38,8 @@ bool production::keeps_items(const std::function<void()>& write) {
 
 // Before addresses and tests: another station may have begun a package in vain.
 next production::check_package(board& board) {
-    return writes_nvram(board) ? on_each_adapter(board, check_package_log) : next::step;
+    const bool tests = board.options.wants_tests() && !board.answered.empty();
+    return tests || writes_nvram(board) ? on_each_adapter(board, check_package_log) : next::step;
 }
 
 // After the tests, which write the NVRAM too.
