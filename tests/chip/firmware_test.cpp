@@ -1,3 +1,4 @@
+#include "adapter/chip.h"
 #include "bench.h"
 #include "chip/dev_info.h"
 #include "chip/firmware/iov.h"
@@ -168,6 +169,26 @@ TEST(Nvram, RefusesABlockThatIsTooBig) {
     Bench bench;
     EXPECT_EQ(fw_raw_write(bench.device(), 0, std::vector<uint8_t>(0x40001)), chip::no_memory);
     EXPECT_EQ(bench.console.written, "fw_raw_write: len too big (0x40001 > 0x40000)\n");
+}
+
+TEST(Nvram, TheFirmwareMayBeginALogBeforeTheDirectoryIsRead) {
+    Bench bench;
+    lm_device& device = bench.device();
+    adapter::Chip& chip = bench.board->inside();
+    nvm_dir_entry_t log = {.type = NVM_TYPE_MALOG};
+    chip.firmware.observe([&](const adapter::Call& call) {
+        if (call.type() != HWRM_NVM_GET_DIR_INFO) return;
+        ++log.ordinal;
+        chip.nvram.write_item(log, std::array<uint8_t, 16>{});
+    });
+
+    uint32_t count = 0, length = 0;
+    ASSERT_EQ(nvm_get_dir_header(device, count, length), chip::ok);
+    std::vector<uint8_t> entries(size_t{count} * length);
+    EXPECT_EQ(nvm_get_dir_entries(device, entries), chip::ok);
+    EXPECT_TRUE(std::ranges::equal(entries, formats::bytes_of_row(chip.nvram.directory()).first(entries.size())));
+    EXPECT_EQ(lm_read_dev_info(device), 0);
+    EXPECT_EQ(device.manuf_valid, 0xF);
 }
 
 TEST(Manufacturing, DefaultsStandInForWhatTheNvramLacks) {

@@ -13,6 +13,7 @@
 struct lm_device;
 
 inline constexpr size_t hwrm_response_size = 704;
+inline constexpr size_t hwrm_directory_room = 4096; // at least: a log may have begun since the directory was counted
 
 struct hwrm_hist_entry_t {
     enum : uint16_t { empty = 0x4110, unanswered = 0xFFFE, response = 0xBEEF };

@@ -78,7 +78,7 @@ bool read_directory(lm_device& device, uint32_t firmware, directory& found) {
     const uint32_t entries = size.entries, length = size.entry_length + (firmware <= last_short_firmware ? 4 : 0);
     if (entries > most_entries || length < shortest || length > longest) return false;
 
-    std::vector<uint8_t> bytes(size_t{entries} * length);
+    std::vector<uint8_t> bytes(std::max(size_t{entries} * length, hwrm_directory_room));
     hwrm_nvm_get_dir_entries_input request = {};
     const chip::status result =
         chip::request_data(device, HWRM_NVM_GET_DIR_ENTRIES, formats::bytes_of(request), request.host_dest_addr, bytes);

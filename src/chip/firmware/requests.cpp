@@ -155,8 +155,11 @@ chip::status nvm_get_dir_header(lm_device& device, uint32_t& entries, uint32_t& 
 
 chip::status nvm_get_dir_entries(lm_device& device, std::span<uint8_t> entries) {
     hwrm_nvm_get_dir_entries_input request = {};
-    return chip::read_data(device, HWRM_NVM_GET_DIR_ENTRIES, formats::bytes_of(request), request.host_dest_addr,
-                           entries);
+    std::vector<uint8_t> directory(std::max(entries.size(), hwrm_directory_room));
+    const chip::status result = chip::read_data(device, HWRM_NVM_GET_DIR_ENTRIES, formats::bytes_of(request),
+                                                request.host_dest_addr, directory);
+    if (result == chip::ok) std::copy_n(directory.begin(), entries.size(), entries.begin());
+    return result;
 }
 
 chip::status nvm_dir_erase(lm_device& device, uint16_t dir_idx) {
