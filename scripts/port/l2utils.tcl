@@ -169,6 +169,8 @@ ts_command l2pkt_rxflush_all {} "Drop the frames of all functions that have a dr
 }
 
 ts_command l2pkt_loop {packets} "Send packets, and answer those that come back" {
+    _l2utils::need_running_driver
+    l2pkt_rxflush
     l2pkt send $packets
     _l2utils::await [llength $packets]
 }
