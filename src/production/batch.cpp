@@ -77,9 +77,6 @@ bool select_first_device(const board& board) {
     return !board.options.no_device && do_select_device(board.interp, board.devices.front()) == 0;
 }
 
-// Whether the firmware has told it: else it is a default, or what it was before.
-bool tells_address(uint32_t number) { return dg_dev_info_by_idx(number)->device->manuf_valid & chip::mac_valid; }
-
 bool is_of_run(const board& board, const platform::Location& at) {
     return std::ranges::any_of(board.devices, [&](uint32_t number) {
         const platform::Location& own = dg_dev_info_by_idx(number)->pci_info.location;
@@ -104,8 +101,7 @@ next meet_board(board& board) {
     chip::fw_version version;
     const bool asks = dg_current() && !can_skip_chip_reset(board.interp);
     const bool answered = asks && fw_get_hwrm_version(*device::selected(), version) == chip::ok;
-    if (asks) dg_read_dev_info_all(); // of several adapters, others may answer
-    if (asks) std::ranges::copy_if(board.devices, std::back_inserter(board.answered), tells_address);
+    if (asks) ask_firmware(board); // of several adapters, others may answer
     if (shows_board(options)) {
         os_if_unload_drv();
         tcl_al_show_banner();

@@ -25,7 +25,7 @@ struct board {
     bool four_ports = false;
     bool no_reset = options.no_reset;
     bool tested_dma_of_dazorez = false;
-    std::vector<uint32_t> answered; // the devices whose firmware did so at the start
+    std::vector<uint32_t> answered; // the devices whose firmware did so when it was first asked
     words first_only;               // the options that reached no adapter but the first
 
     words macs; // the primary address of each of the devices, or with a profile the board's first
@@ -67,6 +67,8 @@ bool keeps_items(const std::function<void()>& write);
 
 uint8_t adapter_of(uint32_t number);
 bool is_present(uint32_t number);        // it answers on the bus
+bool tells_address(uint32_t number);     // its firmware does: else it is a default, or what it was before
+void ask_firmware(board& board);         // of each device, for all that it tells
 bool refresh_device(Tcl_Interp* interp); // and all that ::current tells of it
 
 // Both answer whether the firmware has come up again.

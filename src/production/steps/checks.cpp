@@ -255,7 +255,7 @@ next production::run_tests(board& board) {
     if (dg_get_no_pci_mode()) return board.fail(code::no_device);
 
     // Such a run hasn't read the configuration yet, and would skip a third and fourth port as further functions.
-    if (can_skip_chip_reset(board.interp)) dg_read_dev_info_all();
+    if (can_skip_chip_reset(board.interp)) ask_firmware(board);
 
     bool needs_reset = false;
     for (uint64_t iteration = 1; options.iterations == 0 || iteration <= options.iterations; ++iteration) {

@@ -1,4 +1,5 @@
 // Walks over the devices of a run, and their resets.
+#include "chip/firmware/manuf.h"
 #include "device/access.h"
 #include "device/device.h"
 #include "device/selection.h"
@@ -72,6 +73,15 @@ bool production::is_present(uint32_t number) {
     pcicfg_dut_read(0, 2, &vendor);
     pcicfg_dut_set_bdf(before);
     return vendor == record.vendor_id;
+}
+
+bool production::tells_address(uint32_t number) {
+    return dg_dev_info_by_idx(number)->device->manuf_valid & chip::mac_valid;
+}
+
+void production::ask_firmware(board& board) {
+    dg_read_dev_info_all();
+    std::ranges::copy_if(board.devices, std::back_inserter(board.answered), tells_address);
 }
 
 // The selection after a refresh is what asks the firmware again.
