@@ -73,7 +73,7 @@ TEST(Package, TheLogKeepsItsNewestLines) {
     pkg_tlv_set(stream, pkg_property::description, bytes_in("a\tb"));
     pkg_tlv_set(stream, pkg_property::created_on, bytes_in("then"));
     pkg_tlv_set(stream, pkg_property::date, bytes_in("now"));
-    EXPECT_EQ(package_log_line(stream, 86400 + 61, 2, 0x11), "1970-01-02 00:01:01Z\ta b\tN/A\tnow\tN/A\t2\t11\n");
+    EXPECT_EQ(package_log_line(stream, 86400 + 61, 2, 0x11), "1970-01-02 00:01:01Z\ta.b\tN/A\tnow\tN/A\t2\t11\n");
     log_lines lines = package_log_lines(bytes_in("one\n" + package_log_mark(stream, " -x") + "two\n\xFF\xFF"));
     lines.push_back("three\n");
     EXPECT_EQ(text_in(package_log_of(lines, 44)), "two\nthree\n" + package_log_mark(stream, " -x") + "\0\0\0"s);
