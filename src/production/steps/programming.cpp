@@ -28,6 +28,14 @@ next refuse_company(board& board, const char* name) {
     return board.stop(code::bad_option);
 }
 
+// Set apart from the tool's own lines: the firmware may write what it likes, also a verdict.
+void show_firmware_trace(Tcl_Interp* interp) {
+    const shell::message_output usual =
+        shell::set_message_output([](std::string_view line) { shell::print("        " + std::string(line)); });
+    evaluate(interp, {"dump_primate_trace"});
+    shell::set_message_output(usual);
+}
+
 // The command answers 0 when it is done, and up to MOST when there was nothing to do.
 next run_otp_command(board& board, const words& command, int most, const char* failure, int code) {
     const bool evaluated = attempt(board.interp, command);
@@ -35,7 +43,7 @@ next run_otp_command(board& board, const words& command, int most, const char* f
     board.nothing_to_do = answer == 1;
     if (answer >= 0 && answer <= most) return next::step;
 
-    evaluate(board.interp, {"dump_primate_trace"});
+    show_firmware_trace(board.interp);
     if (!evaluated) say("%s\n", failure);
     return board.fail(code);
 }
