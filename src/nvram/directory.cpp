@@ -119,7 +119,9 @@ std::string change_items(const std::function<void()>& write) {
     if (!is_damaged(before, after)) return damage_of_new(before, after);
 
     package_log{formats::package_log_mark({}, {}), false}.begin(false); // a wrong name or flag can't be seen later
-    return format("The write has damaged the NVRAM's directory. Note the VPD, then %s.", whole_board);
+    return format(
+        "The write has damaged the NVRAM's directory. Note the addresses and the VPD, %s, and give them anew.",
+        whole_board);
 }
 
 }

@@ -12,7 +12,10 @@ namespace {
 constexpr uint32_t least_room = 512;
 
 // In a mark: the option that alone goes on with it, and those by which the board still keeps what is its own.
-constexpr std::string_view installed = " -fnvm_pkginstall", keeping[] = {" -keep_mac", " -keep_vpd"};
+constexpr std::string_view installed = " -fnvm_pkginstall";
+constexpr struct {
+    std::string_view option, what;
+} keeping[] = {{" -keep_mac", "its addresses"}, {" -keep_vpd", "its VPD"}};
 
 // Answers why it can't be read. ENTRY is for the next write.
 std::string read_log(log_lines& lines, nvm_dir_entry_t& entry) {
@@ -36,8 +39,8 @@ std::string mark_in(const log_lines& lines) {
 
 // Whether a run with the mark RUN makes a board with the mark FOUND whole.
 bool ends(std::string_view run, std::string_view found) {
-    const auto may_keep = [&](std::string_view option) {
-        return !formats::contains(run, option) || formats::contains(found, option);
+    const auto may_keep = [&](const auto& own) {
+        return !formats::contains(run, own.option) || formats::contains(found, own.option);
     };
     return run == found || (!formats::contains(run, installed) && std::ranges::all_of(keeping, may_keep));
 }
@@ -47,11 +50,11 @@ std::string remedy_of(std::string mark) {
     std::string text = formats::printable(mark.substr(0, mark.find(" -"))) + ": ";
     if (formats::contains(mark, installed)) text += "install it again, with -fnvm_pkginstall, or ";
     text += whole_board;
-    const char* before = ", and without";
-    for (const std::string_view option : keeping) {
+    const char* before = ", and give anew what it has lost: ";
+    for (const auto& [option, what] : keeping) {
         if (formats::contains(mark, option)) continue;
-        text += before + std::string(option);
-        before = " or";
+        text += before + std::string(what);
+        before = ", ";
     }
     return text + ".";
 }
@@ -60,8 +63,8 @@ std::string remedy_of(std::string mark) {
 
 std::string package_mark(formats::bytes file, const own_items* kept) {
     std::string options(kept ? "" : installed);
-    if (!kept || !kept->functions.empty()) options += keeping[0];
-    if (!kept || kept->vpd) options += keeping[1];
+    if (!kept || !kept->functions.empty()) options += keeping[0].option;
+    if (!kept || kept->vpd) options += keeping[1].option;
     return formats::package_log_mark(file, options);
 }
 
