@@ -88,7 +88,10 @@ int device::unload(pci_dev_info_t& device) {
 
 void device::set_up_anew(pci_dev_info_t& device) {
     device.vf_devices.clear();
-    device.device = std::make_unique<lm_device>(*device.pci_info.io);
+    auto fresh = std::make_unique<lm_device>(*device.pci_info.io);
+    fresh->hwrm = std::move(device.device->hwrm); // perhaps nobody has changed the board: it may still write its answers
+    fresh->loans = std::move(device.device->loans);
+    device.device = std::move(fresh);
     device.hidden = false;
     set_up(device);
 }
