@@ -9,6 +9,13 @@ int last_end = 0; // the key that ended the last entry
 
 bool is_enter(int key) { return key == '\r' || key == '\n'; }
 
+// A letter outside ASCII has several bytes, which are shown and taken back as one.
+size_t start_of_last_character(std::string_view text) {
+    size_t start = text.size() - 1;
+    while (start > 0 && (text[start] & 0xC0) == 0x80) --start;
+    return start;
+}
+
 // A line ends in CR LF on some hosts, and a scanner may send its own end before that: all of it ends one entry. A
 // terminal makes two LF of CR LF; they follow at once, and a person's next key doesn't.
 int first_key() {
@@ -49,9 +56,10 @@ std::optional<std::string> production::read_entry(size_t longest, std::string_vi
     for (; !ends_it(key); key = os_if_console_getkey()) {
         if (key >= ' ' && entry.size() < longest) {
             entry += static_cast<char>(key);
-            shell::print({&entry.back(), 1});
+            const std::string_view typed = std::string_view(entry).substr(start_of_last_character(entry));
+            if (Tcl_UtfCharComplete(typed.data(), static_cast<int>(typed.size()))) shell::print(typed);
         } else if (key == key_backspace && !entry.empty()) {
-            entry.pop_back();
+            entry.resize(start_of_last_character(entry));
             shell::print("\b \b");
         }
     }
