@@ -86,11 +86,19 @@ bool is_overlooked(std::string_view word, std::string_view behind) {
     return word.size() > 1 && (is_wrong_link(word, "GEN", speeds) || is_wrong_link(word, "x", widths));
 }
 
+// "GEN3X4" is two words.
+size_t end_of_word(std::string_view line, size_t at) {
+    const size_t end = std::min(line.find_first_of(separators, at), line.size()), width = at + 4;
+    const bool has_width =
+        width < end && same_letters(line.substr(at, 3), "GEN") && same_letters(line.substr(width, 1), "x");
+    return has_width ? width : end;
+}
+
 // What stands behind the board's name is part of it.
 std::string_view overlooked_in(std::string_view line) {
     line = line.substr(0, line.find("BOARD="));
     for (size_t end, at = 0; (at = line.find_first_not_of(separators, at)) != line.npos; at = end) {
-        end = std::min(line.find_first_of(separators, at), line.size());
+        end = end_of_word(line, at);
         if (is_overlooked(line.substr(at, end - at), line.substr(end))) return line.substr(at, end - at);
     }
     return {};
@@ -187,7 +195,7 @@ std::string_view formats::overlooked_mark(std::string_view text, uint32_t number
 
 bool formats::begins_with_value(std::string_view rest_of_line, std::string_view value) {
     const std::string_view rest = trimmed(rest_of_line), wanted = trimmed(value);
-    return rest.starts_with(wanted) && trimmed(rest.substr(wanted.size(), 1)).empty();
+    return rest.starts_with(wanted) && all_in(rest.substr(wanted.size(), 1), " \t\r,;");
 }
 
 formats::pcie_link readdev_get_pcie(const formats::device_lines& lines) {
