@@ -33,6 +33,28 @@ std::string str_to_upper(std::string_view text) {
     return upper;
 }
 
+namespace {
+
+// The bytes of the UTF-8 character that TEXT begins with; 0: a control character. A byte that belongs to none is a
+// character of its own, for the console takes it as Latin-1.
+size_t visible_character(std::string_view text) {
+    const auto lead = static_cast<uint8_t>(text[0]);
+    if (lead < 0x80) return lead >= ' ' && lead != 0x7F;
+
+    const size_t length = lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : 4;
+    uint32_t code = lead & (0xFFu >> length);
+    bool is_whole = lead >= 0xC0 && text.size() >= length;
+    for (size_t i = 1; is_whole && i < length; ++i) {
+        const auto next = static_cast<uint8_t>(text[i]);
+        is_whole = (next & 0xC0) == 0x80;
+        code = code << 6 | (next & 0x3F);
+    }
+    constexpr uint32_t least[] = {0xA0, 0x800, 0x10000}, end = 0x110000;
+    return is_whole && code >= least[length - 2] && code < end ? length : lead >= 0xA0;
+}
+
+}
+
 namespace formats {
 
 std::vector<std::string_view> split(std::string_view text, char separator) {
@@ -53,12 +75,11 @@ std::string_view trimmed(std::string_view text) {
 std::string_view up_to_nul(std::string_view text) { return text.substr(0, text.find('\0')); }
 
 std::string printable(std::string_view text) {
-    std::string shown(up_to_nul(text));
-    for (char before = 0; char& c : shown) {
-        const auto code = static_cast<uint8_t>(c);
-        const bool is_in_utf8 = before == '\xC2' && code < 0xA0; // those from 0x80 on
-        before = c;
-        if (code < ' ' || code == 0x7F || is_in_utf8) c = '.';
+    std::string shown;
+    for (text = up_to_nul(text); !text.empty();) {
+        const size_t length = visible_character(text);
+        shown += length > 0 ? text.substr(0, length) : ".";
+        text.remove_prefix(std::max<size_t>(length, 1));
     }
     return shown;
 }

@@ -5,6 +5,7 @@
 #include "debug/text.h"
 #include "formats/firmware/anchors.h"
 #include "formats/firmware/header.h"
+#include "formats/text.h"
 #include "shell/print.h"
 
 namespace {
@@ -36,18 +37,19 @@ class listing {
 public:
     listing() = default;
     listing(const listing&) = delete;
-    ~listing() { say("%s\n", line.c_str()); }
+    ~listing() { say("%s\n", formats::printable(line).c_str()); }
 
     void add(std::string_view text) {
         for (const char character : text) {
-            if (static_cast<uint8_t>(character) >= ' ' || character == '\n' || character == '\t') line += character;
             if (character == '\n') end_line();
+            if (character == '\t') line += ' ';
+            if (static_cast<uint8_t>(character) >= ' ') line += character;
         }
     }
 
 private:
     void end_line() {
-        say("%s", line.c_str());
+        say("%s\n", formats::printable(line).c_str());
         line.clear();
         if (++lines % page == 0) debug::pause("       *** Press any key to continue... (paused) ***");
     }
