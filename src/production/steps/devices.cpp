@@ -6,6 +6,7 @@
 #include "device/vf.h"
 #include "formats/bits.h"
 #include "formats/firmware/anchors.h"
+#include "nvram/items.h"
 #include "nvram/package.h"
 #include "port/macro.h"
 #include "production/batch.h"
@@ -30,9 +31,16 @@ bool is_starting(Tcl_Interp* interp) {
            formats::get(state, stage) != running;
 }
 
+// So too when the NVRAM is empty.
+bool is_half_written() {
+    formats::directory entries;
+    if (nvm_fetch_dir_entries(entries) != 0) return false;
+    return !nvram::damage_of_directory(entries).empty() || !nvram::board_mark().empty();
+}
+
 // One that is half-written may not come up again, and the next run needs it to write the rest.
 bool start_firmware_anew(Tcl_Interp* interp) {
-    return !is_starting(interp) && nvram::board_mark().empty() && attempt(interp, {"reset", "rodod"});
+    return !is_starting(interp) && !is_half_written() && attempt(interp, {"reset", "rodod"});
 }
 
 }
