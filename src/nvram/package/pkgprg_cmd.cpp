@@ -218,13 +218,10 @@ void tell_missing(const job& job, std::span<const size_t> missing) {
         names.c_str());
 }
 
-constexpr char unmarked[] = "The package log could not be written.";
-
 int begin(job& job) {
     const nvram::package_log log = job.log();
     job.begun = job.begun || (log.begin(job.mode == mode::program) && nvram::board_mark() == log.mark);
-    if (job.begun) return TCL_OK;
-    return job.fail(unmarked);
+    return job.begun ? TCL_OK : job.fail("The package log could not be written.");
 }
 
 int end(job& job, const pkg_manifest_item_t* brought = nullptr) {
@@ -259,9 +256,7 @@ int erase_directory(const job& job) {
 }
 
 int make_way(job& job) {
-    const nvram::package_log log = job.log();
-    if (job.marks_first && !log.begin(true)) return job.fail(unmarked);
-    job.begun = job.marks_first && nvram::board_mark() == log.mark; // not where a bit of the log's entry flips
+    if (job.marks_first) begin(job); // in vain where a bit of the log's entry flips, or the firmware finds no place
     return erase_directory(job) == TCL_OK ? begin(job) : TCL_ERROR;
 }
 
