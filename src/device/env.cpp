@@ -89,7 +89,7 @@ int device::unload(pci_dev_info_t& device) {
 void device::set_up_anew(pci_dev_info_t& device) {
     device.vf_devices.clear();
     auto fresh = std::make_unique<lm_device>(*device.pci_info.io);
-    fresh->hwrm = std::move(device.device->hwrm); // perhaps nobody has changed the board: it may still write its answers
+    fresh->hwrm = std::move(device.device->hwrm); // a board that nobody has changed may still write its answers
     fresh->loans = std::move(device.device->loans);
     device.device = std::move(fresh);
     device.hidden = false;

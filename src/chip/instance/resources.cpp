@@ -24,14 +24,14 @@ void chip::leave_lent(lm_device& device, std::function<bool(lm_device& device)> 
     loan& left = device.loans.emplace_back(loan{std::move(stop), {}});
     for (lm_resource_desc_t& taken : device.resources | std::views::reverse) {
         if (taken.kind == taken.setup_marker || taken.kind == taken.found_marker) return;
-        if (taken.kind == taken.lent) left.works.push_back(std::exchange(taken.give_back, {}));
+        if (taken.kind == taken.lent) left.lent.push_back(std::exchange(taken.give_back, {}));
     }
 }
 
 void chip::take_back_lent(lm_device& device) {
     std::erase_if(device.loans, [&device](const loan& left) {
         if (!left.stop(device)) return false;
-        for (const take_back& work : left.works) work(device);
+        for (const take_back& work : left.lent) work(device);
         return true;
     });
 }

@@ -26,7 +26,7 @@ void lend(lm_device& device, take_back work);
 // which the next load tries again, has succeeded.
 struct loan {
     std::function<bool(lm_device& device)> stop;
-    std::vector<take_back> works;
+    std::vector<take_back> lent;
 };
 void leave_lent(lm_device& device, std::function<bool(lm_device& device)> stop);
 void take_back_lent(lm_device& device);
