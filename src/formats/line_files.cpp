@@ -32,10 +32,10 @@ std::string value_in(std::string_view line, std::string_view keyword, std::strin
     const std::string name = next_word(line), sign = next_word(line), value = next_word(line);
 
     if (!name.starts_with(keyword)) {
-        messages += format("Invalid keyword found: %s.\nValid Format: \"%s = XXXXXXXX\"\n", name.c_str(),
-                           std::string(keyword).c_str());
+        messages += format("Invalid keyword found: %s.\nValid Format: \"%s = XXXXXXXX\"\n",
+                           formats::printable(name).c_str(), std::string(keyword).c_str());
     } else if (!sign.starts_with('=')) {
-        messages += format("Invalid format, missing '=', token found: %s.\n", sign.c_str());
+        messages += format("Invalid format, missing '=', token found: %s.\n", formats::printable(sign).c_str());
     } else if (value.empty()) {
         messages += "Invalid format, missing SN/VB value.\n";
     } else if ((too_long && line.empty()) || std::ranges::any_of(value, is_control)) {

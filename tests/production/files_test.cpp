@@ -40,7 +40,7 @@ TEST(KeywordFile, GivesAWholeValueOrNone) {
         {"# note\r\n\r\nserial_number = AB more\r\n", "AB", ""},
         {"serial_number=AB", "", "missing '='"},
         {"serial_number = ", "", "missing SN/VB value"},
-        {"number = AB", "", "Invalid keyword found: number."},
+        {"number\x1b[2J = AB", "", "Invalid keyword found: number.[2J."},
         {"serial_number = " + std::string(70, 'A'), "", "too long"},
     };
     for (const auto& [text, value, complaint] : cases) {

@@ -87,7 +87,7 @@ std::string read_field(description& vpd, std::string_view line) {
     const size_t equals = line.find('='), comma = line.find(',', equals), open = line.find('"', comma);
     const size_t close = open == npos ? npos : line.find('"', open + 1);
     if (close == npos) {
-        return "VPD file incorrect format: in line [" + std::string(line.substr(0, line.find_first_of(" \t\r"))) +
+        return "VPD file incorrect format: in line [" + printable(line.substr(0, line.find_first_of(" \t\r"))) +
                "]\nVPD file incorrect format: should be <field name> = <Text|Binary>, \"<data>\", and a newline at "
                "the end of the file\n";
     }

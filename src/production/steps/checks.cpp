@@ -232,7 +232,7 @@ next production::check_configuration(board& board) {
         if (mark.empty()) continue;
         warn("Error! %s is an invalid cfgchk file.\n\"%s\" of dev%u would not be compared. The marks are GEN1 to GEN4, "
              "x1 to x16, and names with their \"=\" behind them, as in \"cfw= 1. 1. 0. 0\".\n",
-             name.c_str(), mark.c_str(), number);
+             name.c_str(), formats::printable(mark).c_str(), number);
         return board.fail_or_go_on(code::bad_input_file);
     }
 
