@@ -203,7 +203,8 @@ void print_verdict(board& board) {
     for (const pci_dev_info_t* const device : br_devices()) {
         um_dev_info_t info;
         if (board.no_reset || device->hidden || !dg_get_dev_info(*device, info)) continue;
-        say("MAC%u = %12s\n", device->idx, tells_address(device->idx + 1) ? info.mac.c_str() : "");
+        const uint32_t number = device->idx + 1;
+        say("MAC%u = %12s\n", device->idx, is_present(number) && tells_address(number) ? info.mac.c_str() : "");
     }
 }
 
