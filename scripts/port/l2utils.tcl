@@ -18,6 +18,7 @@ namespace eval _l2utils {
     # For a suite: runs SCRIPT with a driver of its own, loaded by the firmware (HWRM on) or by the tool (off).
     proc with_driver {hwrm medium script} {
         if {[IS_QJ] && !$hwrm} { ts_skip "without its firmware this chip carries no frames" }
+        if {[is_vf] && $hwrm} { ts_skip "the firmware brings up no virtual function" }
         need_idle_driver
         if {[ts_arg_exists -link_speed]} { lmdev set_speed [ts_arg_value -link_speed] }
         set hwrm_before [lmdev hwrm]
