@@ -38,9 +38,9 @@ bool is_half_written() {
     return !nvram::damage_of_directory(entries).empty() || !nvram::board_mark().empty();
 }
 
-// One that is half-written may not come up again, and the next run needs it to write the rest.
+// One that is half-written may not come up again, and the next run needs it to write the rest: it is left running.
 bool start_firmware_anew(Tcl_Interp* interp) {
-    return !is_starting(interp) && !is_half_written() && attempt(interp, {"reset", "rodod"});
+    return !is_starting(interp) && (is_half_written() || attempt(interp, {"reset", "rodod"}));
 }
 
 }
