@@ -38,7 +38,7 @@ std::string value_in(std::string_view line, std::string_view keyword, std::strin
         messages += format("Invalid format, missing '=', token found: %s.\n", formats::printable(sign).c_str());
     } else if (value.empty()) {
         messages += "Invalid format, missing SN/VB value.\n";
-    } else if ((too_long && line.empty()) || std::ranges::any_of(value, is_control)) {
+    } else if ((too_long && line.empty()) || formats::printable(value) != value) {
         messages += "Invalid format, the SN/VB value is too long or holds a control character.\n";
     } else {
         return value;
