@@ -70,8 +70,9 @@ std::string package_mark(formats::bytes file, const own_items* kept) {
 
 bool package_log::begin(bool anew) const {
     log_lines lines;
-    nvm_dir_entry_t entry;
-    read_log(lines, entry);
+    nvm_dir_entry_t entry = {};
+    read_log(lines, entry);              // a damaged log is written anew
+    if (entry.length == 0) return false; // but not where the directory can't be read
     if (mark_in(lines) == mark) return true;
 
     if (anew) lines.clear();
