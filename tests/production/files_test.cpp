@@ -40,7 +40,9 @@ TEST(KeywordFile, GivesAWholeValueOrNone) {
         {"# note\r\n\r\nserial_number = AB more\r\n", "AB", ""},
         {"serial_number=AB", "", "missing '='"},
         {"serial_number = ", "", "missing SN/VB value"},
-        {"serial_number = A\x9B" "2J", "", "control character"},
+        {"serial_number = A\x9B"
+         "2J",
+         "", "control character"},
         {"number\x1b[2J = AB", "", "Invalid keyword found: number.[2J."},
         {"serial_number = " + std::string(70, 'A'), "", "too long"},
     };
@@ -63,7 +65,8 @@ TEST(Description, TellsOfOneDeviceOnly) {
 
     const std::string_view version = readdev_get_value(lines, "cfw").value();
     EXPECT_TRUE(formats::begins_with_value(version, "221. 0.117. 0\n"));
-    for (const char* const other : {"", "22", "221. 0.117. 01"}) EXPECT_FALSE(formats::begins_with_value(version, other));
+    for (const char* const other : {"", "22", "221. 0.117. 01"})
+        EXPECT_FALSE(formats::begins_with_value(version, other));
 }
 
 TEST(Range, IsReadOnlyWhereItsStartIsCertain) {
