@@ -40,9 +40,7 @@ TEST(KeywordFile, GivesAWholeValueOrNone) {
         {"# note\r\n\r\nserial_number = AB more\r\n", "AB", ""},
         {"serial_number=AB", "", "missing '='"},
         {"serial_number = ", "", "missing SN/VB value"},
-        {"serial_number = A\x9B"
-         "2J",
-         "", "control character"},
+        {"serial_number = A\x9BZ", "", "control character"},
         {"number\x1b[2J = AB", "", "Invalid keyword found: number.[2J."},
         {"serial_number = " + std::string(70, 'A'), "", "too long"},
     };
