@@ -99,7 +99,7 @@ int production::take_addresses(const std::string& name, uint32_t count, std::str
         say("%s\n", "tcl_al_get_fmac");
         return refuse(code::range_used_up, "File runs out of MAC addresses.");
     }
-    if (!formats::is_station_mac(first)) return refuse(code::mac_input, "Its addresses are no stations'.");
+    if (!formats::is_station_mac(first)) return refuse(code::mac_input, "File has addresses of a group, or zeros.");
     if (folder >= 0 && tcl_al_write_fmac(*range, path, folder)) return 0;
     return refuse(code::range_not_updated, "File cannot be updated.");
 }
