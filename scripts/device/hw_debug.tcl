@@ -43,7 +43,7 @@ ts_command fw_sync {} "Have the firmware update its images' second copies" {
 # The one-time values: the CRID, and the lowest revisions of SRT and CRT that the chip will start.
 namespace eval _hwdbg {
     proc otp_values {} {
-        set burnt [test_hwrm_mfg_otp_qcfg -quiet]
+        set burnt [test_hwrm_mfg_otp_qcfg -quiet -enables 0xf] ;# the firmware tells only what it is asked for
         dict map {name field} {crid crid srtrid srt_rev_id crtrid crt_rev_id} { dict get $burnt $field }
     }
 }

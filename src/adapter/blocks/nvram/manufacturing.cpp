@@ -9,9 +9,10 @@ const Fault bad_dma{"dma", "a bit flips in what the firmware copies for the test
 
 constexpr uint16_t sync_images = 0x00C3; // the board keeps one copy of each
 
+constexpr uint32_t has_crid = 1, has_srt_rev_id = 2, has_crt_rev_id = 4; // in `enables` of both requests
+
 // Bits can be burnt, never cleared.
 hwrm_error set_otp(Call& call) {
-    constexpr uint32_t has_crid = 1, has_srt_rev_id = 2, has_crt_rev_id = 4;
     const auto in = call.in<hwrm_mfg_otp_cfg_input>();
     Nvram::Otp& otp = call.chip.nvram.otp();
     if (in.enables & has_crid) otp.crid |= in.crid_cfg_value;
@@ -20,13 +21,15 @@ hwrm_error set_otp(Call& call) {
     return HWRM_ERR_SUCCESS;
 }
 
+// It tells only what it is asked for.
 hwrm_error get_otp(Call& call) {
+    const uint32_t asked = call.in<hwrm_mfg_otp_qcfg_input>().enables;
     const Nvram::Otp& otp = call.chip.nvram.otp();
     hwrm_mfg_otp_qcfg_output out = {};
     out.enc_device_type = call.chip.model.device_id;
-    out.crid = otp.crid;
-    out.srt_rev_id = otp.srt_rev_id;
-    out.crt_rev_id = otp.crt_rev_id;
+    if (asked & has_crid) out.crid = otp.crid;
+    if (asked & has_srt_rev_id) out.srt_rev_id = otp.srt_rev_id;
+    if (asked & has_crt_rev_id) out.crt_rev_id = otp.crt_rev_id;
     call.out(out);
     return HWRM_ERR_SUCCESS;
 }
