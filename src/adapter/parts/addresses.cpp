@@ -3,8 +3,6 @@
 namespace adapter {
 
 Addresses::Addresses(Chip& board) : chip(board) {
-    if (chip.model.has_dazorez()) return;
-
     board.firmware.at_start([this](const std::string&) {
         loaded.clear();
         for (uint8_t function = 0; function < chip.model.functions; ++function)

@@ -12,7 +12,7 @@ public:
 
 private:
     const Chip& chip;
-    std::vector<MacAddress> loaded; // by a RodOD, when it started; a Dazorez looks into the NVRAM each time
+    std::vector<MacAddress> loaded; // by the firmware, when it started
 };
 
 }

@@ -102,9 +102,8 @@ bool production::reset_all(Tcl_Interp* interp) {
     return attempt(interp, {"reset", "all"}) && start_firmware_anew(interp);
 }
 
-// A Dazorez needn't restart, but the refresh is needed all the same.
 bool production::restart_firmware(Tcl_Interp* interp) {
-    const bool runs = has_dazorez(interp) || start_firmware_anew(interp);
+    const bool runs = start_firmware_anew(interp);
     refresh_device(interp);
     return runs;
 }
