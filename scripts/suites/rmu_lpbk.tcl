@@ -6,9 +6,10 @@ namespace eval _rmu_lpbk {
     variable lengths {60 61 62 63 64 512 1514}
     variable no_clock "the MAC is broken, or gets no clock from outside"
     variable registers {
-        egress_status 0x00  egress_source 0x04  source_filters 0x0c  egress_data 0x50  egress_good 0x58
+        egress_status 0x00  egress_source 0x04  source_filters 0x0c  egress_data 0x50  egress_control 0x54
+        egress_good 0x58
         ingress_status 0x70  ingress_control 0x74  ingress_data 0x78  ingress_last 0x7c  ingress_count 0x80
-        mac_control 0xa0
+        mac_control 0xa0  arbitration 0xa4
     }
 
     proc at {register} {
@@ -16,15 +17,20 @@ namespace eval _rmu_lpbk {
         expr {([PRIMATE_PRESENT] ? 0xb0401000 : 0x3426600) + [dict get $registers $register]}
     }
 
-    # Runs SCRIPT with both directions on, and the loop closed.
+    # Runs SCRIPT with both directions on, and the loop closed. Controllers take turns on the wire: here no frame waits.
     proc with_loop {script} {
-        lassign {0x3 0x70} in_reset looped_and_enabled
+        lassign {0x3 0x70 0x20} in_reset looped_and_enabled bypassed
         set mac [reg read [at mac_control]]
         set ingress [reg read [at ingress_control]]
+        set egress [reg read [at egress_control]]
+        set arbitration [reg read [at arbitration]]
         ts_finally {
             reg write [at mac_control] [expr {$mac & ~$in_reset | $looped_and_enabled}]
+            reg write [at arbitration] [expr {$arbitration | $bypassed}]
             uplevel 1 $script
         } {
+            reg write [at arbitration] $arbitration
+            reg write [at egress_control] $egress
             reg write [at ingress_control] $ingress
             reg write [at mac_control] $mac
         }
@@ -52,10 +58,10 @@ namespace eval _rmu_lpbk {
         return $words
     }
 
+    # An earlier frame has time to leave. Whether it has needn't show: the firmware may have masked this event.
     proc send {frame} {
-        variable no_clock
         lassign {0x4 0x1f00 11} empty mode_and_last_count last_count
-        ts_await [at ingress_status] $empty $empty "an earlier frame isn't sent: $no_clock"
+        catch { ts_await [at ingress_status] $empty $empty {} 2 }
         set control [expr {[reg read [at ingress_control]] & ~$mode_and_last_count}]
         reg write [at ingress_control] [expr {$control | [string length $frame] % 4 << $last_count}]
         set words [words_of $frame]
@@ -81,6 +87,17 @@ namespace eval _rmu_lpbk {
         string range [binary format I* $words] 0 [expr {min($received, $length) - 1}]
     }
 
+    # The MAC may keep a frame until it is told to drop it, even one that was read. It may heed the bit as long as that is
+    # set, and drop the controller's frames too.
+    proc drop_old_frames {} {
+        lassign {0xc1 0x2000000 8} there drop most
+        for {set frame 0} {$frame < $most && [reg read [at egress_status]] & $there} {incr frame} {
+            set control [expr {[reg read [at egress_control]] & ~$drop}]
+            reg write [at egress_control] [expr {$control | $drop}]
+            reg write [at egress_control] $control
+        }
+    }
+
     # A running firmware takes what arrives. What it leaves alone for a while can be compared; but it may begin just then,
     # so only a frame that is wrong each time counts.
     proc check_frame {source length} {
@@ -93,7 +110,9 @@ namespace eval _rmu_lpbk {
             await_count ingress_count $sent "a frame of $length bytes isn't sent: $no_clock"
             await_count egress_good $received "a frame of $length bytes doesn't come back"
             delay_msec 10
-            if {[take $source $length] in [list {} $frame]} { return [ts_log_pass] }
+            set came_back [take $source $length]
+            drop_old_frames
+            if {$came_back in [list {} $frame]} { return [ts_log_pass] }
         }
         ts_log_failure "a frame of $length bytes comes back with other bytes"
     }

@@ -27,6 +27,7 @@ enum : uint32_t {
     ingress_last = 0x7C,
     ingress_count = 0x80,
     mac_control = 0xA0,
+    arbitration = 0xA4, // with the controllers of other boards on the same wire
 };
 
 class Sideband {
@@ -35,10 +36,13 @@ public:
         bus.claim(
             base, size, [this](uint32_t address) { return read(address - base); },
             [this](uint32_t address, uint32_t value) { write(address - base, value); });
+        stored(ingress_control) = all_events; // the firmware masks them
     }
 
 private:
     using Frame = std::vector<uint8_t>;
+    static constexpr uint32_t all_events = 0x1F;
+    static constexpr uint32_t flush = 1 << 25; // while it is set, no frame stays
 
     uint32_t& stored(uint32_t place) { return bus.stored(base + place); }
 
@@ -60,17 +64,18 @@ private:
         case source_low: return egress.empty() ? 0 : word(source + 4) & 0xFFFF0000;
         case egress_data: return next_word();
         case ingress_status:
-            return static_cast<uint32_t>(fifo_size - ingress.size()) << 16 | (ingress.empty() ? empty : 0);
+            return static_cast<uint32_t>(fifo_size - ingress.size()) << 16 |
+                   (ingress.empty() ? empty & ~stored(ingress_control) : 0); // a masked event doesn't show
         default: return stored(place);
         }
     }
 
+    // A frame that was read stays until it is dropped.
     uint32_t next_word() {
         if (egress.empty()) return 0;
 
         const uint32_t value = word(taken);
         taken += 4;
-        if (taken >= egress.front().size()) drop();
         return value;
     }
 
@@ -80,7 +85,6 @@ private:
     }
 
     void write(uint32_t place, uint32_t value) {
-        constexpr uint32_t flush = 1 << 25;
         switch (place) {
         case ingress_data: return append(value, 4);
         case ingress_last: {
@@ -89,7 +93,7 @@ private:
             return send();
         }
         case egress_control:
-            stored(place) = value & ~flush;
+            stored(place) = value;
             if (value & flush) drop();
             return;
         default: stored(place) = value;
@@ -103,11 +107,12 @@ private:
 
     void send() {
         constexpr uint32_t looped = 1 << 4, ingress_enabled = 1 << 5, egress_enabled = 1 << 6;
-        constexpr uint32_t in_reset = 3;
+        constexpr uint32_t in_reset = 3, no_turns = 1 << 3 | 1 << 5;
         constexpr uint64_t ns_per_byte = 80; // at 100 Mb/s
         Frame frame = std::exchange(ingress, {});
         const uint32_t mac = bus.latched(base + mac_control);
         if (!(mac & ingress_enabled) || mac & in_reset) return;
+        if (!(stored(arbitration) & no_turns)) return; // nobody gives this board its turn
 
         ++stored(ingress_count);
         const uint32_t* const every = chip.faults.find(fault::lose);
@@ -118,7 +123,7 @@ private:
 
         chip.later(frame.size() * ns_per_byte, [this, arriving = std::move(frame)]() mutable {
             ++stored(egress_good);
-            egress.push_back(std::move(arriving));
+            if (!(stored(egress_control) & flush)) egress.push_back(std::move(arriving));
         });
     }
 
