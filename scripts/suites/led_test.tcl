@@ -52,9 +52,10 @@ namespace eval _led_test {
         "Sets the traffic LED and reads it back. -a: of all ports; -l: the speeds that light the link LEDs too." {
         restoring [ports] { foreach state {on off blink auto} { show [ports] $state } }
         if {![ts_arg_exists -l]} return
+        set speeds [expr {[string match NJ_A* $::current(CHIP_CFG)] ? 7 : 8}] ;# the first chip has no 200G
         foreach port [ports] {
             foreach name {speed0 speed1} {
-                ::_regtest::test_register "port $port: $name" [::_led::register $port $name] 8
+                ::_regtest::test_register "port $port: $name" [::_led::register $port $name] $speeds
             }
         }
     }

@@ -5,8 +5,9 @@ namespace eval _xtal {
 
     # Microseconds, by the chip, and by the host before and after: a busy host pauses in between.
     proc now {} {
+        set timer [expr {[PRIMATE_PRESENT] ? 0xc0001008 : $::RODOD(delay_tmr1)}]
         set before [clock microseconds]
-        list [reg read $::RODOD(delay_tmr1)] $before [clock microseconds]
+        list [reg read $timer] $before [clock microseconds]
     }
 
     ts_suite xtal {-t MS} "Compares the chip's timer with the host's clock, for a second or for MS: within 1 %." {
