@@ -183,6 +183,18 @@ proc ts_host_words {address count} {
     return $words
 }
 
+# So many words as the processor of the firmware has them: it reads for us, if it wants to.
+proc ts_firmware_words {address count} {
+    try {
+        ts_with_buffer buffer [expr {4 * $count}] {
+            test_hwrm_dbg_read_direct -quiet -host_dest_addr $buffer -read_addr $address -read_len32 $count
+            ts_host_words $buffer $count
+        }
+    } trap {TS REFUSED} {} {
+        ts_skip "the firmware doesn't let its memory be read"
+    }
+}
+
 # The numbers of the selected chip's ports.
 proc ts_ports {} {
     if {$::current(PORT_MAX) == 0} { error "the ports are known only of a device that is selected on PCI" }

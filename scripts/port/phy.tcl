@@ -58,12 +58,11 @@ ts_command extphy_dump {address {device {}}} "Show the first 32 registers of an 
 ts_command phy_dump {} "Show the PCS registers, by group and lane" { puts [_qscf::lines] }
 ts_command linkdump {} "Show the state of the SerDes and its link, lane by lane" { _access_phy::dump_phy }
 
-ts_command read_sfp_eeprom {{page 0xa0}} "Show the EEPROM of the optical module: page 0xa0, or its diagnostics 0xa2" {
-    if {[ts_number page $page] != 0xa0 && $page != 0xa2} { error "bad page \"$page\": should be 0xa0 or 0xa2" }
+ts_command read_sfp_eeprom {} "Show the ids of the port's optical module, as the firmware has read them" {
+    set bytes [binary format c* [_omdmi::read_ids]]
     for {set offset 0} {$offset < 256} {incr offset 16} {
-        set bytes [binary format c* [_omdmi::read_line $page $offset]]
-        if {$bytes eq {}} { error "no module answers" }
-        set pairs [regsub -all .. [binary encode hex $bytes] {& }]
-        puts [format "%02x: %s %s" $offset $pairs [regsub -all {[^ -~]} $bytes .]]
+        set line [string range $bytes $offset $offset+15]
+        set pairs [regsub -all .. [binary encode hex $line] {& }]
+        puts [format "%02x: %s %s" $offset $pairs [regsub -all {[^ -~]} $line .]]
     }
 }

@@ -5,32 +5,38 @@ namespace eval _chdmp_chk {
     variable anchor 0x31001fc signature 0xbeef1234 srt_anchor 0 srt_signature 0x53525448
     variable record 52 flags 20 dual_image 0x20000
 
-    # As a register's address. Some firmware counts its pointers from the start of the scratchpad.
+    # Where the firmware has its memories, their bytes, and where the host has them. Only a Dazorez has the second.
+    variable memories {0x100000 0xa0000 0x3100000  0x20000000 0x400000 0xa0000000}
+
+    # A crashed processor leaves one of these words and its registers: here, as the RodOD has the address.
+    variable any_processor 0x434f5245
+    variable crashes {RodOD 0x60000000 0x43524f43  APE 0x61124000 0x41524f43  KONG 0x60000080 0x4b524f43}
+
+    # Where the firmware has its header, where the host has it, and from where the firmware counts its pointers: some
+    # does from the start of the scratchpad.
     proc header {} {
         variable anchor
         variable signature
+        variable memories
         set pointer [reg read $anchor]
-        foreach start {0x3000000 0x3100000} {
-            set address [expr {$start + $pointer}]
-            if {$address >> 20 == $anchor >> 20 && $address % 4 == 0 && [reg read $address] == $signature} {
-                return $address
+        foreach origin {0 0x100000} {
+            set own [expr {$pointer + $origin}]
+            foreach {start bytes there} $memories {
+                if {$own < $start || $own >= $start + $bytes || $own % 4 != 0} continue
+                set address [expr {$own - $start + $there}]
+                if {[reg read $address] == $signature} { return [list $own $address $origin] }
             }
         }
         ts_need_adapter
         error "the firmware's shared memory isn't found"
     }
 
-    # The SRT's memory lies outside the registers: the firmware reads it for us.
-    proc srt_word {address} {
-        ts_with_buffer buffer 4 {
-            test_hwrm_dbg_read_direct -quiet -host_dest_addr $buffer -read_addr $address -read_len32 1
-            hmem read $buffer
-        }
-    }
-
+    # The SRT's memory lies outside the registers.
     proc srt_header {} {
-        set address [srt_word $::_chdmp_chk::srt_anchor]
-        if {[srt_word $address] != $::_chdmp_chk::srt_signature} { error "the SRT's shared memory isn't found" }
+        variable srt_anchor
+        variable srt_signature
+        set address [ts_firmware_words $srt_anchor 1]
+        if {[ts_firmware_words $address 1] != $srt_signature} { error "the SRT's shared memory isn't found" }
         return $address
     }
 
@@ -39,14 +45,26 @@ namespace eval _chdmp_chk {
             "$whose has crashed: error [expr {$word >> 8 & 0xff}], count [expr {$word >> 16}]"
     }
 
-    ts_suite chdmp_chk {} "Fails when the firmware, or its SRT, has left the record of a crash." {
+    proc check_processors {} {
+        variable any_processor
+        variable crashes
+        foreach {processor address signature} $crashes {
+            lassign [ts_firmware_words $address 2] found count
+            ts_check {$found != $signature && $found != $any_processor} "the $processor has crashed: count $count"
+        }
+    }
+
+    ts_suite chdmp_chk {} "Fails when the firmware, its SRT or another processor has left the record of a crash." {
         namespace upvar ::_chdmp_chk record record flags flags dual_image dual_image
-        set header [header]
+        set header [lindex [header] 1]
         check_record "the firmware" [reg read [expr {$header + $record}]]
         if {![ts_check {[ping_rodod] == 0} "the firmware doesn't answer"]} return
 
-        if {[PRIMATE_PRESENT] && [reg read [expr {$header + $flags}]] & $dual_image} {
-            check_record "the SRT" [srt_word [expr {[srt_header] + $record}]]
+        if {$::sys(NO_PCI)} return
+        if {[RODOD_PRESENT]} {
+            check_processors
+        } elseif {[reg read [expr {$header + $flags}]] & $dual_image} {
+            check_record "the SRT" [ts_firmware_words [expr {[srt_header] + $record}] 1]
         }
     }
 }

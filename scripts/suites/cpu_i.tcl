@@ -9,6 +9,7 @@ namespace eval _cpu {
         }
         if {[PRIMATE_PRESENT]} { ts_skip "this chip has a Dazorez in the place of the processors that are tested so" }
 
+        need_unit $processor $block
         switch -glob -- $processor/$block {
             */mutex         { check_mutex $processor }
             */timer         { check_timers $processor }
@@ -34,6 +35,17 @@ namespace eval _cpu {
     }
 
     proc registers_of {processor} { return ::[string toupper $processor] }
+
+    # A board that doesn't use KONG or BONO may hold them, or parts of them, in reset.
+    proc need_unit {processor block} {
+        set resets {timer 0x1  mutex 0x2  hdma 0x40  ptudma 0x40}
+        if {$processor ni {kong bono} || ![dict exists $resets $block]} return
+
+        upvar #0 [registers_of $processor] registers
+        set held [reg read $registers(ctrl_soft_reset)]
+        if {$held == 0xffffffff} ts_need_adapter
+        if {$held & [dict get $resets $block]} { ts_skip "the board holds this part of the processor in reset" }
+    }
 }
 
 # Each processor has sixteen mutexes for eight parties. Whether a register stands for a party and a bit for a mutex, or
@@ -188,18 +200,12 @@ namespace eval _cpu {
         bono {0x3a00000 0x61600000  0x3b00004 0x61700004 0xf0000000 0x50000000}
     }
 
-    proc words_by_rodod {address count} {
-        ts_with_buffer buffer [expr {4 * $count}] {
-            test_hwrm_dbg_read_direct -quiet -host_dest_addr $buffer -read_addr $address -read_len32 $count
-            ts_host_words $buffer $count
-        }
-    }
     proc words_by_host {address count} { ::_primate_hdma::words_at $address $count }
 
     # Of words that don't change meanwhile, those that the RodOD reads otherwise: index, the host's and its own.
     proc differences {host rodod count} {
         set before [words_by_host $host $count]
-        set seen [words_by_rodod $rodod $count]
+        set seen [ts_firmware_words $rodod $count]
         set index -1
         set wrong {}
         foreach old $before word $seen new [words_by_host $host $count] {
@@ -224,7 +230,7 @@ namespace eval _cpu {
                 ts_skip "this processor runs no firmware: its memory is empty"
             }
         } else {
-            foreach {who word} [list host [reg read $host_id] RodOD [words_by_rodod $rodod_id 1]] {
+            foreach {who word} [list host [reg read $host_id] RodOD [ts_firmware_words $rodod_id 1]] {
                 ts_check {($word & $mask) == $id} "the $who finds another processor than [string toupper $owner]: $word"
             }
         }
@@ -243,7 +249,7 @@ namespace eval _cpu {
         if {[is_vf]} { ts_skip "where the RodOD has a virtual function's window isn't known" }
         set type 0xff10
         set window [expr {0x60200000 + 0x100 * $::current(FUNC)}]
-        lassign [words_by_rodod $window 2] request sequence
+        lassign [ts_firmware_words $window 2] request sequence
         ts_check {($request & 0xffff) == $type} "the RodOD doesn't find the host's request, but $request"
         ts_check {($sequence & 0xffff) == $::_hwrm2util::sequence} "the RodOD finds an older request"
     }
@@ -253,7 +259,7 @@ namespace eval _cpu {
         variable words
         if {[string match NJ_* $::current(CHIP_CFG)]} { ts_skip "this chip's older DMA engine isn't known well enough" }
         lassign [dict get $spaces $processor] host rodod
-        ::_primate_hdma::check_copy $processor $host $words [list 0 $rodod] ;# by its own address, or else the RodOD's
+        ::_primate_hdma::check_copy $processor $host $words [list 0 $rodod $host] ;# own, RodOD's, host's address
     }
 
     # `hdma_test` doesn't tell whether the firmware has this test, which not every RodOD's has.

@@ -33,7 +33,8 @@ namespace eval _primate_hdma {
 
     # The words between the addresses and the command stay 0: plain memory, without hints for PCI Express.
     proc prepare {engine descriptor source target} {
-        set words [list 0 $source 0 $target $::current(FUNC) 0 0 0 0 0 0]
+        lassign [ts_halves $target] low high
+        set words [list 0 $source $high $low $::current(FUNC) 0 0 0 0 0 0]
         write_words [registers_of $engine $descriptor] $words
     }
 
@@ -91,6 +92,7 @@ namespace eval _primate_hdma {
     # The host has the words at ADDRESS, the engine at the first of SOURCES that works. The memory may live meanwhile.
     proc check_copy {engine address count sources} {
         variable least_contents
+        set least_wrong $count
         set before [words_at $address $count]
         foreach source $sources {
             set copy [copied $engine $source $count]
@@ -106,14 +108,16 @@ namespace eval _primate_hdma {
                 ts_skip "the memory to copy is empty"
             }
             if {$wrong == 0} { return [ts_log_pass] }
+            set least_wrong [expr {min($wrong, $least_wrong)}]
         }
-        ts_log_failure "the DMA engine doesn't copy its processor's memory to the host: $wrong of $count words are wrong"
+        ts_log_failure \
+            "the DMA engine doesn't copy its processor's memory to the host: $least_wrong of $count words are wrong"
     }
 
     ts_suite $test_alias {} "Host DMA, driven by the Dazorez processor's own descriptors." {
         ts_need_pci
         if {![PRIMATE_PRESENT]} { ts_skip "this chip has no Dazorez" }
-        set header [::_chdmp_chk::header]
-        check_copy dazorez $header 96 [list [expr {$header - 0x3000000}]]
+        lassign [::_chdmp_chk::header] own address
+        check_copy dazorez $address 96 [list $own $address]
     }
 }

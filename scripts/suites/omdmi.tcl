@@ -1,42 +1,32 @@
 package provide _omdmi 1.0
 
+# The firmware reads the ids of each port's module, and keeps a copy. The host can't reach the module itself.
 namespace eval _omdmi {
-    variable command 0x85900 address 0x85904 data {0x85920 0x85924 0x85928 0x8592c} ;# of the serial controller
-
-    # Whether the module has acknowledged it, for which it has 10 ms.
-    proc transfer {word} {
-        variable command
-        reg write $command $word
-        for {set tries 0} {$tries < 100} {incr tries} {
-            set status [reg read $command]
-            if {$status == 0xffffffff} { error "the adapter doesn't answer" }
-            if {($status >> 16 & 3) == 1} { return 1 }
-            delay us 100
-        }
-        return 0
+    # The copy's 256 bytes: of a QSFP, its ids' page first.
+    proc read_ids {} {
+        ts_need_adapter
+        try find_ids trap {TS SILENT} {} { ts_skip "the firmware doesn't answer, and only it can reach a module" }
     }
 
-    # Sixteen bytes; none: nobody answers.
-    proc read_line {page offset} {
-        variable command
-        variable address
-        variable data
-        reg write $command 0x80000000 ;# the controller is on before it gets to do something
-        reg write $address [expr {$page << 16 | $offset}]
-        if {![transfer 0xa0000000] || ![transfer 0x90000010]} return
-        binary scan [binary format i* [lmap register $data { reg read $register }]] cu* bytes
+    # For the records see src/formats/firmware/management.h.
+    proc find_ids {} {
+        lassign {156 0x13572468 32 2 36 0x10} management signature port_data ports status detected
+        if {$::current(PORT_ID) >= $ports} { ts_skip "the firmware tells only of the first $ports ports' modules" }
+        try { lassign [::_chdmp_chk::header] header - origin } on error {reason} { ts_skip $reason }
+        set record [pointer_at [expr {$header + $management}] $origin]
+        if {$record == 0 || [ts_firmware_words $record 1] != $signature} { ts_skip "the firmware tells of no modules" }
+
+        set port [pointer_at [ts_element [expr {$record + $port_data}] $::current(PORT_ID)] $origin]
+        if {$port == 0} { ts_skip "the firmware tells of no module of this port" }
+        set words [lassign [ts_firmware_words [expr {$port + $status}] 65] state]
+        if {!($state & $detected)} { ts_skip "the firmware has found no module" }
+        binary scan [binary format i* $words] cu* bytes
         return $bytes
     }
 
-    # The 96 bytes that have checksums.
-    proc read_page {page {first 0}} {
-        for {set offset $first} {$offset < $first + 96} {incr offset 16} {
-            if {[set line [read_line $page $offset]] eq {}} {
-                error "the module doesn't answer at $page, offset $offset"
-            }
-            lappend bytes {*}$line
-        }
-        return $bytes
+    proc pointer_at {address origin} {
+        set pointer [ts_firmware_words $address 1]
+        expr {$pointer == 0 ? 0 : $pointer + $origin}
     }
 
     # The last byte is the sum of the others.
@@ -46,22 +36,15 @@ namespace eval _omdmi {
             [format {the %s add up to 0x%02x, not 0x%02x} $name $sum [lindex $bytes end]]
     }
 
-    # A QSFP has its ids in the upper half of its one page, where other pages can show too.
-    ts_suite omdmi_test {} "Reads the EEPROM of an SFP+ or QSFP module, and checks its sums." {
-        lassign {3 {12 13 17} {24 25 30}} sfp qsfps newer
-        set type [lindex [read_line 0xa0 0] 0]
-        if {$type eq {}} { ts_skip "there is no module" }
+    ts_suite omdmi_test {} "Checks the sums of an SFP+ or QSFP module's ids, as the firmware has read them." {
+        lassign {{3 12 13 17} {24 25 30}} known newer
+        ts_need_pci
+        set ids [read_ids]
+        set type [lindex $ids 0]
         if {$type in $newer} { ts_skip "the pages of a module of type $type aren't known" }
 
-        set is_qsfp [expr {$type in $qsfps}]
-        if {$is_qsfp && [lindex [read_page 0xa0 32] end] != 0} { ts_skip "the QSFP module shows another page than its ids" }
-
-        set identity [read_page 0xa0 [expr {$is_qsfp ? 128 : 0}]]
-        lassign [expr {$is_qsfp ? [list $qsfps "a QSFP"] : [list $sfp "an SFP"]}] types name
-        ts_check {[lindex $identity 0] in $types} "the module's type is [lindex $identity 0], not that of $name"
-        check_sum "base ids" [lrange $identity 0 63]
-        check_sum "extended ids" [lrange $identity 64 95]
-        set has_diagnostics [expr {!$is_qsfp && [lindex $identity 92] & 0x40}]
-        if {$has_diagnostics} { check_sum "limits of the diagnostics" [read_page 0xa2] }
+        ts_check {$type in $known} "the module's type is $type, not that of an SFP or QSFP"
+        check_sum "base ids" [lrange $ids 0 63]
+        check_sum "extended ids" [lrange $ids 64 95]
     }
 }

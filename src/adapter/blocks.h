@@ -26,7 +26,6 @@ void add_copper(Chip& chip);
 void add_pins(Chip& chip);
 void add_port_macro(Chip& chip);
 void add_serdes(Chip& chip);
-void add_serial(Chip& chip);
 
 // traffic/: rings, and the engines that frames pass
 void add_bring_up(Chip& chip);
@@ -57,7 +56,7 @@ void add_timers(Chip& chip);
 inline constexpr void (*blocks[])(Chip&) = {
     add_identity, add_otp, add_pcie, add_power_on, add_resets, add_unwritable,
     add_flash, add_items, add_manufacturing, add_provisioning, add_variables,
-    add_copper, add_pins, add_port_macro, add_serdes, add_serial,
+    add_copper, add_pins, add_port_macro, add_serdes,
     add_bring_up, add_classification, add_datapath, add_flushes, add_packets, add_ring_engines,
     add_ape, add_companions, add_cores, add_history, add_host_dma, add_mailbox, add_memories, add_mutexes,
     add_operating_system, add_processor, add_records, add_sideband, add_thermal, add_timers,

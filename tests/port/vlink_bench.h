@@ -9,6 +9,7 @@
 #include "formats/text.h"
 #include "port/vlink/templates.h"
 #include "port_bench.h"
+#include "serial_controller.h"
 #include <cstring>
 #include <sstream>
 
@@ -125,6 +126,7 @@ private:
         simulated->write(device, reg, value);
     }
 
+    SerialController serial{chip};
     std::optional<Phy> simulated;
     std::map<std::string, uint16_t> stuck;
     std::vector<uint32_t> chip_words;

@@ -1,5 +1,5 @@
-// The module in the board's cage, an SFP+ or a QSFP, by chip.own<Module>(). The serial controller reaches it, and so do
-// the PHYs that have a cage.
+// The module in the board's cage, an SFP+ or a QSFP, by chip.own<Module>(). The firmware reads it, and so do the
+// PHYs that have a cage.
 #pragma once
 #include "adapter/faults.h"
 #include <array>

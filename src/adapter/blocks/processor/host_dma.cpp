@@ -8,11 +8,13 @@ namespace {
 
 struct Place {
     uint32_t registers, descriptors;
-    uint32_t memory, memory_size; // local address 0, as the management processor has it
+    uint32_t local, size; // of the processor's memories, as the engine has their addresses
+    uint32_t memory;      // as the management processor has them
 };
 
-constexpr Place places[] = {{0x3909000, 8, 0x61400000, 0x40000}, {0x3B09000, 8, 0x61600000, 0x40000}};
-constexpr Place dazorez_place = {0xC0028000, 12, 0, 0x200000};
+// KONG's engine counts from the start of its memory, and BONO's has the host's addresses.
+constexpr Place places[] = {{0x3909000, 8, 0, 0x40000, 0x61400000}, {0x3B09000, 8, 0x3A00000, 0x40000, 0x61600000}};
+constexpr Place dazorez_place = {0xC0028000, 12, 0, 0x20400000, 0};
 
 // From the engine's registers.
 constexpr uint32_t status = 0x00, finished = 0x08, more_status = 0x14, first_descriptor = 0x40, descriptor_size = 0x40;
@@ -67,10 +69,12 @@ private:
         const uint64_t high = word(descriptor, host - 1);
         const auto bytes = chip.memory.at(high << 32 | word(descriptor, host), size);
         if (word(descriptor, function) >= chip.model.functions || bytes.size() != size) return false;
-        if (word(descriptor, local - 1) != 0 || own > where.memory_size || size > where.memory_size - own) return false;
+        if (word(descriptor, local - 1) != 0 || own < where.local) return false;
+        const uint32_t offset = own - where.local;
+        if (offset > where.size || size > where.size - offset) return false;
 
         for (uint32_t at = 0; at < size; at += 4) {
-            const uint32_t there = where.memory + own + at;
+            const uint32_t there = where.memory + offset + at;
             if (type == to_host) {
                 formats::put(bytes, at, chip.processor.read(there));
             } else {

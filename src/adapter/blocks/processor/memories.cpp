@@ -28,6 +28,7 @@ constexpr Mapping windows[] = {
 // The Dazorez processors see the host's addresses with the top bit turned.
 constexpr Mapping dazorez_windows[] = {
     {0x00000000, 0x00100000, 0x80000000}, // the SRT's memory
+    {0x20000000, 0x00400000, 0xA0000000}, // a larger scratch memory
     {0x30000000, 0x30000000, 0xB0000000}, // classification, the cores and their peripherals
     {0x80000000, 0x06000000, 0x00000000}, // all registers
 };

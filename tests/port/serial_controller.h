@@ -1,19 +1,21 @@
-// The serial controller, on whose two-wire bus the module's EEPROM hangs.
+// The serial controller that chips with an external PHY have, on whose two-wire bus the module's EEPROM hangs.
+#pragma once
 #include "adapter/chip.h"
 #include "adapter/parts/module.h"
 #include "formats/bytes.h"
 #include <utility>
 
-namespace adapter {
-
-namespace {
-
-constexpr uint32_t control = 0x85900, target = 0x85904, data = 0x85920;
-constexpr uint32_t enabled = 1u << 31, outcome = 0x30000, done = 0x10000, no_answer = 0x20000; // of the control
-
 class SerialController {
 public:
-    explicit SerialController(Chip& board) : chip(board) {}
+    explicit SerialController(adapter::Chip& board) : chip(board) {
+        chip.registers.claim(control, 4, {}, [this](uint32_t, uint32_t value) { command(value); });
+        chip.registers.claim(data, 16,
+                             [this](uint32_t address) { return formats::get<uint32_t>(buffer, address - data); });
+    }
+
+private:
+    static constexpr uint32_t control = 0x85900, target = 0x85904, data = 0x85920;
+    static constexpr uint32_t enabled = 1u << 31, outcome = 0x30000, done = 0x10000, no_answer = 0x20000;
 
     // A controller that was off only wakes up. A transfer takes its time, and a new one ends it.
     void command(uint32_t word) {
@@ -29,9 +31,6 @@ public:
         });
     }
 
-    uint32_t received(uint32_t place) const { return formats::get<uint32_t>(buffer, place); }
-
-private:
     // Answers what the register then holds.
     uint32_t run(uint32_t command) {
         constexpr uint32_t send_address = 0xA, read = 0x9;
@@ -44,29 +43,19 @@ private:
 
     bool address() {
         offset = chip.registers.stored(target) & 0xFFFF;
-        return chip.own<Module>().read(device(), offset, {});
+        return chip.own<adapter::Module>().read(device(), offset, {});
     }
 
     bool receive(uint32_t place, uint32_t count) {
         if (place + count > buffer.size()) return false;
-        return chip.own<Module>().read(device(), std::exchange(offset, offset + count), {buffer.data() + place, count});
+        return chip.own<adapter::Module>().read(device(), std::exchange(offset, offset + count),
+                                                {buffer.data() + place, count});
     }
 
     uint32_t device() { return chip.registers.stored(target) >> 16; }
 
-    Chip& chip;
+    adapter::Chip& chip;
     uint64_t commands = 0;
     uint32_t offset = 0; // where the module goes on
     std::array<uint8_t, 16> buffer{};
 };
-
-}
-
-void add_serial(Chip& chip) {
-    Bus& bus = chip.registers;
-    SerialController& serial = chip.own<SerialController>();
-    bus.claim(control, 4, {}, [&serial](uint32_t, uint32_t value) { serial.command(value); });
-    bus.claim(data, 16, [&serial](uint32_t address) { return serial.received(address - data); });
-}
-
-}
