@@ -50,7 +50,7 @@ namespace eval _chdmp_chk {
         variable crashes
         foreach {processor address signature} $crashes {
             lassign [ts_firmware_words $address 2] found count
-            ts_check {$found != $signature && $found != $any_processor} "the $processor has crashed: count $count"
+            ts_check {$found != $signature && $found != $any_processor} "the $processor has crashed, count [expr {$count}]"
         }
     }
 
