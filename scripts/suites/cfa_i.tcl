@@ -23,11 +23,12 @@ namespace eval _cfa_ar {
 
     proc address {station} { return 2:0:0:0:0:$station }
 
-    # FRAME is a station, and the id of its tag if it has one.
+    # FRAME is a station, and the id of its outer tag if it has one. Then it has an inner one too: a chip may take a
+    # single tag for either.
     proc comes_back {frame} {
         lassign $frame station tag
         set bytes [list 2 0 0 0 0 $station 2 0 0 0 0 9]
-        if {$tag ne {}} { lappend bytes 0x81 0 0 $tag }
+        if {$tag ne {}} { lappend bytes 0x81 0 0 $tag 0x81 0 0 3 }
         lappend bytes 0x88 0xb5 ;# the type for local experiments
         llength [::_l2utils::loop [list [gen_raw_pkt $bytes]]]
     }
@@ -81,7 +82,7 @@ namespace eval _cfa_ar {
         foreach side {rx tx} {
             foreach {title rules fates} [list \
                 address          [list $station]             {7 drops  {7 3} drops  6 passes  3 passes} \
-                tag              {{ovid 3} {num_tag 1}}      {{7 3} drops  {6 3} drops  {7 2} passes  7 passes} \
+                tag              {{ovid 3} {num_tag 2}}      {{7 3} drops  {6 3} drops  {7 2} passes  7 passes} \
                 {number of tags} [list $station {num_tag 0}] {7 drops  {7 3} passes} \
             ] {
                 ts_case [incr number] "$side $title" {

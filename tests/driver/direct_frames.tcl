@@ -18,7 +18,7 @@ foreach {side layout} {rx fmt_0 rx fmt_3 rx fmt_4 rx fmt_full tx fmt_0 tx fmt_3 
     test a_filter_drops_only_its_frames_${side}_$layout {} -body {
         looped "$small; $records" {
             lmdev set_act_rec $side $layout 41 {drop 1}
-            lmdev set_l2_filter $side 5 {mac 2:0:0:0:0:7} {ovid 3} {num_tag 1} {svif 4}
+            lmdev set_l2_filter $side 5 {mac 2:0:0:0:0:7} {ivid 3} {num_tag 1} {svif 4}
             set drop_count [dict get {rx 0x10006ec tx 0x20006ec} $side] ;# which a read clears
             reg read $drop_count
             set dropping [arrivals [frame 7 3] [frame 6 3] [frame 7 2] [frame 7]]

@@ -1,5 +1,6 @@
 #include "adapter/lookups/facts.h"
 #include "adapter/packets/headers.h"
+#include <utility>
 
 namespace adapter {
 
@@ -63,8 +64,8 @@ Facts facts_of(const Link& link, bytes frame, const Layer& ip) {
 
 Link::Link(const Subject& subject) {
     const auto add_tag = [this](uint32_t tci) {
-        inner_vlan = tci & 0xFFF;
-        if (tags++ == 0) outer_vlan = inner_vlan;
+        outer_vlan = std::exchange(inner_vlan, tci & 0xFFF);
+        ++tags;
     };
     const bytes frame = subject.frame;
     size_t at = header::macs;

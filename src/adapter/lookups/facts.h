@@ -5,7 +5,7 @@
 
 namespace adapter {
 
-// An Ethernet header. A single tag is the outer and the inner one.
+// An Ethernet header. A single tag is the inner one.
 struct Link {
     explicit Link(const Subject& subject);
 
