@@ -14,14 +14,18 @@ namespace adapter {
 
 namespace {
 
-constexpr uint32_t block = 4096, first_item = 0x4000, max_entries = nvm_dir_most_entries;
-constexpr nvm_master_block_t master = {nvm_master_magic, sizeof master, block, nvm_dir_offset, block, 0, nvram_size};
+constexpr uint32_t sector = 4096, first_item = 0x4000, max_entries = nvm_dir_most_entries;
+constexpr nvm_master_block_t master = {nvm_master_magic, sizeof master, sector, nvm_dir_offset, sector, 0, nvram_size};
 
-uint64_t whole_blocks(uint64_t bytes) { return (bytes + block - 1) / block * block; }
+uint64_t whole_blocks(uint64_t bytes, uint32_t block) { return (bytes + block - 1) / block * block; }
 
 // A sector is erased before it is written. So the firmware puts its new content into a spare one first, and when it
 // starts again finds the old content or the new. Of a longer write the power takes the sector that it is at.
 uint32_t kept_of_cut_sector(uint32_t written, uint32_t size) { return written <= size / 2 ? 0 : size; }
+
+uint32_t checksum_of(const nvm_dir_entry_t& item, std::span<const uint8_t> data) {
+    return item.attr & nvm_attr_no_checksum ? 0 : formats::crc32(data);
+}
 
 }
 
@@ -68,11 +72,11 @@ hwrm_error Nvram::write(uint64_t offset, std::span<const uint8_t> data) {
 
     const auto size = static_cast<uint32_t>(data.size());
     uint32_t written = faults.writable_bytes(size);
-    const bool whole = written == size, in_one_sector = offset % block + size <= block;
+    const bool whole = written == size, in_one_sector = offset % sector + size <= sector;
     if (!whole && in_one_sector) written = kept_of_cut_sector(written, size);
     std::copy_n(data.begin(), written, file->flash + offset);
     if (!whole && !in_one_sector)
-        std::fill(file->flash + offset + written, file->flash + whole_blocks(offset + written), 0xFF);
+        std::fill(file->flash + offset + written, file->flash + whole_blocks(offset + written, sector), 0xFF);
     if (const uint32_t* const bad = faults.find(fault::flip); bad && *bad - offset < written) file->flash[*bad] ^= 1;
     return whole ? HWRM_ERR_SUCCESS : HWRM_ERR_FAIL;
 }
@@ -114,13 +118,13 @@ hwrm_error Nvram::write_item(nvm_dir_entry_t item, std::span<const uint8_t> data
     if (item.type == NVM_TYPE_UNUSED || length > nvram_size) return HWRM_ERR_INVALID_PARAMS;
 
     const uint32_t slot = choose_slot(item);
-    item.length = static_cast<uint32_t>(whole_blocks(length));
+    item.length = static_cast<uint32_t>(whole_blocks(length, item_block()));
     item.offset = find_room(item.length, slot);
     if (slot == max_entries || item.offset == 0) return HWRM_ERR_RESOURCE_ALLOC_ERROR;
 
     // The entry comes first: after a loss of power its checksum tells that the data isn't complete.
     item.data_length = static_cast<uint32_t>(data.size());
-    item.checksum = formats::crc32(data);
+    item.checksum = checksum_of(item, data);
     const hwrm_error status = write_entry(slot, item);
     return status == HWRM_ERR_SUCCESS ? write(item.offset, data) : status;
 }
@@ -134,7 +138,7 @@ hwrm_error Nvram::modify_item(uint32_t slot, uint64_t offset, std::span<const ui
     if (status != HWRM_ERR_SUCCESS) return status;
 
     changed.data_length = std::max(changed.data_length, static_cast<uint32_t>(offset + data.size()));
-    changed.checksum = formats::crc32(bytes().subspan(changed.offset, changed.data_length));
+    changed.checksum = checksum_of(changed, this->data(changed));
     return write_entry(slot, changed);
 }
 
@@ -212,7 +216,7 @@ uint32_t Nvram::find_room(uint32_t length, uint32_t slot) const {
             const uint64_t end = uint64_t{taken->offset} + taken->length;
             if (start >= end || start + length <= taken->offset) continue;
 
-            start = whole_blocks(end);
+            start = whole_blocks(end, item_block());
             moved = true;
         }
     }
@@ -228,6 +232,12 @@ hwrm_error Nvram::write_entry(uint32_t slot, const nvm_dir_entry_t& entry) {
     const nvm_dir_header_t header = formats::directory_header(slot + 1);
     if (const hwrm_error error = write(nvm_dir_offset, formats::bytes_of(header))) return error;
     return has_master_block() ? HWRM_ERR_SUCCESS : write(0, formats::bytes_of(master));
+}
+
+// Items take whole blocks of the size that the master block names.
+uint32_t Nvram::item_block() const {
+    const auto block = formats::get<nvm_master_block_t>(bytes()).block_size;
+    return has_master_block() && block - 1 < sector ? block : sector;
 }
 
 bool Nvram::has_master_block() const {

@@ -59,6 +59,7 @@ private:
 
     std::string create(const std::string& path, const Model& model, std::string_view signature);
     bool has_master_block() const;
+    uint32_t item_block() const;
     uint32_t choose_slot(const nvm_dir_entry_t& item) const;
     hwrm_error write_entry(uint32_t slot, const nvm_dir_entry_t& entry);
     uint32_t find_room(uint32_t length, uint32_t slot) const; // for the item of this slot; 0: none

@@ -74,15 +74,12 @@ struct nvm_dir_entry_t {
 };
 inline constexpr uint16_t nvm_attr_no_checksum = 0x01, nvm_attr_trailer = 0x10;
 
-// The room that the firmware gives an item of so many bytes.
-constexpr uint64_t nvm_whole_blocks(uint64_t bytes) { return std::max<uint64_t>((bytes + 4095) / 4096, 1) * 4096; }
-
 struct nvm_dir_header_t {
     uint32_t magic, header_length, entries, entry_length;
     uint32_t unused[4];
 };
 inline constexpr uint32_t nvm_dir_magic = 0x30726944; // "Dir0"
-inline constexpr uint32_t nvm_dir_offset = 0x2000, nvm_dir_most_entries = 50;
+inline constexpr uint32_t nvm_dir_offset = 0x2000, nvm_dir_most_entries = 128;
 inline constexpr uint32_t nvm_first_item = 0x4000;
 
 struct nvm_master_block_t { // at offset 0

@@ -97,9 +97,10 @@ int print_listing(Tcl_Interp* interp, std::vector<listed> items, std::optional<u
 
 int clean_up(Tcl_Interp* interp) {
     constexpr char no_header[] = "Get Dir Header failed.";
+    constexpr uint32_t most_entries = 50; // of a directory that is cleaned up
     uint32_t count = 0, entry_length = 0;
     if (nvm_get_dir_info(count, entry_length) != 0) return shell::fail(interp, no_header);
-    if (count > nvm_dir_most_entries || entry_length != sizeof(nvm_dir_entry_t)) {
+    if (count > most_entries || entry_length != sizeof(nvm_dir_entry_t)) {
         say("entries = %u entry_length =%u\n", count, entry_length);
         return shell::fail(interp, no_header);
     }

@@ -98,9 +98,9 @@ std::string compare_with_board(const nvm_dir_entry_t& item, formats::bytes data)
         return format("PKG: Updated Directory entry data_length(%x) does not match item data_length(%zx)\n",
                       entry->data_length, data.size());
     }
-    if (const uint32_t crc = formats::crc32(data); entry->checksum != crc) {
+    if (!formats::has_checksum(*entry, data)) {
         return format("PKG: Updated Directory entry CRC(%x) does not match computed item CRC(%x)\n", entry->checksum,
-                      crc);
+                      formats::crc32(data));
     }
     if (const nvm_dir_entry_t* const wrong = entry->attr != item.attr ? entry : find_stray(entries))
         return "PKG: " + damage_of_entry(*wrong) + "\n";

@@ -130,9 +130,22 @@ std::vector<size_t> order_of_items(const job& job) {
     return order;
 }
 
-// Into the first gap that suits it, in whole blocks as the firmware does. ITEMS are in the order of their places.
-bool place(formats::directory& items, const nvm_dir_entry_t& item, uint32_t size) {
-    const uint64_t length = nvm_whole_blocks(std::max(item.length, item.data_length));
+struct flash {
+    uint32_t size = 0, block = 4096; // the firmware gives items whole blocks
+
+    uint64_t whole_blocks(uint64_t bytes) const { return std::max<uint64_t>((bytes + block - 1) / block, 1) * block; }
+};
+
+// The firmware doesn't tell the size of its blocks. Smaller ones show in the places of the board's items.
+uint32_t block_of(const formats::directory& entries) {
+    uint32_t places = flash{}.block;
+    for (const nvm_dir_entry_t& entry : entries) places |= entry.type != NVM_TYPE_UNUSED ? entry.offset : 0;
+    return places & -places; // the lowest bit
+}
+
+// Into the first gap that suits it, as the firmware does. ITEMS are in the order of their places.
+bool place(formats::directory& items, const nvm_dir_entry_t& item, const flash& flash) {
+    const uint64_t length = flash.whole_blocks(std::max(item.length, item.data_length));
     if (const nvm_dir_entry_t* const own = nvram::counterpart(items, item)) {
         if (own->length >= length) return true;
         items.erase(items.begin() + (own - items.data()));
@@ -141,8 +154,8 @@ bool place(formats::directory& items, const nvm_dir_entry_t& item, uint32_t size
     uint64_t start = nvm_first_item;
     auto next = items.begin();
     for (; next != items.end() && start + length > next->offset; ++next)
-        start = std::max(start, nvm_whole_blocks(uint64_t{next->offset} + next->length));
-    if (start + length > size) return false;
+        start = std::max(start, flash.whole_blocks(uint64_t{next->offset} + next->length));
+    if (start + length > flash.size) return false;
 
     nvm_dir_entry_t placed = item;
     placed.offset = static_cast<uint32_t>(start);
@@ -152,32 +165,33 @@ bool place(formats::directory& items, const nvm_dir_entry_t& item, uint32_t size
 }
 
 // ITEMS are those that are there when the log is written. Of them only the log and what the board keeps stay.
-std::string check_room_beside(const job& job, formats::directory items, uint32_t size) {
+std::string check_room_beside(const job& job, formats::directory items, const flash& flash) {
     std::erase_if(items, [](const nvm_dir_entry_t& entry) { return entry.type == NVM_TYPE_UNUSED; });
     std::ranges::sort(items, {}, &nvm_dir_entry_t::offset);
     const size_t most = std::max<size_t>(items.size(), nvm_dir_most_entries);
-    bool fit = place(items, {.type = NVM_TYPE_PKG_LOG}, size) && items.size() <= most;
+    bool fit = place(items, {.type = NVM_TYPE_PKG_LOG}, flash) && items.size() <= most;
     std::erase_if(items, [&](const nvm_dir_entry_t& entry) { return !is_log(entry) && !job.kept.hold(entry); });
     fit = fit && !nvram::find_stray(items); // else a damaged log would be written over what is kept
     for (const size_t index : order_of_items(job)) {
         const pkg_manifest_item_t& item = job.items[index];
-        fit = fit && (!nvram::brings_data(item) || place(items, item.entry, size));
+        fit = fit && (!nvram::brings_data(item) || place(items, item.entry, flash));
     }
     if (!fit) return "It is larger than the NVRAM. ";
     return items.size() <= nvm_dir_most_entries ? "" : "The directory has no room for its items. ";
 }
 
 std::string check_room(job& job) {
-    uint32_t size = 0;
+    flash flash;
     formats::directory entries, kept;
-    if (nvram::size(size) != 0) return nvram::no_size;
+    if (nvram::size(flash.size) != 0) return nvram::no_size;
     if (nvm_fetch_dir_entries(entries) != 0) return nvram::unreadable_directory;
+    flash.block = block_of(entries);
 
-    job.marks_first = check_room_beside(job, entries, size).empty();
+    job.marks_first = check_room_beside(job, entries, flash).empty();
     if (job.marks_first) return {};
     std::ranges::copy_if(entries, std::back_inserter(kept),
                          [&](const nvm_dir_entry_t& entry) { return job.kept.hold(entry); });
-    const std::string complaint = check_room_beside(job, kept, size);
+    const std::string complaint = check_room_beside(job, kept, flash);
     if (!complaint.empty()) return invalid_file(job, complaint);
     return job.mode == mode::program ? "" : format("The package log has no place: %s.", nvram::whole_board);
 }
