@@ -312,7 +312,7 @@ bool is_local_loopback(uint8_t medium) {
            (medium >= chip::external_loopback && medium <= chip::mac_loopback && medium != chip::emac_loopback);
 }
 
-bool port_cfg(lm_device& device) {
+bool port_cfg(lm_device& device, uint8_t medium) {
     constexpr uint8_t both_duplexes = 2, both_ways = 3;
     const chip::settings& settings = device.settings;
     hwrm_port_phy_cfg_input request = {.port_id = device.port_num, .force_pause = both_ways};
@@ -326,23 +326,37 @@ bool port_cfg(lm_device& device) {
         request.auto_link_speed = link_speed(settings.req_line_speed);
         request.auto_link_speed_mask = speed_mask(settings.advertised_speeds);
     }
-    if (is_local_loopback(settings.req_medium)) {
+    if (is_local_loopback(medium)) {
         request.flags |= request.reset_phy;
         request.lpbk = hwrm_lpbk_local;
     }
     return send(device, HWRM_PORT_PHY_CFG, request);
 }
 
-bool mac_cfg(lm_device& device) {
+bool mac_cfg(lm_device& device, uint8_t medium) {
     hwrm_port_mac_cfg_input request = {.enables = request.has_lpbk, .port_id = device.port_num};
-    if (device.settings.req_medium == chip::phy_loopback) request.lpbk = hwrm_lpbk_local;
+    if (medium == chip::phy_loopback) request.lpbk = hwrm_lpbk_local;
     return send(device, HWRM_PORT_MAC_CFG, request);
+}
+
+// The firmware may know one loop of a port, and then heeds the last request: the one whose loop is wanted.
+bool configure_port(lm_device& device, uint8_t medium) {
+    if (is_local_loopback(medium) && medium != chip::phy_loopback)
+        return mac_cfg(device, medium) && port_cfg(device, medium);
+    return port_cfg(device, medium) && mac_cfg(device, medium);
+}
+
+// Else a loop would serve whoever comes next. The medium stays as it is wanted, for another try.
+bool open_loop(lm_device& device) {
+    constexpr uint8_t hardware_default = 0;
+    const bool has_loop = is_local_loopback(device.settings.req_medium) && !chip_cfg::is_platform(device.chip_cfg_id);
+    return !has_loop || configure_port(device, hardware_default);
 }
 
 bool start_port(lm_device& device) {
     if (!chip_cfg::is_platform(device.chip_cfg_id)) { // whose firmware knows no ports
         port::leave_to_firmware(device);
-        return port_cfg(device) && mac_cfg(device) &&
+        return configure_port(device, device.settings.req_medium) &&
                send(device, HWRM_PORT_PHY_QCFG, hwrm_port_phy_qcfg_input{.port_id = device.port_num});
     }
 
@@ -396,7 +410,9 @@ int hwrm_init(lm_device& device) {
     bool asked_for_rings = false;
     for (const auto step : steps) {
         asked_for_rings |= step == ring_alloc;
-        if (!step(device)) return give_up(device, asked_for_rings);
+        if (step(device)) continue;
+        if (step == start_port) open_loop(device);
+        return give_up(device, asked_for_rings);
     }
     device.hwrm.brought_up = true;
     return 0;
@@ -407,7 +423,7 @@ int hwrm_fini(lm_device& device) {
     device.hwrm.brought_up = false;
     hwrm_iov_disable(device);
 
-    const bool freed = release(device, HWRM_CFA_L2_FILTER_FREE, own.l2_filter_id) &&
+    const bool freed = open_loop(device) && release(device, HWRM_CFA_L2_FILTER_FREE, own.l2_filter_id) &&
                        release(device, HWRM_VNIC_RSS_COS_LB_CTX_FREE, own.rss_ctx_id) &&
                        release(device, HWRM_VNIC_FREE, device.vnic_id) && ring_free(device);
     if (!freed) return give_up(device, true);

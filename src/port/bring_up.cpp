@@ -62,6 +62,7 @@ void um_hw_pm_reset(lm_device& device) {
 
 void lm_hw_pm_stop(lm_device& device) {
     job at(device);
+    if (is_real(device)) lm_hw_pm_open_loop(at); // an emulated port is set up only once
     lm_hw_pm_disable_port(at);
 }
 
@@ -77,6 +78,7 @@ void port::read_link(lm_device& device) {
     } else if (shared.port_mode) {
         job at(device);
         speed = lm_hw_pm_get_link_status(at);
+        if (speed != 0) lm_hw_pm_follow_speed(at, speed);
     }
     report_link(device, speed != 0, speed);
 }

@@ -264,6 +264,8 @@ TEST(Link, TheChipIsToldOfAMacLoopback) {
     EXPECT_EQ(bench.macro.of_port(1, 0x600), 0x107u);
     EXPECT_FALSE(bench.chip.ports[0].is_looped());
     EXPECT_TRUE(bench.chip.ports[1].mac_looped);
+    lm_hw_pm_stop(B::function(1));
+    EXPECT_FALSE(bench.chip.ports[1].mac_looped);
 
     B::function(1).settings.req_medium = 0;
     bench.bring_up(speed_10g, 1);

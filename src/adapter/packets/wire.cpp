@@ -13,6 +13,17 @@ const Fault others{"others=N",
 
 }
 
+// That of the link, if the MAC runs in its mode; else no frame passes. The firmware sees to its own ports.
+uint32_t Wire::speed_of(uint8_t port) const {
+    constexpr uint16_t mac_mode = 0x601;
+    constexpr uint32_t fastest = 10000, mbps[] = {10, 100, 1000, 2500, fastest}; // by mode; the last serves all above
+    const Port& line = chip.ports[port];
+    const uint32_t speed = line.line_speed();
+    const uint64_t mode = macs.of_port(port, mac_mode) >> 4 & 7;
+    const bool fits = mode < std::size(mbps) && mbps[mode] == std::min(speed, fastest);
+    return fits || line.firmware_speeds != 0 ? speed : 0;
+}
+
 // The port where a frame arrives. Without a link that is nowhere, and a link partner isn't the board's.
 std::optional<uint8_t> Wire::far_end(uint8_t port) const {
     const Port& line = chip.ports[port];
@@ -20,12 +31,12 @@ std::optional<uint8_t> Wire::far_end(uint8_t port) const {
 
     const bool looped = line.phy_looped || chip.faults.find(fault::plug);
     const bool joined = !looped && chip.faults.find(fault::cable);
-    if (!(looped || joined) || chip.faults.find(broken_phy) || line.line_speed() == 0) return {};
+    if (!(looped || joined) || chip.faults.find(broken_phy) || speed_of(port) == 0) return {};
     if (looped) return port;
 
     const uint8_t other = other_end(port);
     const Port& partner = chip.ports[other];
-    const bool listens = !partner.is_looped() && partner.line_speed() == line.line_speed();
+    const bool listens = !partner.is_looped() && speed_of(other) == speed_of(port);
     return listens ? std::optional(other) : std::nullopt;
 }
 

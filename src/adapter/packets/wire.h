@@ -25,6 +25,7 @@ private:
     void resume(uint8_t port);
     void transmit(uint8_t port, WireFrame& frame);
     WireFrame frame_of_others(uint8_t port);
+    uint32_t speed_of(uint8_t port) const;
     std::optional<uint8_t> far_end(uint8_t port) const;
 
     Chip& chip;

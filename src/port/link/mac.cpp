@@ -122,6 +122,15 @@ void lm_hw_pm_config_mac(job& at, uint32_t speed) {
     if (config.lpbk & loop_mac) at.modify(xlmac(device, xlmac_ctrl), looped, looped);
 }
 
+void lm_hw_pm_follow_speed(job& at, uint32_t speed) {
+    const pm_register mode = xlmac(at.device, xlmac_mode);
+    if (at.read(mode) != speed_mode(speed)) at.write(mode, speed_mode(speed));
+}
+
+void lm_hw_pm_open_loop(job& at) {
+    if (at.config.lpbk & loop_mac) at.modify(xlmac(at.device, xlmac_ctrl), looped, 0);
+}
+
 void lm_init_port_emulation(job& at) {
     constexpr uint32_t egress_credits = 0x4040054;
     lm_device& device = at.device;

@@ -70,7 +70,9 @@ uint8_t lm_hw_pm_get_pause_mode(const port::job& at); // our half of the pause w
 uint8_t lm_hw_pm_ext_phy_cap(port::job& at);          // the pause_way that results
 
 // mac.cpp
-void lm_hw_pm_config_mac(port::job& at, uint32_t speed); // or speed_of_port_mode
+void lm_hw_pm_config_mac(port::job& at, uint32_t speed);   // or speed_of_port_mode
+void lm_hw_pm_follow_speed(port::job& at, uint32_t speed); // of a link that has come up since, and nothing else
+void lm_hw_pm_open_loop(port::job& at);
 void lm_init_port_emulation(port::job& at);
 
 // routing.cpp

@@ -178,13 +178,19 @@ uint32_t speeds_for(const Model& model, const hwrm_port_phy_cfg_input& in) {
     return speeds;
 }
 
+// The firmware knows one loop of a port: the request that names one last closes its own, or opens either.
+void set_loop(Port& port, bool Port::*its_own, uint8_t loop) {
+    port.mac_looped = port.phy_looped = false;
+    port.*its_own = loop == hwrm_lpbk_local;
+}
+
 hwrm_error configure_phy(Call& call) {
     const auto in = call.in<hwrm_port_phy_cfg_input>();
     if (in.port_id != call.port()) return invalid;
     if (call.from_vf()) return success;
 
     Port& port = call.chip.ports[in.port_id];
-    if (in.enables & in.has_lpbk) port.phy_looped = in.lpbk == hwrm_lpbk_local;
+    if (in.enables & in.has_lpbk) set_loop(port, &Port::phy_looped, in.lpbk);
     port.firmware_speeds = speeds_for(call.chip.model, in);
     return success;
 }
@@ -192,8 +198,7 @@ hwrm_error configure_phy(Call& call) {
 hwrm_error configure_mac(Call& call) {
     const auto in = call.in<hwrm_port_mac_cfg_input>();
     if (in.port_id != call.port()) return invalid;
-    if (in.enables & in.has_lpbk && !call.from_vf())
-        call.chip.ports[in.port_id].mac_looped = in.lpbk == hwrm_lpbk_local;
+    if (in.enables & in.has_lpbk && !call.from_vf()) set_loop(call.chip.ports[in.port_id], &Port::mac_looped, in.lpbk);
     return success;
 }
 
