@@ -40,7 +40,8 @@ struct DriverBench : SerdesBench {
         return phyhub_phy_interface_config_set(handle(lanes), flags, config);
     }
     void start(uint32_t lanes, const phyhub_phy_inf_config_t& config) {
-        if (!(pmd(core.design.core_released.reg) & 0x8000)) { EXPECT_EQ(core_init(), 0); }
+        const bool microcode_runs = pmd(core.design.core_released.reg) & 0x8000;
+        if (!microcode_runs || !core.registers.get(core.design.core_released)) { EXPECT_EQ(core_init(), 0); }
         EXPECT_EQ(phyhub_phy_init(handle(lanes), {}), 0);
         EXPECT_EQ(speed(lanes, config), 0);
     }

@@ -1,6 +1,7 @@
 #include "adapter/serdes/micro.h"
 #include <algorithm>
 #include <span>
+#include <utility>
 
 namespace adapter::serdes {
 
@@ -42,9 +43,9 @@ uint16_t crc16(std::span<const uint8_t> bytes) {
 }
 
 void Micro::reset() {
+    if (running) return show_state();
     program.assign(kind.program_bytes, 0);
     data.assign(data_bytes, 0);
-    running = false;
     whole.reset();
 }
 
@@ -106,7 +107,9 @@ void Micro::put(uint32_t start, uint32_t size, uint32_t value) {
     for (uint32_t i = 0; i < size; ++i) {
         if (uint8_t* const byte = byte_at(start + i)) *byte = static_cast<uint8_t>(value >> 8 * i);
     }
-    if (start < data_start) whole.reset();
+    if (start >= data_start) return;
+    whole.reset();
+    has_run = false;
 }
 
 void Micro::fetch() {
@@ -171,10 +174,22 @@ void Micro::run(bool released) {
     if ((released && !faults.find(fault::unready)) == running) return;
 
     running = !running;
-    for (uint8_t lane = 0; lane < lane_count; ++lane) word(design.command, lane) = running ? ready : 0;
+    answers = false;
+    show_state();
+    if (!running) return;
+
+    const auto begin = [this, start = ++starts] {
+        answers = running && start == starts;
+        if (answers) show_state();
+    };
+    std::exchange(has_run, true) ? restart(begin) : begin();
+}
+
+void Micro::show_state() {
+    for (uint8_t lane = 0; lane < lane_count; ++lane) word(design.command, lane) = answers ? ready : 0;
     if (!kind.announces_itself) return;
 
-    word(core_control) = running ? word(core_control) | active : word(core_control) & 0x7FFF;
+    word(core_control) = answers ? word(core_control) | active : word(core_control) & 0x7FFF;
     data[version_low] = program[version_in_image];
     std::copy_n(&program[version_in_image + 1], 2, &data[version_high]);
 }

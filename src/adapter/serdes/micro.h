@@ -2,6 +2,7 @@
 #pragma once
 #include "adapter/faults.h"
 #include "adapter/serdes/registers.h"
+#include <functional>
 #include <optional>
 
 namespace adapter::fault {
@@ -17,13 +18,16 @@ public:
         reset();
     }
 
-    void reset();
+    void reset();                             // with the core's registers: one that runs goes on
     void written(uint8_t lane, uint16_t reg); // a register of the PMD has its new value
     void before_read(uint16_t reg);
 
     bool runs_whole_image();
     uint16_t core_word() const;
     uint8_t& lane_variable(uint8_t lane, uint16_t offset);
+
+    // One that starts its program anew takes a while to answer.
+    std::function<void(std::function<void()> answer)> restart = [](const auto& answer) { answer(); };
 
 private:
     uint16_t& word(uint16_t reg, uint8_t lane = 0) { return registers.at(pmd, lane, reg); }
@@ -38,16 +42,18 @@ private:
     void block_window_store();
     void block_window_fetch();
     void run(bool released);
+    void show_state();
     void obey(uint8_t lane);
-    bool is_alive() const { return running && !faults.find(fault::unready); }
+    bool is_alive() const { return answers && !faults.find(fault::unready); }
 
     const Kind& kind;
     const Design& design = *kind.design;
     Registers& registers;
     const Faults& faults;
     std::vector<uint8_t> program, data;
-    uint32_t block_bytes = 0; // that came since the address was written
-    bool running = false;
+    uint32_t block_bytes = 0;                               // that came since the address was written
+    bool running = false, answers = false, has_run = false; // the last: this very program
+    uint32_t starts = 0;
     std::optional<bool> whole; // known until the program changes
 };
 
