@@ -13,7 +13,8 @@ namespace eval _access_phy {
                         [ts_number "register or device" $part 31] << 16 | [ts_number value $data 0xffff]}]
         reg write $::IPC(nw_serdes_mdio_mode) $clause
         reg write $mii_command [expr {$running | $word}]
-        format 0x%04x [expr {[ts_await $mii_command $running 0 "the MII cycle doesn't end"] & 0xffff}]
+        ts_await $mii_command $running 0 "the MII cycle doesn't end"
+        format 0x%04x [expr {[reg read $mii_command] & 0xffff}] ;# what it has read is there only now
     }
 
     # REGISTER is a number of clause 22, or DEVICE.NUMBER of clause 45.

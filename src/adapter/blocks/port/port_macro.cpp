@@ -2,6 +2,7 @@
 #include "adapter/parts/port_macro.h"
 #include "adapter/chip.h"
 #include "formats/bits.h"
+#include <utility>
 
 namespace adapter {
 
@@ -93,15 +94,18 @@ private:
     std::map<std::pair<uint32_t, uint32_t>, uint32_t> memories; // by address word and dword
 };
 
-// Two controllers reach the same PHYs. A cycle is over at once: both answer what their register then holds.
+// Two controllers reach the same PHYs. A cycle is over at once. The EMAC's answers with what its register then holds,
+// the port macro's only when that is read again.
 class MiiControllers {
 public:
     explicit MiiControllers(Chip& chip) : bus(chip.registers), macro(chip.own<PortMacro>()) {}
 
-    uint32_t run(uint32_t cycle) {
+    void run(uint32_t cycle) {
         const uint32_t control = bus.stored(mii_control);
-        return carry_out(cycle, {.clause45 = (control & mii_clause45) != 0, .connected = control >> 12 == phy_bus});
+        bus.stored(mii_command) = cycle & ~mii_start;
+        result = carry_out(cycle, {.clause45 = (control & mii_clause45) != 0, .connected = control >> 12 == phy_bus});
     }
+    uint32_t read() { return std::exchange(bus.stored(mii_command), result); }
 
     uint32_t run_in_emac(uint32_t cycle) {
         const bool clause45 = bus.stored(emac_mode) & emac_clause45;
@@ -137,6 +141,7 @@ private:
 
     Bus& bus;
     PortMacro& macro;
+    uint32_t result = 0;
     uint16_t chosen_register[32][32] = {}; // by PHY and device
 };
 
@@ -156,7 +161,8 @@ void add_port_macro(Chip& chip) {
               [&](uint32_t address, uint32_t value) { block.select(bus.stored(address) = value); });
     bus.claim(data_in, 4, {}, [&](uint32_t address, uint32_t value) { block.write(bus.stored(address) = value); });
     bus.claim(data_out, 4, [&block](uint32_t) { return block.read(); });
-    bus.claim(mii_command, 4, {}, [&](uint32_t address, uint32_t value) { bus.stored(address) = mii.run(value); });
+    bus.claim(
+        mii_command, 4, [&mii](uint32_t) { return mii.read(); }, [&mii](uint32_t, uint32_t cycle) { mii.run(cycle); });
     bus.claim(emac_command, 4, {},
               [&](uint32_t address, uint32_t value) { bus.stored(address) = mii.run_in_emac(value); });
     bus.stored(emac_mode) = emac_clause45;
