@@ -1,6 +1,7 @@
 #include "driver/bring_up.h"
 #include "chip/chip_id.h"
 #include "chip/firmware/iov.h"
+#include "driver/direct.h"
 #include "driver/state.h"
 #include "formats/requests/hwrm_driver.h"
 #include "port/bring_up.h"
@@ -406,6 +407,7 @@ int give_up(lm_device& device, bool may_have_rings) {
 int hwrm_init(lm_device& device) {
     device.port_num = device.pf_num;
     if (!hwrm_get_version(device) || !register_driver(device)) return 1;
+    driver::learn_chip(device);
 
     bool asked_for_rings = false;
     for (const auto step : steps) {

@@ -13,6 +13,7 @@ int lm_flush_tgt(lm_device& device);
 
 namespace driver {
 
+void learn_chip(lm_device& device); // the properties of its blocks, which both roads need
 int stop_blocks(lm_device& device); // of a function that lm_init_common_chip_part brought up
 
 }

@@ -32,16 +32,6 @@ uint32_t flags_of_release(uint32_t major, uint32_t minor) {
     return flags | chip::p4;
 }
 
-void learn_chip(lm_device& device) {
-    const uint32_t release = lm_reg_rd(device, GRC_EMULATION_RELEASE_ID);
-    const uint32_t major = release >> 16 & 0xF, minor = release & 0x3FF;
-    if (chip::stand_in_of(release) == chip::stand_in::none) device.driver_flag |= chip::real_silicon;
-
-    const bool real = device.driver_flag & chip::real_silicon;
-    device.driver_flag |= real ? flags_of_silicon(device) : flags_of_release(major, minor);
-    device.num_ports = !real && major == 3 && minor == 3 ? 4 : sizes_of(device).ports;
-}
-
 void lm_init_cfc_control(lm_device& device) {
     constexpr reg context_caches[] = {{0x5C00634}, {0x5D00624}, {0x5E00624}, {0x5F0061C}};
     constexpr uint32_t write_back_threshold = 6;
@@ -52,7 +42,7 @@ void lm_init_cfc_control(lm_device& device) {
 void prepare_chip(lm_device& device) {
     constexpr reg tdi_control{0x100008};
     constexpr uint32_t no_jumbo_override = 1 << 26;
-    learn_chip(device);
+    driver::learn_chip(device);
     if (device.driver_flag & (chip::nimbra_rev1 | chip::skarrow_rev1)) set_bits(device, tdi_control, no_jumbo_override);
     close_unused_queues(device);
     lm_init_cfc_control(device);
@@ -127,6 +117,16 @@ bool program_blocks(lm_device& device) {
     return set_up_aggregation(device);
 }
 
+}
+
+void driver::learn_chip(lm_device& device) {
+    const uint32_t release = lm_reg_rd(device, GRC_EMULATION_RELEASE_ID);
+    const uint32_t major = release >> 16 & 0xF, minor = release & 0x3FF;
+    if (chip::stand_in_of(release) == chip::stand_in::none) device.driver_flag |= chip::real_silicon;
+
+    const bool real = device.driver_flag & chip::real_silicon;
+    device.driver_flag |= real ? flags_of_silicon(device) : flags_of_release(major, minor);
+    device.num_ports = !real && major == 3 && minor == 3 ? 4 : sizes_of(device).ports;
 }
 
 int lm_init_common_chip_part(lm_device& device) {
