@@ -71,6 +71,10 @@ struct Chip {
     std::map<uint32_t, Function> functions; // by number: device * 8 + function
     std::function<void(uint8_t function, uint32_t offset, uint32_t value)> doorbell; // a dword written to BAR 1
     std::array<Port, 4> ports;
+    struct Range {
+        uint32_t start, size;
+    };
+    std::vector<Range> guarded; // registers where the host's writes are dropped until it has unlocked them
     bool on_bus = true;
 
 private:

@@ -87,6 +87,7 @@ private:
     bool reaches(int bar, uint64_t offset, int width) const;
     uint32_t read_dword(int bar, uint32_t offset);
     void write_dword(int bar, uint32_t offset, uint32_t value);
+    void write_register(uint32_t address, uint32_t value);
     void fetch_vpd();
     void remove_vfs();
     uint32_t window_address(uint32_t offset) const;
@@ -208,7 +209,7 @@ void Endpoint::write_dword(int bar, uint32_t offset, uint32_t value) {
     if (bar == msix_bar) formats::put(formats::bytes_of(self.msix), offset, value);
     if (bar == doorbell_bar && chip.doorbell) chip.doorbell(number, offset, value);
     if (bar != register_bar || offset >= windows_end) return;
-    if (offset >= page) return chip.registers.write(window_address(offset), value);
+    if (offset >= page) return write_register(window_address(offset), value);
 
     self.control[offset / 4] = value;
     if (value != 1) return;
@@ -219,6 +220,13 @@ void Endpoint::write_dword(int bar, uint32_t offset, uint32_t value) {
         chip.firmware.request(number, windows.subspan<hwrm_dbg_window, hwrm_window_size>(), true);
     if (offset == hwrm_kong_doorbell && !chip.model.has_dazorez())
         chip.kong.request(number, windows.subspan<hwrm_kong_window, hwrm_window_size>());
+}
+
+void Endpoint::write_register(uint32_t address, uint32_t value) {
+    constexpr uint32_t protection = 0x261600, open_to_host = 0x10;
+    const bool guarded =
+        std::ranges::any_of(chip.guarded, [&](const auto& range) { return address - range.start < range.size; });
+    if (!guarded || chip.registers.read(protection) & open_to_host) chip.registers.write(address, value);
 }
 
 // Window n shows its page at n * 4 KiB; BAR 0 has a register for each.

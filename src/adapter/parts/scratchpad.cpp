@@ -72,6 +72,11 @@ void Scratchpad::watch(uint32_t address, uint32_t size, std::function<void()> ac
     chip.registers.claim(for_host(address), size, before_read, after_write);
 }
 
+// The host of a Dazorez chip has the memory at two addresses.
+void Scratchpad::guard(uint32_t address, uint32_t size) {
+    for (const uint32_t there : {for_host(address), address | 0x80000000}) chip.guarded.push_back({there, size});
+}
+
 void Scratchpad::open_trace(uint32_t memory) {
     const uint32_t first = own_view(memory) + place::text_trace + sizeof(trace_head);
     put(memory + place::text_trace, trace_head{trace_head::valid, first});

@@ -47,6 +47,8 @@ public:
     // While the firmware runs, ACT is called before each read of these bytes and after each write, by any road.
     void watch(uint32_t address, uint32_t size, std::function<void()> act);
 
+    void guard(uint32_t address, uint32_t size); // against the host's writes, until `unlock_grcp`
+
     void say(std::string_view line, uint32_t memory = place::crt); // into its trace, with the time
 
     // Any address of the processor, as the firmware reaches it: registers show in its trace.

@@ -1,5 +1,6 @@
 // `primate uart`: on which consoles the Dazorez firmware prints its trace.
 #include "debug/commands/rodod.h"
+#include "debug/memory/access.h"
 #include "debug/text.h"
 #include "formats/firmware/anchors.h"
 #include "formats/firmware/header.h"
@@ -50,7 +51,8 @@ uint32_t primate_uart_trace_set(uint32_t value, uint32_t mask) {
     const uint32_t silent = flags & ~consoles, changed = (flags & ~mask) | value;
     if (rodod_mem_write(address, {&silent, 1}) != 0) debug::give_up("Failed to disable UART trace\n");
     dg_delay_us_yield(500'000);
-    if (rodod_mem_write(address, {&changed, 1}) != 0) debug::give_up("Failed to write UART trace control flags\n");
+    if (rodod_mem_write(address, {&changed, 1}) != 0 || !debug::has_taken(debug::view::primate, address, changed))
+        debug::give_up("Failed to write UART trace control flags\n");
     return flags & mask;
 }
 

@@ -127,6 +127,12 @@ void debug::store(view from, uint32_t address, const dwords& values) {
     if (hwrm_dbg_write_direct(address, from, values) != 0) fail_to("write", from, address);
 }
 
+bool debug::has_taken(view from, uint32_t address, uint32_t value) {
+    if (fetch(from, address) == value) return true;
+    say("The write had no effect: it may need \"unlock_grcp\" first\n");
+    return false;
+}
+
 void cdbg_dump_regs(uint32_t address, view from, uint32_t count) {
     constexpr uint32_t chunk = 128;
     for (uint32_t done = 0; done < count; done += chunk, address += chunk * 4)

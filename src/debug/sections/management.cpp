@@ -23,9 +23,11 @@ using debug::view;
 using shell::args;
 using shell::refuse;
 
+bool is_record(uint32_t address) { return address != 0 && cdbg_addr_valid(firmware_view(), address); }
+
 void show_function(formats::bytes shared, uint32_t number) {
     const uint32_t address = get(shared, mgmt_shmem["pf_info"], number);
-    if (!cdbg_addr_valid(firmware_view(), address)) return;
+    if (!is_record(address)) return;
 
     const auto record = fetch_bytes(firmware_view(), address, pf_info.size);
     say("======CDEV.pf_data[%d]\n", number);
@@ -34,7 +36,7 @@ void show_function(formats::bytes shared, uint32_t number) {
 
 void show_management_port(formats::bytes shared, uint32_t number) {
     constexpr const member& ports = mgmt_shmem["port_data"];
-    if (number >= ports.holds.count || !cdbg_addr_valid(firmware_view(), get(shared, ports, number))) return;
+    if (number >= ports.holds.count || !is_record(get(shared, ports, number))) return;
 
     const auto record = fetch_bytes(firmware_view(), get(shared, ports, number), mgmt_port_info.size);
     say("\n======MGMT_SHARED(port_data[%d])\n", number);
@@ -43,7 +45,7 @@ void show_management_port(formats::bytes shared, uint32_t number) {
 
 void show_port(formats::bytes shared, uint32_t number) {
     const uint32_t address = get(shared, mgmt_shmem["port_info"], number);
-    if (!cdbg_addr_valid(firmware_view(), address)) return;
+    if (!is_record(address)) return;
 
     say("base=%08x view=%d\n", address, static_cast<int>(firmware_view()));
     const auto record = fetch_bytes(firmware_view(), address, port_info.size);

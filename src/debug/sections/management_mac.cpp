@@ -62,8 +62,9 @@ void cdbg_mgmtmac_get_dflag(int wanted) {
 }
 
 void cdbg_mgmtmac_set_dflag(int wanted, uint32_t value) {
+    constexpr const member& flags = mgmt_mac_shmem["dbg_flags"];
     for (const mac& it : macs(wanted)) {
-        if (it.write(mgmt_mac_shmem["dbg_flags"], {&value, 1})) {
+        if (it.write(flags, {&value, 1}) && debug::has_taken(view::primate, it.address + flags.offset, value)) {
             say("Set mgmtmac%d dbg_flags to 0x%08x\n", it.id, value);
         } else {
             say("Failed to set mgmtmac%d dbg_flags\n", it.id);

@@ -46,7 +46,8 @@ std::optional<located> existing_block() {
 // The sensor table of a firmware that has crashed may lead anywhere, even into registers.
 bool write(uint32_t address, uint32_t value) {
     return cdbg_addr_valid(firmware_view(), address) &&
-           hwrm_dbg_write_direct(address, firmware_view(), {&value, 1}) == 0;
+           hwrm_dbg_write_direct(address, firmware_view(), {&value, 1}) == 0 &&
+           debug::has_taken(firmware_view(), address, value);
 }
 
 bool cdbg_temp_set_flags(uint32_t value, uint32_t mask) {

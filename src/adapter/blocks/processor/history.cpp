@@ -71,6 +71,7 @@ void add_history(Chip& chip) {
         for (uint32_t bit = *firmware::filter_bit(first); bit <= *firmware::filter_bit(last); ++bit)
             memory.at(type_filter + bit / 8, 1)[0] |= static_cast<uint8_t>(1 << bit % 8);
     }
+    memory.guard(descriptor, entries - descriptor);
     chip.firmware.observe(record);
 }
 

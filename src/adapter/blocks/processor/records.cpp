@@ -201,6 +201,7 @@ void publish_management(const Model& model, Scratchpad& memory) {
         const uint32_t block = management_macs + mac * mgmt_mac_shmem.size;
         memory.set(block, mgmt_mac_shmem["signature"], mgmt_mac_shmem.signature());
         memory.set(management, mgmt_shmem["mac_data"], block, mac);
+        memory.guard(block, mgmt_mac_shmem.size);
     }
 }
 
