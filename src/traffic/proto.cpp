@@ -37,7 +37,7 @@ uint32_t um_pick_last_posted_tseq(lm_device& device, uint32_t pipe) { return pro
 
 int um_proto_send(lm_device& device, const traffic::packet& record) {
     if (!is_enabled(device) || record->pipe >= MAX_TX_PIPE) return failure;
-    if (proto_of(device).host_loopback || traffic::state_of(device).blast.frame) {
+    if (proto_of(device).host_loopback || traffic::state_of(device).blast.memory) {
         chip::trace(device, trace_error, "um_proto_send: Send failed. %s mode on\n",
                     proto_of(device).host_loopback ? "Host loopback" : "Burst");
         return failure;

@@ -88,7 +88,7 @@ bool finish_record(lm_device& device, lm_packet_t& packet) {
 void hand_off(lm_device& device, lm_packet_t& packet) {
     lm_blast_t& blast = state_of(device).blast;
     if (!packet.is_void && finish_record(device, packet)) {
-        if (!blast.frame) return proto_indicate_rx_packet(device, packet.record);
+        if (!blast.memory) return proto_indicate_rx_packet(device, packet.record);
         count_received(blast, *packet.record);
     } else if (packet.aggregation.empty()) {
         chip::trace(device, trace_warning, "    bad pkt status 0x%x\n", 1);
@@ -235,7 +235,8 @@ uint32_t um_isr_handler(lm_device& device) {
 
 void um_poll(lm_device& device) {
     if (!device.intr.service) return;
-    if (device.state == drv_state::running && state_of(device).blast.curr_len != 0) lm_blast_packets(device, 0);
+    const state& own = state_of(device);
+    if (device.state == drv_state::running && own.blast.curr_len != 0 && !own.in_service) lm_blast_packets(device, 0);
 
     const host::critical_section no_interrupts;
     device.intr.service(device);

@@ -229,20 +229,27 @@ TEST_F(Rings, OtherCompletionsDontBlockTheRing) {
     EXPECT_EQ(function.intr.intr_cnt, 1u);
 }
 
-TEST_F(Rings, ABurstSendsAFrameAPollAndStepsThroughItsLengths) {
-    ASSERT_EQ(traffic::start_burst(function, 69, 71), nullptr);
-    const auto at = static_cast<uint32_t>(chip::physical(own.blast.frame.get()));
+TEST_F(Rings, ABurstStepsThroughItsLengthsAndNeedsRoomForAPoll) {
+    ASSERT_EQ(traffic::start_burst(function, {.min = 65, .max = 67, .frames = 2}), nullptr);
+    um_poll(function);
+    um_poll(function);
+    const uint32_t at = sent_entry(0)[2];
     for (uint32_t i = 0; const uint32_t length : {65u, 66u, 67u, 65u}) {
-        um_poll(function);
         EXPECT_EQ(sent_entry(i), (words{length << 16 | 0x140, length << 17 | i, at, 0}));
-        EXPECT_EQ(function.rings.tx[0].prod_idx, ++i);
+        ++i;
     }
+    EXPECT_EQ(function.rings.tx[0].prod_idx, 4);
+
     function.state = drv_state::unloading;
     um_poll(function);
     function.state = drv_state::running;
     function.rings.tx[0].bd_left = 31;
     um_poll(function);
     EXPECT_EQ(function.rings.tx[0].prod_idx, 4);
+    function.rings.tx[0].bd_left = 32;
+    own.blast.frames = 500;
+    um_poll(function);
+    EXPECT_EQ(function.rings.tx[0].bd_left, 1);
 }
 
 }

@@ -13,11 +13,18 @@ using shell::args;
 int finish(Tcl_Interp* interp, const char* fault) { return fault ? shell::fail(interp, fault) : TCL_OK; }
 
 int start(Tcl_Interp* interp, args words) {
+    constexpr uint32_t least = 64, most = 9600, most_frames = 500, most_delay = 1000000;
     uint32_t shortest, longest;
-    if (!shell::number(interp, words.front(), shortest, traffic::shortest_burst, traffic::longest_burst) ||
-        !shell::number(interp, words.back(), longest, shortest, traffic::longest_burst))
+    lm_blast_t wanted;
+    if (!shell::number(interp, words[0], shortest, least, most) ||
+        !shell::number(interp, words[words.size() > 1 ? 1 : 0], longest, shortest, most) ||
+        (words.size() > 2 && !shell::number(interp, words[2], wanted.frames, 0, most_frames)) ||
+        (words.size() > 3 && !shell::number(interp, words[3], wanted.delay, 0, most_delay)))
         return TCL_ERROR;
-    return finish(interp, traffic::start_burst(*device::selected(), shortest, longest));
+
+    wanted.min = shortest - formats::header::crc;
+    wanted.max = longest - formats::header::crc;
+    return finish(interp, traffic::start_burst(*device::selected(), std::move(wanted)));
 }
 
 int stop(Tcl_Interp* interp, args) { return finish(interp, traffic::stop_burst(*device::selected())); }
@@ -30,7 +37,7 @@ int count(Tcl_Interp* interp, args) {
 
 // clang-format off
 constexpr shell::option options[] = {
-    {"start", start, 1, 2, "blast start length [longest]"},
+    {"start", start, 1, 4, "blast start length [longest [frames [delay]]]"},
     {"stop",  stop,  0, 0, "blast stop"},
     {"count", count, 0, 0, "blast count"},
     {},

@@ -14,28 +14,69 @@ namespace {
 
 constexpr uint16_t own_type = 0x88B5; // the one for local experiments
 
+// A frame of more than 9000 bytes lies in 31 entries. It begins with a header that tells the counter; the rest of all
+// frames is the same.
+constexpr uint32_t longest_in_one = 9000 - header::crc, entries_of_long = 31;
+constexpr uint32_t header_size = 32, counter_place = 26, headers = 256 * header_size;
+
+uint32_t room_for(uint32_t length) { return 1 + (length > longest_in_one ? entries_of_long : 1); }
+
+ring_bd entry_for(uint32_t flags, uint32_t size, uint32_t opaque, const uint8_t* bytes) {
+    return {static_cast<uint16_t>(flags), static_cast<uint16_t>(size), opaque, chip::physical(bytes)};
+}
+
+void produce_long_frame(lm_bd_chain_t& chain, const lm_blast_t& blast, uint32_t length, uint32_t opaque) {
+    constexpr uint32_t count = entries_of_long << ring_bd::count_shift;
+    produce(chain, entry_for(TX_BD_LONG | count | length_hint(length), header_size, opaque,
+                             blast.memory.get() + blast.opaque_counter * header_size));
+    produce(chain, tx_bd_extension{});
+    for (uint32_t left = entries_of_long - 2, at = header_size, size; left > 0; --left, at += size) {
+        size = (length - at) / left;
+        produce(chain, entry_for(TX_BD_SHORT | count | (left == 1 ? ring_bd::packet_end : 0), size, opaque,
+                                 blast.memory.get() + headers + at));
+    }
+}
+
+void count(const lm_blast_t& blast, lm_blast_t::count& counter, uint32_t length) {
+    counter.add(length);
+    if (blast.delay != 0) os_if_udelay(blast.delay);
+}
+
 }
 
 void lm_blast_packets(lm_device& device, uint32_t ring) {
     constexpr uint32_t least_room = 32;
     lm_blast_t& blast = state_of(device).blast;
     lm_bd_chain_t& chain = device.rings.tx[ring];
-    if (chain.bd_left < least_room) return;
+    if (blast.frames == 0 || chain.bd_left < least_room) return;
 
-    const uint32_t length = std::exchange(blast.curr_len, blast.curr_len < blast.max ? blast.curr_len + 1 : blast.min);
-    produce(chain, ring_bd{static_cast<uint16_t>(TX_BD_SHORT | 1 << ring_bd::count_shift | ring_bd::packet_end |
-                                                 length_hint(length)),
-                           static_cast<uint16_t>(length), packet_opaque(length, ring, blast.opaque_counter++),
-                           chip::physical(blast.frame.get())});
+    for (uint32_t left = blast.frames; left > 0 && chain.bd_left >= room_for(blast.curr_len); --left) {
+        const uint32_t length = blast.curr_len, opaque = packet_opaque(length, ring, blast.opaque_counter);
+        if (length > longest_in_one) {
+            produce_long_frame(chain, blast, length, opaque);
+        } else {
+            constexpr uint32_t flags = TX_BD_SHORT | 1 << ring_bd::count_shift | ring_bd::packet_end;
+            produce(chain, entry_for(flags | length_hint(length), length, opaque, blast.memory.get() + headers));
+        }
+        blast.curr_len = length < blast.max ? length + 1 : blast.min;
+        ++blast.opaque_counter;
+    }
     ring_twice(device, ring, doorbell::transmit | chain.prod_idx);
+}
+
+void traffic::count_sent(lm_blast_t& blast, lm_bd_chain_t& chain) {
+    const auto first = read_entry<ring_bd>(chain.pending);
+    lm_bd_chain_bds_consumed(chain, (first.flags_type & ring_bd::count_mask) >> ring_bd::count_shift);
+    count(blast, blast.sent, length_of_packet(first.opaque));
 }
 
 void traffic::count_received(lm_blast_t& blast, const l2_packet_t& record) {
     std::vector<uint8_t> room;
-    if (formats::be16(frame_of(record, room), header::macs) == own_type) blast.received.add(record.length);
+    if (blast.frames == 0 || formats::be16(frame_of(record, room), header::macs) == own_type)
+        count(blast, blast.received, record.length);
 }
 
-const char* traffic::start_burst(lm_device& device, uint32_t shortest, uint32_t longest) {
+const char* traffic::start_burst(lm_device& device, lm_blast_t wanted) {
     state& own = state_of(device);
     if (device.state != drv_state::running) return "No driver is running: \"driver load\" first";
     if (own.tx.empty()) return "The driver has no transmit ring";
@@ -47,23 +88,25 @@ const char* traffic::start_burst(lm_device& device, uint32_t shortest, uint32_t 
     if (std::ranges::any_of(own.tx, is_sending)) return "Other frames are still being sent";
     if (!chip::answers(device)) return "The adapter doesn't answer";
 
-    const auto frame = l2_bmgmt_alloc_buffer(longest);
-    if (!frame) return "There is no memory for a frame";
+    wanted.memory = l2_bmgmt_alloc_buffer(headers + wanted.max);
+    if (!wanted.memory) return "There is no memory for a frame";
 
     // To the port itself: a filter that heeds addresses lets it pass.
-    const std::span bytes(frame.get(), longest);
-    for (const uint32_t place : {0u, header::mac}) formats::put(bytes, place, device.mac_addr);
-    formats::put(bytes, header::macs, formats::swapped(own_type));
-
-    const uint32_t min = shortest - header::crc;
-    own.blast = {.frame = frame, .min = min, .max = longest - header::crc, .curr_len = min};
+    const std::span bytes(wanted.memory.get(), headers + wanted.max);
+    for (uint32_t at = 0; at <= headers; at += header_size) {
+        for (const uint32_t place : {0u, header::mac}) formats::put(bytes, at + place, device.mac_addr);
+        formats::put(bytes, at + header::macs, formats::swapped(own_type));
+        if (at < headers) bytes[at + counter_place] = static_cast<uint8_t>(at / header_size);
+    }
+    wanted.curr_len = wanted.min;
+    own.blast = std::move(wanted);
     return nullptr;
 }
 
 const char* traffic::stop_burst(lm_device& device) {
     constexpr int patience_ms = 100;
     lm_blast_t& blast = state_of(device).blast;
-    if (!blast.frame) return nullptr;
+    if (!blast.memory) return nullptr;
 
     const lm_bd_chain_t& chain = device.rings.tx[0];
     blast.curr_len = 0;
@@ -74,6 +117,6 @@ const char* traffic::stop_burst(lm_device& device) {
     }
     if (chain.pending) return "The adapter doesn't complete the frames that it was given";
 
-    blast.frame = nullptr;
+    blast.memory = nullptr;
     return nullptr;
 }

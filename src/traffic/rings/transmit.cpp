@@ -222,9 +222,8 @@ void lm_get_packets_sent(lm_device& device, uint32_t cmp_ring, packet_list& out)
         lm_bd_chain_t& chain = device.rings.tx[ring];
         if (!own.tx[ring].active_descq.empty()) {
             out.push_back(release_packet(device, ring, done));
-        } else if (chain.pending) { // a burst's, which has one entry
-            own.blast.sent.add(read_entry<ring_bd>(chain.pending).len);
-            lm_bd_chain_bds_consumed(chain, 1);
+        } else if (chain.pending) {
+            count_sent(own.blast, chain);
         }
     }
     if (own.entries_taken != before) acknowledge(device, cmp_ring);

@@ -34,6 +34,7 @@ uint16_t length_hint(uint32_t length); // in its place in flags_type
 constexpr uint32_t packet_opaque(uint32_t length, uint32_t ring, uint8_t counter) {
     return length << 17 | ring << 8 | counter;
 }
+constexpr uint32_t length_of_packet(uint32_t opaque) { return opaque >> 17; }
 constexpr uint32_t ring_of_packet(uint32_t opaque) { return opaque >> 8 & (most_sending_rings - 1); }
 
 }
