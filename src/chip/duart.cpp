@@ -122,7 +122,7 @@ complaint write_register(uint32_t port, uint32_t address, uint32_t value) {
             in_log = character != '\n';
         } else if (character == expected[echoed]) {
             ++echoed;
-        } else if (character == '\n' && echoed > 0) {
+        } else if (character == '\n' && echoed > 1) { // a single "w" may end a line of the firmware's
             in_log = true;
         } else if (character != '>') {
             echoed = character == expected[0];
