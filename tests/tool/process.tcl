@@ -16,7 +16,8 @@ proc run {program input args} {
 # Of a project that only copies a file, for a whole build takes minutes.
 test a_copied_checkout_with_its_build_folder_builds_itself {} -body {
     file mkdir old/.ci
-    file copy [file dirname [info script]]/../../.ci/build old/.ci
+    exec grep -v {^ *install_missing$} [file dirname [info script]]/../../.ci/build > old/.ci/build ;# it may ask for a password
+    file attributes old/.ci/build -permissions 0755
     exec cat > old/CMakeLists.txt << {cmake_minimum_required(VERSION 3.25)
         project(copy NONE)
         add_custom_target(copy ALL COMMAND cmake -E copy ${CMAKE_SOURCE_DIR}/name ${CMAKE_BINARY_DIR})}
