@@ -5,7 +5,7 @@ namespace eval _cpu {
         ts_need_pci
         switch -- $processor/$block {
             rodod/hdma  { return [check_host_dma] }
-            rodod/nvram { return [ts_check {[nvram_test] == 0} "the firmware doesn't write and read the NVRAM"] }
+            rodod/nvram { return [::_nvm::check_pattern] }
         }
         if {[PRIMATE_PRESENT]} { ts_skip "this chip has a Dazorez in the place of the processors that are tested so" }
 

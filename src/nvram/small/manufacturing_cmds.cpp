@@ -1,9 +1,11 @@
 // Commands of the production line. They answer with a word, which scripts and the batch run test.
+#include "chip/chip_id.h"
 #include "chip/firmware/requests.h"
 #include "host/console.h"
 #include "nvram/commands.h"
 #include "nvram/items.h"
 #include "shell/print.h"
+#include "shell/util.h"
 #include "shell/words.h"
 #include <numeric>
 
@@ -37,6 +39,18 @@ uint16_t number_or(Tcl_Obj* word, uint16_t usual) {
 bool step(bool done, const char* name) {
     if (!done) say("NVRAM_TEST: %s failed.\n", name);
     return done;
+}
+
+// Some chips have their directory elsewhere, and perhaps a boot image here.
+bool scratch_is_free() {
+    formats::directory entries;
+    if (nvm_fetch_dir_entries(entries) != 0) {
+        const lm_device* const device = device::selected();
+        return !device || !(lm_is_tavik(*device) || lm_is_quillet(*device));
+    }
+    return std::ranges::none_of(entries, [](const nvm_dir_entry_t& entry) {
+        return ranges_overlap(entry.offset, entry.length, scratch_offset, sizeof(page));
+    });
 }
 
 // Whatever becomes of the pattern, the area gets back what it held.
@@ -122,7 +136,9 @@ int tcl_al_hdma_test_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* cons
 }
 
 int tcl_al_nvram_test_hwrm_cmd(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
-    if (nvram::may_write(interp)) return verdict(interp, nvram_keeps_pattern());
-    say("%s\n", Tcl_GetStringResult(interp));
-    return verdict(interp, false);
+    if (!nvram::may_write(interp)) {
+        say("%s\n", Tcl_GetStringResult(interp));
+        return verdict(interp, false);
+    }
+    return scratch_is_free() ? verdict(interp, nvram_keeps_pattern()) : shell::answer(interp, "-1");
 }
