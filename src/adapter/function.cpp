@@ -122,6 +122,7 @@ int Endpoint::config_write(uint32_t offset, int width, uint32_t value) {
         return 0;
     }
     const uint32_t vfs_before = self.config.at(sriov_control) & vfs_on;
+    if (vfs_before && offset / 4 == sriov_num_vfs / 4) return 0; // their number holds until they are off
     const int status = self.config.write(offset, width, value);
     if (offset / 4 == vpd_capability / 4) fetch_vpd();
     if (vfs_before && !(self.config.at(sriov_control) & vfs_on)) remove_vfs();

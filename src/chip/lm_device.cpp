@@ -85,16 +85,16 @@ uint8_t count_ports(const lm_device& device) {
 
 }
 
-lm_device::lm_device(platform::PciFunction& io) : pci_io(io) {
-    const platform::Location at = io.location();
-    pf_num = at.function;
-    func_num = at.device * 8u + at.function;
+lm_device::lm_device(platform::PciFunction& io) : pci_io(io), parent(io.location()) {
+    pf_num = parent.function;
+    func_num = parent.device * 8u + parent.function;
 }
 
 lm_device::~lm_device() {
     state = drv_state::unloaded;
     um_util_free_resources(*this);
     chip::release_interrupts(*this);
+    for (chip::dma_block& block : hwrm.awaited) block.leave();
 }
 
 int um_setup_drv(lm_device& device) {
@@ -132,8 +132,9 @@ int lm_get_dev_info(lm_device& device) {
 }
 
 void lm_get_shmem_info(lm_device& device) {
-    const uint8_t ordinal = device.func_num & 0xF;
     const uint8_t kind = device.is_vf ? 0xFF : 0, parent = device.is_vf ? device.pf_num : 0;
+    const uint8_t ordinal =
+        device.is_vf ? device.vf_num : device.func_num & 0xF; // there may be more than 16 virtual ones
     device.perm_mac = {maker::oui[0], maker::oui[1], maker::oui[2], kind, parent, ordinal};
 }
 

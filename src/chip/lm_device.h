@@ -50,7 +50,8 @@ struct lm_device {
     platform::PciFunction& pci_io;
     drv_state state = drv_state::found;
     bool is_vf = false;             // its ids and BARs come from its parent's SR-IOV capability, not from its own space
-    uint8_t pf_num = 0, vf_num = 0; // the physical function, and the virtual one's place there
+    platform::Location parent;      // the physical function, which may be on the bus before a virtual one's
+    uint8_t pf_num = 0, vf_num = 0; // its number, and the virtual one's place there
     uint32_t func_num = 0;          // device * 8 + function
 
     // Virtual functions of a physical one: the firmware's ids, those enabled, and whether it gave them their queues.

@@ -48,7 +48,7 @@ int dg_select_other_asic() {
 }
 
 bool device::shares_adapter(const lm_device& device, const pci_dev_info_t& function) {
-    return function.pci_info.location.shares_bus(device.pci_io.location());
+    return function.pci_info.location.shares_bus(device.parent);
 }
 
 lm_device& device::first_function(lm_device& device) {

@@ -10,25 +10,12 @@ namespace {
 
 using namespace pci_cfg::sriov;
 
-constexpr uint32_t vfs_on = 0x19; // enabled, with their memory, in an ARI hierarchy
+constexpr uint32_t enabled = 1, vfs_on = enabled | 0x18; // with their memory, in an ARI hierarchy
 
 struct vf_layout {
     uint32_t count = 0, first_offset = 0, stride = 0, device_id = 0;
     std::array<uint64_t, 3> bar{}, bar_size{}; // of the first function; the others follow
 };
-
-int um_vf_enable(lm_device& pf, uint32_t cap, uint16_t count) {
-    uint32_t selected = 0, answer = 0;
-    if (um_grc_read(pf, chip::pcie_ep_fid, &selected) != 0) return -1;
-    chip::admit_function(pf, pf.func_num);
-    lm_reg_wr(pf, chip::pcie_ep_fid, selected);
-
-    platform::PciFunction& io = pf.pci_io;
-    if (io.config_write(cap + vf_count, 2, count) != 0 || io.config_write(cap + control, 4, vfs_on) != 0) return -1;
-    if (io.config_read(cap + control, 4, answer) != 0) return -1;
-    os_if_mdelay(100); // nobody may ask them before
-    return hwrm_iov_enable(pf, count) == 0 ? 0 : -1;
-}
 
 int um_vf_disable(lm_device& pf) {
     hwrm_iov_disable(pf);
@@ -44,6 +31,21 @@ int um_vf_disable(lm_device& pf) {
         os_if_mdelay(1);
     }
     return -1;
+}
+
+int um_vf_enable(lm_device& pf, uint32_t cap, uint16_t count) {
+    uint32_t selected = 0, answer = 0;
+    if (um_grc_read(pf, chip::pcie_ep_fid, &selected) != 0) return -1;
+    chip::admit_function(pf, pf.func_num);
+    lm_reg_wr(pf, chip::pcie_ep_fid, selected);
+
+    platform::PciFunction& io = pf.pci_io;
+    if (io.config_read(cap + control, 4, answer) != 0) return -1;
+    if (answer & enabled && um_vf_disable(pf) != 0) return -1; // another program's: their number can't change meanwhile
+    if (io.config_write(cap + vf_count, 2, count) != 0 || io.config_write(cap + control, 4, vfs_on) != 0) return -1;
+    if (io.config_read(cap + control, 4, answer) != 0) return -1;
+    os_if_mdelay(100); // nobody may ask them before
+    return hwrm_iov_enable(pf, count) == 0 ? 0 : -1;
 }
 
 // A BAR answers all ones with the mask of its size.
@@ -98,6 +100,7 @@ int set_up_vf(pci_dev_info_t& vf, const pci_dev_info_t& pf, const vf_layout& lay
     vf.device = std::make_unique<lm_device>(*record.io);
     lm_device& device = *vf.device;
     device.is_vf = true;
+    device.parent = parent;
     device.pf_num = parent.function;
     device.vf_num = static_cast<uint8_t>(vf.idx);
     device.vendor_id = device.subsys_vendor_id = record.vendor_id;

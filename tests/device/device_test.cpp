@@ -190,6 +190,25 @@ TEST(VirtualFunctions, ComeAndGoTogether) {
     EXPECT_EQ(dg_dev_info_by_idx(1, 1), nullptr);
 }
 
+TEST(VirtualFunctions, BelongToTheirParentAlsoFromTheNextBus) {
+    Bench bench;
+    lm_device& parent = bench.device();
+    ASSERT_EQ(dg_vf_en(1), 0);
+    EXPECT_EQ(dg_dev_info_by_idx(1, 1)->device->parent, parent.parent);
+
+    PlainFunction on_next_bus({0, static_cast<uint8_t>(parent.parent.bus + 1), 0, 0});
+    lm_device vf(on_next_bus);
+    vf.is_vf = true;
+    vf.parent = parent.parent;
+    EXPECT_EQ(&device::first_function(vf), &parent);
+
+    lm_get_shmem_info(vf);
+    const chip::mac_address first = vf.perm_mac;
+    vf.vf_num = 16;
+    lm_get_shmem_info(vf);
+    EXPECT_NE(vf.perm_mac, first);
+}
+
 TEST(VirtualFunctions, AreTakenBackWhenOneOfThemFails) {
     // Enabling takes some 30 accesses, each virtual function as many again.
     for (const char* fault : {"removed=5", "removed=40", "removed=80", "dead=60"}) {
