@@ -87,6 +87,7 @@ namespace eval _bmutils {
 
     proc without_firmware {script} {
         if {[PRIMATE_PRESENT]} { ts_skip "without the firmware this chip carries no frames" }
+        if {[is_vf]} { ts_skip "the port and its classes are the physical function's" }
         ::_l2utils::with_driver off XMAC_LB { if {[::_l2test::await_loop]} $script }
     }
 

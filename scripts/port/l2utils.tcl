@@ -45,12 +45,16 @@ namespace eval _l2utils {
         return $bytes
     }
 
-    # By which a test knows its own frames: the place and the bytes of the addresses that PACKETS share. A broadcast may be
-    # anybody's.
+    # By which a test knows its own frames: the place and the bytes of the addresses that all PACKETS share. A broadcast may
+    # be anybody's.
     proc marks_of {packets} {
-        lassign [lmap first {0 6} { bytes_of [lindex $packets 0] $first [expr {$first + 6}] }] to from
-        if {[lsort -unique $to] eq "0xff"} { return [list 6 $from] }
-        return [list 0 $to 6 $from]
+        set marks {}
+        foreach place {0 6} {
+            set addresses [lsort -unique [lmap packet $packets { bytes_of $packet $place [expr {$place + 6}] }]]
+            if {[llength $addresses] > 1 || [lsort -unique [lindex $addresses 0]] eq "0xff"} continue
+            lappend marks $place {*}$addresses
+        }
+        return $marks
     }
 
     proc has_bytes {packet place bytes} {
@@ -144,6 +148,8 @@ ts_command gen_raw_pkt {bytes} "Answer a packet that holds this list of bytes, p
     return $packet
 }
 
+ts_command l2pkt_split {packets args} "Cut packets into pieces, as `l2pkt split` does" { l2pkt split $packets {*}$args }
+
 ts_command l2pkt_compare {first second} "Answer 0 when two packets hold the same bytes, else 1" {
     expr {[_l2utils::bytes_of $first] ne [_l2utils::bytes_of $second]}
 }
@@ -190,7 +196,8 @@ ts_suite tx_test {-- {ATTRIBUTE VALUE ...}} "Sends the frames of a spec; the ada
 ts_suite rx_test {-- {ATTRIBUTE VALUE ...}} "Takes the frames that arrive, and checks them against a spec." {
     _l2utils::need_running_driver
     set wanted [gen_pkt {*}[ts_words]]
-    set frames [_l2utils::await [llength $wanted] [_l2utils::marks_of $wanted]]
+    set marks [_l2utils::marks_of [concat $wanted [gen_pkt {*}[ts_words]]]] ;# not what is random
+    set frames [_l2utils::await [llength $wanted] $marks]
     _l2utils::check_frames {} [_l2utils::spec [ts_words]] $frames [llength $wanted]
 }
 

@@ -56,6 +56,8 @@ ts_command extphy_dump {address {device {}}} "Show the first 32 registers of an 
     }
 }
 
+ts_command gphy_dump {address} "Show the registers of an external gigabit PHY" { extphy_dump $address }
+
 ts_command phy_dump {} "Show the PCS registers, by group and lane" { puts [_qscf::lines] }
 ts_command linkdump {} "Show the state of the SerDes and its link, lane by lane" { _access_phy::dump_phy }
 

@@ -92,6 +92,7 @@ namespace eval _primate_hdma {
     # The host has the words at ADDRESS, the engine at the first of SOURCES that works. The memory may live meanwhile.
     proc check_copy {engine address count sources} {
         variable least_contents
+        if {[is_vf]} { ts_skip "this test knows only a physical function's memory" }
         set least_wrong $count
         set before [words_at $address $count]
         foreach source $sources {
