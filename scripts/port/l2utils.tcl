@@ -193,7 +193,8 @@ ts_suite tx_test {-- {ATTRIBUTE VALUE ...}} "Sends the frames of a spec; the ada
     ts_check {[driver txavail $::current(TX_RING_ID)] >= $room} "the adapter doesn't complete all frames"
 }
 
-ts_suite rx_test {-- {ATTRIBUTE VALUE ...}} "Takes the frames that arrive, and checks them against a spec." {
+ts_suite rx_test {-- {ATTRIBUTE VALUE ...}} "Takes the frames that arrive, and checks them against a spec.
+Among others' frames it knows them by their addresses, so one must be no broadcast and not random." {
     _l2utils::need_running_driver
     set wanted [gen_pkt {*}[ts_words]]
     set marks [_l2utils::marks_of [concat $wanted [gen_pkt {*}[ts_words]]]] ;# not what is random

@@ -133,8 +133,7 @@ int lm_get_dev_info(lm_device& device) {
 
 void lm_get_shmem_info(lm_device& device) {
     const uint8_t kind = device.is_vf ? 0xFF : 0, parent = device.is_vf ? device.pf_num : 0;
-    const uint8_t ordinal =
-        device.is_vf ? device.vf_num : device.func_num & 0xF; // there may be more than 16 virtual ones
+    const uint8_t ordinal = device.is_vf ? device.vf_num : device.func_num & 0xF;
     device.perm_mac = {maker::oui[0], maker::oui[1], maker::oui[2], kind, parent, ordinal};
 }
 
