@@ -158,8 +158,12 @@ TEST(Adapter, VirtualFunctionsAppearWhenEnabled) {
 
     parent.config_write(0x1D0, 2, 2);
     parent.config_write(0x1C8, 4, 0x19);
+    parent.config_write(0x1D0, 2, 3); // too late: they are on
     EXPECT_EQ(bench.config(third, 0), ~0u);
+    parent.config_write(0x1C8, 4, 0);
+    bench.clock.wait(1'000'000'000);
     parent.config_write(0x1D0, 2, 3);
+    parent.config_write(0x1C8, 4, 0x19);
     EXPECT_EQ(bench.config(third, 0), uint32_t(maker::vf_device_id) << 16 | maker::vendor_id);
 
     parent.config_write(0x1E4, 4, ~0u);
