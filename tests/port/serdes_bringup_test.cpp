@@ -116,6 +116,13 @@ TEST_P(SerdesBringUp, RunningMicrocodeIsNotLoadedAgain) {
     EXPECT_EQ(bench.link_rate(1), 25000);
 }
 
+TEST_P(SerdesBringUp, OnlyOurMicrocodeIsKept) {
+    bench.faults.add("microcode");
+    EXPECT_EQ(bench.core_init(), -8);
+    bench.faults = {};
+    EXPECT_EQ(bench.core_init(), 0) << "the damaged one still runs";
+}
+
 TEST_P(SerdesBringUp, AnExternalLoaderGetsTheImage) {
     bench.init.load_method = 3;
     EXPECT_EQ(bench.core_init(), -11);

@@ -30,6 +30,9 @@ void lane_config_write(const phy& port, const uc_lane_config& config); // each l
 void lane_config_apply(const phy& port, const uc_lane_config& config); // all are held together, then released
 void lanes_init(const phy& port, const phyhub_polarity_t& polarity, std::span<const phyhub_phy_tx_t> tx);
 
+// Whether the microcode that runs there is ours. Any other is stopped.
+bool firmware_keep(const phy& core, const phyhub_core_init_config_t& config);
+
 // interface.cpp
 void phy_interface_config_set(const phy& port, uint32_t flags, const phyhub_phy_inf_config_t& config);
 phyhub_phy_inf_config_t phy_interface_config_get(const phy& port, uint32_t ref_clock);

@@ -69,7 +69,7 @@ void load_microcode(const phy& core, const phyhub_core_init_config_t& config, ui
     const lanes& on = core.on;
     const bool may_keep_running = on.get(reg::revision) == 1 || is_model_21(on);
     if (core_status == 0) on.set(reg::pmd_core_resets, 3);
-    if (may_keep_running && on.get(core.pmd.uc_active)) return;
+    if (may_keep_running && on.get(core.pmd.uc_active) && firmware_keep(core, config)) return;
 
     if (config.interface.ref_clock == PHYHUB_REFCLK_125) core_heartbeat_set(core.pmd, on, PHYHUB_REFCLK_125);
     firmware_load(core, config);

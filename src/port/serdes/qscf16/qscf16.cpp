@@ -43,7 +43,6 @@ constexpr rate_exception rates[] = {
 
 constexpr step after_phy_init[] = {{reg::rx_option2, 1}};
 
-constexpr uint32_t patience_ms = 100;        // with the microcontroller
 constexpr uint32_t first_multiplier = 175;   // of the PLL, until a port is given its speed
 constexpr uint32_t next_page_speeds = 0xF3F; // Qscf can offer two more
 
@@ -124,15 +123,6 @@ void qscf16_firmware_start(const phy& core) {
     kavrel16_qsc_init_kavrel16_qsc_info(core.on);
 }
 
-// One that was stopped takes a while to answer. Of a program that someone else has loaded, the sum isn't known.
-bool runs_our_microcode(const phy& core, const phyhub_core_init_config_t& config) {
-    int status = 0;
-    const lanes on(core.on.access(), status);
-    uc_ready_wait(core.pmd, on, patience_ms);
-    if (config.load_method != PHYHUB_LOAD_NONE) ucode_crc_verify(core.pmd, on, core.pmd.micro.image());
-    return status == 0;
-}
-
 // The microcontroller sums its program while the caller may do pass 1 of other cores.
 void qscf16_core_init_pass1(const phy& core, const phyhub_core_init_config_t& config, uint32_t core_status) {
     const lanes& on = core.on;
@@ -141,15 +131,16 @@ void qscf16_core_init_pass1(const phy& core, const phyhub_core_init_config_t& co
     if (config.interface.ref_clock == PHYHUB_REFCLK_125) core_heartbeat_set(core.pmd, on, PHYHUB_REFCLK_125);
     const bool was_running = on.get(core.pmd.uc_active);
     qscf16_core_lane_map_set(core, config.lane_map);
-    if (!was_running || !runs_our_microcode(core, config)) {
-        if (was_running) uc_reset_set(core.pmd, on, true);
+    if (!was_running || !firmware_keep(core, config)) {
         firmware_load(core, config);
         qscf16_firmware_start(core);
     }
     if (config.flags & PHYHUB_INIT_VERIFY) ucode_crc_start(core.pmd, on, core.pmd.micro.image());
 }
 
+// Of a program that someone else has loaded, the sum isn't known.
 void finish_checksum(const phy& core, const phyhub_core_init_config_t& config) {
+    constexpr uint32_t patience_ms = 100;
     if (config.load_method == PHYHUB_LOAD_NONE) return uc_ready_wait(core.pmd, core.on, patience_ms);
     ucode_crc_finish(core.pmd, core.on, core.pmd.micro.image(), patience_ms);
 }
