@@ -46,9 +46,10 @@ namespace eval _l2utils {
     }
 
     # By which a test knows its own frames: the place and the bytes of the addresses that all PACKETS share. A broadcast may
-    # be anybody's.
+    # be anybody's. Two tell: an address is the same in all, or random in each.
     proc marks_of {packets} {
         set marks {}
+        set packets [list [lindex $packets 0] [lindex $packets end]]
         foreach place {0 6} {
             set addresses [lsort -unique [lmap packet $packets { bytes_of $packet $place [expr {$place + 6}] }]]
             if {[llength $addresses] > 1 || [lsort -unique [lindex $addresses 0]] eq "0xff"} continue
