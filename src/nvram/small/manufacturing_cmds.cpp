@@ -42,28 +42,23 @@ bool step(bool done, const char* name) {
 }
 
 // Some chips have their directory elsewhere, and perhaps a boot image here.
-bool scratch_is_free() {
+bool scratch_is_free(const lm_device& device) {
     formats::directory entries;
-    if (nvm_fetch_dir_entries(entries) != 0) {
-        const lm_device* const device = device::selected();
-        return !device || !(lm_is_tavik(*device) || lm_is_quillet(*device));
-    }
+    if (nvm_fetch_dir_entries(entries) != 0) return !lm_is_tavik(device) && !lm_is_quillet(device);
     return std::ranges::none_of(entries, [](const nvm_dir_entry_t& entry) {
         return ranges_overlap(entry.offset, entry.length, scratch_offset, sizeof(page));
     });
 }
 
 // Whatever becomes of the pattern, the area gets back what it held.
-bool nvram_keeps_pattern() {
-    page pattern, backup, read;
+bool nvram_keeps_pattern(lm_device& device, const page& backup) {
+    page pattern, read;
     std::iota(pattern.begin(), pattern.end(), uint8_t{0});
-    lm_device* const device = device::selected();
-    if (!step(device && nvm_raw_read(scratch_offset, backup) == 0, "Backup from NVRAM")) return false;
 
     const host::hold_ctrl_c until_restored;
-    const bool tried = step(fw_raw_write(*device, scratch_offset, pattern) == chip::ok, "Write to NVRAM") &&
+    const bool tried = step(fw_raw_write(device, scratch_offset, pattern) == chip::ok, "Write to NVRAM") &&
                        step(nvm_raw_read(scratch_offset, read) == 0, "Read from NVRAM");
-    const bool restored = step(fw_raw_write(*device, scratch_offset, backup) == chip::ok, "Data restoration");
+    const bool restored = step(fw_raw_write(device, scratch_offset, backup) == chip::ok, "Data restoration");
     if (!restored)
         say("NVRAM 0x%08x to 0x%08zx may hold the test pattern.\n", scratch_offset, scratch_offset + backup.size());
     return tried && restored && read == pattern;
@@ -140,5 +135,9 @@ int tcl_al_nvram_test_hwrm_cmd(ClientData, Tcl_Interp* interp, int, Tcl_Obj* con
         say("%s\n", Tcl_GetStringResult(interp));
         return verdict(interp, false);
     }
-    return scratch_is_free() ? verdict(interp, nvram_keeps_pattern()) : shell::answer(interp, "-1");
+    page backup;
+    lm_device* const device = device::selected();
+    if (!step(device && nvm_raw_read(scratch_offset, backup) == 0, "Backup from NVRAM")) return verdict(interp, false);
+    return scratch_is_free(*device) ? verdict(interp, nvram_keeps_pattern(*device, backup))
+                                    : shell::answer(interp, "-1");
 }
