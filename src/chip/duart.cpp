@@ -110,6 +110,7 @@ complaint write_register(uint32_t port, uint32_t address, uint32_t value) {
 
     const listener line(port);
     const std::string expected = command + '\n';
+    std::string log;
     bool in_log = false;
     for (size_t echoed = 0;;) {
         const int character = line.next_character();
@@ -119,11 +120,14 @@ complaint write_register(uint32_t port, uint32_t address, uint32_t value) {
             if (character == '?') return format("Illegal address: 0x%x\n", address);
             if (character == '>') return {};
         } else if (in_log) {
+            log += static_cast<char>(character);
             in_log = character != '\n';
+            if (log.ends_with(expected)) echoed = expected.size(); // the line before only ended like an echo's begin
         } else if (character == expected[echoed]) {
             ++echoed;
-        } else if (character == '\n' && echoed > 1) { // a single "w" may end a line of the firmware's
+        } else if (character == '\n' && echoed > 0) {
             in_log = true;
+            log.clear();
         } else if (character != '>') {
             echoed = character == expected[0];
         }

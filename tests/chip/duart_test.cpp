@@ -72,6 +72,7 @@ TEST(DebugUart, ReadsWhatTheMonitorMeans) {
         {"wb1000000 12\n>", 1},
         {"wb100>0000 12\r\n>", 1},
         {"wb100\r\n 2 bad frames\r\n0000 12\r\n>", 1},
+        {"w\r\n 2 bad frames\r\nb1000000 12\r\n>", 1},
         {"a new flow\r\nwb1000000 12\r\n>", 1},
         {"wb1000000 1\r\n 2 bad frames\r\n>", 5}, // it has written 1: the 2 is the firmware's
     };
