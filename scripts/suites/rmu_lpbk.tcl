@@ -90,7 +90,7 @@ namespace eval _rmu_lpbk {
     # The MAC may keep a frame until it is told to drop it, even one that was read. It may heed the bit as long as that is
     # set, and drop the controller's frames too.
     proc drop_old_frames {} {
-        lassign {0xc1 0x2000000 8} there drop most
+        lassign {0x7ff00c1 0x2000000 8} there drop most
         for {set frame 0} {$frame < $most && [reg read [at egress_status]] & $there} {incr frame} {
             set control [expr {[reg read [at egress_control]] & ~$drop}]
             reg write [at egress_control] [expr {$control | $drop}]

@@ -192,7 +192,8 @@ void print_verdict(board& board) {
     }
     if (board.code != 0) {
         warn("Result = FAIL\nErrorcode = %d\nErrorDescription = %s\n", board.code, batch_err_text(board.code));
-        if (selected && is_present(board.devices.front())) restart_firmware(interp);
+        const bool is_spared = board.no_reset && is_chip_tavik(interp); // -noreset holds for this one too
+        if (selected && !is_spared && is_present(board.devices.front())) restart_firmware(interp);
     } else if (board.nothing_to_do) {
         warn("Result = SKIP\n");
     } else {
