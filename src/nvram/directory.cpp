@@ -69,7 +69,9 @@ const nvm_dir_entry_t* find_stray(const formats::directory& entries) {
 }
 
 std::string damage_of_entry(const nvm_dir_entry_t& stray) {
-    return "Directory entry of " + formats::item_name(stray) + " is damaged: " + whole_board + ".";
+    const bool is_own = stray.type == NVM_TYPE_FCFG || stray.type == NVM_TYPE_VPD; // these can't be kept then
+    return "Directory entry of " + formats::item_name(stray) + " is damaged: " + whole_board +
+           (is_own ? "." : std::string("; -set_pkg -keep_mac -keep_vpd") + keeps_own);
 }
 
 std::string damage_of_directory(const formats::directory& entries) {

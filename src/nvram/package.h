@@ -31,19 +31,23 @@ struct own_items {
 
 // A board that a package has changed bears a mark until it is whole: the last line of its package log. The mark tells
 // by the run's options what the board still has of its own, and so which runs can make it whole. Of a package in the
-// place of all but what is KEPT; null: item by item, beside all else.
-std::string package_mark(formats::bytes file, const own_items* kept);
+// place of all but what is KEPT; null: item by item, beside all else. NAMELESS: nothing there is the board's own.
+std::string package_mark(formats::bytes file, const own_items* kept, bool nameless);
 
 std::string board_mark(); // empty: it has none, or can't be asked
 
 // What to say of a board with a mark; empty: it has none, or one that a run with the mark RUN ends.
 std::string unfinished_package(std::string_view run = {});
 
+// The board has got its own addresses and VPD, and bears no mark for them any more. Answers why it still may.
+std::string end_nameless_mark();
+
 // `begin` writes the mark, on a log that begins ANEW or on the board's own, and `end` puts LINE in its place; the
 // package's own log, if it BROUGHT one, replaces the board's.
 struct package_log {
     std::string mark;
-    bool validate; // what `end` has written
+    bool validate;         // what `end` has written
+    bool nameless = false; // `end` leaves the mark of such a board
 
     bool begin(bool anew) const;
     bool end(const std::string& line, const pkg_manifest_item_t* brought, formats::bytes data) const;

@@ -28,8 +28,8 @@ constexpr step* steps[] = {
     get_addresses, get_deviation, get_serial_number,
     set_fru, set_seeprom, force_gen1,
     program_image, install_package, check_package,
-    check_stride, program_addresses, batch_provision_board,
-    check_configuration, program_vpd, check_lldp,
+    check_stride, program_addresses, end_addresses, batch_provision_board,
+    check_configuration, program_vpd, end_vpd, check_lldp,
     run_tests, check_nvram,
 };
 // clang-format on
@@ -246,8 +246,8 @@ bool operator_brings_next_board() {
 }
 
 // The next board gets what the host has given the first: without it every good one would fail behind a bad one.
-bool has_addresses(uint32_t number) {
-    const auto& bars = dg_dev_info_by_idx(number)->pci_info.bar;
+bool has_addresses(const pci_dev_info_t& device) {
+    const auto& bars = device.pci_info.bar;
     for (uint32_t i = 0; i < pci_cfg::bar_count; ++i) {
         if (pci_cfg::bar_address(bars[2 * i], bars[2 * i + 1]) == 0) return false;
     }
@@ -290,8 +290,10 @@ bool power_next_board_up(Tcl_Interp* interp, const batch_options_t& options) {
     for (uint32_t ms = 0; ms < longest_ms && !std::ranges::all_of(next_board.devices, is_present); ms += step_ms)
         dg_delay_ms_yield(step_ms);
 
-    const bool can_restore = !next_board.devices.empty() && std::ranges::all_of(next_board.devices, has_addresses);
-    if (!can_restore || on_each_adapter(next_board, restore_adapter) != next::step) {
+    const bool can_restore = std::ranges::all_of(br_devices(), [&](const pci_dev_info_t* device) {
+        return has_addresses(*device) || !is_of_run(next_board, device->pci_info.location);
+    });
+    if (next_board.devices.empty() || !can_restore || on_each_adapter(next_board, restore_adapter) != next::step) {
         say("\nError: not able to restore the pci config space. %s\n", shell::error_text(interp).c_str());
         return false;
     }

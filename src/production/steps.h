@@ -55,6 +55,7 @@ step load_profile, get_addresses, get_deviation, get_serial_number;
 step promote_crid, promote_otp, read_otp, check_fru_words, set_fru, set_seeprom, force_gen1, batch_provision_board;
 // The NVRAM.
 step blank_nvram, program_image, install_package, check_package, check_stride, program_addresses, program_vpd;
+step end_addresses, end_vpd; // behind them the board bears no mark for what it still had to get
 // The board as it now is.
 step check_configuration, check_lldp, run_tests, check_nvram;
 

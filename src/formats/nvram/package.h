@@ -78,12 +78,14 @@ pkg_action dump_directive(uint16_t type); // a board keeps the configuration tha
 std::vector<uint8_t> build_package(bytes stream, std::span<const package_item> items);
 
 // The package log, an item with a line for each package that was programmed. A mark, the only line without tabs, names
-// one that was begun, and how: it stands last until the board is whole.
+// one that was begun, and how: it stands last until the board is whole. Another one then stands there until the board
+// has got its own addresses and VPD in place of the package's.
 using log_lines = std::vector<std::string>;
 log_lines package_log_lines(bytes log); // a last one that was cut off is left out
 std::string package_log_line(bytes file, std::time_t time, uint32_t programmed, uint32_t item_mask);
 std::string package_log_mark(bytes file, std::string_view options);
 bool is_package_mark(std::string_view line);
+inline constexpr std::string_view nameless_mark = "Unfinished package -fnvm\n";
 std::vector<uint8_t> package_log_of(log_lines lines, size_t room); // the oldest make way
 
 }

@@ -37,34 +37,38 @@ std::string mark_in(const log_lines& lines) {
     return !lines.empty() && formats::is_package_mark(lines.back()) ? lines.back() : "";
 }
 
-// Whether a run with the mark RUN makes a board with the mark FOUND whole.
+// Whether a run with the mark RUN makes a board with the mark FOUND whole, or as whole as it was.
 bool ends(std::string_view run, std::string_view found) {
+    const bool takes_it = !formats::contains(run, installed) || found == formats::nameless_mark;
     const auto may_keep = [&](const auto& own) {
         return !formats::contains(run, own.option) || formats::contains(found, own.option);
     };
-    return run == found || (!formats::contains(run, installed) && std::ranges::all_of(keeping, may_keep));
+    return run == found || (takes_it && std::ranges::all_of(keeping, may_keep));
 }
 
 std::string remedy_of(std::string mark) {
     mark.pop_back();
     std::string text = formats::printable(mark.substr(0, mark.find(" -"))) + ": ";
-    if (formats::contains(mark, installed)) text += "install it again, with -fnvm_pkginstall, or ";
-    text += whole_board;
-    const char* before = ", and give anew what it has lost: ";
+    std::string lost, kept;
     for (const auto& [option, what] : keeping) {
-        if (formats::contains(mark, option)) continue;
-        text += before + std::string(what);
-        before = ", ";
+        if (formats::contains(mark, option)) {
+            kept += option;
+        } else {
+            lost += (lost.empty() ? "" : ", ") + std::string(what);
+        }
     }
-    return text + ".";
+    if (lost.empty() && formats::contains(mark, installed)) text += "install it again, with -fnvm_pkginstall, or ";
+    text += whole_board;
+    if (!lost.empty()) text += ", and give anew what it has lost: " + lost;
+    return text + (kept.empty() ? "." : "; -set_pkg" + kept + keeps_own);
 }
 
 }
 
-std::string package_mark(formats::bytes file, const own_items* kept) {
+std::string package_mark(formats::bytes file, const own_items* kept, bool nameless) {
     std::string options(kept ? "" : installed);
-    if (!kept || !kept->functions.empty()) options += keeping[0].option;
-    if (!kept || kept->vpd) options += keeping[1].option;
+    if (kept ? !kept->functions.empty() : !nameless) options += keeping[0].option;
+    if (kept ? kept->vpd : !nameless) options += keeping[1].option;
     return formats::package_log_mark(file, options);
 }
 
@@ -92,6 +96,7 @@ bool package_log::end(const std::string& line, const pkg_manifest_item_t* brough
     }
     std::erase_if(lines, formats::is_package_mark);
     if (!line.empty()) lines.push_back(line);
+    if (nameless) lines.emplace_back(formats::nameless_mark);
     if (!lines.empty()) {
         const std::vector<uint8_t> text = formats::package_log_of(lines, entry.length);
         return nvm_write_item(entry, text) == 0 && (!validate || compare_with_board(entry, text).empty());
@@ -105,6 +110,14 @@ std::string board_mark() {
     nvm_dir_entry_t entry;
     read_log(lines, entry);
     return mark_in(lines);
+}
+
+std::string end_nameless_mark() {
+    log_lines lines;
+    nvm_dir_entry_t entry;
+    const std::string complaint = read_log(lines, entry);
+    if (!complaint.empty() || mark_in(lines) != formats::nameless_mark) return complaint;
+    return package_log{{}, true}.end("", nullptr, {}) ? "" : "The package log could not be written.";
 }
 
 std::string unfinished_package(std::string_view run) {

@@ -18,6 +18,7 @@ struct job {
     Tcl_Interp* interp;
     ::mode mode;
     bool validate = false, reset = true, check_ids = true;
+    bool nameless = false; // the board is still to get its own addresses or VPD
     nvram::own_items kept;
 
     std::vector<uint8_t> file;
@@ -29,7 +30,7 @@ struct job {
     std::string result;
 
     nvram::package_log log() const {
-        return {nvram::package_mark(file, mode == mode::install ? nullptr : &kept), validate};
+        return {nvram::package_mark(file, mode == mode::install ? nullptr : &kept, nameless), validate, nameless};
     }
     int fail(const std::string& text) const { return shell::fail(interp, result + text); }
 };
@@ -43,6 +44,8 @@ void read_options(job& job, args words) {
             job.reset = false;
         } else if (option == "-noidcheck") {
             job.check_ids = false;
+        } else if (option == "-nameless") {
+            job.nameless = true;
         } else {
             say("Unknown option: %s\n", Tcl_GetString(word));
         }

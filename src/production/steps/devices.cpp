@@ -35,7 +35,8 @@ bool is_starting(Tcl_Interp* interp) {
 bool is_half_written() {
     formats::directory entries;
     if (nvm_fetch_dir_entries(entries) != 0) return false;
-    return !nvram::damage_of_directory(entries).empty() || !nvram::board_mark().empty();
+    const std::string mark = nvram::board_mark();
+    return !nvram::damage_of_directory(entries).empty() || (!mark.empty() && mark != formats::nameless_mark);
 }
 
 // One that is half-written may not come up again, and the next run needs it to write the rest: it is left running.

@@ -2,6 +2,7 @@
 #include "nvram/items.h"
 #include "nvram/package.h"
 #include "production/steps.h"
+#include "shell/util.h"
 
 using namespace production;
 
@@ -16,6 +17,13 @@ next check_package_log(board& board) {
     if (!writes_nvram(board) && nvram::board_mark().empty()) return next::step; // tests don't need a sound NVRAM
 
     const std::string complaint = nvram::unfinished_package();
+    if (complaint.empty()) return next::step;
+    warn("%s\n", complaint.c_str());
+    return board.fail_or_go_on(code::nvram_image);
+}
+
+next end_mark(board& board) {
+    const std::string complaint = nvram::end_nameless_mark();
     if (complaint.empty()) return next::step;
     warn("%s\n", complaint.c_str());
     return board.fail_or_go_on(code::nvram_image);
@@ -36,10 +44,22 @@ bool production::keeps_items(const std::function<void()>& write) {
     return complaint.empty();
 }
 
-// Before addresses and tests: another station may have begun a package in vain.
+// Before addresses and tests: another station may have begun a package in vain. One of this run has told so itself.
 next production::check_package(board& board) {
-    const bool tests = board.options.wants_tests() && !board.answered.empty();
-    return tests || writes_nvram(board) ? on_each_adapter(board, check_package_log) : next::step;
+    if (!board.options.image.empty()) return next::step;
+    const batch_options_t& options = board.options;
+    const bool is_silent = board.answered.empty() && !can_skip_chip_reset(board.interp); // else nobody has asked it yet
+    const bool tests = options.wants_tests() || !options.cfgchk_file.empty() || options.lldp_check;
+    return (tests && !is_silent) || writes_nvram(board) ? on_each_adapter(board, check_package_log) : next::step;
+}
+
+// Where there is no VPD to come, a wrong description must not leave the mark.
+next production::end_addresses(board& board) {
+    return board.options.image.empty() || board.options.vpd ? next::step : on_each_adapter(board, end_mark);
+}
+
+next production::end_vpd(board& board) {
+    return board.options.image.empty() || !board.options.vpd ? next::step : on_each_adapter(board, end_mark);
 }
 
 // After the tests, which write the NVRAM too.

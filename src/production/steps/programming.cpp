@@ -78,12 +78,15 @@ bool has_fru_words(const batch_options_t& options) {
     return options.word_count >= (options.log_file.empty() ? 6u : 8u) - mac_is_asked_for;
 }
 
-bool nvm_program_package(Tcl_Interp* interp, words command, bool id_check) {
+bool nvm_program_package(const board& board, words command) {
+    Tcl_Interp* const interp = board.interp;
+    const batch_options_t& options = board.options;
     if (access(command[2].c_str(), R_OK) != 0) {
         warn("Warning! File does not exist!\n");
         return false;
     }
-    if (!id_check) command.push_back("-noidcheck");
+    if (!options.id_check) command.push_back("-noidcheck");
+    if (!options.image.empty() && (!board.macs.empty() || options.vpd)) command.push_back("-nameless");
     if (!evaluate(interp, command)) {
         warn("Warning! Failed to program the NVM...\nnvm_prg: %s\n", shell::error_text(interp).c_str());
         return false;
@@ -121,8 +124,7 @@ next image_to_adapter(board& board) {
         warn("\nWarning! Second MVM image should be used with -asiccnt 2!\n");
         return board.fail(code::nvram_image);
     }
-    if (!nvm_program_package(board.interp, {"nvm", "pkgprg", options.image, "-validate", "-noreset"},
-                             options.id_check) &&
+    if (!nvm_program_package(board, {"nvm", "pkgprg", options.image, "-validate", "-noreset"}) &&
         board.fail_or_go_on(code::nvram_image) != next::step)
         return next::verdict;
     if (board.no_reset) return next::step;
@@ -136,8 +138,7 @@ next image_to_adapter(board& board) {
 }
 
 next package_to_adapter(board& board) {
-    if (!nvm_program_package(board.interp, {"nvm", "pkginstall", board.options.package, "-validate"},
-                             board.options.id_check) &&
+    if (!nvm_program_package(board, {"nvm", "pkginstall", board.options.package, "-validate"}) &&
         board.fail_or_go_on(code::nvram_image) != next::step)
         return next::verdict;
     return count_devices_again(board);
