@@ -31,10 +31,12 @@ namespace eval nvmcfgT {
         format {%d: %-47s:} $id "\[$scope\] [field $id name]"
     }
 
-    proc instance {id} {
-        if {[isShared $id]} { return 0 }
-        expr {$::current(IS_SPECIAL_NVM_MODE) ? $::current(SPECIAL_NVM_MODE_FUNC_NUM) : $::current(FUNC)}
+    # A virtual function has its parent's options. FUNC is 0 for a dead port, PCI_FUNC for an adapter's ninth function.
+    proc function {} {
+        if {$::current(IS_SPECIAL_NVM_MODE)} { return $::current(SPECIAL_NVM_MODE_FUNC_NUM) }
+        expr {$::current(PCI_FUNC) | ([is_vf] ? 0 : $::current(FUNC))}
     }
+    proc instance {id} { expr {[isShared $id] ? 0 : [function]} }
 
     # An address is stored as two dwords: its first two bytes, then the other four.
     proc stored_elements {id elements} {

@@ -63,7 +63,7 @@ Answers 0, or the code of what failed.
         if {![regexp {^[1-9]\d*$} $device] || $device > $::current(TOTAL_DEV)} { error "there is no device $device" }
         for {set other 1} {$other <= $::current(TOTAL_DEV)} {incr other} {
             select $other
-            dict lappend cards $::current(CARD_IDX) $::current(FUNC)
+            dict lappend cards $::current(CARD_IDX) [nvmcfgT::function]
         }
         select $device
         dict get $cards $::current(CARD_IDX)

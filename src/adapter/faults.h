@@ -22,7 +22,7 @@ struct Fault {
 namespace fault {
 inline const Fault removed   {"removed=N",           "the adapter answers all ones, from access N on"};
 inline const Fault dead      {"dead=N",              "the adapter doesn't answer at all, from access N on"};
-inline const Fault unmapped  {"unmapped=BAR",        "the BAR has no address"};
+inline const Fault unmapped  {"unmapped=BAR",        "the BAR has no address; with `port`, only that function's"};
 inline const Fault silent    {"silent",              "the firmware doesn't answer"};
 inline const Fault error     {"error=CODE",          "the firmware refuses with this code"};
 inline const Fault sequence  {"sequence",            "the firmware answers with a wrong sequence number"};

@@ -54,9 +54,10 @@ private:
     Chip& chip;
 };
 
-bool is_unmapped(const Chip& chip, uint32_t bar) {
-    const uint32_t* const unmapped = chip.faults.find(fault::unmapped);
-    return unmapped && *unmapped == bar;
+bool is_unmapped(const Chip& chip, const Function& function, uint32_t bar) {
+    const uint32_t *const unmapped = chip.faults.find(fault::unmapped), *const port = chip.faults.find(dead_port);
+    const auto only = port ? chip.functions.find(*port) : chip.functions.end();
+    return unmapped && *unmapped == bar && (only == chip.functions.end() || &only->second == &function);
 }
 
 Access next_access(Chip& chip, const Function& function) {
@@ -191,7 +192,7 @@ bool Endpoint::has_address(int bar) const {
 }
 
 bool Endpoint::reaches(int bar, uint64_t offset, int width) const {
-    if (bar < register_bar || bar > msix_bar || is_unmapped(chip, static_cast<uint32_t>(bar))) return false;
+    if (bar < register_bar || bar > msix_bar || is_unmapped(chip, self, static_cast<uint32_t>(bar))) return false;
     if (width != 1 && width != 2 && width != 4 && width != 8) return false;
 
     const uint32_t size = self.parent ? vf_bar_size : bar_sizes[bar];
@@ -239,7 +240,7 @@ uint32_t Endpoint::window_address(uint32_t offset) const {
 
 uint32_t Chip::config_word(const Function& function, uint32_t offset) const {
     const uint32_t* const generation = faults.find(fixed_link);
-    if (is_unmapped(*this, (offset - pci_cfg::bars) / pci_cfg::bar_stride)) return 0;
+    if (is_unmapped(*this, function, (offset - pci_cfg::bars) / pci_cfg::bar_stride)) return 0;
 
     const uint32_t word = function.config.at(offset);
     return generation && offset / 4 == link_state / 4 ? with_speed(word, *generation) : word;

@@ -241,7 +241,7 @@ uint32_t dg_get_func_num() {
     Tcl_Interp* const interp = shell::interpreter();
     if (current_number(interp, "IS_SPECIAL_NVM_MODE") != 0) return current_number(interp, "SPECIAL_NVM_MODE_FUNC_NUM");
     const lm_device* const device = device::selected();
-    return device ? device->pci_io.location().function : 0;
+    return !device ? 0 : device->is_vf ? device->pf_num : device->func_num;
 }
 
 uint32_t dg_get_port_num() { return dg_get_func_num() & 1; }

@@ -34,7 +34,7 @@ int user_block_length(uint32_t& length); // by that directory; 0: there is none
 
 }
 
-// The selected function, or in special NVM mode the one that ::current names.
+// The selected function, a virtual one's parent, or in special NVM mode the one that ::current names.
 uint32_t dg_get_func_num();
 uint32_t dg_get_port_num();
 
