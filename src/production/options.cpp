@@ -65,7 +65,8 @@ bool add_devices(std::vector<uint32_t>& devices, std::string_view word) {
 
 outcome devices(parser& p) {
     p.name = "-dev";
-    if (!std::exchange(p.options.device_given, true)) p.options.devices.clear();
+    p.options.device_given = true;
+    p.options.devices.clear();
     if (!p.has_value()) return misuse;
     while (p.has_value()) {
         if (!add_devices(p.options.devices, p.take())) return misuse;

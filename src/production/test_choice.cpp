@@ -75,8 +75,9 @@ int nictest_select(Tcl_Interp* interp, test_table table, std::string_view text, 
         const auto group = static_cast<size_t>(letter - 'A');
         size_t number = 0;
         if (const char* const next = std::from_chars(at, end, number).ptr; next != at) {
-            if (group >= groups_of(table).size() || number - 1 >= groups_of(table)[group].tests.size())
-                return refuse_text(value);
+            // One line of words may serve both kinds of run: it switches off what only the other one has.
+            const size_t own = group < groups_of(table).size() ? groups_of(table)[group].tests.size() : 0;
+            if (number - 1 >= (value == choice::off ? matrix.groups[group].size() : own)) return refuse_text(value);
             matrix.at({letter, number}) = value;
             at = next;
         } else if (value == choice::on && chip_bit(interp) == 0) {

@@ -15,8 +15,11 @@ int dispatch(Tcl_Interp* interp, args words, const option* table, const char* ex
 }
 
 bool number(Tcl_Interp* interp, Tcl_Obj* word, uint32_t& value) {
-    int integer;
-    if (Tcl_GetIntFromObj(interp, word, &integer) != TCL_OK) return false;
+    constexpr Tcl_WideInt complement_of_ones = ~Tcl_WideInt{UINT32_MAX}; // the only one that is no `int` to Tcl
+    int integer = 0;
+    Tcl_WideInt wide;
+    const bool is_zero = Tcl_GetWideIntFromObj(nullptr, word, &wide) == TCL_OK && wide == complement_of_ones;
+    if (!is_zero && Tcl_GetIntFromObj(interp, word, &integer) != TCL_OK) return false;
     value = static_cast<uint32_t>(integer);
     return true;
 }

@@ -102,7 +102,9 @@ void tool::run(platform::Host& host, program which, std::span<char* const> words
     tcl_al_load_scripts(interp, shell::scripts_files, registers::set_field_constants);
 
     if (which == program::production) {
+        shell::set(interp, "::sys", "BATCH", "1"); // a run waits for no reader
         const batch_result batch = start_batch_mode(interp, words);
+        shell::set(interp, "::sys", "BATCH", "0");
         status_of_run = production::code::exit_status(batch.code);
         if (!batch.stay && !dg_get_no_pci_mode()) Tcl_Exit(status_of_run);
     } else {

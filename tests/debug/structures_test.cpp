@@ -117,6 +117,13 @@ TEST_F(Structures, AWholeOneLineByLine) {
               "stack_sz             : 0x00000000 (0 decimal)\n");
 }
 
+TEST_F(Structures, StopForNoReader) {
+    bench.console.is_keyboard = bench.console.is_screen = true;
+    debug::print_structure(mgmt_shmem, std::vector<uint8_t>(mgmt_shmem.size, 0xC3), 100);
+    EXPECT_GT(std::ranges::count(bench.console.written, '\n'), 48);
+    EXPECT_EQ(bench.console.written.find("more..."), std::string::npos);
+}
+
 TEST_F(Structures, ShowWhatTheirRulesAsk) {
     const struct {
         const layout& type;

@@ -94,6 +94,11 @@ test the_end_runs_a_scripts_mcp_and_nothing_that_only_begins_so {} -body {
     }
 } -result {{0 run} {0 {}}}
 
+test a_run_at_a_terminal_waits_for_no_reader {} -body {
+    catch { exec script -qec "$programs/tdwxmt -nothing" /dev/null </dev/null } text options
+    list [lindex [dict get $options -errorcode] 2] [regexp {Usage: tdwxmt} $text] [regexp {more\.\.\.} $text]
+} -result {45 1 0}
+
 test errors_without_a_reader_are_dropped {} -body {
     run tdwxmt "close stderr\nputs -printlevel NONE x\nnothing\nputs on" -no_pci
 } -result {0 on}

@@ -2,6 +2,7 @@
 #include "debug/format.h"
 #include "debug/structures/notation.h"
 #include "debug/structures/values.h"
+#include "shell/console/console.h"
 #include "shell/print.h"
 #include <algorithm>
 
@@ -318,6 +319,7 @@ bool add_structure(std::string& text, const record& in) {
 bool print_structure(const layout& type, bytes data, int depth) {
     std::string text;
     const bool shown = add_structure(text, {type, data, depth});
+    const shell::without_pauses field_by_field;
     shell::print(text);
     return shown;
 }
@@ -325,6 +327,7 @@ bool print_structure(const layout& type, bytes data, int depth) {
 void print_row(const layout& type, bytes data, uint32_t index, int depth) {
     std::string text;
     add_row(text, {type, data, depth}, index);
+    const shell::without_pauses field_by_field;
     shell::print(text);
 }
 

@@ -180,7 +180,8 @@ std::string formats::property_text(bytes stream, pkg_property type) {
 }
 
 pkg_action formats::dump_directive(uint16_t type) {
-    return is_configuration(type) ? pkg_action::create : pkg_action::install;
+    const bool is_own = is_configuration(type) || type == NVM_TYPE_SYS_CFG || type == NVM_TYPE_FACT_CFG;
+    return is_own ? pkg_action::create : pkg_action::install;
 }
 
 std::vector<uint8_t> formats::build_package(bytes stream, std::span<const package_item> items) {

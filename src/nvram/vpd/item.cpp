@@ -1,5 +1,6 @@
 #include "chip/lm_device.h"
 #include "formats/nvram/vpd_text.h"
+#include "nvram/directory.h"
 #include "nvram/items.h"
 #include "nvram/vpd.h"
 #include "shell/print.h"
@@ -44,6 +45,14 @@ void trace_layout(const vpd_table_t& table, size_t size) {
                   remaining);
     }
     trace_vpd("create_vpd_image(): len_remaining=%zu\n", remaining);
+}
+
+bool board_holds(const nvm_dir_entry_t& item, const std::vector<uint8_t>& image) {
+    formats::directory entries;
+    std::vector<uint8_t> stored;
+    if (nvm_fetch_dir_entries(entries) != 0) return false;
+    const nvm_dir_entry_t* const entry = nvram::counterpart(entries, item);
+    return entry && nvram::read_whole(entries, *entry, stored).empty() && stored == image;
 }
 
 }
@@ -121,7 +130,7 @@ int store_vpd(Tcl_Interp* interp, const vpd_item_t& item, size_t size) {
     if (!item.sound && !formats::has_checksum(item.entry, image)) return shell::fail(interp, damaged_vpd);
 
     const nvm_dir_entry_t entry = {NVM_TYPE_VPD, item.entry.ordinal, item.entry.ext, item.entry.attr};
-    if (nvm_write_item(entry, image) == 0) return TCL_OK;
+    if (nvm_write_item(entry, image) == 0 && board_holds(entry, image)) return TCL_OK;
     say("Run the command again. If it refuses, a file with these lines brings the VPD back by \"nvm upgrade -vpd "
         "FILE\":\n%s",
         formats::vpd_table_to_text(item.table).c_str());
