@@ -68,10 +68,14 @@ const nvm_dir_entry_t* find_stray(const formats::directory& entries) {
     return nullptr;
 }
 
+std::string own_kept_by(std::string_view options) {
+    return "; -set_pkg" + std::string(options) + " leaves it what it still has of its own.";
+}
+
 std::string damage_of_entry(const nvm_dir_entry_t& stray) {
     const bool is_own = stray.type == NVM_TYPE_FCFG || stray.type == NVM_TYPE_VPD; // these can't be kept then
     return "Directory entry of " + formats::item_name(stray) + " is damaged: " + whole_board +
-           (is_own ? "." : std::string("; -set_pkg -keep_mac -keep_vpd") + keeps_own);
+           (is_own ? "." : own_kept_by());
 }
 
 std::string damage_of_directory(const formats::directory& entries) {

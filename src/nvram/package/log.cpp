@@ -60,7 +60,7 @@ std::string remedy_of(std::string mark) {
     if (lost.empty() && formats::contains(mark, installed)) text += "install it again, with -fnvm_pkginstall, or ";
     text += whole_board;
     if (!lost.empty()) text += ", and give anew what it has lost: " + lost;
-    return text + (kept.empty() ? "." : "; -set_pkg" + kept + keeps_own);
+    return text + (kept.empty() ? "." : own_kept_by(kept));
 }
 
 }

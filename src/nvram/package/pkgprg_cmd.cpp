@@ -196,7 +196,8 @@ std::string check_room(job& job) {
                          [&](const nvm_dir_entry_t& entry) { return job.kept.hold(entry); });
     const std::string complaint = check_room_beside(job, kept, flash);
     if (!complaint.empty()) return invalid_file(job, complaint);
-    return job.mode == mode::program ? "" : format("The package log has no place: %s.", nvram::whole_board);
+    if (job.mode == mode::program) return {};
+    return format("The package log has no place: %s%s", nvram::whole_board, nvram::own_kept_by().c_str());
 }
 
 // An item that was renewed on a damaged directory might cost another.

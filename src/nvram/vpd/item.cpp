@@ -1,6 +1,5 @@
 #include "chip/lm_device.h"
 #include "formats/nvram/vpd_text.h"
-#include "nvram/directory.h"
 #include "nvram/items.h"
 #include "nvram/vpd.h"
 #include "shell/print.h"
@@ -47,12 +46,13 @@ void trace_layout(const vpd_table_t& table, size_t size) {
     trace_vpd("create_vpd_image(): len_remaining=%zu\n", remaining);
 }
 
-bool board_holds(const nvm_dir_entry_t& item, const std::vector<uint8_t>& image) {
+bool board_holds(const nvm_dir_entry_t& item, formats::bytes image) {
     formats::directory entries;
     std::vector<uint8_t> stored;
     if (nvm_fetch_dir_entries(entries) != 0) return false;
-    const nvm_dir_entry_t* const entry = nvram::counterpart(entries, item);
-    return entry && nvram::read_whole(entries, *entry, stored).empty() && stored == image;
+    const nvm_dir_entry_t* const entry = formats::find_entry(entries, item.type, item.ordinal);
+    return entry && nvram::read_whole(entries, *entry, stored).empty() &&
+           formats::text_in(stored).starts_with(formats::text_in(image));
 }
 
 }
