@@ -41,10 +41,10 @@ bool step(bool done, const char* name) {
     return done;
 }
 
-// Some chips have their directory elsewhere, and perhaps a boot image here.
+// Some chips have their directory elsewhere, and perhaps a boot image here, also when a lost directory tells of none.
 bool scratch_is_free(const lm_device& device) {
     formats::directory entries;
-    if (nvm_fetch_dir_entries(entries) != 0) return !lm_is_tavik(device) && !lm_is_quillet(device);
+    if (nvm_fetch_dir_entries(entries) != 0 || entries.empty()) return !lm_is_tavik(device) && !lm_is_quillet(device);
     return std::ranges::none_of(entries, [](const nvm_dir_entry_t& entry) {
         return ranges_overlap(entry.offset, entry.length, scratch_offset, sizeof(page));
     });
