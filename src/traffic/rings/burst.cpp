@@ -110,9 +110,11 @@ const char* traffic::stop_burst(lm_device& device) {
 
     const lm_bd_chain_t& chain = device.rings.tx[0];
     blast.curr_len = 0;
-    for (int ms = 0; ms < patience_ms; ++ms) {
+    uint32_t sent = blast.sent.packets;
+    for (int idle_ms = 0; idle_ms < patience_ms; ++idle_ms) { // a slow link takes longer for a full ring
         um_isr_handler(device);
         if (!chain.pending && blast.received.packets >= blast.sent.packets) break;
+        if (std::exchange(sent, blast.sent.packets) != blast.sent.packets) idle_ms = 0;
         os_if_mdelay(1);
     }
     if (chain.pending) return "The adapter doesn't complete the frames that it was given";
