@@ -127,8 +127,8 @@ void debug::store(view from, uint32_t address, const dwords& values) {
     if (hwrm_dbg_write_direct(address, from, values) != 0) fail_to("write", from, address);
 }
 
-bool debug::has_taken(view from, uint32_t address, uint32_t value) {
-    if (fetch(from, address) == value) return true;
+bool debug::has_taken(view from, uint32_t address, uint32_t value, uint32_t lasting) {
+    if (((fetch(from, address) ^ value) & lasting) == 0) return true;
     say("The write had no effect: it may need \"unlock_grcp\" first\n");
     return false;
 }

@@ -28,8 +28,9 @@ dwords fetch_entries(indirect_access_type type, uint32_t first, uint32_t entries
 void store(view from, uint32_t address, uint32_t value);
 void store(view from, uint32_t address, const dwords& values);
 
-// Whether what the host wrote is there: the firmware may drop it without a word. Then it says what may help.
-bool has_taken(view from, uint32_t address, uint32_t value);
+// Whether what the host wrote is there, or at least its lasting bits: the firmware may drop it without a word. Then it
+// says what may help.
+bool has_taken(view from, uint32_t address, uint32_t value, uint32_t lasting = 0xFFFFFFFF);
 
 template <class Plain> Plain fetch_as(view from, uint32_t address) {
     return formats::get<Plain>(fetch_bytes(from, address, sizeof(Plain)));

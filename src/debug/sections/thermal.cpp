@@ -44,10 +44,15 @@ std::optional<located> existing_block() {
 }
 
 // The sensor table of a firmware that has crashed may lead anywhere, even into registers.
-bool write(uint32_t address, uint32_t value) {
+bool write(uint32_t address, uint32_t value, uint32_t lasting = 0xFFFFFFFF) {
     return cdbg_addr_valid(firmware_view(), address) &&
            hwrm_dbg_write_direct(address, firmware_view(), {&value, 1}) == 0 &&
-           debug::has_taken(firmware_view(), address, value);
+           debug::has_taken(firmware_view(), address, value, lasting);
+}
+
+// The firmware clears a request when it has taken it, perhaps at once.
+bool write_flags(const located& block, uint32_t flags) {
+    return write(block.flags_address(), flags, ~uint32_t{injection_requested | history_requested});
 }
 
 bool cdbg_temp_set_flags(uint32_t value, uint32_t mask) {
@@ -55,7 +60,7 @@ bool cdbg_temp_set_flags(uint32_t value, uint32_t mask) {
     if (!block) return false;
 
     const uint32_t flags = (block->host_flags & ~mask) | (value & mask);
-    if (flags == block->host_flags || write(block->flags_address(), flags)) return true;
+    if (flags == block->host_flags || write_flags(*block, flags)) return true;
     say("Failed to write thermal shmem host flags\n");
     return false;
 }
@@ -118,8 +123,7 @@ void cdbg_temp_inject(std::span<const uint32_t> temperatures) {
         say("Failed to write injecting temperature %d\n", index);
         break;
     }
-    if (!write(block->flags_address(), block->host_flags | injection_requested))
-        say("Failed to start temperature injection\n");
+    if (!write_flags(*block, block->host_flags | injection_requested)) say("Failed to start temperature injection\n");
 }
 
 // The chip's own monitors: control, enable, hold and data, one behind the other.

@@ -36,8 +36,7 @@ class Thermometer {
 public:
     explicit Thermometer(Chip& chip) : memory(chip.own<Scratchpad>()) {}
 
-    void poll() { // in steps of a tenth of a second
-        if (std::exchange(polled, memory.now()) == memory.now()) return;
+    void poll() {
         auto block = memory.get<thermal_block>(block_address);
         for (uint32_t index = 0; index < sensor_count; ++index) {
             if (block.host_flags & injection_requested)
@@ -80,7 +79,6 @@ private:
 
     Scratchpad& memory;
     std::array<uint8_t, sensor_count> known{}, fake{};
-    uint32_t polled = 0;
 };
 
 }
