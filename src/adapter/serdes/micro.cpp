@@ -178,18 +178,17 @@ void Micro::run(bool released) {
     show_state();
     if (!running) return;
 
-    const auto begin = [this, start = ++starts] {
+    boot(std::exchange(has_run, true), [this, start = ++starts] {
         answers = running && start == starts;
         if (answers) show_state();
-    };
-    std::exchange(has_run, true) ? restart(begin) : begin();
+    });
 }
 
 void Micro::show_state() {
     for (uint8_t lane = 0; lane < lane_count; ++lane) word(design.command, lane) = answers ? ready : 0;
     if (!kind.announces_itself) return;
 
-    word(core_control) = answers ? word(core_control) | active : word(core_control) & 0x7FFF;
+    if (answers) word(core_control) |= active; // one that is stopped can't take it back
     data[version_low] = program[version_in_image];
     std::copy_n(&program[version_in_image + 1], 2, &data[version_high]);
 }

@@ -26,8 +26,8 @@ public:
     uint16_t core_word() const;
     uint8_t& lane_variable(uint8_t lane, uint16_t offset);
 
-    // One that starts its program anew takes a while to answer.
-    std::function<void(std::function<void()> answer)> restart = [](const auto& answer) { answer(); };
+    // It takes a while to answer, and longer if it starts its program anew.
+    std::function<void(bool anew, std::function<void()> answer)> boot = [](bool, const auto& answer) { answer(); };
 
 private:
     uint16_t& word(uint16_t reg, uint8_t lane = 0) { return registers.at(pmd, lane, reg); }

@@ -21,7 +21,9 @@ struct Serdes : serdes::Core {
             const bool leads_to_phy = std::ranges::any_of(phys, [](const auto& phy) { return phy != nullptr; });
             return leads_to_phy ? speed : links[lane].follow(speed, looped);
         };
-        micro.restart = [&chip](const auto& answer) { chip.later(chip.duration(5'000'000, 80'000'000), answer); };
+        micro.boot = [&chip](bool anew, const auto& answer) {
+            chip.later(anew ? chip.duration(5'000'000, 80'000'000) : chip.duration(500'000, 8'000'000), answer);
+        };
     }
 
     std::array<RisingLink, serdes::lane_count> links;

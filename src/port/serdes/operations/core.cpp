@@ -126,12 +126,11 @@ void loader_call(const phy& core, const phyhub_core_init_config_t& config) {
     if (core.on.ok()) core.on.fail(config.loader(handle, core.pmd.micro.image().bytes));
 }
 
-// One that was stopped takes a while to answer. Of a program that someone else has loaded, the sum isn't known.
+// Of a program that someone else has loaded, the sum isn't known.
 bool firmware_keep(const phy& core, const phyhub_core_init_config_t& config) {
-    constexpr uint32_t patience_ms = 100;
     int status = 0;
     const lanes on(core.on.access(), status);
-    uc_ready_wait(core.pmd, on, patience_ms);
+    uc_ready_wait(core.pmd, on, uc_start_ms);
     if (config.load_method != PHYHUB_LOAD_NONE) ucode_crc_verify(core.pmd, on, core.pmd.micro.image());
     if (status != 0) uc_reset_set(core.pmd, core.on, true);
     return status == 0;

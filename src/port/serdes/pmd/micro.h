@@ -82,6 +82,7 @@ constexpr uint32_t hasty_polls = 11; // those at the start of a wait, with no pa
 enum : uint8_t { uc_cmd_control = 1, uc_cmd_crc = 20 };
 
 void uc_ready_wait(const pmd_family& family, const lanes& on, uint32_t timeout_ms);
+inline constexpr uint32_t uc_start_ms = 100; // one that starts takes up to so long
 // Sends when the last command is done. To see this one through, wait again.
 void uc_cmd_send(const pmd_family& family, const lanes& on, uint8_t command, uint8_t supplement,
                  std::optional<uint16_t> data = {});

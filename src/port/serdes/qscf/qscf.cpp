@@ -78,8 +78,10 @@ void load_microcode(const phy& core, const phyhub_core_init_config_t& config, ui
 void start_microcode(const phy& core, const phyhub_core_init_config_t& config) {
     core.on.set({{core.pmd.uc_hold, 1}, {core.pmd.uc_active, 1}});
     uc_reset_set(core.pmd, core.on, false);
-    if (config.load_method != PHYHUB_LOAD_NONE && config.flags & PHYHUB_INIT_VERIFY)
+    if (config.load_method != PHYHUB_LOAD_NONE && config.flags & PHYHUB_INIT_VERIFY) {
+        uc_ready_wait(core.pmd, core.on, uc_start_ms);
         ucode_crc_verify(core.pmd, core.on, core.pmd.micro.image());
+    }
     core.on.set(core.pmd.uc_hold, 0);
 }
 

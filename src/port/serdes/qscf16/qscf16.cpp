@@ -119,6 +119,7 @@ phyhub_lane_map_t qscf16_core_lane_map_get(const phy& core) {
 void qscf16_firmware_start(const phy& core) {
     uc_reset_set(core.pmd, core.on, false);
     kavrel16_qsc_wait_uc_active(core.on);
+    uc_ready_wait(core.pmd, core.on, uc_start_ms); // it may have been the microcode before that called itself active
     core.on.set(core.pmd.uc_hold, 1);
     kavrel16_qsc_init_kavrel16_qsc_info(core.on);
 }
