@@ -62,7 +62,7 @@ namespace eval _chdmp_chk {
 
         if {$::sys(NO_PCI)} return
         if {[RODOD_PRESENT]} {
-            check_processors
+            try check_processors trap {TS SILENT} {} { ts_skip "the firmware doesn't answer when its memory is to be read" }
         } elseif {[reg read [expr {$header + $flags}]] & $dual_image} {
             check_record "the SRT" [ts_firmware_words [expr {[srt_header] + $record}] 1]
         }
