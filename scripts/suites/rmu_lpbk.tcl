@@ -99,17 +99,17 @@ namespace eval _rmu_lpbk {
     }
 
     # A running firmware takes what arrives. What it leaves alone for a while can be compared; but it may begin just then,
-    # so only a frame that is wrong each time counts.
+    # so only a frame that is wrong each time counts, and each is read after another wait.
     proc check_frame {source length} {
         variable no_clock
         set frame [frame $source $length]
-        foreach - {1 2 3} {
+        foreach ms {10 1 5} {
             set sent [reg read [at ingress_count]]
             set received [reg read [at egress_good]]
             send $frame
             await_count ingress_count $sent "a frame of $length bytes isn't sent: $no_clock"
             await_count egress_good $received "a frame of $length bytes doesn't come back"
-            delay_msec 10
+            delay_msec $ms
             set came_back [take $source $length]
             drop_old_frames
             if {$came_back in [list {} $frame]} { return [ts_log_pass] }
