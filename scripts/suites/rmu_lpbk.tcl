@@ -74,6 +74,7 @@ namespace eval _rmu_lpbk {
             if {[reg read [at $counter]] != $before} return
             delay_msec 1
         }
+        ts_need_adapter
         error $complaint
     }
 
