@@ -29,6 +29,13 @@ next end_mark(board& board) {
     return board.fail_or_go_on(code::nvram_image);
 }
 
+// Where there is no VPD to come. One that neither the package nor anybody else has brought can't be written to either.
+next end_mark_without_vpd(board& board) {
+    formats::directory entries;
+    const bool has_none = nvm_fetch_dir_entries(entries) == 0 && !formats::find_entry(entries, NVM_TYPE_VPD, 0);
+    return has_none || !board.options.vpd ? end_mark(board) : next::step;
+}
+
 next check_items(board& board) {
     const std::string complaint = nvram::damage_of_items();
     if (complaint.empty()) return next::step;
@@ -49,13 +56,14 @@ next production::check_package(board& board) {
     if (!board.options.image.empty()) return next::step;
     const batch_options_t& options = board.options;
     const bool is_silent = board.answered.empty() && !can_skip_chip_reset(board.interp); // else nobody has asked it yet
-    const bool tests = options.wants_tests() || !options.cfgchk_file.empty() || options.lldp_check;
-    return (tests && !is_silent) || writes_nvram(board) ? on_each_adapter(board, check_package_log) : next::step;
+    const bool judges =
+        options.wants_tests() || !options.cfgchk_file.empty() || options.lldp_check || options.provision;
+    return (judges && !is_silent) || writes_nvram(board) ? on_each_adapter(board, check_package_log) : next::step;
 }
 
-// Where there is no VPD to come, a wrong description must not leave the mark.
+// Already here, for a wrong description must not leave the mark.
 next production::end_addresses(board& board) {
-    return board.options.image.empty() || board.options.vpd ? next::step : on_each_adapter(board, end_mark);
+    return board.options.image.empty() ? next::step : on_each_adapter(board, end_mark_without_vpd);
 }
 
 next production::end_vpd(board& board) {
