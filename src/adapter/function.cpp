@@ -54,10 +54,16 @@ private:
     Chip& chip;
 };
 
-bool is_unmapped(const Chip& chip, const Function& function, uint32_t bar) {
-    const uint32_t *const unmapped = chip.faults.find(fault::unmapped), *const port = chip.faults.find(dead_port);
+// With `port`, only that function's address is missing.
+bool lacks_address(const Chip& chip, const Function& function) {
+    const uint32_t* const port = chip.faults.find(dead_port);
     const auto only = port ? chip.functions.find(*port) : chip.functions.end();
-    return unmapped && *unmapped == bar && (only == chip.functions.end() || &only->second == &function);
+    return only == chip.functions.end() || &only->second == &function;
+}
+
+bool is_unmapped(const Chip& chip, const Function& function, uint32_t bar) {
+    const uint32_t* const unmapped = chip.faults.find(fault::unmapped);
+    return unmapped && *unmapped == bar && lacks_address(chip, function);
 }
 
 Access next_access(Chip& chip, const Function& function) {
