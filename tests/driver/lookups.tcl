@@ -34,9 +34,17 @@ proc arrives {frame} {
 proc program {side kind type rules} {
     set ports [expr {$side eq "tx"}] ;# the first function's port, or its VNIC
     lmdev set_act_rec $side fmt_0 7 [list vnic $ports]
-    lmdev set_profile $side 3 0 0 0
+    lmdev set_profile $side 35 0 0 0
     lmdev build_key $side $kind $type 8 {*}$rules
     lmdev set_l2_filter $side 5 null
+}
+
+# Gives the first port, and the first transmit ring, this class of service.
+proc set_class {class} {
+    set ports 0x14AF1A4
+    set ring_header 0x2411000
+    reg write $ports $class -no_echo
+    reg write $ring_header [expr {[reg read $ring_header] & 0x1FFFFFFF | $class << 29}] -no_echo
 }
 
 proc retire {side} { lmdev set_l2_filter $side 5 {svif 255} }
@@ -106,6 +114,8 @@ foreach {kind type frame rules} [list \
     EM   7  [segment 6 {}]    [list $context {*}$macs {*}$ipv6 {*}$transport] \
     EM   12 [segment 4 3]     [list $context {l2_dst 2:0:0:0:0:7} {l2_ivid 3} {l2_etype 0x800}] \
     EM   8  $ipv4_in_ipv4     [list $context {*}$vxlan {l2_dst 2:0:0:0:0:7} {l2_ivid 2}] \
+    EM   9  $ipv4_in_ipv4     [list $context {*}$vxlan {tunl_flag 0} {tunl_ctxt 0}] \
+    EM   10 [segment 4 {}]    [list $context {*}$ipv4 {*}$ports] \
     EM   11 $ipv4_in_ipv4     [list $context {*}$vxlan {l2_src 2:0:0:0:0:9} {l2_ivid 2}] \
     EM   13 $ipv6_in_ipv4     [list $context {tl2_dst 2:0:0:0:0:17} {tl2_ivid 4} {tl2_etype 0x800}] \
     EM   14 $ipv4_in_ipv4     [list $context {tl2_dst 2:0:0:0:0:17} {tl2_ovid 5} {tl2_ivid 4} {*}$vxlan \
@@ -129,8 +139,10 @@ foreach {kind type frame rules} [list \
     TCAM 6  [segment 4 {}]    [list $context {tunl_type 15} [lindex $ipv4 1] {l3_proto 6} {l4_src 1000}] \
     TCAM 7  [segment 6 {}]    [list $context {tunl_type 15} {*}$ipv6 {*}$transport] \
 ] {
+    if {$kind eq "EM" && $type ni {8 10 11 13}} { lappend rules {lcos 5} }
     test every_field_counts_${kind}_$type {} -body {
         looped "$small; $records" {
+            set_class 5
             lmap side {rx tx} { ignored $side $kind $type $rules $frame }
         }
     } -result {{} {}}

@@ -90,6 +90,8 @@ Facts facts_of(const Subject& subject) {
         constexpr auto own = static_cast<size_t>(Fact::count);
         std::copy_n(around.values.begin(), own, facts.values.begin() + own);
     }
+    facts[interface] = subject.interface;
+    facts[priority] = subject.priority;
     facts[tunnel] = found.kind;
     facts[tunnel_id] = found.id;
     return facts;

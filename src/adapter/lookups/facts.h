@@ -15,9 +15,10 @@ struct Link {
 };
 
 enum class Fact : uint8_t {
-    partition, // these three come from the first stage
-    interface,
-    context,
+    partition, // from the frame's L2 context
+    context,   // from the frame's L2 context
+    interface, // of the port or transmit ring that the frame came by
+    priority,  // the class of service of that port or ring
     to_mac,
     from_mac,
     outer_vlan,
@@ -34,10 +35,10 @@ enum class Fact : uint8_t {
     transport, // its protocol
     to_port,
     from_port,
-    priority, // it isn't known which of a frame's priorities this is: always 0
     tunnel,
     tunnel_id,
-    tunnel_flags, // they aren't known either
+    tunnel_flags,   // always 0: a chip extracts them only if its registers ask for it
+    tunnel_context, // always 0, for the same reason
     count
 };
 

@@ -42,6 +42,11 @@ constexpr KeyPart exact_7[] = {
 constexpr KeyPart exact_8[] = {
     {context, 8, 10, 0}, {tunnel, 18, 4, 1}, {tunnel_flags, 22, 3, 2}, {tunnel_id, 25, 24, 3}, {to_mac, 49, 48, 4},
     {inner_vlan, 97, 12, 5}};
+constexpr KeyPart exact_9[] = {
+    {context, 8, 10, 0}, {tunnel, 18, 4, 1}, {tunnel_flags, 22, 3, 2}, {tunnel_id, 25, 32, 3},
+    {tunnel_context, 57, 32, 4}, {priority, 89, 3, 5}};
+constexpr KeyPart exact_10[] = { // the context replaces the lower five bits of the profile's byte
+    {context, 3, 10, 0}, {from_ipv4, 13, 32, 1}, {to_ipv4, 45, 32, 2}, {from_port, 77, 16, 3}, {to_port, 93, 16, 4}};
 constexpr KeyPart exact_11[] = {
     {context, 8, 10, 0}, {tunnel, 18, 4, 1}, {tunnel_flags, 22, 3, 2}, {tunnel_id, 25, 24, 3}, {from_mac, 49, 48, 4},
     {inner_vlan, 97, 12, 5}};
@@ -115,11 +120,11 @@ constexpr KeyPart wildcard_7[] = {
     {context, 10, 10}, {tunnel, 20, 4}, {from_prefix, 24, 64}, {from_host, 88, 64}, {to_prefix, 152, 64},
     {to_host, 216, 64}, {transport, 280, 8}, {from_port, 288, 16}, {to_port, 304, 16}};
 
-constexpr KeyLayout exact_keys[] = { // by type; those of 9, 10 and 15 aren't known
+constexpr KeyLayout exact_keys[] = { // by type; there is no type 15
     {99, exact_0}, {199, exact_1}, {109, exact_2}, {173, exact_3}, {173, exact_4}, {205, exact_5}, {301, exact_6},
-    {413, exact_7}, {109, exact_8}, {}, {}, {109, exact_11}, {97, exact_12}, {97, exact_13}, {201, exact_14}, {},
-    {189, exact_16}, {269, exact_17}, {269, exact_18}, {349, exact_19}, {197, exact_20}, {197, exact_21},
-    {277, exact_22}, {277, exact_23}, {389, exact_24}, {389, exact_25}};
+    {413, exact_7}, {109, exact_8}, {92, exact_9}, {109, exact_10}, {109, exact_11}, {97, exact_12}, {97, exact_13},
+    {201, exact_14}, {}, {189, exact_16}, {269, exact_17}, {269, exact_18}, {349, exact_19}, {197, exact_20},
+    {197, exact_21}, {277, exact_22}, {277, exact_23}, {389, exact_24}, {389, exact_25}};
 constexpr KeyLayout wide_exact_keys[] = {{103, exact_0_wide}, {203, exact_1_wide}};
 constexpr KeyLayout wildcard_keys[] = {
     {160, wildcard_0}, {160, wildcard_1}, {160, wildcard_2}, {80, wildcard_3}, {80, wildcard_4}, {80, wildcard_5},

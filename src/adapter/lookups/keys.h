@@ -13,7 +13,7 @@ struct KeyPart {
 };
 
 struct KeyLayout {
-    uint16_t bits = 0; // 0: there is no such key, or it isn't known
+    uint16_t bits = 0; // 0: there is no such key
     std::span<const KeyPart> parts{};
 };
 KeyLayout exact_key_layout(uint32_t type, bool wide_interfaces);
@@ -22,17 +22,19 @@ KeyLayout wildcard_key_layout(uint32_t type); // its bits fill whole slices, of 
 inline constexpr uint32_t all_fields = 0x3FF;
 
 template <size_t size> void put_bits(std::array<uint8_t, size>& key, size_t first, size_t width, uint64_t value) {
-    for (size_t bit = first + width; bit-- > first; value >>= 1)
-        if (value & 1) key[bit / 8] |= static_cast<uint8_t>(0x80 >> bit % 8);
+    for (size_t bit = first + width; bit-- > first; value >>= 1) {
+        const auto mask = static_cast<uint8_t>(0x80 >> bit % 8);
+        key[bit / 8] = static_cast<uint8_t>(value & 1 ? key[bit / 8] | mask : key[bit / 8] & ~mask);
+    }
 }
 
-// A key of SIZE bytes with these fields. It begins with the profile's byte.
+// Returns a key of SIZE bytes that begins with the profile's byte. Parts that FIELDS leaves out are 0.
 template <size_t size>
 std::array<uint8_t, size> form_key(const KeyLayout& layout, uint8_t profile, const Facts& facts,
                                    uint32_t fields = all_fields) {
     std::array<uint8_t, size> key{profile};
     for (const KeyPart& part : layout.parts)
-        if (fields >> part.field & 1) put_bits(key, part.first, part.width, facts[part.fact]);
+        put_bits(key, part.first, part.width, fields >> part.field & 1 ? facts[part.fact] : 0);
     return key;
 }
 

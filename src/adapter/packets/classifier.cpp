@@ -14,7 +14,7 @@ using Key = std::array<uint32_t, 6>;
 constexpr uint32_t base_config = 0, context_tcam_control = 0xA8, interface_contexts = 0x280, action_config = 0x604,
                    bridge_tcam_control = 0x78C, context_remaps = 0xA000, bridge_remaps = 0xE000;
 constexpr uint32_t engine_on = 2, tcam_on = 1, without_records = 1, bridge_on = 0x200;
-constexpr uint32_t receive_interfaces = 0x14AF0D0; // a byte for each port
+constexpr uint32_t receive_interfaces = 0x14AF0D0, receive_priorities = 0x14AF1A4; // a byte and four bits for each port
 
 // Both TCAMs begin alike.
 Key words_of(const Link& link, field tags, field valid) {
@@ -33,8 +33,8 @@ Key words_of(const Link& link, field tags, field valid) {
 Classifier::Classifier(Chip& chip, FlowCounters::Sink host)
     : receive{chip, Engine::receive}, transmit{chip, Engine::transmit}, counters(chip, std::move(host)) {}
 
-Targets Classifier::targets(const Engine& engine, const Subject& subject, const Link& link, uint32_t interface,
-                            uint32_t default_context, OuterHeaders& outer) {
+Targets Classifier::targets(const Engine& engine, const Subject& subject, const Link& link, uint32_t default_context,
+                            OuterHeaders& outer) {
     constexpr uint32_t no_lookup = 1 << 17;
     constexpr field tag_count{156, 2}, narrow_interface{72, 8}, wide_interface{72, 12};              // of the key
     constexpr field number{0, 10}, function{10, 7}, pointer{0, 16}, target{0, 17}, partition{18, 4}; // of a context
@@ -43,7 +43,7 @@ Targets Classifier::targets(const Engine& engine, const Subject& subject, const 
 
     const field valid = {static_cast<uint16_t>(engine.is_wide() ? 170 : 166), 1};
     Key words = words_of(link, tag_count, valid);
-    formats::set(words, engine.is_wide() ? wide_interface : narrow_interface, interface);
+    formats::set(words, engine.is_wide() ? wide_interface : narrow_interface, subject.interface);
     const auto match = engine.read(context_tcam_control) & tcam_on
                            ? lowest_match(engine.tcams.l2_context[engine.side], words, valid)
                            : std::nullopt;
@@ -57,7 +57,6 @@ Targets Classifier::targets(const Engine& engine, const Subject& subject, const 
     if (!(context & no_lookup)) {
         Facts facts = facts_of(subject);
         facts[Fact::partition] = get(context, partition);
-        facts[Fact::interface] = interface;
         facts[Fact::context] = get(context, number);
         record = look_up(engine, facts, get(context, function));
     }
@@ -80,17 +79,18 @@ std::optional<uint32_t> Classifier::bridge(const Link& link) {
     return remap & in_use ? std::optional(remap & (in_use - 1)) : std::nullopt;
 }
 
-Targets Classifier::ports_for(const Subject& leaving, uint32_t function, uint32_t interface, OuterHeaders& outer) {
+Targets Classifier::ports_for(const Subject& leaving, uint32_t function, OuterHeaders& outer) {
     const Link link(leaving);
-    Targets found = targets(transmit, leaving, link, interface, function, outer);
+    Targets found = targets(transmit, leaving, link, function, outer);
     if (const auto bridged = found.empty() ? std::nullopt : bridge(link)) found = {*bridged};
     return found;
 }
 
-Targets Classifier::vnics_for(const Subject& arrived, uint32_t port) {
-    const uint32_t interface = receive.chip.registers.read(receive_interfaces) >> 8 * port & 0xFF;
+Targets Classifier::vnics_for(Subject arrived, uint32_t port) {
+    arrived.interface = receive.chip.registers.read(receive_interfaces) >> 8 * port & 0xFF;
+    arrived.priority = receive.chip.registers.read(receive_priorities) >> 4 * port & 7;
     OuterHeaders none;
-    return targets(receive, arrived, Link(arrived), interface, port, none);
+    return targets(receive, arrived, Link(arrived), port, none);
 }
 
 }

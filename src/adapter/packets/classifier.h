@@ -11,12 +11,12 @@ public:
     Classifier(const Classifier&) = delete;
 
     // For the frame and each copy of it; none if it is dropped.
-    Targets ports_for(const Subject& leaving, uint32_t function, uint32_t interface, OuterHeaders& outer); // maps
-    Targets vnics_for(const Subject& arrived, uint32_t port);
+    Targets ports_for(const Subject& leaving, uint32_t function, OuterHeaders& outer); // maps
+    Targets vnics_for(Subject arrived, uint32_t port);
 
 private:
-    Targets targets(const Engine& engine, const Subject& subject, const Link& link, uint32_t interface,
-                    uint32_t default_context, OuterHeaders& outer);
+    Targets targets(const Engine& engine, const Subject& subject, const Link& link, uint32_t default_context,
+                    OuterHeaders& outer);
     std::optional<uint32_t> bridge(const Link& link);
 
     const Engine receive, transmit;

@@ -155,15 +155,21 @@ Ring* ProgrammedRoutes::ring_of_doorbell(uint8_t function, hwrm_ring_type type, 
 }
 
 Departure ProgrammedRoutes::departure(const Ring& transmit, formats::bytes frame, uint16_t named_action) {
-    const uint32_t id = transmit.programmed_id, queue = read(transmit_queue, id) & 0xFF;
+    const uint32_t id = transmit.programmed_id, queue = read(transmit_queue, id) & 0xFF,
+                   header = read(transmit_header, id);
     if (!(read(transmit_control, id) & enabled) || !(read(queue_control, queue) & enabled)) return {};
 
-    const Subject leaving = {frame, 0, static_cast<uint16_t>(read(tpid_register)), named_action};
+    constexpr field source_interface{0, 12}, class_of_service{29, 3}; // of a ring's header
+    const Subject leaving = {.frame = frame,
+                             .stripped_tag = 0,
+                             .configured_tpid = static_cast<uint16_t>(read(tpid_register)),
+                             .named_action = named_action,
+                             .interface = get(header, source_interface),
+                             .priority = get(header, class_of_service)};
     const uint32_t internal = internal_port(chip.model);
     Departure way = {.completion = ring(hwrm_ring_l2_cmpl, read(transmit_completion, id)),
                      .queue = static_cast<uint8_t>(queue)};
-    way.copies =
-        classifier.ports_for(leaving, read(transmit_owner, id) & 3, read(transmit_header, id) & 0xFF, way.outer);
+    way.copies = classifier.ports_for(leaving, read(transmit_owner, id) & 3, way.outer);
     if (way.copies.empty()) return way;
 
     const uint32_t map = way.copies.back();

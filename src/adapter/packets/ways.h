@@ -10,7 +10,8 @@ struct Subject {
     formats::bytes frame;
     uint32_t stripped_tag; // TPID << 16 | TCI; 0: there was none
     uint16_t configured_tpid;
-    uint16_t named_action = 0; // by the descriptor of one that leaves
+    uint16_t named_action = 0;            // by the descriptor of one that leaves
+    uint32_t interface = 0, priority = 0; // of the port or transmit ring that it came by
 };
 
 struct OuterHeaders {
