@@ -47,10 +47,13 @@ namespace eval _rmu_lpbk {
         return $source
     }
 
-    # To itself, with the type for local experiments.
+    # Returns a frame that goes to its own sender and has the type for local experiments. Its payload differs from word to
+    # word, so that each of the 32 data lines carries both a 0 and a 1.
     proc frame {source length} {
-        set payload [lmap - [lrepeat [expr {$length - 14}] {}] { incr byte $length }]
-        binary format ISISSc* $source 0 $source 0 0x88b5 $payload
+        for {set word 0} {4 * $word < $length} {incr word} {
+            append payload [binary format I [expr {$word * 0x9e3779b1}]]
+        }
+        string range [binary format ISISSa* $source 0 $source 0 0x88b5 $payload] 0 $length-1
     }
 
     proc words_of {frame} {
@@ -78,25 +81,28 @@ namespace eval _rmu_lpbk {
         error $complaint
     }
 
-    # The frame at the head, if it is the one that was sent. Its CRC may follow it.
-    proc take {source length} {
+    # Takes all frames out of the MAC. Returns those that can be the one that was sent: they have its source or, because
+    # the MAC may have damaged that, its length. The CRC may follow a frame.
+    # A frame that was read may stay in the MAC until the bit "drop" is set. The MAC may drop frames as long as that bit
+    # is set, so it is cleared at once.
+    proc take_frames {source length} {
+        lassign {0x7ff00c1 0x1 0xc0 0x2000000 40} waiting untouched begun drop most
+        set frames {}
         set status [reg read [at egress_status]]
-        if {!($status & 1) || [reg read [at egress_source]] != $source} return
-
-        set received [expr {$status >> 16 & 0x7ff}]
-        set words [lmap - [lrepeat [expr {($received + 3) / 4}] {}] { reg read [at egress_data] }]
-        string range [binary format I* $words] 0 [expr {min($received, $length) - 1}]
-    }
-
-    # The MAC may keep a frame until it is told to drop it, even one that was read. It may heed the bit as long as that is
-    # set, and drop the controller's frames too.
-    proc drop_old_frames {} {
-        lassign {0x7ff00c1 0x2000000 8} there drop most
-        for {set frame 0} {$frame < $most && [reg read [at egress_status]] & $there} {incr frame} {
+        for {set frame 0} {$frame < $most && $status & $waiting} {incr frame} {
+            set received [expr {$status >> 16 & 0x7ff}]
+            if {$status & $untouched && ($received - $length in {0 4} || [reg read [at egress_source]] == $source)} {
+                set words [lmap - [lrepeat [expr {($received + 3) / 4}] {}] { reg read [at egress_data] }]
+                lappend frames [string range [binary format I* $words] 0 [expr {min($received, $length) - 1}]]
+                set status [reg read [at egress_status]]
+                if {!($status & $begun)} continue
+            }
             set control [expr {[reg read [at egress_control]] & ~$drop}]
             reg write [at egress_control] [expr {$control | $drop}]
             reg write [at egress_control] $control
+            set status [reg read [at egress_status]]
         }
+        return $frames
     }
 
     # A running firmware takes what arrives. What it leaves alone for a while can be compared; but it may begin just then,
@@ -111,9 +117,8 @@ namespace eval _rmu_lpbk {
             await_count ingress_count $sent "a frame of $length bytes isn't sent: $no_clock"
             await_count egress_good $received "a frame of $length bytes doesn't come back"
             delay_msec $ms
-            set came_back [take $source $length]
-            drop_old_frames
-            if {$came_back in [list {} $frame]} { return [ts_log_pass] }
+            set came_back [take_frames $source $length]
+            if {$came_back eq {} || $frame in $came_back} { return [ts_log_pass] }
         }
         ts_log_failure "a frame of $length bytes comes back with other bytes"
     }
@@ -123,6 +128,7 @@ namespace eval _rmu_lpbk {
         ts_need_pci
         with_loop {
             set source [unknown_source]
+            take_frames $source 0 ;# those from outside, which would leave no room for the test's
             foreach length $lengths { check_frame $source $length }
         }
     }

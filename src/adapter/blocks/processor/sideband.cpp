@@ -11,7 +11,7 @@ namespace adapter {
 namespace {
 
 constexpr uint32_t older_place = 0x3426600, dazorez_place = 0xB0401000, size = 0xB0;
-constexpr uint32_t fifo_size = 2047; // bytes of ingress
+constexpr uint32_t fifo_size = 2047; // bytes that each direction can hold
 
 // From there on.
 enum : uint32_t {
@@ -122,6 +122,10 @@ private:
             frame[*place] ^= 0xFF;
 
         chip.later(frame.size() * ns_per_byte, [this, arriving = std::move(frame)]() mutable {
+            size_t filled = arriving.size();
+            for (const Frame& waiting : egress) filled += waiting.size();
+            if (filled > fifo_size) return;
+
             ++stored(egress_good);
             if (!(stored(egress_control) & flush)) egress.push_back(std::move(arriving));
         });
