@@ -278,7 +278,9 @@ bool set_devices_up_anew(const board& next_board) {
         if (!is_of_run(next_board, device->pci_info.location)) continue;
         const bool was_hidden = device->hidden;
         device::set_up_anew(*device);
-        same &= device->hidden == was_hidden;
+        // Without -dev, a board fails by itself if a port that worked on the first board is dead.
+        const bool is_tested = std::ranges::count(next_board.devices, device->idx + 1) != 0;
+        same &= device->hidden == was_hidden || (is_tested && !next_board.options.device_given);
     }
     return same;
 }

@@ -63,7 +63,8 @@ next production::on_each_adapter(board& board, step* work) {
         if (do_select_device(board.interp, number) != 0) return board.fail(code::selection);
 
         const std::string adapter = shell::get(board.interp, "::current", "CARD_IDX");
-        if (std::ranges::count(reached, adapter) && !is_first_port_func(board.interp)) continue;
+        const bool is_dead = dg_current() && dg_current()->hidden; // a dead port can't tell whether it is the first
+        if (std::ranges::count(reached, adapter) && (is_dead || !is_first_port_func(board.interp))) continue;
         reached.push_back(adapter);
         if (const next then = work(board); then != next::step) return then;
     }
