@@ -12,6 +12,10 @@ using namespace traffic;
 
 namespace {
 
+// While any function is in service, no function sends frames of a burst. A service that waits after each frame would
+// otherwise never end, because the background poll would send it new frames during each wait.
+uint32_t functions_in_service = 0;
+
 // Buffers go back in batches, unless the chip is running short of them.
 bool is_time_to_post(const lm_device& device, const descriptors& pool) {
     const uint32_t threshold = device.settings.rx_post_threshold;
@@ -228,7 +232,9 @@ uint32_t um_isr_handler(lm_device& device) {
     state& own = state_of(device);
     if (std::exchange(own.in_service, true)) return 0; // a wait in here runs the background poll
 
+    ++functions_in_service;
     const uint32_t rounds = service_rounds(device);
+    --functions_in_service;
     own.in_service = false;
     return rounds;
 }
@@ -236,7 +242,8 @@ uint32_t um_isr_handler(lm_device& device) {
 void um_poll(lm_device& device) {
     if (!device.intr.service) return;
     const state& own = state_of(device);
-    if (device.state == drv_state::running && own.blast.curr_len != 0 && !own.in_service) lm_blast_packets(device, 0);
+    const bool is_sending = device.state == drv_state::running && own.blast.curr_len != 0;
+    if (is_sending && functions_in_service == 0) lm_blast_packets(device, 0);
 
     const host::critical_section no_interrupts;
     device.intr.service(device);
