@@ -113,9 +113,18 @@ map DBR_CFLQ       {blk_disable 0x6200400 cfl_mintf_wr_data_side_UNUSED 0x620072
 map DBR_CFLS       {blk_disable 0x6200800 cfl_mintf_wr_data_side_UNUSED 0x6200b2f}
 map DBR_CFLC       {blk_disable 0x6200c00 cfl_mintf_wr_data_side_UNUSED 0x6200f2f}
 map LED            LED             0x6300000 0x6300148 {port_mode 0x6300000}
-# No address is documented for kong_root_comm: it is put 0x100 below its trigger, as RodOD's is.
-map GRCPF          {rodod_comm 0x0 rodod_root_comm 0x200 rodod_root_comm_UNUSED 0x27f rodod_root_comm_trigger 0x300 window_base_out 0x400 kong_root_comm 0xc00 kong_root_comm_UNUSED 0xc7f kong_root_comm_trigger 0xd00}
-map GRCVF          {rodod_comm 0x0 kong_comm_trigger 0xb00}
+# Message windows have 128 bytes, and their triggers lie 0x100 behind them. KONG's windows are placed by that.
+map GRCPF {
+    rodod_comm      0x0   rodod_comm_UNUSED      0x7f   rodod_comm_trigger      0x100
+    rodod_root_comm 0x200 rodod_root_comm_UNUSED 0x27f  rodod_root_comm_trigger 0x300
+    window_base_out 0x400
+    kong_comm       0xa00 kong_comm_UNUSED       0xa7f  kong_comm_trigger       0xb00
+    kong_root_comm  0xc00 kong_root_comm_UNUSED  0xc7f  kong_root_comm_trigger  0xd00
+}
+map GRCVF {
+    rodod_comm      0x0   rodod_comm_UNUSED      0x7f   rodod_comm_trigger      0x100
+    kong_comm       0xa00 kong_comm_UNUSED       0xa7f  kong_comm_trigger       0xb00
+}
 map XLMAC          XLMAC           0x0       0x3c
 
 processor CPU_RODOD {centcomm 0x60000000 grc 0xb1000000 grc_UNUSED 0xb8ffffff nvram 0xc0000000 nvram_UNUSED 0xc0ffffff} RODOD {

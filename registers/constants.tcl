@@ -77,3 +77,22 @@ constants trh_creg.tcl TRH
 constants trp_creg.tcl TRP
 constants twe_creg.tcl TWE
 constants txp_creg.tcl TXP0           TXP
+
+# The MAC's registers have 64 bits: in fields named HI, bits count from the upper word's begin.
+constant xlmac_c0.tcl XLMAC_CTRL_TX_EN                 0:0
+constant xlmac_c0.tcl XLMAC_CTRL_RX_EN                 1:1
+constant xlmac_c0.tcl XLMAC_CTRL_LOCAL_LPBK            2:2
+constant xlmac_c0.tcl XLMAC_CTRL_SOFT_RESET            6:6
+constant xlmac_c0.tcl XLMAC_CTRL_LOCAL_LPBK_LEAK_ENB   8:8
+constant xlmac_c0.tcl XLMAC_MODE_SPEED_MODE            6:4
+constant xlmac_c0.tcl XLMAC_TX_CTRL_CRC_MODE           1:0
+constant xlmac_c0.tcl XLMAC_TX_CTRL_PAD_EN             4:4
+constant xlmac_c0.tcl XLMAC_TX_CTRL_TX_THRESHOLD_HI    9:6
+constant xlmac_c0.tcl XLMAC_PAUSE_CTRL_TX_PAUSE_EN     17:17
+constant xlmac_c0.tcl XLMAC_PAUSE_CTRL_RX_PAUSE_EN     18:18
+constant xlmac_c0.tcl XLMAC_PFC_CTRL_PFC_REFRESH_EN_HI 0:0
+constant xlmac_c0.tcl XLMAC_PFC_CTRL_PFC_STATS_EN_HI   3:3
+constant xlmac_c0.tcl XLMAC_PFC_CTRL_RX_PFC_EN_HI      4:4
+constant xlmac_c0.tcl XLMAC_PFC_CTRL_TX_PFC_EN_HI      5:5
+constant xlmac_c0.tcl XLMAC_LLFC_CTRL_TX_LLFC_EN       0:0
+constant xlmac_c0.tcl XLMAC_LLFC_CTRL_RX_LLFC_EN       1:1

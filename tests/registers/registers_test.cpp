@@ -2,6 +2,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <vector>
 
 #include <gtest/gtest.h>
 #include <tcl.h>
@@ -74,6 +75,41 @@ TEST(registers, print_in_words) {
         {0x40d, 7, "\nPCIER_REG_UNUSED_1B_EP[0x2]: 0040d=00000007\n"},
     };
     expect_texts(readings);
+}
+
+// Each register with a value of known bits, and the lines that must tell them.
+TEST(registers, tell_what_a_board_is_asked_for) {
+    const struct {
+        uint32_t address, value;
+        std::vector<std::string> lines;
+    } cases[] = {
+        // A link of 16 lanes at 8 GT/s, whose ASPM is off; a capability of 16 GT/s
+        {0xbc, 0x11030040, {"LINK_WIDTH (25:20) : 0x10 ", "LINK_SPEED (19:16) : 0x3 ", "ASPM_CONTROL (1:0) : 0x0 "}},
+        {0xb8, 0x00000104, {"MAX_LINK_WIDTH (9:4) : 0x10 ", "MAX_LINK_SPEED (3:0) : 0x4 "}},
+        {0x110, 0x00001040, {"REPLAY_TIMEOUT (12:12) : 0x1 ", "BAD_TLP (6:6) : 0x1 ", "RECEIVER_ERROR (0:0) : 0x0 "}},
+        {0x1cc, 0x00400010, {"TOTALVF (31:16) : 0x40 ", "INITIALVF (15:0) : 0x10 "}},
+        {0x1b0,
+         0x1b810018,
+         {"LTR_CAP_NEXT (31:20) : 0x1b8 ", "LTR_CAP_VER (19:16) : 0x1 ", "LTR_CAP_ID (15:0) : 0x18 "}},
+        {0x244, 0x0028001f, {"L1SUB_PWR_ON_VALUE (23:19) : 0x5 ", "PM_L1_2_SUPP (0:0) : 0x1 "}},
+
+        // The processors' clocks, before and after they were removed
+        {0x3042030,
+         0x01f00009,
+         {"RODOD_RUNTIME_APE_CLK_ALT_EN_STA (0:0) : 0x1 ", "RODOD_APE_FCLK_ENABLE_STA (3:3) : 0x1 ",
+          "RODOD_BONO_CLK_SLOWDN_STA (24:20) : 0x1f "}},
+        {0x6400024, 0x00030400, {"TLP_CLK_ENABLE_TQ_A0 (10:10) : 0x1 ", "PCI_CFG_CLK_SLOWDN_SW_TQ_A0 (20:16) : 0x3 "}},
+
+        // Two of the DMA engines: PF 3's VF 18, and a second transfer under way
+        {0x3907130,
+         0x01001203,
+         {"KONG_pfid_5_A0 (4:0) : 0x3 ", "KONG_vfid_5_A0 (19:8) : 0x12 ", "KONG_vfid_valid_5_A0 (24:24) : 0x1 "}},
+        {0x3b0d03c, 0x00000004, {"BONO_CDUDMA_DESC_STATUS_0 (1:0) : 0x0 ", "BONO_CDUDMA_DESC_STATUS_1 (3:2) : 0x1 "}},
+    };
+    for (const auto& c : cases) {
+        const std::string_view text = regdec_decode_reg(c.address, c.value);
+        for (const std::string& line : c.lines) EXPECT_NE(text.find(line), text.npos) << line << "\n" << text;
+    }
 }
 
 TEST(registers, belong_to_the_block_of_their_window) {
@@ -158,7 +194,8 @@ TEST(registers, have_names_in_scripts) {
         {"CPU_APE(scpad_UNUSED)", "0xb011ffff"}, {"CPU_TANG(scpad_UNUSED)", "0xb001ffff"},
         {"CPU_KONG(atcm_UNUSED)", "0x1ffff"},    {"CPU_BONO(ctrl_mode)", "0x81500000"},
         {"CPU_RODOD(bpe_mode)", "0xb0011000"},   {"CPU_APE(mutex)", "0x60240400"},
-        {"PCIE(unused_ob_ip_blk800)", "0x86c"},
+        {"PCIE(unused_ob_ip_blk800)", "0x86c"},  {"GRCPF(rodod_comm_trigger)", "0x100"},
+        {"GRCVF(kong_comm)", "0xa00"},
     };
     for (auto [name, value] : values) EXPECT_EQ(evaluate(interp, std::string("set ::") + name), value) << name;
 
@@ -190,11 +227,14 @@ TEST(registers, have_constants_for_their_fields) {
     EXPECT_FALSE(registers::set_field_constants(interp.get(), "utils.tcl"));
     ASSERT_TRUE(registers::set_field_constants(interp.get(), "avs_creg.tcl"));
     ASSERT_TRUE(registers::set_field_constants(interp.get(), "grc_kon0.tcl"));
+    ASSERT_TRUE(registers::set_field_constants(interp.get(), "xlmac_c0.tcl"));
 
     EXPECT_EQ(evaluate(interp, "list $::AVS_STATUS_IN_MASK $::AVS_STATUS_IN_SFT"), "0xff 0");
     EXPECT_EQ(evaluate(interp, "list $::AVS_TP_CONTROL_TP_OUT_SELECT_MASK $::AVS_TP_CONTROL_TP_OUT_SELECT_SFT"),
               "0x6 1");
     EXPECT_EQ(evaluate(interp, "set ::AVS_CONTROL_LOCK_CPU_START"), "0x100");
+    EXPECT_EQ(evaluate(interp, "list $::XLMAC_MODE_SPEED_MODE_MASK $::XLMAC_TX_CTRL_TX_THRESHOLD_HI_MASK"),
+              "0x70 0x3c0");
     EXPECT_EQ(evaluate(interp, "info vars ::IPC_*"), ""); // from a script that didn't run
 }
 
