@@ -78,6 +78,19 @@ bool read_identity(lm_device& device) {
     return chip::answers(device); // if it went away meanwhile, what it said is worth nothing
 }
 
+// Returns how many virtual functions belong to the physical functions before this virtual function's parent.
+uint32_t first_vf_of_parent(lm_device& device) {
+    constexpr uint32_t first_vf_offset = 0x604; // from the selected physical function to its first virtual one
+    const uint32_t selected = lm_reg_rd(device, chip::pcie_ep_fid);
+    const auto offset_of = [&](uint32_t function) {
+        lm_reg_wr(device, chip::pcie_ep_fid, function);
+        return lm_reg_rd(device, first_vf_offset);
+    };
+    const uint32_t of_first = offset_of(0), of_parent = offset_of(device.pf_num);
+    lm_reg_wr(device, chip::pcie_ep_fid, selected);
+    return device.pf_num + of_parent - of_first;
+}
+
 uint8_t count_ports(const lm_device& device) {
     const uint8_t id = device.chip_cfg_id;
     return chip_cfg::is_skarrow(id) || (chip_cfg::is_tavik(id) && !device.is_vf) ? 4 : 2;
@@ -120,6 +133,7 @@ int lm_get_dev_info(lm_device& device) {
         return 1;
     }
 
+    if (device.is_vf) device.vf_index = static_cast<uint8_t>(device.vf_num + first_vf_of_parent(device));
     device.num_ports = count_ports(device);
     lm_get_shmem_info(device);
     if (device.state <= drv_state::setup) { // a loaded driver lives by what it has

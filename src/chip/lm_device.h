@@ -53,6 +53,7 @@ struct lm_device {
     platform::Location parent;      // the physical function, which may be on the bus before a virtual one's
     uint8_t pf_num = 0, vf_num = 0; // its number, and the virtual one's place there
     uint32_t func_num = 0;          // device * 8 + function
+    uint8_t vf_index = 0;           // the virtual function's number among all of its adapter, counted from 0
 
     // Virtual functions of a physical one: the firmware's ids, those enabled, and whether it gave them their queues.
     uint16_t first_vf_id = 0, max_vfs = 0, num_vfs = 0;

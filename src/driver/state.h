@@ -17,7 +17,6 @@ struct state {
     std::vector<uint16_t> ring_group_ids;
 
     // From the direct one.
-    uint8_t vf_index = 0;                 // among all of the chip's virtual functions
     std::vector<uint32_t> rx_l2_ctxt_idx; // the L2 contexts for the function's own address
 };
 

@@ -64,7 +64,7 @@ void update_vnic(lm_device& device, vnic_entry entry) {
 
     if (device.is_vf) entry.flags |= vnic_entry::is_vf;
     entry.pf_num = device.pf_num;
-    entry.vf_num = driver::state_of(device).vf_index;
+    entry.vf_num = device.vf_index;
     entry.mru = static_cast<uint16_t>(device.settings.mtu[0]);
     lm_set_vnic_lookup(device, device.vnic_id, entry);
 }

@@ -19,7 +19,7 @@ std::vector<ring> list(const std::vector<uint16_t>& ids, const std::vector<lm_bd
 
 }
 
-identity identity_of(lm_device& device) { return {device.pf_num, device.is_vf, driver::state_of(device).vf_index}; }
+identity identity_of(lm_device& device) { return {device.pf_num, device.is_vf, device.vf_index}; }
 
 std::vector<ring> rings_of(const lm_device& device, chip::ring_kind kind) {
     const chip::rings& r = device.rings;

@@ -48,25 +48,12 @@ void prepare_chip(lm_device& device) {
     lm_init_cfc_control(device);
 }
 
-// How many virtual functions the physical ones before the parent have.
-uint32_t first_vf_of_parent(lm_device& device) {
-    constexpr reg selection{chip::pcie_ep_fid}, first_vf_offset{0x604};
-    const uint32_t selected = read(device, selection);
-    const auto offset_of = [&](uint32_t function) {
-        write(device, selection, function);
-        return read(device, first_vf_offset);
-    };
-    const uint32_t of_first = offset_of(0), of_parent = offset_of(device.pf_num);
-    write(device, selection, selected);
-    return device.pf_num + of_parent - of_first;
-}
-
 void take_identity(lm_device& device) {
     driver::state& own = driver::state_of(device);
-    if (device.is_vf) own.vf_index = static_cast<uint8_t>(device.vf_num + first_vf_of_parent(device));
     own.fid = static_cast<uint16_t>(identity_of(device).fid());
     device.port_num = device.settings.device_mode == chip::device_mode::npar ? 0 : device.pf_num;
-    device.svif = device.is_vf ? own.vf_index + driver::first_vf_interface : device.pf_num + driver::first_pf_interface;
+    device.svif =
+        device.is_vf ? device.vf_index + driver::first_vf_interface : device.pf_num + driver::first_pf_interface;
 }
 
 void start_port(lm_device& device) {
