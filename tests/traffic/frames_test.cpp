@@ -151,7 +151,7 @@ const std::vector<std::vector<std::string>> choices = {
     {"minPktLen", "1", "30", "64"},
     {"maxPktLen", "64", "130", "300", "1518", "2100"},
     {"pktLenMode", "random", "increment:1", "increment:37"},
-    {"l3Type", "ip", "ip", "ip", "ipv6", "ipv6", "random", "arp", "rarp", "flow", "ptp", "FCoE", "FCoE_vft"},
+    {"l3Type", "ip", "ip", "ip", "ipv6", "ipv6", "random", "arp", "rarp", "flow", "ptp", "FCoE", "FCoE_vft", "RoCE"},
     {"encapMode", "random", "802.3raw", "802.3llc", "802.3snap"},
     {"vlanMode", "random", "specified"},
     {"vlanHwInsert", "software", "hard-soft", "soft-soft"},

@@ -128,7 +128,8 @@ void l2_main_generate_ipv6_packet(draft& work) {
     const l2_spec_t& spec = work.spec;
     uint8_t next = transport_protocol(work.at);
     size_t offset = work.at.transport;
-    for (auto kind = spec.extensions.rbegin(); kind != spec.extensions.rend(); ++kind) {
+    const auto extensions = extensions_of(spec, work.at.l3);
+    for (auto kind = extensions.rbegin(); kind != extensions.rend(); ++kind) {
         if (*kind == none) continue;
 
         offset -= extension_length(*kind);
@@ -204,7 +205,8 @@ void traffic::build_content(draft& work) {
     const room body = work.from(work.at.payload);
     switch (work.at.l3) {
     case ip: return l2_main_generate_ip_packet(work);
-    case ipv6: return l2_main_generate_ipv6_packet(work);
+    case ipv6:
+    case roce: return l2_main_generate_ipv6_packet(work);
     case arp:
     case rarp: return l2_main_generate_arp_packet(work);
     case fcoe:

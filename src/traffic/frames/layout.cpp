@@ -52,10 +52,10 @@ uint32_t tunnel_header_length(const l2_spec_t& spec, word tunnel) {
 uint32_t network_length(const l2_spec_t& spec, const layout& at) {
     if (at.l3 == ip) return header::ipv4 + at.ip_options;
     if (at.is_fcoe()) return fcoe_length + (at.l3 == fcoe_vft ? vft_length : 0);
-    if (at.l3 != ipv6) return 0;
+    if (!at.is_ip()) return 0;
 
     uint32_t length = header::ipv6;
-    for (const word kind : spec.extensions) length += extension_length(kind);
+    for (const word kind : extensions_of(spec, at.l3)) length += extension_length(kind);
     return length;
 }
 
@@ -85,7 +85,6 @@ uint32_t least_length(const layout& at) {
 
 // Why frames of this kind can't be built; null when they can.
 const char* obstacle(const l2_spec_t& spec, const shape& fullest) {
-    if (fullest.l3 == roce) return "RoCE frames are made with ipv6NextHdr bth, or with RoCEv2Mode";
     if (fullest.ip_options > most_options) return "An IP header holds at most 40 bytes of options";
     if (fullest.tcp_options > most_options) return "A TCP header holds at most 40 bytes of options";
 
@@ -94,9 +93,9 @@ const char* obstacle(const l2_spec_t& spec, const shape& fullest) {
     if (no_ptpv1 || (fullest.l3 == ptp && ptpv2_length(spec.ptpType) == 0))
         return "There is no PTP message of this ptpType";
 
-    if (spec.maxPktLen > longest_frame) return "A frame holds at most 65535 bytes";
-    if (least_length(layout_of(spec, fullest)) > spec.maxPktLen)
-        return "Specified frame size cannot accomodate protocol overhead";
+    const layout at = layout_of(spec, fullest);
+    if (spec.maxPktLen > longest_frame - at.uncounted) return "A frame holds at most 65535 bytes";
+    if (least_length(at) > spec.maxPktLen) return "Specified frame size cannot accomodate protocol overhead";
     return nullptr;
 }
 
@@ -118,10 +117,7 @@ uint32_t tagging::outermost(uint32_t value) const {
     return (tag.mode == specified ? type : vlan) << 16 | (control & 0xFFFF);
 }
 
-// The adapter's tag and RoCE CRC make a frame longer than its spec says; its FCoE CRC doesn't.
-uint32_t layout::overhead() const {
-    return payload - tags.by_adapter() + trailer - (is_fcoe() ? 0 : adapters_crc) + header::crc;
-}
+uint32_t layout::overhead() const { return payload - tags.by_adapter() + trailer - uncounted + header::crc; }
 
 uint32_t layout::size_for(uint32_t length) const {
     return payload + (message != 0 ? message : std::max(length, overhead()) - overhead()) + trailer;
@@ -131,9 +127,14 @@ uint32_t labels_of(word tunnel) {
     return tunnel == mpls_u || tunnel == mpls_m ? 1 : tunnel == mpls_2u || tunnel == mpls_2m ? 2 : 0;
 }
 
+std::span<const word> extensions_of(const l2_spec_t& spec, word l3) {
+    return l3 == ipv6 ? std::span<const word>(spec.extensions) : std::span<const word>();
+}
+
 shape fullest_shape(const l2_spec_t& spec, word l3) {
     shape fullest = {l3, none, spec.encapMode == word::random ? snap : spec.encapMode};
     if (l3 == ipv6) fullest.l4 = spec.ipv6NextHdr;
+    if (l3 == roce) fullest.l4 = bth;
     if (l3 == ip) fullest.l4 = spec.ipType == word::random ? tcp : spec.ipType;
     if (l3 == ip) fullest.ip_options = whole_words(spec.ipOptionSize);
     if (fullest.l4 == tcp) fullest.tcp_options = whole_words(spec.tcpOptionSize);
@@ -173,6 +174,7 @@ layout layout_of(const l2_spec_t& spec, const shape& decided) {
 
     at.trailer = with_bth ? header::crc : at.is_fcoe() ? header::fcoe_trailer : 0;
     if (at.trailer != 0 && (with_bth ? spec.roceCrc : spec.fcoeCrc) != software) at.adapters_crc = header::crc;
+    at.uncounted = at.is_fcoe() ? 0 : at.l3 == roce ? at.trailer : at.adapters_crc;
     return at;
 }
 

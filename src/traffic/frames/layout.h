@@ -35,8 +35,9 @@ struct layout : shape {
     uint32_t message = 0;      // the payload's length where the kind of frame sets it
     uint32_t trailer = 0;      // behind the payload: the CRC of RoCE, or that of FCoE and its end
     uint32_t adapters_crc = 0; // bytes of the trailer that the adapter inserts
+    uint32_t uncounted = 0;    // bytes of the trailer by which the frame is longer than its spec says
 
-    bool is_ip() const { return l3 == word::ip || l3 == word::ipv6; }
+    bool is_ip() const { return l3 == word::ip || l3 == word::ipv6 || l3 == word::roce; } // RoCE has an IPv6 header
     bool is_fcoe() const { return l3 == word::fcoe || l3 == word::fcoe_vft; }
     bool has_outer_ip() const { return outer_udp > outer_ip; }
     bool has_outer_udp() const { return tunnel_header > outer_udp; }
@@ -55,7 +56,8 @@ inline uint32_t whole_words(uint32_t bytes) { return (bytes + 3) & ~3u; }
 inline bool over_udp(word tunnel) { return tunnel == word::vxlan || tunnel == word::nge; }
 uint32_t labels_of(word tunnel); // 0 unless it is MPLS
 
-shape fullest_shape(const l2_spec_t& spec, word l3); // with the longest headers
+std::span<const word> extensions_of(const l2_spec_t& spec, word l3); // the IPv6 extension headers, none for RoCE
+shape fullest_shape(const l2_spec_t& spec, word l3);                 // with the longest headers
 layout layout_of(const l2_spec_t& spec, const shape& decided);
 tagging outer_tags(const l2_spec_t& spec, word l3, bool tagged);
 uint32_t malformed_variant(const l2_spec_t& spec); // of the tunnel's header
