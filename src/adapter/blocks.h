@@ -48,6 +48,7 @@ void add_operating_system(Chip& chip);
 void add_processor(Chip& chip);
 void add_records(Chip& chip);
 void add_sideband(Chip& chip);
+void add_soc(Chip& chip);
 void add_thermal(Chip& chip);
 void add_timers(Chip& chip);
 
@@ -59,7 +60,7 @@ inline constexpr void (*blocks[])(Chip&) = {
     add_copper, add_pins, add_port_macro, add_serdes,
     add_bring_up, add_classification, add_datapath, add_flushes, add_packets, add_ring_engines,
     add_ape, add_companions, add_cores, add_history, add_host_dma, add_mailbox, add_memories, add_mutexes,
-    add_operating_system, add_processor, add_records, add_sideband, add_thermal, add_timers,
+    add_operating_system, add_processor, add_records, add_sideband, add_soc, add_thermal, add_timers,
 };
 // clang-format on
 
