@@ -177,7 +177,10 @@ namespace eval nvmcfgT {
         set ids [lmap word $args { if {$word in {-offset -shmem}} continue; lindex [split_word $word] 0 }]
         if {$ids eq {}} { error "wrong # args: should be \"nvm cfg [lindex $args 0] item=\"" }
         if {"-shmem" ni $args} { return [join [lmap id $ids { place $id }] \n] }
-        foreach id $ids { shmem_show_offset [field $id offset] [getSize $id] }
+        foreach id $ids {
+            puts [place $id]
+            shmem_show_offset [field $id offset] [getSize $id] {*}[expr {[has_place $id] ? [block_of $id] : {}}]
+        }
     }
 
     # No board's defaults are known.

@@ -18,4 +18,8 @@ using config_block = std::array<uint8_t, 4096>; // of any kind
 int read_config(Tcl_Interp* interp, const formats::directory& entries, xcfg_kind kind, uint16_t ordinal,
                 config_block& block);
 
+// Finds the running firmware's copy of a configuration block, which has the block's options without its header. PLACE
+// becomes the register at which the copy begins, or 0 if the firmware keeps no copy of this block.
+int find_running_config(Tcl_Interp* interp, xcfg_kind kind, uint16_t ordinal, uint32_t& place);
+
 }

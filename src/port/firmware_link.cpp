@@ -9,11 +9,9 @@ namespace {
 
 using namespace firmware;
 
-// Some firmware counts its pointers from the start of the scratchpad. 0: there is nothing, or it can't be read.
+// 0: there is nothing, or it can't be read.
 uint32_t read(lm_device& device, uint32_t address) {
-    constexpr uint32_t as_host_sees_it = 0x03100000;
-    const uint32_t offset = address < scratchpad ? address : address - scratchpad;
-    const uint32_t value = offset < longest_scratchpad ? lm_reg_rd(device, as_host_sees_it + offset) : 0;
+    const uint32_t place = scratchpad_register(address), value = place != 0 ? lm_reg_rd(device, place) : 0;
     return value != UINT32_MAX ? value : 0;
 }
 

@@ -21,6 +21,7 @@ inline constexpr uint32_t access_trace = 0x04000;
 inline constexpr uint32_t device       = 0x10000; // with the records of its virtual functions, and its logs
 inline constexpr uint32_t management   = 0x20000; // with its MACs and ports
 inline constexpr uint32_t thermal      = 0x28000;
+inline constexpr uint32_t options      = 0x2A000; // of the configuration, as the NVRAM had them when it started
 inline constexpr uint32_t tasks        = 0x30000; // all objects of the operating system
 
 inline constexpr uint32_t crt_header = crt + header, crt_management = crt + management; // several blocks fill these

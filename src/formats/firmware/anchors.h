@@ -8,6 +8,15 @@ namespace firmware {
 
 inline constexpr uint32_t scratchpad = 0x00100000, longest_scratchpad = 0xA0000;
 inline constexpr uint32_t rodod_anchor = scratchpad + 0x1FC, srt_anchor = 0; // each holds the address of a header
+
+// Returns the register at which the host has a word of the scratchpad, or 0 if ADDRESS lies elsewhere. Some firmware
+// counts its pointers from the start of the scratchpad.
+constexpr uint32_t scratchpad_register(uint32_t address) {
+    constexpr uint32_t as_host_sees_it = 0x03100000;
+    const uint32_t offset = address < scratchpad ? address : address - scratchpad;
+    return offset < longest_scratchpad ? as_host_sees_it + offset : 0;
+}
+
 inline constexpr uint32_t thermal_signature = 0x54454D50;
 
 // Registers of the management processor, as the host reaches them.

@@ -1,4 +1,5 @@
 // The commands by which the configuration script loads the blocks of older chips, changes their bits and stores them.
+#include "device/access.h"
 #include "device/hmem.h"
 #include "formats/bits.h"
 #include "formats/crc.h"
@@ -129,10 +130,26 @@ int find_field(Tcl_Interp* interp, args words, bit_field& field) {
     return TCL_OK;
 }
 
-int read_place(Tcl_Interp* interp, int argc, Tcl_Obj* const argv[], uint32_t& offset, uint32_t& size) {
-    if (argc != 3) return shell::fail_args(interp, format("%s <offset> <size>", Tcl_GetString(argv[0])).c_str());
-    const bool read = read_number(interp, "Offset", argv[1], offset) && read_number(interp, "Size", argv[2], size, 1);
+int read_place(Tcl_Interp* interp, args words, uint32_t& offset, uint32_t& size) {
+    const bool read = read_number(interp, "Offset", words[0], offset) && read_number(interp, "Size", words[1], size, 1);
     return read ? TCL_OK : TCL_ERROR;
+}
+
+size_t dwords_for(uint32_t size) { return ((size - 1) / 8 + 4) / 4; }
+
+// PLACE becomes the register that has the option's first bit, or 0 if the firmware keeps no copy of the option.
+int find_running_option(Tcl_Interp* interp, uint32_t block, uint32_t offset, uint32_t size, uint32_t& place) {
+    const formats::xcfg_layout& layout = formats::xcfg_layouts[block];
+    const size_t start = offset / 32 * 4, end = xcfg_header_size + start + 4 * dwords_for(size);
+    if (end > layout.size - sizeof(uint32_t))
+        return shell::fail(interp, format("Offset %u lies outside the block", offset));
+
+    formats::directory entries;
+    ordinal_set ordinals;
+    if (find_ordinals(interp, entries, ordinals) != TCL_OK) return TCL_ERROR;
+    if (nvram::find_running_config(interp, layout.kind, ordinals[block], place) != TCL_OK) return TCL_ERROR;
+    if (place != 0) place += static_cast<uint32_t>(start);
+    return TCL_OK;
 }
 
 }
@@ -214,11 +231,12 @@ int tcl_nvm_get_max_cfgs(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) 
 int tcl_nvm_show_nvm_offset(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     constexpr uint32_t most_bits = 8 * sizeof(nvram::config_block);
     uint32_t offset, size, place;
-    if (read_place(interp, argc, argv, offset, size) != TCL_OK) return TCL_ERROR;
+    if (argc != 3) return shell::fail_args(interp, "nvmcfgT::nvm_show_offset <offset> <size>");
+    if (read_place(interp, shell::arguments(argc, argv), offset, size) != TCL_OK) return TCL_ERROR;
     if (common_nvm_get_offset(offset, place) != 0) return shell::fail(interp, "Problem getting nvm offset.");
 
     place = place / 4 * 4;
-    std::vector<uint32_t> dwords(((std::min(size, most_bits) - 1) / 8 + 4) / 4);
+    std::vector<uint32_t> dwords(dwords_for(std::min(size, most_bits)));
     if (common_nvm_read_nvram(place, dwords) != 0) return shell::fail(interp, "Bad device or address");
 
     const uint64_t ones = size < 64 ? (uint64_t{1} << size) - 1 : UINT64_MAX;
@@ -227,10 +245,26 @@ int tcl_nvm_show_nvm_offset(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* c
     return TCL_OK;
 }
 
-// The firmware of this family keeps no copy of an option in the memory that it shares with the host.
+// BLOCK is the place of the option's block in the answer of nvm_load. An option outside the blocks is given without it.
 int tcl_nvm_show_shmem_offset(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
-    uint32_t offset, size;
-    if (read_place(interp, argc, argv, offset, size) != TCL_OK) return TCL_ERROR;
-    say("This nvm cfg option is not relevant in shmem.\n");
+    uint32_t offset, size, block, place = 0;
+    if (argc != 3 && argc != 4) return shell::fail_args(interp, "nvmcfgT::shmem_show_offset <offset> <size> [<block>]");
+    if (read_place(interp, shell::arguments(argc, argv), offset, size) != TCL_OK) return TCL_ERROR;
+    if (argc == 4 && (!shell::number(interp, argv[3], block, 0, kinds - 1) ||
+                      find_running_option(interp, block, offset, size, place) != TCL_OK))
+        return TCL_ERROR;
+    if (place == 0) {
+        say("This nvm cfg option is not relevant in shmem.\n");
+        return TCL_OK;
+    }
+
+    std::vector<uint32_t> dwords(dwords_for(size));
+    for (size_t i = 0; i < dwords.size(); ++i) {
+        if (dg_reg_read(place + static_cast<uint32_t>(4 * i), &dwords[i]) != 0)
+            return shell::fail(interp, "Bad device or address");
+    }
+    if (!device::answers()) return shell::fail(interp, "Bad device or address");
+    say("\nShmem address: 0x%08x \n", place);
+    shell::print(disp_32bit_array(dwords, place));
     return TCL_OK;
 }

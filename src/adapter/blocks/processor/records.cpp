@@ -6,6 +6,7 @@
 #include "formats/firmware/header.h"
 #include "formats/firmware/management.h"
 #include "formats/maker.h"
+#include "formats/nvram/config.h"
 #include "formats/nvram/version.h"
 
 namespace adapter {
@@ -205,6 +206,33 @@ void publish_management(const Model& model, Scratchpad& memory) {
     }
 }
 
+// The firmware goes by copies of the configuration blocks. They have no header, and change only when it starts again.
+void copy_configuration(Chip& chip) {
+    auto& memory = chip.own<Scratchpad>();
+    uint32_t next = place::crt + place::options;
+    const auto copy = [&](xcfg_kind kind, uint16_t ordinal, const member& pointer) {
+        const formats::xcfg_layout& layout = formats::layout_of(kind);
+        const nvm_dir_entry_t* const item = chip.nvram.find_item(layout.type, ordinal);
+        const bool whole = item && item->data_length == layout.size;
+        memory.set(device, pointer, whole ? next : 0, ordinal);
+        if (!whole) return;
+
+        const formats::bytes options =
+            chip.nvram.data(*item).first(layout.size - sizeof(uint32_t)).subspan(xcfg_header_size);
+        std::ranges::copy(options, memory.at(next, static_cast<uint32_t>(options.size())).begin());
+        next += static_cast<uint32_t>(options.size());
+    };
+
+    copy(xcfg_kind::shared, 0, hw_device_info["cfg_ptr"]);
+    copy(xcfg_kind::hcapi_rm, 0, hw_device_info["hcapi_rm_cfg"]);
+    copy(xcfg_kind::security, 0, hw_device_info["security_cfg_ptr"]);
+    for (uint8_t function = 0; function < chip.model.functions; ++function) {
+        copy(xcfg_kind::function, function, hw_device_info["func_cfgs"]);
+        if (function < hw_device_info["port_cfgs"].holds.count)
+            copy(xcfg_kind::port, function, hw_device_info["port_cfgs"]);
+    }
+}
+
 void note_driver(const Call& call) {
     constexpr uint32_t registered = 1 << 0;
     const bool comes = call.type() == HWRM_FUNC_DRV_RGTR;
@@ -229,6 +257,7 @@ void add_records(Chip& chip) {
         publish_pf(chip, function);
     }
     keep_module_current(chip);
+    chip.firmware.at_start([&chip](const std::string&) { copy_configuration(chip); });
     chip.firmware.observe(note_driver);
 }
 
