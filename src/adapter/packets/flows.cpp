@@ -40,8 +40,7 @@ Flows::Flows(Chip& board, Host host) : chip(board), deliver(std::move(host)) {
 bool Flows::can_join(const Delivery& arrived, bytes frame, const Headers& headers) const {
     const Layer& ip = headers.inner;
     const size_t before_transport = ip.transport - ip.network;
-    const bool whole =
-        ip.kind == Layer::ipv4 ? (be16(frame, ip.network + 6) & 0x3FFF) == 0 : before_transport == header::ipv6;
+    const bool whole = ip.kind == Layer::ipv4 ? ip.part == Layer::whole : before_transport == header::ipv6;
     return arrived.to.joins_flows && whole && ip.end <= frame.size() && !payload_of(frame, headers).empty() &&
            (flags_of(frame, headers) & ~pushes) == acknowledges;
 }

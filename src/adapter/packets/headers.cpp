@@ -30,8 +30,15 @@ struct Parser {
         }
     }
 
+    static Layer::Part part_of(bool is_later, bool has_more) {
+        return is_later ? Layer::later_fragment : has_more ? Layer::first_fragment : Layer::whole;
+    }
+
     Layer ipv4(size_t at) const {
+        constexpr uint16_t offset = 0x1FFF, more = 0x2000;
+        const uint16_t fragment = word(at + in_ipv4::fragment);
         return {.kind = Layer::ipv4,
+                .part = part_of(fragment & offset, fragment & more),
                 .network = at,
                 .transport = at + 4u * (byte(at) & 0xF),
                 .end = at + word(at + in_ipv4::length),
@@ -39,13 +46,18 @@ struct Parser {
     }
 
     Layer ipv6(size_t at) const {
+        constexpr uint16_t offset = 0xFFF8, more = 1;
         Layer layer = {.kind = Layer::ipv6,
                        .network = at,
                        .transport = at + header::ipv6,
                        .end = at + header::ipv6 + word(at + in_ipv6::length),
                        .protocol = byte(at + in_ipv6::next_header)};
         while (const size_t size = extension_size(layer.protocol, layer.transport)) {
-            if (layer.transport > frame.size()) break;
+            if (layer.transport > frame.size() || layer.part == Layer::later_fragment) break;
+            if (layer.protocol == protocol::fragment) {
+                const uint16_t fragment = word(layer.transport + 2);
+                layer.part = part_of(fragment & offset, fragment & more);
+            }
             layer.protocol = byte(layer.transport);
             layer.transport += size;
         }
@@ -131,7 +143,7 @@ struct Parser {
         constexpr uint16_t gre_optional_fields = 0xB000; // a word each
 
         const size_t at = outer.transport;
-        if (!outer.is_ip()) return {};
+        if (!outer.is_ip() || outer.part == Layer::later_fragment) return {};
         if (outer.protocol == protocol::ipv4 || outer.protocol == protocol::ipv6) return ip(at);
         if (outer.protocol == protocol::udp && outer.has_ports()) {
             const uint16_t port = word(at + in_udp::destination);
@@ -149,6 +161,10 @@ struct Parser {
 
 bytes Layer::addresses(bytes frame) const {
     return kind == ipv4 ? frame.subspan(network + in_ipv4::source, 8) : frame.subspan(network + in_ipv6::source, 32);
+}
+
+size_t checksum_place(const Layer& ip) {
+    return ip.transport + (ip.protocol == protocol::tcp ? in_tcp::checksum : in_udp::checksum);
 }
 
 Cast cast_of(bytes frame) {

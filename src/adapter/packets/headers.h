@@ -19,8 +19,10 @@ Cast cast_of(formats::bytes frame);
 
 struct Layer {
     enum Kind { unknown, ipv4, ipv6, fcoe, ptp, arp };
+    enum Part { whole, first_fragment, later_fragment }; // of an IP datagram
 
     Kind kind = unknown;
+    Part part = whole;
     bool roce = false;       // by its type; the header is that of IPv6
     size_t length_field = 0; // of an 802.3 header; 0: Ethernet II
     size_t network = 0, transport = 0, payload = 0;
@@ -28,9 +30,11 @@ struct Layer {
     uint8_t protocol = 0;
 
     bool is_ip() const { return kind == ipv4 || kind == ipv6; }
-    bool has_ports() const { return payload > transport; } // a whole TCP or UDP header
+    bool has_ports() const { return payload > transport && part != later_fragment; } // a whole TCP or UDP header
     formats::bytes addresses(formats::bytes frame) const;
 };
+
+size_t checksum_place(const Layer& ip); // of a TCP or UDP header
 
 struct Headers {
     Layer tunnel, inner; // without a tunnel, only the latter

@@ -45,11 +45,8 @@ Sum transport_sum(bytes frame, const Layer& ip) {
     return Sum().add(ip.addresses(frame)).add_number(ip.protocol).add_number(segment.size()).add(segment);
 }
 
-bool has_whole_segment(bytes frame, const Layer& ip) { return ip.has_ports() && ip.end <= frame.size(); }
-
-size_t checksum_place(const Layer& ip) {
-    return ip.transport + (ip.protocol == protocol::tcp ? in_tcp::checksum : in_udp::checksum);
-}
+// A driver that asks for the checksum of a fragment gets it, as if the fragment were a datagram.
+bool has_whole_segment(bytes frame, const Layer& ip) { return ip.payload > ip.transport && ip.end <= frame.size(); }
 
 void make_header_sum(Frame& frame, const Layer& ip) {
     if (ip.kind != Layer::ipv4) return;
@@ -148,7 +145,7 @@ void check(completion_tail& verdict, uint16_t sum, bool good) {
 
 void check_layer(completion_tail& verdict, bytes frame, const Layer& ip, uint16_t ip_sum, uint16_t l4_sum) {
     if (ip.kind == Layer::ipv4) check(verdict, ip_sum, header_sum(frame, ip).is_good());
-    if (!has_whole_segment(frame, ip)) return;
+    if (!has_whole_segment(frame, ip) || ip.part != Layer::whole) return; // it covers all fragments
 
     const bool has_none = ip.protocol == protocol::udp && be16(frame, checksum_place(ip)) == 0;
     check(verdict, l4_sum, has_none || transport_sum(frame, ip).is_good());

@@ -27,6 +27,11 @@ void add_verdict(field_list& out, const char* name, uint32_t stored, uint32_t co
     out.add(name, "0x%04x  [INCORRECT] vs. calc 0x%04x", stored, computed);
 }
 
+void add_transport_sum(field_list& out, const char* name, const carrier& ip, uint32_t stored, uint32_t computed) {
+    if (ip.is_fragment) return out.add(name, "0x%04x", stored);
+    add_verdict(out, name, stored, computed);
+}
+
 void add_options(field_list& out, const char* name, const char* lead, bytes options) {
     for (size_t i = 0; i < options.size(); ++i) out.add(numbered(name, i), "%s0x%02x ", lead, options[i]);
 }
@@ -58,7 +63,7 @@ void dump_fcoe(field_list& out, bytes packet) {
 void add_tcp_verdict(field_list& out, const carrier& ip) {
     const uint16_t stored = be16(ip.rest(), in_tcp::checksum);
     const uint16_t computed = transport_checksum(ip.packet, ip.protocol, ip.segment());
-    add_verdict(out, "tcpChksum", stored, stored == 0 && computed == 0xFFFF ? stored : computed);
+    add_transport_sum(out, "tcpChksum", ip, stored, stored == 0 && computed == 0xFFFF ? stored : computed);
 }
 
 void dump_tcp(field_list& out, const carrier& ip) {
@@ -87,7 +92,7 @@ void dump_udp(field_list& out, const carrier& ip) {
     out.add("tcpSP", "0x%04x", be16(udp, 0));
     out.add("tcpDP", "0x%04x", port);
     out.add("udpMsgLen", "%d", be16(udp, 4));
-    add_verdict(out, "udpChksum", be16(udp, 6), transport_checksum(ip.packet, ip.protocol, ip.segment()));
+    add_transport_sum(out, "udpChksum", ip, be16(udp, 6), transport_checksum(ip.packet, ip.protocol, ip.segment()));
     if (port != udp_port::roce) return;
 
     dump_roce(out, within(ip.packet, 0, ip.length), ip.headers + header::udp, true);

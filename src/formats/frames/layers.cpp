@@ -21,18 +21,24 @@ size_t extension_length(uint8_t kind, uint8_t length_byte) {
 }
 
 carrier ipv4_carrier(bytes packet) {
-    return {packet, packet[in_ipv4::protocol], header::ipv4 + ipv4_option_length(packet),
-            be16(packet, in_ipv4::length)};
+    constexpr uint16_t more_or_offset = 0x3FFF;
+    return {.packet = packet,
+            .protocol = packet[in_ipv4::protocol],
+            .headers = header::ipv4 + ipv4_option_length(packet),
+            .length = be16(packet, in_ipv4::length),
+            .is_fragment = (be16(packet, in_ipv4::fragment) & more_or_offset) != 0};
 }
 
 carrier ipv6_carrier(bytes packet) {
     constexpr int most_extensions = 8;
+    constexpr uint16_t more_or_offset = 0xFFF9;
 
     carrier ip = {packet, packet[in_ipv6::next_header], header::ipv6, header::ipv6 + be16(packet, in_ipv6::length),
                   true};
     for (int i = 0; i < most_extensions; ++i) {
         const bytes extension = slice(packet, ip.headers, extension_length(ip.protocol, byte_at(ip.rest(), 1)));
         if (extension.empty()) break;
+        if (ip.protocol == protocol::fragment && be16(extension, 2) & more_or_offset) ip.is_fragment = true;
         ip.protocol = extension[0];
         ip.headers += extension.size();
     }

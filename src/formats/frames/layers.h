@@ -17,6 +17,7 @@ struct carrier {
     uint8_t protocol = protocol::none;
     size_t headers = 0, length = 0; // the length that it claims
     bool is_ipv6 = false;
+    bool is_fragment = false; // the checksum of what it carries covers the other fragments too
 
     bytes rest() const { return within(packet, headers); }
     bytes segment() const { return within(within(packet, 0, length), headers); }

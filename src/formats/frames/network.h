@@ -37,8 +37,8 @@ inline constexpr uint32_t fcoe_start = 14, fcoe_trailer = 8; // before and behin
 // Places of fields in their headers.
 // clang-format off
 namespace in_arp  { inline constexpr uint32_t sender_mac = 8, sender_ip = 14, target_mac = 18, target_ip = 24; }
-namespace in_ipv4 { inline constexpr uint32_t tos = 1, length = 2, id = 4, ttl = 8, protocol = 9, checksum = 10,
-                                              source = 12, destination = 16; }
+namespace in_ipv4 { inline constexpr uint32_t tos = 1, length = 2, id = 4, fragment = 6, ttl = 8, protocol = 9,
+                                              checksum = 10, source = 12, destination = 16; }
 namespace in_ipv6 { inline constexpr uint32_t length = 4, next_header = 6, hop_limit = 7, source = 8, destination = 24; }
 namespace in_tcp  { inline constexpr uint32_t source = 0, destination = 2, sequence = 4, header_words = 12, flags = 13,
                                               checksum = 16; }

@@ -115,9 +115,11 @@ void compare_ethernet(field_list& out, frames two, const circumstances& known) {
 
 void compare_udp(field_list& out, frames two, const circumstances& known) {
     constexpr char no_verdict[] = "no UDP checksum indication";
+    constexpr uint16_t more_or_offset = 0x3FFF;
 
     compare_fields(out, two[&l2_decoded_frame::udp], udp_fields);
-    if (!known.lacks_udp_verdict || two.found.ipv4.empty()) return;
+    const bool is_fragment = be16(two.found.ipv4, in_ipv4::fragment) & more_or_offset; // no adapter can check its sum
+    if (!known.lacks_udp_verdict || two.found.ipv4.empty() || is_fragment) return;
 
     if (!out.entries.empty() && out.entries.back().name == "udpChksum") {
         out.entries.back().value.append(" ").append(no_verdict);
