@@ -193,6 +193,13 @@ std::optional<driver::route> route_through_keys(lm_device& device, engine side, 
     return status == 0 ? std::optional(way) : std::nullopt;
 }
 
+// Returns why the tables of address translation can't be written, or null if they can.
+const char* nat_obstacle(lm_device& device, engine side, uint32_t index) {
+    if (!tables_of(device, side).plan) return "load the driver first, without the firmware (lmdev hwrm off)";
+    if (!is_p4(device)) return "this chip has no address translation";
+    return index >= nat_entries ? "the tables have only the entries 0 to 15" : nullptr;
+}
+
 std::optional<cfa_nat_t> nat_record(const lm_device& device, const char* family, const char* text, uint16_t port) {
     const std::string_view name = family;
     if (name != "ipv4" && name != "ipv6") {
@@ -325,6 +332,10 @@ int um_set_cfa_eem_key(lm_device& device, engine side, const char* family, const
                        uint32_t index) {
     const std::optional<cfa_nat_t> record = nat_record(device, family, address, port);
     if (!record) return -1;
+    if (const char* const obstacle = nat_obstacle(device, side, index)) {
+        chip::trace(device, trace_error, "Not written: %s\n", obstacle);
+        return -1;
+    }
 
     engine_state& own = state_of(device, side);
     const auto add_nat = side == tx ? lm_cfa_add_nat_src_record : lm_cfa_add_nat_dst_record;

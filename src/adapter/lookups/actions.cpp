@@ -1,4 +1,6 @@
 #include "adapter/lookups/actions.h"
+#include "adapter/lookups/translation.h"
+#include "adapter/packets/headers.h"
 
 namespace adapter {
 
@@ -10,20 +12,29 @@ constexpr uint32_t modes = 0x604, regions = 0x608, mirrors = 0x620, sram = 0xC00
 constexpr uint32_t groups_on = 8, group_pointer = 0x8000;
 constexpr field region_line{0, 16}, region_size{16, 3}, region_format{19, 3};
 
+struct NatPointers {
+    field address, port;
+};
+
 struct Format {
     uint32_t bytes;
     field target, mirror, drop, hit, encapsulation{}, counter{}, counts{}; // without width: it has none
+    NatPointers source{}, destination{};
+    field for_source{}; // whether pointers that share their place are those of the source
 };
+constexpr NatPointers shared_nat{{12, 10}, {22, 12}};
+constexpr field is_source{11, 1};
 // clang-format off
 constexpr Format formats_of_regions[] = {
     {2,  {0, 12},   {12, 2},  {14, 1},  {15, 1}},
     {1,  {0, 5},    {5, 2},   {},       {7, 1}},
     {4,  {16, 12},  {28, 2},  {30, 1},  {31, 1}},
     {4,  {16, 12},  {28, 2},  {30, 1},  {31, 1},  {0, 11}},
-    {8,  {48, 12},  {},       {62, 1},  {63, 1},  {0, 11}},
-    {8,  {48, 12},  {},       {62, 1},  {63, 1},  {0, 11}},
-    {8,  {48, 12},  {60, 2},  {62, 1},  {63, 1},  {0, 11}},
-    {16, {109, 12}, {123, 2}, {125, 1}, {126, 1}, {28, 11}, {0, 14}, {17, 1}},
+    {8,  {48, 12},  {},       {62, 1},  {63, 1},  {0, 11},  {},      {},      shared_nat, shared_nat, is_source},
+    {8,  {48, 12},  {},       {62, 1},  {63, 1},  {0, 11},  {},      {},      shared_nat, shared_nat, is_source},
+    {8,  {48, 12},  {60, 2},  {62, 1},  {63, 1},  {0, 11},  {},      {},      shared_nat, shared_nat, is_source},
+    {16, {109, 12}, {123, 2}, {125, 1}, {126, 1}, {28, 11}, {0, 14}, {17, 1},
+         {{65, 10}, {75, 12}}, {{39, 10}, {49, 12}}},
 };
 // clang-format on
 
@@ -37,6 +48,12 @@ struct Actions::Record {
 
     uint32_t get(field where) const {
         return static_cast<uint32_t>(formats::get(words, {static_cast<uint16_t>(where.low + shift), where.width}));
+    }
+    Translation translation() const {
+        const Translation::End source{get(format.source.address), get(format.source.port)},
+            destination{get(format.destination.address), get(format.destination.port)};
+        if (format.for_source.width == 0) return {source, destination};
+        return get(format.for_source) ? Translation{source, {}} : Translation{{}, destination};
     }
 };
 
@@ -58,8 +75,7 @@ std::optional<Actions::Record> Actions::record_at(uint32_t pointer) const {
     return {};
 }
 
-Targets Actions::act(uint32_t pointer, size_t frame_bytes) {
-    bytes = frame_bytes;
+Targets Actions::act(uint32_t pointer) {
     if (pointer & group_pointer) {
         replicate(pointer);
     } else {
@@ -82,9 +98,13 @@ void Actions::follow(const Record& record) {
         const uint32_t bit = format.hit.low + record.shift;
         engine.write(record.address + bit / 32 * 4, record.words[bit / 32] | 1u << bit % 32);
     }
-    if (record.get(format.counts)) counters.count(engine, record.get(format.counter), bytes);
+    if (record.get(format.counts)) {
+        const size_t tag = subject.stripped_tag != 0 ? header::tag : 0;
+        counters.count(engine, record.get(format.counter), tag + subject.frame.size());
+    }
     encapsulation = record.get(format.encapsulation);
-    if (!record.get(format.drop)) return targets.push_back(record.get(format.target));
+    if (!record.get(format.drop))
+        return targets.push_back({record.get(format.target), translated(engine, subject, record.translation())});
 
     uint32_t& dropped = engine.stored(drop_count);
     dropped = (dropped + 1) & 0xFFFF;

@@ -2,20 +2,21 @@
 #pragma once
 #include "adapter/lookups/engine.h"
 #include "adapter/lookups/flow_counters.h"
+#include "adapter/packets/ways.h"
 
 namespace adapter {
 
-// Where a frame goes, and each copy of it: a VNIC, or on the transmit side a map of ports. Nowhere if it is dropped.
-using Targets = std::vector<uint32_t>;
+using Targets = std::vector<Target>; // of a frame and its copies; empty if it is dropped
 
 inline constexpr uint32_t drop_count = 0x6EC; // of an engine: frames and copies
 
 // For one frame.
 class Actions {
 public:
-    Actions(const Engine& own, FlowCounters& flow_counters) : engine(own), counters(flow_counters) {}
+    Actions(const Engine& own, FlowCounters& flow_counters, const Subject& frame)
+        : engine(own), counters(flow_counters), subject(frame) {}
 
-    Targets act(uint32_t pointer, size_t frame_bytes);
+    Targets act(uint32_t pointer);
     uint32_t encapsulation = 0; // the pointer of the record that was followed last; 0: none
 
 private:
@@ -28,7 +29,7 @@ private:
 
     const Engine& engine;
     FlowCounters& counters;
-    size_t bytes = 0;
+    const Subject& subject;
     Targets targets;
 };
 

@@ -51,7 +51,7 @@ Targets Classifier::targets(const Engine& engine, const Subject& subject, const 
     const uint32_t place = match ? context_remaps + 8 * *match : interface_contexts + 8 * default_context;
     const uint32_t context = engine.read(place), source_context = engine.read(place + 4);
     if (engine.read(action_config) & without_records)
-        return context & no_lookup ? Targets{get(context, target)} : Targets{};
+        return context & no_lookup ? Targets{{get(context, target)}} : Targets{};
 
     uint32_t record = get(context, pointer);
     if (!(context & no_lookup)) {
@@ -60,10 +60,9 @@ Targets Classifier::targets(const Engine& engine, const Subject& subject, const 
         facts[Fact::context] = get(context, number);
         record = look_up(engine, facts, get(context, function));
     }
-    const size_t tag = subject.stripped_tag != 0 ? header::tag : 0;
     if (engine.side == Engine::transmit && get(source_context, descriptor_names_action)) record = subject.named_action;
-    Actions actions(engine, counters);
-    Targets found = actions.act(record, tag + subject.frame.size());
+    Actions actions(engine, counters, subject);
+    Targets found = actions.act(record);
     if (engine.side == Engine::transmit && actions.encapsulation != 0)
         outer = outer_headers(engine, actions.encapsulation, get(source_context, source));
     return found;
@@ -82,7 +81,8 @@ std::optional<uint32_t> Classifier::bridge(const Link& link) {
 Targets Classifier::ports_for(const Subject& leaving, uint32_t function, OuterHeaders& outer) {
     const Link link(leaving);
     Targets found = targets(transmit, leaving, link, function, outer);
-    if (const auto bridged = found.empty() ? std::nullopt : bridge(link)) found = {*bridged};
+    if (const auto bridged = found.empty() ? std::nullopt : bridge(link))
+        found = {{*bridged, std::move(found.back().translated)}};
     return found;
 }
 

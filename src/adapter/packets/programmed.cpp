@@ -172,9 +172,11 @@ Departure ProgrammedRoutes::departure(const Ring& transmit, formats::bytes frame
     way.copies = classifier.ports_for(leaving, read(transmit_owner, id) & 3, way.outer);
     if (way.copies.empty()) return way;
 
-    const uint32_t map = way.copies.back();
+    const uint32_t map = way.copies.back().place;
+    for (Target& copy : way.copies) copy.place &= (1u << internal) - 1;
+    way.ports = way.copies.back().place;
+    way.translated = std::move(way.copies.back().translated);
     way.copies.pop_back();
-    way.ports = map & ((1u << internal) - 1);
     if (map >> internal & 1) way.turns_back_at = queue / queues_of_port % chip.ports.size();
     return way;
 }
@@ -204,10 +206,14 @@ std::vector<Destination> ProgrammedRoutes::destinations(uint8_t port, const Subj
     std::vector<Destination> all;
     if (!(read(receive_ports) >> port & 1)) return all;
 
-    for (const uint32_t vnic : classifier.vnics_for(arrived, port)) {
-        const auto id = static_cast<uint16_t>(vnic);
-        const auto way = vnic < vnic_ids ? steer(chip, id, port, arrived, ip) : std::nullopt;
-        if (const auto to = way ? deliver_to(id, *way) : std::nullopt) all.push_back(*to);
+    for (Target& target : classifier.vnics_for(arrived, port)) {
+        const auto vnic = static_cast<uint16_t>(target.place);
+        const auto way = target.place < vnic_ids ? steer(chip, vnic, port, arrived, ip) : std::nullopt;
+        const auto to = way ? deliver_to(vnic, *way) : std::nullopt;
+        if (!to) continue;
+
+        all.push_back(*to);
+        all.back().translated = std::move(target.translated);
     }
     return all;
 }

@@ -99,13 +99,14 @@ void Receiver::take(uint8_t port, WireFrame& arrived) {
 
     for (const Destination& to : destinations) {
         const Delivery delivery = {port, to, verdict};
+        const formats::bytes own = to.translated.empty() ? frame : to.translated;
         if (frame.size() > to.mru + beside_mru) {
             ++statistics.of(to.receive->function).received.discarded;
             statistics.count(Statistics::rx_discards, port);
         } else if (verdict.errors_v2 != 0) {
-            hand_over(delivery, frame, headers);
+            hand_over(delivery, own, headers);
         } else {
-            flows.take(delivery, frame, headers);
+            flows.take(delivery, own, headers);
         }
     }
 }

@@ -83,7 +83,7 @@ void Transmitter::take_pushed(Ring& ring, uint32_t offset, uint32_t word) {
 
 void Transmitter::execute(const Ring& ring, Order order) {
     const tx_bd_extension& asked = order.extension;
-    const Departure way = routes.departure(ring, packet.bytes, asked.cfa_action);
+    Departure way = routes.departure(ring, packet.bytes, asked.cfa_action);
     if (!way.completion) return;
 
     const Headers headers = asked.lflags & asked.segment ? parse(packet.bytes, configured_tpid()) : Headers{};
@@ -101,7 +101,16 @@ void Transmitter::execute(const Ring& ring, Order order) {
     }
     counters.count(packet.bytes);
     if (way.queue) statistics.of_queue(*way.queue).sent.count(packet.bytes);
+
+    const Frame original = way.copies.empty() ? Frame{} : packet.bytes; // sending changes the frame
+    if (!way.translated.empty()) packet.bytes = std::move(way.translated);
     send_as_asked(way, headers, asked);
+    way.turns_back_at.reset();
+    for (Target& copy : way.copies) {
+        packet.bytes = copy.translated.empty() ? original : std::move(copy.translated);
+        way.ports = copy.place;
+        send_as_asked(way, headers, asked);
+    }
 }
 
 void Transmitter::send_as_asked(const Departure& way, const Headers& headers, const tx_bd_extension& asked) {
@@ -132,17 +141,12 @@ void Transmitter::send(const Departure& way, WireFrame& finished, const tx_bd_ex
     finished.good_crc = !own_crc || *own_crc == formats::crc32(frame);
     finished.queue = way.queue;
 
-    if (std::has_single_bit(way.ports) && !way.turns_back_at && way.copies.empty())
-        return wire.send(first_port(way), finished);
+    if (std::has_single_bit(way.ports) && !way.turns_back_at) return wire.send(first_port(way), finished);
 
     WireFrame copy; // the receive side changes what it gets
-    const auto send_to = [&](uint32_t ports) {
-        for (uint8_t port = 0; port < chip.ports.size(); ++port) {
-            if (ports >> port & 1) wire.send(port, copy = finished);
-        }
-    };
-    send_to(way.ports);
-    std::ranges::for_each(way.copies, send_to);
+    for (uint8_t port = 0; port < chip.ports.size(); ++port) {
+        if (way.ports >> port & 1) wire.send(port, copy = finished);
+    }
     if (!way.turns_back_at) return;
 
     statistics.count_turned_back(*way.turns_back_at, frame);

@@ -14,6 +14,12 @@ struct Subject {
     uint32_t interface = 0, priority = 0; // of the port or transmit ring that it came by
 };
 
+// Where a classification engine sends a frame, or a copy of it.
+struct Target {
+    uint32_t place;                    // a VNIC, or on the transmit side a map of ports
+    std::vector<uint8_t> translated{}; // the frame with another address or port; empty if it stays as it is
+};
+
 struct OuterHeaders {
     std::vector<uint8_t> bytes; // Ethernet, IP, UDP and the tunnel's own; their lengths and sums are still to be made
     bool ipv6 = false;
@@ -23,7 +29,8 @@ struct Departure {
     Ring* completion = nullptr;             // null: the ring doesn't send
     uint32_t ports = 0;                     // a bit each
     std::optional<uint8_t> turns_back_at{}; // the port on which it arrives without leaving the chip
-    std::vector<uint32_t> copies{};         // the ports of each further one
+    std::vector<uint8_t> translated{};      // as in Target
+    std::vector<Target> copies{};           // further ones, which leave the chip
     OuterHeaders outer{};                   // to put in front of it
     std::optional<uint8_t> queue{};         // the transmit queue; none: one of the firmware's
 };
@@ -33,6 +40,7 @@ struct Destination {
     uint16_t vnic = 0, mru = 0;
     uint32_t hash = 0;
     bool joins_flows = false, keeps_segments = false; // so that each but the last is as long as the first
+    std::vector<uint8_t> translated{};                // as in Target
 };
 
 }

@@ -9,7 +9,6 @@ using formats::swapped;
 namespace {
 
 constexpr uint32_t act_ecr0_cfg1 = 0x1000690, gre_set_k = 0x100;
-constexpr uint32_t nat_entries = 16;
 
 // The header of an encapsulation record.
 constexpr uint16_t encap_valid = 0x8000, has_two_tags = 0x1000, has_one_tag = 0x400, has_mac = 0x200;

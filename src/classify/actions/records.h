@@ -62,6 +62,7 @@ int lm_cfa_add_multicast_record(lm_device& device, classify::engine side,
                                 std::span<const classify::action_record> group, uint32_t index, uint32_t& address);
 int lm_cfa_alloc_ctr_idx(lm_device& device, classify::engine side, uint32_t index, uint32_t& counter);
 
+inline constexpr uint32_t nat_entries = 16;
 // Chips before p4 have no such tables: nothing is written, and they succeed.
 int lm_cfa_add_nat_src_record(lm_device& device, classify::engine side, uint32_t index, const cfa_nat_t& record);
 int lm_cfa_add_nat_dst_record(lm_device& device, classify::engine side, uint32_t index, const cfa_nat_t& record);
