@@ -5,6 +5,7 @@
 #include "fake_host.h"
 #include "shell/interp.h"
 #include <filesystem>
+#include <unistd.h>
 
 struct Bench {
     platform::Clock clock{1'000'000'000'000'000'000};

@@ -1,4 +1,5 @@
 // In the fuzzer's place: gives a target each file of its folder once. An empty folder fails.
+#include <cstdint>
 #include <filesystem>
 #include <fstream>
 #include <iostream>

@@ -2,6 +2,7 @@
 #include "production/codes.h"
 #include "production/console.h"
 #include <cerrno>
+#include <cstdio>
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>

@@ -9,6 +9,8 @@
 #include <cstring>
 #include <gtest/gtest.h>
 #include <numeric>
+#include <stdexcept>
+#include <unistd.h>
 
 namespace {
 

@@ -8,6 +8,8 @@
 #include "host/uart.h"
 #include "platform/interrupt.h"
 #include <algorithm>
+#include <cstdio>
+#include <cstdlib>
 #include <gtest/gtest.h>
 #include <map>
 #include <numeric>

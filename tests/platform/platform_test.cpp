@@ -2,7 +2,9 @@
 #include "platform/keys.h"
 #include "platform/terminal.h"
 #include <algorithm>
+#include <cerrno>
 #include <csignal>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <fstream>

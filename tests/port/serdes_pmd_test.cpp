@@ -2,6 +2,7 @@
 #include "port/serdes/pmd/micro.h"
 #include "port/serdes/qscf/qscf_pmd.h"
 #include "serdes_bench.h"
+#include <algorithm>
 #include <gtest/gtest.h>
 
 using namespace serdes;

@@ -2,6 +2,7 @@
 #include "formats/maker.h"
 #include "port/serdes/qsce/qsce.h"
 #include "serdes_driver.h"
+#include <algorithm>
 #include <map>
 
 namespace {

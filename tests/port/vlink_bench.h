@@ -10,6 +10,8 @@
 #include "port/vlink/templates.h"
 #include "port_bench.h"
 #include "serial_controller.h"
+#include <bit>
+#include <cstdlib>
 #include <cstring>
 #include <sstream>
 

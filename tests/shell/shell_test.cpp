@@ -7,6 +7,7 @@
 #include "shell/interp.h"
 #include "shell/print.h"
 #include "shell/util.h"
+#include <algorithm>
 #include <gtest/gtest.h>
 
 namespace {

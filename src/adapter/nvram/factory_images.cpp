@@ -1,6 +1,7 @@
 #include "adapter/nvram/factory.h"
 #include "formats/crc.h"
 #include "formats/maker.h"
+#include <cstddef>
 #include <numeric>
 
 namespace adapter {

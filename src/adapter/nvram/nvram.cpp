@@ -4,6 +4,7 @@
 #include "formats/requests/provisioning.h"
 #include <algorithm>
 #include <cerrno>
+#include <cstdio>
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>

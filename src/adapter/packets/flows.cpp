@@ -1,6 +1,7 @@
 #include "adapter/packets/flows.h"
 #include "adapter/packets/buffers.h"
 #include "adapter/packets/offloads.h"
+#include <iterator>
 
 namespace adapter {
 

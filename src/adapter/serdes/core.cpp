@@ -2,6 +2,7 @@
 #include "adapter/parts/cable.h"
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <utility>
 
 namespace adapter::serdes {

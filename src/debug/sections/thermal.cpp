@@ -10,6 +10,7 @@
 #include "shell/util.h"
 #include "shell/yield.h"
 #include <bit>
+#include <cstdlib>
 
 namespace {
 

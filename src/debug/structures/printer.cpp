@@ -5,6 +5,7 @@
 #include "shell/console/console.h"
 #include "shell/print.h"
 #include <algorithm>
+#include <cstdlib>
 
 namespace debug {
 namespace {

@@ -1,4 +1,5 @@
 #include "formats/nvram/image.h"
+#include <cstddef>
 #include <numeric>
 
 using formats::bytes, formats::get;

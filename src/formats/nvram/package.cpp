@@ -1,6 +1,7 @@
 #include "formats/nvram/package.h"
 #include "formats/crc.h"
 #include "formats/text.h"
+#include <cstddef>
 #include <functional>
 
 using namespace formats;

@@ -1,5 +1,6 @@
 #include "formats/nvram/version.h"
 #include "formats/text.h"
+#include <cstddef>
 
 using namespace formats;
 

@@ -8,6 +8,7 @@
 #include "nvram/nvm/subcommands.h"
 #include "shell/print.h"
 #include "shell/util.h"
+#include <tuple>
 #include <utility>
 
 namespace {

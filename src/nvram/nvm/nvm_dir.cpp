@@ -7,6 +7,7 @@
 #include "nvram/nvm/subcommands.h"
 #include "nvram/vpd.h"
 #include "shell/print.h"
+#include <iterator>
 #include <utility>
 
 using nvram::unreadable_item, shell::args;

@@ -7,6 +7,7 @@
 #include "nvram/vpd.h"
 #include "shell/print.h"
 #include "shell/tcl.h"
+#include <iterator>
 
 namespace nvram {
 

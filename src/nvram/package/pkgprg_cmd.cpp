@@ -6,6 +6,7 @@
 #include "nvram/vpd.h"
 #include "shell/print.h"
 #include "shell/util.h"
+#include <iterator>
 #include <numeric>
 
 namespace {

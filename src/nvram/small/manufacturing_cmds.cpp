@@ -7,6 +7,7 @@
 #include "shell/print.h"
 #include "shell/util.h"
 #include "shell/words.h"
+#include <cstdlib>
 #include <numeric>
 
 namespace {

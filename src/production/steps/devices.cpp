@@ -13,6 +13,7 @@
 #include "production/steps.h"
 #include "shell/util.h"
 #include <algorithm>
+#include <iterator>
 
 using namespace production;
 

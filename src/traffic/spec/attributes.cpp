@@ -3,6 +3,7 @@
 #include "shell/print.h"
 #include "traffic/packet.h"
 #include "traffic/spec/forms.h"
+#include <cstdio>
 #include <cstring>
 
 namespace {

@@ -2,6 +2,8 @@
 #include "formats/text.h"
 #include "shell/print.h"
 #include <cctype>
+#include <cstdio>
+#include <cstdlib>
 #include <cstring>
 
 namespace traffic {

@@ -1,4 +1,5 @@
 #include "port/serdes/operations/pcs.h"
+#include <algorithm>
 
 namespace serdes {
 namespace {

@@ -1,5 +1,6 @@
 #include "formats/maker.h"
 #include "port/serdes/qsce/qsce.h"
+#include <algorithm>
 
 namespace serdes {
 namespace {

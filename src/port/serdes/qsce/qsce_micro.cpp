@@ -1,5 +1,6 @@
 // The microcontroller of qsce: its RAM window, and the coding of its words.
 #include "port/serdes/qsce/qsce_pmd.h"
+#include <algorithm>
 #include <cstdlib>
 
 namespace serdes {
