@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr uint32_t largest_nvram = 16 << 20;
+constexpr uint32_t largest_nvram = 32 << 20;
 
 struct type_names {
     uint16_t type;
