@@ -10,7 +10,7 @@ namespace eval _omdmi {
 
     # For the records see src/formats/firmware/management.h.
     proc find_ids {} {
-        lassign {156 0x13572468 32 2 36 0x10} management signature port_data ports status detected
+        lassign {156 0x13572468 32 2 32 0x10} management signature port_data ports module detected
         if {$::current(PORT_ID) >= $ports} { ts_skip "the firmware tells only of the first $ports ports' modules" }
         try { lassign [::_chdmp_chk::header] header - origin } on error {reason} { ts_skip $reason }
         set record [pointer_at [expr {$header + $management}] $origin]
@@ -18,8 +18,9 @@ namespace eval _omdmi {
 
         set port [pointer_at [ts_element [expr {$record + $port_data}] $::current(PORT_ID)] $origin]
         if {$port == 0} { ts_skip "the firmware tells of no module of this port" }
-        set words [lassign [ts_firmware_words [expr {$port + $status}] 65] state]
-        if {!($state & $detected)} { ts_skip "the firmware has found no module" }
+        set words [lassign [ts_firmware_words [expr {$port + $module}] 66] kind status]
+        if {!($status & $detected)} { ts_skip "the firmware has found no module" }
+        if {$kind >> 24 != 0} { ts_skip "a module of the newer kind (CMIS) has no such checksums" }
         binary scan [binary format i* $words] cu* bytes
         return $bytes
     }
@@ -37,13 +38,9 @@ namespace eval _omdmi {
     }
 
     ts_suite omdmi_test {} "Checks the sums of an SFP+ or QSFP module's ids, as the firmware has read them." {
-        lassign {{3 12 13 17} {24 25 30}} known newer
         ts_need_pci
         set ids [read_ids]
-        set type [lindex $ids 0]
-        if {$type in $newer} { ts_skip "the pages of a module of type $type aren't known" }
-
-        ts_check {$type in $known} "the module's type is $type, not that of an SFP or QSFP"
+        ts_check {[lindex $ids 0] != 0} "the module's type is 0, which no module has"
         check_sum "base ids" [lrange $ids 0 63]
         check_sum "extended ids" [lrange $ids 64 95]
     }

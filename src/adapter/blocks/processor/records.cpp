@@ -116,7 +116,7 @@ ModulePages read_module(const Module& module) {
 
 void publish_module(Scratchpad& memory, uint32_t record, const ModulePages& pages) {
     constexpr uint32_t detected = 1 << 4, qsfp_cage = 1 << 8;
-    constexpr uint8_t qsfp28 = 0x11;
+    constexpr uint8_t qsfp28 = 0x11, types_with_cmis[] = {0x18, 0x19, 0x1E, 0x1F, 0x20};
     const auto& [identity, measured] = pages;
     const bool is_qsfp = identity[0] == qsfp28;
     const auto reading = [&page = measured, is_qsfp](size_t in_sfp, size_t in_qsfp) {
@@ -125,6 +125,7 @@ void publish_module(Scratchpad& memory, uint32_t record, const ModulePages& page
     set_bits(memory, record, omdmi_port_data["config"], qsfp_cage, is_qsfp);
     set_bits(memory, record, omdmi_port_data["status"], detected, pages != ModulePages{});
     memory.set(record, omdmi_port_data["module_type"], identity[0]);
+    memory.set(record, omdmi_port_data["sff_format"], std::ranges::binary_search(types_with_cmis, identity[0]));
     memory.put(record + omdmi_port_data["sfp_data"].offset, identity);
     memory.set(record, omdmi_port_data["cur_temp"], reading(96, 22));
     memory.set(record, omdmi_port_data["cur_volt"], reading(98, 26));
