@@ -11,8 +11,11 @@ constexpr uint32_t parties = 8, count = 16;
 
 class Mutexes {
 public:
-    // The requests of all parties come first, their grants behind them.
-    uint32_t read(uint32_t place) const { return place < parties ? requests[place] : grants[place - parties]; }
+    // The requests of all parties come first, their grants behind them. The upper half of a register has no meaning.
+    uint32_t read(uint32_t place) const {
+        constexpr uint32_t unused_bits = ~0u << count;
+        return unused_bits | (place < parties ? requests[place] : grants[place - parties]);
+    }
 
     void write(uint32_t place, uint32_t bits) {
         const uint32_t party = place % parties;
