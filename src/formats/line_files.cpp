@@ -2,11 +2,11 @@
 #include <algorithm>
 #include <span>
 
-using formats::contains, formats::same_letters;
+using formats::contains;
 
 namespace {
 
-constexpr std::string_view digits = "0123456789", separators = " \t\r=,;:./-";
+constexpr std::string_view digits = "0123456789";
 
 bool is_control(char c) { return static_cast<unsigned char>(c) < ' '; }
 
@@ -59,49 +59,10 @@ struct mark {
 };
 constexpr mark speeds[] = {{"GEN1", "2.5"}, {"GEN2", "5.0"}, {"GEN3", "8.0"}, {"GEN4", "16.0"}};
 constexpr mark widths[] = {{"x16", "PCIE-16"}, {"x8", "PCIE-8"}, {"x4", "PCIE-4"}, {"x2", "PCIE-2"}, {"x1", "PCIE-1"}};
-constexpr std::string_view value_names[] = {"cfw", "cfw2", "qba", "pciecrc", "qcm", "iscsi", "BOARD"};
 
 void take_first(std::string_view line, std::span<const mark> marks, std::string_view& meaning) {
     const auto found = std::ranges::find_if(marks, [&](const mark& m) { return contains(line, m.word); });
     if (found != marks.end()) meaning = found->meaning;
-}
-
-// As "Gen4" or "x32": up to two digits behind the stem, and none of the marks.
-bool is_wrong_link(std::string_view word, std::string_view stem, std::span<const mark> marks) {
-    constexpr size_t most_digits = 2;
-    return same_letters(word.substr(0, stem.size()), stem) && word.size() <= stem.size() + most_digits &&
-           all_in(word.substr(stem.size()), digits) && !std::ranges::count(marks, word, &mark::word);
-}
-
-// A version's name is an ordinary word unless its "=" or a number follows, perhaps with something between.
-bool is_overlooked(std::string_view word, std::string_view behind) {
-    const size_t at = std::min(behind.find_first_not_of(" \t:"), behind.size());
-    const std::string_view next = behind.substr(at);
-    for (const std::string_view name : value_names) {
-        if (!same_letters(word, name)) continue;
-        if (next.starts_with('=')) return word != name || at > 0;
-        uint32_t number;
-        return name != "BOARD" && formats::hex_number(next.substr(0, next.find_first_of(separators)), number);
-    }
-    return word.size() > 1 && (is_wrong_link(word, "GEN", speeds) || is_wrong_link(word, "x", widths));
-}
-
-// "GEN3X4" is two words.
-size_t end_of_word(std::string_view line, size_t at) {
-    const size_t end = std::min(line.find_first_of(separators, at), line.size()), width = at + 4;
-    const bool has_width =
-        width < end && same_letters(line.substr(at, 3), "GEN") && same_letters(line.substr(width, 1), "x");
-    return has_width ? width : end;
-}
-
-// What stands behind the board's name is part of it.
-std::string_view overlooked_in(std::string_view line) {
-    line = line.substr(0, line.find("BOARD="));
-    for (size_t end, at = 0; (at = line.find_first_not_of(separators, at)) != line.npos; at = end) {
-        end = end_of_word(line, at);
-        if (is_overlooked(line.substr(at, end - at), line.substr(end))) return line.substr(at, end - at);
-    }
-    return {};
 }
 
 }
@@ -180,17 +141,6 @@ formats::device_lines formats::lines_of_device(std::string_view text, uint32_t n
         return line.starts_with('#') || !contains(line, "=") || !names_device(line, name);
     });
     return lines;
-}
-
-std::string_view formats::overlooked_mark(std::string_view text, uint32_t number) {
-    for (const std::string_view line : split(text, '\n')) {
-        if (line.starts_with('#') || !names_device(line, format("dev%u", number))) continue;
-        if (const std::string_view word = overlooked_in(line); !word.empty()) return word;
-
-        const pcie_link link = readdev_get_pcie({line});
-        if (!contains(line, "=") && !(link.speed.empty() && link.width.empty())) return trimmed(line);
-    }
-    return {};
 }
 
 bool formats::begins_with_value(std::string_view rest_of_line, std::string_view value) {

@@ -22,10 +22,6 @@ namespace formats {
 using device_lines = std::vector<std::string_view>;
 device_lines lines_of_device(std::string_view text, uint32_t number);
 
-// A mark on one of these lines, or on one without a "=", that the readers below would pass over: "Gen4", "cfw =".
-// Empty: there is none. Other words may stand there.
-std::string_view overlooked_mark(std::string_view text, uint32_t number);
-
 struct pcie_link {
     std::string_view width, speed; // as in the list of devices; empty: any
 };

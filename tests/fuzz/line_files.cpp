@@ -15,7 +15,6 @@ void fuzz(formats::bytes data) {
 
     const formats::device_lines lines = formats::lines_of_device(text, 1);
     readdev_get_pcie(lines);
-    formats::overlooked_mark(text, 1);
     formats::begins_with_value(readdev_get_value(lines, "cfw").value_or(""), " 1. 1. 0. 0");
 
     if (auto range = tcl_al_read_fmac(text); range && tcl_al_get_fmac(*range, 2, mac) == 0)

@@ -21,6 +21,20 @@ um_dev_info_t fresh_info(Tcl_Interp* interp) {
     return dg_get_info();
 }
 
+// Lists what a description compares: a word that is misspelt there, such as "Gen4", is missing in the list.
+std::string what_is_compared(const formats::device_lines& lines) {
+    const auto [width, speed] = readdev_get_pcie(lines);
+    std::string list;
+    const auto add = [&](bool is_given, const std::string& name) {
+        if (is_given) list += (list.empty() ? "" : ", ") + name;
+    };
+    add(!speed.empty(), "PCIe speed " + std::string(speed));
+    add(!width.empty(), "width " + std::string(width));
+    for (const auto& [item, code] : versioned_items) add(readdev_get_value(lines, item).has_value(), item);
+    add(readdev_get_board(lines).has_value(), "BOARD");
+    return list.empty() ? "nothing" : list;
+}
+
 next check_link(board& board, uint32_t number, const formats::device_lines& lines) {
     const formats::pcie_link wanted = readdev_get_pcie(lines);
     const um_dev_info_t info = fresh_info(board.interp);
@@ -228,12 +242,8 @@ next production::check_configuration(board& board) {
         return board.fail_or_go_on(code::bad_input_file);
     }
     for (const uint32_t number : board.devices) {
-        const std::string mark(formats::overlooked_mark(text, number));
-        if (mark.empty()) continue;
-        warn("Error! %s is an invalid cfgchk file.\n\"%s\" of dev%u would not be compared. The marks are GEN1 to GEN4, "
-             "x1 to x16, and names with their \"=\" behind them, as in \"cfw= 1. 1. 0. 0\".\n",
-             name.c_str(), formats::printable(mark).c_str(), number);
-        return board.fail_or_go_on(code::bad_input_file);
+        tell(colour::plain, "Compared for device %u: %s\n", number,
+             what_is_compared(formats::lines_of_device(text, number)).c_str());
     }
 
     for (const auto check : {check_link, check_versions, check_options}) {
