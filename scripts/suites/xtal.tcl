@@ -19,6 +19,9 @@ namespace eval _xtal {
         delay ms $ms
         lassign [now] chip_end end_from end_to
         set chip [expr {($chip_end - $chip_start) & 0xffffffff}]
+        if {$chip == 0 && $::sys(NO_PCI) && [_hwdbg::has_dazorez]} {
+            ts_skip "the debug UART doesn't reach this chip's timer"
+        }
         set least [expr {$end_from - $start_to}]
         set most [expr {$end_to - $start_from}]
         ts_check {$chip >= $least * (1 - $tolerance) && $chip <= $most * (1 + $tolerance)} \

@@ -4,7 +4,7 @@
 #include <string>
 
 Tcl_ObjCmdProc tcl_al_cdbg_cmd, tcl_al_rodod_cmd, tcl_al_primate_cmd;
-Tcl_ObjCmdProc tcl_al_mem_cmd, tcl_al_dcache_cmd, tcl_al_dbgcmd_cmd;
+Tcl_ObjCmdProc tcl_al_mem_cmd, tcl_al_dcache_cmd, tcl_al_dbgcmd_cmd, tcl_al_has_dazorez_cmd;
 
 extern const char tcl_al_cdbg_usage[], tcl_al_rodod_usage[], tcl_al_primate_usage[];
 extern const char tcl_al_dcache_usage[], tcl_al_dbgcmd_usage[];

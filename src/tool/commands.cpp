@@ -81,6 +81,7 @@ constexpr command commands[] = {
     {"_l2utils::host_loopback", tcl_al_host_loopback_cmd},
     {"_regtest::rows", tcl_al_block_rows_cmd},
     {"_memtest::march", tcl_al_march_cmd},
+    {"_hwdbg::has_dazorez", tcl_al_has_dazorez_cmd},
     {"_led_test::key", tcl_al_wait_key_cmd},
     {"_reprog::program", tcl_al_reprogram_cmd},
     {"_reprog::change_items", tcl_al_change_items_cmd},

@@ -99,3 +99,8 @@ int tcl_al_primate_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const 
         return dispatch(interp, "primate", shell::arguments(argc, argv), primate_options);
     });
 }
+
+// For scripts, because this works over the debug UART too, where ::current knows no chip.
+int tcl_al_has_dazorez_cmd(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
+    return debug::on_chip(interp, [&] { return shell::answer_number(interp, chip_is_primate_family()); });
+}
