@@ -40,7 +40,7 @@ in_use "states of rings and queues" {CAG/ECO_RESERVED MQTDI/ECO_RESERVED MQREBD/
 # Not every word of them is there, and in the last one lies the NVRAM's controller.
 in_use "tables with gaps" {IP_QOS_VALUE ACT_DSCP_RMP BDETBD/BDE_RCB_2_3_HOST_PHY_ADR0}
 
-reports "debug outputs" {*DBG_OUT_DATA* ?E_CFA/DBG *_RD_DATA_SIDE* TBM?_RSV_DEBUG_COS_DATA}
+reports "debug outputs" {*DBG_OUT_DATA* PCICH_STAT_MEM_RD_DATA* ?E_CFA/DBG *_RD_DATA_SIDE* TBM?_RSV_DEBUG_COS_DATA}
 reports "counters" {
     *_CNTR *_COUNTER *_COUNTER2 *_ASSERT_CNT* *_DEASSERT_CNT* *_PURGE_CNT_* *_BYTE_CNT *_PKT_CNT *_DROP_CNT *_CRDT_CNT
     *_CREDIT_CNT RX_*_COUNT TX_CNP_COUNT *_COS_Q_COUNT ECN_MARKED_PACKETS PAUSE_COUNTER_ACCESS *_LAT_HISTO_DOUT

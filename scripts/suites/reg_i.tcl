@@ -33,27 +33,56 @@ namespace eval _regtest {
         return $storage
     }
 
-    # Every bit as 0 and as 1, beside neighbours that have the other value.
+    # Whether the chip is known to have ports 0 to 3, and the loopback as port 4. A Nimbra has ports 0 and 1, and the
+    # loopback as port 2. Over the debug UART the chip isn't known.
+    proc has_four_ports {} { regexp {^(KQ|TQ|QJ)} $::current(CHIP_CFG) }
+
+    # How many bits are left of a register with bits for each port.
+    variable bits_of_three_ports {RXQ*_DEMUX 12  FC?_TO_PFC_MAP 9  LB_HDR_STRIP_EN 3  WOL_ENABLE 2}
+
+    proc width_of {name width} {
+        variable bits_of_three_ports
+        if {![has_four_ports]} {
+            foreach {pattern bits} $bits_of_three_ports { if {[string match $pattern $name]} { return $bits } }
+        }
+        return [expr {min($width, 32)}]
+    }
+
+    # Tests every bit as 0 and as 1, beside neighbours that have the other value. Returns 0 if the chip doesn't have the
+    # register, otherwise 1.
     proc test_register {name address width} {
-        set mask [expr {(1 << min($width, 32)) - 1}]
+        variable missing
+        set mask [expr {(1 << $width) - 1}]
         set before [reg read $address]
         ts_finally {
             foreach pattern {0x55555555 0xaaaaaaaa} {
                 set written [expr {$before & ~$mask | $pattern & $mask}]
                 reg write $address $written
                 set read [reg read $address]
+                if {$before == $missing && $read == $missing} { return 0 }
                 if {($read ^ $written) & $mask} {
-                    set text [format {%s: wrote 0x%08x to 0x%x, read 0x%08x} $name $written $address $read]
-                    return [ts_log_failure $text]
+                    ts_log_failure [format {%s: wrote 0x%08x to 0x%x, read 0x%08x} $name $written $address $read]
+                    return 1
                 }
             }
             ts_log_pass
         } {
             reg write $address $before
         }
+        return 1
+    }
+
+    # What a chip doesn't have reads so, and so does a dead block.
+    variable missing 0xdeaddead
+    proc need_some {block storage there} {
+        variable missing
+        if {$storage ne {} && !$there} { ts_log_failure "$block reads as $missing everywhere" }
     }
 
     proc test_block {block} {
-        foreach {name address width} [storage_of $block registers] { test_register $name $address $width }
+        set storage [storage_of $block registers]
+        set there 0
+        foreach {name address width} $storage { incr there [test_register $name $address [width_of $name $width]] }
+        need_some $block $storage $there
     }
 }

@@ -12,7 +12,7 @@ void add_otp(Chip& chip);
 void add_pcie(Chip& chip);
 void add_power_on(Chip& chip);
 void add_resets(Chip& chip);
-void add_unwritable(Chip& chip);
+void add_storage(Chip& chip);
 
 // nvram/: the roads to what the board keeps
 void add_flash(Chip& chip);
@@ -55,7 +55,7 @@ void add_timers(Chip& chip);
 // In this order: when the processor boots, it reads the chip's identity through its memories.
 // clang-format off
 inline constexpr void (*blocks[])(Chip&) = {
-    add_identity, add_otp, add_pcie, add_power_on, add_resets, add_unwritable,
+    add_identity, add_otp, add_pcie, add_power_on, add_resets, add_storage,
     add_flash, add_items, add_manufacturing, add_provisioning, add_variables,
     add_copper, add_pins, add_port_macro, add_serdes,
     add_bring_up, add_classification, add_datapath, add_flushes, add_packets, add_ring_engines,

@@ -37,7 +37,8 @@ uint32_t Bus::latched(uint32_t address) {
 void Bus::write(uint32_t address, uint32_t value) {
     const Claim* const claim = find(address);
     if (claim && claim->write) return claim->write(address, value);
-    if (claim || !loses || !loses(address)) stored(address) = value;
+    const uint32_t kept = claim || !keeps ? ~0u : keeps(address);
+    if (kept != 0) stored(address) = value & kept;
 }
 
 void Bus::claim(uint32_t start, uint32_t bytes, Reader read, Writer write) {

@@ -29,7 +29,8 @@ public:
     void redirect(uint32_t start, uint32_t bytes, Locator word); // to storage that a select register chooses
     bool is_claimed(uint32_t address) const { return find(address) != nullptr; }
 
-    std::function<bool(uint32_t address)> loses; // whether nothing of what is written stays, where no block has a claim
+    // Returns the bits of a written value that stay, if no block has a claim. Without it the chip has all registers.
+    std::function<uint32_t(uint32_t address)> keeps;
 
 private:
     struct Claim {

@@ -1,4 +1,5 @@
 #include "production/commands.h"
+#include "chip/addresses.h"
 #include "device/access.h"
 #include "formats/nvram/vpd_text.h"
 #include "formats/text.h"
@@ -10,6 +11,8 @@
 #include "registers/registers.h"
 #include "shell/util.h"
 #include "shell/words.h"
+#include <algorithm>
+#include <bit>
 #include <cstring>
 #include <fcntl.h>
 #include <spawn.h>
@@ -23,13 +26,13 @@ class memory {
 public:
     memory(uint32_t first, uint32_t words) : start(first), size(words) {}
 
-    std::vector<uint32_t> read() {
-        std::vector<uint32_t> values(size);
-        for (uint32_t i = 0; i < size && reached; ++i) reached = dg_reg_read(address(i), &values[i]) == 0;
+    std::vector<uint32_t> read(uint32_t words) {
+        std::vector<uint32_t> values(words);
+        for (uint32_t i = 0; i < words && reached; ++i) reached = dg_reg_read(address(i), &values[i]) == 0;
         return values;
     }
     void write(std::span<const uint32_t> values) {
-        for (uint32_t i = 0; i < size && reached; ++i) reached = dg_reg_write(address(i), values[i]) == 0;
+        for (size_t i = 0; i < values.size() && reached; ++i) reached = dg_reg_write(address(i), values[i]) == 0;
     }
     uint32_t address(size_t index) const { return start + 4 * static_cast<uint32_t>(index); }
 
@@ -37,23 +40,51 @@ public:
     bool reached = true;
 };
 
-// Nothing tells an array's width: each word must keep the bits that any of them keeps. Empty: all do.
-std::string march(memory& array) {
-    constexpr uint32_t odd = 0x55555555;
-    std::vector<uint32_t> written[] = {std::vector(array.size, odd), std::vector(array.size, ~odd), {}}, got[3];
-    for (uint32_t i = 0; i < array.size; ++i) written[2].push_back(i); // words that share a cell show here
-    for (size_t pass = 0; pass < 3; ++pass) {
-        array.write(written[pass]);
-        got[pass] = array.read();
+// Returns a value for each word that tells whether two words share a cell. It differs in bit 0 when one address line
+// does, because the other bits may be missing.
+uint32_t mark(uint32_t index) { return index << 1 | (std::popcount(index) & 1); }
+
+// How the words of a memory form entries. No table tells the width of most memories.
+struct entry_layout {
+    // The bits that an entry has at least in its word COLUMN.
+    uint32_t known(uint32_t column) const {
+        const uint32_t before = 32 * column;
+        return bits >= before + 32 ? ~0u : bits > before ? (1u << (bits - before)) - 1 : 0;
     }
 
-    uint32_t width = 0;
-    for (size_t i = 0; i < array.size; ++i) width |= (got[0][i] ^ got[1][i]) & ~(got[0][i] ^ odd);
-    if (width == 0) return "keeps no bit";
+    uint32_t words, bits;
+};
+
+// Returns an error message, or an empty string. THERE becomes the number of words that the chip has: behind the end of
+// a memory it reads as 0xDEADDEAD, or no word keeps a bit. The latter end can only be a multiple of STEP.
+//
+// A word must keep each bit that the same word of any other entry keeps, and each that an entry is known to have.
+std::string march(memory& array, uint32_t step, entry_layout entry, uint32_t& there) {
+    constexpr uint32_t odd = 0x55555555;
+    there = array.size;
+    std::vector<uint32_t> written[] = {std::vector(there, odd), std::vector(there, ~odd), {}}, got[3];
+    for (uint32_t i = 0; i < there; ++i) written[2].push_back(mark(i));
+    for (size_t pass = 0; pass < 3; ++pass) {
+        array.write(std::span(written[pass]).first(there));
+        got[pass] = array.read(there);
+        while (there > 0 && got[pass][there - 1] == chip::dead_register) --there;
+    }
+    if (there == 0) return {};
+
+    std::vector<uint32_t> width(entry.words);
+    uint32_t end = 0;
+    for (uint32_t i = 0; i < there; ++i) {
+        const uint32_t kept = (got[0][i] ^ got[1][i]) & ~(got[0][i] ^ odd);
+        width[i % entry.words] |= kept;
+        if (kept != 0) end = i + 1;
+    }
+    if (end == 0) return "keeps no bit";
+    if (end % step == 0) there = end;
+    for (uint32_t i = 0; i < entry.words; ++i) width[i] |= entry.known(i);
 
     for (size_t pass = 0; pass < 3; ++pass) {
-        for (size_t i = 0; i < array.size; ++i) {
-            if ((got[pass][i] ^ written[pass][i]) & width)
+        for (uint32_t i = 0; i < there; ++i) {
+            if ((got[pass][i] ^ written[pass][i]) & width[i % entry.words])
                 return format("wrote 0x%08x to 0x%x, read 0x%08x", written[pass][i], array.address(i), got[pass][i]);
         }
     }
@@ -88,21 +119,26 @@ int tcl_al_block_rows_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* con
     return shell::answer(interp, list);
 }
 
-// Fails with the first word that doesn't keep what it is given. The memory gets its contents back either way.
+// Fails with the first word that doesn't keep what is written to it. Otherwise returns how many of the words the chip
+// has. The memory gets its contents back either way. An entry's bits are 0 if its width isn't known.
 int tcl_al_march_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
-    constexpr uint32_t most_words = 1 << 24;
-    uint32_t start, words;
-    if (argc != 3) return shell::fail_args(interp, "_memtest::march address words");
-    if (!shell::number(interp, argv[1], start) || !shell::number(interp, argv[2], words, 1, most_words))
+    constexpr uint32_t most_words = 1 << 24, longest_entry = 32;
+    uint32_t start, words, step, there = 0;
+    entry_layout entry;
+    if (argc != 6) return shell::fail_args(interp, "_memtest::march address words step entry_words entry_bits");
+    if (!shell::number(interp, argv[1], start) || !shell::number(interp, argv[2], words, 1, most_words) ||
+        !shell::number(interp, argv[3], step, 1, words) ||
+        !shell::number(interp, argv[4], entry.words, 1, longest_entry) ||
+        !shell::number(interp, argv[5], entry.bits, 0, 32 * longest_entry))
         return TCL_ERROR;
 
     const host::hold_ctrl_c until_restored;
     memory array(start, words);
-    const std::vector<uint32_t> contents = array.read();
-    const std::string fault = march(array);
+    const std::vector<uint32_t> contents = array.read(words);
+    const std::string fault = march(array, step, entry, there);
     array.write(contents);
     if (!array.reached) return shell::fail(interp, "the adapter doesn't answer");
-    return fault.empty() ? TCL_OK : shell::fail(interp, fault);
+    return fault.empty() ? shell::answer_number(interp, there) : shell::fail(interp, fault);
 }
 
 // As `try SCRIPT finally UNDO`, without which Ctrl-C ends the process: so that waits.

@@ -175,9 +175,9 @@ TEST(Adapter, VirtualFunctionsAppearWhenEnabled) {
 TEST(Adapter, RegistersByAllRoads) {
     Bench bench;
     auto& f = bench.function(0, 0);
-    bench.write(0x1234568, 0xCAFE);
+    bench.write(0x1034568, 0xCAFE);
     f.config_write(0x78, 4, 0x404); // words of BAR 0
-    f.config_write(0x80, 4, 0x1234000);
+    f.config_write(0x80, 4, 0x1034000);
     f.config_write(0x78, 4, 0x1568);
     EXPECT_EQ(bench.config(f, 0x80), 0xCAFEu);
 
@@ -192,11 +192,11 @@ TEST(Adapter, RegistersByAllRoads) {
         answer.resize(port.read({reinterpret_cast<uint8_t*>(answer.data()), answer.size()}));
         return answer;
     };
-    EXPECT_EQ(say("wb2234568 1a2b\r\n"), "wb2234568 1a2b\r\n>");
-    EXPECT_EQ(say("rb2234568\r\n"), "rb2234568\r\n\r\n1a2b\r\n>");
+    EXPECT_EQ(say("wb2034568 1a2b\r\n"), "wb2034568 1a2b\r\n>");
+    EXPECT_EQ(say("rb2034568\r\n"), "rb2034568\r\n\r\n1a2b\r\n>");
     EXPECT_EQ(say("r1234\r\n"), "r1234\r\n?");
-    EXPECT_EQ(say("wb2234568\r\n"), "wb2234568\r\n?");
-    EXPECT_EQ(bench.read(0x1234568), 0x1A2Bu);
+    EXPECT_EQ(say("wb2034568\r\n"), "wb2034568\r\n?");
+    EXPECT_EQ(bench.read(0x1034568), 0x1A2Bu);
 
     // The first registers are the configuration of the selected function, whoever asks.
     bench.write(0x2000, 1);

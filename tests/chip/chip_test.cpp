@@ -25,7 +25,7 @@ TEST(ChipId, TellsChipsAndPlatformsApart) {
         {0x30050008, 0x1720, 1, 1, 0x17200000, 0, 0}, // a platform that the tool doesn't know
     };
     Bench bench;
-    bench.board->inside().registers.loses = {}; // so that it can be told what it is
+    bench.board->inside().registers.keeps = {}; // so that it can be told what it is
     lm_device& device = bench.device();
     for (const auto& c : cases) {
         SCOPED_TRACE(c.chip_id);

@@ -19,7 +19,7 @@ struct EngineBench : Bench {
     std::string traced;
 
     explicit EngineBench(uint32_t flags, size_t memory_size = 16 << 20) : Bench("", memory_size) {
-        board->inside().registers.loses = {}; // it has the registers of any chip
+        board->inside().registers.keeps = {}; // it has the registers of any chip
         function.driver_flag = flags;
         function.vnic_id = 9;
         function.port_num = 2;
