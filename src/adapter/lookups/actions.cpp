@@ -50,6 +50,8 @@ struct Actions::Record {
         return static_cast<uint32_t>(formats::get(words, {static_cast<uint16_t>(where.low + shift), where.width}));
     }
     Translation translation() const {
+        if (format.source.address.width == 0) return {};
+
         const Translation::End source{get(format.source.address), get(format.source.port)},
             destination{get(format.destination.address), get(format.destination.port)};
         if (format.for_source.width == 0) return {source, destination};

@@ -58,6 +58,8 @@ Targets Classifier::targets(const Engine& engine, const Subject& subject, const 
         Facts facts = facts_of(subject);
         facts[Fact::partition] = get(context, partition);
         facts[Fact::context] = get(context, number);
+        if (engine.side == Engine::receive) // where the default context has the number of the port
+            facts[Fact::priority] = engine.chip.registers.read(receive_priorities) >> 4 * default_context & 7;
         record = look_up(engine, facts, get(context, function));
     }
     if (engine.side == Engine::transmit && get(source_context, descriptor_names_action)) record = subject.named_action;
@@ -88,7 +90,6 @@ Targets Classifier::ports_for(const Subject& leaving, uint32_t function, OuterHe
 
 Targets Classifier::vnics_for(Subject arrived, uint32_t port) {
     arrived.interface = receive.chip.registers.read(receive_interfaces) >> 8 * port & 0xFF;
-    arrived.priority = receive.chip.registers.read(receive_priorities) >> 4 * port & 7;
     OuterHeaders none;
     return targets(receive, arrived, Link(arrived), port, none);
 }

@@ -159,13 +159,12 @@ Departure ProgrammedRoutes::departure(const Ring& transmit, formats::bytes frame
                    header = read(transmit_header, id);
     if (!(read(transmit_control, id) & enabled) || !(read(queue_control, queue) & enabled)) return {};
 
-    constexpr field source_interface{0, 12}, class_of_service{29, 3}; // of a ring's header
     const Subject leaving = {.frame = frame,
                              .stripped_tag = 0,
                              .configured_tpid = static_cast<uint16_t>(read(tpid_register)),
                              .named_action = named_action,
-                             .interface = get(header, source_interface),
-                             .priority = get(header, class_of_service)};
+                             .interface = header & 0xFFF,
+                             .priority = header >> 29};
     const uint32_t internal = internal_port(chip.model);
     Departure way = {.completion = ring(hwrm_ring_l2_cmpl, read(transmit_completion, id)),
                      .queue = static_cast<uint8_t>(queue)};
@@ -209,11 +208,11 @@ std::vector<Destination> ProgrammedRoutes::destinations(uint8_t port, const Subj
     for (Target& target : classifier.vnics_for(arrived, port)) {
         const auto vnic = static_cast<uint16_t>(target.place);
         const auto way = target.place < vnic_ids ? steer(chip, vnic, port, arrived, ip) : std::nullopt;
-        const auto to = way ? deliver_to(vnic, *way) : std::nullopt;
+        auto to = way ? deliver_to(vnic, *way) : std::nullopt;
         if (!to) continue;
 
-        all.push_back(*to);
-        all.back().translated = std::move(target.translated);
+        to->translated = std::move(target.translated);
+        all.push_back(std::move(*to));
     }
     return all;
 }

@@ -86,7 +86,7 @@ void Receiver::take(uint8_t port, WireFrame& arrived) {
     Frame& frame = arrived.bytes;
     const uint32_t tag = strip_tag(frame, configured_tpid);
     const Headers headers = parse(frame, configured_tpid);
-    const std::vector<Destination> destinations = routes.destinations(port, {frame, tag, configured_tpid}, headers);
+    std::vector<Destination> destinations = routes.destinations(port, {frame, tag, configured_tpid}, headers);
     if (destinations.empty()) return;
 
     const bool by_firmware = destinations[0].receive->programmed_id == hwrm_none;
@@ -97,8 +97,9 @@ void Receiver::take(uint8_t port, WireFrame& arrived) {
     if (tag != 0) verdict.flags2 |= verdict.tag_format << verdict.format_shift;
     verdict.metadata = tag;
 
-    for (const Destination& to : destinations) {
-        const Delivery delivery = {port, to, verdict};
+    for (Destination& destination : destinations) {
+        const Delivery delivery = {port, std::move(destination), verdict};
+        const Destination& to = delivery.to;
         const formats::bytes own = to.translated.empty() ? frame : to.translated;
         if (frame.size() > to.mru + beside_mru) {
             ++statistics.of(to.receive->function).received.discarded;

@@ -10,8 +10,9 @@ struct Subject {
     formats::bytes frame;
     uint32_t stripped_tag; // TPID << 16 | TCI; 0: there was none
     uint16_t configured_tpid;
-    uint16_t named_action = 0;            // by the descriptor of one that leaves
-    uint32_t interface = 0, priority = 0; // of the port or transmit ring that it came by
+    uint16_t named_action = 0; // by the descriptor of one that leaves
+    uint32_t interface = 0;    // of the port or transmit ring that it came by
+    uint32_t priority = 0;     // of the transmit ring
 };
 
 // Where a classification engine sends a frame, or a copy of it.
