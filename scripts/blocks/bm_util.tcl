@@ -2,7 +2,7 @@
 package provide _bmutils 1.0
 
 namespace eval _bmutils {
-    variable sides {tx {block BMTBM last_cos 20 buffers 2304}  rx {block BMRBM last_cos 19 buffers 3072}}
+    variable blocks {tx BMTBM  rx BMRBM}
     variable tables {
         reserved cos_reserved       max cos_max_allowed                  pool bm_cos_is_bufx
         full cos_full_threshold     full_off cos_full_deassert_threshold
@@ -10,19 +10,27 @@ namespace eval _bmutils {
     }
     variable pools {0 1 2 3}
 
-    proc about {side what} { dict get [ts_choice side $side $::_bmutils::sides] $what }
-    proc register {side name} { set ::[about $side block]($name) }
+    proc register {side name} { set ::[ts_choice side $side $::_bmutils::blocks]($name) }
+
+    # The last class of service of a side, and the number of its buffers. If the chip isn't known, neither are its
+    # buffers, and the classes are those of two ports, which every chip has.
+    proc size_of {side} {
+        lassign [concat [sizes] {20 {} 20 {}}] tx_queues tx_buffers rx_queues rx_buffers
+        set last_rx_cos [expr {$rx_queues - 1}] ;# the transmit side has one more, for the internal port
+        ts_choice side $side [list tx [list $tx_queues $tx_buffers] rx [list $last_rx_cos $rx_buffers]]
+    }
     proc shared {side pool} { expr {[reg read [register $side bm_total_max_shared_buf[incr pool]]]} }
 
     proc address {side cos name} {
         set table [register $side [ts_choice setting $name $::_bmutils::tables]]
-        ts_element $table [ts_number cos $cos [about $side last_cos]]
+        ts_element $table [ts_number cos $cos [lindex [size_of $side] 0]]
     }
 
     proc settings {side cos} { dict map {name -} $::_bmutils::tables { expr {[reg read [address $side $cos $name]]} } }
 
     proc classes {side} {
-        for {set cos 0} {$cos <= [about $side last_cos]} {incr cos} { lappend classes $cos [settings $side $cos] }
+        lassign [size_of $side] last_cos
+        for {set cos 0} {$cos <= $last_cos} {incr cos} { lappend classes $cos [settings $side $cos] }
         return $classes
     }
 
@@ -43,6 +51,17 @@ ts_command dump_rx_cos_map {} "Show the class of service of each VLAN priority, 
             expr {[reg read [ts_element $::RXP(pri_qos_value) [expr {8 * $port + $priority}]]]}
         }]"
     }
+}
+
+ts_command init_cos_info {side} "Give the port's classes the buffers that a load without the firmware gives them" {
+    ts_choice side $side $_bmutils::blocks
+    _bmutils::init $side
+}
+ts_command init_rxp_lut {} "Lead the port's priorities to its receive queues, as a load without the firmware does" {
+    _bmutils::init map
+}
+ts_command bm_init {} "Give the port's classes the buffers and queues that a load without the firmware gives them" {
+    foreach step {tx rx map} { _bmutils::init $step }
 }
 
 ts_command config_cos {side cos args} "Set a class's buffers, in pairs as dump_tx_cos_info names them" {
@@ -67,12 +86,14 @@ ts_command verify_cos_info {side} "Name the classes whose full threshold isn't t
 }
 
 ts_command verify_shared_mbuf {side} "Answer 1 when more buffers are shared out than the memory has, else 0" {
+    lassign [_bmutils::size_of $side] - buffers
+    if {$buffers eq {}} { error "Not checked: the size of this chip's packet memory isn't known" }
     set total 0
     foreach pool $_bmutils::pools { incr total [_bmutils::shared $side $pool] }
     dict for {- settings} [_bmutils::classes $side] { incr total [dict get $settings reserved] }
     ts_need_adapter
-    puts "$total of [_bmutils::about $side buffers] buffers are shared out"
-    expr {$total > [_bmutils::about $side buffers]}
+    puts "$total of $buffers buffers are shared out"
+    expr {$total > $buffers}
 }
 
 ts_command enable_pause {} "Send and obey pause frames" { foreach side {tx rx} { lmdev pause link $side on } }

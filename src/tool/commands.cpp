@@ -1,6 +1,7 @@
 #include "tool/commands.h"
 #include "debug/commands.h"
 #include "device/commands.h"
+#include "driver/commands/buffers.h"
 #include "driver/commands/driver_cmd.h"
 #include "driver/commands/lmdev.h"
 #include "driver/commands/statistics.h"
@@ -79,6 +80,8 @@ constexpr command commands[] = {
     // What the embedded scripts need of the program.
     {"ts_finally", tcl_al_finally_cmd},
     {"_l2utils::host_loopback", tcl_al_host_loopback_cmd},
+    {"_bmutils::sizes", tcl_al_buffer_sizes_cmd},
+    {"_bmutils::init", tcl_al_init_buffers_cmd},
     {"_regtest::rows", tcl_al_block_rows_cmd},
     {"_memtest::march", tcl_al_march_cmd},
     {"_hwdbg::has_dazorez", tcl_al_has_dazorez_cmd},

@@ -93,6 +93,32 @@ void open_receive_queue(lm_device& device, uint32_t queue, uint32_t shared) {
                    {rxp_prefetch[queue], 1}});
 }
 
+// Which classes of the port, and of the internal one, the queue pauses when it fills up.
+void map_pauses(lm_device& device, uint32_t priority, uint32_t queue) {
+    const uint8_t ports[] = {device.port_num, device.num_ports};
+    for (const uint8_t port : ports) lm_set_rx_queue_pfc_map(device, port, queue, priority, true);
+    for (const uint8_t port : ports) lm_set_rx_pause_queue(device, port, queue, true);
+}
+
+template <class Work> void for_each_priority(const lm_device& device, Work work) {
+    for (uint32_t priority = 0; priority < priorities; ++priority)
+        work(priority, queue_of(device, priority % device.settings.rx_cos_cnt));
+}
+
+// The blocks of memory that the queues of one port share.
+uint32_t shared_receive_buffers(const lm_device& device) {
+    const chip::sizes& chip = sizes_of(device);
+    return (chip.rx_bytes / block_bytes - 2 * chip.rx_queues) / chip.ports;
+}
+
+// Takes the reserved buffers from the queues that no port uses, and starts the buffer manager.
+void close_unused_receive_queues(lm_device& device) {
+    for (uint32_t queue = 0; queue < sizes_of(device).rx_queues; ++queue) {
+        if (!(read(device, rxp_prefetch[queue]) & 1)) write(device, {{rbm.reserved[queue], 0}, {rbm.most[queue], 1}});
+    }
+    write(device, rbm.enable, 1);
+}
+
 // When a ring that runs out of buffers pauses, and what aggregation keeps in reserve.
 void start_placement(lm_device& device) {
     constexpr reg control{0x14C0000}, pause_thresholds{0x14C0004}, tpa_reserve{0x1500014};
@@ -153,23 +179,29 @@ void lm_init_tx_buffer_manager(lm_device& device) {
     if (device.chip_cfg_id == chip_cfg::nimbra_a) write(device, tdi_buffer_allocation, 154);
 }
 
-void set_up_receive_buffers(lm_device& device) {
-    const chip::sizes& chip = sizes_of(device);
-    const uint32_t shared = (chip.rx_bytes / block_bytes - 2 * chip.rx_queues) / chip.ports;
+void map_receive_queues(lm_device& device) {
+    for_each_priority(device, [&](uint32_t priority, uint32_t queue) {
+        map_priority(device, priority, queue);
+        map_pauses(device, priority, queue);
+    });
+}
+
+void share_out_receive_buffers(lm_device& device) {
+    const uint32_t shared = shared_receive_buffers(device);
     share_out(device, rbm, shared);
-    for (uint32_t priority = 0; priority < priorities; ++priority) {
-        const uint32_t queue = queue_of(device, priority % device.settings.rx_cos_cnt);
-        const uint8_t ports[] = {device.port_num, device.num_ports}; // its own, and the internal one
+    for_each_priority(device, [&](uint32_t, uint32_t queue) { open_receive_queue(device, queue, shared); });
+    close_unused_receive_queues(device);
+}
+
+void set_up_receive_buffers(lm_device& device) {
+    const uint32_t shared = shared_receive_buffers(device);
+    share_out(device, rbm, shared);
+    for_each_priority(device, [&](uint32_t priority, uint32_t queue) {
         map_priority(device, priority, queue);
         open_receive_queue(device, queue, shared);
-        for (const uint8_t port : ports) lm_set_rx_queue_pfc_map(device, port, queue, priority, true);
-        for (const uint8_t port : ports) lm_set_rx_pause_queue(device, port, queue, true);
-    }
-
-    for (uint32_t queue = 0; queue < chip.rx_queues; ++queue) {
-        if (!(read(device, rxp_prefetch[queue]) & 1)) write(device, {{rbm.reserved[queue], 0}, {rbm.most[queue], 1}});
-    }
-    write(device, rbm.enable, 1);
+        map_pauses(device, priority, queue);
+    });
+    close_unused_receive_queues(device);
     start_placement(device);
 }
 

@@ -21,7 +21,9 @@ void switch_off_rings(lm_device& device); // at once, or at the next load if the
 // queues.cpp
 void close_unused_queues(lm_device& device);
 void lm_init_tx_buffer_manager(lm_device& device);
-void set_up_receive_buffers(lm_device& device);
+void share_out_receive_buffers(lm_device& device);
+void map_receive_queues(lm_device& device);     // leads the port's priorities to its receive queues
+void set_up_receive_buffers(lm_device& device); // does both, and starts the placement
 void assign_transmit_queues(lm_device& device);
 
 // pipeline.cpp
