@@ -149,6 +149,40 @@ namespace eval _bmutils {
         expr {$held - $free > 0.5 * $longest_pause * 0.512 / $gbps}
     }
 
+    # How often a pause frame that arrived has stopped each class of the port, by the MAC's counters.
+    proc stops_by_class {} { lmap counter {35 36 37 38 39 40 41 42} { pbus_reg_read $::current(PORT_ID) $counter } }
+
+    # Sends frames that stay in the receive buffers of their class, because the receive engine is stopped. Returns the
+    # classes that the port paused meanwhile, and how many frames came back when the engine ran again.
+    proc fill_buffers {frames} {
+        set engine [reg read $::RE_DEC(cntl_0)]
+        set before [stops_by_class]
+        ts_finally {
+            reg write $::RE_DEC(cntl_0) [expr {$engine & ~1}]
+            l2pkt send $frames
+            delay_msec 5
+            set after [stops_by_class]
+        } {
+            reg write $::RE_DEC(cntl_0) $engine
+        }
+        set paused {}
+        foreach class {0 1 2 3 4 5 6 7} was $before is $after { if {$is != $was} { lappend paused $class } }
+        list $paused [llength [::_l2utils::await [llength $frames] [::_l2utils::marks_of $frames]]]
+    }
+
+    # For a suite: gives only this class a limit that four frames exceed. The other classes keep theirs, because the
+    # firmware's frames may arrive meanwhile.
+    proc check_full_class {class} {
+        init_cos_info rx
+        config_cos rx [expr {10 * $::current(PORT_ID) + $class}] xoff 16 xoff_off 8
+        set tag [format 0x%x [expr {$class << 13 | 1}]]
+        set frames [gen_pkt pktCnt 4 maxPktLen 1000 vlanMode specified vlanTag $tag]
+        lassign [fill_buffers $frames] paused count
+        set told [expr {$paused eq {} ? "none" : [join $paused {, }]}]
+        ts_check {$paused eq $class} "class $class has used up its receive buffers. Paused classes: $told"
+        ts_check {$count == [llength $frames]} "$count of [llength $frames] frames of class $class came back"
+    }
+
     proc frames_of_queue {queue} {
         reg write $::STAT(cos_stat_cos_number) $queue
         expr {[reg read $::STAT(cos_stat_cos_rx_frames)]}
@@ -182,6 +216,21 @@ namespace eval _bmutils {
                     ts_check {[holds $gbps $pause] == $is_own} \
                         "a pause of class $class [expr {$is_own ? "doesn't stop" : "stops"}] class $::_bmutils::own_class"
                 }
+            }
+        }
+    }
+
+    ts_suite tx_pfc_test {} "Uses up the receive buffers of each class. The port must then pause only this class." {
+        without_firmware {
+            set sends [lmdev pause pfc tx]
+            ts_finally {
+                lmdev pause pfc tx on
+                obeying pfc {
+                    for {set class 0} {$class < 8} {incr class} { check_full_class $class }
+                }
+            } {
+                init_cos_info rx
+                lmdev pause pfc tx $sends
             }
         }
     }

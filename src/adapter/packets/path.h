@@ -11,7 +11,9 @@ inline const Fault doorbell{"doorbell=US", "the chip begins so long after a ring
 class PacketPath {
 public:
     explicit PacketPath(Chip& board)
-        : chip(board), routes(board), statistics(board.registers), receiver(board, routes, statistics),
+        : chip(board), routes(board), statistics(board.registers),
+          receiver(board, routes, statistics,
+                   [this](uint8_t port, uint32_t priority, bool stop) { wire.pause_partner(port, priority, stop); }),
           wire(board, [this](uint8_t port, WireFrame& frame) { receiver.take(port, frame); }),
           transmitter(board, routes, statistics, wire, receiver) {}
     PacketPath(const PacketPath&) = delete;

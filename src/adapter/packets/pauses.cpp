@@ -11,9 +11,11 @@ const Fault classless{"classless", "a pause of one class stops them all"};
 // clang-format on
 
 constexpr uint16_t pause_control = 0x60D, class_pause_control = 0x60E; // of the MAC
-constexpr uint64_t obeys_pause = 0x40000, obeys_class_pause = uint64_t{0x10} << 32;
+constexpr uint64_t obeys_pause = 0x40000, obeys_class_pause = uint64_t{0x10} << 32,
+                   sends_class_pause = uint64_t{0x20} << 32;
 constexpr uint8_t flow_control_address[] = {0x01, 0x80, 0xC2, 0x00, 0x00, 0x01};
 constexpr uint32_t classes = 8;
+constexpr uint32_t classes_stopped = 35; // the MAC's first counter of them
 
 }
 
@@ -47,12 +49,32 @@ bool Pauses::obey(uint8_t port, const WireFrame& arrived) {
     return true;
 }
 
+// Makes the pause frame that stops one class of the partner, or lets it go on. It names no other class.
+std::optional<WireFrame> Pauses::request(uint8_t port, uint32_t priority, bool stop) const {
+    constexpr uint16_t source = 0x605, opcode = 0x610;
+    constexpr size_t vector = header::macs + 4, times = vector + 2, shortest = 60;
+    constexpr uint16_t longest = 0xFFFF;
+    if (!(macs.of_port(port, class_pause_control) & sends_class_pause)) return {};
+
+    Frame frame(shortest);
+    std::ranges::copy(flow_control_address, frame.begin());
+    for (size_t i = 0; i < header::mac; ++i)
+        frame[header::mac + i] = static_cast<uint8_t>(macs.of_port(port, source) >> 8 * (header::mac - 1 - i));
+    set_word(frame, header::macs, formats::ether::control);
+    set_word(frame, header::macs + 2, macs.of_port(port, opcode) & 0xFFFF);
+    set_word(frame, vector, size_t{1} << priority);
+    set_word(frame, times + 2 * priority, stop ? longest : 0);
+    return WireFrame{std::move(frame)};
+}
+
 // A later pause replaces an earlier one. A MAC needs its time to stop: what it has begun with still leaves.
 void Pauses::pause(uint8_t port, uint32_t place, uint32_t quanta) {
     constexpr uint32_t reaction = 60, usual_mbps = 10'000; // a loop at the MAC works without a link
     const uint32_t speed = chip.ports[port].line_speed(), mbps = speed != 0 ? speed : usual_mbps;
     const auto ns = [mbps](uint64_t count) { return count * 512'000 / mbps; };
 
+    if (place != whole_link && quanta != 0 && chip.clock.now() >= lines[port].ends[place])
+        ++macs.of_port(port, static_cast<uint16_t>(classes_stopped + place));
     const uint64_t end = lines[port].ends[place] = chip.clock.now() + ns(quanta);
     const auto change = [this, port, place, end](bool stop) {
         Line& line = lines[port];

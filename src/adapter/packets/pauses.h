@@ -20,6 +20,7 @@ public:
         : chip(board), macs(board.own<PortMacro>()), resumed(std::move(resume)) {}
 
     bool obey(uint8_t port, const WireFrame& arrived); // false: the frame isn't for the MAC
+    std::optional<WireFrame> request(uint8_t port, uint32_t priority, bool stop) const; // none if the MAC sends none
     bool hold(uint8_t port, const WireFrame& leaving) const {
         return lines[port].stopped != 0 && lines[port].stopped & classes_of(port, leaving.queue);
     }

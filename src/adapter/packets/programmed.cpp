@@ -201,9 +201,11 @@ std::optional<Destination> ProgrammedRoutes::deliver_to(uint16_t vnic, const Ste
     return to.completion && to.receive ? std::optional(to) : std::nullopt;
 }
 
+bool ProgrammedRoutes::receives(uint8_t port) { return read(receive_ports) >> port & 1; }
+
 std::vector<Destination> ProgrammedRoutes::destinations(uint8_t port, const Subject& arrived, const Layer& ip) {
     std::vector<Destination> all;
-    if (!(read(receive_ports) >> port & 1)) return all;
+    if (!receives(port)) return all;
 
     for (Target& target : classifier.vnics_for(arrived, port)) {
         const auto vnic = static_cast<uint16_t>(target.place);

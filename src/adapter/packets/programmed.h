@@ -12,6 +12,7 @@ public:
 
     Ring* ring_of_doorbell(uint8_t function, hwrm_ring_type type, uint32_t number);
     Departure departure(const Ring& transmit, formats::bytes frame, uint16_t named_action);
+    bool receives(uint8_t port);
     std::vector<Destination> destinations(uint8_t port, const Subject& arrived, const Layer& ip);
     Ring* ring(hwrm_ring_type type, uint32_t id); // null: it is off, or has no doorbell
 

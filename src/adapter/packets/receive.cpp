@@ -16,8 +16,9 @@ size_t padding_of(const ring_bd& buffer) { return buffer.flags_type & ring_bd::s
 
 }
 
-Receiver::Receiver(Chip& board, Routes& ways, Statistics& counters)
-    : chip(board), routes(ways), statistics(counters), queues(board.registers, counters),
+Receiver::Receiver(Chip& board, Routes& ways, Statistics& counters, ReceiveQueues::Pause pause)
+    : chip(board), routes(ways), statistics(counters),
+      queues(board, counters, std::bind_front(&Receiver::deliver, this), std::move(pause)),
       flows(board, std::bind_front(&Receiver::hand_over, this)) {}
 
 // False: there aren't buffers for all of it. Joined segments take one more, which stays empty.
@@ -83,14 +84,16 @@ void Receiver::hand_over(const Delivery& done, formats::bytes frame, const Heade
 
 void Receiver::take(uint8_t port, WireFrame& arrived) {
     const auto configured_tpid = static_cast<uint16_t>(chip.registers.stored(tpid_register));
-    Frame& frame = arrived.bytes;
-    const uint32_t tag = strip_tag(frame, configured_tpid);
+    const uint32_t tag = strip_tag(arrived.bytes, configured_tpid);
+    if (!routes.is_programmed(port) || queues.pass(port, tag, arrived)) deliver(port, tag, arrived);
+}
+
+void Receiver::deliver(uint8_t port, uint32_t tag, WireFrame& arrived) {
+    const auto configured_tpid = static_cast<uint16_t>(chip.registers.stored(tpid_register));
+    const Frame& frame = arrived.bytes;
     const Headers headers = parse(frame, configured_tpid);
     std::vector<Destination> destinations = routes.destinations(port, {frame, tag, configured_tpid}, headers);
     if (destinations.empty()) return;
-
-    const bool by_firmware = destinations[0].receive->programmed_id == hwrm_none;
-    if (!by_firmware && !queues.take(port, tag, frame)) return statistics.count(Statistics::rx_discards, port);
 
     completion_tail verdict = verify(frame, headers);
     if (!arrived.good_crc) verdict.errors_v2 |= verdict.crc_error;

@@ -10,11 +10,12 @@ namespace adapter {
 
 class Receiver {
 public:
-    Receiver(Chip& board, Routes& ways, Statistics& counters);
+    Receiver(Chip& board, Routes& ways, Statistics& counters, ReceiveQueues::Pause pause);
 
     void take(uint8_t port, WireFrame& frame);
 
 private:
+    void deliver(uint8_t port, uint32_t tag, WireFrame& frame);
     void hand_over(const Delivery& done, formats::bytes frame, const Headers& headers);
     bool place(const Delivery& done, formats::bytes frame, const Headers& headers);
 

@@ -54,13 +54,21 @@ std::vector<Destination> Routes::granted_destination(const Filter& filter, forma
     return to.completion && to.receive ? std::vector{to} : std::vector<Destination>{};
 }
 
-// By default a filter leads a port's frames to its VNIC whatever their address: test frames carry any.
-std::vector<Destination> Routes::destinations(uint8_t port, const Subject& arrived, const Headers& headers) {
+// The firmware's filter for the port's frames; null if there is none.
+const Filter* Routes::filter_of(uint8_t port) const {
     const auto found =
         std::ranges::find(granted.filters, port, [](const auto& entry) { return entry.second.function; });
-    if (found == granted.filters.end()) return programmed.destinations(port, arrived, headers.inner);
-    if (faults.find(filter) && !std::ranges::equal(found->second.address, arrived.frame.first(header::mac))) return {};
-    return granted_destination(found->second, arrived.frame, headers.inner);
+    return found != granted.filters.end() ? &found->second : nullptr;
+}
+
+bool Routes::is_programmed(uint8_t port) { return !filter_of(port) && programmed.receives(port); }
+
+// By default a filter leads a port's frames to its VNIC whatever their address: test frames carry any.
+std::vector<Destination> Routes::destinations(uint8_t port, const Subject& arrived, const Headers& headers) {
+    const Filter* const found = filter_of(port);
+    if (!found) return programmed.destinations(port, arrived, headers.inner);
+    if (faults.find(filter) && !std::ranges::equal(found->address, arrived.frame.first(header::mac))) return {};
+    return granted_destination(*found, arrived.frame, headers.inner);
 }
 
 }

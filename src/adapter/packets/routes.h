@@ -13,9 +13,11 @@ public:
 
     Ring* ring_of_doorbell(uint8_t function, hwrm_ring_type type, uint32_t number); // null: there is none
     Departure departure(const Ring& transmit, formats::bytes frame, uint16_t named_action);
+    bool is_programmed(uint8_t port); // whether a host receives its frames without the firmware
     std::vector<Destination> destinations(uint8_t port, const Subject& arrived, const Headers& headers);
 
 private:
+    const Filter* filter_of(uint8_t port) const;
     std::vector<Destination> granted_destination(const Filter& filter, formats::bytes frame, const Layer& ip);
     Ring* ring(hwrm_ring_type type, uint16_t id);
     const RingGroup* nth_group(uint8_t function, size_t n) const;

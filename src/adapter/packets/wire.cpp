@@ -71,6 +71,10 @@ void Wire::resume(uint8_t port) {
     for (WireFrame& frame : std::exchange(waiting[port], {})) send(port, frame);
 }
 
+void Wire::pause_partner(uint8_t port, uint32_t priority, bool stop) {
+    if (auto request = pauses.request(port, priority, stop)) transmit(port, *request);
+}
+
 void Wire::transmit(uint8_t port, WireFrame& frame) {
     macs.count_sent(port, frame.bytes, frame.good_crc);
 

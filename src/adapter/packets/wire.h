@@ -20,6 +20,7 @@ public:
           arrive(std::move(receive)) {}
 
     void send(uint8_t port, WireFrame& frame); // which may be taken, to wait
+    void pause_partner(uint8_t port, uint32_t priority, bool stop);
 
 private:
     void resume(uint8_t port);

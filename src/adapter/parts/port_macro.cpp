@@ -8,12 +8,12 @@ namespace {
 
 // The counters of one direction, by their registers.
 struct Counters {
-    uint16_t first_size, frames, good, by_cast[3], bad_crc, control, pause, pfc, tagged, double_tagged, bytes;
+    uint16_t first_size, frames, good, by_cast[3], bad_crc, control, pause, pfc, tagged, double_tagged, by_class, bytes;
 };
 // clang-format off
-//                             sizes frames good  by cast       CRC control pause pfc  tags    bytes
-constexpr Counters received = {0,    11,    34,   {12, 13, 14}, 15, 16,     17,   18,  31, 32, 61};
-constexpr Counters sent     = {64,   76,    75,   {77, 78, 79}, 83, 84,     80,   81,  94, 95, 111};
+//                             sizes frames good  by cast       CRC control pause pfc  tags    class bytes
+constexpr Counters received = {0,    11,    34,   {12, 13, 14}, 15, 16,     17,   18,  31, 32, 43,   61};
+constexpr Counters sent     = {64,   76,    75,   {77, 78, 79}, 83, 84,     80,   81,  94, 95, 98,   111};
 // clang-format on
 
 constexpr size_t size_limits[] = {64, 127, 255, 511, 1023, 1518, 1522, 2047, 4095, 9216, 16383};
@@ -38,7 +38,9 @@ void count(PortMacro& macro, uint8_t port, const Counters& counters, formats::by
     if (type == formats::ether::control) {
         add(counters.control);
         if (opcode == formats::mac_control::pause) add(counters.pause);
-        if (opcode == formats::mac_control::priority_pause) add(counters.pfc);
+        if (opcode != formats::mac_control::priority_pause) return;
+        add(counters.pfc);
+        for (uint16_t n = 0; n < 8; ++n) add(counters.by_class + n, word(2) >> n & 1);
         return;
     }
     add(counters.by_cast[cast_of(frame)]);

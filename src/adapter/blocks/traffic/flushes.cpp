@@ -1,5 +1,5 @@
-// The status registers that a start or a flush of the data path waits for. No frame is ever under way, so all is done
-// at once.
+// The status registers that a start or a flush of the data path waits for. While the receive engine runs, no frame is
+// under way, so all is done at once.
 #include "adapter/chip.h"
 
 namespace adapter {
@@ -31,8 +31,7 @@ constexpr Rule rules[] = {
     {0x030D080, 128,  0,           ~0u,       0}, // completion rings: flushed, a bit each
     {0x0400010, 1,    ~6u,         2,         4}, // receive buffer descriptors: ready
     {0x1400000, 1,    0,           0xAAA,     0}, // receive tables: initialised
-    {0x1480000, 1,    ~2u,         0,         0}, // receive decoder: its flush clears itself
-    {0x1480004, 1,    0,           1,         0}, // and is done
+    {0x1480004, 1,    0,           1,         0}, // receive decoder: its flush is done
     {0x14C0038, 1,    ~1u,         0,         0}, // flush of a receive ring's completions: the same
     {0x14D5000, 1024, 0,           0,         0}, // receive queues: empty
     {0x1500000, 1,    0,           0x2AA0000, 0}, // aggregation tables: initialised
