@@ -1,3 +1,4 @@
+#include "adapter/chip.h"
 #include "bench.h"
 #include "chip/chip_id.h"
 #include "driver/config.h"
@@ -14,6 +15,7 @@ struct Steering : testing::Test {
     lm_device& device = bench.device();
 
     Steering() {
+        bench.board->inside().registers.keeps = {}; // it has the registers of any chip
         um_set_lmdev_ring_num(device, "rx", 2);
         device.vnic_id = 3;
         device.settings.mtu[0] = 1500;
