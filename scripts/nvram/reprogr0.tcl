@@ -77,15 +77,43 @@ Answers 0, or the code of what failed.
         try { nvm cfg $word } finally { array set ::current $before }
     }
 
+    proc is_station {address} {
+        set number 0x[remove_colons $address]
+        expr {$number != 0 && !($number >> 40 & 1)}
+    }
+
     proc count_addresses {functions first} {
         regexp {(.{6})(.{6})} [remove_colons [insert_colons $first]] - maker station
-        if {"0x$maker" & 0x010000 || "0x$maker$station" == 0} { error "$first is no station's address" }
+        if {![is_station $maker$station]} { error "$first is no station's address" }
         if {"0x$station" + [llength $functions] > 0x1000000} { error "too few addresses lie behind $first" }
 
         set station [expr {"0x$station" - 1}]
         concat {*}[lmap function $functions {
             list $function [insert_colons [format %s%06x [string tolower $maker] [incr station]]]
         }]
+    }
+
+    # The addresses that the board is to keep, also those of functions that the host doesn't see.
+    proc addresses_to_keep {functions} {
+        set addresses [split [step package stored_addresses] ,]
+        if {$addresses eq {}} {
+            for {set function 0} {$function < 16} {incr function} {
+                set is_seen [expr {$function in $functions}]
+                if {!$is_seen && $function >= [nvmcfgT::nvm_get_max_cfgs]} continue
+                if {[catch { configure $function 1= } address]} {
+                    # The firmware refuses a function that the chip lacks, though the NVRAM may have a block for it.
+                    if {!$is_seen && [string match "Option 1 *" $address]} continue
+                    error "$address With -set_mac all functions get new addresses."
+                }
+                if {[is_station $address]} {
+                    lappend addresses $function $address
+                } elseif {$is_seen} {
+                    error "Function $function has no address to keep. With -set_mac all functions get new ones."
+                }
+            }
+        }
+        foreach {function address} $addresses { puts "Keeping address $address of function $function" }
+        return $addresses
     }
 
     proc write_addresses {addresses} {
@@ -96,8 +124,10 @@ Answers 0, or the code of what failed.
         }
     }
 
+    # unfinished.cpp tells the steps by which a package gets onto a board.
     proc reprogram {asked} {
         set functions [step selection { functions_of [dict get $asked -dev] }]
+        set addresses {}
         if {[dict exists $asked -set_mac]} {
             set addresses [step mac_input { count_addresses $functions [dict get $asked -set_mac] }]
         }
@@ -107,13 +137,16 @@ Answers 0, or the code of what failed.
         }
         if {[dict exists $asked -set_pkg]} {
             set file [file normalize [dict get $asked -set_pkg]]
-            set keeping [expr {[dict exists $asked -keep_mac] ? $functions : ""}]
-            step package { program $file [dict exists $asked -keep_vpd] $keeping }
+            set kept {}
+            if {[dict exists $asked -keep_mac]} { set addresses [set kept [step mac { addresses_to_keep $functions }]] }
+            step package { program $file [join $kept ,] [dict exists $asked -keep_vpd] }
+        } else {
+            step package check_package
         }
-        step package check_package
-        if {[dict exists $asked -set_mac]} { step mac { write_addresses $addresses } }
+        if {$addresses ne {}} { step mac { write_addresses $addresses } }
         if {[dict exists $asked -set_vpd]} { step vpd { change_items { nvm upgrade -F -vpd $vpd_file } } }
         step package check_items
+        if {[dict exists $asked -set_pkg]} { step package finish_package }
     }
 
     proc run {words} {

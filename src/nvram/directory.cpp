@@ -68,14 +68,10 @@ const nvm_dir_entry_t* find_stray(const formats::directory& entries) {
     return nullptr;
 }
 
-std::string own_kept_by(std::string_view options) {
-    return "; -set_pkg" + std::string(options) + " leaves it what it still has of its own.";
-}
-
 std::string damage_of_entry(const nvm_dir_entry_t& stray) {
     const bool is_own = stray.type == NVM_TYPE_FCFG || stray.type == NVM_TYPE_VPD; // these can't be kept then
     return "Directory entry of " + formats::item_name(stray) + " is damaged: " + whole_board +
-           (is_own ? "." : own_kept_by());
+           (is_own ? "." : "; -set_pkg -keep_mac -keep_vpd leaves it its addresses and its VPD.");
 }
 
 std::string damage_of_directory(const formats::directory& entries) {
@@ -124,7 +120,8 @@ std::string change_items(const std::function<void()>& write) {
     if (nvm_fetch_dir_entries(after) != 0) return unreadable_directory;
     if (!is_damaged(before, after)) return damage_of_new(before, after);
 
-    package_log{formats::package_log_mark({}, {}), false}.begin(false); // a wrong name or flag can't be seen later
+    // A wrong name or flag can't be seen later. If a package is unfinished, its mark says more.
+    if (board_mark().empty()) begin_package(formats::unfinished_mark({}, {}), false);
     return format(
         "The write has damaged the NVRAM's directory. Note the addresses and the VPD, %s, and give them anew.",
         whole_board);

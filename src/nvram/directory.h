@@ -12,7 +12,6 @@ const nvm_dir_entry_t* counterpart(const formats::directory& entries, const nvm_
 nvm_dir_entry_t renewed(const formats::directory& entries, uint16_t type, uint16_t ordinal);
 
 inline constexpr char whole_board[] = "program the whole board, with -fnvm or -set_pkg";
-std::string own_kept_by(std::string_view options = " -keep_mac -keep_vpd"); // goes behind it
 
 // The first entry without a name or a place of its own, as after a bit has flipped; null: none.
 const nvm_dir_entry_t* find_stray(const formats::directory& entries);

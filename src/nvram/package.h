@@ -18,43 +18,37 @@ struct item_task {
 };
 std::string read_directive(const pkg_manifest_item_t& item, item_task& task);
 
-// What a board keeps when a package replaces all else. Its items are never erased, only renewed in their places.
-struct own_items {
-    std::vector<uint32_t> functions; // those that must have an address; none: no function keeps its own
-    bool vpd = false;
+// The unfinished mark in the package log: unfinished.cpp tells how a package gets onto a board, in numbered steps.
+// Those that return a text return an error message, or an empty string.
 
-    bool hold(const nvm_dir_entry_t& entry) const;
+inline bool is_package_log(const nvm_dir_entry_t& entry) {
+    return entry.type == NVM_TYPE_PKG_LOG && entry.ordinal == 0;
+}
+const nvm_dir_entry_t* find_package_log(const formats::directory& entries); // null: there is none
 
-    // Puts the board's addresses and fields into the package's items. TCL_OK, or TCL_ERROR with a message.
-    int renew(Tcl_Interp* interp, std::vector<uint8_t>& file, std::span<pkg_manifest_item_t> items) const;
-};
+std::string board_mark();         // the board's unfinished mark; empty if it has none, or can't be read
+std::string unfinished_package(); // what to tell of a board with an unfinished mark, or with a log that can't be read
 
-// A board that a package has changed bears a mark until it is whole: the last line of its package log. The mark tells
-// by the run's options what the board still has of its own, and so which runs can make it whole. Of a package in the
-// place of all but what is KEPT; null: item by item, beside all else. NAMELESS: nothing there is the board's own.
-std::string package_mark(formats::bytes file, const own_items* kept, bool nameless);
+// Step 1: finds what the unfinished mark stores for OPTION, "-keep_mac" or "-keep_vpd". VALUE stays empty if the
+// board's own items still have it. The second takes the VPD from there too, and prints it.
+std::string find_stored(std::string_view option, std::string& value);
+std::string find_vpd_to_keep(std::vector<uint8_t>& item);
 
-std::string board_mark(); // empty: it has none, or can't be asked
+// Step 2: writes the unfinished mark. If the package REPLACES_ALL items, the other lines of the log are removed.
+std::string begin_package(const std::string& mark, bool replaces_all);
 
-// What to say of a board with a mark; empty: it has none, or one that a run with the mark RUN ends.
-std::string unfinished_package(std::string_view run = {});
+// Step 3: adds LINE to the package log. If the package has BROUGHT a log, that replaces the board's.
+// Step 5, unless it KEEPS_MARK: removes the unfinished mark.
+std::string end_package(const std::string& line, std::optional<formats::bytes> brought, bool keeps_mark, bool validate);
+inline std::string finish_package() { return end_package("", {}, false, true); }
 
-// The board has got its own addresses and VPD, and bears no mark for them any more. Answers why it still may.
-std::string end_nameless_mark();
+// Step 4: writes the VPD that the board is to keep, with the package's version of the firmware. TCL_OK, or TCL_ERROR
+// with a message.
+int restore_vpd(Tcl_Interp* interp, formats::bytes item);
 
-// `begin` writes the mark, on a log that begins ANEW or on the board's own, and `end` puts LINE in its place; the
-// package's own log, if it BROUGHT one, replaces the board's.
-struct package_log {
-    std::string mark;
-    bool validate;         // what `end` has written
-    bool nameless = false; // `end` leaves the mark of such a board
-
-    bool begin(bool anew) const;
-    bool end(const std::string& line, const pkg_manifest_item_t* brought, formats::bytes data) const;
-};
-
-// `nvm pkgprg FILE -validate`, but for these items.
-int reprogram(Tcl_Interp* interp, Tcl_Obj* file, const own_items& kept);
+// `nvm pkgprg FILE -validate` for a board that keeps its VPD, or these ADDRESSES: "FUNCTION,ADDRESS,...". It leaves the
+// steps 4, for addresses, and 5 to the caller.
+int reprogram(Tcl_Interp* interp, Tcl_Obj* file, const std::string& addresses, bool keeps_vpd);
 
 inline bool brings_data(const pkg_manifest_item_t& item) { return item.directive < pkg_action::remove; }
 

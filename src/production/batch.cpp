@@ -28,8 +28,8 @@ constexpr step* steps[] = {
     get_addresses, get_deviation, get_serial_number,
     set_fru, set_seeprom, force_gen1,
     program_image, install_package, check_package,
-    check_stride, program_addresses, end_addresses, batch_provision_board,
-    check_configuration, program_vpd, end_vpd, check_lldp,
+    check_stride, program_addresses, finish_without_vpd, batch_provision_board,
+    check_configuration, program_vpd, finish_package, check_lldp,
     run_tests, check_nvram,
 };
 // clang-format on
@@ -193,7 +193,7 @@ void print_verdict(board& board) {
     if (board.code != 0) {
         warn("Result = FAIL\nErrorcode = %d\nErrorDescription = %s\n", board.code, batch_err_text(board.code));
         const bool is_spared = board.no_reset && is_chip_tavik(interp); // -noreset holds for this one too
-        if (selected && !is_spared && is_present(board.devices.front())) restart_firmware(interp);
+        if (selected && !is_spared && is_present(board.devices.front())) restart_firmware(board);
     } else if (board.nothing_to_do) {
         warn("Result = SKIP\n");
     } else {

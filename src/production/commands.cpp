@@ -189,11 +189,14 @@ int tcl_al_wait_key_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const
 }
 
 int tcl_al_reprogram_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
-    constexpr size_t most_functions = 16;
-    if (argc != 4) return shell::fail_args(interp, "_reprog::program file keep_vpd functions");
-    return nvram::reprogram(
-        interp, argv[1],
-        {.functions = parse_num_list(Tcl_GetString(argv[3]), ' ', most_functions), .vpd = shell::view(argv[2]) == "1"});
+    if (argc != 4) return shell::fail_args(interp, "_reprog::program file addresses keep_vpd");
+    return nvram::reprogram(interp, argv[1], Tcl_GetString(argv[2]), shell::view(argv[3]) == "1");
+}
+
+int tcl_al_stored_addresses_cmd(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
+    std::string addresses;
+    const std::string complaint = nvram::find_stored("-keep_mac", addresses);
+    return complaint.empty() ? shell::answer(interp, addresses) : shell::fail(interp, complaint);
 }
 
 int tcl_al_change_items_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
@@ -205,6 +208,10 @@ int tcl_al_change_items_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* c
 
 int tcl_al_check_package_cmd(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
     return answer_complaint(interp, nvram::unfinished_package());
+}
+
+int tcl_al_finish_package_cmd(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
+    return answer_complaint(interp, nvram::finish_package());
 }
 
 int tcl_al_check_items_cmd(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {

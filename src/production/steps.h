@@ -25,8 +25,9 @@ struct board {
     bool four_ports = false;
     bool no_reset = options.no_reset;
     bool tested_dma_of_dazorez = false;
-    std::vector<uint32_t> answered; // the devices whose firmware did so when it was first asked
-    words first_only;               // the options that reached no adapter but the first
+    std::vector<uint32_t> answered;  // the devices whose firmware did so when it was first asked
+    std::vector<uint8_t> programmed; // the adapters with a package of this run, and so with its unfinished mark
+    words first_only;                // the options that reached no adapter but the first
 
     words macs; // the primary address of each of the devices, or with a profile the board's first
     std::optional<formats::mac_profile> profile;
@@ -55,7 +56,7 @@ step load_profile, get_addresses, get_deviation, get_serial_number;
 step promote_crid, promote_otp, read_otp, check_fru_words, set_fru, set_seeprom, force_gen1, batch_provision_board;
 // The NVRAM.
 step blank_nvram, program_image, install_package, check_package, check_stride, program_addresses, program_vpd;
-step end_addresses, end_vpd; // behind them the board bears no mark for what it still had to get
+step finish_without_vpd, finish_package; // they remove the unfinished mark
 // The board as it now is.
 step check_configuration, check_lldp, run_tests, check_nvram;
 
@@ -73,8 +74,8 @@ void ask_firmware(board& board);         // of each device, for all that it tell
 bool refresh_device(Tcl_Interp* interp); // and all that ::current tells of it
 
 // Both answer whether the firmware has come up again.
-bool reset_all(Tcl_Interp* interp);
-bool restart_firmware(Tcl_Interp* interp); // so that it runs what the NVRAM holds
+bool reset_all(const board& board);
+bool restart_firmware(const board& board); // so that it runs what the NVRAM holds
 
 void display_mac_by_profile(Tcl_Interp* interp, const formats::mac_profile& profile);
 

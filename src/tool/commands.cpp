@@ -87,6 +87,8 @@ constexpr command commands[] = {
     {"_hwdbg::has_dazorez", tcl_al_has_dazorez_cmd},
     {"_led_test::key", tcl_al_wait_key_cmd},
     {"_reprog::program", tcl_al_reprogram_cmd},
+    {"_reprog::stored_addresses", tcl_al_stored_addresses_cmd},
+    {"_reprog::finish_package", tcl_al_finish_package_cmd},
     {"_reprog::change_items", tcl_al_change_items_cmd},
     {"_reprog::check_package", tcl_al_check_package_cmd},
     {"_reprog::check_items", tcl_al_check_items_cmd},

@@ -74,10 +74,24 @@ TEST(Package, TheLogKeepsItsNewestLines) {
     pkg_tlv_set(stream, pkg_property::created_on, bytes_in("then"));
     pkg_tlv_set(stream, pkg_property::date, bytes_in("now"));
     EXPECT_EQ(package_log_line(stream, 86400 + 61, 2, 0x11), "1970-01-02 00:01:01Z\ta.b\tN/A\tnow\tN/A\t2\t11\n");
-    log_lines lines = package_log_lines(bytes_in("one\n" + package_log_mark(stream, " -x") + "two\n\xFF\xFF"));
-    lines.push_back("three\n");
-    EXPECT_EQ(text_in(package_log_of(lines, 44)), "two\nthree\n" + package_log_mark(stream, " -x") + "\0\0\0"s);
-    EXPECT_EQ(text_in(package_log_of({"too long\n"}, 4)), "too long\n\0\0\0"s);
+    const log_lines lines = package_log_lines(bytes_in("one\ntwo\nthree\n\xFF\xFF"));
+    EXPECT_EQ(text_in(package_log_of("mark\n", lines, 15)), "mark\nthree\n\0"s);
+    EXPECT_EQ(text_in(package_log_of("", lines, 14)), "two\nthree\n\0\0"s);
+    EXPECT_EQ(text_in(package_log_of("", {"0123456\n"}, 4)),
+              "0123456\n\0\0\0\0"s); // without the NUL older text would show
+}
+
+TEST(Package, AnUnfinishedMarkIsOnlyTakenWhole) {
+    const std::string mark = unfinished_mark({}, " -keep_mac=0,1:2 -keep_vpd=01ff");
+    EXPECT_EQ(stored_in_mark(mark, "-keep_mac"), "0,1:2");
+    EXPECT_EQ(stored_in_mark(mark, "-keep_vpd"), "01ff");
+    EXPECT_EQ(stored_in_mark(mark, "-keep"), std::nullopt);
+    EXPECT_EQ(stored_in_mark(unfinished_mark({}, " -keep_mac"), "-keep_mac"), std::nullopt);
+    for (size_t i = 0; i < mark.size(); ++i) {
+        std::string damaged = mark;
+        damaged[i] ^= 1;
+        EXPECT_EQ(stored_in_mark(damaged, "-keep_mac"), std::nullopt) << i;
+    }
 }
 
 TEST(Package, EachKindOfImageTellsItsVersion) {

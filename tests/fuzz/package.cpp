@@ -14,9 +14,11 @@ void fuzz(formats::bytes data) {
     const std::string line = formats::package_log_line(data, 0, 1, 1);
     require(std::count(line.begin(), line.end(), '\t') == 6 && line.find('\n') == line.size() - 1);
     formats::log_lines lines = formats::package_log_lines(data);
-    lines.insert(lines.end(), {line, formats::package_log_mark(data, " -keep_mac")});
-    const std::vector<uint8_t> log = formats::package_log_of(lines, 512);
-    require(log.size() <= 512 && formats::is_package_mark(formats::package_log_lines(log).back()));
+    lines.push_back(line);
+    const std::string mark = formats::unfinished_mark(data, " -keep_mac=0");
+    const std::vector<uint8_t> log = formats::package_log_of(mark, lines, 1024);
+    require(log.size() <= 1024 && log.back() == 0 && formats::package_log_lines(log).front() == mark);
+    for (const std::string& old : lines) formats::stored_in_mark(old, "-keep_mac");
 
     std::vector<uint8_t> stream(data.begin(), data.end());
     if (pkg_tlv_set(stream, pkg_property::version, formats::bytes_in("1.2.3")) >= 0)

@@ -2,7 +2,6 @@
 #include "formats/crc.h"
 #include "formats/text.h"
 #include <cstddef>
-#include <functional>
 
 using namespace formats;
 
@@ -11,7 +10,7 @@ namespace {
 constexpr uint32_t manifest_magic = 0x306E614D; // "Man0"
 constexpr uint32_t descriptor_size = offsetof(pkg_manifest_item_t, entry), crc_size = 4;
 constexpr size_t property_header = 3;
-constexpr std::string_view mark_of_begun = "Unfinished package ";
+constexpr std::string_view begin_of_mark = "Unfinished package ";
 
 // From the manifest's header up to the trailer.
 bytes manifest_room(bytes file) {
@@ -43,6 +42,9 @@ void remove_property(std::span<uint8_t> stream, bytes value) {
     const bytes following = rest.subspan(property_header + value.size());
     std::fill(std::copy(following.begin(), following.end(), rest.begin()), rest.end(), 0);
 }
+
+// The last word of a mark that stores something.
+std::string checksum_of(std::string_view mark) { return format(" %08X\n", crc32(bytes_in(mark))); }
 
 std::string log_column(const std::string& text, size_t longest) {
     return (text.empty() ? "N/A" : text.substr(0, longest)) + '\t';
@@ -229,22 +231,29 @@ std::string formats::package_log_line(bytes file, std::time_t time, uint32_t pro
            checksum + format("\t%u\t%x\n", programmed, item_mask);
 }
 
-std::string formats::package_log_mark(bytes file, std::string_view options) {
+std::string formats::unfinished_mark(bytes file, std::string_view options) {
     uint32_t crc = 0;
     if (pkg_get_crc(file, crc) != pkg_ok) crc = crc32(file);
-    return std::string(mark_of_begun) + format("%08X", crc) + std::string(options) + "\n";
+    const std::string text = std::string(begin_of_mark) + format("%08X", crc) + std::string(options);
+    return formats::contains(options, "=") ? text + checksum_of(text) : text + "\n";
 }
 
-bool formats::is_package_mark(std::string_view line) { return line.starts_with(mark_of_begun); }
+bool formats::is_unfinished_mark(std::string_view line) { return line.starts_with(begin_of_mark); }
 
-std::vector<uint8_t> formats::package_log_of(log_lines lines, size_t room) {
-    // That of std::ranges stops clang 14.
-    std::stable_partition(lines.begin(), lines.end(), std::not_fn(is_package_mark));
-    std::string text;
-    while (!lines.empty() && (text.empty() || text.size() + lines.back().size() <= room)) {
-        text.insert(0, lines.back());
-        lines.pop_back();
+std::optional<std::string> formats::stored_in_mark(std::string_view mark, std::string_view option) {
+    const size_t start = mark.find(" " + std::string(option) + "="), end = mark.rfind(' ');
+    if (start >= end || mark.substr(end) != checksum_of(mark.substr(0, end))) return {};
+    const std::string_view value = mark.substr(start + option.size() + 2);
+    return std::string(value.substr(0, value.find(' ')));
+}
+
+std::vector<uint8_t> formats::package_log_of(std::string_view mark, const log_lines& lines, size_t room) {
+    std::string newest;
+    for (auto line = lines.rbegin(); line != lines.rend(); ++line) {
+        if (!newest.empty() && mark.size() + line->size() + newest.size() >= room) break;
+        newest.insert(0, *line);
     }
-    text.resize((text.size() + 3) / 4 * 4);
+    std::string text = std::string(mark) + newest;
+    text.resize(text.size() / 4 * 4 + 4); // behind the log the flash may still hold the text of an older one
     return {text.begin(), text.end()};
 }

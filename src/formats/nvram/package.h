@@ -3,6 +3,7 @@
 #include "formats/bytes.h"
 #include "formats/nvram/nvram.h"
 #include <ctime>
+#include <optional>
 #include <string>
 
 enum pkg_status : int {
@@ -77,15 +78,16 @@ struct package_item {
 pkg_action dump_directive(uint16_t type); // a board keeps the configuration that it has
 std::vector<uint8_t> build_package(bytes stream, std::span<const package_item> items);
 
-// The package log, an item with a line for each package that was programmed. A mark, the only line without tabs, names
-// one that was begun, and how: it stands last until the board is whole. Another one then stands there until the board
-// has got its own addresses and VPD in place of the package's.
+// The package log is an item of the NVRAM: a text with a line for each package that was programmed. If a package was
+// begun but isn't finished, the log begins with the unfinished mark, its only line without tabs.
 using log_lines = std::vector<std::string>;
-log_lines package_log_lines(bytes log); // a last one that was cut off is left out
+log_lines package_log_lines(bytes log); // without a last line that has no line end
 std::string package_log_line(bytes file, std::time_t time, uint32_t programmed, uint32_t item_mask);
-std::string package_log_mark(bytes file, std::string_view options);
-bool is_package_mark(std::string_view line);
-inline constexpr std::string_view nameless_mark = "Unfinished package -fnvm\n";
-std::vector<uint8_t> package_log_of(log_lines lines, size_t room); // the oldest make way
+std::string unfinished_mark(bytes file, std::string_view options); // OPTIONS begin with a blank, or are empty
+bool is_unfinished_mark(std::string_view line);
+// Returns what the mark stores behind "OPTION=". Returns nothing if it doesn't store that, or is damaged.
+std::optional<std::string> stored_in_mark(std::string_view mark, std::string_view option);
+// Leaves out the oldest lines if ROOM is too small. The last byte is always a NUL.
+std::vector<uint8_t> package_log_of(std::string_view mark, const log_lines& lines, size_t room);
 
 }

@@ -1,9 +1,9 @@
 // nvm pkgdump: all items of the NVRAM as a package.
 #include "device/access.h"
 #include "formats/maker.h"
-#include "formats/nvram/package.h"
 #include "nvram/items.h"
 #include "nvram/nvm/subcommands.h"
+#include "nvram/package.h"
 #include "nvram/vpd.h"
 #include "shell/print.h"
 #include "shell/small_commands.h"
@@ -168,6 +168,7 @@ int tcl_al_nvm_pkgdump_cmd(Tcl_Interp* interp, args words) {
         return shell::fail_args(interp, "nvm pkgdump [-force] <output package filename>");
     Tcl_Obj* const name = words[dump.force ? 1 : 0];
 
+    if (!nvram::board_mark().empty()) return shell::fail(interp, "Not dumped. " + nvram::unfinished_package());
     if (!nvram::fetch(interp, dump.entries)) return TCL_ERROR;
     std::erase_if(dump.entries, [](const nvm_dir_entry_t& entry) { return entry.type == NVM_TYPE_UNUSED; });
     print_directory(dump.entries);

@@ -1,4 +1,5 @@
-// nvm pkgprg and nvm pkginstall: a package in place of all that the NVRAM holds, or item by item beside it.
+// nvm pkgprg replaces all that the NVRAM holds by a package. nvm pkginstall writes a package's items, and keeps the
+// others. unfinished.cpp tells the steps.
 #include "host/console.h"
 #include "nvram/items.h"
 #include "nvram/nvm/subcommands.h"
@@ -7,7 +8,6 @@
 #include "shell/print.h"
 #include "shell/util.h"
 #include <iterator>
-#include <numeric>
 
 namespace {
 
@@ -19,19 +19,25 @@ struct job {
     Tcl_Interp* interp;
     ::mode mode;
     bool validate = false, reset = true, check_ids = true;
-    bool nameless = false; // the board is still to get its own addresses or VPD
-    nvram::own_items kept;
+    bool leaves_mark = false; // the caller removes the unfinished mark, when the board has its addresses and its VPD
+    bool takes_mark = false;  // the unfinished mark on the board is this run's own
+
+    std::string kept_addresses; // FUNCTION,ADDRESS,...
+    std::vector<uint8_t> kept_vpd;
 
     std::vector<uint8_t> file;
     std::vector<pkg_manifest_item_t> items;
 
-    bool marks_first = true;            // the package fits around a log that stands among the board's old items
-    bool begun = false, logged = false; // the board has its mark; and the package log tells how it ended
+    bool begun = false;                // the board has its unfinished mark
+    std::optional<formats::bytes> log; // what replaces the package log in the end, because that has the unfinished mark
     uint32_t programmed = 0, item_mask = 0;
     std::string result;
 
-    nvram::package_log log() const {
-        return {nvram::package_mark(file, mode == mode::install ? nullptr : &kept, nameless), validate, nameless};
+    std::string mark() const {
+        std::string options = mode == mode::install ? " -fnvm_pkginstall" : "";
+        if (!kept_addresses.empty()) options += " -keep_mac=" + kept_addresses;
+        if (!kept_vpd.empty()) options += " -keep_vpd=" + formats::hex_text(formats::text_in(kept_vpd));
+        return formats::unfinished_mark(file, options);
     }
     int fail(const std::string& text) const { return shell::fail(interp, result + text); }
 };
@@ -45,8 +51,10 @@ void read_options(job& job, args words) {
             job.reset = false;
         } else if (option == "-noidcheck") {
             job.check_ids = false;
-        } else if (option == "-nameless") {
-            job.nameless = true;
+        } else if (option == "-leave_mark") {
+            job.leaves_mark = true;
+        } else if (option == "-take_mark") {
+            job.takes_mark = true;
         } else {
             say("Unknown option: %s\n", Tcl_GetString(word));
         }
@@ -78,7 +86,7 @@ std::string check_content(const job& job) {
     return formats::file_is_sound(job.file) ? "" : invalid_file(job, "Detected CRC mismatch in the package. ");
 }
 
-// A package in the place of all else must bring what the board can't do without: its addresses lie in these blocks.
+// A package that replaces all items must bring function blocks, because the addresses are stored in them.
 std::string check_purpose(const job& job) {
     const auto brings = [&](auto is_wanted) {
         return std::ranges::any_of(job.items, [&](const pkg_manifest_item_t& item) {
@@ -87,12 +95,22 @@ std::string check_purpose(const job& job) {
     };
     const auto is_function = [](const nvm_dir_entry_t& entry) { return entry.type == NVM_TYPE_FCFG; };
     if (!brings([](const nvm_dir_entry_t&) { return true; })) return invalid_file(job, "It has no items. ");
-    if (job.mode == mode::install || !job.kept.functions.empty() || brings(is_function)) return {};
+    if (job.mode == mode::install) return {};
 
-    formats::directory entries;
+    formats::directory entries, blocks;
     if (nvm_fetch_dir_entries(entries) != 0) return nvram::unreadable_directory;
-    if (!is_chip_nimbra_or_skarrow(job.interp) && std::ranges::none_of(entries, is_function)) return {};
-    return invalid_file(job, "It has no function blocks, so the board would lose its addresses: \"nvm pkginstall\" "
+    std::ranges::copy_if(entries, std::back_inserter(blocks), is_function);
+    const bool makes_blocks = is_chip_nimbra_or_skarrow(job.interp); // when an address is written
+    bool fits = brings(is_function) || (blocks.empty() && !makes_blocks);
+    if (!job.kept_addresses.empty() && nvram::board_mark().empty()) { // else it was checked before the board changed
+        if (const nvm_dir_entry_t* const stray = nvram::find_stray(blocks)) return nvram::damage_of_entry(*stray);
+        const auto is_brought = [&](const nvm_dir_entry_t& own) {
+            return brings([&](const auto& item) { return is_function(item) && item.ordinal == own.ordinal; });
+        };
+        fits = fits && (makes_blocks || std::ranges::all_of(blocks, is_brought));
+    }
+    if (fits) return {};
+    return invalid_file(job, "It lacks function blocks, so the board would lose addresses: \"nvm pkginstall\" "
                              "(-fnvm_pkginstall) keeps them. ");
 }
 
@@ -124,81 +142,40 @@ std::string check_device(const job& job) {
                   revision);
 }
 
-bool is_log(const nvm_dir_entry_t& entry) { return entry.type == NVM_TYPE_PKG_LOG && entry.ordinal == 0; }
-
-// A log that the package brings comes last, for until then the board's own says that it is unfinished.
-std::vector<size_t> order_of_items(const job& job) {
-    std::vector<size_t> order(job.items.size());
-    std::iota(order.begin(), order.end(), 0);
-    std::ranges::stable_partition(order, [&](size_t index) { return !is_log(job.items[index].entry); });
-    return order;
-}
-
-struct flash {
-    uint32_t size = 0, block = 4096; // the firmware gives items whole blocks
-
-    uint64_t whole_blocks(uint64_t bytes) const { return std::max<uint64_t>((bytes + block - 1) / block, 1) * block; }
-};
-
-// The firmware doesn't tell the size of its blocks. Smaller ones show in the places of the board's items.
+// The firmware gives items whole blocks, but doesn't tell their size. Smaller ones show in the places of the items.
 uint32_t block_of(const formats::directory& entries) {
-    uint32_t places = flash{}.block;
+    uint32_t places = 4096;
     for (const nvm_dir_entry_t& entry : entries) places |= entry.type != NVM_TYPE_UNUSED ? entry.offset : 0;
     return places & -places; // the lowest bit
 }
 
-// Into the first gap that suits it, as the firmware does. ITEMS are in the order of their places.
-bool place(formats::directory& items, const nvm_dir_entry_t& item, const flash& flash) {
-    const uint64_t length = flash.whole_blocks(std::max(item.length, item.data_length));
-    if (const nvm_dir_entry_t* const own = nvram::counterpart(items, item)) {
-        if (own->length >= length) return true;
-        items.erase(items.begin() + (own - items.data()));
-    }
-
-    uint64_t start = nvm_first_item;
-    auto next = items.begin();
-    for (; next != items.end() && start + length > next->offset; ++next)
-        start = std::max(start, flash.whole_blocks(uint64_t{next->offset} + next->length));
-    if (start + length > flash.size) return false;
-
-    nvm_dir_entry_t placed = item;
-    placed.offset = static_cast<uint32_t>(start);
-    placed.length = static_cast<uint32_t>(length);
-    items.insert(next, placed);
-    return true;
-}
-
-// ITEMS are those that are there when the log is written. Of them only the log and what the board keeps stay.
-std::string check_room_beside(const job& job, formats::directory items, const flash& flash) {
-    std::erase_if(items, [](const nvm_dir_entry_t& entry) { return entry.type == NVM_TYPE_UNUSED; });
-    std::ranges::sort(items, {}, &nvm_dir_entry_t::offset);
-    const size_t most = std::max<size_t>(items.size(), nvm_dir_most_entries);
-    bool fit = place(items, {.type = NVM_TYPE_PKG_LOG}, flash) && items.size() <= most;
-    std::erase_if(items, [&](const nvm_dir_entry_t& entry) { return !is_log(entry) && !job.kept.hold(entry); });
-    fit = fit && !nvram::find_stray(items); // else a damaged log would be written over what is kept
-    for (const size_t index : order_of_items(job)) {
-        const pkg_manifest_item_t& item = job.items[index];
-        fit = fit && (!nvram::brings_data(item) || place(items, item.entry, flash));
-    }
-    if (!fit) return "It is larger than the NVRAM. ";
-    return items.size() <= nvm_dir_most_entries ? "" : "The directory has no room for its items. ";
-}
-
-std::string check_room(job& job) {
-    flash flash;
-    formats::directory entries, kept;
-    if (nvram::size(flash.size) != 0) return nvram::no_size;
+// Where the firmware places the items is its own matter: only their sizes are added up.
+std::string check_room(const job& job) {
+    uint32_t size = 0;
+    formats::directory entries;
+    if (nvram::size(size) != 0) return nvram::no_size;
     if (nvm_fetch_dir_entries(entries) != 0) return nvram::unreadable_directory;
-    flash.block = block_of(entries);
 
-    job.marks_first = check_room_beside(job, entries, flash).empty();
-    if (job.marks_first) return {};
-    std::ranges::copy_if(entries, std::back_inserter(kept),
-                         [&](const nvm_dir_entry_t& entry) { return job.kept.hold(entry); });
-    const std::string complaint = check_room_beside(job, kept, flash);
-    if (!complaint.empty()) return invalid_file(job, complaint);
-    if (job.mode == mode::program) return {};
-    return format("The package log has no place: %s%s", nvram::whole_board, nvram::own_kept_by().c_str());
+    const uint32_t block = block_of(entries);
+    std::erase_if(entries, [&](const nvm_dir_entry_t& entry) {
+        return entry.type == NVM_TYPE_UNUSED || job.mode == mode::program;
+    });
+    if (std::ranges::none_of(entries, nvram::is_package_log)) entries.push_back({.type = NVM_TYPE_PKG_LOG});
+    for (const pkg_manifest_item_t& item : job.items) {
+        const nvm_dir_entry_t* const own = nvram::counterpart(entries, item.entry);
+        const bool stays = item.directive == (own ? pkg_action::create : pkg_action::replace);
+        if (!nvram::brings_data(item) || (job.mode == mode::install && stays)) continue;
+        if (own) entries.erase(entries.begin() + (own - entries.data()));
+        entries.push_back(item.entry);
+    }
+
+    uint64_t used = nvm_first_item;
+    for (const nvm_dir_entry_t& entry : entries) {
+        const uint64_t bytes = std::max({entry.length, entry.data_length, 1u});
+        used += (bytes + block - 1) / block * block;
+    }
+    if (used > size) return invalid_file(job, "The NVRAM has no room for its items. ");
+    return entries.size() <= nvm_dir_most_entries ? "" : invalid_file(job, "The directory has no room for its items. ");
 }
 
 // An item that was renewed on a damaged directory might cost another.
@@ -210,26 +187,28 @@ std::string check_directory(const job& job) {
     return damage.empty() ? "" : "PKG: " + damage;
 }
 
-// What an earlier run has lost can't be kept.
-std::string check_mark(const job& job) { return nvram::unfinished_package(job.log().mark); }
+// Only the same package can complete the items of another `nvm pkginstall`. `nvm pkgprg` replaces them all.
+std::string check_mark(const job& job) {
+    std::string own = job.mark();
+    own.pop_back(); // older versions of this tool have added more words
+    if (job.mode == mode::program || job.takes_mark || nvram::board_mark().starts_with(own)) return {};
+    return nvram::unfinished_package();
+}
 
 // All that can be known before the first byte of the board changes.
 int check(job& job, std::string_view name) {
     if (const std::string complaint = read_manifest(job); !complaint.empty()) return job.fail(complaint);
     nvram::print_package_summary(name, job.file, job.items);
 
-    for (const auto step : {check_device, check_content, check_purpose, check_directory, check_mark}) {
+    for (const auto step : {check_device, check_content, check_purpose, check_mark, check_directory, check_room}) {
         if (const std::string complaint = step(job); !complaint.empty()) return job.fail(complaint);
     }
-    if (job.kept.renew(job.interp, job.file, job.items) != TCL_OK) return TCL_ERROR;
-    const std::string complaint = check_room(job);
-    return complaint.empty() ? TCL_OK : job.fail(complaint);
+    return TCL_OK;
 }
 
-void tell_missing(const job& job, std::span<const size_t> missing) {
+void tell_missing(const job& job, size_t first) {
     std::string names;
-    for (const size_t index : missing) {
-        const pkg_manifest_item_t& item = job.items[index];
+    for (const pkg_manifest_item_t& item : std::span(job.items).subspan(first)) {
         if (job.mode == mode::program && !nvram::brings_data(item)) continue;
         names += (names.empty() ? "" : ", ") + formats::item_name(item.entry);
     }
@@ -238,60 +217,47 @@ void tell_missing(const job& job, std::span<const size_t> missing) {
 }
 
 int begin(job& job) {
-    const nvram::package_log log = job.log();
-    job.begun = job.begun || (log.begin(job.mode == mode::program) && nvram::board_mark() == log.mark);
-    return job.begun ? TCL_OK : job.fail("The package log could not be written.");
+    if (job.begun || job.takes_mark) return TCL_OK;
+    const std::string complaint = nvram::begin_package(job.mark(), job.mode == mode::program);
+    job.begun = complaint.empty();
+    return job.begun ? TCL_OK : job.fail(complaint);
 }
 
-int end(job& job, const pkg_manifest_item_t* brought = nullptr) {
+int end(const job& job) {
+    if (!job.begun && !job.takes_mark) return TCL_OK;
     const std::string line = formats::package_log_line(job.file, time_of_day(), job.programmed, job.item_mask);
-    const formats::bytes data = brought ? formats::item_data(job.file, *brought) : formats::bytes{};
-    job.logged = job.log().end(job.programmed > 0 ? line : "", brought, data);
-    return job.logged ? TCL_OK : job.fail("The items are programmed, but the package log could not be written.");
+    const std::string complaint =
+        nvram::end_package(job.programmed > 0 ? line : "", job.log, job.leaves_mark, job.validate);
+    return complaint.empty() ? TCL_OK : job.fail(complaint);
 }
 
-// All but the log that bears the mark, and what is kept. Without a mark in one write, for half of it wouldn't show.
+// Erases all items but the package log, which has the unfinished mark.
 int erase_directory(const job& job) {
-    formats::directory entries, kept;
+    formats::directory entries;
     if (nvm_fetch_dir_entries(entries) != 0) return job.fail("Get Dir Header failed.");
-
-    std::vector<uint16_t> slots;
+    const nvm_dir_entry_t* const log = nvram::find_package_log(entries);
+    say("\nErasing total %zu nvram entries, please wait for few secs...", entries.size() - (log ? 1 : 0));
+    nvram::set_vpd_present(job.interp, false);
     for (const nvm_dir_entry_t& entry : entries) {
-        const bool is_marked = job.begun && &entry == formats::find_entry(entries, NVM_TYPE_PKG_LOG, 0);
-        const bool stays = is_marked || job.kept.hold(entry);
-        if (stays) kept.push_back(entry);
-        if (!stays) slots.push_back(formats::slot_of(entries, entry));
-    }
-    say("\nErasing total %zu nvram entries, please wait for few secs...", slots.size());
-    if (!job.kept.vpd) nvram::set_vpd_present(job.interp, false);
-    if (!job.begun && nvram::write_directory(entries, kept).empty()) slots.clear();
-    for (size_t i = 0; i < slots.size(); ++i) {
-        if (nvm_erase_dir_entry(slots[i]) == 0) continue;
-        say("\n%zu of the %zu entries are erased.", i, slots.size());
+        if (&entry == log || nvm_erase_dir_entry(formats::slot_of(entries, entry)) == 0) continue;
+        say("\n%u of the %zu entries are erased.", formats::slot_of(entries, entry), entries.size());
         return job.fail("Dir Entry Erase failed.");
     }
     say(" DONE!!\n");
     return TCL_OK;
 }
 
-int make_way(job& job) {
-    if (job.marks_first) begin(job); // in vain where a bit of the log's entry flips, or the firmware finds no place
-    return erase_directory(job) == TCL_OK ? begin(job) : TCL_ERROR;
-}
-
 int program_item(job& job, size_t index) {
     const pkg_manifest_item_t& item = job.items[index];
     const formats::bytes data = formats::item_data(job.file, item);
 
-    // What is there already isn't put at risk.
-    if (job.kept.hold(item.entry) && nvram::compare_with_board(item.entry, data).empty()) return TCL_OK;
     if (begin(job) != TCL_OK) return TCL_ERROR;
 
     say(">>Programming Item #%zu.  It may take up to 15-%d secs!!\n\n", index + 1, nvram::longest_write_seconds);
     ++job.programmed;
     job.item_mask |= 1u << index % 32;
-    if (is_log(item.entry)) {
-        if (end(job, &item) != TCL_OK) return TCL_ERROR;
+    if (nvram::is_package_log(item.entry)) {
+        job.log = data;
     } else {
         if (nvm_write_item(item.entry, data) != 0) return job.fail("Programming component failed.");
         const std::string complaint = job.validate ? nvram::compare_with_board(item.entry, data) : "";
@@ -327,7 +293,10 @@ int patch_vpd(job& job, const pkg_manifest_item_t& item) {
 
 int remove_item(job& job, const pkg_manifest_item_t& item, uint16_t slot) {
     if (begin(job) != TCL_OK) return TCL_ERROR;
-    if (is_log(item.entry)) return end(job, &item);
+    if (nvram::is_package_log(item.entry)) {
+        job.log = formats::bytes{};
+        return TCL_OK;
+    }
     if (nvm_erase_dir_entry(slot) != 0) return job.fail("Dir Entry Erase failed.");
     if (item.entry.type == NVM_TYPE_VPD) nvram::set_vpd_present(job.interp, false);
     return TCL_OK;
@@ -348,23 +317,23 @@ int take_item(job& job, size_t index) {
 // Ctrl-C waits for all of it: a board with half a package may not start.
 int write_package(job& job) {
     const host::hold_ctrl_c whole_package;
-    const std::vector<size_t> order = order_of_items(job);
-    if (job.mode == mode::program && make_way(job) != TCL_OK) {
-        tell_missing(job, order);
+    if (job.mode == mode::program && (begin(job) != TCL_OK || erase_directory(job) != TCL_OK)) {
+        if (job.begun) tell_missing(job, 0);
         return TCL_ERROR;
     }
-    for (size_t i = 0; i < order.size(); ++i) {
-        if (take_item(job, order[i]) == TCL_OK) continue;
-        tell_missing(job, std::span(order).subspan(i));
+    for (size_t i = 0; i < job.items.size(); ++i) {
+        if (take_item(job, i) == TCL_OK) continue;
+        tell_missing(job, i);
         return TCL_ERROR;
     }
-    return !job.begun || job.logged ? TCL_OK : end(job);
+    return end(job);
 }
 
 int nvm_pkg_program(job& job, Tcl_Obj* file) {
     const std::string_view name = shell::view(file);
     if (nvm_read_file(job.interp, name, job.file) != TCL_OK || !nvram::unlock(job.interp)) return TCL_ERROR;
     if (check(job, name) != TCL_OK || write_package(job) != TCL_OK) return TCL_ERROR;
+    if (!job.kept_vpd.empty() && nvram::restore_vpd(job.interp, job.kept_vpd) != TCL_OK) return TCL_ERROR;
 
     if (job.reset && nvm_reset_rodod(job.interp) != TCL_OK)
         return job.fail(std::string(Tcl_GetStringResult(job.interp)) + " rodod reset failed. Power Cycle is required.");
@@ -379,9 +348,15 @@ int run_command(Tcl_Interp* interp, args words, mode how) {
 
 }
 
-int nvram::reprogram(Tcl_Interp* interp, Tcl_Obj* file, const own_items& kept) {
-    job job{.interp = interp, .mode = mode::program, .validate = true, .kept = kept};
-    return may_write(interp) ? nvm_pkg_program(job, file) : TCL_ERROR;
+int nvram::reprogram(Tcl_Interp* interp, Tcl_Obj* file, const std::string& addresses, bool keeps_vpd) {
+    job job{
+        .interp = interp, .mode = mode::program, .validate = true, .leaves_mark = true, .kept_addresses = addresses};
+    if (!may_write(interp)) return TCL_ERROR;
+    const std::string complaint = keeps_vpd ? find_vpd_to_keep(job.kept_vpd) : "";
+    if (complaint.empty()) return nvm_pkg_program(job, file);
+    shell::fail(interp, complaint + " With -set_vpd it is made anew.");
+    Tcl_SetErrorCode(interp, "REPROG", "vpd", nullptr);
+    return TCL_ERROR;
 }
 
 int tcl_al_nvm_pkgprg_cmd(Tcl_Interp* interp, args words) { return run_command(interp, words, mode::program); }

@@ -189,7 +189,7 @@ next program_mac_addr(board& board, const std::string& mac, const address_kind& 
         warn("\nError: %s address %s not programmed (read back:%s)\n", kind.name, mac.c_str(), read.c_str());
         return board.fail(code::primary_mac);
     }
-    if (!restart_firmware(board.interp)) return board.fail(code::fastboot);
+    if (!restart_firmware(board)) return board.fail(code::fastboot);
     if (board.no_reset) return next::step;
 
     std::string told; // by the firmware, as the verdict will show it
@@ -267,7 +267,7 @@ next production::program_addresses(board& board) {
             say("%s/%d: Error programming MAC addr using profile.\n", "program_mac_by_file_profile", __LINE__);
         return fail_profile(board, failure);
     }
-    return restart_firmware(board.interp) ? next::step : board.fail(code::fastboot);
+    return restart_firmware(board) ? next::step : board.fail(code::fastboot);
 }
 
 void production::display_mac_by_profile(Tcl_Interp* interp, const mac_profile& profile) {

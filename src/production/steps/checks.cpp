@@ -89,7 +89,7 @@ next check_lldp_of(board& board, uint32_t number) {
 
 // The run goes on without it, but nobody knows whether the board would start again.
 void reset_after_tests(board& board, const char* failure) {
-    if (reset_all(board.interp)) return;
+    if (reset_all(board)) return;
     say("%s\n", failure);
     board.fail(code::fastboot);
 }

@@ -32,17 +32,18 @@ bool is_starting(Tcl_Interp* interp) {
            formats::get(state, stage) != running;
 }
 
-// So too when the NVRAM is empty.
-bool is_half_written() {
+// So too when the NVRAM is empty. With this run's own package only its addresses or its VPD are missing.
+bool is_half_written(const board& board) {
     formats::directory entries;
     if (nvm_fetch_dir_entries(entries) != 0) return false;
-    const std::string mark = nvram::board_mark();
-    return !nvram::damage_of_directory(entries).empty() || (!mark.empty() && mark != formats::nameless_mark);
+    if (!nvram::damage_of_directory(entries).empty()) return true;
+    const auto is_selected = [](uint8_t adapter) { return adapter == dg_current()->board_idx; };
+    return std::ranges::none_of(board.programmed, is_selected) && !nvram::board_mark().empty();
 }
 
 // One that is half-written may not come up again, and the next run needs it to write the rest: it is left running.
-bool start_firmware_anew(Tcl_Interp* interp) {
-    return !is_starting(interp) && (is_half_written() || attempt(interp, {"reset", "rodod"}));
+bool start_firmware_anew(const board& board) {
+    return !is_starting(board.interp) && (is_half_written(board) || attempt(board.interp, {"reset", "rodod"}));
 }
 
 }
@@ -72,7 +73,10 @@ next production::on_each_adapter(board& board, step* work) {
     return next::step;
 }
 
-uint8_t production::adapter_of(uint32_t number) { return dg_dev_info_by_idx(number)->board_idx; }
+uint8_t production::adapter_of(uint32_t number) {
+    const pci_dev_info_t* const device = dg_dev_info_by_idx(number);
+    return device ? device->board_idx : 0; // without PCI there is no device, but one adapter
+}
 
 bool production::is_present(uint32_t number) {
     if (dg_get_no_pci_mode()) return true; // there is no bus to ask
@@ -101,13 +105,13 @@ bool production::refresh_device(Tcl_Interp* interp) {
            evaluate(interp, {"device", shell::get(interp, "::current", "DEV"), "-no_display"});
 }
 
-bool production::reset_all(Tcl_Interp* interp) {
-    return attempt(interp, {"reset", "all"}) && start_firmware_anew(interp);
+bool production::reset_all(const board& board) {
+    return attempt(board.interp, {"reset", "all"}) && start_firmware_anew(board);
 }
 
-bool production::restart_firmware(Tcl_Interp* interp) {
-    const bool runs = start_firmware_anew(interp);
-    refresh_device(interp);
+bool production::restart_firmware(const board& board) {
+    const bool runs = start_firmware_anew(board);
+    refresh_device(board.interp);
     return runs;
 }
 

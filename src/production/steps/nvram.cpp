@@ -22,18 +22,12 @@ next check_package_log(board& board) {
     return board.fail_or_go_on(code::nvram_image);
 }
 
-next end_mark(board& board) {
-    const std::string complaint = nvram::end_nameless_mark();
+next finish_adapter(board& board) {
+    if (std::erase(board.programmed, adapter_of(board.at)) == 0) return next::step;
+    const std::string complaint = nvram::finish_package();
     if (complaint.empty()) return next::step;
     warn("%s\n", complaint.c_str());
     return board.fail_or_go_on(code::nvram_image);
-}
-
-// Where there is no VPD to come. One that neither the package nor anybody else has brought can't be written to either.
-next end_mark_without_vpd(board& board) {
-    formats::directory entries;
-    const bool has_none = nvm_fetch_dir_entries(entries) == 0 && !formats::find_entry(entries, NVM_TYPE_VPD, 0);
-    return has_none || !board.options.vpd ? end_mark(board) : next::step;
 }
 
 next check_items(board& board) {
@@ -53,21 +47,19 @@ bool production::keeps_items(const std::function<void()>& write) {
 
 // Before addresses and tests: another station may have begun a package in vain. One of this run has told so itself.
 next production::check_package(board& board) {
-    if (!board.options.image.empty()) return next::step;
     const batch_options_t& options = board.options;
+    if (!options.image.empty() || !options.package.empty()) return next::step;
     const bool is_silent = board.answered.empty() && !can_skip_chip_reset(board.interp); // else nobody has asked it yet
     const bool judges =
         options.wants_tests() || !options.cfgchk_file.empty() || options.lldp_check || options.provision;
     return (judges && !is_silent) || writes_nvram(board) ? on_each_adapter(board, check_package_log) : next::step;
 }
 
-// Already here, for a wrong description must not leave the mark.
-next production::end_addresses(board& board) {
-    return board.options.image.empty() ? next::step : on_each_adapter(board, end_mark_without_vpd);
-}
+// Before -cfgchk, because a wrong description mustn't leave the board unfinished.
+next production::finish_without_vpd(board& board) { return board.options.vpd ? next::step : finish_package(board); }
 
-next production::end_vpd(board& board) {
-    return board.options.image.empty() || !board.options.vpd ? next::step : on_each_adapter(board, end_mark);
+next production::finish_package(board& board) {
+    return board.programmed.empty() ? next::step : on_each_adapter(board, finish_adapter);
 }
 
 // After the tests, which write the NVRAM too.

@@ -78,19 +78,23 @@ bool has_fru_words(const batch_options_t& options) {
     return options.word_count >= (options.log_file.empty() ? 6u : 8u) - mac_is_asked_for;
 }
 
-bool nvm_program_package(const board& board, words command) {
+bool nvm_program_package(board& board, words command) {
     Tcl_Interp* const interp = board.interp;
     const batch_options_t& options = board.options;
+    const uint8_t adapter = adapter_of(board.at);
+    const bool has_package = std::erase(board.programmed, adapter) > 0; // of this run's -fnvm
     if (access(command[2].c_str(), R_OK) != 0) {
         warn("Warning! File does not exist!\n");
         return false;
     }
     if (!options.id_check) command.push_back("-noidcheck");
-    if (!options.image.empty() && (!board.macs.empty() || options.vpd)) command.push_back("-nameless");
+    command.push_back("-leave_mark");
+    if (has_package) command.push_back("-take_mark");
     if (!evaluate(interp, command)) {
         warn("Warning! Failed to program the NVM...\nnvm_prg: %s\n", shell::error_text(interp).c_str());
         return false;
     }
+    board.programmed.push_back(adapter);
     if (!is_chip_tavik(interp) && !is_chip_skarrow2(interp)) return true;
 
     say("Tavik devices: calling fw_sync\n");
@@ -130,7 +134,7 @@ next image_to_adapter(board& board) {
     if (board.no_reset) return next::step;
 
     tell(colour::plain, "Resetting RodOD/core(all)...\n");
-    if (!reset_all(board.interp) || !refresh_device(board.interp)) {
+    if (!reset_all(board) || !refresh_device(board.interp)) {
         warn("Warning! reset all failed!\n");
         if (board.fail_or_go_on(code::nvram_image) != next::step) return next::verdict;
     }

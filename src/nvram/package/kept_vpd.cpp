@@ -1,0 +1,59 @@
+// The VPD that a board keeps when a package replaces all items: unfinished.cpp tells the steps.
+#include "formats/nvram/vpd_text.h"
+#include "formats/text.h"
+#include "nvram/items.h"
+#include "nvram/package.h"
+#include "nvram/vpd.h"
+#include "shell/print.h"
+#include "shell/tcl.h"
+#include <iterator>
+
+namespace nvram {
+
+namespace {
+
+bool is_version(const vpd_tag_t& tag) { return (tag.name == "V0" || tag.name == "VA") && tag.data.starts_with("FFV"); }
+
+}
+
+std::string find_vpd_to_keep(std::vector<uint8_t>& item) {
+    std::string digits;
+    if (std::string complaint = find_stored("-keep_vpd", digits); !complaint.empty()) return complaint;
+    uint32_t byte = 0;
+    for (size_t i = 0; i < digits.size() && formats::number_in_base(digits.substr(i, 2), 16, byte); i += 2)
+        item.push_back(static_cast<uint8_t>(byte));
+    if (digits.empty()) {
+        formats::directory entries;
+        if (nvm_fetch_dir_entries(entries) != 0) return unreadable_directory;
+        const nvm_dir_entry_t* const entry = formats::find_entry(entries, NVM_TYPE_VPD, 0);
+        std::string complaint = entry ? read_whole(entries, *entry, item) : "The board has no VPD to keep.";
+        if (!complaint.empty()) return complaint;
+    }
+
+    vpd_table_t table;
+    std::string complaints;
+    if (!formats::read_vpd_item(table, item, complaints)) return complaints;
+    say("Keeping this VPD. If it is lost, \"nvm upgrade -vpd FILE\" writes it from a file with these lines:\n%s",
+        formats::vpd_table_to_text(table).c_str());
+    return {};
+}
+
+int restore_vpd(Tcl_Interp* interp, formats::bytes item) {
+    vpd_item_t vpd;
+    vpd_table_t own;
+    std::string complaints;
+    formats::directory entries;
+    formats::read_vpd_item(own, item, complaints);
+    if (!fetch(interp, entries)) return TCL_ERROR;
+    if (has_vpd(entries)) {
+        if (get_vpd_image(interp, vpd) != 0) return TCL_ERROR;
+        std::erase_if(own.tags, is_version);
+        std::ranges::copy_if(vpd.table.tags, std::back_inserter(own.tags),
+                             [&](const vpd_tag_t& tag) { return is_version(tag) && !own.find(tag.name); });
+    }
+    vpd.table = own;
+    vpd.sound = true;
+    return store_vpd(interp, vpd, item.size() - sizeof vpd_revision);
+}
+
+}
