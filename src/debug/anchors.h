@@ -1,18 +1,22 @@
-// Where the firmware's structures are. Each call looks again, so a reset of the firmware shows at once.
+// Finds the firmware's structures in the chip's memory. Every call searches again, so the result is right even after a
+// reset of the firmware.
 #pragma once
 #include "debug/memory/views.h"
 #include "formats/firmware/anchors.h"
 #include <array>
 #include <vector>
 
-// Addresses of the headers of the two images; 0: none is there, or it can't be read.
+// Return the address of the header in the memory of the management firmware, and in that of the SRT image. They return
+// 0 if there is no header, or if it can't be read.
 uint32_t cdbg_rodod_shmem_addr(debug::view from);
 uint32_t cdbg_srt_shmem_addr(debug::view from);
+// Whether the management firmware says that an SRT image runs beside it.
 bool cdbg_srt_present(debug::view from);
 
 namespace debug {
 
-enum class image { crt, srt }; // the management firmware, and the one that runs beside it on some chips
+// The firmware's images. CRT is the management firmware. On some chips a second image, the SRT, runs beside it.
+enum class image { crt, srt };
 
 using memory_map = std::vector<firmware::mem_region>;
 
@@ -23,16 +27,23 @@ struct region {
 
 }
 
+// A memory map lists the regions that an image uses, and how each region may be accessed. These functions return
+// nothing if there is no valid map.
 std::optional<debug::memory_map> cdbg_read_mem_map(debug::view from, uint32_t descriptor);
 std::optional<debug::memory_map> cdbg_rodod_mem_map(debug::view from);
 std::optional<debug::memory_map> cdbg_srt_mem_map(debug::view from);
 const firmware::mem_region* cdbg_find_mem_region(const debug::memory_map& map, uint32_t address, uint32_t length);
 
-// The first region that holds the whole range: of either image, or of the SRT.
+// Return the first region of the firmware's memory map that contains the whole range of LENGTH bytes. The first
+// function searches the regions of both images, the second one only those of the SRT.
 std::optional<debug::region> cdbg_rodod_mem_region(uint32_t address, uint32_t length);
 std::optional<debug::region> cdbg_srt_mem_region(uint32_t address, uint32_t length);
-bool cdbg_mem_region_kind(uint32_t flags, debug::image owner); // whether it has a region with all these flags
+// Whether the image OWNER has a memory region that has all of FLAGS.
+bool cdbg_mem_region_kind(uint32_t flags, debug::image owner);
 
-// 0, or 1 after a message. The management MACs exist in the Dazorez family only: elsewhere 1 without a message.
+// Reads where the firmware keeps its data on each management MAC. Returns 0, or 1 after a message. Only the chips with
+// Dazorez processors have management MACs: on all others, this function returns 1 without a message.
 int cdbg_mgmtmac_shmem_addrs(std::array<uint32_t, 4>& blocks);
-int cdbg_mgmt_shmem_addr(std::array<uint32_t, 6>& thermal, uint32_t& address); // ADDRESS 0: there is no thermal block
+// Finds the firmware's block of thermal data, and reads the first six dwords of it into THERMAL. ADDRESS is set to the
+// block's address, or to 0 if there is no such block. Returns 0, or 1 if the firmware's memory can't be read.
+int cdbg_mgmt_shmem_addr(std::array<uint32_t, 6>& thermal, uint32_t& address);

@@ -7,14 +7,14 @@
 namespace debug {
 namespace {
 
-// The whole of a conversion such as "%-11x" but its length and its letter.
+// A conversion such as "%-11lx", taken apart. Here SHAPE is "%-11", WIDE is true because of the l, and LETTER is 'x'.
 struct conversion {
     std::string shape;
     bool wide = false;
     char letter = 's';
 };
 
-// FORMAT begins with a '%'.
+// Removes the first conversion from FORMAT, and returns it. FORMAT must begin with its '%'.
 conversion take_conversion(std::string_view& format) {
     const size_t length = std::min(format.find_first_not_of("-+ #0123456789.", 1), format.size());
     const size_t letter = std::min(format.find_first_not_of("lh", length), format.size());
@@ -25,7 +25,7 @@ conversion take_conversion(std::string_view& format) {
 }
 
 void append(std::string& text, const std::string& format, auto argument) {
-    char cell[64]; // nearly every one fits, and is formatted once
+    char cell[64]; // almost every text fits, so it is formatted only once
     const auto length = static_cast<size_t>(std::max(std::snprintf(cell, sizeof cell, format.c_str(), argument), 0));
     if (length < sizeof cell) {
         text.append(cell, length);

@@ -1,4 +1,5 @@
-// printf for formats that stand in tables, where the compiler can't check them: no format can read a wrong argument.
+// Formats text like printf, for formats that come from tables, where the compiler can't check them. Each value knows
+// whether it is a number or a text, so a wrong format can't make the program read wrong memory.
 #pragma once
 #include <concepts>
 #include <cstdint>
@@ -17,15 +18,17 @@ struct value : std::variant<uint64_t, std::string> {
     value(const char* text) : variant(std::string(text)) {}
 };
 
-// Knows %d %i %u %x %X %c %s with flags, width and precision; a number has 32 bits unless there is an l. A text shows
-// as itself under any of them, a number under %s in decimal, and a missing value as "?".
+// Replaces each conversion in FORMAT by the next of VALUES. The conversions are %d %i %u %x %X %c %s, with flags, width
+// and precision. Numbers are cut to 32 bits, unless the conversion has an l, as %lx has. A text is inserted as text
+// under every conversion, and %s prints a number in decimal. A missing value is printed as "?".
 std::string fill(std::string_view format, std::span<const value> values);
 std::string fill(std::string_view format, std::initializer_list<value> values);
 
-// The name at INDEX, or the number where the firmware went past the table.
+// Returns the name at INDEX, or INDEX in decimal if the table has no name there.
 std::string name_at(std::span<const char* const> names, uint32_t index);
 
-// A text of the firmware: up to its NUL, or all of it when it has none.
+// Returns a text that the firmware has stored, up to its terminating NUL if there is one. Control characters are
+// replaced by dots.
 std::string text_of(std::span<const uint8_t> bytes);
 
 }

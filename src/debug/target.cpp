@@ -8,10 +8,10 @@
 namespace {
 
 // clang-format off
-constexpr uint8_t generations[] = { // in the order of chip_cfg::id; 0: not known
+constexpr uint8_t generations[] = { // each chip's generation, in the order of chip_cfg::id; 0 if not known
     30, 59,             // nimbra_a, skarrow2
-    40, 40, 45, 45,     // Nimbra B and Skarrow, each behind its platform
-    56, 56, 56, 56,     // so are Tavik and Quillet
+    40, 40, 45, 45,     // Nimbra B and Skarrow; before each, its platform
+    56, 56, 56, 56,     // Tavik and Quillet, in the same way
     56, 56,             // tavik_b0
     59, 59, 59, 59,     // platforms of the Skarrow2
     0, 59,              // moss_hollow, skarrow2_full
@@ -35,7 +35,8 @@ chip::identity identity() {
     return {current->device->chip_id, current->device->chip_cfg_id};
 }
 
-// A device that has stopped answering is still the chip that it was: the command will tell what it couldn't do.
+// Returns 0 if the register can't be read. This is no error yet: the chip is already identified, and the command itself
+// reports later what it can't do.
 uint32_t read_or_zero(uint32_t address) {
     uint32_t value = 0;
     return dg_reg_read(address, &value) == 0 && value != UINT32_MAX ? value : 0;

@@ -1,4 +1,4 @@
-// The chip that a debug command looks into, and how such a command fails.
+// The chip that a debug command examines, and how such a command fails.
 #pragma once
 #include "chip/chip_id.h"
 #include "chip/sizes.h"
@@ -6,31 +6,35 @@
 #include <string>
 #include <tcl.h>
 
-// Set at the start of every debug command: of the selected device, or of the chip behind the debug UART.
+// These describe the chip. Every debug command sets them when it starts: from the selected device or, without PCI, from
+// the chip that answers on the debug UART.
 inline uint32_t cur_chip_cfg_id, cur_chip_gen, cur_chip_rev, cur_chip_metal, cur_chip_devid;
 inline chip::stand_in cur_emul_platform;
 inline uint32_t cur_maj_rev_id, cur_min_rev_id, cur_sub_rev_id, cur_cmp_owner;
 
-bool chip_is_primate_family(uint32_t cfg_id); // the chips with the Dazorez processors
+bool chip_is_primate_family(uint32_t cfg_id); // whether the chip has Dazorez processors
 inline bool chip_is_primate_family() { return chip_is_primate_family(cur_chip_cfg_id); }
 
 namespace debug {
 
-// These hold without PCI too, where ::current knows no chip.
+// These work even without PCI. The Tcl array ::current can't replace them, because it doesn't know the chip then.
 inline bool is_nimbra() { return chip_cfg::is_nimbra(cur_chip_cfg_id); }
 inline bool is_skarrow() { return chip_cfg::is_skarrow(cur_chip_cfg_id); }
 inline bool is_tavik() { return chip_cfg::is_tavik(cur_chip_cfg_id); }
-inline bool in_tavik_group() { return is_tavik() || cur_chip_cfg_id == chip_cfg::quillet_platform; } // classify alike
+// Whether the chip is a Tavik, or the platform that stands in for the Quillet. Their classification engines are alike.
+inline bool in_tavik_group() { return is_tavik() || cur_chip_cfg_id == chip_cfg::quillet_platform; }
 inline bool first_generation() { return cur_chip_gen < 40; }
-inline bool in_second_group() { return (is_nimbra() || is_skarrow()) && !first_generation(); } // so do these
+// Whether the chip is a Nimbra B or a Skarrow. Their classification engines are alike, too.
+inline bool in_second_group() { return (is_nimbra() || is_skarrow()) && !first_generation(); }
 inline const chip::sizes& chip_sizes() { return chip::sizes_of(cur_chip_cfg_id); }
 
-// Thrown to end a listing at once, so that nothing is shown of what wasn't read. It never leaves this room.
+// Thrown to end a listing at once, so that it never shows values that weren't read. No other module gets to see it.
 struct failure {
     std::string reason; // becomes the command's result
 };
 
-// The frame of every debug command: finds out the chip, runs BODY, and turns a failure into TCL_ERROR.
+// Runs BODY, the work of a debug command. Before that, it identifies the chip. If BODY throws a failure, the command
+// returns TCL_ERROR.
 int on_chip(Tcl_Interp* interp, const std::function<int()>& body);
 
 }

@@ -16,7 +16,7 @@ std::string repeated(const char* fill, int count) {
     return text;
 }
 
-// How many whole UNITs REST holds; it keeps what is left.
+// Returns how many whole UNITs fit into REST, and leaves only the remainder in REST.
 uint32_t take(uint32_t& rest, uint32_t unit) {
     const uint32_t count = rest / unit;
     rest %= unit;
@@ -61,7 +61,7 @@ std::string cdbg_fmt_uptime(uint32_t seconds) {
 std::string rodod_fmt_uptime(uint32_t now, uint32_t then) { return debug::elapsed(now - then) + " ago\n"; }
 
 void debug::pause(const char* prompt) {
-    if (shell::may_pause()) dg_os_prompt_getkey(prompt); // from a pipe, the key would be a piece of the next command
+    if (shell::may_pause()) dg_os_prompt_getkey(prompt); // in a script, the key would be taken from the next command
 }
 
 void debug::give_up(const std::string& reason) {

@@ -36,10 +36,10 @@ using debug::section_flags;
 using debug::view;
 using shell::args;
 
-// The words of a call, taken apart.
+// The arguments of a call of `cdbg`, after they were parsed.
 struct call {
     Tcl_Interp* interp;
-    uint32_t named = 0; // processors
+    uint32_t named = 0; // a bit for each processor that the call names
     bool verbose = false;
     args rest;
 };
@@ -62,7 +62,7 @@ section_flags flags_of(const call& words) {
     return {processors, words.verbose};
 }
 
-// Whoever reaches the chip over PCI has main power.
+// Whether the chip runs on auxiliary power only. If the host reaches the chip over PCI, it has main power.
 bool runs_on_auxiliary_power() {
     constexpr uint32_t vmain_por_status = 0x040102A0;
     return dg_get_no_pci_mode() && !debug::in_tavik_group() && !(debug::fetch(view::host, vmain_por_status) & 1);
@@ -73,7 +73,8 @@ template <void (*show)(section_flags)> int section(const call& words) {
     return TCL_OK;
 }
 
-// What can't be read or written is mostly printed, and no more.
+// Runs an option that parses its own arguments. Most of these options only print a message if they can't read or write.
+// So the adapter is checked at the end: if it no longer responds, the command fails.
 template <int (*run)(Tcl_Interp*, args, section_flags)> int with_words(const call& words) {
     const int status = run(words.interp, words.rest, flags_of(words));
     if (!device::answers()) throw debug::failure{"The adapter doesn't answer"};
@@ -103,7 +104,8 @@ int show_lists(const call& words) {
     return section<cdbg_nulist>(words);
 }
 
-// Six pairs of hexadecimal digits, STEP characters apart: with 3, colons stand between them.
+// Parses the six bytes of a MAC address, two hexadecimal digits each. They begin STEP characters apart. If STEP is 3,
+// there must be colons between them.
 bool parse_address(std::string_view text, size_t step, std::array<uint8_t, 6>& address) {
     for (size_t i = 0; i < address.size(); ++i) {
         const char* const pair = &text[i * step];
@@ -137,7 +139,7 @@ int log_flags(const call& words) {
 }
 
 int check_health(const call& words) {
-    shell::run(words.interp, {"_hwdbg::unlock_grcp"}); // what stays locked shows in the check
+    shell::run(words.interp, {"_hwdbg::unlock_grcp"}); // if this fails, the check will show it
     Tcl_ResetResult(words.interp);
     hwdiag_run();
     return TCL_OK;
@@ -169,7 +171,8 @@ constexpr option options[] = {
 };
 // clang-format on
 
-// [processor] [option [-v] [processors]] and the option's own words. Null: there is no such option.
+// Parses "[processor] [option [-v] [processors]]", and leaves the option's own arguments in PARSED. Returns the option,
+// or null if there is no such option.
 const option* parse(args words, call& parsed) {
     const option* const status = &options[0];
     parsed.named = cdbg_parse_cpu(words);

@@ -1,4 +1,5 @@
-// rodod decode, primate decode: the firmware's structures, found from its header and shown member by member.
+// `rodod decode` and `primate decode`: find the firmware's structures, starting from its header, and print them member
+// by member.
 #include "chip/addresses.h"
 #include "debug/commands/rodod.h"
 #include "debug/memory/access.h"
@@ -34,7 +35,7 @@ uint32_t device_address() {
     return fetch(header_address() + cfw_shmem["bc_global_data_offset"].offset) + rodod_shmem_view_offset();
 }
 
-// Where a pointer of the header leads; 0: nowhere.
+// Returns the address to which a pointer in the firmware's header leads, or 0 if the pointer is null.
 uint32_t pointed(formats::bytes header, const member& pointer) {
     const uint32_t address = get(header, pointer);
     return address ? address + rodod_shmem_view_offset() : 0;
@@ -84,7 +85,8 @@ void follow_ring(nu_ring ring) {
     if (node != ring.first) say("->corrupted linked list");
 }
 
-// Depth 2 shows the heads, 3 also their counts and the ring of tasks, more than that every ring.
+// Prints the lists of the firmware's objects, such as its tasks. If DEPTH is 2, only the lists' heads are printed. If
+// it is 3, each list's length and the ring of tasks are printed too. With any other DEPTH, every ring is printed.
 void show_object_lists(uint32_t address, int depth) {
     const auto heads = fetch_bytes(address, nu_list.size);
     print_structure(nu_list, heads, depth - 1);
@@ -130,7 +132,7 @@ void rodod_decode_shmem(uint32_t, int depth) {
     if (management && depth > depth_of_management) show_management(management, depth - depth_of_management);
 }
 
-// A ring of records, from its oldest.
+// Prints a log of the firmware. The log is a ring of records, and the oldest record is printed first.
 void show_log(formats::bytes logs, const char* title, const member& records, const member& next) {
     const uint32_t count = records.holds.count, current = get(logs, next), oldest = current < count ? current : 0;
     say("%s history log <cur: %d>\n", title, current);
@@ -153,11 +155,12 @@ void rodod_decode_device(uint32_t, int depth) {
         if (show(vf_info, functions + vf * vf_info.size, depth - 1)) say("for vf_data[%d]\n", vf);
 }
 
-// The counters themselves have no layout here: `stats` shows them.
+// Checks only that the statistics exist and can be read. It prints no counters, because the tool doesn't know their
+// layout here. Use the command `stats` to see them.
 void check_statistics(const char* direction, uint32_t pointer, uint32_t size) {
     const uint32_t address = fetch(pointer);
     if (!address) return say("No %s port stats available\n", direction);
-    fetch_bytes(address, size); // fails unless they can be read
+    fetch_bytes(address, size); // throws if they can't be read
 }
 
 uint32_t port_address(uint32_t port) { return device_address() + hw_device_info["port_data"].at(port); }
@@ -194,7 +197,8 @@ void decode_srt(uint32_t, int depth) {
         print_structure(srt_host_shmem, debug::fetch_bytes(debug::view::primate, address, srt_host_shmem.size), depth);
 }
 
-// Its words are an index, if there are several of it, and the depth.
+// A thing that `decode` can print. If COUNT isn't 0, there are several of the kind, and the first argument chooses one
+// by its number. The next argument is the depth.
 struct subject {
     const char* name;
     void (*decode)(uint32_t index, int depth);
@@ -233,6 +237,6 @@ int rodod_decode_cmd(Tcl_Interp* interp, args words) {
     if (chosen->count && index >= chosen->count) return TCL_ERROR;
     if (words.size() > depth_word && !shell::number(interp, words[depth_word], depth)) return TCL_ERROR;
 
-    chosen->decode(index, std::max(static_cast<int>(depth), -1)); // all below are alike, but could overflow
+    chosen->decode(index, std::max(static_cast<int>(depth), -1)); // a depth far below -1 would overflow
     return TCL_OK;
 }

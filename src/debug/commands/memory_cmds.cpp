@@ -1,4 +1,4 @@
-// `mem`, `dcache` and `dbgcmd`: the firmware's mailbox at the prompt.
+// The commands `mem`, `dcache` and `dbgcmd`, which reach the firmware through its mailbox for debug commands.
 #include "debug/commands.h"
 #include "debug/commands/watchpoints.h"
 #include "debug/memory/access.h"
@@ -81,7 +81,8 @@ int mem(args words) {
                             checked ? fw_mem_op_checked : fw_mem_op);
 }
 
-// A processor's name may stand before the option; only the SRT's makes a difference.
+// Removes the name of a processor from the start of WORDS, if there is one. Returns the SRT image if this name is
+// "srt", and the CRT image in all other cases.
 image take_image(args& words) {
     const uint32_t named = words.empty() ? 0 : cdbg_parse_cpu(words.first(1));
     if (named) words = words.subspan(1);

@@ -1,4 +1,4 @@
-// `rodod hwrm`: the firmware's history of requests and answers, and the controls for what goes into it.
+// `rodod hwrm`: prints the firmware's history of HWRM requests and responses, and controls which of them it records.
 #include "debug/commands/rodod.h"
 #include "debug/text.h"
 #include "formats/firmware/anchors.h"
@@ -36,7 +36,7 @@ constexpr char write_protected[] = "\t ERROR: write failed, write protected\n";
 
 int rodod_hwrm_usage(const std::string& reason = "") { return shell::refuse(reason + usage); }
 
-// The descriptor as it was when the command began.
+// A copy of the history's descriptor, as it was when the command began, and the descriptor's address.
 struct history : hwrm_history {
     uint32_t address;
 };
@@ -51,7 +51,7 @@ history find_history() {
     return {found, address};
 }
 
-// Prints messages, and pauses when they have filled a page.
+// Prints messages, and pauses after each full page.
 class listing {
 public:
     void add(const std::string& title, formats::bytes message) {
@@ -96,7 +96,7 @@ void show_controls(const history& log) {
         log.channel ? format(" + chnl %d ", log.channel).c_str() : "");
 }
 
-// COUNT entries, up to the one before END.
+// Prints COUNT entries of the history. The last of them is the entry before number END.
 int show_entries(const history& log, uint32_t count, uint32_t end) {
     if (count == 0 || count > log.count) count = log.count;
     const uint32_t time = now();
@@ -107,7 +107,7 @@ int show_entries(const history& log, uint32_t count, uint32_t end) {
 }
 
 int rodod_hwrm_show_chnl(Tcl_Interp* interp, args words) {
-    constexpr uint32_t channels = 0x60200000, channel_count = 512; // as many as an entry can name
+    constexpr uint32_t channels = 0x60200000, channel_count = 512; // an entry can't name more channels
 
     uint32_t first = 0, count = 1;
     if (words.size() > 0 && !shell::number(interp, words[0], first, 0, channel_count - 1)) return TCL_ERROR;
@@ -126,7 +126,8 @@ int rodod_hwrm_show_chnl(Tcl_Interp* interp, args words) {
     return TCL_OK;
 }
 
-// The controls may be protected against the host, and then drop a write without a word.
+// Writes VALUE to a control of the history. Returns false if the control still has another value: it may be protected
+// against the host, and then ignores the write without an error.
 bool takes(uint32_t address, uint32_t value) {
     store(address, value);
     return fetch(address) == value;

@@ -9,16 +9,18 @@
 
 namespace {
 
-// Each reaches up to the one above it.
+// The memories that the host can reach, the highest address first. Each memory extends up to the start of the one in
+// the row above.
 constexpr struct {
-    uint32_t start, there; // for the processor, and for the host
+    uint32_t start, there; // its address for the chip's processor, and for the host
 } memories[] = {
     {0x61400000, 0x03800000}, // KONG and BONO
     {0x61000000, 0x03300000}, // APE and TANG
     {firmware::scratchpad, 0x03100000},
 };
 
-// The older chips' monitor has the scratchpad at its second address.
+// Returns the address to use over the debug UART. A monitor program in the chip answers there. On chips without Dazorez
+// processors, it finds the scratchpad only at the scratchpad's second address.
 uint32_t for_monitor(uint32_t address) {
     constexpr uint32_t second_scratchpad = 0x60100000;
 

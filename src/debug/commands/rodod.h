@@ -1,29 +1,38 @@
-// What the subcommands of `rodod` and `primate` share: the management processor's memory at its own addresses, through
-// the host's registers or the debug UART. Unlike debug/memory/access.h it never needs the firmware.
+// What the subcommands of `rodod` and `primate` share. They read the memory of the chip's main processor at the
+// addresses that this processor uses. Either the host's registers or the debug UART give access to it, so these
+// functions work even if the firmware doesn't respond.
 #pragma once
 #include "debug/target.h"
 #include "formats/bytes.h"
 #include "shell/words.h"
 
-// 0 or 1. Below the scratchpad only the UART reaches.
+// These return 0, or 1 if the memory can't be read or written. Below the scratchpad, the main processor's own memory,
+// addresses can only be read, and only over the debug UART.
 int rodod_mem_read(uint32_t address, std::span<uint32_t> out);
 int rodod_uart_read(uint32_t address, std::span<uint32_t> out);
 int rodod_mem_write_dword(uint32_t address, uint32_t value);
-int rodod_mem_write(uint32_t address, std::span<const uint32_t> data); // what came before a failure stays written
+// If this fails in the middle, the dwords before the failure stay written.
+int rodod_mem_write(uint32_t address, std::span<const uint32_t> data);
 
-// What to add to the pointers in shared memory: some firmware counts them from the start of the scratchpad.
+// Returns what must be added to a pointer from the firmware's shared memory to get an address. That is 0, or the start
+// of the scratchpad if the firmware counts its pointers from there.
 uint32_t rodod_shmem_view_offset();
 
 namespace debug::rodod {
 
-uint32_t peek(uint32_t address);  // 0 where it can't be read: for signatures, and the pointers that lead to them
-uint32_t header(uint32_t offset); // the address of a sound cfw_shmem, with the offset above; 0: there is none
+// Returns the dword at ADDRESS, or 0 if it can't be read. Use it to look for signatures, and for the pointers that lead
+// to them.
+uint32_t peek(uint32_t address);
+// Returns the address of the firmware's header, or 0 if there is no valid one. OFFSET is added to the pointer that
+// leads to the header: see rodod_shmem_view_offset.
+uint32_t header(uint32_t offset);
 
-// These throw debug::failure.
+// These throw debug::failure if the memory can't be read or written.
 uint32_t fetch(uint32_t address);
 std::vector<uint8_t> fetch_bytes(uint32_t address, uint32_t size);
 void store(uint32_t address, uint32_t value);
-uint32_t now(); // on the clock by which the firmware stamps its records
+// Returns the time, in tenths of a second, of the clock from which the firmware takes the times in its records.
+uint32_t now();
 
 template <class Plain> Plain fetch_as(uint32_t address) {
     return formats::get<Plain>(fetch_bytes(address, sizeof(Plain)));
@@ -31,7 +40,7 @@ template <class Plain> Plain fetch_as(uint32_t address) {
 
 }
 
-// Subcommands; each gets the words behind its name.
+// The subcommands. WORDS are the arguments after the subcommand's name.
 int rodod_trace_cmd(Tcl_Interp* interp, shell::args words);
 int rodod_reg_trace_cmd(Tcl_Interp* interp, shell::args words);
 int rodod_hwrm_cmd(Tcl_Interp* interp, shell::args words);

@@ -29,7 +29,8 @@ using shell::args;
 
 bool arrives(uint32_t address, uint32_t value) { return dg_reg_write(address, value) == 0 && device::answers(); }
 
-// Scripts run these three without a catch: a failure is printed, and no error.
+// Runs COMMAND. If it fails, this function prints FAILURE but still returns TCL_OK, because scripts call `run`, `halt`
+// and `reset` without a `catch`.
 int attempt(Tcl_Interp* interp, std::initializer_list<std::string_view> command, const char* failure) {
     if (shell::run(interp, command) != TCL_OK) say("%s \n%s\n", failure, Tcl_GetStringResult(interp));
     Tcl_ResetResult(interp);
@@ -72,7 +73,8 @@ constexpr shell::option primate_options[] = {
     {"halt", rodod_halt_cmd},   {"uart", primate_uart_cmd},   {},
 };
 
-// Unlike the other commands' options, these may be shortened.
+// Runs the subcommand that the first argument names. The name may be shortened, unlike the options of the tool's other
+// commands.
 int dispatch(Tcl_Interp* interp, const std::string& name, args words, const shell::option* options) {
     if (dg_current() && dg_current()->parent_pf_dev)
         return shell::fail(interp, "\"" + name + "\" command is not supported for VFs");
@@ -100,7 +102,8 @@ int tcl_al_primate_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const 
     });
 }
 
-// For scripts, because this works over the debug UART too, where ::current knows no chip.
+// Returns 1 if the chip has Dazorez processors, and 0 if not. Scripts need this command because the array ::current
+// doesn't know the chip when it is reached over the debug UART.
 int tcl_al_has_dazorez_cmd(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
     return debug::on_chip(interp, [&] { return shell::answer_number(interp, chip_is_primate_family()); });
 }

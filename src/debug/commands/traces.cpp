@@ -1,4 +1,4 @@
-// The firmware's two rings: the text that it prints, and its accesses to registers.
+// Prints two ring buffers of the firmware: the text of its trace, and the log of its accesses to registers.
 #include "debug/anchors.h"
 #include "debug/commands/rodod.h"
 #include "debug/memory/access.h"
@@ -18,11 +18,13 @@ using firmware::register_access;
 using firmware::srt_host_shmem;
 using firmware::trace_head;
 
-constexpr uint32_t usual_start = 0x28000, usual_size = 0x800; // of a firmware that doesn't tell
+constexpr uint32_t usual_start = 0x28000, usual_size = 0x800; // for firmware that doesn't say where its ring is
 
 struct ring {
     uint32_t start = usual_start, size = usual_size;
-    bool of_srt = false; // its memory lies below the scratchpad, where the host has a window in the Dazorez view only
+    // Whether this is the ring of the SRT image. Its memory lies below the scratchpad, where the host can only read at
+    // the addresses of the Dazorez.
+    bool of_srt = false;
 
     uint64_t end() const { return uint64_t{start} + size; }
     uint32_t magic() const { return of_srt ? cdbg_read_dword(view::primate, start) : peek(start); }
@@ -32,7 +34,7 @@ struct ring {
     }
 };
 
-// Prints line by line, and pauses at the end of each screen.
+// Prints text line by line, and pauses after each full screen.
 class listing {
 public:
     listing() = default;
@@ -111,7 +113,7 @@ void check_range(const ring& trace, uint32_t cursor) {
 
 std::string_view characters(const uint32_t& dword) { return formats::text_in(formats::bytes_of(dword)); }
 
-// Up to a dword that was never written.
+// Prints the ring's text from FIRST to END. Stops at the first dword that was never written.
 void add_text(listing& out, const ring& trace, uint64_t first, uint64_t end) {
     for (uint64_t address = first; address < end; address += 4) {
         const uint32_t dword = trace.dword(address);
@@ -120,7 +122,8 @@ void add_text(listing& out, const ring& trace, uint64_t first, uint64_t end) {
     }
 }
 
-// The dword with the cursor holds the newest characters and, behind them, the oldest.
+// Prints the ring's text, the oldest characters first. The dword at CURSOR contains both ends of the text: first the
+// newest characters, then the oldest ones.
 void show_text(const ring& trace, uint32_t cursor) {
     const uint64_t first = uint64_t{trace.start} + sizeof(trace_head), at = std::max<uint64_t>(cursor, first);
     const uint64_t seam = at / 4 * 4;
@@ -133,7 +136,9 @@ void show_text(const ring& trace, uint32_t cursor) {
     out.add(characters(split).substr(0, at % 4));
 }
 
-enum class age { older, newer }; // the older ones show their number in decimal
+// The accesses behind the ring's cursor are older than those before it. The older ones are printed with their number in
+// decimal, the newer ones in hexadecimal.
+enum class age { older, newer };
 
 void add_accesses(listing& out, uint64_t first, uint64_t end, age part) {
     for (uint64_t address = first; address < end; address += sizeof(register_access)) {

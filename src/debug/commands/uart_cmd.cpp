@@ -1,4 +1,4 @@
-// `primate uart`: on which consoles the Dazorez firmware prints its trace.
+// `primate uart` chooses the consoles on which the Dazorez firmware prints its trace.
 #include "debug/commands/rodod.h"
 #include "debug/memory/access.h"
 #include "debug/text.h"
@@ -43,7 +43,8 @@ uint32_t flags_address() {
     return block + offsetof(control, flags);
 }
 
-// Answers what the bits of MASK were. The firmware gets time to finish its line before the output moves.
+// Sets the bits of MASK in the firmware's control flags to VALUE. Returns what these bits were before. Between the two
+// settings the trace is off for half a second, so that the firmware can finish its line.
 uint32_t primate_uart_trace_set(uint32_t value, uint32_t mask) {
     const uint32_t address = flags_address(), flags = fetch(address);
     if ((flags & mask) == value) return value;

@@ -10,11 +10,12 @@ namespace {
 using debug::give_up;
 using debug::view;
 
-constexpr uint32_t debug_blocks[] = {0x50110000, 0x50112000, 0x50190000, 0x50192000}; // by core
+// one for each core
+constexpr uint32_t debug_blocks[] = {0x50110000, 0x50112000, 0x50190000, 0x50192000};
 constexpr uint32_t DBGDSCR = 0x088, DBGWVR = 0x180, DBGWCR = 0x1C0, DBGLAR = 0xFB0;
 constexpr uint32_t monitor_debugging = 1 << 15, access_key = 0xC5ACCE55, slots = 4;
 
-// Fields of a DBGWCR.
+// Fields of a DBGWCR, the control register of one watchpoint.
 constexpr uint32_t enabled = 1, any_privilege = 3 << 1;
 constexpr formats::field load_store = {3, 2}, byte_select = {5, 4}, address_mask = {24, 5};
 
@@ -28,7 +29,7 @@ struct watchpoint {
 
     uint32_t mask() const { return formats::get(control, address_mask); }
     uint32_t bytes() const { return formats::get(control, byte_select); }
-    bool is_range() const { return mask() >= 3; } // otherwise it has bytes of one word
+    bool is_range() const { return mask() >= 3; } // otherwise the watchpoint covers bytes within one 32-bit word
 
     uint32_t length() const { return is_range() ? 1u << mask() : static_cast<uint32_t>(std::popcount(bytes())); }
     uint32_t address() const {
@@ -59,7 +60,7 @@ uint32_t wp_debug_reg_read(uint32_t core, uint32_t offset) {
     return value;
 }
 
-// A core's debug registers take writes while this lives.
+// While an object of this class exists, a core's debug registers can be written.
 class unlocked {
 public:
     explicit unlocked(uint32_t number) : core(number) {
@@ -80,7 +81,8 @@ private:
     uint32_t core;
 };
 
-// Writes only when it must. Answers whether the bit was set; nothing when the register can't be reached.
+// Sets or clears a bit of a register, and writes the register only if this changes it. Returns whether the bit was set
+// before, or nothing if the register can't be read or written.
 std::optional<bool> change_bit(view from, uint32_t address, uint32_t bit, bool set) {
     uint32_t before = 0;
     if (hwrm_dbg_read_direct(address, from, {&before, 1}) != 0) return {};
@@ -105,7 +107,7 @@ void require_open_chip(const char* action) {
     if (!wp_grc_unlocked()) give_up(format("Cannot %s watchpoint, GRC is locked\n", action));
 }
 
-// Without it the core takes no watchpoint, and shows none.
+// Throws if the chip doesn't allow debugging: its cores then neither accept watchpoints nor show them.
 void require_debugging() {
     if (!wp_sotp_debug_enabled()) give_up("Debug is disabled: run \"mem watch enable\" first\n");
 }
@@ -126,7 +128,8 @@ const watchpoint* wp_find(const std::vector<watchpoint>& entries, uint32_t addre
     return found == entries.end() ? nullptr : &*found;
 }
 
-// The hardware watches bytes of one word, or an aligned power of two.
+// Returns the register values for a new watchpoint. The hardware can watch bytes within one 32-bit word, or an aligned
+// range whose length is a power of two. Any other range throws.
 watchpoint encode(uint32_t address, uint32_t length, uint32_t access) {
     if (length < 4 && address % 4 + length > 4)
         give_up(format("Error: watchdpoint addr(0x%x) + len(%u) cross word boundary\n", address, length));
@@ -181,7 +184,9 @@ void wp_show(uint32_t core) {
     shell::print("\n");
 }
 
-// The cores' debug logic answers only while the secure OTP block allows it, which it goes on doing once a core watches.
+// Switches a core's watchpoints on or off. The core's debug registers respond only while the block SOTP, the chip's
+// secure one-time programmable memory, allows debugging. While the watchpoints are on, it stays allowed. Otherwise SOTP
+// gets its old setting back.
 void wp_set_debug_enable(uint32_t core, bool on) {
     require_open_chip(on ? "enable" : "disable");
     const std::optional<bool> allowed_before = wp_sotp_debug_set(true);
@@ -199,7 +204,7 @@ void wp_set_debug_enable(uint32_t core, bool on) {
 }
 
 void change_watchpoint(shell::args words, uint32_t core) {
-    constexpr std::string_view types[] = {"del", "rd", "wr", "rw"}; // the last three as in a DBGWCR
+    constexpr std::string_view types[] = {"del", "rd", "wr", "rw"}; // the last three in the order of DBGWCR's values
 
     const int access = find_str_in_table(types, shell::view(words[0]));
     if (access < 0) give_up("Unknown access type\n");

@@ -1,8 +1,10 @@
-// Hardware watchpoints on the Dazorez cores, through their ARMv7 debug registers.
+// Watchpoints, which notice each access to chosen addresses of the firmware's memory. The hardware of the Dazorez cores
+// has them, and they are set through the cores' ARMv7 debug registers.
 #pragma once
 #include "shell/words.h"
 
-bool fw_watchpoint_supported(); // a Dazorez chip, which lets the host at what is protected
+// Whether watchpoints can be used now: the chip must have Dazorez cores, and its protected registers must be unlocked.
+bool fw_watchpoint_supported();
 
-// `mem watch`, with the words behind it. May throw debug::failure.
+// Runs `mem watch` for the core with the number CORE. WORDS are the arguments after `watch`. May throw debug::failure.
 int tcl_al_mem_watch(shell::args words, uint32_t core);

@@ -148,7 +148,8 @@ uint64_t cdbg_read_window(uint32_t base, uint32_t index, uint32_t control) {
 uint32_t cdbg_nvm_flash_xfer(uint8_t opcode, uint32_t bits) {
     namespace spi = chip::spi;
 
-    const uint32_t length = bits == 8 || bits == 16 || bits == 24 ? (bits + 8) << 16 : 0; // with the opcode
+    // in bits, including the opcode
+    const uint32_t length = bits == 8 || bits == 16 || bits == 24 ? (bits + 8) << 16 : 0;
     debug::store(view::rodod, spi::data, uint32_t{opcode} << bits % 32);
     debug::borrowed control(view::rodod, spi::control);
     control.set(length | spi::select_part);

@@ -1,5 +1,6 @@
-// The chip's memories and registers at the addresses of any of its processors, by the cheapest road: the debug UART
-// without PCI, else a window of the host, else the firmware's debug requests.
+// Reads and writes the chip's memories and registers at the addresses that any of its processors uses. Without PCI,
+// this is done over the debug UART. With PCI, the host reads and writes directly if it has a window to the address.
+// Otherwise it asks the firmware, by debug requests.
 #pragma once
 #include "debug/memory/views.h"
 #include "debug/target.h"
@@ -8,15 +9,17 @@
 #include <span>
 #include <vector>
 
-// 0, or not 0; UART and firmware have said why.
+// These return 0, or another value if they fail. If the debug UART or the firmware caused the failure, a message has
+// been printed.
 int hwrm_dbg_read_direct(uint32_t address, debug::view from, std::span<uint32_t> out);
 int hwrm_dbg_write_direct(uint32_t address, debug::view from, std::span<const uint32_t> data);
 int hwrm_dbg_read_indirect(indirect_access_type type, uint32_t start_index, uint32_t entries,
                            std::vector<uint32_t>& out);
 
-uint32_t cdbg_read_dword(debug::view from, uint32_t address); // 0 where it isn't valid or can't be read
+// Returns the dword at ADDRESS, or 0 if the address isn't valid or can't be read.
+uint32_t cdbg_read_dword(debug::view from, uint32_t address);
 
-// All that follow throw debug::failure, which ends the section or the command.
+// All functions below throw debug::failure if they can't read or write. This ends the section or the command.
 namespace debug {
 
 using dwords = std::vector<uint32_t>;
@@ -24,19 +27,22 @@ using dwords = std::vector<uint32_t>;
 uint32_t fetch(view from, uint32_t address);
 dwords fetch(view from, uint32_t address, uint32_t count);
 std::vector<uint8_t> fetch_bytes(view from, uint32_t address, uint32_t size);
-dwords fetch_entries(indirect_access_type type, uint32_t first, uint32_t entries = 1); // one behind the other
+// Reads entries of an indirect table: a table of the chip that has no addresses, only a register for the index and one
+// for the entry's data. Returns the dwords of all entries, one entry after the other.
+dwords fetch_entries(indirect_access_type type, uint32_t first, uint32_t entries = 1);
 void store(view from, uint32_t address, uint32_t value);
 void store(view from, uint32_t address, const dwords& values);
 
-// Whether what the host wrote is there, or at least its lasting bits: the firmware may drop it without a word. Then it
-// says what may help.
+// Whether a register really holds VALUE after it was written. Only the bits in LASTING are compared. A protected
+// register ignores writes without an error; then this function prints a message that names a remedy.
 bool has_taken(view from, uint32_t address, uint32_t value, uint32_t lasting = 0xFFFFFFFF);
 
 template <class Plain> Plain fetch_as(view from, uint32_t address) {
     return formats::get<Plain>(fetch_bytes(from, address, sizeof(Plain)));
 }
 
-// A register that a section must change to see something: it gets its value back however the section ends.
+// A register that a section must change to see something. The old value is restored when the section ends, even if it
+// ends with a failure.
 class borrowed {
 public:
     borrowed(view from, uint32_t address) : where(from), at(address), saved(fetch(from, address)) {}
@@ -48,7 +54,8 @@ public:
 
     uint32_t before() const { return saved; }
     void set(uint32_t value) const { store(where, at, value); }
-    void give_back() { // unlike the destructor, it can tell of a failure
+    // Restores the old value now. Unlike the destructor, this function throws if the register can't be written.
+    void give_back() {
         set(saved);
         given_back = true;
     }
@@ -62,5 +69,8 @@ private:
 }
 
 void cdbg_dump_regs(uint32_t address, debug::view from, uint32_t count);
-uint64_t cdbg_read_window(uint32_t base, uint32_t index, uint32_t control); // the two dwords behind these, low first
-uint32_t cdbg_nvm_flash_xfer(uint8_t opcode, uint32_t bits);                // the flash's answer of 8, 16 or 24 bits
+// Writes INDEX and CONTROL to the two registers at BASE. Returns the 64-bit value that the next two registers then
+// show.
+uint64_t cdbg_read_window(uint32_t base, uint32_t index, uint32_t control);
+// Sends a command to the NVRAM's flash chip. Returns the flash chip's response, which has BITS bits: 8, 16 or 24.
+uint32_t cdbg_nvm_flash_xfer(uint8_t opcode, uint32_t bits);

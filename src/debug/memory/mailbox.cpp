@@ -14,7 +14,7 @@ namespace {
 constexpr const member &status = fw_dbgcmd_shmem["status"], &sequence = fw_dbgcmd_shmem["seq"];
 constexpr const member &command_area = fw_dbgcmd_shmem["cmd"], &buffer = fw_dbgcmd_shmem["buf"];
 
-// A copy of one mailbox, which goes to and fro in pieces.
+// A copy of one of the firmware's mailboxes. It is read and written in parts, as they are needed.
 class mailbox {
 public:
     explicit mailbox(uint32_t address) : start(address) {}
@@ -46,7 +46,8 @@ private:
     std::array<uint32_t, fw_dbgcmd_shmem.size / 4> dwords = {};
 };
 
-// Input and output share the place behind the command's own area.
+// Returns where a command's input and output are in the mailbox. Both use the same place, right after the fields that
+// only this type of command has.
 uint32_t data_offset(const debug::command& order) {
     return buffer.offset + static_cast<uint32_t>(order.specific.size());
 }
@@ -125,6 +126,6 @@ int fw_dbgcmd_exec(const debug::command& order) {
     if (const int result = wait(box, order.timeout_ms)) return result;
     if (box[sequence] == number) return collect(box, order);
 
-    // Another agent has used the mailbox: the result may be that of its command.
+    // Somebody else has used the mailbox in the meantime, so the result may belong to their command.
     return error(format("dbgcmd shmem changed unexpectedly, current seq 0x%x, expected 0x%x", box[sequence], number));
 }

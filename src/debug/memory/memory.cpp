@@ -1,4 +1,4 @@
-// The mailbox's commands on memory and cache, and the checks against the firmware's map before them.
+// Reads, writes and fills the firmware's memory, and flushes its data cache, by commands in the firmware's mailbox.
 #include "debug/memory/mailbox.h"
 #include "formats/firmware/mailbox.h"
 #include "shell/print.h"

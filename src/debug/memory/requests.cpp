@@ -28,7 +28,8 @@ int hwrm_dbg_send(formats::bytes request) {
     return chip::bar_write;
 }
 
-// The requests of one transfer, and the memory into which the firmware answers them: the response, then the data.
+// Sends the debug requests of one transfer. The buffer is host memory, into which the firmware writes its response and,
+// after it, the data.
 class transfer {
 public:
     explicit transfer(const char* function) : name(function) {}
@@ -38,7 +39,8 @@ public:
         std::memcpy(out.data(), &buffer.bytes()[sizeof(hwrm_dbg_output)], out.size_bytes());
     }
 
-    // False after a message, in which SUBJECT tells what was asked for.
+    // Sends REQUEST and waits for the response. Returns false after a message. SUBJECT is the part of this message that
+    // says what was requested.
     bool ask(uint16_t type, std::span<uint8_t> request, const std::string& subject) {
         if (buffer.bytes().empty()) {
             say("Failed to alloc cdbg resp buffer!\n");
@@ -49,7 +51,8 @@ public:
         if (hwrm_dbg_send(request) != 0) return false;
 
         if (!wait()) {
-            // The answer may still come: it must neither land in another's memory nor pass for the next one's.
+            // The response may still arrive. So this buffer is never used again, and the next request gets a new
+            // sequence number: otherwise the late response could overwrite other data, or be taken for the next one.
             say("%s(seq:%d, %s) timeout\n", name, hwrm_dbg_seq++, subject.c_str());
             buffer.leave();
             return false;
@@ -74,10 +77,11 @@ private:
     }
 
     const char* name;
-    chip::dma_block buffer{sizeof(hwrm_dbg_output) + hwrm_dbg_most_read * 4, 2048}; // so aligned, within one page
+    // with this alignment, the buffer lies within one page
+    chip::dma_block buffer{sizeof(hwrm_dbg_output) + hwrm_dbg_most_read * 4, 2048};
 };
 
-// The next piece of REST, which loses it.
+// Removes up to MOST dwords from the beginning of REST, and returns them.
 template <class Dword> std::span<Dword> next_chunk(std::span<Dword>& rest, size_t most) {
     const auto chunk = rest.first(std::min(rest.size(), most));
     rest = rest.subspan(chunk.size());

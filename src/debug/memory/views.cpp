@@ -8,7 +8,8 @@ namespace {
 
 using debug::view;
 
-// The addresses FIRST to LAST of a view lie at THERE in another. The first window that fits holds.
+// The addresses FIRST to LAST of the view FROM lead to the same memory as the addresses from THERE on in another view.
+// If several windows contain an address, the first of them counts.
 struct window {
     view from;
     uint32_t first, last, there;
@@ -126,8 +127,8 @@ bool cdbg_addr_valid(view from, uint64_t address) {
     const bool of_another_processor = within(ape_memory, ape_size) || within(kong_memory, kong_size);
     switch (from) {
     case view::rodod: return within(scratchpad, debug::chip_sizes().scratchpad) || of_another_processor;
-    case view::ape: return within(scratchpad, ape_size); // each has its own memory there
-    case view::primate:                                  // the SRT's memory lies below the scratchpad
+    case view::ape: return within(scratchpad, ape_size); // the APE's own memory begins at the same address
+    case view::primate:                                  // here the scratchpad comes after the memory of the SRT image
         return within(0, scratchpad + firmware::longest_scratchpad) || of_another_processor;
     default: return false;
     }

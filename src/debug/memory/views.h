@@ -1,11 +1,12 @@
-// Each processor of the chip has addresses of its own for the same memories.
+// Translates addresses. The chip's processors share memories, but each processor has its own addresses for them.
 #pragma once
 #include <cstdint>
 #include <optional>
 
 namespace debug {
 
-// A processor's number is also its bit in the flags of a section. The host's addresses are those of `reg`.
+// A view names the processor whose addresses are meant; view::host stands for the addresses that the command `reg`
+// uses. A processor's number is also the number of its bit in section_flags::processors.
 enum class view : uint32_t { rodod, ape, tang, kong, bono, primate, srt, host = 8 };
 
 inline constexpr const char* processor_names[] = {"rodod", "ape", "tang", "kong", "bono", "primate", "srt", nullptr};
@@ -15,14 +16,18 @@ inline constexpr const char* processor_labels[] = {"<RodOD>", "<APE  >",   "<TAN
 constexpr uint32_t bit(view processor) { return 1u << static_cast<uint32_t>(processor); }
 constexpr const char* label(view processor) { return processor_labels[static_cast<uint32_t>(processor)]; }
 
-view firmware_view(); // of the management firmware: primate or rodod, by the chip
-std::optional<uint32_t> host_window(uint32_t address, view from); // cdbg_view_to_host without a message
+// Returns the view of the processor that runs the management firmware: view::primate on chips with Dazorez processors,
+// and view::rodod on all others.
+view firmware_view();
+// Does the same as cdbg_view_to_host, but without a message.
+std::optional<uint32_t> host_window(uint32_t address, view from);
 
 }
 
-// Without a translation they say so.
+// Return the address at which the RodOD processor, or the host, finds the same memory. If it can't reach that memory,
+// they print a message and return nothing.
 std::optional<uint32_t> cdbg_view_to_rodod(uint32_t address, debug::view from);
 std::optional<uint32_t> cdbg_view_to_host(uint32_t address, debug::view from);
 
-// Whether a pointer of the firmware leads into a memory.
+// Whether ADDRESS lies in one of the processor's memories. Ask this before you follow a pointer of the firmware.
 bool cdbg_addr_valid(debug::view from, uint64_t address);

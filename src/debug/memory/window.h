@@ -1,11 +1,12 @@
-// The road through the host's register window, for whole runs of dwords.
+// Reads and writes several dwords in a row through the host's register window.
 #pragma once
 #include <cstdint>
 #include <span>
 
 namespace debug {
 
-// 0, or not 0: also when the adapter has left the bus, where all ones are read and writes are lost.
+// These return 0, or another value if they fail. They also fail if the adapter has left the bus: it then reads as all
+// ones, and ignores writes.
 int window_read(uint32_t offset, std::span<uint32_t> out);
 int window_write(uint32_t offset, std::span<const uint32_t> data);
 

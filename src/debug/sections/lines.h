@@ -1,4 +1,5 @@
-// What the sections make their lines of: registers taken apart by the bit numbers of the chip's manual.
+// What the sections use to build their lines: registers, from which bits and fields are taken by their numbers in the
+// chip's manual.
 #pragma once
 #include "debug/format.h"
 #include "debug/sections/sections.h"
@@ -20,33 +21,35 @@ struct reg {
     uint32_t operator()(unsigned low, unsigned high) const { return all >> low & UINT32_MAX >> (31 - high + low); }
     const char* when(unsigned bit, const char* set, const char* clear = "") const { return (*this)[bit] ? set : clear; }
 
-    // The text of each flag, one behind the other.
+    // Returns the texts of all these flags, one after the other.
     std::string flags(std::span<const flag> names) const;
     std::string flags(std::initializer_list<flag> names) const { return flags(std::span(names)); }
-    std::string numbers(const char* format, unsigned count) const; // of those of the lowest COUNT bits that are set
+    // Looks at the lowest COUNT bits, and returns the numbers of those that are set, each one printed with FORMAT.
+    std::string numbers(const char* format, unsigned count) const;
 
     operator value() const { return all; }
 };
 
 inline reg host_reg(uint32_t address) { return {fetch(view::host, address)}; }
-inline reg sticky_timer() { return {fetch(view::rodod, 0xB00110B0)}; } // tenths of a second, through all resets
+// Returns the register that counts tenths of a second. No reset sets it back.
+inline reg sticky_timer() { return {fetch(view::rodod, 0xB00110B0)}; }
 
 void say_unsupported_chip();
 
-// A copy of registers that lie together, read at once.
+// A copy of neighbouring registers, which are read together.
 struct registers {
     registers(view from, uint32_t address, uint32_t count) : base(address), words(fetch(from, address, count)) {}
 
-    // A block with holes that mustn't be read; they are 0 in the copy.
+    // A part of a block that has gaps. The gaps mustn't be read, so only these parts are; in the copy, the gaps are 0.
     struct run {
         uint32_t offset, count;
     };
     registers(view from, uint32_t address, std::initializer_list<run> runs);
 
-    reg operator[](uint32_t offset) const { return {words.at(offset / 4)}; } // in bytes from the base
+    reg operator[](uint32_t offset) const { return {words.at(offset / 4)}; } // OFFSET is in bytes
     bool has_bit(uint32_t number) const { return (*this)[number / 32 * 4][number % 32]; }
     void dump() const;
-    void dump_paragraph() const; // with an empty line behind it
+    void dump_paragraph() const; // followed by an empty line
     void dump(run part) const;
 
     uint32_t base;
@@ -59,7 +62,7 @@ consteval size_t conversions_in(const char* format) {
     return found;
 }
 
-// A format with just COUNT conversions: with another number the program doesn't compile.
+// A format that has exactly COUNT conversions. With any other number, the program doesn't compile.
 template <size_t count> struct format_for {
     consteval format_for(const char* format) : text(format) {
         if (conversions_in(format) != count) throw "the format and its values don't match";
@@ -67,7 +70,7 @@ template <size_t count> struct format_for {
     const char* text;
 };
 
-// Like `say`, but the values may be registers and strings too; the conversions are those of `fill`.
+// Prints like `say`, but the values may also be registers and strings. FORMAT has the conversions of `fill`.
 template <class... Values> void print(format_for<sizeof...(Values)> format, const Values&... values) {
     shell::print(fill(format.text, std::initializer_list<value>{values...}));
 }

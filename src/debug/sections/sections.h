@@ -1,5 +1,6 @@
-// The sections of `cdbg`. Each prints one block of the chip or one object of the firmware. One that can't go on throws
-// debug::failure, as a failed read does; what it has printed stays.
+// The sections of the listing that `cdbg` prints. Each function prints one block of the chip, or one object of the
+// firmware. If a section can't go on, it throws debug::failure, as every failed read does. What the section has printed
+// by then stays on the screen.
 #pragma once
 #include "debug/memory/access.h"
 #include "formats/firmware/ape.h"
@@ -7,38 +8,39 @@
 #include <array>
 
 inline Tcl_Interp* cdbg_interp = nullptr;
-inline bool cdbg_in_vaux = false; // auxiliary power only: the blocks of the data path are off and mustn't be read
+// Whether the chip runs on auxiliary power only. The blocks of the data path are then off, and mustn't be read.
+inline bool cdbg_in_vaux = false;
 
 namespace debug {
 
-// What the command line asks of a section.
+// What the user has asked of a section on the command line.
 struct section_flags {
-    uint32_t processors = 0; // a bit each
+    uint32_t processors = 0; // has a bit for each processor to be shown
     bool verbose = false;
-    bool ncsi = false; // the short form for the NC-SI section
+    bool ncsi = false; // whether only a short form is wanted, for the section on NC-SI
 
     bool has(view processor) const { return processors & bit(processor); }
 };
 
 enum class engine { te, re, rxp }; // transmit, receive, and the receive port before it
 
-inline constexpr int every = -1; // for an entry's or a port's number
+inline constexpr int every = -1; // stands for all entries or ports, where a function takes the number of one
 
 void show_all(section_flags flags);
-void show_out_of_band(section_flags flags); // all but the classification
+void show_out_of_band(section_flags flags); // all sections except those on classification
 
 }
 
-// Whether `cdbg reg` may reach COUNT registers there; says why not.
+// Whether `cdbg reg` may access COUNT registers from ADDRESS on. If not, this function prints the reason.
 bool cdbg_check_reg_addr(debug::view from, uint32_t address, uint32_t count);
 
-// Options that read their own words.
+// Options of `cdbg` that parse their own arguments.
 int cdbg_temp(Tcl_Interp* interp, shell::args words, debug::section_flags flags);
 int cdbg_decode(Tcl_Interp* interp, shell::args words, debug::section_flags flags);
 int cdbg_mgmtmac(Tcl_Interp* interp, shell::args words, debug::section_flags flags);
 int cdbg_reg(Tcl_Interp* interp, shell::args words, debug::section_flags flags);
 
-// The firmware's objects.
+// Sections on the firmware's objects.
 void cdbg_nulist(debug::section_flags flags);
 void cdbg_mgmtmac_shmem(int id);
 void cdbg_temp_show(debug::section_flags flags);
@@ -46,7 +48,7 @@ void cdbg_dflag(uint32_t value);
 void cdbg_show_nvm_dir(debug::section_flags flags);
 void cdbg_show_otp(uint32_t first, uint32_t count);
 
-// The processors and their logs.
+// Sections on the processors and their logs.
 void cdbg_show_status(debug::section_flags flags);
 void cdbg_show_shmem(debug::section_flags flags);
 void cdbg_show_comm_channel(debug::section_flags flags);
@@ -56,7 +58,7 @@ void cdbg_show_events(debug::section_flags flags);
 void cdbg_show_hwrmlog(debug::section_flags flags);
 void disp_ncsi_persistent_data(const firmware::ape::ncsi_data& data);
 
-// Chip control.
+// Sections on the blocks that control the chip.
 void cdbg_show_ipc_comm(debug::section_flags flags);
 void cdbg_show_mutex(debug::section_flags flags);
 void cdbg_show_ipc(debug::section_flags flags);
@@ -70,9 +72,10 @@ void cdbg_show_smbus(uint32_t controller, debug::section_flags flags);
 void cdbg_show_rmu(debug::section_flags flags);
 void cdbg_show_udma(debug::section_flags flags);
 void cdbg_show_host_dma(debug::section_flags flags);
-uint32_t hwdiag_run(); // the number of errors; chip::dead_register when the registers are out of reach
+// Runs the health check. Returns the number of errors, or chip::dead_register if the chip's registers can't be used.
+uint32_t hwdiag_run();
 
-// The host's side.
+// Sections on PCIe and its functions.
 void cdbg_pfs(debug::section_flags flags);
 void cdbg_pfmac(std::optional<std::array<uint8_t, 6>> base);
 void cdbg_show_exprom(debug::section_flags flags);
@@ -80,7 +83,7 @@ void cdbg_show_addr_protect(debug::section_flags flags);
 void cdbg_show_pci_vdm(debug::section_flags flags);
 void cdbg_show_urd(debug::section_flags flags);
 
-// The data path.
+// Sections on the data path.
 void cdbg_show_graph_parser(debug::engine block, debug::section_flags flags);
 void cdbg_show_mgmt_filter(debug::engine block, debug::section_flags flags);
 void cdbg_show_mtu(debug::section_flags flags);
@@ -96,7 +99,7 @@ void cdbg_show_port_macro(debug::section_flags flags);
 void cdbg_show_ctx_stats();
 void cdbg_show_port_stats(uint32_t port, bool clear);
 
-// Classification.
+// Sections on the classification engines (CFA).
 void cdbg_show_cfa_state(debug::engine block, debug::section_flags flags);
 void cdbg_show_cfa_debug(debug::engine block, debug::section_flags flags);
 void cdbg_show_cfa_actions(debug::engine block, debug::section_flags flags);

@@ -1,4 +1,4 @@
-// The tables in the chip's memories: their entries, the lines that show them, and the walk through them.
+// Prints the tables in the chip's memories, with a line for each entry.
 #pragma once
 #include "chip/addresses.h"
 #include "debug/sections/lines.h"
@@ -7,7 +7,8 @@
 
 namespace debug {
 
-// An entry as one string of bits: bit 0 is the lowest of its first dword, and behind the last one all are 0.
+// An entry of a table, used as one string of bits. Bit 0 is the lowest bit of the first dword. All bits after the last
+// dword are 0.
 struct entry {
     dwords words;
     uint32_t number = 0, address = 0;
@@ -18,12 +19,14 @@ struct entry {
 
     bool blank() const;
     bool dead() const { return words[0] == chip::dead_register; }
-    std::string dotted(size_t count) const; // its first dwords, the highest of them first
+    // Returns the first COUNT dwords in hexadecimal, with dots between them. The last of these dwords comes first.
+    std::string dotted(size_t count) const;
 };
 
 entry read_entry(view from, uint32_t address, uint32_t dwords_each);
 
-// What a line shows in one place: a bit, the bits LOW to HIGH, or the name for their value.
+// One value in a line: a bit of the entry, its bits LOW to HIGH, or the name that TEXTS has for the value of these
+// bits.
 struct column {
     constexpr column() = default;
     constexpr column(formats::field where, std::span<const char* const> texts = {}) : bits(where), names(texts) {}
@@ -33,7 +36,7 @@ struct column {
 
     formats::field bits{};
     std::span<const char* const> names{};
-    bool of_number = false; // the bits are those of the entry's number
+    bool of_number = false; // whether the bits are taken from the entry's number, not from its contents
 };
 
 constexpr column number_bits(uint16_t low, uint16_t high) {
@@ -43,7 +46,7 @@ constexpr column number_bits(uint16_t low, uint16_t high) {
 }
 inline constexpr column number = number_bits(0, 31);
 
-// A format with a column for each conversion: with another number of them the program doesn't compile.
+// A format with a column for each of its conversions. If their numbers differ, the program doesn't compile.
 class line {
 public:
     consteval line(const char* format, std::initializer_list<column> shown) : text(format), count(shown.size()) {
@@ -58,7 +61,7 @@ private:
     std::array<column, 24> columns{};
 };
 
-// The head of a table, which stands only above a row.
+// The heading of a table. It is printed together with the first row, so a table without rows has no heading.
 class heading {
 public:
     explicit heading(std::string head) : text(std::move(head)) {}
@@ -75,19 +78,20 @@ struct memory {
     uint32_t address, entries, dwords_each = 1;
 
     entry operator[](uint32_t index) const;
-    void each(const std::function<void(const entry&)>& visit) const; // all that aren't blank
-    void walk(const std::function<void(const entry&)>& visit) const; // the same up to a dead one
+    void each(const std::function<void(const entry&)>& visit) const; // calls VISIT for each entry that isn't blank
+    // Does the same as `each`, but stops at an entry that reads as 0xDEADDEAD: there the memory ends.
+    void walk(const std::function<void(const entry&)>& visit) const;
 };
 
 constexpr bool is_chosen(int choice, uint32_t index) { return static_cast<uint32_t>(choice) == index; }
 constexpr bool is_asked(int choice, uint32_t index) { return choice == every || is_chosen(choice, index); }
 
-// A memory with a row for each entry that isn't blank.
+// A memory that is printed with a row for each entry that isn't blank.
 struct table {
-    const char* title; // takes the number of entries and their address
+    const char* title; // a format for the number of entries and for their address
     const char* head;
     line row;
-    const char* raw_name; // of the line behind each row when verbose
+    const char* raw_name; // the name in the line of raw data, which follows each row if the user wants details
     decltype(&memory::walk) scan = &memory::walk;
 };
 void show_table(const table& form, const memory& place, bool verbose);

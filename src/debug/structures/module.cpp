@@ -1,4 +1,4 @@
-// The identification page of a pluggable module.
+// Formats the page of a pluggable module's EEPROM that identifies the module.
 #include "debug/structures/values.h"
 #include "formats/names.h"
 #include "shell/print.h"
@@ -21,7 +21,7 @@ constexpr code_name connectors[] = {{0x07, "LC (Lucent Connector)"},
 
 struct compliance {
     size_t offset;
-    std::array<const char*, 8> names; // from bit 7 down
+    std::array<const char*, 8> names; // from bit 7 down to bit 0
 };
 // clang-format off
 constexpr compliance qsfp_compliance[] = {
@@ -49,7 +49,7 @@ std::string dump(bytes page) {
     return text;
 }
 
-// An empty cage leaves zeros, which no console shows.
+// Returns the text of 16 characters at OFFSET. If the cage is empty, these are zeros, so they are replaced by blanks.
 std::string label(bytes page, size_t offset) {
     std::string text(&page[offset], &page[offset + 16]);
     std::ranges::replace(text, '\0', ' ');

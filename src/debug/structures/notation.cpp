@@ -5,14 +5,14 @@
 namespace debug {
 namespace {
 
-// What stands before END, which is dropped with it.
+// Removes everything up to and including END from TEXT. Returns what was removed, without END.
 std::string_view take_until(std::string_view& text, char end) {
     const std::string_view taken = text.substr(0, text.find(end));
     text.remove_prefix(std::min(taken.size() + 1, text.size()));
     return taken;
 }
 
-// The notation follows every number with a sign that ends it.
+// TEXT may go on after the number: in this notation, a character that is no digit follows each number.
 int64_t number(std::string_view text) { return std::strtoll(text.data(), nullptr, 0); }
 
 }

@@ -16,9 +16,9 @@ using firmware::layout;
 using firmware::member;
 using bytes = std::span<const uint8_t>;
 
-constexpr int depth_of_unused = 99; // completion rings and channels
+constexpr int depth_of_unused = 99; // from this depth on, unused completion rings and channels are printed, too
 
-// A copy of a structure, and how far to unfold it.
+// A copy of a structure, and how many levels of inner structures are to be printed.
 struct record {
     const layout& type;
     bytes data;
@@ -61,7 +61,9 @@ bool is_worth_showing(const record& in, const member& array, uint32_t index) {
     return true;
 }
 
-// A structure that tells its own size is of another firmware, or isn't there, when that is a tenth off.
+// Whether the structure IN is printed. An empty entry isn't. Some structures also contain their own size. If that
+// differs by more than a tenth from the size that the tool knows, the structure belongs to another firmware or isn't
+// there. Then it isn't printed either, and TEXT gets a message.
 bool may_show(std::string& text, const record& in) {
     if (!holds(in.type.with.key, in)) return false;
     const member* const told = in.type.find("actual_size");
@@ -78,7 +80,7 @@ std::string padded(std::string text, size_t width) {
     return text;
 }
 
-// The name of VALUE, as wide as the longest that the member has.
+// Returns the name of VALUE, padded to the length of the longest name that the member's values have.
 std::string name_of(const member& field, int64_t value) {
     const std::string name = field.name;
     if (field.with.valid) {
@@ -119,7 +121,8 @@ std::string number_text(const member& field, int64_t value) {
     }
 }
 
-// FORMAT takes what is wrong with VALUE, if anything is.
+// Returns a note if VALUE is outside the member's bounds, or an empty string. FORMAT contains one %s, which becomes
+// "Too small" or "Too big".
 std::string bounds_note(const char* format, const member& field, int64_t value) {
     const auto [least, most] = field.with.bounds;
     if (!most || (value >= least && value <= most)) return "";
@@ -136,7 +139,7 @@ std::string scalar_lines(const member& field, bytes data) {
     return has_names(field) ? number + '\t' + groups + ' ' + name_of(field, value) + '\n' : number + '\n' + groups;
 }
 
-// Lined up as if every last index had two digits.
+// Returns the title of an array. It is padded as if the array's last index always had two digits.
 std::string array_head(const member& array) {
     return fill(padded(array.name + std::string("[0..%d]"), 15) + " (%d-byte):",
                 {array.holds.count - 1, array.holds.width});
@@ -170,15 +173,15 @@ std::string hole_line(const layout& type, const member& hole) {
     return fill(">>>>>>>>>>>> HOLE: %s to %s : %d bytes <<<<<<<<<<<<<\n", {before->name, after->name, hole.size()});
 }
 
-// A column of a table, with what one record has in it.
+// A column of a table, with the value that one record has there.
 struct cell {
     std::string_view title;
     value content;
-    std::string_view conversion = "%s"; // where the layout has no format for the row
+    std::string_view conversion = "%s"; // used if the layout has no format for the whole row
 
     std::string text() const { return fill(conversion, {content}); }
 
-    // Room for its title, for any dword, and for the first line of what it holds.
+    // Returns the column's width. Its title, any 32-bit value, and the first line of this value must fit.
     size_t width() const {
         const size_t usual = std::max<size_t>(title.size() + 1, 11) + (conversion.starts_with("0x") ? 2 : 0);
         const std::string held = text();
@@ -203,7 +206,8 @@ cell number_cell(const member& field, int64_t value) {
     return {field.name, value, field.shown == form::hex ? "0x%lx" : field.shown == form::signed_dec ? "%ld" : "%lu"};
 }
 
-// None for what a row leaves out: structures, holes, and what isn't decoded.
+// Returns the cells that a member has in a row. There are none for structures, for gaps and for members that the tool
+// can't decode.
 std::vector<cell> cells_of(const record& in, const member& field) {
     if (field.shown >= form::structure || field.shown == form::dcbx_entries) return {};
     if (field.holds.count && !is_one_value(field.shown)) return {{field.name, elements_in_a_row(field, in.data)}};
@@ -267,7 +271,7 @@ void add_row(std::string& text, const record& in, uint32_t index) {
     if (may_show(text, in)) text += in.type.with.columns.row ? row_as_given(in, index) : row_from_members(in, index);
 }
 
-// A member without a layout of its own.
+// Adds a member to TEXT, if the member isn't a structure itself.
 void add_plain(std::string& text, const record& in, const member& field) {
     const bytes data = firmware::bytes_of(in.data, field);
     if (!field.holds.count || field.shown == form::text) {
@@ -280,7 +284,8 @@ void add_plain(std::string& text, const record& in, const member& field) {
     }
 }
 
-// Structures hold structures, so this one function does all the descending.
+// Adds to TEXT a line for each member. For a member that is a structure, this function calls itself. Returns false if
+// the structure IN isn't printed.
 bool add_structure(std::string& text, const record& in) {
     if (in.depth < 0 || !may_show(text, in)) return false;
 

@@ -1,16 +1,18 @@
-// Shows a copy of any structure of the firmware, by its layout.
+// Prints a copy of any structure of the firmware, by its layout.
 #pragma once
 #include "formats/firmware/layout.h"
 
 namespace debug {
 
-// DEPTH is the number of levels that are unfolded: below 0 nothing is shown. RECORD holds the whole structure.
-inline constexpr int depth_of_holes = 100; // from here on the gaps between members are shown too
+// RECORD is a copy of the complete structure. DEPTH says how many levels of inner structures are printed: 0 prints only
+// the structure itself, and a negative DEPTH prints nothing.
+inline constexpr int depth_of_holes = 100; // from this depth on, the gaps between members are printed, too
 
-// A line for each member. False when it wasn't shown: too deep, an empty entry, or of another size than we know.
+// Prints a line for each member. Returns false if the structure wasn't printed: because of a negative DEPTH, because
+// the record is an empty entry, or because its size isn't the one that this tool knows.
 bool print_structure(const firmware::layout& type, std::span<const uint8_t> record, int depth);
 
-// One row of a table, under the table's header when INDEX is 0.
+// Prints RECORD as one row of a table. If INDEX is 0, the table's header is printed first.
 void print_row(const firmware::layout& type, std::span<const uint8_t> record, uint32_t index, int depth);
 
 }

@@ -45,7 +45,7 @@ constexpr const char* chips[] = {"nimbra (NJ_A) ",
                                  "Not Valid"}; // skarrow_large
 static_assert(std::size(chips) == chip_cfg::count);
 
-// The configurable fault status register, in the order in which it is told.
+// The bits of the processor's Configurable Fault Status Register, in the order in which they are printed.
 struct fault {
     int bit;
     const char* meaning;
@@ -93,7 +93,7 @@ constexpr formats::code_name async_events[] = {
 };
 // clang-format on
 
-// The firmware counts tenths of a second.
+// The firmware counts time in tenths of a second.
 struct period {
     explicit period(uint32_t ticks)
         : weeks(ticks / 6048000), days(ticks / 864000 % 7), hours(ticks / 36000 % 24), minutes(ticks / 600 % 60),
@@ -116,7 +116,7 @@ std::string disp_timestamp(uint32_t ticks) {
     return text + format("%-9.1f%s", time.seconds, text.empty() ? " sec" : "");
 }
 
-// Seconds, with days that count as if each year had 16 months of 32 days.
+// DATE is in seconds, but its days are counted as if each year had 16 months of 32 days.
 std::string disp_date(uint32_t date) {
     if (!date) return "date not available";
 
@@ -185,7 +185,7 @@ std::string id_set(bytes set, const char* (*name)(uint16_t)) {
     return text + '}';
 }
 
-// The elements of WIDTH bytes, one for each conversion.
+// Formats DATA, which consists of elements of WIDTH bytes. FORMAT has one conversion for each element.
 std::string each(const char* format, bytes data, size_t width) {
     std::vector<debug::value> values;
     for (; !data.empty(); data = data.subspan(width)) values.emplace_back(firmware::value_of(data.first(width)));

@@ -1,15 +1,16 @@
-// Single values of the firmware in words: times, addresses, temperatures, ids.
+// Turns single values of the firmware into text: times, addresses, temperatures, ids.
 #pragma once
 #include "formats/firmware/layout.h"
 #include <string>
 
 std::string disp_cpu_mem_location(uint32_t address);
 std::string disp_channel_id(uint8_t channel);
-std::string disp_sfp_eeprom(std::span<const uint8_t> page); // its 96 bytes of identification
+// Returns the text for the 96 bytes that identify a pluggable module.
+std::string disp_sfp_eeprom(std::span<const uint8_t> page);
 
 namespace debug {
 
-// The bytes of a member that is neither a plain number nor a structure.
+// Returns the text for a member that is neither a plain number nor a structure. SHOWN tells what kind of value it is.
 std::string in_words(firmware::form shown, std::span<const uint8_t> data);
 
 std::string elapsed(uint32_t tenths);         // "1 day  2 hr  3 min 4.5 sec"

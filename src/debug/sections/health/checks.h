@@ -1,4 +1,4 @@
-// The parts of the health check. Each prints what is odd, and counts what is wrong.
+// The parts of the health check, `cdbg hwdiag`. Each part prints what is unusual, and counts what is an error.
 #pragma once
 #include "debug/sections/lines.h"
 
@@ -13,21 +13,24 @@ struct findings {
     }
 };
 
-// A register that tells an error with each of some bits.
+// A bit that reports an error in a register, and the text that is printed if the bit is set.
 struct error_bit {
     unsigned bit;
     const char* text;
 };
-uint32_t print_error_bits(reg latch, std::initializer_list<error_bit> bits);                // how many of them are set
-void check_latch(findings& found, uint32_t address, std::initializer_list<error_bit> bits); // one error unless it is 0
+// Prints the text of each bit that is set, and returns how many are set.
+uint32_t print_error_bits(reg latch, std::initializer_list<error_bit> bits);
+// Prints the text of each bit that is set in the register at ADDRESS. Unless the register is 0, this counts as one
+// error.
+void check_latch(findings& found, uint32_t address, std::initializer_list<error_bit> bits);
 
-// The register of a ring, a queue or a class, in a row of them.
+// Returns the register for one ring, queue or class, from a row of registers that begins at FIRST.
 inline reg nth(uint32_t first, uint32_t index) { return host_reg(first + 4 * index); }
 
-// What the debug register DATA shows once SELECTOR has been given VALUE.
+// Writes VALUE to the register SELECTOR, and returns what the debug register DATA then shows.
 reg selected(uint32_t selector, uint32_t value, uint32_t data);
 
-// Most blocks have a pair of registers through which they show one of their inner states.
+// A pair of registers through which most blocks show their inner states, one at a time.
 struct debug_port {
     static constexpr uint32_t enable = 1u << 31;
     uint32_t control, status;
