@@ -1,12 +1,12 @@
-// The blocks of the chip, by their folders in blocks/. Each is a file with its state, its registers and its firmware
-// requests; they don't include each other.
+// The list of the simulated chip's blocks. A block is one file in a folder of blocks/. It simulates one part of the
+// chip: the state, the registers and the firmware requests of that part. Blocks don't include each other.
 #pragma once
 
 namespace adapter {
 
 struct Chip;
 
-// chip/: what it is, and what it holds at power-on
+// blocks/chip/: the chip's identity, its resets, and what its registers hold at power-on
 void add_identity(Chip& chip);
 void add_otp(Chip& chip);
 void add_pcie(Chip& chip);
@@ -14,20 +14,20 @@ void add_power_on(Chip& chip);
 void add_resets(Chip& chip);
 void add_storage(Chip& chip);
 
-// nvram/: the roads to what the board keeps
+// blocks/nvram/: the ways to read and write the board's NVRAM
 void add_flash(Chip& chip);
 void add_items(Chip& chip);
 void add_manufacturing(Chip& chip);
 void add_provisioning(Chip& chip);
 void add_variables(Chip& chip);
 
-// port/: from the MAC to the cable
+// blocks/port/: the network ports, from the MAC to the cable
 void add_copper(Chip& chip);
 void add_pins(Chip& chip);
 void add_port_macro(Chip& chip);
 void add_serdes(Chip& chip);
 
-// traffic/: rings, and the engines that frames pass
+// blocks/traffic/: rings, and the engines that frames pass through
 void add_bring_up(Chip& chip);
 void add_classification(Chip& chip);
 void add_datapath(Chip& chip);
@@ -35,7 +35,7 @@ void add_flushes(Chip& chip);
 void add_packets(Chip& chip);
 void add_ring_engines(Chip& chip);
 
-// processor/: the processors, and what their firmware shows in its memory
+// blocks/processor/: the chip's processors, and what their firmware shows in its memory
 void add_ape(Chip& chip);
 void add_companions(Chip& chip);
 void add_cores(Chip& chip);
@@ -52,7 +52,8 @@ void add_soc(Chip& chip);
 void add_thermal(Chip& chip);
 void add_timers(Chip& chip);
 
-// In this order: when the processor boots, it reads the chip's identity through its memories.
+// The blocks are added in this order. It matters, because the simulated processor reads the chip's identity through its
+// memories when it boots.
 // clang-format off
 inline constexpr void (*blocks[])(Chip&) = {
     add_identity, add_otp, add_pcie, add_power_on, add_resets, add_storage,

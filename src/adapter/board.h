@@ -1,5 +1,5 @@
-// The simulated adapter: a board with its functions, firmware, NVRAM and debug UART, behind the interfaces of
-// platform/.
+// The simulated adapter: a board with its PCI functions, firmware, NVRAM and debug UART. The tool reaches all of them
+// only through the interfaces of platform/.
 #pragma once
 #include "platform/platform.h"
 #include <filesystem>
@@ -13,23 +13,27 @@ struct Chip;
 
 class Board {
 public:
-    // WORDS: a board's name, then its faults ("skarrow silent stuck=0x250000:0"); empty: the default board.
-    // Its NVRAM is a file in FOLDER ("skarrow.nvram"), made with a factory content when there is none.
-    // PLACE counts the host's boards before it, each with a bus, a debug UART and a file of its own ("skarrow2.nvram").
+    // WORDS is the board's name and then its faults, such as "skarrow silent stuck=0x250000:0". If WORDS is empty, the
+    // default board is simulated. The board's NVRAM is a file in FOLDER, such as "skarrow.nvram". If there is no such
+    // file, it is created with the content that the factory leaves. PLACE is the number of boards that the host has
+    // before this one. Each board has its own bus, debug UART and NVRAM file: the second board's file is
+    // "skarrow2.nvram".
     Board(platform::Clock& clock, platform::Arena& memory, std::string_view words, const std::filesystem::path& folder,
           uint8_t place = 0);
-    ~Board(); // its functions in the host are of no use after that
+    ~Board(); // afterwards, the host must not use the board's PCI functions
 
-    const std::string& error() const; // why it can't be used; empty when it can
+    const std::string& error() const; // why the board can't be used, or an empty string
     void plug_into(platform::Host& host);
 
-    void swap(); // for one like it: power has just come, and the host has given it no addresses
+    // Replaces the board by a new one of the same kind: the new board has just got power, and has no PCI addresses yet.
+    // It has the same NVRAM and the same faults as the old board.
+    void swap();
 
-    bool fail(std::string_view fault); // a fault as in the words above; false: there is no such fault
-    void repair();                     // no fault any more
-    uint64_t requests() const;         // that have come to the firmware
-    size_t ids_taken() const;          // rings, filters and the like that functions hold
-    Chip& inside() { return *chip; }   // for tests that stand in for a block
+    bool fail(std::string_view fault); // adds a fault, written as in WORDS; returns false if there is no such fault
+    void repair();                     // removes all faults, and fittings such as a plugged module too
+    uint64_t requests() const;         // how many requests the firmware has received
+    size_t ids_taken() const;          // how many rings, filters and similar resources the functions hold
+    Chip& inside() { return *chip; }   // for tests that change the chip itself
 
 private:
     const uint8_t place;

@@ -1,4 +1,5 @@
-// An address space of the chip: plain 32-bit storage, in which blocks claim the registers that do something.
+// An address space of the simulated chip. It is plain 32-bit storage, in which blocks claim the registers that do
+// something when they are read or written.
 #pragma once
 #include "adapter/faults.h"
 #include <cstdint>
@@ -18,18 +19,23 @@ public:
     Bus(const Bus&) = delete;
     Bus& operator=(const Bus&) = delete;
 
-    uint32_t read(uint32_t address); // the fault "stuck" acts here
+    uint32_t read(uint32_t address); // returns the value of the fault `stuck`, if this register has it
     void write(uint32_t address, uint32_t value);
-    uint32_t& stored(uint32_t address) { return words[address / 4]; } // behind the claims
-    uint32_t latched(uint32_t address);                               // the same, but for the fault "stuck"
+    // Returns the storage behind a register. The functions that a block has claimed the register with aren't called.
+    uint32_t& stored(uint32_t address) { return words[address / 4]; }
+    uint32_t latched(uint32_t address); // the stored value, or that of the fault `stuck`
 
-    // Reader and writer stand in place of the storage; an empty one leaves it. An overlap stops the start.
+    // Calls READ and WRITE when registers of this range are accessed. If one of the two is empty, that kind of access
+    // uses the storage. If two blocks claim the same register, the program aborts.
     void claim(uint32_t start, uint32_t bytes, Reader read, Writer write = {});
+    // Makes this range show the registers of the bus OTHER from the address THERE on.
     void alias(uint32_t start, uint32_t bytes, Bus& other, uint32_t there);
-    void redirect(uint32_t start, uint32_t bytes, Locator word); // to storage that a select register chooses
+    // Makes an access to this range use the storage that WORD returns. So a select register can choose the storage.
+    void redirect(uint32_t start, uint32_t bytes, Locator word);
     bool is_claimed(uint32_t address) const { return find(address) != nullptr; }
 
-    // Returns the bits of a written value that stay, if no block has a claim. Without it the chip has all registers.
+    // Returns which bits of a written value an unclaimed register keeps. If no function is set, all registers keep all
+    // bits.
     std::function<uint32_t(uint32_t address)> keeps;
 
 private:
@@ -41,8 +47,8 @@ private:
     const Claim* find(uint32_t address) const;
 
     const Faults& faults;
-    uint32_t* words;           // the whole address space; a page exists once it is touched
-    std::vector<Claim> claims; // by address
+    uint32_t* words;           // all 4 GiB of the address space; a page takes memory only after its first use
+    std::vector<Claim> claims; // sorted by address
 };
 
 }

@@ -1,4 +1,4 @@
-// What the functions and the blocks of one board share.
+// The state of one simulated chip, which its PCI functions and its blocks share.
 #pragma once
 #include "adapter/bus.h"
 #include "adapter/faults.h"
@@ -12,19 +12,24 @@
 
 namespace adapter {
 
-// What the blocks tell each other of a port.
+// The state of a network port, as far as several blocks need it.
 struct Port {
     bool is_looped() const { return mac_looped || phy_looped; }
 
-    std::function<uint32_t()> line_speed; // of its link, whoever brought it up, in Mb/s; 0: none
+    // Returns the speed of the port's link in Mbit/s, or 0 if there is no link. The firmware may have brought the link
+    // up, or the tool itself.
+    std::function<uint32_t()> line_speed;
     bool mac_looped = false, phy_looped = false;
-    uint32_t firmware_speeds = 0; // while the firmware runs the port: those it may use, as in Model::port_speeds
+    // The speeds that the firmware may use for the port, as bits like those of Model::port_speeds. 0 if the firmware
+    // doesn't control the port.
+    uint32_t firmware_speeds = 0;
 };
 
 struct Chip {
     Chip(const Model& row, platform::Clock& time, platform::Arena& arena) : model(row), clock(time), memory(arena) {}
 
-    // A block's state, made at its first use (from the chip, if it takes one) and kept as long as the chip lives.
+    // Returns a block's state. The first call creates it, and passes the chip to its constructor if that takes one. The
+    // state lives as long as the chip.
     template <class State> State& own() {
         std::shared_ptr<void>& state = states[typeid(State)];
         if (state) return *static_cast<State*>(state.get());
@@ -37,44 +42,49 @@ struct Chip {
         return *static_cast<State*>(state.get());
     }
 
-    // Does the work after so long, unless the chip is gone by then.
+    // Does WORK after so many nanoseconds of virtual time, unless the chip no longer exists by then.
     void later(uint64_t ns, std::function<void()> work) {
         clock.later(ns, [there = std::weak_ptr(life), work = std::move(work)] {
             if (!there.expired()) work();
         });
     }
 
-    // Every access reads as all ones meanwhile.
+    // Takes the adapter off the PCI bus for so many nanoseconds. In this time every read returns all ones.
     void leave_bus(uint64_t ns) {
         on_bus = false;
         later(ns, [this] { on_bus = true; });
     }
 
-    // What takes the chip now this long and now that, from a sequence that is the same in every run.
+    // Returns a random number between LEAST and MOST, for things that don't take the chip equally long each time. The
+    // random numbers are the same in every run of the program.
     uint64_t duration(uint64_t least, uint64_t most) { return least + durations() % (most - least + 1); }
 
-    // A word of a function's configuration space, as faults of the bus show it.
+    // Returns a 32-bit word of a function's configuration space, as the faults `unmapped` and `pcie` change it.
     uint32_t config_word(const Function& function, uint32_t offset) const;
 
-    // Writes the vector's data to its address, unless MSI-X is off or the vector masked.
+    // Sends an MSI-X interrupt: writes the vector's data to the vector's address. If MSI-X is off or the vector is
+    // masked, nothing is sent.
     void raise(uint8_t function, uint32_t vector);
 
     const Model& model;
     platform::Clock& clock;
     platform::Arena& memory;
     Faults faults;
-    Bus registers{faults}; // as the host sees the chip
-    Bus processor{faults}; // as the debug UART and the firmware's debug requests do
+    Bus registers{faults}; // the chip's address space, as the host sees it
+    // The address space of the chip's main processor. The debug UART and the firmware's debug requests access it.
+    Bus processor{faults};
     Nvram nvram{faults};
     Firmware firmware{*this};
-    Firmware kong{*this};                   // that of another processor, which has a channel of its own
-    std::map<uint32_t, Function> functions; // by number: device * 8 + function
-    std::function<void(uint8_t function, uint32_t offset, uint32_t value)> doorbell; // a dword written to BAR 1
+    Firmware kong{*this};                   // the firmware of the processor KONG, which receives requests of its own
+    std::map<uint32_t, Function> functions; // by function number: PCI device * 8 + PCI function
+    // Called when the host writes a 32-bit word to BAR 1. It holds the doorbells: registers by which a driver tells the
+    // chip of new ring entries.
+    std::function<void(uint8_t function, uint32_t offset, uint32_t value)> doorbell;
     std::array<Port, 4> ports;
     struct Range {
         uint32_t start, size;
     };
-    std::vector<Range> guarded; // registers where the host's writes are dropped until it has unlocked them
+    std::vector<Range> guarded; // the host's writes to these registers are ignored until it has unlocked them
     bool on_bus = true;
 
 private:
@@ -83,9 +93,12 @@ private:
     std::shared_ptr<char> life = std::make_shared<char>();
 };
 
-void add_functions(Chip& chip, platform::Host& host, platform::Location slot);              // physical and virtual ones
-void add_root_port(Chip& chip, platform::Host& host, platform::Location port, uint8_t bus); // the bridge above them
-void add_bridge(platform::Host& host); // a function that isn't the adapter's
+// Adds the adapter's physical and virtual PCI functions to the host.
+void add_functions(Chip& chip, platform::Host& host, platform::Location slot);
+// Adds the PCI bridge to which the adapter is connected.
+void add_root_port(Chip& chip, platform::Host& host, platform::Location port, uint8_t bus);
+// Adds a PCI function that doesn't belong to the adapter.
+void add_bridge(platform::Host& host);
 std::unique_ptr<platform::SerialPort> debug_uart(Chip& chip);
 
 }

@@ -14,10 +14,10 @@ struct Row {
 constexpr uint32_t link_capability = 0xB8, link_target = 0xDC;
 constexpr uint32_t sriov_vfs = 0x1CC, sriov_routing = 0x1D4, sriov_device_id = 0x1D8, sriov_first_bar = 0x1E4;
 
-// A capability's first word holds its id and the offset of the next one.
+// The first word of a PCI capability holds the capability's id and the offset of the next capability.
 // clang-format off
 constexpr Row of_physical_function[] = {
-    {command,          0x00100006, 0x00000547}, // memory and bus master on, as the host's start leaves them
+    {command,          0x00100006, 0x00000547}, // memory and bus mastering are on, as after the host's start
     {0x0C,             0,          0x000000FF}, // cache line size
     {capabilities,     0x48},
     {0x48,             0x00035001},             // power management
@@ -28,7 +28,7 @@ constexpr Row of_physical_function[] = {
     {0x60,             0,          0xFFFFFFFF},
     {0x64,             0,          0x0000FFFF},
     {window_offset,    0,          0xFFFFFFFC},
-    {msix_capability,  0x002FAC11, 0xC0000000}, // 48 vectors, their table in BAR 2
+    {msix_capability,  0x002FAC11, 0xC0000000}, // MSI-X: 48 vectors, with their table in BAR 2
     {0xA4,             0x00000004},
     {0xA8,             0x00001004},
     {0xAC,             0x00020010},             // PCI Express
@@ -78,7 +78,7 @@ void set_bar(ConfigSpace& config, uint32_t offset, uint32_t address, uint32_t si
     config.set(offset + 4, 0, ~0u);
 }
 
-// Each function has 16 MiB of addresses: its own BARs, then those of its virtual functions.
+// Each physical function has 16 MiB of PCI addresses: first its own BARs, then those of its virtual functions.
 void set_bars(ConfigSpace& config, uint8_t function) {
     constexpr uint32_t first_address = 0xC0000000, of_function = 0x1000000, of_vfs = 0xA00000, mib = 0x100000;
 
@@ -124,7 +124,8 @@ ConfigSpace physical_function(const Model& model, uint8_t function) {
     ConfigSpace config;
     for (const Row& r : of_physical_function) config.set(r.offset, r.value, r.writable);
     set_identity(config, maker::vendor_id, model.device_id, ethernet, revision_of(model));
-    config.set(pci_cfg::interrupt_line, (function + 1u) << 8 | (function + 10u), 0xFF); // with the pin
+    // the interrupt line and pin
+    config.set(pci_cfg::interrupt_line, (function + 1u) << 8 | (function + 10u), 0xFF);
     set_link(config, model);
     set_bars(config, function);
     set_virtual_functions(config, model, function);

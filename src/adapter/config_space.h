@@ -1,4 +1,4 @@
-// A PCI function's configuration space: what it shows, and which bits can be written.
+// The configuration space of a simulated PCI function: its content, and which of its bits can be written.
 #pragma once
 #include "adapter/model.h"
 #include "formats/pci_cfg.h"
@@ -23,21 +23,24 @@ struct ConfigSpace {
 enum Bar { register_bar, doorbell_bar, msix_bar };
 inline constexpr uint32_t bar_sizes[pci_cfg::bar_count] = {0x800000, 0x100000, 0x10000}, vf_bar_size = 0x4000;
 
-inline constexpr uint32_t window_offset = 0x78, window_data = 0x80; // a word of BAR 0 through the configuration space
+// The host can access BAR 0 through these two registers of the configuration space: window_offset selects a 32-bit word
+// of BAR 0, and window_data reads or writes it.
+inline constexpr uint32_t window_offset = 0x78, window_data = 0x80;
 inline constexpr uint32_t link_state = 0xBC;
 inline constexpr uint32_t port_link_state = 0x50, port_link_target = 0x70; // of the root port
 inline constexpr uint32_t vpd_capability = 0x50, msix_capability = 0xA0, sriov_control = 0x1C8, sriov_num_vfs = 0x1D0;
 
-// The WIDTH bytes at OFFSET within their dword: as a mask of it, and taken from it.
+// mask_at returns a mask of the WIDTH bytes at OFFSET, within the 32-bit word that holds them. part_of returns these
+// bytes of the word.
 inline uint32_t mask_at(uint32_t offset, int width) { return ~0u >> (32 - width * 8) << offset % 4 * 8; }
 inline uint32_t part_of(uint32_t dword, uint32_t offset, int width) {
     return (dword & mask_at(offset, width)) >> offset % 4 * 8;
 }
 
-ConfigSpace physical_function(const Model& model, uint8_t function); // with the addresses that the host gave it
-ConfigSpace without_addresses(ConfigSpace config);                   // as it is when power comes
+ConfigSpace physical_function(const Model& model, uint8_t function); // with addresses in its BARs
+ConfigSpace without_addresses(ConfigSpace config);                   // returns CONFIG as it is at power-on
 ConfigSpace virtual_function(const Model& model);
-ConfigSpace host_bridge();                                // some other maker's
-ConfigSpace root_port(const Model& adapter, uint8_t bus); // the bridge above an adapter
+ConfigSpace host_bridge();                                // from another maker
+ConfigSpace root_port(const Model& adapter, uint8_t bus); // the PCI bridge to which the adapter is connected
 
 }

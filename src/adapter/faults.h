@@ -1,4 +1,4 @@
-// What can go wrong with the board, switched on by name.
+// The faults of the simulated adapter. TDWX_BOARD or a test switches them on by their names.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -7,11 +7,15 @@
 
 namespace adapter {
 
-enum class Nature { fault, fitting }; // a fitting is there from the start: `after` holds back faults only
+// A fault breaks something. A fitting only changes the board, such as a plugged module. Fittings are there from the
+// start, so the fault `after` delays only the others.
+enum class Nature { fault, fitting };
 
-// A kind of fault. Defining one makes its word known: in the table below, or in the one block that it concerns.
+// A kind of fault. Each one that is defined can be used in TDWX_BOARD, and is listed in the help. A fault that concerns
+// only one block is defined in that block's file, the others in the table below.
 struct Fault {
-    // WORD: "NAME", "NAME=N" or "NAME=N:M", as the help shows it
+    // WORD is the fault's name and its numbers as the help shows them: "NAME", "NAME=N" or "NAME=N:M". TEXT explains
+    // it.
     Fault(std::string_view word, std::string_view text, Nature nature = Nature::fault);
     Fault(const Fault&) = delete;
 
@@ -42,27 +46,32 @@ enum class Access { works, all_ones, fails };
 
 class Faults {
 public:
-    bool add(std::string_view word); // "NAME", "NAME=N" or "NAME=N:M"; false: there is no such fault
+    // Switches on a fault that is written as "NAME", "NAME=N" or "NAME=N:M". Returns false if there is no such fault.
+    bool add(std::string_view word);
     void clear();
     bool none() const { return active.empty(); }
 
-    const uint32_t* find(const Fault& kind) const { // its numbers N and M; null: not switched on
+    // Returns the numbers N and M of a fault, or null if the fault isn't switched on.
+    const uint32_t* find(const Fault& kind) const {
         for (const Entry& e : active) {
             if (e.kind == &kind) return e.numbers;
         }
         return nullptr;
     }
-    const uint32_t* stuck_register(uint32_t address) const { // the value that it reads; null: it works
+    // Returns the value that this register always reads because of the fault `stuck`, or null if it works.
+    const uint32_t* stuck_register(uint32_t address) const {
         for (const Entry& e : active) {
             if (e.kind == &fault::stuck && e.numbers[0] == address) return &e.numbers[1];
         }
         return nullptr;
     }
-    void next_request(uint16_t type);                          // one has come to the firmware
-    uint64_t requests() const { return requests_seen; }        // how many have
-    bool hits_request(const Fault& kind, uint16_t type) const; // a fault of the firmware, for this request
-    Access next_access();                                      // how the adapter answers the next access
-    uint32_t writable_bytes(uint32_t size);                    // of a write to the NVRAM, until the power goes
+    // Must be called for each request that reaches the firmware. Counts the request, and switches on the faults that
+    // `after` has delayed until now.
+    void next_request(uint16_t type);
+    uint64_t requests() const { return requests_seen; }        // how many requests have reached the firmware
+    bool hits_request(const Fault& kind, uint16_t type) const; // whether the fault is on, and affects this request
+    Access next_access();                                      // counts an access, and returns whether it works
+    uint32_t writable_bytes(uint32_t size);                    // how much of an NVRAM write the power lasts for
 
 private:
     struct Entry {
@@ -70,10 +79,11 @@ private:
         uint32_t numbers[2];
     };
     std::vector<Entry> active;
-    std::vector<Entry> waiting; // all of them, while `after` holds them back
+    std::vector<Entry> waiting; // the faults that `after` delays; `after` itself is the first of them
     uint64_t requests_seen = 0;
 };
 
+// Returns the help for all faults, one line for each.
 std::string known_faults();
 
 }

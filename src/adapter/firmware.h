@@ -1,4 +1,4 @@
-// The adapter's firmware, as far as its request channel shows it.
+// The simulated firmware of a processor, as the host knows it: it receives requests (HWRM) and sends responses.
 #pragma once
 #include "formats/bytes.h"
 #include "formats/requests/hwrm.h"
@@ -16,9 +16,11 @@ namespace adapter {
 
 struct Chip;
 
-using Window = std::span<const uint8_t, hwrm_window_size>; // of BAR 0, into which a request is written
+// The part of BAR 0 into which the host writes a request.
+using Window = std::span<const uint8_t, hwrm_window_size>;
 
-// One request and its response. The channel adds the response's header and valid byte.
+// One request and its response. The request's handler writes only the response's own fields. The class Firmware adds
+// the header, and the valid byte that marks the end of a complete response.
 struct Call {
     Chip& chip;
     uint8_t function;
@@ -37,57 +39,66 @@ struct Call {
         length = sizeof fields;
     }
     uint16_t type() const { return in<hwrm_req_hdr_t>().req_type; }
-    uint16_t error() const { return formats::get<hwrm_resp_hdr_t>(response).error_code; } // once it is answered
+    // Returns the response's error code. It is valid only after the request has been carried out.
+    uint16_t error() const { return formats::get<hwrm_resp_hdr_t>(response).error_code; }
     bool from_vf() const;
-    uint32_t vf() const; // its place among the virtual functions of the whole chip
+    uint32_t vf() const; // the virtual function's number, counted over the whole chip
     uint8_t port() const;
 
-    std::span<uint8_t> host(uint64_t address, uint64_t size) const;                        // empty outside a live block
-    hwrm_error send(uint64_t address, std::span<const uint8_t> data, uint64_t size) const; // with zeros behind the data
+    // Returns SIZE bytes of host memory, or nothing if the host hasn't allocated all of them.
+    std::span<uint8_t> host(uint64_t address, uint64_t size) const;
+    // Writes DATA into host memory, and fills the rest of the SIZE bytes with zeros.
+    hwrm_error send(uint64_t address, std::span<const uint8_t> data, uint64_t size) const;
 };
 
-inline hwrm_error accept(Call&) { return HWRM_ERR_SUCCESS; } // for a request that changes nothing here
+// The handler of requests that always succeed and change nothing in the simulated adapter.
+inline hwrm_error accept(Call&) { return HWRM_ERR_SUCCESS; }
 
 class Firmware {
 public:
     explicit Firmware(Chip& board) : chip(board) {}
 
     using Handler = std::function<hwrm_error(Call& call)>;
-    void on(uint16_t type, Handler answer); // a second handler for a type stops the start
+    // Sets the handler for a type of request. If two blocks handle the same type, the program aborts.
+    void on(uint16_t type, Handler answer);
 
     using Observer = std::function<void(const Call& call)>;
-    void observe(Observer note) { observers.push_back(std::move(note)); } // every request, with its finished response
+    // Calls NOTE after each request that has been carried out. The response is complete then.
+    void observe(Observer note) { observers.push_back(std::move(note)); }
 
     bool has_started() const { return state == State::running; }
     bool halted() const { return state == State::halted; }
-    bool runs() const; // it has started, and isn't silent
+    bool runs() const; // whether the firmware has started, and the fault `silent` doesn't stop it
     void halt();
-    void restart(uint64_t ns, const std::string& cause); // it is silent so long; also after a halt
+    // Starts the firmware again, also after a halt. It doesn't respond for so many nanoseconds.
+    void restart(uint64_t ns, const std::string& cause);
 
-    // What it does when it starts, and why: now, for power has come, and after each restart.
+    // WORK is what the firmware does whenever it starts. It is done at once, with the cause "power-on", and again after
+    // each restart.
     using Starter = std::function<void(const std::string& cause)>;
     void at_start(Starter work);
 
-    // The request of a function, as it lies in its window. It is carried out at once; the response reaches the host's
-    // memory later.
+    // Receives the request that a function has written into its window. The firmware carries it out at once, unless the
+    // fault `tardy` delays it. The response reaches the host's memory later.
     void request(uint8_t function, Window window, bool by_debug_window = false);
 
 private:
+    // The request that the fault `tardy` delays until the next one comes.
     struct Backlog {
-        std::optional<uint8_t> function; // whose request waits
+        std::optional<uint8_t> function; // the function that sent it, or nothing if no request is delayed
         std::array<uint8_t, hwrm_window_size> window;
         bool by_debug_window;
     };
     struct Answer {
         uint64_t address;
         std::vector<uint8_t> bytes;
-        uint64_t work_ns; // for the request
+        uint64_t work_ns; // how long the firmware works on the request
     };
 
     hwrm_error answer(Call& call);
-    void send_answer(); // the first of those that wait
+    void send_answer(); // sends the first of the responses that wait, then the others
 
-    void lose_requests(); // those that it hasn't answered yet
+    void lose_requests(); // drops the requests that have no response yet
 
     Chip& chip;
     enum class State { running, starting, halted } state = State::running;
@@ -96,7 +107,7 @@ private:
     std::map<uint16_t, Handler> handlers;
     std::vector<Observer> observers;
     Backlog backlog;
-    std::deque<Answer> answers; // in the order of their requests
+    std::deque<Answer> answers; // the responses that wait, in the order of their requests
 };
 
 }

@@ -6,10 +6,10 @@ namespace adapter {
 
 namespace {
 
-constexpr uint32_t page = 0x1000, windows_end = 16 * page;    // of BAR 0
-constexpr uint32_t firmware_status = 0x520, healthy = 0x8000; // in BAR 0
-constexpr uint32_t link_speed = 0xF0000, retrain = 0x20;      // in link_state
-constexpr uint32_t vfs_on = 1;                                // in sriov_control
+constexpr uint32_t page = 0x1000, windows_end = 16 * page;    // the windows in BAR 0
+constexpr uint32_t firmware_status = 0x520, healthy = 0x8000; // a register in BAR 0
+constexpr uint32_t link_speed = 0xF0000, retrain = 0x20;      // bits of link_state
+constexpr uint32_t vfs_on = 1;                                // a bit of sriov_control
 
 const Fault fixed_link{"pcie=GENERATION", "the PCIe link runs at this generation, and at no other"};
 const Fault dead_port{"port=N", "function N (from 0) answers on the bus, and its registers read as all ones"};
@@ -31,7 +31,8 @@ protected:
 
 uint32_t with_speed(uint32_t state, uint32_t generation) { return (state & ~link_speed) | generation << 16; }
 
-// The adapter's link is trained from here. It comes back no faster than it is told, and than it can.
+// The root port, which can train the PCIe link to the adapter again. The new speed is the one that the root port asks
+// for, or the adapter's highest speed if that is lower.
 class RootPort : public Bridge {
 public:
     RootPort(Chip& board, platform::Location place, uint8_t bus)
@@ -54,7 +55,7 @@ private:
     Chip& chip;
 };
 
-// With `port`, only that function's address is missing.
+// Whether the fault `unmapped` concerns this function. It concerns all of them, unless the fault `port` names one.
 bool lacks_address(const Chip& chip, const Function& function) {
     const uint32_t* const port = chip.faults.find(dead_port);
     const auto only = port ? chip.functions.find(*port) : chip.functions.end();
@@ -76,7 +77,7 @@ Access next_access(Chip& chip, const Function& function) {
     return chip.faults.none() ? Access::works : chip.faults.next_access();
 }
 
-// A function as the host reaches it.
+// A PCI function of the adapter, as the host reaches it.
 class Endpoint : public platform::PciFunction {
 public:
     Endpoint(Chip& board, platform::Location slot, uint8_t place)
@@ -103,7 +104,7 @@ private:
     const platform::Location where;
     const uint8_t number;
     Function& self;
-    const ConfigSpace given; // where the host looks for its memory
+    const ConfigSpace given; // the configuration at the start: the host uses the BARs at these addresses
 };
 
 int Endpoint::config_read(uint32_t offset, int width, uint32_t& value) {
@@ -129,14 +130,14 @@ int Endpoint::config_write(uint32_t offset, int width, uint32_t value) {
         return 0;
     }
     const uint32_t vfs_before = self.config.at(sriov_control) & vfs_on;
-    if (vfs_before && offset / 4 == sriov_num_vfs / 4) return 0; // their number holds until they are off
+    if (vfs_before && offset / 4 == sriov_num_vfs / 4) return 0; // the number of VFs can't change while they are on
     const int status = self.config.write(offset, width, value);
     if (offset / 4 == vpd_capability / 4) fetch_vpd();
     if (vfs_before && !(self.config.at(sriov_control) & vfs_on)) remove_vfs();
     return status;
 }
 
-// They go at their own pace.
+// The virtual functions don't disappear at once: for up to 0.9 s the configuration space still shows them as enabled.
 void Endpoint::remove_vfs() {
     constexpr uint64_t longest_ns = 900'000'000;
     uint32_t& control = self.config.at(sriov_control);
@@ -144,10 +145,11 @@ void Endpoint::remove_vfs() {
     chip.later(chip.duration(0, longest_ns), [&control] { control &= ~vfs_on; });
 }
 
-// The VPD is read by its address; the capability's top bit tells that the data is there.
+// Reads four bytes of the VPD for the host, which has written their address into the VPD capability. The capability's
+// top bit then tells the host that the data is ready.
 void Endpoint::fetch_vpd() {
     constexpr uint32_t vpd_data = vpd_capability + 4, ready = 0x80000000;
-    constexpr uint32_t revision = 4; // bytes of the item before the VPD
+    constexpr uint32_t revision = 4; // the NVRAM's VPD item begins with four bytes that aren't part of the VPD
 
     uint32_t& control_word = self.config.at(vpd_capability);
     const size_t at = revision + (control_word >> 16 & 0x7FFC);
@@ -237,7 +239,8 @@ void Endpoint::write_register(uint32_t address, uint32_t value) {
     if (!guarded || chip.registers.read(protection) & open_to_host) chip.registers.write(address, value);
 }
 
-// Window n shows its page at n * 4 KiB; BAR 0 has a register for each.
+// Returns the address of the register that the host reaches at an offset in BAR 0. BAR 0 consists of windows of 4 KiB.
+// Each of them shows one page of the chip's registers, and a register for each window chooses that page.
 uint32_t Endpoint::window_address(uint32_t offset) const {
     return self.control[(chip.model.window_base + offset / page * 4) / 4] / page * page + offset % page;
 }

@@ -1,4 +1,4 @@
-// What each PCI function of the chip has for itself.
+// The state that each PCI function of the simulated chip has for itself.
 #pragma once
 #include "adapter/config_space.h"
 
@@ -10,9 +10,9 @@ struct MsixVector {
 
 struct Function {
     ConfigSpace config;
-    const Function* parent = nullptr; // of a virtual function
+    const Function* parent = nullptr; // the physical function of a virtual one, otherwise null
     uint16_t vf_index = 0;
-    std::array<uint32_t, 1024> control{}; // BAR 0 below its windows
+    std::array<uint32_t, 1024> control{}; // the first 4 KiB of BAR 0; the windows to the chip's registers follow
     std::array<MsixVector, 48> msix{};
 };
 

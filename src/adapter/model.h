@@ -1,4 +1,4 @@
-// The boards that can be simulated, a row each.
+// The boards that can be simulated. Each is a row of the table `models`.
 #pragma once
 #include "formats/chip_cfg.h"
 #include "formats/maker.h"
@@ -12,24 +12,28 @@ struct Model {
     std::string_view name;
     chip_cfg::id chip;
     uint16_t device_id;
-    uint8_t functions, vfs;  // virtual ones of each function
-    uint8_t revision, metal; // 1 and 0: B0
+    uint8_t functions, vfs;  // vfs: virtual functions of each physical function
+    uint8_t revision, metal; // 1 and 0 stand for the chip revision B0
     uint32_t release_id;
-    uint32_t window_base; // where BAR 0 has the register of window 0
+    uint32_t window_base; // offset in BAR 0 of the register that places window 0
     uint8_t link_speed, link_width;
-    uint32_t port_speeds; // a bit for each of port_mbps
+    uint32_t port_speeds; // the speeds of the ports, with a bit for each of port_mbps
 
-    bool has_dazorez() const { return chip == chip_cfg::tavik || chip == chip_cfg::quillet; } // the newer processors
-    bool has_srt() const { return chip == chip_cfg::tavik; } // a second image, in a memory below the scratchpad
+    // Whether the firmware runs on a Dazorez, the main processor of the newer chips.
+    bool has_dazorez() const { return chip == chip_cfg::tavik || chip == chip_cfg::quillet; }
+    // Whether the Dazorez runs a second firmware image, SRT, in a memory of its own.
+    bool has_srt() const { return chip == chip_cfg::tavik; }
 
-    // On the bus, where a function's number is device * 8 + function.
+    // Returns the number of the first virtual function that belongs to a physical function. A function's number is its
+    // PCI device * 8 + its PCI function.
     uint8_t first_vf(uint8_t function = 0) const { return static_cast<uint8_t>(16 + function * vfs); }
 };
 
 // clang-format off
 inline constexpr Model models[] = {
     //                              id                         functions revision release  window PCIe   speeds
-    {"nimbra",  chip_cfg::nimbra_b, maker::simulated::nimbra,  2, 8,     1, 0,    0,       0x400, 3, 8,  0b0000111}, // the default
+    // The first board is the default.
+    {"nimbra",  chip_cfg::nimbra_b, maker::simulated::nimbra,  2, 8,     1, 0,    0,       0x400, 3, 8,  0b0000111},
     {"skarrow", chip_cfg::skarrow,  maker::simulated::skarrow, 2, 8,     1, 0,    0,       0x400, 3, 16, 0b0110110},
     {"tavik",   chip_cfg::tavik,    maker::simulated::tavik,   2, 8,     1, 0,    0,       0x400, 4, 16, 0b0110110},
     {"quad",    chip_cfg::tavik,    maker::simulated::quad,    4, 8,     1, 0,    0,       0x400, 4, 16, 0b0110110},

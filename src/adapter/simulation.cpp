@@ -10,7 +10,8 @@ namespace adapter {
 
 namespace {
 
-// A function of the host, where the boards of a slot come one after another. Behind the last one come others like it.
+// A PCI function of a slot into which several boards are put one after another. After the last board of the list, each
+// new board is another one like it.
 class Place : public platform::PciFunction {
 public:
     Place(platform::Location at, const size_t& line_round, size_t rounds)
@@ -32,7 +33,7 @@ public:
         return now() ? now()->bar_write(bar, offset, width, value) : 0;
     }
 
-    std::vector<std::unique_ptr<platform::PciFunction>> boards; // null: that one has no such function
+    std::vector<std::unique_ptr<platform::PciFunction>> boards; // null for a board that has no such function
 
 private:
     platform::PciFunction* now() const { return boards[std::min(round, boards.size() - 1)].get(); }

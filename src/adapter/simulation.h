@@ -1,4 +1,4 @@
-// A whole host for a program to run on: the terminal, virtual time, and the boards that TDWX_BOARD names.
+// The simulated host on which the programs run: the terminal, virtual time, and the boards that TDWX_BOARD names.
 #pragma once
 #include "adapter/board.h"
 #include "platform/terminal.h"
@@ -7,7 +7,8 @@
 
 namespace adapter {
 
-// Asked to swap the board, the person at the line does so and presses Enter.
+// The terminal, with the person at the production line. When the tool asks for the next board and somebody presses
+// Enter, the boards are replaced.
 class Operator : public platform::Terminal {
 public:
     Operator(platform::Clock& clock, std::deque<Board>& all, size_t& number)
@@ -33,17 +34,18 @@ private:
 };
 
 struct Simulation {
-    Simulation(); // a board that can't be used ends the process, with the reason
+    Simulation(); // if a board can't be used, prints the reason and ends the process
 
     platform::Clock clock;
     platform::Arena memory{512 << 20};
     std::deque<Board> boards;
-    size_t round = 0; // of the line, which brings each slot its next board
+    size_t round = 0; // how often the boards have been replaced; this chooses the board in each slot
     Operator console{clock, boards, round};
     platform::Host host{clock, memory, console};
 
 private:
-    void plug(std::span<const std::string_view> row, uint8_t slot); // its boards, in the order in which they come
+    // Adds a slot to the host. ROW names the boards that are put into the slot one after another.
+    void plug(std::span<const std::string_view> row, uint8_t slot);
 };
 
 }

@@ -11,8 +11,9 @@ namespace {
 const Fault disturbed{"uart=N", "the debug UART is disturbed at every Nth character, and not once in a while"};
 const Fault talkative{"log=MS", "the firmware writes a line to the debug UART every so many milliseconds"};
 
-// A text monitor: "rADDRESS" and "wADDRESS VALUE" in hexadecimal, an echo of each character, and a prompt. Now and then
-// it misses a character, hesitates, or the firmware writes a line of its own in between.
+// The text monitor on the debug UART. It knows the commands "rADDRESS" and "wADDRESS VALUE", with hexadecimal numbers.
+// It sends back each character that it receives, and then the result and a prompt. Now and then it loses a character,
+// pauses, or is interrupted by a line that the firmware writes.
 class Monitor : public platform::SerialPort {
 public:
     explicit Monitor(Chip& board) : chip(board) {}
@@ -37,16 +38,16 @@ private:
     std::string line;
     std::deque<Sent> output;
     uint64_t takes_more = 0, last_arrival = 0, last_log = 0;
-    uint64_t undisturbed = 100'000; // characters from now on
+    uint64_t undisturbed = 100'000; // how many more characters are transferred without a disturbance
 };
 
 constexpr uint64_t character_ns = 86'806;
 constexpr std::string_view of_firmware = "\r\n 3012.4 bad frame on port 1\r\n";
 
-// It takes what its buffer holds, and no more until that has left.
+// Takes at most as many bytes as the buffer holds. Until these have been transferred, it takes no more.
 size_t Monitor::write(std::span<const uint8_t> bytes) {
     constexpr size_t buffer = 16;
-    if (chip.faults.next_access() != Access::works) return bytes.size(); // nobody listens
+    if (chip.faults.next_access() != Access::works) return bytes.size(); // the adapter is gone, so the bytes are lost
 
     const uint64_t now = chip.clock.now();
     if (now < takes_more) return 0;
@@ -85,7 +86,7 @@ void Monitor::receive(char character) {
     }
 }
 
-// Its own words, and what happens between their characters.
+// Sends text of the monitor itself. Disturbances and lines of the firmware may come between its characters.
 void Monitor::say(std::string_view text) {
     constexpr uint64_t longest_pause = 300'000'000;
     for (const char character : text) {

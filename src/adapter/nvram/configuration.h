@@ -1,11 +1,11 @@
-// What the board itself takes from the configuration blocks of its NVRAM.
+// What the simulated board itself reads from the configuration blocks in its NVRAM.
 #pragma once
 #include "adapter/nvram/nvram.h"
 #include <array>
 
 namespace adapter {
 
-// Offsets in the blocks of each kind.
+// Offsets in a configuration block. There is one shared block for the board, and one block for each port and function.
 // clang-format off
 namespace in_shared   { inline constexpr uint32_t ports = 132, port_mode = 184, lane_maps = 188, polarity = 192; }
 namespace in_port     { inline constexpr uint32_t ids = 140, speeds = 160, phy_type = 176, phy_address = 177,
@@ -15,6 +15,8 @@ namespace in_function { inline constexpr uint32_t mac_high = 132, mac_low = 136,
 
 using MacAddress = std::array<uint8_t, 6>;
 
-MacAddress permanent_address(const Nvram& nvram, uint8_t function); // without its block: the maker's, and its number
+// Returns a function's MAC address from its configuration block. If the NVRAM has no such block, the address consists
+// of the maker's prefix and the function's number.
+MacAddress permanent_address(const Nvram& nvram, uint8_t function);
 
 }

@@ -1,4 +1,4 @@
-// The board's NVRAM in a file: directory, items, variables and one-time values.
+// The board's NVRAM, which is stored in a file: its directory, items, variables and one-time programmable values.
 #pragma once
 #include "adapter/faults.h"
 #include "formats/nvram/nvram.h"
@@ -19,22 +19,23 @@ public:
     Nvram(const Nvram&) = delete;
     Nvram& operator=(const Nvram&) = delete;
 
-    std::string open(const std::string& path, const Model& model); // why it can't be used, or empty
+    std::string open(const std::string& path, const Model& model); // returns an error message, or an empty string
 
     std::span<const uint8_t> bytes() const;
     hwrm_error write(uint64_t offset, std::span<const uint8_t> data);
     hwrm_error erase();
 
-    std::span<const nvm_dir_entry_t> directory() const; // with its empty slots
-    const nvm_dir_entry_t* item(uint32_t slot) const;   // null: there is none
+    std::span<const nvm_dir_entry_t> directory() const; // all slots, also the empty ones
+    const nvm_dir_entry_t* item(uint32_t slot) const;   // null if the slot has no valid item
     const nvm_dir_entry_t* find_item(uint16_t type, uint16_t ordinal) const;
     std::span<const uint8_t> data(const nvm_dir_entry_t& item) const;
-    hwrm_error write_item(nvm_dir_entry_t item, std::span<const uint8_t> data); // replaces one of its name
+    // Writes an item. If the directory has an item of the same type, ordinal and extension, it is replaced.
+    hwrm_error write_item(nvm_dir_entry_t item, std::span<const uint8_t> data);
     hwrm_error modify_item(uint32_t slot, uint64_t offset, std::span<const uint8_t> data);
     hwrm_error erase_item(uint32_t slot);
 
     struct Variable {
-        uint16_t option, bits; // 0 bits: a free place
+        uint16_t option, bits; // the place is free if `bits` is 0
         uint32_t index;
         uint8_t value[64];
     };
@@ -49,10 +50,10 @@ public:
     struct Identity {
         bool has_key;
         uint8_t key[32];
-        uint32_t certificate_size; // 0: there is none
+        uint32_t certificate_size; // 0 if there is no certificate
         uint8_t certificate[4096];
     };
-    std::span<Identity> identities(); // by slot
+    std::span<Identity> identities(); // one for each slot of the board's key store
 
 private:
     struct File;
@@ -62,10 +63,11 @@ private:
     uint32_t item_block() const;
     uint32_t choose_slot(const nvm_dir_entry_t& item) const;
     hwrm_error write_entry(uint32_t slot, const nvm_dir_entry_t& entry);
-    uint32_t find_room(uint32_t length, uint32_t slot) const; // for the item of this slot; 0: none
+    // Returns an offset at which the item of this slot has room for LENGTH bytes, or 0 if there is no room.
+    uint32_t find_room(uint32_t length, uint32_t slot) const;
 
     Faults& faults;
-    File* file = nullptr; // mapped, so that it is complete however the program ends
+    File* file = nullptr; // mapped into memory, so the file is complete however the program ends
 };
 
 }

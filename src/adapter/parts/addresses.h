@@ -1,4 +1,4 @@
-// The functions' MAC addresses, as the firmware tells them. chip.own<Addresses>() has them.
+// The MAC addresses of the functions, as the firmware reports them. Blocks get them with chip.own<Addresses>().
 #pragma once
 #include "adapter/chip.h"
 #include "adapter/nvram/configuration.h"
@@ -12,7 +12,7 @@ public:
 
 private:
     const Chip& chip;
-    std::vector<MacAddress> loaded; // by the firmware, when it started
+    std::vector<MacAddress> loaded; // as the firmware read them from the NVRAM when it started
 };
 
 }

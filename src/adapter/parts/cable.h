@@ -1,4 +1,5 @@
-// What lies beyond a port: a cable, and a partner at its other end, which may be another port of the board.
+// What a network port is connected to: a cable, and the link partner at its other end. The partner may be another port
+// of the same board.
 #pragma once
 #include "adapter/faults.h"
 
@@ -10,7 +11,8 @@ inline const Fault partner{"partner=MBPS", "the link partner is no faster than t
 inline const Fault cable{"cable", "a cable joins the first two ports, another one the next two"};
 }
 
-inline constexpr uint8_t other_end(uint8_t port) { return port ^ 1; } // of that cable
+// Returns the port at the other end of the cable, if the fault `cable` connects the board's ports with each other.
+inline constexpr uint8_t other_end(uint8_t port) { return port ^ 1; }
 
 inline bool has_cable(const Faults& faults) { return !faults.find(fault::unplugged); }
 

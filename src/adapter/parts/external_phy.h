@@ -1,6 +1,7 @@
-// A PHY of the kinds that the external-PHY library drives. No board is built with one: whoever wants it hangs it on
-// PortMacro::phys and wires its pins. It is storage, with a rule for each bit that is waited for, and has a link only
-// once it has been set up for a speed that the partner has too.
+// A simulated external PHY, of any kind that the tool's library for external PHYs (port/vlink/) supports. No simulated
+// board has one: a test adds it to PortMacro::phys, and connects its pins. The PHY is plain register storage, with
+// rules for the status bits that a driver waits for. It has a link only if it has been set up for a speed that the link
+// partner supports too.
 #pragma once
 #include <cstdint>
 #include <map>
@@ -13,24 +14,24 @@ struct Chip;
 class ExternalPhy {
 public:
     enum Kind { qp11, qp12, qp21, qp22, qp31, sfx7101, qp4xx, qg51se, serdes, loomcore };
-    static constexpr uint8_t serdes_device = 6; // where a SerDes has its own registers
+    static constexpr uint8_t serdes_device = 6; // the MDIO device that holds a SerDes's own registers
 
     ExternalPhy(Chip& board, Kind model) : chip(board), kind(model) {}
 
     uint16_t read(uint8_t device, uint16_t number);
     void write(uint8_t device, uint16_t number, uint16_t value);
-    uint16_t& stored(uint8_t device, uint16_t number); // behind the rules
+    uint16_t& stored(uint8_t device, uint16_t number); // what is stored in the register, without the rules
     void drive(uint32_t pin, bool level);
 
 private:
-    using Moment = std::optional<uint64_t>; // none: it hasn't happened
+    using Moment = std::optional<uint64_t>; // when something happened, or nothing if it hasn't happened
 
     bool has_passed(Moment since, uint64_t us);
     bool has(uint32_t reg, uint32_t bits) { return (registers[reg] & bits) == bits; }
     void fetch_from_module(uint32_t page, uint32_t buffer);
     void run_memory_command(uint16_t command);
 
-    // Sets of speeds: what it has been set up for.
+    // These functions return the set of speeds that the PHY has been set up for. There is one for each group of kinds.
     uint32_t optical_speeds();
     uint32_t backplane_speeds();
     uint32_t gigabit_speeds();

@@ -1,5 +1,5 @@
-// The module in the board's cage, an SFP+ or a QSFP, by chip.own<Module>(). The firmware reads it, and so do the
-// PHYs that have a cage.
+// The optical module in the cage of the first port: an SFP+, a QSFP28, or none. Blocks get it with chip.own<Module>().
+// The firmware reads it, and so do external PHYs that have a cage.
 #pragma once
 #include "adapter/faults.h"
 #include <array>
@@ -13,20 +13,21 @@ class Module {
 public:
     using Page = std::array<uint8_t, 256>;
 
-    static constexpr uint8_t identity_address = 0xA0, diagnostics_address = 0xA2; // a QSFP has only the first
-    static constexpr uint8_t limits_page = 3; // of a QSFP, whose upper half has one of several pages
+    static constexpr uint8_t identity_address = 0xA0, diagnostics_address = 0xA2; // on the two-wire bus
+    static constexpr uint8_t limits_page = 3; // the page of a QSFP's memory that holds the module's limits
 
     explicit Module(Chip& chip);
 
-    // The bytes from OFFSET on, which wraps. False: nobody answers at this address of the two-wire bus.
+    // Reads bytes from OFFSET on. Byte 0 follows after byte 255. Returns false if no module responds to this address on
+    // the two-wire bus.
     bool read(uint32_t address, uint32_t offset, std::span<uint8_t> bytes, uint8_t upper_page = 0) const;
 
-    Page identity{}, diagnostics{}; // of an SFP+, as SFF-8472 lays them out
+    Page identity{}, diagnostics{}; // the memories of an SFP+, laid out as SFF-8472 says
 
 private:
     const Page* page_at(uint32_t address, uint8_t upper_page) const;
 
-    Page qsfp{}, qsfp_limits{}; // as SFF-8636 does, with the upper pages 0 and 3
+    Page qsfp{}, qsfp_limits{}; // the memory of a QSFP, laid out as SFF-8636 says, with the upper pages 0 and 3
     const Faults& faults;
 };
 

@@ -1,4 +1,4 @@
-// What hangs on the chip's general-purpose pins, by chip.own<Pins>().
+// What is connected to the chip's general-purpose pins. Blocks get it with chip.own<Pins>().
 #pragma once
 #include <cstdint>
 #include <functional>
@@ -6,7 +6,8 @@
 namespace adapter {
 
 struct Pins {
-    std::function<void(uint32_t pins, bool level)> drive = [](uint32_t, bool) {}; // the outputs among them, a bit each
+    // Called when the chip sets output pins to a level. PINS has a bit for each of these pins.
+    std::function<void(uint32_t pins, bool level)> drive = [](uint32_t, bool) {};
 };
 
 }

@@ -1,5 +1,5 @@
-// What the firmware has granted to the functions, with those of its settings that steer frames.
-// chip.own<Resources>() has it.
+// The resources that the firmware has granted to the functions, such as rings and filters. Their settings decide which
+// ring a received frame goes to. Blocks get them with chip.own<Resources>().
 #pragma once
 #include "formats/requests/hwrm_driver.h"
 #include "platform/arena.h"
@@ -14,27 +14,30 @@ namespace adapter {
 
 struct Ring {
     uint8_t function = 0;
-    uint16_t logical_id = 0; // names its doorbell; aggregation rings are receive rings behind the chip's last client
-    uint32_t length = 0;     // in entries
-    uint64_t address = 0;    // of the entries, or of their page table
-    uint32_t page_size = 0;  // 0: no page table
-    uint16_t completion_ring = hwrm_none; // of a transmit ring
-    bool msix = false;                    // of a completion ring
-    uint16_t programmed_id = hwrm_none;   // of one that the host set up in the registers
+    // The number by which doorbells name the ring. The numbers of aggregation rings follow those of all other receive
+    // rings.
+    uint16_t logical_id = 0;
+    uint32_t length = 0;                  // number of entries
+    uint64_t address = 0;                 // of the entries in host memory, or of their page table
+    uint32_t page_size = 0;               // 0 if there is no page table
+    uint16_t completion_ring = hwrm_none; // of a transmit ring: where its completions are written
+    bool msix = false;                    // of a completion ring: whether it sends interrupts by MSI-X
+    uint16_t programmed_id = hwrm_none;   // the ring's number in the chip, if the host set it up through the registers
 
     static constexpr uint32_t entry_size = 16;
-    std::span<uint8_t> entry(const platform::Arena& memory, uint32_t index) const; // empty: the host has no such memory
+    // Returns an entry of the ring, or nothing if the host has no memory there.
+    std::span<uint8_t> entry(const platform::Arena& memory, uint32_t index) const;
     uint32_t after(uint32_t index) const { return index + 1 == length ? 0 : index + 1; }
 
-    // How far the packet path has got on it.
+    // How far the simulated chip has worked on the ring.
     using Entry = std::array<uint8_t, entry_size>;
     struct Progress {
         uint32_t producer = 0, consumer = 0;
-        bool phase = true, armed = true;            // of a completion ring
-        std::deque<Entry> backlog;                  // completions that aren't written yet
-        std::optional<std::vector<uint8_t>> pushed; // what has come of a packet through the doorbell
-        bool second_used = false;                   // the buffer behind the consumer's, ahead of its turn
-        std::shared_ptr<char> life;                 // for what comes to the ring later
+        bool phase = true, armed = true;            // only used for a completion ring
+        std::deque<Entry> backlog;                  // completions that aren't written to the host yet
+        std::optional<std::vector<uint8_t>> pushed; // a packet that the driver is writing through the doorbell itself
+        bool second_used = false;                   // whether the fault `disorder` has used the second buffer first
+        std::shared_ptr<char> life;                 // tells delayed work whether the ring still exists
     } progress;
 
     std::weak_ptr<char> lifetime() {
@@ -50,8 +53,8 @@ struct RingGroup {
 
 struct RssContext {
     uint8_t function = 0;
-    uint32_t hash_type = 0;                        // 0 until it is configured
-    std::array<uint8_t, hwrm_rss_entries> table{}; // n: the function's n-th ring group
+    uint32_t hash_type = 0;                        // 0 until the driver configures it
+    std::array<uint8_t, hwrm_rss_entries> table{}; // N stands for the function's N-th ring group, counted from 0
     std::array<uint8_t, hwrm_rss_key_size> key{};
 };
 
@@ -77,11 +80,11 @@ struct Resources {
     ById<Vnic> vnics;
     ById<Filter> filters;
 
-    size_t count() const;             // of the ids that are taken
-    void take_back(uint8_t function); // all that it has
+    size_t count() const;             // how many ids are in use
+    void take_back(uint8_t function); // frees everything that a function holds
 };
 
-// Null: there is none.
+// Returns the resource with this id, or null if there is none.
 template <class Resource> Resource* find(Resources::ById<Resource>& table, uint64_t id) {
     const auto found = id <= UINT16_MAX ? table.find(static_cast<uint16_t>(id)) : table.end();
     return found != table.end() ? &found->second : nullptr;

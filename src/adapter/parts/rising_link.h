@@ -1,4 +1,4 @@
-// A link that takes its time to come up. It goes down at once.
+// A link that needs some time to come up. It goes down at once.
 #pragma once
 #include "adapter/chip.h"
 
@@ -12,8 +12,9 @@ class RisingLink {
 public:
     explicit RisingLink(Chip& board) : chip(board) {}
 
-    // Wants to know at once what registers, cable and partner allow: a speed, 0 without a link, and whether it is
-    // looped. Answers the speed that the link is up with.
+    // Must be called whenever the registers, the cable or the link partner may have changed. SPEED is the speed that
+    // they allow now, or 0 if they allow no link. LOOPED is whether the port is looped back. Returns the speed of the
+    // link, or 0 as long as it isn't up.
     uint32_t follow(uint32_t speed, bool looped) {
         if (speed != allowed || looped != loop) up_at = speed != 0 ? chip.clock.now() + rise_ns() : 0;
         allowed = speed;

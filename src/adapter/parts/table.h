@@ -1,4 +1,4 @@
-// A memory behind a select register and data registers: an index-and-data table, or a TCAM bank.
+// A memory that the host accesses through a select register and data registers: a plain table, or a TCAM.
 #pragma once
 #include "adapter/bus.h"
 #include <map>
@@ -8,31 +8,34 @@ namespace adapter {
 class Table {
 public:
     enum class Kind {
-        plain,          // the data registers are the selected entry
-        tcam,           // a write to the last data word stores mask and data; the data registers read the entry's data
-        tcam_by_rows,   // the same, but read by rows: the data of a group of entries, then their masks
-        tcam_with_mask, // the same, but a group is selected, and the mask registers read the entry's mask; it searches
+        plain,          // the data registers show the selected entry
+        tcam,           // writing the last data register stores data and mask; the data registers show the data
+        tcam_by_rows,   // like tcam, but reads select rows: first the data of a group of entries, then their masks
+        tcam_with_mask, // like tcam, but a group is selected, the mask registers show the mask, and it can search
     };
     struct Layout {
-        uint32_t select, data; // addresses; the select register's bits above the entries are ignored
+        uint32_t select, data; // addresses; higher bits of the select register than `entries` needs are ignored
         uint32_t words, entries;
         Kind kind = Kind::plain;
-        uint32_t mask = 0, mask_words = words; // a TCAM's mask registers
-        bool mask_reversed = false;            // the first of them holds the highest word
-        uint32_t group = 1, place = 0;         // of a selected group, these registers show one entry
+        uint32_t mask = 0, mask_words = words; // address and number of a TCAM's mask registers
+        bool mask_reversed = false;            // whether the first mask register holds the highest word
+        uint32_t group = 1, place = 0;         // size of a selected group; which of its entries is shown
     };
     struct Entry {
         std::vector<uint32_t> data, mask;
     };
 
-    // Claims the registers that show an entry; the others stay storage. It lives in its block's state.
+    // Claims the data registers. The select register stays plain storage. The bus goes on using the table, so it must
+    // be part of a block's state, which lives as long as the chip.
     Table(Bus& registers, const Layout& where);
     Table(const Table&) = delete;
     Table& operator=(const Table&) = delete;
-    void also_through(const Layout& where); // further registers for the same entries
+    void also_through(const Layout& where); // adds more registers that show the same entries
 
-    Entry& entry(uint32_t index);                                         // zeros at first
-    const std::map<uint32_t, Entry>& entries() const { return contents; } // those that were touched, lowest first
+    // Returns an entry. If it wasn't used before, it is filled with zeros.
+    Entry& entry(uint32_t index);
+    // Returns the entries that have been used, by their index.
+    const std::map<uint32_t, Entry>& entries() const { return contents; }
     void clear() { contents.clear(); }
 
 private:
@@ -43,7 +46,7 @@ private:
     void write(const Layout& layout, uint32_t word, uint32_t value);
 
     Bus& bus;
-    uint32_t width = 0; // of the widest layout
+    uint32_t width = 0; // number of words in the widest layout
     std::map<uint32_t, Entry> contents;
 };
 

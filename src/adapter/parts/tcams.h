@@ -1,4 +1,6 @@
-// The TCAMs of the two classification engines, receive first. An entry's mask lies word for word like its data.
+// The TCAMs of the two classification engines: memories that compare a key with all their entries. In each pair, the
+// first TCAM belongs to the receive engine and the second one to the transmit engine. Each word of an entry's mask
+// applies to the same word of the entry's data.
 #pragma once
 #include "adapter/parts/table.h"
 #include <array>
@@ -7,13 +9,14 @@ namespace adapter {
 
 struct Chip;
 
-inline constexpr uint32_t receive_engine = 0x1000000, transmit_engine = 0x2000000; // where their registers begin
+// The addresses at which the registers of the two engines begin.
+inline constexpr uint32_t receive_engine = 0x1000000, transmit_engine = 0x2000000;
 
 struct Tcams {
-    explicit Tcams(Chip& chip); // claims their registers
+    explicit Tcams(Chip& chip); // claims the registers of the TCAMs
 
     std::array<Table, 2> l2_context, ipv6_prefix, profile, lookup, source_property, eem_low, eem_high;
-    Table veb; // of the transmit engine
+    Table veb; // of the bridge between the functions (VEB), which only the transmit engine has
 };
 
 }
