@@ -18,9 +18,9 @@ struct NatPointers {
 
 struct Format {
     uint32_t bytes;
-    field target, mirror, drop, hit, encapsulation{}, counter{}, counts{}; // without width: it has none
+    field target, mirror, drop, hit, encapsulation{}, counter{}, counts{}; // no width: the format lacks the field
     NatPointers source{}, destination{};
-    field for_source{}; // whether pointers that share their place are those of the source
+    field for_source{}; // tells whose pointers the shared ones are: the source's or the destination's
 };
 constexpr NatPointers shared_nat{{12, 10}, {22, 12}};
 constexpr field is_source{11, 1};
@@ -42,9 +42,9 @@ constexpr Format formats_of_regions[] = {
 
 struct Actions::Record {
     const Format& format;
-    uint32_t address;                // of its first word
-    uint16_t shift;                  // of the record in it
-    std::array<uint32_t, 4> words{}; // with its neighbours
+    uint32_t address;                // of the first 32-bit word that holds the record
+    uint16_t shift;                  // number of bits before the record in that word
+    std::array<uint32_t, 4> words{}; // may hold neighbouring records too
 
     uint32_t get(field where) const {
         return static_cast<uint32_t>(formats::get(words, {static_cast<uint16_t>(where.low + shift), where.width}));
@@ -59,7 +59,8 @@ struct Actions::Record {
     }
 };
 
-// A pointer counts the records of all regions.
+// Returns the record at POINTER, or nothing if there is none. Pointers count the records of all regions in one
+// sequence.
 std::optional<Actions::Record> Actions::record_at(uint32_t pointer) const {
     for (uint32_t region = 0; region < 4; ++region) {
         const uint32_t control = engine.read(regions + 4 * region), size_code = formats::get(control, region_size);
@@ -93,7 +94,7 @@ void Actions::obey(uint32_t pointer) {
     if (const uint32_t which = record->get(record->format.mirror)) mirror(which, record->get(record->format.drop));
 }
 
-// Also a frame that is dropped has used the record.
+// Carries out one record. The record is marked as used even if it drops the frame.
 void Actions::follow(const Record& record) {
     const Format& format = record.format;
     if (!record.get(format.hit)) {
@@ -112,7 +113,8 @@ void Actions::follow(const Record& record) {
     dropped = (dropped + 1) & 0xFFFF;
 }
 
-// Each of the two mirrors has a record of its own.
+// Sends copies of the frame to the mirrors that WHICH selects, a bit for each of the two. Each mirror has an action
+// record of its own.
 void Actions::mirror(uint32_t which, bool dropped) {
     constexpr uint32_t on = 1 << 16, also_dropped = 1 << 18;
     for (uint32_t number = 0; number < 2; ++number) {
@@ -122,7 +124,8 @@ void Actions::mirror(uint32_t which, bool dropped) {
     }
 }
 
-// The header and six members stand in the group's first row, eight more in each that follows.
+// Sends a copy of the frame by the record of each member of a group. The group's first row holds its header and six
+// members, and each further row holds eight.
 void Actions::replicate(uint32_t pointer) {
     constexpr field members{119, 8}, valid{127, 1};
     constexpr uint32_t in_first_row = 6, row_bytes = 16;

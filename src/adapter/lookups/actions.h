@@ -1,4 +1,4 @@
-// The last stage: what the record that a frame has found does with it.
+// The last stage of a classification engine: carries out the action record that the lookups have found for a frame.
 #pragma once
 #include "adapter/lookups/engine.h"
 #include "adapter/lookups/flow_counters.h"
@@ -6,18 +6,18 @@
 
 namespace adapter {
 
-using Targets = std::vector<Target>; // of a frame and its copies; empty if it is dropped
+using Targets = std::vector<Target>; // where a frame and its copies are sent; empty if it is dropped
 
-inline constexpr uint32_t drop_count = 0x6EC; // of an engine: frames and copies
+inline constexpr uint32_t drop_count = 0x6EC; // register of an engine that counts dropped frames and copies
 
-// For one frame.
+// Carries out the actions for one frame.
 class Actions {
 public:
     Actions(const Engine& own, FlowCounters& flow_counters, const Subject& frame)
         : engine(own), counters(flow_counters), subject(frame) {}
 
     Targets act(uint32_t pointer);
-    uint32_t encapsulation = 0; // the pointer of the record that was followed last; 0: none
+    uint32_t encapsulation = 0; // pointer to the tunnel headers that the last record asks for, or 0
 
 private:
     struct Record;

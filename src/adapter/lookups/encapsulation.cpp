@@ -10,7 +10,7 @@ using namespace formats;
 
 constexpr uint32_t encapsulation_regions = 0x1654C, source_regions = 0x16540, sram = 0xC0000;
 
-// The SRAM holds each line of eight bytes as a number, the first byte highest.
+// Reads a record from the engine's SRAM, which stores every eight bytes as one number, the first byte highest.
 std::vector<uint8_t> record_at(const Engine& engine, uint32_t address, uint32_t size) {
     std::vector<uint8_t> record;
     for (uint32_t line = address; line < address + size; line += 8) {
@@ -20,7 +20,8 @@ std::vector<uint8_t> record_at(const Engine& engine, uint32_t address, uint32_t 
     return record;
 }
 
-// A pointer counts the records of all regions.
+// Returns the record at POINTER, or nothing if there is none. Pointers count the records of all regions in one
+// sequence.
 std::vector<uint8_t> encapsulation_at(const Engine& engine, uint32_t pointer) {
     constexpr field line{0, 16}, size{20, 3}, size_class{24, 3};
     for (uint32_t region = 0; region < 4; ++region) {
@@ -29,7 +30,7 @@ std::vector<uint8_t> encapsulation_at(const Engine& engine, uint32_t pointer) {
         const uint32_t width = 4u << get(control, size_class);
         if (pointer >= count) {
             pointer -= count;
-        } else if (width < 8) { // two bytes hold no header
+        } else if (width < 8) { // a record of 4 bytes has no room for a header
             return {};
         } else {
             return record_at(engine, 8 * get(control, line) + pointer * width, width);
@@ -50,7 +51,8 @@ OuterHeaders outer_headers(const Engine& engine, uint32_t pointer, uint32_t sour
         (tunnel != vxlan && tunnel != nge))
         return {};
 
-    // Behind the address of the source's MAC stands that of its IP, in records of their own size.
+    // The source's record holds its MAC address, and after it its IP address. The records for IPv4 and IPv6 differ in
+    // size.
     const bool ipv6 = network == over_ipv6;
     const uint32_t source_size = ipv6 ? 24 : 16, source_class = ipv6 ? 2 : 1;
     const uint32_t first_source = 8 * (engine.read(source_regions + 4 * source_class) & 0xFFFF);

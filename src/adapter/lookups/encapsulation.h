@@ -1,11 +1,12 @@
-// Outer headers that the transmit engine puts in front of a frame.
+// Makes the outer headers of a tunnel, which the transmit engine puts before a frame.
 #pragma once
 #include "adapter/lookups/engine.h"
 #include "adapter/packets/ways.h"
 
 namespace adapter {
 
-// As the records at these pointers have them. Only VXLAN and NGE: empty for anything else.
+// Returns the headers that the records at these two pointers describe. Only VXLAN and NGE tunnels are simulated: for
+// any other the result is empty.
 OuterHeaders outer_headers(const Engine& engine, uint32_t encapsulation, uint32_t source);
 
 }

@@ -1,4 +1,5 @@
-// A classification engine as its stages see it: its registers by their offsets, and its TCAMs.
+// One of the two classification engines (CFA): its registers, which are read by their offsets, and its TCAMs, the
+// memories that are searched for a key.
 #pragma once
 #include "adapter/chip.h"
 #include "adapter/parts/tcams.h"
@@ -14,7 +15,7 @@ struct Engine {
     const Side side;
     Tcams& tcams = chip.own<Tcams>();
 
-    bool is_wide() const { return chip.model.chip == chip_cfg::skarrow; } // its source interfaces have 12 bits
+    bool is_wide() const { return chip.model.chip == chip_cfg::skarrow; } // whether an interface has 12 bits, not 8
 
     uint32_t read(uint32_t offset) const { return chip.registers.read(base() + offset); }
     void write(uint32_t offset, uint32_t value) const { chip.registers.write(base() + offset, value); }

@@ -21,7 +21,7 @@ uint32_t crc_of(const Engine& engine, formats::bytes key) {
                         : formats::crc32(key, formats::crc32(seed_bytes));
 }
 
-// The hash lookup3 of 13 words, the first byte of each highest.
+// Returns the lookup3 hash of a key of 13 words. The first byte of each word is its highest.
 uint32_t lookup3_of(uint32_t start, formats::bytes key) {
     uint32_t a, b, c;
     a = b = c = 0xDEADBEEF + static_cast<uint32_t>(key.size()) + start;
@@ -43,7 +43,7 @@ uint32_t lookup3_of(uint32_t start, formats::bytes key) {
         mix(b, c, a, 19);
         mix(c, a, b, 4);
     }
-    a += word(n); // 13 words leave one
+    a += word(n); // one of the 13 words is left
 
     const auto last = [](uint32_t& x, uint32_t y, int turn) { x = (x ^ y) - std::rotl(y, turn); };
     last(c, b, 14);
@@ -56,8 +56,8 @@ uint32_t lookup3_of(uint32_t start, formats::bytes key) {
     return c;
 }
 
-// A record's rows are numbers of 128 bits, the key's first bits highest. In front of them stand the valid bit, the
-// action's pointer and the priority.
+// A key's record. It begins with the valid bit, the pointer to the action, and the priority; the key follows. The
+// record fills rows of 128 bits, each from its highest bit down.
 struct Record {
     static constexpr size_t before_key = 19;
 
@@ -73,7 +73,7 @@ struct Record {
     bool is_valid() const { return bytes[0] & 0x80; }
     Match match() const {
         const auto first =
-            static_cast<uint32_t>(formats::big_endian(std::span(bytes).first(3))); // the key's from bit 4 on
+            static_cast<uint32_t>(formats::big_endian(std::span(bytes).first(3))); // bits 4 to 0 are the key's
         return {first >> 7 & 0xFFFF, first >> 5 & 3};
     }
     bool has(const ExactKey& key) const {

@@ -1,4 +1,4 @@
-// Exact match: a key's two hashes lead to its record, in the engine or in host memory.
+// Exact match: the two hashes of a key lead to its record, which is in the engine's memory or in host memory.
 #pragma once
 #include "adapter/lookups/engine.h"
 

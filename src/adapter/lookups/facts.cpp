@@ -14,7 +14,7 @@ struct Tunnel {
 
     Kind kind = none;
     uint32_t id = 0;
-    size_t frame_at = 0; // 0: it carries no Ethernet header
+    size_t frame_at = 0; // place of the inner Ethernet header, or 0 if there is none
 };
 
 Tunnel tunnel_of(bytes frame, const Layer& outer) {

@@ -1,11 +1,11 @@
-// What a frame and its way tell the lookups: the fields of which their keys are made.
+// The facts about a frame from which the lookups make their keys: its header fields, and where it comes from.
 #pragma once
 #include "adapter/packets/ways.h"
 #include <array>
 
 namespace adapter {
 
-// An Ethernet header. A single tag is the inner one.
+// The Ethernet header of a frame. If the frame has only one VLAN tag, that is the inner tag.
 struct Link {
     explicit Link(const Subject& subject);
 
@@ -17,7 +17,7 @@ struct Link {
 enum class Fact : uint8_t {
     partition, // from the frame's L2 context
     context,   // from the frame's L2 context
-    interface, // of the port or transmit ring that the frame came by
+    interface, // number of the port or transmit ring that the frame comes from
     priority,  // the class of service of that port or ring
     to_mac,
     from_mac,
@@ -28,11 +28,11 @@ enum class Fact : uint8_t {
     from_ipv4,
     to_prefix, // the upper half of an IPv6 address
     from_prefix,
-    to_number, // a byte that stands for that half
+    to_number, // a byte that stands for the upper half
     from_number,
-    to_host, // the lower half
+    to_host, // the lower half of an IPv6 address
     from_host,
-    transport, // its protocol
+    transport, // the protocol that the IP header names
     to_port,
     from_port,
     tunnel,
@@ -42,7 +42,7 @@ enum class Fact : uint8_t {
     count
 };
 
-// The same of the headers around a tunnel.
+// Returns the same fact about the headers outside the tunnel.
 constexpr Fact outer(Fact inner) {
     return static_cast<Fact>(static_cast<size_t>(inner) + static_cast<size_t>(Fact::count));
 }
@@ -54,7 +54,7 @@ struct Facts {
     uint64_t operator[](Fact name) const { return values[static_cast<size_t>(name)]; }
 };
 
-// Without a tunnel, the outer ones are all 0.
+// Returns the facts about a frame. If the frame has no tunnel, all outer facts are 0.
 Facts facts_of(const Subject& subject);
 
 }

@@ -9,7 +9,7 @@ using formats::field, formats::get, formats::set;
 
 constexpr uint32_t ejection = 0x668, region = 0x16524, sram = 0xC0000;
 constexpr uint32_t ejects = 1 << 16, clears = 1 << 18;
-constexpr field rate_us{0, 16}; // of the ejection
+constexpr field rate_us{0, 16}; // of the ejection register
 constexpr field region_line{0, 16}, region_size{20, 3};
 constexpr field byte_count{0, 35}, packet_count{35, 29};
 
@@ -44,7 +44,8 @@ void FlowCounters::count(const Engine& engine, uint32_t counter, size_t bytes) {
     changed.emplace(engine.side, counter);
 }
 
-// What has no way to the host by then is lost, as after an unload.
+// Sends the counters that have changed to the host. If the host has no buffers for them, they are lost. That happens
+// after a driver is unloaded.
 void FlowCounters::eject() {
     enum : uint32_t { bytes, packets };
     std::vector<uint8_t> records;

@@ -1,4 +1,4 @@
-// The flows' counters: a frame adds to its record's, and soon the engine hands what has come together to the host.
+// Counts the frames and bytes of each flow. Soon after a counter has changed, the engine sends its value to the host.
 #pragma once
 #include "adapter/lookups/engine.h"
 #include <set>
@@ -7,7 +7,7 @@ namespace adapter {
 
 class FlowCounters {
 public:
-    // Takes records of two words, and hands them on to the host.
+    // Receives records for the host, each of two 32-bit words.
     using Sink = std::function<void(formats::bytes records)>;
 
     FlowCounters(Chip& board, Sink host) : chip(board), sink(std::move(host)) {}

@@ -1,4 +1,5 @@
-// The keys that a driver keeps in host memory. The engine learns the tables' places from its registers.
+// Exact match in host memory (EEM): finds keys in the tables that a driver keeps there. The engine's registers say
+// where the tables are.
 #include "adapter/lookups/exact_match.h"
 
 namespace adapter {
@@ -10,7 +11,7 @@ using formats::field, formats::get;
 constexpr uint32_t functions_of_partitions = 0x43C, config = 0x162C0, tables = 0x16380, pages = 0x34000,
                    addresses = 0x35000;
 constexpr uint32_t is_on = 1u << 31, area_is_valid = 1;
-constexpr uint32_t long_entries = 0x1000, table_is_valid = 0x2000; // of a table
+constexpr uint32_t long_entries = 0x1000, table_is_valid = 0x2000; // bits of a table's register
 constexpr field size_code{8, 4};
 constexpr uint32_t fewest_entries = 32 << 10, second_tables = 16;
 
@@ -21,9 +22,10 @@ formats::bytes area(const Engine& engine, uint32_t number, uint64_t offset, uint
     return engine.chip.memory.at((uint64_t{high} << 32 | low) + offset, size);
 }
 
-// An entry is one number, its lowest byte first: header, action, key.
+// Returns the match if ENTRY holds KEY, or nothing. An entry is one long little-endian number. Its highest 32 bits are
+// the header, the action follows, and then the key.
 std::optional<Match> read_entry(formats::bytes entry, const ExactKey& key) {
-    constexpr uint32_t valid = 0xC0000000, action_in_chip = 4; // of the header
+    constexpr uint32_t valid = 0xC0000000, action_in_chip = 4; // bits of the header
     constexpr field priority{28, 2}, key_bits{8, 20};
     if (entry.empty()) return {};
 
@@ -38,7 +40,8 @@ std::optional<Match> read_entry(formats::bytes entry, const ExactKey& key) {
 
 }
 
-// A function's bit in the configuration chooses the second of its two tables.
+// Searches the tables of the function that owns the PARTITION. Each function has two sets of tables, and its bit in the
+// configuration register chooses the second set.
 std::optional<Match> find_in_host(const Engine& engine, uint32_t partition, const ExactKey& key, const Hashes& hashes) {
     const uint32_t modes = engine.read(config);
     if (!(modes & is_on)) return {};

@@ -1,4 +1,5 @@
-// The keys that an engine forms from a frame, as strings of bits: the first is the highest of the first byte.
+// The keys that an engine forms from a frame's fields, to search its tables for them. A key is a string of bits, and
+// its first bit is the highest bit of the first byte.
 #pragma once
 #include "adapter/lookups/facts.h"
 #include <span>
@@ -7,17 +8,17 @@ namespace adapter {
 
 struct KeyPart {
     Fact fact;
-    uint16_t first; // bits before it
+    uint16_t first; // number of bits before this part
     uint8_t width;
-    uint8_t field = 0; // of an exact key: its bit in the profile's mask
+    uint8_t field = 0; // in an exact key: the bit of the profile's mask that includes this part
 };
 
 struct KeyLayout {
-    uint16_t bits = 0; // 0: there is no such key
+    uint16_t bits = 0; // 0 if there is no such key
     std::span<const KeyPart> parts{};
 };
 KeyLayout exact_key_layout(uint32_t type, bool wide_interfaces);
-KeyLayout wildcard_key_layout(uint32_t type); // its bits fill whole slices, of which the highest comes first
+KeyLayout wildcard_key_layout(uint32_t type); // the key fills whole slices of 80 bits, the highest slice first
 
 inline constexpr uint32_t all_fields = 0x3FF;
 
@@ -28,7 +29,7 @@ template <size_t size> void put_bits(std::array<uint8_t, size>& key, size_t firs
     }
 }
 
-// Returns a key of SIZE bytes that begins with the profile's byte. Parts that FIELDS leaves out are 0.
+// Returns a key of SIZE bytes that begins with the profile's number, one byte. Parts that FIELDS leaves out are 0.
 template <size_t size>
 std::array<uint8_t, size> form_key(const KeyLayout& layout, uint8_t profile, const Facts& facts,
                                    uint32_t fields = all_fields) {

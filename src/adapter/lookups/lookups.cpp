@@ -12,7 +12,7 @@ constexpr uint32_t config = 0x400, lookup_defaults = 0x500, prefix_numbers = 0x4
                    profile_remaps = 0x14000, profile_defaults = 0x16000;
 constexpr uint32_t exact_wins_ties = 1;
 
-// What the profile's entry says of the two lookups.
+// What a profile's entry says of its two lookups: the exact match, and the match with wildcards.
 struct Profile {
     uint32_t exact_fields, exact_key, wildcard_key;
     uint8_t exact_id, wildcard_id;
@@ -30,7 +30,8 @@ struct Profile {
     }
 };
 
-// An address whose upper half is known goes by its number.
+// Stores in the fact NUMBER the byte that stands for the upper half of an IPv6 address, the fact PREFIX. Returns false
+// if the engine has no number for this half; NUMBER then gets the lowest byte of PREFIX.
 bool take_number(const Engine& engine, Facts& facts, Fact prefix, Fact number) {
     constexpr field valid{64, 1};
     const uint64_t value = facts[prefix];
@@ -40,7 +41,7 @@ bool take_number(const Engine& engine, Facts& facts, Fact prefix, Fact number) {
     return entry.has_value();
 }
 
-// Of the many fields of a profile's entry these are the ones that the tool's commands can ask for.
+// Returns the profile of a frame. A profile's entry has many more fields, but the tool's commands can set only these.
 std::optional<uint32_t> profile_of(const Engine& engine, Facts& facts, uint32_t function) {
     constexpr field to_has_number{7, 1}, from_has_number{8, 1}, of_function{66, 7}, valid{80, 1};
     constexpr field outer_to_has_number{40, 1}, outer_from_has_number{41, 1};
@@ -65,7 +66,8 @@ std::optional<Match> exact_match(const Engine& engine, const Facts& facts, const
     return match ? match : find_in_host(engine, static_cast<uint32_t>(facts[Fact::partition]), key, hashes);
 }
 
-// A slice is 80 bits of a key, and above them how many make the entry: 0, 2 and 3 stand for one, two and four.
+// A key with wildcards is stored in slices of 80 bits. The bits above them say how many slices the key has: the codes
+// 0, 2 and 3 stand for one, two and four.
 using Slice = std::array<uint32_t, 3>;
 constexpr field width_code{80, 2};
 
@@ -92,7 +94,7 @@ std::optional<Match> wildcard_match(const Engine& engine, const Facts& facts, co
                formats::get(entry->second.data, width_code) == formats::get(wanted, width_code);
     };
     for (const auto& [index, entry] : entries) {
-        if (index % slices != 0) continue; // an entry never begins in the middle of a row's share
+        if (index % slices != 0) continue; // a key of N slices begins at a multiple of N
 
         uint32_t number = 0;
         while (number < slices && holds(index, number)) ++number;

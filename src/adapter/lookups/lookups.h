@@ -1,12 +1,13 @@
-// The stages behind the L2 context: a frame's profile says which lookups are made, and the best match which action
-// record it gets.
+// The lookups that a classification engine makes after it has found a frame's L2 context. The frame's profile says
+// which lookups are made. The best match says which action record is carried out.
 #pragma once
 #include "adapter/lookups/engine.h"
 #include "adapter/lookups/facts.h"
 
 namespace adapter {
 
-// FUNCTION is what the context hands to the profile stage. Answers with a pointer to a record.
+// Returns the pointer to the action record for a frame with these FACTS. FUNCTION is a number that the L2 context
+// holds, and by which the profile is chosen.
 uint32_t look_up(const Engine& engine, Facts facts, uint32_t function);
 
 }

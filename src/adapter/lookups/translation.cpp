@@ -9,7 +9,8 @@ using formats::be16, formats::bytes;
 
 constexpr uint32_t port_tables = 0x16534, source_tables = 0x16538, destination_tables = 0x1653C, sram = 0xC0000;
 
-// Where one end of a connection has its tables in the engine, and its fields in a frame.
+// Where the address and the port of one end of a connection are stored: the tables in the engine, and the fields in a
+// frame.
 struct Places {
     uint32_t address_tables, port_table_shift;
     size_t in_ipv4, in_ipv6, in_transport;
@@ -18,7 +19,7 @@ constexpr Places source_places{source_tables, 0, formats::in_ipv4::source, forma
 constexpr Places destination_places{destination_tables, 16, formats::in_ipv4::destination,
                                     formats::in_ipv6::destination, 2};
 
-// Registers give the start of two tables each, in lines of eight bytes.
+// Returns the address of a table. Each register holds the starts of two tables, in units of eight bytes.
 uint32_t table_in(const Engine& engine, uint32_t place, uint32_t shift) {
     return sram + 8 * (engine.read(place) >> shift & 0xFFFF);
 }
@@ -36,7 +37,7 @@ uint32_t new_port(const Engine& engine, const Places& places, uint32_t entry) {
     return two >> 16 * (entry % 2) & 0xFFFF;
 }
 
-// Whether the frame ends with a CRC that covers its addresses.
+// Whether the frame belongs to RoCE. Such a frame ends with a CRC that covers its addresses, so it can't be translated.
 bool is_roce(bytes frame, const Layer& ip) {
     const bool over_udp = ip.protocol == protocol::udp && ip.has_ports() &&
                           be16(frame, ip.transport + formats::in_udp::destination) == formats::udp_port::roce;
@@ -51,14 +52,15 @@ size_t transport_sum_place(bytes frame, const Layer& ip) {
     return checksum_place(ip);
 }
 
-// Returns by how much the ones' complement sum of the frame's words grows.
+// Replaces the 16-bit word at AT. Returns by how much the ones' complement sum of the frame grows.
 uint32_t replace(Frame& frame, size_t at, uint32_t word) {
     const uint32_t growth = 0xFFFF + word - be16(frame, at);
     set_word(frame, at, word);
     return growth;
 }
 
-// Makes up for a GROWTH of the words that the checksum covers, so a wrong checksum stays wrong.
+// Corrects the checksum at AT after the words that it covers have grown by GROWTH. A wrong checksum stays wrong. If the
+// new checksum is 0, ZERO is written instead.
 uint32_t adjust_sum(Frame& frame, size_t at, uint32_t growth, uint32_t zero) {
     const uint32_t sum = (be16(frame, at) + 0xFFFF - growth % 0xFFFF) % 0xFFFF;
     return replace(frame, at, sum != 0 ? sum : zero);
@@ -70,7 +72,7 @@ Frame translated(const Engine& engine, const Subject& subject, const Translation
     const auto& [source, destination] = wanted;
     if ((source.address | source.port | destination.address | destination.port) == 0) return {};
 
-    // Only the first fragment of a datagram has its ports: all of them stay as they are.
+    // Only the first fragment of a datagram holds the ports, so no fragment is translated.
     const auto [tunnel, ip] = parse(subject.frame, subject.configured_tpid);
     const bool is_fragment = ip.part != Layer::whole || tunnel.part != Layer::whole;
     if (!ip.is_ip() || is_fragment || is_roce(subject.frame, ip)) return {};
@@ -91,8 +93,8 @@ Frame translated(const Engine& engine, const Subject& subject, const Translation
     change(source_places, source);
     change(destination_places, destination);
 
-    // The checksum around a tunnel covers the others too.
-    constexpr uint32_t zero_of_transport = 0xFFFF; // to UDP, 0 says that there is no checksum
+    // The checksum of the outer headers covers the inner checksums too.
+    constexpr uint32_t zero_of_transport = 0xFFFF; // because a UDP checksum of 0 means that there is none
     uint32_t growth = by_addresses + by_ports;
     if (ip.kind == Layer::ipv4) growth += adjust_sum(frame, ip.network + formats::in_ipv4::checksum, by_addresses, 0);
     if (const size_t place = transport_sum_place(frame, ip))

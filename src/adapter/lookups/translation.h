@@ -1,11 +1,11 @@
-// Address translation: an action record can give a frame another address and another port.
+// Address translation (NAT): an action record can give a frame another address and another port.
 #pragma once
 #include "adapter/lookups/engine.h"
 #include "adapter/packets/ways.h"
 
 namespace adapter {
 
-// The entries of the engine's tables that hold the new values. 0 stands for none: the frame keeps its own.
+// Which entries of the engine's tables hold the new values. 0 stands for none: the frame then keeps its own value.
 struct Translation {
     struct End {
         uint32_t address = 0, port = 0;

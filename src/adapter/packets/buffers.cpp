@@ -7,7 +7,8 @@ namespace {
 
 constexpr uint32_t most_aggregation_buffers = 31;
 
-// Under the fault the oldest buffer waits for the next frame.
+// Whether the next frame gets the second posted buffer. This happens only under the fault "disorder"; the frame after
+// it then gets the first buffer.
 bool skips_a_buffer(const Chip& chip, const Ring& ring) {
     const Ring::Progress& progress = ring.progress;
     return chip.faults.find(fault::disorder) && !progress.second_used &&

@@ -1,4 +1,5 @@
-// The buffers that a host has posted on a receive or an aggregation ring, and how they are filled.
+// The buffers in host memory that a driver has posted on a ring for received frames. A frame begins in a buffer of the
+// receive ring; what doesn't fit there is stored in buffers of the aggregation ring.
 #pragma once
 #include "adapter/packets/completions.h"
 #include <optional>
@@ -9,14 +10,17 @@ namespace fault {
 inline const Fault disorder{"disorder", "of two receive buffers the second is filled first"};
 }
 
-std::optional<ring_bd> next_buffer(const Chip& chip, const Ring& ring); // it stays posted until it is used
+std::optional<ring_bd> next_buffer(const Chip& chip, const Ring& ring); // posted until use_buffer is called
 void use_buffer(const Chip& chip, Ring& ring);
 
-// How many BYTES there is room for behind OFFSET; moves up to MOST bytes of REST there, and answers how many.
+// Returns how many bytes BUFFER can hold after OFFSET.
 size_t room_in(const ring_bd& buffer, size_t offset);
+// Copies up to MOST bytes from the start of REST into BUFFER at OFFSET. Removes them from REST, and returns their
+// number.
 uint16_t fill(const Chip& chip, const ring_bd& buffer, size_t offset, formats::bytes& rest, size_t most = SIZE_MAX);
 
-// How many buffers of an aggregation ring BYTES need, the first behind OFFSET; 0: more than there are.
+// Returns how many buffers of the aggregation ring are needed for BYTES bytes, if the first buffer is filled from
+// OFFSET on. Returns 0 if the ring hasn't enough buffers.
 uint32_t buffers_for(const Chip& chip, const Ring& ring, size_t bytes, size_t offset);
 
 }

@@ -10,13 +10,14 @@ namespace {
 using formats::field, formats::get;
 using Key = std::array<uint32_t, 6>;
 
-// Of an engine.
+// Registers of an engine, as offsets from its first register.
 constexpr uint32_t base_config = 0, context_tcam_control = 0xA8, interface_contexts = 0x280, action_config = 0x604,
                    bridge_tcam_control = 0x78C, context_remaps = 0xA000, bridge_remaps = 0xE000;
 constexpr uint32_t engine_on = 2, tcam_on = 1, without_records = 1, bridge_on = 0x200;
-constexpr uint32_t receive_interfaces = 0x14AF0D0, receive_priorities = 0x14AF1A4; // a byte and four bits for each port
+constexpr uint32_t receive_interfaces = 0x14AF0D0, receive_priorities = 0x14AF1A4; // 8 and 4 bits for each port
 
-// Both TCAMs begin alike.
+// Returns the key that the TCAM of the L2 contexts or that of the bridge is searched for. The keys of both begin with
+// the same fields.
 Key words_of(const Link& link, field tags, field valid) {
     constexpr field inner_vlan{0, 12}, outer_vlan{12, 12}, destination{24, 48};
     Key words{};
@@ -38,7 +39,7 @@ Targets Classifier::targets(const Engine& engine, const Subject& subject, const 
     constexpr uint32_t no_lookup = 1 << 17;
     constexpr field tag_count{156, 2}, narrow_interface{72, 8}, wide_interface{72, 12};              // of the key
     constexpr field number{0, 10}, function{10, 7}, pointer{0, 16}, target{0, 17}, partition{18, 4}; // of a context
-    constexpr field descriptor_names_action{10, 1}, source{11, 16}; // of its second word
+    constexpr field descriptor_names_action{10, 1}, source{11, 16}; // of a context's second 32-bit word
     if (!(engine.read(base_config) & engine_on)) return {};
 
     const field valid = {static_cast<uint16_t>(engine.is_wide() ? 170 : 166), 1};
@@ -58,7 +59,7 @@ Targets Classifier::targets(const Engine& engine, const Subject& subject, const 
         Facts facts = facts_of(subject);
         facts[Fact::partition] = get(context, partition);
         facts[Fact::context] = get(context, number);
-        if (engine.side == Engine::receive) // where the default context has the number of the port
+        if (engine.side == Engine::receive) // here, default_context is the number of the port
             facts[Fact::priority] = engine.chip.registers.read(receive_priorities) >> 4 * default_context & 7;
         record = look_up(engine, facts, get(context, function));
     }

@@ -1,4 +1,6 @@
-// The classification engines, as their registers have them: the L2 context, what lies behind it, and the bridge.
+// The two classification engines (CFA), one for received frames and one for sent frames. They decide where a frame is
+// sent, by the tables that a driver has written. An engine first finds the frame's L2 context, by its addresses and
+// VLANs. The lookups and the action record follow, and for sent frames the bridge.
 #pragma once
 #include "adapter/lookups/actions.h"
 #include "adapter/lookups/facts.h"
@@ -10,8 +12,9 @@ public:
     Classifier(Chip& chip, FlowCounters::Sink host);
     Classifier(const Classifier&) = delete;
 
-    // For the frame and each copy of it; none if it is dropped.
-    Targets ports_for(const Subject& leaving, uint32_t function, OuterHeaders& outer); // maps
+    // Both functions return where the frame and its copies are sent, or nothing if the frame is dropped. A target of
+    // ports_for is a map of ports, with a bit for each.
+    Targets ports_for(const Subject& leaving, uint32_t function, OuterHeaders& outer);
     Targets vnics_for(Subject arrived, uint32_t port);
 
 private:

@@ -12,7 +12,8 @@ void complete(Chip& chip, Ring& ring, completion entry, const completion_tail* s
     flush(chip, ring);
 }
 
-// The chip never passes the host: what has no room waits.
+// Writes waiting completions into the ring, and then raises the interrupt that the driver has asked for. The chip never
+// overwrites a completion that the driver hasn't read yet: those without room wait.
 void flush(Chip& chip, Ring& ring) {
     Ring::Progress& progress = ring.progress;
     const uint32_t* const late = chip.faults.find(fault::late);

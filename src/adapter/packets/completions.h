@@ -1,4 +1,5 @@
-// Entries of the rings that a host shares with the chip: read, and completed.
+// Reads the entries of rings that a driver shares with the chip, and writes completions: the chip's reports of frames
+// sent and received.
 #pragma once
 #include "adapter/chip.h"
 #include "adapter/parts/resources.h"
@@ -18,6 +19,6 @@ template <class Entry> Entry read_entry(const Chip& chip, const Ring& ring, uint
 }
 
 void complete(Chip& chip, Ring& ring, completion entry, const completion_tail* second = nullptr);
-void flush(Chip& chip, Ring& ring); // writes what has room by now
+void flush(Chip& chip, Ring& ring); // writes the waiting completions for which the ring has room
 
 }

@@ -30,7 +30,7 @@ Frame connection_of(bytes frame, const Layer& ip) {
 
 }
 
-// The flush is asked for when VNICs stop joining: none is left open.
+// A write to the flush register delivers all open flows. The driver asks for it when VNICs stop joining segments.
 Flows::Flows(Chip& board, Host host) : chip(board), deliver(std::move(host)) {
     chip.registers.claim(open_flows, 4, [this](uint32_t) { return static_cast<uint32_t>(open.size()); });
     chip.registers.claim(

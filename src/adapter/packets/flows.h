@@ -1,5 +1,6 @@
-// Segments of a TCP flow that follow each other reach the host as one packet, if their VNIC wants that. A pushed
-// segment ends it, as do a gap, other headers, a full packet and a while of silence.
+// Joins the received segments of a TCP flow into one packet (TPA), if their VNIC is set to do so. The packet is
+// delivered after a segment with the PSH flag, when a segment is missing or has other headers, when the packet is full,
+// or when no segment has arrived for a while.
 #pragma once
 #include "adapter/chip.h"
 #include "adapter/packets/headers.h"
@@ -9,7 +10,7 @@
 
 namespace adapter {
 
-// A frame on its way to the host, or several in one.
+// A frame that is delivered to the driver, or several segments that were joined into one.
 struct Delivery {
     uint8_t port;
     Destination to;
@@ -20,10 +21,10 @@ struct Delivery {
 class Flows {
 public:
     using Host = std::function<void(const Delivery& done, formats::bytes frame, const Headers& headers)>;
-    Flows(Chip& board, Host host); // claims registers of the block that joins them
+    Flows(Chip& board, Host host); // claims the registers of the block that joins segments
     Flows(const Flows&) = delete;
 
-    // A good frame goes to the host in its order, now or later.
+    // Delivers a frame without errors, or keeps it to join it with the next ones. The frames of a flow stay in order.
     void take(const Delivery& arrived, formats::bytes frame, const Headers& headers);
 
 private:
@@ -31,10 +32,10 @@ private:
         Delivery delivery;
         Frame connection, common_headers, frame;
         Headers headers;       // of the first segment
-        size_t segment_size;   // its payload
-        uint32_t next_segment; // by its sequence number
+        size_t segment_size;   // payload of the first segment
+        uint32_t next_segment; // sequence number of the segment that must follow
         uint64_t heard_at;
-        std::vector<std::weak_ptr<char>> rings; // which may be gone before it ends
+        std::vector<std::weak_ptr<char>> rings; // rings can be freed before the flow ends
     };
     using Place = std::list<Flow>::iterator;
 

@@ -8,7 +8,7 @@ using namespace formats;
 
 namespace {
 
-constexpr uint16_t least_type = 0x0600; // below it, the field is a length
+constexpr uint16_t least_type = 0x0600; // a smaller value in the type field is a length
 
 struct Parser {
     bytes frame;
@@ -17,7 +17,7 @@ struct Parser {
     uint8_t byte(size_t at) const { return byte_at(frame, at); }
     uint16_t word(size_t at) const { return be16(frame, at); }
 
-    // 0: none.
+    // Returns the size of the IPv6 extension header at AT, or 0 if TYPE is no extension header.
     size_t extension_size(uint8_t type, size_t at) const {
         switch (type) {
         case protocol::hop_by_hop:
@@ -64,7 +64,7 @@ struct Parser {
         return layer;
     }
 
-    // 0: there is no TCP or UDP header.
+    // Returns the size of the TCP or UDP header, or 0 if there is none.
     size_t transport_size(const Layer& ip) const {
         if (ip.protocol == protocol::udp) return header::udp;
 
@@ -73,7 +73,7 @@ struct Parser {
     }
 
     Layer ip(size_t at) const {
-        const bool is_ipv4 = byte(at) >= 0x45 && byte(at) <= 0x4F; // the version, and at least five words
+        const bool is_ipv4 = byte(at) >= 0x45 && byte(at) <= 0x4F; // version 4, a header of five words or more
         Layer layer = is_ipv4 ? ipv4(at) : byte(at) >> 4 == 6 ? ipv6(at) : Layer{.network = at};
         if (layer.transport > frame.size()) return {};
 
@@ -112,7 +112,8 @@ struct Parser {
             at += word(at) == ether::vntag ? header::vntag : header::tag;
         if (word(at) >= least_type && word(at) != ether::jumbo_llc) return of_type(word(at), at + 2);
 
-        // Behind a bare length there is no type: IP is known by its version.
+        // This header has a length in place of a type. If no SNAP header with a type follows, IP is recognised by its
+        // version, and only if the lengths agree.
         const bool snap = word(at + 2) == 0xAAAA && byte(at + 4) == 3;
         Layer layer = snap ? of_type(word(at + header::snap), at + 2 + header::snap) : ip(at + 2);
         if (!snap && layer.end != at + 2 + word(at)) return {};
@@ -125,7 +126,8 @@ struct Parser {
                std::ranges::equal(frame.subspan(at, count - 1), frame.subspan(at + 1, count - 1));
     }
 
-    // Nothing announces a stacking header, and two addresses may look like one: what follows must bear it out.
+    // Returns the frame's first headers. A stacking header may precede the Ethernet header, but nothing announces it,
+    // and two MAC addresses may look like one. So it counts only if valid headers follow it.
     Layer outermost() const {
         constexpr size_t stacking_sizes[] = {12, 16}, fcoe_reserved = 13;
         const Layer plain = ethernet(0);
@@ -133,14 +135,15 @@ struct Parser {
             if (plain.kind != Layer::unknown || !repeats_one_byte(0, size)) break;
 
             const Layer layer = ethernet(size);
-            if (layer.is_ip() && layer.end <= frame.size() + header::crc) return layer; // a RoCE CRC may be yet to come
+            // The RoCE CRC may not have been added yet.
+            if (layer.is_ip() && layer.end <= frame.size() + header::crc) return layer;
             if (layer.kind == Layer::fcoe && repeats_one_byte(layer.network, fcoe_reserved)) return layer;
         }
         return plain;
     }
 
     Layer inside(const Layer& outer) const {
-        constexpr uint16_t gre_optional_fields = 0xB000; // a word each
+        constexpr uint16_t gre_optional_fields = 0xB000; // 32 bits each
 
         const size_t at = outer.transport;
         if (!outer.is_ip() || outer.part == Layer::later_fragment) return {};

@@ -1,5 +1,6 @@
-// The chip's parser: where a frame's headers lie. It reads nothing beyond the frame, and stops at what it doesn't know.
-// With the tool it shares the protocols' numbers, and no code.
+// The chip's parser: it finds where the headers of a frame begin. It never reads beyond the frame, and stops at a
+// header that it doesn't know. It shares the numbers of the network protocols with the tool, but no code, so that a
+// mistake in the tool's parser is noticed.
 #pragma once
 #include "formats/frames/network.h"
 
@@ -19,25 +20,26 @@ Cast cast_of(formats::bytes frame);
 
 struct Layer {
     enum Kind { unknown, ipv4, ipv6, fcoe, ptp, arp };
-    enum Part { whole, first_fragment, later_fragment }; // of an IP datagram
+    enum Part { whole, first_fragment, later_fragment }; // which part of an IP datagram the frame holds
 
     Kind kind = unknown;
     Part part = whole;
-    bool roce = false;       // by its type; the header is that of IPv6
-    size_t length_field = 0; // of an 802.3 header; 0: Ethernet II
+    bool roce = false;       // known by the EtherType; the header itself is an IP header
+    size_t length_field = 0; // place of the length field in an 802.3 header; 0 for Ethernet II
     size_t network = 0, transport = 0, payload = 0;
-    size_t end = 0; // as IP tells it: padding may follow, or the frame may be cut
+    size_t end = 0; // end of the datagram by its length field: padding may follow, or the frame may be cut off
     uint8_t protocol = 0;
 
     bool is_ip() const { return kind == ipv4 || kind == ipv6; }
-    bool has_ports() const { return payload > transport && part != later_fragment; } // a whole TCP or UDP header
+    // Whether the frame holds a whole TCP or UDP header.
+    bool has_ports() const { return payload > transport && part != later_fragment; }
     formats::bytes addresses(formats::bytes frame) const;
 };
 
-size_t checksum_place(const Layer& ip); // of a TCP or UDP header
+size_t checksum_place(const Layer& ip); // Returns the place of the checksum in a TCP or UDP header.
 
 struct Headers {
-    Layer tunnel, inner; // without a tunnel, only the latter
+    Layer tunnel, inner; // a frame without a tunnel has only `inner`
 };
 
 bool is_tpid(uint16_t type, uint16_t configured_tpid);

@@ -10,14 +10,15 @@ namespace {
 
 using extension = tx_bd_extension;
 
-constexpr size_t end_of_frame_size = 4; // of FCoE
+constexpr size_t end_of_frame_size = 4; // of an FCoE frame
 
-// Ones' complement, over the words as they lie in memory.
+// The ones' complement sum of the Internet checksums. It adds numbers in the byte order of memory; only the result is
+// swapped.
 class Sum {
 public:
     Sum& add(bytes data) {
         const size_t whole = data.size() / 16 * 16;
-        uint64_t lanes[4] = {}; // side by side, so that the compiler can use vectors
+        uint64_t lanes[4] = {}; // four sums side by side, so that the compiler can use vectors
         for (size_t at = 0; at < whole; at += 16) {
             uint32_t words[4];
             std::memcpy(words, &data[at], sizeof words);
@@ -32,7 +33,8 @@ public:
         return *this;
     }
     bool is_good() const { return total % 0xFFFF == 0; }
-    uint16_t complement() const { return swapped(static_cast<uint16_t>(-(total % 0xFFFF) - 1)); } // never 0
+    // Never returns 0.
+    uint16_t complement() const { return swapped(static_cast<uint16_t>(-(total % 0xFFFF) - 1)); }
 
 private:
     uint64_t total = 0;
@@ -45,7 +47,8 @@ Sum transport_sum(bytes frame, const Layer& ip) {
     return Sum().add(ip.addresses(frame)).add_number(ip.protocol).add_number(segment.size()).add(segment);
 }
 
-// A driver that asks for the checksum of a fragment gets it, as if the fragment were a datagram.
+// Whether the frame holds the whole TCP or UDP segment. A fragment counts as a segment of its own: a driver that asks
+// for its checksum gets it.
 bool has_whole_segment(bytes frame, const Layer& ip) { return ip.payload > ip.transport && ip.end <= frame.size(); }
 
 void make_header_sum(Frame& frame, const Layer& ip) {
@@ -62,7 +65,8 @@ void make_transport_sum(Frame& frame, const Layer& ip) {
     set_word(frame, checksum_place(ip), transport_sum(frame, ip).complement());
 }
 
-// Where the CRC lies or belongs; 0: nowhere. Only padding can follow the mark that ends an FCoE frame.
+// Returns the place of the mark that ends an FCoE frame, or 0 if there is none. The CRC belongs directly before the
+// mark. Only padding can follow it.
 size_t before_end_of_frame(bytes frame, const Layer& fcoe) {
     size_t mark = frame.size() - end_of_frame_size;
     while (mark > fcoe.network && frame[mark] == 0) --mark;
@@ -77,7 +81,8 @@ bool is_icmp(const Layer& ip) { return ip.protocol == protocol::icmp || ip.proto
 
 size_t bth_of(const Layer& ip) { return ip.payload + (is_icmp(ip) ? header::icmp : 0); }
 
-// The fields that may change on the way count as all ones, behind a link header of the same.
+// Returns the CRC of a RoCE packet. It counts the fields that routers may change as all ones, and begins with eight
+// bytes of ones in place of a link header.
 uint32_t roce_crc(bytes frame, const Layer& ip) {
     constexpr size_t link_header = 8;
     Frame packet(link_header, 0xFF);
@@ -92,7 +97,7 @@ uint32_t roce_crc(bytes frame, const Layer& ip) {
         at(ip.network + 1) = at(ip.network + 2) = at(ip.network + 3) = at(ip.network + in_ipv6::hop_limit) = 0xFF;
     }
     if (ip.has_ports()) at(checksum_place(ip)) = at(checksum_place(ip) + 1) = ip.protocol == protocol::udp ? 0xFF : 0;
-    if (is_icmp(ip)) at(ip.transport + 2) = at(ip.transport + 3) = 0; // its checksum covers this CRC, as TCP's does
+    if (is_icmp(ip)) at(ip.transport + 2) = at(ip.transport + 3) = 0; // as 0: this checksum covers the CRC itself
     at(bth_of(ip) + 4) = 0xFF;
     return crc32(packet);
 }
@@ -145,7 +150,7 @@ void check(completion_tail& verdict, uint16_t sum, bool good) {
 
 void check_layer(completion_tail& verdict, bytes frame, const Layer& ip, uint16_t ip_sum, uint16_t l4_sum) {
     if (ip.kind == Layer::ipv4) check(verdict, ip_sum, header_sum(frame, ip).is_good());
-    if (!has_whole_segment(frame, ip) || ip.part != Layer::whole) return; // it covers all fragments
+    if (!has_whole_segment(frame, ip) || ip.part != Layer::whole) return; // the checksum covers all fragments
 
     const bool has_none = ip.protocol == protocol::udp && be16(frame, checksum_place(ip)) == 0;
     check(verdict, l4_sum, has_none || transport_sum(frame, ip).is_good());
@@ -168,13 +173,13 @@ void finish_frame(Frame& frame, uint16_t lflags, uint16_t configured_tpid) {
                              extension::roce_crc | extension::fcoe_crc;
     if (!(lflags & any)) return;
 
-    // From the inside out: each sum covers those within.
+    // The inner sums are computed first, because the outer sums cover them.
     const auto [tunnel, inner] = parse(frame, configured_tpid);
     add_inner_crc(frame, inner, lflags);
     if (lflags & extension::ip_checksum) make_header_sum(frame, inner);
     if (lflags & extension::l4_checksum) make_transport_sum(frame, inner);
-    if (lflags & extension::l4_checksum && be16(frame, checksum_place(tunnel)) != 0) // 0 asks for none
-        make_transport_sum(frame, tunnel);
+    // A UDP checksum of 0 means that the tunnel uses none.
+    if (lflags & extension::l4_checksum && be16(frame, checksum_place(tunnel)) != 0) make_transport_sum(frame, tunnel);
     if (lflags & extension::tunnel_ip_checksum) make_header_sum(frame, tunnel);
 }
 

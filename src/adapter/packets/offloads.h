@@ -1,28 +1,37 @@
-// What the chip does to a frame that it sends, and finds out about one that it receives.
+// The work on frames that the chip does for the driver. For frames to send: checksums, CRCs, VLAN tags, and cutting
+// into segments. For received frames: checks, hashes, and joining segments.
 #pragma once
 #include "adapter/packets/headers.h"
 #include "formats/rings.h"
 
 namespace adapter {
 
-// The CRCs and checksums that LFLAGS ask for, and no others. A CRC makes the frame longer.
+// Writes the CRCs and checksums that LFLAGS, the flags of the transmit descriptor, ask for, and no others. A CRC makes
+// the frame longer.
 void finish_frame(Frame& frame, uint16_t lflags, uint16_t configured_tpid);
 
-// Segment NUMBER of a TCP frame, its checksums still to be made. Empty behind the last one.
+// Returns segment NUMBER of a long TCP frame, still without its checksums. Returns an empty frame after the last
+// segment.
 Frame cut_segment(formats::bytes frame, const Headers& headers, size_t header_size, size_t mss, size_t number);
 
-// The other way: what the segments of a flow have alike, and the frame that they make, from the first one's headers.
+// Returns the headers of a received TCP segment, without the fields that differ between the segments of a flow.
 Frame common_headers(formats::bytes segment, const Headers& headers);
+// Returns a frame that was joined from TCP segments with correct lengths and checksums. JOINED holds the headers of the
+// first segment and the data of all.
 Frame join_segments(Frame joined, const Headers& headers, uint16_t configured_tpid);
 
 void insert_tag(Frame& frame, uint32_t cfa_meta, uint16_t configured_tpid);
-void encapsulate(Frame& frame, formats::bytes outer_headers, bool ipv6); // makes their lengths and the IP header's sum
-uint32_t strip_tag(Frame& frame, uint16_t configured_tpid);              // TPID << 16 | TCI; 0: there was none
+// Puts the outer headers of a tunnel before the frame, and writes their lengths and their IP checksum.
+void encapsulate(Frame& frame, formats::bytes outer_headers, bool ipv6);
+// Removes the VLAN tag from the frame. Returns it as TPID << 16 | TCI, or 0 if there was none.
+uint32_t strip_tag(Frame& frame, uint16_t configured_tpid);
 
 completion::itype kind_of(const Headers& headers);
-completion_tail verify(formats::bytes frame, const Headers& headers); // which sums were checked, and which are wrong
+// Returns which checksums were checked, and which of them are wrong.
+completion_tail verify(formats::bytes frame, const Headers& headers);
 
-// Of the fields that HASH_TYPE names, as the firmware's interface has them; 0: the frame has none.
+// Returns the RSS hash of the fields that HASH_TYPE selects, or 0 if the frame has none of them. HASH_TYPE has the same
+// bits as in the requests to the firmware.
 uint32_t rss_hash(formats::bytes key, uint32_t hash_type, formats::bytes frame, const Layer& ip);
 
 }

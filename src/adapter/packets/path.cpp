@@ -26,7 +26,9 @@ void PacketPath::doorbell(uint8_t function, uint32_t offset, uint32_t value) {
     });
 }
 
-// PLACE: in the doorbell's window. Behind its first dword come the bytes of a packet.
+// Carries out a write to the doorbell of RING. PLACE is the offset of the write in the doorbell's window. Offset 0
+// takes an index of the ring; the rest of the window takes the bytes of a packet that the driver pushes through the
+// doorbell.
 void PacketPath::obey(Ring& ring, uint32_t place, uint32_t value) {
     if (place != 0) return transmitter.take_pushed(ring, place, value);
 
@@ -42,7 +44,7 @@ void PacketPath::obey(Ring& ring, uint32_t place, uint32_t value) {
         progress.producer = index;
         transmitter.drain(ring);
     } else if ((key & ~doorbell::push_count_mask) == doorbell::push) {
-        progress.consumer = progress.producer = index; // the ring's copy of the entries isn't read
+        progress.consumer = progress.producer = index; // these entries come through the doorbell
         progress.pushed.emplace();
     }
 }

@@ -1,4 +1,6 @@
-// A frame's way through the chip: from a doorbell over the port and its loop to a completion.
+// The path of a frame through the simulated chip. It begins when a driver writes to a ring's doorbell. The frame is
+// sent through a port, may come back through a loop or a cable, and ends as a completion: the chip's report to the
+// driver.
 #pragma once
 #include "adapter/packets/transmit.h"
 

@@ -10,16 +10,17 @@ const Fault deaf     {"deaf",      "the MACs obey no pause frame"};
 const Fault classless{"classless", "a pause of one class stops them all"};
 // clang-format on
 
-constexpr uint16_t pause_control = 0x60D, class_pause_control = 0x60E; // of the MAC
+constexpr uint16_t pause_control = 0x60D, class_pause_control = 0x60E; // registers of the MAC
 constexpr uint64_t obeys_pause = 0x40000, obeys_class_pause = uint64_t{0x10} << 32,
                    sends_class_pause = uint64_t{0x20} << 32;
 constexpr uint8_t flow_control_address[] = {0x01, 0x80, 0xC2, 0x00, 0x00, 0x01};
 constexpr uint32_t classes = 8;
-constexpr uint32_t classes_stopped = 35; // the MAC's first counter of them
+constexpr uint32_t classes_stopped = 35; // first of the MAC's counters of stopped classes
 
 }
 
-// The transmit processors keep for each class of a port the queues that serve it.
+// Returns a bit for each priority class that the transmit queue serves, and the bit for the whole link. The registers
+// of the transmit processors list the queues of each class.
 uint32_t Pauses::classes_of(uint8_t port, std::optional<uint8_t> queue) const {
     constexpr uint32_t first_processor = 0x1C0080, processor_size = 0x10000, queues = 10;
     uint32_t found = 1u << whole_link;
@@ -49,7 +50,8 @@ bool Pauses::obey(uint8_t port, const WireFrame& arrived) {
     return true;
 }
 
-// Makes the pause frame that stops one class of the partner, or lets it go on. It names no other class.
+// Makes a pause frame that stops one priority class of the link partner, or lets it send again. Other classes aren't
+// changed. Returns nothing if the MAC is set to send no such frames.
 std::optional<WireFrame> Pauses::request(uint8_t port, uint32_t priority, bool stop) const {
     constexpr uint16_t source = 0x605, opcode = 0x610;
     constexpr size_t vector = header::macs + 4, times = vector + 2, shortest = 60;
@@ -67,9 +69,10 @@ std::optional<WireFrame> Pauses::request(uint8_t port, uint32_t priority, bool s
     return WireFrame{std::move(frame)};
 }
 
-// A later pause replaces an earlier one. A MAC needs its time to stop: what it has begun with still leaves.
+// Stops a class or the whole link for a time of QUANTA, each as long as 512 bits on the wire. A later pause replaces an
+// earlier one. The MAC stops only after 60 quanta, so frames can still leave until then.
 void Pauses::pause(uint8_t port, uint32_t place, uint32_t quanta) {
-    constexpr uint32_t reaction = 60, usual_mbps = 10'000; // a loop at the MAC works without a link
+    constexpr uint32_t reaction = 60, usual_mbps = 10'000; // assumed without a link, for a loop at the MAC
     const uint32_t speed = chip.ports[port].line_speed(), mbps = speed != 0 ? speed : usual_mbps;
     const auto ns = [mbps](uint64_t count) { return count * 512'000 / mbps; };
 

@@ -1,4 +1,4 @@
-// Flow control: what the partner's pause frames forbid each port's MAC to send, and how long.
+// Flow control: remembers what the link partner's pause frames forbid each port to send, and for how long.
 #pragma once
 #include "adapter/chip.h"
 #include "adapter/packets/headers.h"
@@ -10,26 +10,27 @@ namespace adapter {
 struct WireFrame {
     Frame bytes; // without the CRC
     bool good_crc = true;
-    std::optional<uint8_t> queue{}; // that it left by; none: one of the firmware's, for class 0
+    std::optional<uint8_t> queue{}; // transmit queue of the frame; none for a frame of the firmware, which has class 0
 };
 
 class Pauses {
 public:
-    // RESUME: some of the port's frames may leave again.
+    // RESUME is called when a port may send some of its frames again.
     Pauses(Chip& board, std::function<void(uint8_t port)> resume)
         : chip(board), macs(board.own<PortMacro>()), resumed(std::move(resume)) {}
 
-    bool obey(uint8_t port, const WireFrame& arrived); // false: the frame isn't for the MAC
-    std::optional<WireFrame> request(uint8_t port, uint32_t priority, bool stop) const; // none if the MAC sends none
+    bool obey(uint8_t port, const WireFrame& arrived); // returns whether ARRIVED is a pause frame that the MAC obeys
+    // Returns nothing if the MAC is set to send no pause frames.
+    std::optional<WireFrame> request(uint8_t port, uint32_t priority, bool stop) const;
     bool hold(uint8_t port, const WireFrame& leaving) const {
         return lines[port].stopped != 0 && lines[port].stopped & classes_of(port, leaving.queue);
     }
 
 private:
-    // A place for each priority class, and one for the whole link.
+    // Both members have a place for each priority class, and one for the whole link.
     static constexpr uint32_t whole_link = 8;
     struct Line {
-        uint32_t stopped = 0; // a bit for each
+        uint32_t stopped = 0; // a bit for each place
         std::array<uint64_t, whole_link + 1> ends{};
     };
 

@@ -8,11 +8,12 @@ namespace {
 
 using formats::field, formats::get;
 
-// Each engine has a page for each register of its rings, and two for an address.
+// The registers of the rings, for the engine of each type of ring. Every address begins a row with a register for each
+// ring. A ring's address takes two registers.
 // clang-format off
 constexpr struct {
     uint32_t page_table, first_page, control, paging, doorbell_map;
-} engines[] = { // by hwrm_ring_type
+} engines[] = { // in the order of hwrm_ring_type
     {0x30E000, 0x310000, 0x317000, 0x319000, 0x283000},
     {0x084000, 0x086000, 0x08D000, 0x08F000, 0x281000},
     {0x404000, 0x406000, 0x40D000, 0x40F000, 0x282000},
@@ -25,7 +26,8 @@ constexpr field ring_length = {2, 16};                               // of the c
 constexpr field has_page_table = {0, 1}, page_bits = {3, 5};         // of the paging register
 constexpr field doorbell_number = {0, 10}, doorbell_owner = {10, 8}; // of the doorbell map
 
-// Where the rings tell how far they are. An entry that has been fetched is completed at once.
+// The registers that show how far a ring has got. A transmit ring shows which entry the chip has fetched, and which it
+// has completed. Both are the same here, because a fetched entry is completed at once.
 // clang-format off
 constexpr struct {
     hwrm_ring_type type;
@@ -42,23 +44,26 @@ constexpr struct {
     {hwrm_ring_rx,      0x412000, &Ring::Progress::consumer},
 };
 // clang-format on
-constexpr uint32_t ids_with_indices = 512; // behind them a page has other registers
+constexpr uint32_t ids_with_indices = 512; // the registers after these have other uses
 
 constexpr uint32_t transmit_owner = 0x82000, transmit_queue = 0x102000, transmit_control = 0x103000,
                    transmit_completion = 0x108000, transmit_header = 0x2411000, queue_control = 0x104000;
 constexpr uint32_t vector_control = 0x301000, receive_ports = 0x210000;
 constexpr uint32_t groups = 0x1444000, wide_groups = 0x1460000;
-constexpr uint32_t flow_settings = 0x150C000; // a register for each VNIC
+constexpr uint32_t flow_settings = 0x150C000; // one register for each VNIC
 constexpr uint32_t queues_of_port = 10, vnic_ids = 512;
 
-// The port behind the last one leads straight to the receive side.
+// Returns the number of the internal port, which follows the last real one. A frame that is sent to the internal port
+// is received again without leaving the chip.
 uint32_t internal_port(const Model& model) { return model.chip == chip_cfg::nimbra_b ? 2 : 4; }
 
 const Ring* granted_ring(Chip& chip, hwrm_ring_type type, uint16_t id) {
     return find(chip.own<Resources>().rings[type], id);
 }
 
-// The firmware notes whose a new ring is, as a host would. An id that a host has switched on itself stays as it is.
+// Writes into the registers which function owns a new ring, after the firmware has set it up by HWRM_RING_ALLOC. A
+// driver that works without the firmware writes the same registers itself. If it has already switched on the ring with
+// this number, nothing is changed.
 void note_owner(const Call& call) {
     constexpr uint32_t transmit_arbiter = 0x101000, transmit_function = 0x107000, receive_function = 0x402000;
     if (call.type() != HWRM_RING_ALLOC || call.error()) return;
@@ -89,7 +94,8 @@ ProgrammedRoutes::ProgrammedRoutes(Chip& board)
     chip.firmware.observe(note_owner);
 }
 
-// Here and in the indices, the rings that the firmware has granted show too.
+// Claims the registers that switch rings on. These registers, and those with the indices, also show the rings that the
+// firmware has set up.
 void ProgrammedRoutes::claim_controls(hwrm_ring_type type) {
     const auto id_at = [type](uint32_t at) { return static_cast<uint16_t>((at - engines[type].control) / 4); };
     const auto read_control = [this, type, id_at](uint32_t address) {
@@ -114,7 +120,8 @@ void ProgrammedRoutes::claim_indices() {
     }
 }
 
-// A ring is read in when it is switched on, and starts at its first entry.
+// Called when the driver switches a ring on or off. A ring that is switched on takes its length and address from the
+// registers, and starts at its first entry.
 void ProgrammedRoutes::control(hwrm_ring_type type, uint16_t id, uint32_t value) {
     rings[type].erase(id);
     const uint32_t length = get(value, ring_length);
@@ -219,7 +226,8 @@ std::vector<Destination> ProgrammedRoutes::destinations(uint8_t port, const Subj
     return all;
 }
 
-// The flows' counters lie in aggregation buffers, as many as the host wants in each. Ring 0 stands for none.
+// Writes the counters of flows into buffers of an aggregation ring, and reports each buffer by a completion. The driver
+// has set how many bytes a buffer gets. If it has set no ring (0), the counters are lost.
 void ProgrammedRoutes::eject(formats::bytes records) {
     constexpr uint32_t block = 0x380000, buffer_bytes = 0x380C00, buffers = 0x380C04, completions = 0x380C08;
     if (!(read(block) & enabled) || read(buffers) == 0) return;

@@ -1,4 +1,4 @@
-// Rings and routes that a host has written into the registers itself, without the firmware.
+// The rings and routes that a driver has written into the registers itself, without the firmware.
 #pragma once
 #include "adapter/packets/classifier.h"
 #include "adapter/packets/steering.h"
@@ -8,13 +8,13 @@ namespace adapter {
 
 class ProgrammedRoutes {
 public:
-    explicit ProgrammedRoutes(Chip& board); // claims the rings' control and index registers
+    explicit ProgrammedRoutes(Chip& board); // claims the registers that control the rings and show their indices
 
     Ring* ring_of_doorbell(uint8_t function, hwrm_ring_type type, uint32_t number);
     Departure departure(const Ring& transmit, formats::bytes frame, uint16_t named_action);
     bool receives(uint8_t port);
     std::vector<Destination> destinations(uint8_t port, const Subject& arrived, const Layer& ip);
-    Ring* ring(hwrm_ring_type type, uint32_t id); // null: it is off, or has no doorbell
+    Ring* ring(hwrm_ring_type type, uint32_t id); // null if the ring is switched off or has no doorbell
 
 private:
     void claim_controls(hwrm_ring_type type);
@@ -26,7 +26,7 @@ private:
 
     Chip& chip;
     Classifier classifier;
-    std::array<Resources::ById<Ring>, 3> rings; // those that are switched on, by hwrm_ring_type
+    std::array<Resources::ById<Ring>, 3> rings; // the rings that are switched on, by hwrm_ring_type
 };
 
 }

@@ -7,7 +7,8 @@ namespace {
 
 constexpr uint32_t engine_control = 0x1480000, engine_enabled = 1, engine_flush = 2;
 
-// The buffer manager's registers: a row for the queues, and one for the pools of buffers that queues share.
+// The registers of the buffer manager. Each of these addresses begins a row: one register for every queue, or one for
+// every pool of buffers that queues share.
 constexpr uint32_t xoff = 0x230300, xoff_end = 0x230500, most_buffers = 0x230900, reserved = 0x230B00, used = 0x230D00,
                    pool_of = 0x231000, consumed_of_pool = 0x231230;
 constexpr uint32_t pools = 4, buffer_size = 128;
@@ -21,7 +22,7 @@ uint32_t buffers_for(const WireFrame& frame) {
 ReceiveQueues::ReceiveQueues(Chip& board, Statistics& counters, Resume resume, Pause pause)
     : chip(board), statistics(counters), by_class(board.registers, lookup), go_on(std::move(resume)),
       ask_partner(std::move(pause)) {
-    // The flush of an empty engine is over at once.
+    // The flush bit always reads as 0, because a flush takes no time here.
     chip.registers.claim(
         engine_control, 4, [this](uint32_t address) { return chip.registers.stored(address) & ~engine_flush; },
         [this](uint32_t address, uint32_t value) {
@@ -55,7 +56,8 @@ bool ReceiveQueues::pass(uint8_t port, uint32_t tag, WireFrame& frame) {
     return false;
 }
 
-// A class that may go on sends at once, so more frames may arrive meanwhile.
+// Delivers the waiting frames. A class that may send again does so at once, so more frames can arrive before this
+// function returns. They are put behind the others.
 void ReceiveQueues::drain() {
     if (std::exchange(draining, true)) return;
     while (!waiting.empty() && engine_runs()) {
@@ -69,7 +71,9 @@ void ReceiveQueues::drain() {
     draining = false;
 }
 
-// A queue stops its class when it has used up its reserved buffers, and its pool is as empty as the threshold says.
+// Updates the registers that count used buffers, and then pauses or resumes the queues' classes. A queue stops its
+// class if it has used all buffers that are reserved for it, and if these and the buffers taken from its pool reach the
+// threshold.
 void ReceiveQueues::account() {
     Bus& bus = chip.registers;
     const auto pool = [&](uint32_t queue) { return bus.read(pool_of + 4 * queue) % pools; };
@@ -91,7 +95,7 @@ void ReceiveQueues::account() {
     }
 }
 
-// A queue stops the classes of all ports that its map names.
+// Pauses or resumes the queue's priority class on every port that the registers name for this queue.
 void ReceiveQueues::pause_class(uint32_t queue, bool stop) {
     constexpr uint32_t outputs = 0x216980, priorities = 0x216AC0, enabled = 8;
     for (uint8_t port = 0; port < chip.ports.size(); ++port) {

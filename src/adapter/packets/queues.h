@@ -1,6 +1,7 @@
-// The receive queues, one for each class of service of a port, as a host has programmed them. Frames pass them at once.
-// Only while the receive engine is stopped do they wait in the packet buffers, and a queue that runs out of those asks
-// the partner to pause its class.
+// The receive queues of the chip: one for each class of service of a port. They are used only if a driver has
+// programmed the port without the firmware. A frame passes its queue at once, unless the receive engine is stopped:
+// then it waits in the packet buffers. If a queue runs out of buffers, the chip asks the link partner to pause that
+// class.
 #pragma once
 #include "adapter/packets/statistics.h"
 #include "adapter/packets/wire.h"
@@ -13,11 +14,13 @@ class ReceiveQueues {
 public:
     using Resume = std::function<void(uint8_t port, uint32_t tag, WireFrame& frame)>;
     using Pause = std::function<void(uint8_t port, uint32_t priority, bool stop)>;
-    // RESUME gets each frame that has waited. PAUSE is told when a class has to stop, and when it may go on.
+    // RESUME is called with each frame that has waited, as soon as it may continue. PAUSE is called when a priority
+    // class must stop, and when it may send again.
     ReceiveQueues(Chip& board, Statistics& counters, Resume resume, Pause pause);
     ReceiveQueues(const ReceiveQueues&) = delete;
 
-    // TAG: TPID << 16 | TCI, or 0. Returns whether the frame goes on now. Else it has been dropped, or taken to wait.
+    // Puts FRAME into its queue. TAG is the VLAN tag that was removed from the frame (TPID << 16 | TCI), or 0. Returns
+    // true if the caller shall deliver the frame now. Returns false if the frame was dropped, or was taken to wait.
     bool pass(uint8_t port, uint32_t tag, WireFrame& frame);
 
 private:
@@ -29,7 +32,7 @@ private:
         WireFrame frame;
     };
     struct Queue {
-        uint32_t used = 0; // buffers
+        uint32_t used = 0; // in buffers of 128 bytes
         bool stopped = false;
     };
 
@@ -40,10 +43,10 @@ private:
 
     Chip& chip;
     Statistics& statistics;
-    Table by_class; // queues, by port and class
+    Table by_class; // the queue's number, by port and class
     Resume go_on;
     Pause ask_partner;
-    std::deque<Waiting> waiting; // the oldest first
+    std::deque<Waiting> waiting; // frames, the oldest first
     bool draining = false;
     std::array<Queue, most_queues> queues{};
 };

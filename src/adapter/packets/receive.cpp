@@ -8,7 +8,7 @@ namespace adapter {
 
 namespace {
 
-constexpr uint32_t placement_mode = 0x14C1000, payload_offset = 0x14C2000; // a register for each VNIC
+constexpr uint32_t placement_mode = 0x14C1000, payload_offset = 0x14C2000; // one register for each VNIC
 constexpr uint32_t splits_headers = 0x1E;
 constexpr size_t beside_mru = header::ethernet + header::tag;
 
@@ -21,7 +21,8 @@ Receiver::Receiver(Chip& board, Routes& ways, Statistics& counters, ReceiveQueue
       queues(board, counters, std::bind_front(&Receiver::deliver, this), std::move(pause)),
       flows(board, std::bind_front(&Receiver::hand_over, this)) {}
 
-// False: there aren't buffers for all of it. Joined segments take one more, which stays empty.
+// Writes a frame into the driver's buffers, and reports it by completions. Returns false if there aren't enough
+// buffers. A frame that was joined from several segments takes one more receive buffer, which stays empty.
 bool Receiver::place(const Delivery& done, formats::bytes frame, const Headers& headers) {
     const auto& [port, to, verdict, segments] = done;
     const bool joined = segments > 1;

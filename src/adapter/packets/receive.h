@@ -1,4 +1,4 @@
-// What a port has received, on its way into the host's buffers.
+// Writes the frames that a port has received into the driver's buffers.
 #pragma once
 #include "adapter/packets/flows.h"
 #include "adapter/packets/queues.h"

@@ -26,7 +26,8 @@ Ring* Routes::ring_of_doorbell(uint8_t function, hwrm_ring_type type, uint32_t n
     return programmed.ring_of_doorbell(function, type, number);
 }
 
-// The firmware brings up physical functions only, and each has the port of its number.
+// Returns where a frame of the ring TRANSMIT is sent. If the firmware has set up the ring, physical function N sends
+// through port N.
 Departure Routes::departure(const Ring& transmit, formats::bytes frame, uint16_t named_action) {
     if (transmit.programmed_id != hwrm_none) return programmed.departure(transmit, frame, named_action);
     return {ring(hwrm_ring_l2_cmpl, transmit.completion_ring), 1u << transmit.function};
@@ -54,7 +55,7 @@ std::vector<Destination> Routes::granted_destination(const Filter& filter, forma
     return to.completion && to.receive ? std::vector{to} : std::vector<Destination>{};
 }
 
-// The firmware's filter for the port's frames; null if there is none.
+// Returns the filter that the firmware has set up for the port's frames, or null if there is none.
 const Filter* Routes::filter_of(uint8_t port) const {
     const auto found =
         std::ranges::find(granted.filters, port, [](const auto& entry) { return entry.second.function; });
@@ -63,7 +64,9 @@ const Filter* Routes::filter_of(uint8_t port) const {
 
 bool Routes::is_programmed(uint8_t port) { return !filter_of(port) && programmed.receives(port); }
 
-// By default a filter leads a port's frames to its VNIC whatever their address: test frames carry any.
+// Returns the rings in which a received frame is delivered. The firmware's filter sends all frames of the port to its
+// VNIC, whatever their destination address is, because test frames may have any address. Only the fault "filter" makes
+// it compare the address.
 std::vector<Destination> Routes::destinations(uint8_t port, const Subject& arrived, const Headers& headers) {
     const Filter* const found = filter_of(port);
     if (!found) return programmed.destinations(port, arrived, headers.inner);

@@ -1,6 +1,6 @@
-// The chip's statistics block. A function's frames are counted in the context of its number. A port counts only what
-// went wrong, and what turned back inside the chip: the frames on its wire are the MAC's to count. Queues count on the
-// direct road.
+// The chip's statistics block. Context N counts the frames of function N. The counters of a port hold only errors,
+// dropped frames, and frames that came back inside the chip, because the MAC counts the frames on the wire. The
+// counters of a queue are used only without the firmware.
 #pragma once
 #include "adapter/bus.h"
 #include "formats/bytes.h"
@@ -21,7 +21,7 @@ public:
     };
     struct Context {
         Direction received, sent;
-        std::array<uint64_t, 4> joined{}; // segments, bytes, packets made of them, and those given up
+        std::array<uint64_t, 4> joined{}; // segments, their bytes, packets made of them, and aborted packets
 
         void count_joined(size_t segments, size_t size) {
             joined[0] += segments;
@@ -43,7 +43,7 @@ public:
 
     enum PortCounter : size_t { rx_discards, rx_errors, tx_errors = 3, turned_back_packets, turned_back_bytes = 7 };
 
-    explicit Statistics(Bus& bus); // shows the selected context and the selected queue there
+    explicit Statistics(Bus& bus); // makes the registers show the selected context and queue
     Statistics(const Statistics&) = delete;
 
     Context& of(uint8_t function) { return contexts[function % contexts.size()]; }

@@ -11,7 +11,7 @@ using formats::field, formats::get;
 constexpr uint32_t vnics = 0x1401000, wide_vnics = 0x1448000, contexts = 0x1404000, indirection = 0x1420000,
                    indirection_places = 0x1446000, priority_classes = 0x210080;
 
-// What a VNIC's entry says of the frames that it gets.
+// The fields of a VNIC's table entry: how it chooses a ring group for a frame.
 struct VnicEntry {
     bool by_default_ring, by_hash, by_load_balance, by_class;
     uint32_t default_ring, mru, hash_context, class_context;
@@ -31,7 +31,7 @@ VnicEntry wide_vnic(Bus& registers, uint16_t vnic) {
         by_load_balance{94, 1}, by_default_ring{95, 1}, mru{128, 16};
     std::array<uint32_t, 5> words;
     for (uint32_t n = 0; n < words.size(); ++n)
-        words[n] = registers.latched(wide_vnics + 32u * vnic + 4 * n); // the window may have moved
+        words[n] = registers.latched(wide_vnics + 32u * vnic + 4 * n); // storage: the driver may have moved the window
 
     const auto of = [&](field where) { return static_cast<uint32_t>(get(words, where)); };
     return {of(by_default_ring) != 0, of(by_hash) != 0, of(by_load_balance) != 0, of(by_class) != 0,
@@ -44,9 +44,9 @@ std::array<uint32_t, 16> context_at(Bus& registers, uint32_t context) {
     return words;
 }
 
-// A context holds its key as one long number, which begins at this bit.
+// Returns the RSS hash of a frame. The context stores the hash key as one long number that begins at bit KEY_BEGINS.
 uint32_t hash_of(Bus& registers, uint32_t context, uint16_t key_begins, formats::bytes frame, const Layer& ip) {
-    constexpr uint32_t ip_and_tcp = 0x1B; // no table tells what is hashed: the same as the firmware has it
+    constexpr uint32_t ip_and_tcp = 0x1B; // no register selects the hashed fields: these are the firmware's
     const auto words = context_at(registers, context);
     std::array<uint8_t, hwrm_rss_key_size> key;
     for (size_t i = 0; i < key.size(); ++i)
@@ -54,14 +54,16 @@ uint32_t hash_of(Bus& registers, uint32_t context, uint16_t key_begins, formats:
     return rss_hash(key, ip_and_tcp, frame, ip);
 }
 
-// Of a frame without a tag, the context's own.
+// Returns the class of service for the priority in the frame's VLAN tag. A frame without a tag gets the class that is
+// stored in the context.
 uint32_t class_of(Bus& registers, uint32_t context, uint8_t port, uint32_t tag) {
     constexpr uint32_t priorities = 8;
     if (tag == 0) return context_at(registers, context)[0] % priorities;
     return registers.read(priority_classes + 4 * (priorities * port + (tag >> 13 & 7))) % priorities;
 }
 
-// Each context has its part of the indirection table.
+// Returns the ring group with this number in the context's part of the indirection table. A NUMBER beyond the part's
+// end begins again at its start.
 uint32_t group_at(Bus& registers, uint32_t context, uint32_t number) {
     constexpr field size_code{0, 2}, first{2, 8};
     constexpr uint32_t unit = 64;

@@ -1,4 +1,6 @@
-// Which of its ring groups a VNIC gives a frame to, by the tables that a host has written.
+// Chooses the ring group in which a VNIC delivers a frame. A VNIC is a virtual network interface of the chip, and a
+// ring group the set of rings that receive a frame together. The choice follows the tables that a driver has written
+// without the firmware.
 #pragma once
 #include "adapter/chip.h"
 #include "adapter/packets/headers.h"

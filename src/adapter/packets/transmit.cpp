@@ -19,7 +19,7 @@ bool exceeds_hint(const ring_bd& first, size_t size) {
     return hint != largest_hint && size >= 512u << hint;
 }
 
-// What is wrong with a packet whose bytes could all be fetched.
+// Returns the error bits for a packet whose bytes could all be read, or 0 if the packet is good.
 uint8_t errors_of(const Frame& frame, const ring_bd& first, const tx_bd_extension& asked, const Layer& inner) {
     if (frame.empty()) return completion::zero_length;
     if (frame.size() < header::ethernet) return completion::bad_format;
@@ -33,7 +33,7 @@ uint8_t errors_of(const Frame& frame, const ring_bd& first, const tx_bd_extensio
 
 }
 
-// False: the packet's last entry hasn't been produced yet.
+// Collects the ring's next packet. Returns false if the driver hasn't written the packet's last descriptor yet.
 bool Transmitter::gather(Ring& ring, Order& order) {
     uint32_t index = ring.progress.consumer;
     const auto next = [&] { return std::exchange(index, ring.after(index)); };
@@ -65,7 +65,8 @@ void Transmitter::drain(Ring& ring) {
     for (Order order; gather(ring, order); order = {}) execute(ring, order);
 }
 
-// Half an entry, the extension, and as many bytes as the entry says.
+// Takes the next 32 bits of a packet that the driver pushes through the doorbell. Such a packet has half a descriptor,
+// the descriptor's extension, and then as many bytes as the descriptor says.
 void Transmitter::take_pushed(Ring& ring, uint32_t offset, uint32_t word) {
     constexpr size_t half_entry = 8, before_frame = half_entry + sizeof(tx_bd_extension);
     std::optional<Frame>& pushed = ring.progress.pushed;
@@ -102,7 +103,7 @@ void Transmitter::execute(const Ring& ring, Order order) {
     counters.count(packet.bytes);
     if (way.queue) statistics.of_queue(*way.queue).sent.count(packet.bytes);
 
-    const Frame original = way.copies.empty() ? Frame{} : packet.bytes; // sending changes the frame
+    const Frame original = way.copies.empty() ? Frame{} : packet.bytes; // kept, because sending changes the frame
     if (!way.translated.empty()) packet.bytes = std::move(way.translated);
     send_as_asked(way, headers, asked);
     way.turns_back_at.reset();
@@ -137,13 +138,13 @@ void Transmitter::send(const Departure& way, WireFrame& finished, const tx_bd_ex
     insert_tag(frame, asked.cfa_meta, configured_tpid());
     if (!way.outer.bytes.empty()) encapsulate(frame, way.outer.bytes, way.outer.ipv6);
     if (const uint32_t* const place = chip.faults.find(fault::spoil); place && *place < frame.size())
-        frame[*place] += 0x55; // a frame that passes twice is still wrong
+        frame[*place] += 0x55; // added, so that a frame that is sent twice doesn't become right again
     finished.good_crc = !own_crc || *own_crc == formats::crc32(frame);
     finished.queue = way.queue;
 
     if (std::has_single_bit(way.ports) && !way.turns_back_at) return wire.send(first_port(way), finished);
 
-    WireFrame copy; // the receive side changes what it gets
+    WireFrame copy; // the receiver changes its frame
     for (uint8_t port = 0; port < chip.ports.size(); ++port) {
         if (way.ports >> port & 1) wire.send(port, copy = finished);
     }

@@ -1,4 +1,5 @@
-// From the entries of a transmit ring to finished frames.
+// Sends the packets that a driver has put on a transmit ring: it collects their bytes, and makes finished frames of
+// them.
 #pragma once
 #include "adapter/packets/receive.h"
 
@@ -13,11 +14,11 @@ public:
     Transmitter(Chip& board, Routes& ways, Statistics& counters, Wire& ports, Receiver& inside)
         : chip(board), routes(ways), statistics(counters), wire(ports), receiver(inside) {}
 
-    void drain(Ring& ring); // of what has been produced
+    void drain(Ring& ring); // sends all packets that are complete on the ring
     void take_pushed(Ring& ring, uint32_t offset, uint32_t word);
 
 private:
-    // A packet as its entries describe it; its bytes are in `packet`.
+    // A packet as its descriptors describe it. The packet's bytes are in the member `packet`.
     struct Order {
         ring_bd first{};
         tx_bd_extension extension{};
@@ -36,7 +37,7 @@ private:
     Statistics& statistics;
     Wire& wire;
     Receiver& receiver;
-    WireFrame packet; // the one at hand
+    WireFrame packet; // the packet that is being sent
 };
 
 }

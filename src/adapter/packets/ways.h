@@ -1,46 +1,46 @@
-// Where a frame goes, out of the chip and into the host.
+// The structures that say where a frame is sent: out of the chip, or into the host's memory.
 #pragma once
 #include "adapter/parts/resources.h"
 #include "formats/bytes.h"
 
 namespace adapter {
 
-// A frame as the classification engines get it.
+// A frame as the classification engines receive it.
 struct Subject {
     formats::bytes frame;
-    uint32_t stripped_tag; // TPID << 16 | TCI; 0: there was none
+    uint32_t stripped_tag; // the VLAN tag that was removed: TPID << 16 | TCI, or 0 if there was none
     uint16_t configured_tpid;
-    uint16_t named_action = 0; // by the descriptor of one that leaves
-    uint32_t interface = 0;    // of the port or transmit ring that it came by
-    uint32_t priority = 0;     // of the transmit ring
+    uint16_t named_action = 0; // action that the descriptor of a sent frame asks for
+    uint32_t interface = 0;    // number of the port or transmit ring that the frame comes from
+    uint32_t priority = 0;     // priority of the transmit ring
 };
 
 // Where a classification engine sends a frame, or a copy of it.
 struct Target {
-    uint32_t place;                    // a VNIC, or on the transmit side a map of ports
-    std::vector<uint8_t> translated{}; // the frame with another address or port; empty if it stays as it is
+    uint32_t place;                    // a VNIC; for a frame that is sent, a bit for each port
+    std::vector<uint8_t> translated{}; // the frame with changed addresses or ports; empty if nothing changes
 };
 
 struct OuterHeaders {
-    std::vector<uint8_t> bytes; // Ethernet, IP, UDP and the tunnel's own; their lengths and sums are still to be made
+    std::vector<uint8_t> bytes; // Ethernet, IP, UDP and tunnel header, still without lengths and checksums
     bool ipv6 = false;
 };
 
 struct Departure {
-    Ring* completion = nullptr;             // null: the ring doesn't send
-    uint32_t ports = 0;                     // a bit each
-    std::optional<uint8_t> turns_back_at{}; // the port on which it arrives without leaving the chip
+    Ring* completion = nullptr;             // null if the ring can't send
+    uint32_t ports = 0;                     // a bit for each port
+    std::optional<uint8_t> turns_back_at{}; // port that receives the frame inside the chip, without the wire
     std::vector<uint8_t> translated{};      // as in Target
-    std::vector<Target> copies{};           // further ones, which leave the chip
-    OuterHeaders outer{};                   // to put in front of it
-    std::optional<uint8_t> queue{};         // the transmit queue; none: one of the firmware's
+    std::vector<Target> copies{};           // more frames to send, as well as the first
+    OuterHeaders outer{};                   // headers of a tunnel, to be put before the frame
+    std::optional<uint8_t> queue{};         // transmit queue, or none if the firmware has set up the ring
 };
 
 struct Destination {
-    Ring *completion = nullptr, *receive = nullptr, *aggregation = nullptr; // the last may be missing
+    Ring *completion = nullptr, *receive = nullptr, *aggregation = nullptr; // `aggregation` may be null
     uint16_t vnic = 0, mru = 0;
     uint32_t hash = 0;
-    bool joins_flows = false, keeps_segments = false; // so that each but the last is as long as the first
+    bool joins_flows = false, keeps_segments = false; // keeps_segments: joins only equal lengths, except the last
     std::vector<uint8_t> translated{};                // as in Target
 };
 

@@ -13,10 +13,11 @@ const Fault others{"others=N",
 
 }
 
-// That of the link, if the MAC runs in its mode; else no frame passes. The firmware sees to its own ports.
+// Returns the speed of the port's link in Mbit/s, or 0 if the port has no link. Also returns 0 if the MAC is set to
+// another speed, because no frame passes then. The MAC's setting isn't checked if the firmware runs the port.
 uint32_t Wire::speed_of(uint8_t port) const {
     constexpr uint16_t mac_mode = 0x601;
-    constexpr uint32_t fastest = 10000, mbps[] = {10, 100, 1000, 2500, fastest}; // by mode; the last serves all above
+    constexpr uint32_t fastest = 10000, mbps[] = {10, 100, 1000, 2500, fastest}; // by the mode of the MAC
     const Port& line = chip.ports[port];
     const uint32_t speed = line.line_speed();
     const uint64_t mode = macs.of_port(port, mac_mode) >> 4 & 7;
@@ -24,7 +25,8 @@ uint32_t Wire::speed_of(uint8_t port) const {
     return fits || line.firmware_speeds != 0 ? speed : 0;
 }
 
-// The port where a frame arrives. Without a link that is nowhere, and a link partner isn't the board's.
+// Returns the port that receives what PORT sends. Returns nothing if no port of this board receives it: the port has no
+// link, or its cable leads to a link partner.
 std::optional<uint8_t> Wire::far_end(uint8_t port) const {
     const Port& line = chip.ports[port];
     if (line.mac_looped) return port;
@@ -40,7 +42,8 @@ std::optional<uint8_t> Wire::far_end(uint8_t port) const {
     return listens ? std::optional(other) : std::nullopt;
 }
 
-// The firmware's LLDP, and what the management controller asks of everybody.
+// Makes a frame that no driver has sent. In turn, it is an LLDP frame of the firmware and an ARP broadcast of the
+// management controller.
 WireFrame Wire::frame_of_others(uint8_t port) {
     constexpr MacAddress nearest_bridge{0x01, 0x80, 0xC2, 0, 0, 0x0E}, everybody{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF},
         controller{2, 0, 0, 0, 1, 1};

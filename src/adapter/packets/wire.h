@@ -1,4 +1,5 @@
-// A frame between the chip's buffers and its line: the port's MAC, its loops and what is plugged into it.
+// Carries frames between the chip and the cable of a port: through the port's MAC, its loops, and what is plugged into
+// the port.
 #pragma once
 #include "adapter/chip.h"
 #include "adapter/packets/pauses.h"
@@ -14,12 +15,12 @@ inline const Fault lose{"lose=N", "every Nth frame is lost on the wire"};
 
 class Wire {
 public:
-    using Receiver = std::function<void(uint8_t port, WireFrame& frame)>; // which may change the frame
+    using Receiver = std::function<void(uint8_t port, WireFrame& frame)>; // the receiver may change FRAME
     Wire(Chip& board, Receiver receive)
         : chip(board), macs(board.own<PortMacro>()), pauses(board, [this](uint8_t port) { resume(port); }),
           arrive(std::move(receive)) {}
 
-    void send(uint8_t port, WireFrame& frame); // which may be taken, to wait
+    void send(uint8_t port, WireFrame& frame); // may move FRAME into the queue of waiting frames
     void pause_partner(uint8_t port, uint32_t priority, bool stop);
 
 private:
@@ -32,7 +33,7 @@ private:
     Chip& chip;
     PortMacro& macs;
     Pauses pauses;
-    std::array<std::vector<WireFrame>, 4> waiting; // by port, the oldest first
+    std::array<std::vector<WireFrame>, 4> waiting; // frames that a pause holds back: by port, the oldest first
     Receiver arrive;
     uint64_t frames_sent = 0, host_frames = 0;
     bool others_turn = false;

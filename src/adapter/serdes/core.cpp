@@ -25,11 +25,11 @@ constexpr Field trained       = {pmd, 0x0097, 0x0001}, pcs_signal     = {pcs, 0x
 constexpr Field speed_done    = {pcs, 0xC051, 0x0002};
 // clang-format on
 constexpr uint16_t phy_id2 = 2, phy_id3 = 3, serdes_id = 0x900E, fec_status = 0xC078; // of the PCS
-constexpr uint16_t core_status = 0x8, capability = 0xA; // of the PMD, counted from its identity
+constexpr uint16_t core_status = 0x8, capability = 0xA; // registers of the PMD, as offsets from `identity`
 
-constexpr Need slow_on_fast_pll = {2, 1, 10'000, 165, 0};  // with the second override set
-constexpr uint16_t an_types = 0x0700, an_restart = 0x0001; // in the control register
-constexpr uint8_t an_enabled = 2;                          // in a lane's first variable
+constexpr Need slow_on_fast_pll = {2, 1, 10'000, 165, 0};  // possible only if the second speed override is set
+constexpr uint16_t an_types = 0x0700, an_restart = 0x0001; // bits of the autonegotiation's control register
+constexpr uint8_t an_enabled = 2;                          // bit of a lane's first variable in the microcontroller
 
 enum : uint16_t { single_lanes = 0, upper_pair = 1, lower_pair = 2, four_lanes = 4 }; // the port mode
 
@@ -131,7 +131,8 @@ uint16_t Core::read_pmd(uint8_t lane, uint16_t reg, uint16_t stored) {
     return stored;
 }
 
-// A speed id counts from the start of the speed control, and the abilities from the start of a negotiation.
+// Called after a register of the PCS was written. The speed id takes effect when the speed control starts, and the
+// advertised abilities take effect when a negotiation starts. Later changes wait for the next start.
 void Core::pcs_written(uint8_t lane, uint16_t reg, uint16_t before) {
     if (reg == speed_runs.reg && !(before & speed_runs.mask) && registers.get(speed_runs, lane)) {
         uint16_t& status = registers.at(pcs, lane, running_id.reg);
@@ -149,8 +150,9 @@ void Core::pcs_written(uint8_t lane, uint16_t reg, uint16_t before) {
     }
 }
 
-// The lanes of the port that begins here; 0 inside a port. A port of four negotiates in the mode of four single lanes:
-// then the first negotiates for all.
+// Returns the number of lanes of the port that begins at lane FIRST, or 0 if that lane is in the middle of a port. A
+// port of four lanes may negotiate while the mode is that of four single lanes. Its first lane then negotiates for all
+// four.
 uint8_t Core::lanes_from(uint8_t first) {
     const auto follows = [&](uint8_t lane) { return micro.lane_variable(lane, 0) & an_enabled && !negotiates(lane); };
     const uint16_t mode = registers.get(port_mode);
@@ -181,7 +183,8 @@ double Core::vco_mhz() { return design.multiplier(registers, kind) * reference_m
 
 bool Core::is_running() { return micro.runs_whole_image() && registers.get(design.core_released); }
 
-// The heartbeat counts quarters of a MHz. Until it is set, the core takes its clock for the usual one.
+// Whether the core has been told its reference clock. The heartbeat register holds it in quarters of a MHz. Until the
+// register is set, the core assumes the usual clock.
 bool Core::knows_its_clock() {
     const uint16_t quarters = registers.get(design.heartbeat);
     return reference_mhz == (quarters != 0 ? quarters / 4.0 : usual_reference_mhz);
@@ -210,7 +213,8 @@ std::optional<Core::Speed> Core::forced_speed(uint8_t first) {
     return {};
 }
 
-// The microcode picks PLL and oversampling for the result by itself.
+// Returns the best speed that both link partners offer. The settings of PLL and oversampling aren't checked, because
+// the microcode sets them itself after a negotiation.
 std::optional<Core::Speed> Core::negotiated_speed(uint8_t first) {
     const std::optional<uint32_t> advertised = lanes[first].advertised;
     if (!advertised || registers.get(speed_runs, first) || !has_signal(first)) return {};

@@ -1,5 +1,6 @@
-// A SerDes core of four lanes with its PCS, and the partner at the other end of its cables. A link is earned: it is
-// worked out from the registers whenever somebody asks.
+// A SerDes core with four lanes and a PCS, and the link partner at the other end of its cable. Whether a link is up
+// isn't stored: it is computed from the registers each time, so a driver gets a link only if it has set them all
+// correctly.
 #pragma once
 #include "adapter/serdes/micro.h"
 #include <functional>
@@ -7,7 +8,8 @@
 
 namespace adapter::serdes {
 
-// A request's lane code: 0 to 3 one lane, 4 and 5 a pair, else all. A read answers from the first.
+// Returns the lanes that the lane code of a request stands for. The codes 0 to 3 are single lanes, 4 and 5 are pairs,
+// and any other code is all four lanes. A read request returns the value of the first lane.
 std::span<const uint8_t> lanes_of_code(uint32_t code);
 
 class Core {
@@ -19,12 +21,13 @@ public:
     void write(uint8_t device, uint8_t lane, uint16_t reg, uint16_t value);
     void reset();
 
-    uint32_t port_speed(uint8_t port);  // in Mb/s, 0: no link. Ports count the groups of lanes that are in use.
-    uint32_t link_speed(uint8_t first); // the same, of the port that begins at this lane
+    uint32_t port_speed(uint8_t port);  // in Mbit/s, or 0 without a link; PORT counts the groups of lanes in use
+    uint32_t link_speed(uint8_t first); // the same, for the port that begins at this lane
 
-    uint32_t locked_rate(uint8_t lane); // of the line, where the PLL and the oversampling are forced; 0: no lock
+    uint32_t locked_rate(uint8_t lane); // speed of a lane with forced oversampling, or 0 if it has no lock
 
-    // Is told of the link that begins at a lane whenever somebody asks, and answers how fast it is by now.
+    // Called whenever somebody asks for the speed of the link that begins at LANE. SPEED is what the registers allow.
+    // Returns the speed that the link has reached by now.
     std::function<uint32_t(uint8_t lane, uint32_t speed, bool looped)> follow_link = [](uint8_t, uint32_t speed, bool) {
         return speed;
     };
@@ -33,13 +36,13 @@ public:
     const Kind kind;
     const Design& design = *kind.design;
     const Faults& faults;
-    Registers registers{design}; // behind the rules
+    Registers registers{design}; // the stored values; read() and write() add what the core does
     Micro micro{kind, registers, faults};
 
 private:
     struct Lane {
-        bool in_use = false;                // its datapath has been released since the core's reset
-        std::optional<uint32_t> advertised; // when autonegotiation was started: a bit for each ability
+        bool in_use = false;                // whether its datapath has been released since the core's reset
+        std::optional<uint32_t> advertised; // what it offers since autonegotiation started: a bit for each ability
     };
     struct Speed;
 

@@ -1,4 +1,4 @@
-// The kinds of SerDes core, as descriptions of one model.
+// The kinds of SerDes core. Each is a description that the one simulated core (core.h) follows.
 #pragma once
 #include "adapter/serdes/design.h"
 
@@ -6,18 +6,18 @@ namespace adapter::serdes {
 
 struct Kind {
     const Design* design = &qscf_design;
-    uint16_t serdes_id; // 0: it has no PCS
+    uint16_t serdes_id; // 0 if the core has no PCS
     Field lane_released, lane_status, pll_code;
     Field tx_disabled, tx_powered_down, rx_powered_down;
-    bool lane_status_follows;             // the lane's reset; else it always says "held"
-    std::span<const Need> own_needs = {}; // beside those of its design
+    bool lane_status_follows;             // whether the status follows the lane's reset, or always reads as "held"
+    std::span<const Need> own_needs = {}; // in addition to those of its design
     bool has_speed_overrides;
 
     uint32_t lowest_vco_mhz;
     uint32_t program_bytes;
     uint16_t lane_variables;
-    uint16_t image_bytes, image_crc; // of the one program that it can run
-    bool announces_itself;           // sets its active bit and its version when it starts
+    uint16_t image_bytes, image_crc; // size and CRC of the only microcode that the core can run
+    bool announces_itself;           // the microcode sets its active bit and its version when it starts
 };
 
 // clang-format off
@@ -85,7 +85,7 @@ inline constexpr Kind qscf16 = {
     .announces_itself = true,
 };
 
-// Another model or revision of the same core; with 0, its PMD alone.
+// Returns the description of another model or revision of the same core. With the id 0, the core has no PCS.
 constexpr Kind with_id(Kind kind, uint16_t serdes_id) {
     kind.serdes_id = serdes_id;
     return kind;

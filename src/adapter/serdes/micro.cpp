@@ -11,16 +11,17 @@ constexpr uint16_t ready = 0x80, refused = 0x40;
 constexpr uint16_t core_control = 0xD104, active = 0x8000;
 constexpr uint16_t clocks = 0xD200, resets = 0xD201, window = 0xD202, window_status = 0xD203;
 constexpr uint16_t write_address = 0xD204, write_data = 0xD206, read_address = 0xD208, read_data = 0xD20A;
-constexpr uint16_t write_advances = 0x1000, read_advances = 0x2000; // in the window
+constexpr uint16_t write_advances = 0x1000, read_advances = 0x2000; // bits of `window`
 constexpr uint16_t writes_words = 0x03, reads_words = 0x30;
 
-// The older window, which takes the program as one block.
+// The registers of the older window, which takes the program as one block.
 namespace block {
 constexpr uint16_t last = 0xD200, address = 0xD201, control = 0xD202, write_data = 0xD203, read_data = 0xD204;
 constexpr uint16_t status = 0xD205, bus = 0xD20D;
-constexpr uint16_t writes = 0x0009, stops = 0x0002, released = 0x0010, clears = 0x8000; // in the control
+// Bits of the register `control`.
+constexpr uint16_t writes = 0x0009, stops = 0x0002, released = 0x0010, clears = 0x8000;
 constexpr uint16_t mode = 0x0180, single = 0x0100, by_bytes = 0x0200;
-constexpr uint16_t cleared = 0x8000, wrong_length = 0x0001; // in the status
+constexpr uint16_t cleared = 0x8000, wrong_length = 0x0001; // bits of `status`
 }
 
 constexpr uint32_t data_start = 0x20000000, data_bytes = 0x1000;
@@ -85,7 +86,7 @@ uint8_t* Micro::byte_at(uint32_t address) {
     return address - data_start < data.size() ? &data[address - data_start] : nullptr;
 }
 
-// The address in REG and the register after it, which then moves on by STEP.
+// Returns the address that REG and the next register hold, and adds STEP to it.
 uint32_t Micro::next_address(uint16_t reg, uint32_t step) {
     uint16_t &low = word(reg), &high = word(reg + 1);
     const uint32_t address = uint32_t{high} << 16 | low;
@@ -97,7 +98,7 @@ uint32_t Micro::next_address(uint16_t reg, uint32_t step) {
 void Micro::store() {
     const uint32_t size = word(window) & writes_words ? 2 : 1;
     const uint32_t start = next_address(write_address, word(window) & write_advances ? size : 0);
-    if (start < data_start && !(word(clocks) & 1)) return; // no clock: resetting the window keeps the program
+    if (start < data_start && !(word(clocks) & 1)) return; // without its clock, the program's RAM can't be written
     put(start, size, word(write_data));
 }
 
@@ -149,7 +150,8 @@ void Micro::block_window_written(uint16_t reg) {
     run(has_bus && control & block::released);
 }
 
-// A single word travels with its bytes swapped; those of a block don't.
+// Stores what was written to the data register. A single 16-bit word arrives with its bytes swapped; the words of a
+// block don't.
 void Micro::block_window_store() {
     const uint32_t control = word(block::control), value = word(block::write_data), address = word(block::address);
     if ((control & block::mode) == block::single) {
@@ -188,7 +190,7 @@ void Micro::show_state() {
     for (uint8_t lane = 0; lane < lane_count; ++lane) word(design.command, lane) = answers ? ready : 0;
     if (!kind.announces_itself) return;
 
-    if (answers) word(core_control) |= active; // one that is stopped can't take it back
+    if (answers) word(core_control) |= active; // stays set when the microcontroller is stopped
     data[version_low] = program[version_in_image];
     std::copy_n(&program[version_in_image + 1], 2, &data[version_high]);
 }

@@ -1,4 +1,5 @@
-// The microcontroller of a SerDes core: its two RAMs behind their window, and its commands.
+// The microcontroller of a SerDes core: its commands, and its two RAMs, which a driver reaches through a window of
+// registers.
 #pragma once
 #include "adapter/faults.h"
 #include "adapter/serdes/registers.h"
@@ -18,20 +19,21 @@ public:
         reset();
     }
 
-    void reset();                             // with the core's registers: one that runs goes on
-    void written(uint8_t lane, uint16_t reg); // a register of the PMD has its new value
+    void reset();                             // called at the core's reset; a running microcontroller goes on
+    void written(uint8_t lane, uint16_t reg); // called after a register of the PMD was written
     void before_read(uint16_t reg);
 
     bool runs_whole_image();
     uint16_t core_word() const;
     uint8_t& lane_variable(uint8_t lane, uint16_t offset);
 
-    // It takes a while to answer, and longer if it starts its program anew.
+    // Calls ANSWER when the microcontroller has started and can take commands. That takes a while, and longer if it has
+    // run the same program before (ANEW).
     std::function<void(bool anew, std::function<void()> answer)> boot = [](bool, const auto& answer) { answer(); };
 
 private:
     uint16_t& word(uint16_t reg, uint8_t lane = 0) { return registers.at(pmd, lane, reg); }
-    uint8_t* byte_at(uint32_t address); // null: there is no RAM
+    uint8_t* byte_at(uint32_t address); // null if there is no RAM at this address
     uint32_t next_address(uint16_t reg, uint32_t step);
     void store();
     void fetch();
@@ -51,10 +53,10 @@ private:
     Registers& registers;
     const Faults& faults;
     std::vector<uint8_t> program, data;
-    uint32_t block_bytes = 0;                               // that came since the address was written
-    bool running = false, answers = false, has_run = false; // the last: this very program
+    uint32_t block_bytes = 0;                               // bytes written since the address was set
+    bool running = false, answers = false, has_run = false; // has_run: whether it has run the present program before
     uint32_t starts = 0;
-    std::optional<bool> whole; // known until the program changes
+    std::optional<bool> whole; // whether the program is the right one; empty if that isn't checked yet
 };
 
 }

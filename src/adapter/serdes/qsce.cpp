@@ -1,4 +1,5 @@
-// The generation of qsce. It negotiates by clause 73 only, and a port of three cores counts as up with this one.
+// The registers and speeds of the SerDes core qsce. The core negotiates only by clause 73 of IEEE 802.3. A port that
+// needs three cores is reported as up when this core alone is set correctly.
 #include "adapter/serdes/registers.h"
 
 namespace adapter::serdes {
@@ -29,7 +30,7 @@ constexpr Ability abilities[] = {
     { 5, 1,  1'000, {pcs, 0xC186, 0x20}, 0x020},
 };
 
-// The transmitter shows the taps in use elsewhere than they are written.
+// The settings of the transmitter's taps are written to one register. Another register shows which are in use.
 constexpr struct {
     Field written, shown;
 } taps[] = {
@@ -37,7 +38,7 @@ constexpr struct {
     {{pmd, 0xD111, 0x0F80}, {pmd, 0xD116, 0x0F80}}, {{pmd, 0xD119, 0x000F}, {pmd, 0xD116, 0xF000}},
 };
 
-// So does the receiver with what is forced on it.
+// The receiver also has two places: a forced value is written to one register, and shown by another.
 constexpr struct {
     uint16_t code;
     Field shown;

@@ -1,4 +1,4 @@
-// The generation of Qscf and Qscf16.
+// The registers and speeds of the SerDes cores qscf and qscf16.
 #include "adapter/serdes/registers.h"
 
 namespace adapter::serdes {
@@ -16,7 +16,7 @@ constexpr Need needs[] = {
     {64, 4, 100'000, 165,  0, 4}, {68, 4, 106'000, 175,  0, 4}, {112, 1,  25'000, 165, 0, 4},
     {72, 2,  20'000, 140,  8},    {80, 2,  25'000, 140, 12},    { 88, 1,   1'000, 132, 8},
     {96, 1,   1'000, 165, 12},    {98, 4,  10'000, 160,  5},
-    // Some ids have a second or third rate on another VCO.
+    // Some speed ids have a second or third speed, if the VCO runs at another frequency.
     { 2, 1,  12'000, 160,  1},    {40, 4,  42'000, 140,  1, 3}, { 40, 4,  48'000, 160, 1, 3},
     {46, 4,  40'000, 132,  1},    {68, 4, 100'000, 165,  0, 3},
 };

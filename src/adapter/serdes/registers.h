@@ -1,4 +1,5 @@
-// The plain storage of a SerDes core: two devices, four lanes, and what the lanes share.
+// The stored values of a SerDes core's registers. The core has two devices, PCS and PMD, and four lanes. Some registers
+// exist once for all lanes.
 #pragma once
 #include "adapter/serdes/kind.h"
 #include <array>
