@@ -6,12 +6,13 @@ namespace {
 
 constexpr uint32_t nobody_there = 0xFFFFFFFF;
 
-// The window registers stand at 0x400 in BAR 0, on some chips one place lower. Window 1 shows a page of the
-// chip's registers at 0x1000.
+// The chip's registers are seen through windows of 4 KiB. Window 1 is at 0x1000 in BAR 0. The registers that move the
+// windows begin at 0x400 in BAR 0, or on some chips at 0x3FC.
 constexpr uint32_t window_base = 0x400, low_window_base = 0x3FC, window_view = 0x1000, page = 0xFFF;
 
-// With the lower base the first write moves window 1, to the page of the identification registers, and the second
-// window 2; otherwise window 1 ends at page 0, whose register at 0x40 is 0.
+// Returns where the registers that move the windows begin, or 0 if the adapter doesn't respond. If they begin at 0x3FC,
+// the first write moves window 1 to the page of the identification registers, and the second write moves window 2. If
+// they begin at 0x400, the second write moves window 1 to page 0, whose register at 0x40 reads as 0.
 uint32_t find_grc_offset(platform::PciFunction& io) {
     constexpr uint32_t probe = GRC_EMULATION_RELEASE_ID;
     uint64_t seen = 0;
@@ -21,7 +22,8 @@ uint32_t find_grc_offset(platform::PciFunction& io) {
     return seen != 0 ? low_window_base : window_base;
 }
 
-// The page is written for every access: a chip reset, a restored BAR or a script may have moved the window since.
+// Moves window 1 to the page of ADDRESS. This is done for every access, because a reset of the chip, a restored BAR or
+// a script may have moved the window since the last one.
 int lm_set_grc_window(lm_device& device, uint32_t address) {
     if (device.grc_base == 0) device.grc_base = find_grc_offset(device.pci_io);
     if (device.grc_base == 0) return -1;
@@ -95,7 +97,7 @@ uint32_t lm_reg_rd(lm_device& device, uint32_t address) {
 
 void lm_reg_wr(lm_device& device, uint32_t address, uint32_t value) { reg_write(device, address, value); }
 
-// No chip has all ones for its release.
+// The register with the chip's release never reads as all ones if the chip responds.
 bool chip::answers(lm_device& device) { return lm_reg_rd(device, GRC_EMULATION_RELEASE_ID) != nobody_there; }
 
 void chip::modify(lm_device& device, uint32_t address, uint32_t mask, uint32_t value) {

@@ -46,7 +46,7 @@ void identify_platform(chip::identity& found, release made) {
             found.cfg_id = chip::is_emulation(found.id) ? chip_cfg::skarrow2 : chip_cfg::skarrow2_platform;
             found.flags |= chip::skarrow2;
         }
-    } else if (made.major == 4) { // with minor 5: the others are early platforms
+    } else if (made.major == 4) { // release 4.5: other releases 4 are early platforms
         found.cfg_id = chip_cfg::skarrow_platform;
         found.flags |= chip::p45 | chip::p4;
     } else {

@@ -1,23 +1,26 @@
-// Which chip a function belongs to, from its identification registers.
+// Finds out which chip a PCI function belongs to, from the chip's identification registers.
 #pragma once
 #include "chip/lm_device.h"
 
 inline constexpr uint32_t GRC_EMULATION_RELEASE_ID = 0x260040, GRC_COMPILE_ID = 0x260044, GRC_CHIP_NUM = 0x260048;
 inline constexpr uint32_t GRC_CHIP_REV = 0x26004C, GRC_CHIP_METAL = 0x260050;
 
-void lm_update_chip_cfg_id(lm_device& device); // sets chip_id, chip_cfg_id and driver_flag
+// Reads the identification registers, and sets the device's chip_id, chip_cfg_id and driver_flag.
+void lm_update_chip_cfg_id(lm_device& device);
 
 namespace chip {
 
-// Properties in driver_flag. p3, p4, p35 and p45 are generations of the receive and classification blocks.
+// Properties of a chip, as bits of lm_device::driver_flag. p3, p4, p35 and p45 are generations of the blocks that
+// receive and classify frames.
 enum driver_flags : uint32_t {
     p3 = 0x2,
+    // A setting, not a property of the chip: whether the chip joins the received frames of a flow (TPA).
     tpa_enabled = 0x4,
     p4 = 0x20,
     real_silicon = 0x40,
     p35 = 0x80,
     p45 = 0x100,
-    a0 = 0x200, // the first silicon
+    a0 = 0x200, // the first version of the silicon
     nimbra_rev1 = 0x400,
     skarrow_rev1 = 0x800,
     release_5 = 0x1000,
@@ -25,22 +28,25 @@ enum driver_flags : uint32_t {
     skarrow2 = 0x8000
 };
 
-// What takes the real chip's place. Higher numbers are platforms that nobody here knows.
+// What stands in for the real chip: nothing, an FPGA or an emulator. Higher numbers are platforms that this tool
+// doesn't know.
 enum class stand_in : uint32_t { none, fpga, emulation };
 constexpr stand_in stand_in_of(uint32_t release_id) { return static_cast<stand_in>(release_id >> 28); }
 
+// What a device keeps as its chip_id, chip_cfg_id and driver_flag.
 struct identity {
-    uint32_t id = 0; // as chip_id, chip_cfg_id and driver_flag of a device
+    uint32_t id = 0;
     uint8_t cfg_id = 0;
     uint32_t flags = 0;
     stand_in platform = stand_in::none;
 };
 
-// By whatever road READ takes to the registers. What they don't tell stays as it is in FOUND.
+// Identifies the chip by its registers. READ returns the value of one register, whether the caller reaches it through
+// PCI or through the debug UART. Anything that the registers don't tell stays as it is in FOUND.
 using register_reader = std::function<uint32_t(uint32_t address)>;
 identity identify(const register_reader& read, identity found = {});
 
-// How the chip is made: bits 12-15 of the chip id are 0xC to 0xF on platforms that stand in for it.
+// Bits 12-15 of the chip id hold the revision of a real chip. They are 0xC to 0xF on an FPGA or an emulator.
 constexpr uint32_t revision(uint32_t chip_id) { return chip_id >> 12 & 0xF; }
 constexpr bool is_emulation(uint32_t chip_id) { return revision(chip_id) == 0xC || revision(chip_id) == 0xE; }
 constexpr bool is_fpga(uint32_t chip_id) { return revision(chip_id) == 0xD || revision(chip_id) == 0xF; }

@@ -9,7 +9,7 @@ namespace {
 constexpr const char* link_speeds[] = {"auto",   "10FD", "10HD", "100HD", "100FD", "1GFD",
                                        "2.5GFD", "10G",  "20G",  "25G",   "40G",   "50G"};
 constexpr const char* pcie_speeds[] = {"(unknown)", "2.5", "5.0", "8.0", "16.0"};
-constexpr uint16_t net_speeds[] = {1, 10, 25, 40, 50, 100, 200}; // by bit
+constexpr uint16_t net_speeds[] = {1, 10, 25, 40, 50, 100, 200}; // in Gbit/s, by the bit of the speed
 constexpr uint32_t port_maps[] = {0xFFFFFF10, 0xFFFFFF01, 0xFFFF3210, 0xFFFF2301, 0xFFFF1032, 0xFFFF0123};
 
 std::string version_text(uint32_t version) {
@@ -46,8 +46,9 @@ um_dev_info_t um_get_dev_info(const lm_device& device) {
 
     info.fw_version = version_text(device.fw_version);
     info.bus_type = "PCIE-" + std::to_string(device.pcie_lane_width);
+    // All virtual functions have the same device id, so the part is found by the number of the chip.
     const uint16_t part_id = device.is_vf ? static_cast<uint16_t>(device.chip_id >> 16) : device.device_id;
-    const maker::part* const part = maker::find_part(part_id); // the virtual functions of all parts share one id
+    const maker::part* const part = maker::find_part(part_id);
     if (part) info.part_name = part->name;
     info.revision = static_cast<char>('A' + chip::revision(device.chip_id));
     info.revision += std::to_string(device.chip_id >> 4 & 0xFF);

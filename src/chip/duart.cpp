@@ -13,19 +13,21 @@
 
 namespace {
 
-constexpr char debug_break[] = "DEBUG BREAK!\n"; // marks the place in the source, behind the message
+constexpr char debug_break[] = "DEBUG BREAK!\n"; // printed to the trace after an error message
 constexpr int attempts = 5;
 
-// Why an exchange failed. The firmware writes its own lines between the monitor's characters, and the monitor may miss
-// one of ours, so the same exchange can succeed the next time.
+// Why an exchange with the monitor failed, or an empty string. The same exchange can succeed the next time: the
+// firmware may have written a line of its own between the monitor's characters, or the monitor may have missed one of
+// our characters.
 using complaint = std::string;
 
-// What comes in after a command, the firmware's own lines among it, until the exchange has had its time.
+// Reads what arrives after a command, until the time for the exchange is over. The firmware's own lines can be among
+// it.
 class listener {
 public:
     explicit listener(uint32_t uart) : port(uart) {}
 
-    // Without carriage returns. -1: none has come in time.
+    // Returns the next character, without carriage returns, or -1 if none arrives in time.
     int next_character() const {
         constexpr uint64_t patience_ms = 1000;
         constexpr uint32_t longest_pause = 10'000;
@@ -51,6 +53,7 @@ complaint send(uint32_t port, const std::string& command, const char* writer) {
     return status == 0 ? "" : format("%s returned a bad status: %d\n", writer, status);
 }
 
+// Waits until the monitor has repeated COMMAND, which is its echo.
 complaint find_echo(const listener& line, const std::string& command) {
     const std::string expected = command + '\n';
     std::string echo;
@@ -67,13 +70,14 @@ complaint find_echo(const listener& line, const std::string& command) {
     return {};
 }
 
-// One number on a line of its own, and the prompt.
+// Reads the monitor's answer to a read command: a number on a line of its own, and then the prompt ">".
 complaint read_digits(const listener& line, uint32_t address, std::string& digits) {
     constexpr size_t most = 31;
     bool line_ended = false;
     while (digits.size() < most) {
         const int character = line.next_character();
-        if (character < 0) return "Failed to read one character from UART: status=0, outlen=0\n"; // no error: silence
+        // nothing has come, which isn't an error of the port
+        if (character < 0) return "Failed to read one character from UART: status=0, outlen=0\n";
         if (character == '?') return format("Illegal address: 0x%x\n", address);
         if (character == '>' && !digits.empty()) return {};
         if (character == '>' || character == '\n') {
@@ -102,8 +106,9 @@ complaint read_register(uint32_t port, uint32_t address, uint32_t& value) {
     return format("Failed to parse a hex value for the string [%s]\n", digits.c_str());
 }
 
-// Done once the prompt follows the echo. Lines of the firmware's may stand in it, for many writes mustn't be repeated
-// without need; but they don't make up for a digit that the monitor has missed: then it has written something else.
+// Writes a register. The write is done when the prompt follows the echo of the command. Lines of the firmware may
+// interrupt the echo. They are skipped, because many writes mustn't be repeated without need. But if a digit is missing
+// in the echo, the monitor has written something else, and the command is repeated.
 complaint write_register(uint32_t port, uint32_t address, uint32_t value) {
     const std::string command = format("w%x %x", address, value);
     if (const complaint why = send(port, command, "os_if_uart_write"); !why.empty()) return why;
@@ -122,7 +127,7 @@ complaint write_register(uint32_t port, uint32_t address, uint32_t value) {
         } else if (in_log) {
             log += static_cast<char>(character);
             in_log = character != '\n';
-            if (log.ends_with(expected)) echoed = expected.size(); // the line before only ended like an echo's begin
+            if (log.ends_with(expected)) echoed = expected.size(); // what stood before only looked like the echo
         } else if (character == expected[echoed]) {
             ++echoed;
         } else if (character == '\n' && echoed > 0) {
@@ -136,7 +141,7 @@ complaint write_register(uint32_t port, uint32_t address, uint32_t value) {
 
 template <class Exchange> int repeat(uint32_t port, Exchange exchange) {
     for (int attempt = 1;; ++attempt) {
-        if (os_if_uart_kbhit(port) == 1) os_if_uart_flush_rb(port, UINT32_MAX); // what earlier ones have left
+        if (os_if_uart_kbhit(port) == 1) os_if_uart_flush_rb(port, UINT32_MAX); // what earlier exchanges have left
         const complaint why = exchange();
         if (why.empty()) return 0;
         if (attempt == attempts) {

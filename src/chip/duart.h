@@ -1,13 +1,15 @@
-// The chip's registers over its debug UART: a text monitor at the other end of a serial port.
+// Access to the chip's registers through its debug UART, a serial port. On the chip, a text monitor reads the commands
+// that arrive there, and prints the results.
 #pragma once
 #include <cstdint>
 
 namespace chip {
 
-inline constexpr uint32_t duart_grc = 0xB1000000; // where the monitor sees the chip's registers
+inline constexpr uint32_t duart_grc = 0xB1000000; // the address at which the monitor sees the chip's registers
 
 }
 
-// ADDRESS is the monitor's own. 0, or 1 after a message that says why not.
+// Read or write a register. PORT is the number of the host's serial port, and ADDRESS is the register's address for the
+// monitor. They return 0, or 1 after they have printed an error message.
 int dg_os_duart_read_raw(uint32_t port, uint32_t address, uint32_t* value);
 int dg_os_duart_write_raw(uint32_t port, uint32_t address, uint32_t value);

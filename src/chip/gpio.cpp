@@ -3,7 +3,7 @@
 
 namespace {
 
-// A bit for each pin.
+// Each of these registers has a bit for each pin.
 constexpr uint32_t gpio_enable = 0x4010324, gpio_is_input = 0x3040340, gpio_level = 0x3040344;
 constexpr uint32_t gpio_drive_high = 0x3040348, gpio_drive_low = 0x304034C;
 constexpr uint32_t pins = 32;

@@ -16,7 +16,7 @@ int mm_read_pci(lm_device& device, uint32_t offset, uint32_t& value) {
     return 1;
 }
 
-// The scan did it for physical functions.
+// Lets a virtual function respond to accesses and use DMA. For a physical function the scan of the bus has done this.
 int switch_on(lm_device& device) {
     constexpr uint32_t memory_and_master = pci_cfg::memory_space | pci_cfg::bus_master;
     uint32_t value = 0;
@@ -75,7 +75,7 @@ bool read_identity(lm_device& device) {
 
     if (!device.is_vf) chip::admit_function(device, device.pf_num);
     lm_update_chip_cfg_id(device);
-    return chip::answers(device); // if it went away meanwhile, what it said is worth nothing
+    return chip::answers(device); // if the adapter has left the bus meanwhile, nothing that was read counts
 }
 
 // Returns how many virtual functions belong to the physical functions before this virtual function's parent.
@@ -136,12 +136,12 @@ int lm_get_dev_info(lm_device& device) {
     if (device.is_vf) device.vf_index = static_cast<uint8_t>(device.vf_num + first_vf_of_parent(device));
     device.num_ports = count_ports(device);
     lm_get_shmem_info(device);
-    if (device.state <= drv_state::setup) { // a loaded driver lives by what it has
+    if (device.state <= drv_state::setup) { // a loaded driver keeps its port and its settings
         device.port_num = static_cast<uint8_t>(device.pf_num % device.num_ports);
         chip::default_settings(device);
         chip::validate_params(device);
     }
-    if (!device.is_vf) hwrm_mem_alloc(device); // without memory now, the first request tries again
+    if (!device.is_vf) hwrm_mem_alloc(device); // if there is no memory now, the first request tries again
     return 0;
 }
 

@@ -1,4 +1,5 @@
-// One PCI function of the adapter: its identity, its BARs and the window to the chip's registers.
+// One PCI function of an adapter: its identity, its BARs, the state of its driver, and the access to the chip's
+// registers.
 #pragma once
 #include "chip/firmware/channel.h"
 #include "chip/instance/chains.h"
@@ -10,6 +11,7 @@
 #include "chip/sizes.h"
 #include "host/trace.h"
 
+// The state of a function's driver. driver/life_cycle.h shows how one state follows another.
 enum class drv_state : uint32_t {
     unloaded,
     found,
@@ -25,10 +27,10 @@ enum class drv_state : uint32_t {
 
 namespace chip {
 
-inline constexpr uint16_t no_vnic = 0xFFFF; // after a bare chip init
+inline constexpr uint16_t no_vnic = 0xFFFF; // the vnic_id after `driver chip_init`, which sets up no VNIC
 
 using mac_address = std::array<uint8_t, 6>;
-using manuf_block = std::array<uint8_t, 800>; // an item of the manufacturing configuration
+using manuf_block = std::array<uint8_t, 800>; // one item of the manufacturing configuration (see firmware/manuf.h)
 
 }
 
@@ -49,47 +51,55 @@ struct lm_device {
 
     platform::PciFunction& pci_io;
     drv_state state = drv_state::found;
-    bool is_vf = false;             // its ids and BARs come from its parent's SR-IOV capability, not from its own space
-    platform::Location parent;      // the physical function, which may be on the bus before a virtual one's
-    uint8_t pf_num = 0, vf_num = 0; // its number, and the virtual one's place there
+    // If this is a virtual function, its ids and BARs come from the SR-IOV capability of its parent, the physical
+    // function, and not from its own configuration space.
+    bool is_vf = false;
+    // Where the physical function is on the PCI bus. For a virtual function this is its parent, whose bus number may be
+    // lower than its own.
+    platform::Location parent;
+    uint8_t pf_num = 0, vf_num = 0; // the physical function; a virtual one's place among its parent's
     uint32_t func_num = 0;          // device * 8 + function
-    uint8_t vf_index = 0;           // the virtual function's number among all of its adapter, counted from 0
+    uint8_t vf_index = 0;           // the virtual function's number among all virtual functions of the adapter, from 0
 
-    // Virtual functions of a physical one: the firmware's ids, those enabled, and whether it gave them their queues.
+    // The virtual functions of this physical function: the firmware's id of the first one, how many there can be, how
+    // many are enabled, and whether the firmware has given them their queues.
     uint16_t first_vf_id = 0, max_vfs = 0, num_vfs = 0;
     bool vfs_configured = false;
 
     uint16_t vendor_id = 0, device_id = 0, subsys_id = 0, subsys_vendor_id = 0;
     uint8_t irq = 0, pcie_lane_width = 0, pcie_lane_speed = 0;
-    std::array<uint64_t, 3> bar_addr{}; // 0: not present
+    std::array<uint64_t, 3> bar_addr{}; // 0 if the function doesn't have this BAR
     std::array<uint32_t, 3> bar_size{};
 
-    uint32_t grc_base = 0; // the window registers' place in BAR 0; 0 until it is found
+    uint32_t grc_base = 0; // where the registers that move the window are in BAR 0; 0 until the tool has found them
     uint32_t chip_id = 0;  // device id << 16 | revision << 12 | metal << 4
     uint8_t chip_cfg_id = 0;
     uint32_t driver_flag = 0;
-    uint8_t num_ports = 0, port_num = 0, svif = 0; // of the chip; the function's port and source interface
+    // The number of the chip's ports, the function's port, and its svif, the number of the source that a frame comes
+    // from.
+    uint8_t num_ports = 0, port_num = 0, svif = 0;
     uint16_t vnic_id = 0;
 
     chip::mac_address perm_mac{}, mac_addr{};
     uint32_t fw_version = 0, link_cfg = 0;
-    uint8_t protocol = 0, features = 0; // bit 0 W, 1 M, 2 MF
+    uint8_t protocol = 0, features = 0; // bits 0, 1 and 2 of the features are the flags W, M and MF of um_dev_info_t
     bool vpd_present = false;
-    uint8_t manuf_valid = 0; // what was read from the board: bits of manuf_valid_bit
+    uint8_t manuf_valid = 0; // which parts of the configuration were read from the board: bits of manuf_valid_bit
     chip::manuf_block shared_cfg{}, port_cfg{}, func_cfg{};
 
-    chip::settings settings, setup_settings; // as they are, and as an unload brings them back
+    chip::settings settings, setup_settings; // the present settings, and those that an unload restores
     chip::rings rings;
-    std::vector<lm_resource_desc_t> resources; // the newest last
-    std::vector<chip::loan> loans;             // of loads that the adapter didn't see the end of
-    bool last_func = false;                    // of its adapter's functions that were set up
+    std::vector<lm_resource_desc_t> resources; // what the driver has taken, the newest last (see instance/resources.h)
+    std::vector<chip::loan> loans;             // what the adapter may still use, because it didn't stop at an unload
+    bool last_func = false;                    // whether this function was set up last of all functions of its adapter
     chip::reported_link link;
     chip::statistics stats;
 
     chip::hwrm_channel hwrm;
     chip::interrupts intr;
 
-    // What the upper rooms keep of the function, each behind a state_of of its own. They go before all of the above.
+    // The state that higher modules keep for this function. Each module reaches its own state with a function state_of.
+    // These members stand last, so that they are destroyed before all others.
     std::shared_ptr<port::state> port;
     std::shared_ptr<classify::state> classify;
     std::shared_ptr<traffic::state> traffic;
@@ -98,43 +108,56 @@ struct lm_device {
     std::shared_ptr<debug::state> debug;
 };
 
-// FOUND to SETUP: reads the function's identity, BARs and chip. 0, or -1 when it doesn't answer.
+// Takes the function's driver from the state FOUND to SETUP: reads the function's identity, its BARs and its chip.
+// Returns 0, or -1 if the driver isn't in the state FOUND or the function doesn't respond.
 int um_setup_drv(lm_device& device);
-int lm_get_dev_info(lm_device& device);    // the same again, in any state
-void lm_get_shmem_info(lm_device& device); // perm_mac becomes that of a board which has none in its NVRAM yet
+// Reads the same again, in any state of the driver. Returns 0, or 1 if the function doesn't respond. What was known
+// about the function then stays.
+int lm_get_dev_info(lm_device& device);
+// Sets perm_mac to an address that is made of the function's number, for a board whose NVRAM has no address yet.
+void lm_get_shmem_info(lm_device& device);
 
-// Registers of the chip. From SETUP on: 0, or -1 when the function doesn't answer.
+// Read or write a register of the chip. They return 0, or -1 if the function doesn't respond or its driver hasn't
+// reached the state SETUP.
 int um_grc_read(lm_device& device, uint32_t address, uint32_t* value);
 int um_grc_write(lm_device& device, uint32_t address, uint32_t value);
-uint32_t lm_reg_rd(lm_device& device, uint32_t address); // in any state; all ones when the function doesn't answer
+// Read or write a register of the chip in any state of the driver. If the function doesn't respond, lm_reg_rd returns
+// all ones, and lm_reg_wr does nothing.
+uint32_t lm_reg_rd(lm_device& device, uint32_t address);
 void lm_reg_wr(lm_device& device, uint32_t address, uint32_t value);
 
-// The first 256 bytes of its configuration space, by dwords. From SETUP on: 0, or -1.
+// Read or write 32 bits of the function's configuration space, in its first 256 bytes. They return 0, or -1 if the
+// function doesn't respond or its driver hasn't reached the state SETUP.
 int um_pcicfg_read(lm_device& device, uint32_t offset, uint32_t* value);
 int um_pcicfg_write(lm_device& device, uint32_t offset, uint32_t value);
 
-// BARs 0 to 2, by bytes 1, 2, 4 or 8 wide. From SETUP on: 0, or -1 with a trace that says why not.
+// Read or write NBYTES bytes (1, 2, 4 or 8) of BAR 0, 1 or 2. They return 0, or -1 if an argument is invalid, the
+// function doesn't respond, or its driver hasn't reached the state SETUP.
 int um_bar_read(lm_device& device, uint8_t bar, uint32_t offset, uint32_t nbytes, uint64_t* value);
 int um_bar_write(lm_device& device, uint8_t bar, uint32_t offset, uint32_t nbytes, uint64_t value);
 int um_bar_write_buffer(lm_device& device, uint8_t bar, uint32_t offset, std::span<const uint32_t> dwords);
 
 namespace chip {
 
-bool answers(lm_device& device); // a write doesn't tell, and an adapter that has left the bus reads as all ones
+// Whether the adapter still responds. Ask this after you have written a register, because a write doesn't fail if the
+// adapter has left the bus. Every read then returns all ones.
+bool answers(lm_device& device);
 
-inline constexpr uint32_t pcie_ep_fid = 0x2000; // the function that the PCIe block's registers show
+inline constexpr uint32_t pcie_ep_fid = 0x2000; // selects the function whose registers the PCIe block shows
 void admit_function(lm_device& device, uint32_t function);
 
-// The bits of MASK become those of VALUE. Nothing is written to a function that doesn't answer the read.
+// Sets the bits of MASK in a register to those of VALUE. If the function doesn't respond to the read, nothing is
+// written.
 void modify(lm_device& device, uint32_t address, uint32_t mask, uint32_t value);
-// Looks, and after each wait again, until the bits of MASK are WANTED. False: they never were, or nobody answers.
+// Reads a register again and again until its bits of MASK are equal to WANTED. Returns false if this doesn't happen in
+// time, or if the function doesn't respond.
 [[nodiscard]] bool poll(lm_device& device, uint32_t address, uint32_t mask, uint32_t wanted, patience wait);
 
-// A line of the trace that names the function.
+// Writes a line to the trace. The line begins with the function's place on the PCI bus.
 void trace(const lm_device& device, host::trace_point code, const char* format, ...)
     __attribute__((format(printf, 3, 4)));
 
-// What a slot of lm_device holds, made at its first use.
+// Returns the state in SLOT, which is one of the pointers at the end of lm_device. If there is none yet, it is created.
 template <class State> State& made(std::shared_ptr<State>& slot) {
     if (!slot) slot = std::make_shared<State>();
     return *slot;

@@ -22,9 +22,9 @@ bool allocate(std::unique_ptr<chip::dma_block>& buffer, size_t size, size_t alig
 }
 
 bool has_buffers(lm_device& device) {
-    constexpr size_t page = 4096;                              // what the firmware is told that it has at least
-    constexpr size_t rss_table_room = 256;                     // its entries fill half of it
-    const size_t vfs = chip::sizes_of(device.chip_cfg_id).vfs; // each has room for a request that it forwards
+    constexpr size_t page = 4096;                              // the least size that the firmware is told
+    constexpr size_t rss_table_room = 256;                     // twice the size of the table's entries
+    const size_t vfs = chip::sizes_of(device.chip_cfg_id).vfs; // each may forward a request
     chip::hwrm_channel& channel = device.hwrm;
     return allocate(channel.resp_buf, hwrm_response_size) && allocate(channel.rss_key_buf, hwrm_rss_key_size) &&
            allocate(channel.rss_tbl_buf, rss_table_room) &&
@@ -41,7 +41,7 @@ hwrm_hist_entry_t* hwrm_store_history(lm_device& device, formats::bytes message,
     return &entry;
 }
 
-// For those who want to know: what the message was, how it ended, and its bytes.
+// Prints a message of the history after `output inform`: its type, how the request ended, and its bytes.
 void decode(const hwrm_hist_entry_t& entry) {
     const bool is_response = entry.marker == entry.response;
     const uint16_t type = is_response ? formats::get<hwrm_resp_hdr_t>(entry.data).req_type
@@ -55,7 +55,8 @@ void decode(const hwrm_hist_entry_t& entry) {
         msg_printf(no_colour, print_inform, "    %s\n", formats::hex_text(bytes.substr(at, 16), " ").c_str());
 }
 
-// Of the failures of one command the first is the cause.
+// Stores why a request failed. If a command has several failures, only the first is stored, because it is the cause of
+// the others.
 chip::status failed(lm_device& device, uint16_t type, const char* why, chip::status result) {
     if (device.hwrm.failure.empty()) device.hwrm.failure = format("%s: %s", hwrm_req_name(type), why);
     return result;
@@ -65,7 +66,8 @@ bool answers(const hwrm_resp_hdr_t& got, const hwrm_req_hdr_t& asked) {
     return got.seq_id == asked.seq_id && got.req_type == asked.req_type;
 }
 
-// The header of what the buffer holds in the end: perhaps a late answer to an earlier request.
+// Waits for the response to ASKED. Returns the header that is in the buffer at the end. It may belong to a late
+// response to an earlier request.
 hwrm_resp_hdr_t wait_for_answer(const lm_device& device, const hwrm_req_hdr_t& asked) {
     constexpr uint32_t polls = 50000;
     const uint32_t us = chip::is_emulation(device.chip_id) ? 1000 : 100;
@@ -79,7 +81,7 @@ hwrm_resp_hdr_t wait_for_answer(const lm_device& device, const hwrm_req_hdr_t& a
     return got;
 }
 
-// NEEDED: the length up to the last field that the caller reads.
+// Waits for the response, and checks it. NEEDED is its length up to the last field that the caller reads.
 chip::status wait_hwrm_resp(lm_device& device, const hwrm_req_hdr_t& asked, hwrm_hist_entry_t* entry, size_t needed) {
     const uint16_t type = asked.req_type;
     const formats::bytes buffer = device.hwrm.resp_buf->bytes();
@@ -161,7 +163,7 @@ chip::status chip::request(lm_device& device, uint16_t type, std::span<uint8_t> 
     formats::put(request, 0, header);
 
     hwrm_hist_entry_t* const entry = hwrm_store_history(device, request, hwrm_hist_entry_t::unanswered);
-    write_hwrm_req(device, request); // a function that doesn't take it doesn't answer either
+    write_hwrm_req(device, request); // if this fails, no response comes, and that is reported below
     const status result = wait_hwrm_resp(device, header, entry, response.size());
     if (result == ok) std::copy_n(buffer.begin(), response.size(), response.begin());
     return result;

@@ -8,18 +8,22 @@
 
 namespace {
 
-uint16_t seq_id = 0; // of all devices
+uint16_t seq_id = 0; // the last sequence number, of all devices
 
-// The clock gives the first, so that an answer meant for an earlier run of the tool isn't taken for ours.
+// Returns the number of the next request. The first number depends on the clock, so that a late response to an earlier
+// run of the tool isn't taken for a response to this run.
 uint16_t next_seq_id() {
     if (seq_id != 0) return ++seq_id;
 
-    static host::random_numbers own; // a draw from the tool's would change the frames of a seeded run
+    // This has a generator of its own, because a number from the tool's generator would change the frames of a run with
+    // a seed.
+    static host::random_numbers own;
     const uint64_t seconds = os_if_read_cycles() / 1'000'000'000;
     return seq_id = static_cast<uint16_t>(seconds * own.next() * 32767 | 1);
 }
 
-// Zeroed, so that nothing of an earlier response can pass for the next one.
+// Makes sure that there is a buffer for the response, filled with zeros, so that no part of an earlier response is
+// taken for the next one. Returns false if there is no memory.
 bool has_response_buffer(chip::hwrm_channel& channel) {
     if (channel.response) {
         std::ranges::fill(channel.response->bytes(), 0);
@@ -82,7 +86,8 @@ chip::status chip::ask(lm_device& device, uint16_t type, std::span<uint8_t> requ
     const hwrm_resp_hdr_t& got = channel.answer;
     if (!is_possible(got.resp_len)) return refused;
 
-    // The valid byte is no part of the last field, which an older firmware may not send.
+    // The last byte of the response is its valid byte. It isn't copied, because an older firmware may have it where the
+    // caller expects the last field.
     const size_t length = std::min<size_t>(got.resp_len - 1, response.size());
     std::copy_n(channel.response->bytes().begin(), length, response.begin());
     const bool ours = got.req_type == type && got.seq_id == header.seq_id;

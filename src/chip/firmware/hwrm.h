@@ -1,4 +1,5 @@
-// The channel to a function's firmware: a request goes through a window of BAR 0, the response comes by DMA.
+// HWRM, the protocol of the requests to the firmware. The tool writes a request to a window in BAR 0 of the function.
+// The firmware writes the response to host memory by DMA.
 #pragma once
 #include "formats/bytes.h"
 #include "formats/requests/hwrm.h"
@@ -13,86 +14,93 @@
 struct lm_device;
 
 inline constexpr size_t hwrm_response_size = 704;
-inline constexpr size_t hwrm_directory_room = 4096; // at least: a log may have begun since the directory was counted
+// The buffer for the NVRAM's directory has at least this size, because the directory may have grown since its entries
+// were counted.
+inline constexpr size_t hwrm_directory_room = 4096;
 
 struct hwrm_hist_entry_t {
     enum : uint16_t { empty = 0x4110, unanswered = 0xFFFE, response = 0xBEEF };
 
     uint32_t timestamp = 0;
-    uint16_t marker = empty;   // of an answered request: the error code
-    std::vector<uint8_t> data; // the message, as far as the response buffer would hold it
+    uint16_t marker = empty;   // the error code, once the firmware has responded to this request
+    std::vector<uint8_t> data; // the bytes of the message, cut off at the size of the response buffer
 };
 
 namespace chip {
 
-// What became of a request.
+// The result of a request to the firmware.
 enum status : int {
     ok = 0,
     no_memory = 1,
     bar_write = 16,
     no_answer = 17,
-    refused = 18, // an error code, a response to something else, or one that is too short
+    refused = 18, // with an error code, or the response is too short or belongs to another request
     access_denied = 19,
     not_supported = 20,
     no_variable = 21,
 };
 
-// Memory that the firmware reads or writes.
+// A block of host memory that the firmware can read and write.
 class dma_block {
 public:
     explicit dma_block(size_t size, size_t align = 16);
     dma_block(dma_block&& other) noexcept : memory(std::exchange(other.memory, {})) {}
     ~dma_block();
 
-    std::span<uint8_t> bytes() const { return memory; } // zeroed; empty when there was none
+    std::span<uint8_t> bytes() const { return memory; } // zeros at first; empty if there was no memory
     uint64_t address() const { return reinterpret_cast<uintptr_t>(memory.data()); }
-    void leave() { memory = {}; } // the adapter may still write it: never given back
+    void leave() { memory = {}; } // for a block that the adapter may still write to: it is never freed
 
 private:
     std::span<uint8_t> memory;
 };
 
 struct hwrm_channel {
-    // Of the tools' requests.
+    // For the requests of the commands, which the function ask sends.
     std::unique_ptr<dma_block> response;
     hwrm_resp_hdr_t answer{}; // the header of the last response
 
-    // What a silent firmware may still write. It answers in order: its next answer frees all of it.
+    // Blocks of memory that the firmware may still write to, because it hasn't responded in time. The firmware responds
+    // in the order of the requests, so its next response shows that it has finished with all of these blocks.
     std::vector<dma_block> awaited;
 
-    // Of the driver core's: see channel.h.
+    // For the requests of the driver itself (see channel.h).
     std::unique_ptr<dma_block> resp_buf, rss_key_buf, rss_tbl_buf, vf_req_buf;
     uint16_t hwrm_seq = 0;
-    uint32_t hist_idx = 0; // the entry that the next message takes
+    uint32_t hist_idx = 0; // where the history stores the next message
     std::array<hwrm_hist_entry_t, 50> hist;
-    std::string failure;     // which request failed first since this was cleared, and how
-    bool brought_up = false; // the firmware runs the function and its port, not the tool
+    std::string failure;     // the first request that has failed since this text was cleared, and why it failed
+    bool brought_up = false; // whether the firmware has started the function and its port, and not the tool
 };
 
 inline bool is_possible(size_t length) { return length > sizeof(hwrm_resp_hdr_t) && length <= hwrm_response_size; }
 
-// The firmware writes the last byte last. Of an answer with an impossible length no more is waited for.
+// Whether the firmware has finished writing RESPONSE. Its last byte is written last. If the length in its header is
+// impossible, the response counts as finished, because nobody knows where its last byte is.
 bool has_ended(formats::bytes response);
 
-// How long something is waited for, in virtual time.
+// How long the tool waits for something: POLLS times US microseconds.
 struct patience {
-    uint32_t polls = 50000, us = 100; // as messages count them
-    uint32_t looks = 1;               // in each of these
+    uint32_t polls = 50000, us = 100; // the numbers that messages print
+    uint32_t looks = 1;               // how often the tool looks during each poll
 };
 
-// REQUEST is a structure of formats/requests/hwrm.h, whose header is filled in here. RESPONSE gets what the firmware
-// answered, also when it refused; an answer shorter than RESPONSE is a refusal. Pre-silicon platforms get ten times the
-// wait.
+// Fills in the header of REQUEST, which is a structure of formats/requests/hwrm.h, sends it and waits for the response.
+// RESPONSE receives what the firmware has sent, even if the firmware refused the request. If the response is shorter
+// than RESPONSE, the request counts as refused. On an FPGA or an emulator the wait is ten times as long.
 status ask(lm_device& device, uint16_t type, std::span<uint8_t> request, std::span<uint8_t> response = {},
            patience wait = {});
 
-// The shortest response that holds FIELD: an older firmware may end before the fields that nobody reads.
+// Returns the part of RESPONSE that ends with FIELD. Pass this part to the functions that send a request if you don't
+// read the later fields: an older firmware may not send them.
 template <class Response, class Field> std::span<uint8_t> up_to(Response& response, Field& field) {
     return {reinterpret_cast<uint8_t*>(&response), reinterpret_cast<uint8_t*>(&field) + sizeof field + 1};
 }
 
-uint16_t last_seq_id(); // that ask has used, of whichever device
+uint16_t last_seq_id(); // the sequence number that the function ask used last, for any device
 
 }
 
-int write_hwrm_req(lm_device& device, std::span<const uint8_t> request); // and rings; -1: the function doesn't answer
+// Writes REQUEST to the window in BAR 0, and tells the firmware that it is there. Returns 0, or -1 if the function
+// doesn't respond.
+int write_hwrm_req(lm_device& device, std::span<const uint8_t> request);

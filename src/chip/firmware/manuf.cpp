@@ -12,8 +12,8 @@ using maker::nimbra, maker::skarrow, maker::tavik;
 
 constexpr int64_t keep = -1;
 
-// A word that the NVRAM should hold, by chip. Tavik knows its physical function 0 from the others, the Nimbras
-// their second function.
+// The default of 32 bits in an item, for each chip. "keep" leaves them as they are. On a Tavik, physical function 0 has
+// other defaults than the others. On a Nimbra, the second function has other defaults than the rest.
 struct default_word {
     uint16_t offset;
     int64_t skarrow, tavik, tavik_others, nimbra, nimbra_second;
@@ -61,12 +61,13 @@ constexpr default_word func_defaults[] = {
 // clang-format on
 
 struct directory {
-    int shared = -1, port = -1, func = -1; // places of the items; -1: there is none
+    int shared = -1, port = -1, func = -1; // the items' places in the directory, or -1 if there is none
 };
 
 bool read_directory(lm_device& device, uint32_t firmware, directory& found) {
     constexpr uint32_t most_entries = 256, shortest = 24, longest = 64;
-    constexpr uint32_t last_short_firmware = 0x00011600; // 0.1.22.0 leaves a word of each entry out of the length
+    // Up to version 0.1.22.0 the firmware reports the length of an entry without its last four bytes.
+    constexpr uint32_t last_short_firmware = 0x00011600;
 
     hwrm_req_hdr_t ask_size = {};
     hwrm_nvm_get_dir_info_output size;
@@ -130,7 +131,7 @@ bool read_option(lm_device& device, uint16_t option, uint8_t& value) {
                               {&value, 1}) == chip::ok;
 }
 
-// These chips may keep the board word in two variables.
+// A Tavik may keep the order and the swap of its ports in two variables of the NVRAM, instead of the shared item.
 void read_tavik_options(lm_device& device) {
     constexpr uint16_t port_order_option = 14, swap_option = 13;
     constexpr uint32_t swap_bit = 1 << 17;
@@ -148,7 +149,7 @@ void read_tavik_options(lm_device& device) {
 }
 
 bool lm_get_perm_mac(lm_device& device) {
-    constexpr size_t upper = 132, lower = 136; // words with two and four bytes of the address
+    constexpr size_t upper = 132, lower = 136; // 32 bits each, with two and four bytes of the address
     const chip::manuf_block& block = device.func_cfg;
     if (!(device.manuf_valid & func_valid) || chip::word(block, upper) == 0 || chip::word(block, lower) == 0)
         return false;

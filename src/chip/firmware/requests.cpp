@@ -5,12 +5,12 @@
 
 namespace {
 
-// What a request says when it fails; null: nothing.
+// What is printed if a request fails. If a text is null, nothing is printed for that failure.
 struct report {
     uint16_t type;
-    const char* name;    // how its function is called, where a failed write and a refusal are told as well
-    const char* timeout; // before the number of polls
-    const char* trace;   // before what every response said, for those who want to know
+    const char* name;    // the function's name, printed if the write to the BAR fails or the firmware refuses
+    const char* timeout; // printed with the number of polls if the firmware doesn't respond
+    const char* trace;   // printed with the result of every response after `output inform`
 };
 
 constexpr report reports[] = {
@@ -61,7 +61,7 @@ void tell(const report& texts, chip::status result, const chip::hwrm_channel& ch
                    got.seq_id);
 }
 
-// The flash takes its time: 50 seconds, and as many more for each MiB.
+// Returns how long a write to the flash memory may take: 50 seconds, and 50 more for each MiB.
 chip::patience time_to_write(size_t bytes) { return {50 * (1 + static_cast<uint32_t>(bytes >> 20)), 1'000'000, 100}; }
 
 void tell_long_wait(const char* kind, size_t bytes, chip::patience wait) {
@@ -74,7 +74,7 @@ uint32_t checksum(std::span<const uint8_t> data) {
     return sum;
 }
 
-// One byte of the index a dimension.
+// Each byte of INDEX is the index of one dimension.
 void set_index(hwrm_nvm_variable_input& request, uint32_t index) {
     for (; index != 0; index >>= 8) request.index[request.dimensions++] = index & 0xFF;
 }
@@ -328,7 +328,7 @@ chip::status set_fru_write_access(lm_device& device, uint32_t lock) {
 chip::status run_hdma_test(lm_device& device, const chip::hdma_test& test, std::span<const uint8_t> source,
                            std::span<uint8_t> destination) {
     const size_t length = destination.size();
-    if (length > UINT16_MAX || source.size() < length) { // the request has 16 bits for it
+    if (length > UINT16_MAX || source.size() < length) { // the request has only 16 bits for the length
         say("run_hdma_test: invalid length 0x%zx\n", length);
         return chip::refused;
     }

@@ -1,4 +1,6 @@
-// Requests to the firmware for the NVRAM, for the production and for tests. Each prints why it failed.
+// Requests to the firmware that commands and production tests send: for the NVRAM, for one-time programmable memory,
+// and for tests. Nearly all of them print a message if the firmware doesn't respond, but only some do if it refuses the
+// request.
 #pragma once
 #include "chip/lm_device.h"
 
@@ -6,17 +8,19 @@ namespace chip {
 
 inline constexpr patience two_seconds = {200, 10000};
 
-// As ask, with a message when there is no memory or no answer.
+// Like the function ask, but prints why the request failed, if there is a text for it (the table "reports" in
+// requests.cpp).
 status send(lm_device& device, uint16_t type, std::span<uint8_t> request, std::span<uint8_t> response = {},
             patience wait = two_seconds);
-// The same with DATA, which goes through memory that ADDRESS, a field of the request, is made to name.
+// Send a request that comes with a block of host memory. The firmware writes the block (read_data) or reads it
+// (write_data). ADDRESS is the field of REQUEST that tells the firmware where the block is.
 status read_data(lm_device& device, uint16_t type, std::span<uint8_t> request, uint64_t& address,
                  std::span<uint8_t> data, std::span<uint8_t> response = {}, patience wait = two_seconds);
 status write_data(lm_device& device, uint16_t type, std::span<uint8_t> request, uint64_t& address,
                   std::span<const uint8_t> data, patience wait = two_seconds);
 
 struct fw_version {
-    uint8_t intf_maj, intf_min, intf_upd; // of the request interface
+    uint8_t intf_maj, intf_min, intf_upd; // the version of the interface for requests
     uint8_t fw_maj, fw_min, fw_bld, fw_rsvd;
 };
 struct nvm_found {
@@ -25,7 +29,7 @@ struct nvm_found {
 };
 struct nvm_item {
     uint16_t dir_type, dir_ordinal, dir_ext, dir_attr, option, flags;
-    uint32_t item_length; // room in the NVRAM
+    uint32_t item_length; // the space in the NVRAM that the item gets
 };
 struct otp_values {
     uint32_t enc_device_type;
@@ -41,7 +45,8 @@ struct hdma_test {
 chip::status fw_get_hwrm_version(lm_device& device, chip::fw_version& version);
 chip::status fw_warmboot_reset(lm_device& device);
 
-// NVRAM items by their place in the directory, and the raw NVRAM.
+// Requests for items of the NVRAM, which are named by their place in the directory, and for the bytes of the whole
+// NVRAM ("raw").
 chip::status nvm_find_dir_entry(lm_device& device, uint32_t enables, uint16_t dir_idx, uint16_t dir_type,
                                 uint16_t dir_ordinal, uint16_t dir_ext, uint8_t opt_ordinal, chip::nvm_found& found);
 chip::status nvm_get_dir_header(lm_device& device, uint32_t& entries, uint32_t& entry_length);
@@ -52,21 +57,25 @@ chip::status fw_raw_dump(lm_device& device, uint32_t offset, std::span<uint8_t> 
 chip::status fw_nvm_modify(lm_device& device, uint16_t dir_idx, uint32_t offset, std::span<const uint8_t> data);
 chip::status fw_raw_write(lm_device& device, uint32_t address, std::span<const uint8_t> data);
 chip::status nvm_get_nvm_size(lm_device& device, uint32_t& size);
-chip::status nvm_erase_cmd(lm_device& device); // everything
+chip::status nvm_erase_cmd(lm_device& device); // erases the whole NVRAM
 
+// Writes DATA as the content of ITEM.
 chip::status fw_raw_pg(lm_device& device, const chip::nvm_item& item, std::span<const uint8_t> data);
 
-// Configuration variables, by number; DATA holds BITS bits. INDEX counts ports or functions, 0 for the only one.
+// Read or write a configuration variable of the NVRAM. OPTION is its number, and DATA holds its BITS bits. If each port
+// or function has a value of its own, INDEX selects one. Otherwise INDEX is 0.
 chip::status nvm_getvar(lm_device& device, uint16_t option, uint16_t bits, uint32_t index, std::span<uint8_t> data);
 chip::status nvm_setvar(lm_device& device, uint16_t option, uint16_t bits, uint16_t index, bool factory_default,
                         std::span<const uint8_t> data);
 
 chip::status get_otp_values(lm_device& device, chip::otp_values& values);
-chip::status set_otp_values(lm_device& device, uint16_t crid, uint16_t srt_rev_id, uint16_t crt_rev_id); // 0: as it is
+// Caution: this writes one-time programmable memory, which can't be undone. A value of 0 isn't written.
+chip::status set_otp_values(lm_device& device, uint16_t crid, uint16_t srt_rev_id, uint16_t crt_rev_id);
 chip::status set_fru_write_access(lm_device& device, uint32_t lock);
 
 chip::status run_hdma_test(lm_device& device, const chip::hdma_test& test, std::span<const uint8_t> source,
                            std::span<uint8_t> destination);
 
-// The receivers' eye of one PCIe lane; WAIT is 0 for the projection, 1 for the test by software.
+// Reads the eye diagram of the receiver of one PCIe lane. WAIT is 0 for the projection of the eye, or 1 for the test
+// that counts bit errors, which takes longer.
 chip::status selftest_retrieve_eyescan_data(lm_device& device, uint8_t lane, uint32_t wait, std::span<uint8_t> data);

@@ -9,8 +9,8 @@ enum : int { bad_geometry = 1, no_memory = 2 };
 
 struct layout {
     chip::ring_kind kind;
-    uint32_t pages;  // unless the settings ask for more entries than these hold
-    bool last_first; // the order of the page table
+    uint32_t pages;  // at least; more if the settings ask for more entries
+    bool last_first; // whether the page table begins with the last page
 };
 
 constexpr layout transmit = {chip::tx_ring, 8, true}, receive = {chip::rx_ring, 4, false};

@@ -1,4 +1,5 @@
-// The rings that a loaded driver shares with the chip: chains of 16-byte entries in host memory, and their ids.
+// The rings that a loaded driver shares with the chip. A ring is a queue of 16-byte entries in host memory. Each ring
+// has a chain of memory pages for its entries, and an id by which the chip knows it.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -7,21 +8,23 @@
 
 struct lm_device;
 
+// The memory pages of one ring, and the places in it where the tool is working.
 struct lm_bd_chain_t {
     static constexpr uint8_t bd_size = 16;
 
-    uint8_t* bd_chain_virt = nullptr; // one block of all pages
+    uint8_t* bd_chain_virt = nullptr; // one block of memory that holds all pages
     uint64_t bd_chain_phy = 0;
     uint32_t page_size = 0;
-    uint16_t page_cnt = 0, bds_per_page = 0, usable_bds_mask = 0; // no entry of a page is reserved
-    uint16_t capacity = 0;                                        // entries of the ring; its pages may hold more
+    uint16_t page_cnt = 0, bds_per_page = 0, usable_bds_mask = 0; // the mask of an entry's index in its page
+    uint16_t capacity = 0;                                        // the number of entries; the pages may hold more
 
-    // The pages in the order of the ring, for the host and for the chip. Empty and 0 without a page table.
+    // The table of the ring's pages, in the order in which the ring uses them: once with addresses for the host, and
+    // once for the chip. A ring without a page table has an empty va_table, and 0 as pa_table_phy.
     std::vector<uint8_t*> va_table;
     uint64_t pa_table_phy = 0;
 
-    uint8_t* next_bd = nullptr; // the entry to fill next; of a completion ring the one to look at
-    uint8_t* pending = nullptr; // the oldest that isn't consumed yet
+    uint8_t* next_bd = nullptr; // the entry that the tool fills next, or reads next in a completion ring
+    uint8_t* pending = nullptr; // the oldest entry that the chip has still to finish, or null
     uint16_t bd_left = 0, prod_idx = 0, cons_idx = 0, wrap_cnt = 0, page_idx = 0;
 };
 
@@ -29,29 +32,32 @@ namespace chip {
 
 inline constexpr uint16_t no_ring = 0xFFFF;
 
-// The host memory of one resource of the external exact-match tables.
+// The memory of one external exact-match table (EEM). The chip looks for a frame's key in such a table, which is in
+// host memory because it is too large for the chip.
 struct eem_table {
     static constexpr uint32_t record_size = 288, counter_size = 16;
 
     uint32_t key_size = 0;
-    std::array<std::span<uint8_t>, 2> keys; // by hash: CRC, lookup3
+    std::array<std::span<uint8_t>, 2> keys; // one table for each hash function: CRC and lookup3
     std::span<uint8_t> records, counters;
-    std::vector<uint32_t> taken; // a bit for each record
+    std::vector<uint32_t> taken; // a bit for each record, set if the record is in use
 };
 
-// By the ring's index; all empty while no driver is loaded.
+// All rings of a device, by their index. The lists are empty while no driver is loaded.
 struct rings {
     std::vector<lm_bd_chain_t> tx, rx, agg, cmp;
 
-    // From the tool's pools, or no_ring; a firmware that brings the function up gives its own in their place.
+    // The ids by which the chip knows the rings, or no_ring. The tool chooses them (see rings.h). If the firmware
+    // starts the function, it replaces them by ids of its own.
     std::vector<uint16_t> tx_ring_hw_id, rx_ring_hw_id, agg_ring_hw_id;
-    std::array<std::vector<uint16_t>, 3> cag_ring_hw_id; // by completion_kind and slot
+    std::array<std::vector<uint16_t>, 3> cag_ring_hw_id; // by completion_kind, then by completion slot
 
-    std::array<std::array<eem_table, 2>, 2> eem; // by direction and resource, as in the settings
+    std::array<std::array<eem_table, 2>, 2> eem; // by direction (0 transmit, 1 receive), then by resource
 };
 
 }
 
-// The chains and tables that the settings ask for, on the resource stack. 0; 1 for a geometry that no chain can have,
-// 2 without memory. What it got before a failure stays on the stack.
+// Allocates the rings and tables that the settings ask for. Returns 0, 1 if a ring or table can't have the size in the
+// settings, or 2 if there is no memory. All that it allocates is put on the resource stack (see resources.h), and stays
+// there after a failure.
 int lm_alloc_resc(lm_device& device);

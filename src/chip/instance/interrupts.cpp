@@ -11,10 +11,12 @@ constexpr uint8_t timer_line = 0;
 
 constexpr uint32_t msix_enable = 1u << 31;
 
-// The table of the vectors, at the start of BAR 2: address, data and a mask bit each.
+// The table of the interrupt vectors is at the start of BAR 2. Each entry has the address to which the adapter writes,
+// the data that it writes, and a bit that masks the vector.
 constexpr uint32_t most_vectors = 48, entry_size = 16, entry_data = 8, entry_control = 12, masked = 1;
 
-// One for each completion ring; the transmit, receive and aggregation rings of one index share theirs.
+// Returns how many vectors are in use: one for each completion ring. The transmit, receive and aggregation rings with
+// the same index share a vector.
 uint32_t used_vectors(const lm_device& device) {
     return std::min(std::ranges::max(device.settings.cag_ring_cnt), most_vectors);
 }
@@ -39,9 +41,9 @@ int switch_on(lm_device& device) {
         const uint32_t data = data_of(device, vector), entry = vector * entry_size;
         const uint64_t address = vectors->address() + vector * sizeof(uint32_t);
         if (device.pci_io.bar_write(2, entry, 8, address) != 0 ||
-            device.pci_io.bar_write(2, entry + entry_data, 8, data) != 0) // and no mask
+            device.pci_io.bar_write(2, entry + entry_data, 8, data) != 0) // the upper half clears the mask
             return -1;
-        written_data(device)[vector] = data; // as if it had come: work may wait already
+        written_data(device)[vector] = data; // as if an interrupt had come, because work may wait already
     }
     return device.pci_io.config_write(pci_cfg::msix_control, 4, msix_enable);
 }
@@ -111,7 +113,9 @@ void um_dummy_isr_handler(void* context) {
 }
 
 int um_set_intr(lm_device& device, uint8_t mode) {
-    if (mode == 0 && device.intr.mode == 0) return 0; // but another board may have come since they were switched on
+    // Switching off can be left out if the interrupts are off. Switching on can't, because the board may have been
+    // replaced since.
+    if (mode == 0 && device.intr.mode == 0) return 0;
     if (mode > 1) return -1;
 
     const int status = mode == 1 ? switch_on(device) : switch_off(device);
@@ -121,7 +125,7 @@ int um_set_intr(lm_device& device, uint8_t mode) {
 
 void um_intr_attach(lm_device& device, void (*service)(lm_device& device)) {
     constexpr uint8_t no_line = 0xFF;
-    const uint8_t line = device.irq; // a refresh may find another one meanwhile
+    const uint8_t line = device.irq; // device.irq may change when the devices are refreshed
     device.intr.service = service;
     if (line != no_line) os_if_attach_isr(line, line_handler, &device);
 
@@ -153,7 +157,7 @@ void um_attach_dummy_intr(lm_device& device, uint8_t test_mode) {
     intr.test_mode = test_mode;
     if (intr.dummy_line) return;
 
-    intr.dummy_line = device.irq; // the device may get another one meanwhile
+    intr.dummy_line = device.irq; // device.irq may change meanwhile
     os_if_attach_isr(device.irq, um_dummy_isr_handler, &device);
 }
 

@@ -1,4 +1,4 @@
-// The link as it was last reported, and the word that names a medium.
+// The state of the link as it was last reported, and the codes for its medium and its speed.
 #pragma once
 #include <cstdint>
 
@@ -6,7 +6,8 @@ struct lm_device;
 
 namespace chip {
 
-// A medium word: the medium or loopback in bits 0-7, the speed in bits 8-15, bit 16 for half duplex.
+// A "medium word" says how a port is connected: a medium_code in bits 0-7, a speed_code in bits 8-15, and half duplex
+// in bit 16.
 enum medium_code : uint8_t {
     medium_utp = 2,
     medium_fiber = 3,
@@ -40,10 +41,11 @@ inline constexpr uint32_t link_up = 7, link_down = 8;
 
 struct reported_link {
     uint32_t link_state = 0; // 0 until the first report
-    uint32_t link_speed = 0; // a medium word
-    uint32_t changes = 0;    // from down to up, and back
+    uint32_t link_speed = 0; // a medium word, which contains the speed
+    uint32_t changes = 0;    // how often the link has come up or gone down
 };
 
 }
 
+// Stores a report about the link. STATE is link_up or link_down, and MEDIUM is a medium word.
 void mm_indicate_link(lm_device& device, uint32_t state, uint32_t medium);

@@ -6,12 +6,12 @@ namespace {
 
 bool receive_taken[1280], aggregation_taken[2560], completion_taken[4096];
 
-// Where the ids of each type lie.
+// The ids for each type of ring: which are taken, and where they end.
 // clang-format off
 const struct {
     std::span<bool> taken;
     uint32_t chip::sizes::*end;
-    bool behind_clients; // the ids below go with the receive rings
+    bool behind_clients; // the ids begin after those of the clients' receive rings
 } types[] = {
     {completion_taken,  &chip::sizes::completion,  false}, // L2_CMPL
     {completion_taken,  &chip::sizes::completion,  false}, // TX

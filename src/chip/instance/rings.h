@@ -1,16 +1,20 @@
-// A chip's rings: their ids, and which one sends the next packet.
+// Chooses the ids of a chip's rings, and the ring that sends the next packet.
 #pragma once
 #include "chip/lm_device.h"
 #include <string_view>
 
-// Ids, shared by all devices, of rings by their firmware type: 0 L2_CMPL, 1 TX, 2 RX, 3 ROCE_CMPL, 4 RX_AGG, 5 NQ.
-int lm_hw_alloc_resource_id(const lm_device& device, uint8_t type, uint32_t& id); // the lowest; 1: none is left
-int lm_hw_free_resource_id(uint8_t type, uint32_t id);                            // 1: it wasn't taken
+// Takes the lowest free id for a ring, from ids that all devices share. TYPE is the firmware's number for the type of
+// the ring: 0 L2_CMPL, 1 TX, 2 RX, 3 ROCE_CMPL, 4 RX_AGG, 5 NQ. Returns 0, or 1 if no id is free.
+int lm_hw_alloc_resource_id(const lm_device& device, uint8_t type, uint32_t& id);
+// Makes the id of a ring free again. Returns 0, or 1 if the id wasn't taken.
+int lm_hw_free_resource_id(uint8_t type, uint32_t id);
 
 namespace chip {
-inline constexpr uint32_t ring_by_packet = 0xFFFF; // no ring is chosen: the packet says which
+inline constexpr uint32_t ring_by_packet = 0xFFFF; // there is no fixed ring: the packet names the ring that sends it
 }
 
-// For all devices: "FIX" sends by one ring, "RR" by each in turn, "PKT" leaves it to the packet. 1: no such type.
+// Sets for all devices which ring sends a packet. "FIX": always FIXED_RING. "RR": each ring in turn. "PKT": the ring
+// that the packet names. Returns 0, or 1 if TYPE is none of these.
 int lm_hwrm_set_tx_ring_type(std::string_view type, uint32_t fixed_ring);
-uint32_t lm_hwrm_get_tx_ring_id(const lm_device& device); // or ring_by_packet
+// Returns the ring that sends the next packet, or ring_by_packet.
+uint32_t lm_hwrm_get_tx_ring_id(const lm_device& device);

@@ -9,7 +9,7 @@ namespace {
 
 constexpr uint32_t largest_mtu = 9728;
 
-// RULE gets each parameter that has a range: the field, its default, the least and the most.
+// Calls RULE for each setting that has a range, with the setting, its default, its lowest and its highest value.
 void for_each_param(chip::settings& settings, auto rule) {
     rule(settings.mtu[0], largest_mtu, 1500, largest_mtu);
     rule(settings.rx_padding, 0u, 0, 9000);
@@ -18,7 +18,7 @@ void for_each_param(chip::settings& settings, auto rule) {
 }
 
 void share_port(lm_device& device) {
-    constexpr uint8_t status_blocks = 16, firmware_clients = 28; // of a port
+    constexpr uint8_t status_blocks = 16, firmware_clients = 28; // of one port
     chip::settings& settings = device.settings;
     if (device.is_vf) {
         settings.sb_cnt = status_blocks;

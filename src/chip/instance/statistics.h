@@ -1,4 +1,4 @@
-// The counters that a driver instance keeps in the host.
+// The counters that the driver of a function keeps in host memory.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -30,9 +30,9 @@ enum driver_counter : uint8_t {
 
 struct statistics {
     bool collecting = false;
-    std::map<uint32_t, flow_counts> flows; // by id, below most_flows; one that is missing has counted nothing
+    std::map<uint32_t, flow_counts> flows; // by the flow's id; a flow that isn't in the map has counted nothing
     std::array<uint32_t, driver_counters> driver{};
-    std::array<uint64_t, 69> mirror_stats{}; // the chip's, in the order of lm_get_stats
+    std::array<uint64_t, 69> mirror_stats{}; // copies of the chip's counters, in the order of lm_get_stats
 };
 
 }
