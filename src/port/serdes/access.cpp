@@ -28,8 +28,8 @@ uint32_t aer_word(const phyhub_access_t& access, uint32_t address, uint32_t lane
     return device_of(access, address) << 11 | (access.pll_index & 3U) << 8 | lane_code;
 }
 
-// Tells the core which lane and device are meant, in the way that the bus allows. Answers the register's address on
-// the bus, and adds to RESULT.
+// Selects the lane and the PCS or PMD, in the way that the bus supports. Returns the register's address on the bus, and
+// adds the bus's error codes to RESULT.
 uint32_t select(const phyhub_access_t& access, uint32_t address, uint32_t aer, int& result) {
     const uint32_t reg = address & 0xFFFF;
     if (access.bus->flags & PHYHUB_BUS_TAKES_AER) return aer << 16 | reg;
@@ -55,7 +55,7 @@ int read_with(const phyhub_access_t& access, uint32_t address, uint32_t aer, uin
     return result + phyhub_bus_read(access, on_bus, value);
 }
 
-// The codes that write several lanes at once; 0 for other masks.
+// Returns the lane code that writes several lanes at once, or 0 if there is none for this mask.
 uint32_t broadcast_code(uint32_t mask) { return mask == 0x3 ? 4 : mask == 0xC ? 5 : mask == 0xF ? 6 : 0; }
 
 }
@@ -74,7 +74,8 @@ int phyhub_reg_read8(const phyhub_access_t& access, uint32_t address, uint32_t& 
 int phyhub_reg_write(const phyhub_access_t& access, uint32_t address, uint32_t value) {
     if (address & PHYHUB_REG_LANE) return phyhub_reg_write_lane(access, lane_named_in(address), address, value);
 
-    // A masked write is merged with what one lane holds: as a broadcast it would copy that lane's other bits to all.
+    // A write with a mask is merged with the old value of one lane. So it must not be a broadcast, which would copy
+    // that lane's other bits to all lanes.
     const uint32_t mask = access.lane_mask & 0xFFFF, code = value <= 0xFFFF ? broadcast_code(mask) : 0;
     if (code != 0 || mask == 0) return phyhub_reg_write_lane(access, code, address, value);
 

@@ -1,8 +1,11 @@
-// The registers of a SerDes core, reached over a bus that its owner provides.
+// Reads and writes the registers of a SerDes core, the part of the chip that sends and receives the bits on a port's
+// lines. A core has several lanes. Its PCS is the digital part, which encodes the data. Its PMD is the analog part,
+// with a PLL and a microcontroller. The caller provides the bus to the core as a table of callbacks.
 #pragma once
 #include <cstdint>
 
-// Results of the driver layer and its drivers. Positive ones are the PMD's (pmd.h): callers see them as a failure.
+// The error codes of the SerDes driver layer. Inside a driver, an error code can also be positive: it is then a
+// pmd_error (pmd.h), and callers of the layer get PHYHUB_E_FAIL instead.
 enum : int {
     PHYHUB_E_BUS = -1,
     PHYHUB_E_IDENTIFY = -3,
@@ -14,19 +17,23 @@ enum : int {
     PHYHUB_E_MICROCODE = -13,
 };
 
-// A register's address word: its number, one of the three devices, and perhaps one of the two marks.
+// A register's 32-bit address is its number plus one of these three, which select the PCS, the PCS registers that the
+// whole core shares (MAIN0), or the PMD.
 constexpr uint32_t PHYHUB_REG_PCS = 0x70000000, PHYHUB_REG_MAIN0 = 0x70100000, PHYHUB_REG_PMD = 0x70010000;
+// An access to an address with this bit does nothing: a read gives 0.
 constexpr uint32_t PHYHUB_REG_SKIP = 1 << 23;
-constexpr uint32_t PHYHUB_REG_LANE = 1 << 27; // bits 26:24 name the lane, whatever the access's mask holds
+constexpr uint32_t PHYHUB_REG_LANE = 1 << 27; // bits 26:24 hold the lane; the access's lane mask is ignored
 
-constexpr uint32_t PHYHUB_BUS_MERGES = 1;    // the bus carries out masked writes itself
-constexpr uint32_t PHYHUB_BUS_TAKES_AER = 2; // lane, PLL and device travel in the upper half of the address
+constexpr uint32_t PHYHUB_BUS_MERGES = 1;    // the bus takes mask << 16 | data, and changes only the masked bits
+constexpr uint32_t PHYHUB_BUS_TAKES_AER = 2; // bits 31:16 of an address select the lane, the PLL and the PCS or PMD
 
 struct phyhub_bus_t {
     const char* name = nullptr;
     int (*read)(void* user, uint32_t phy, uint32_t address, uint32_t& value) = nullptr;
-    int (*write)(void* user, uint32_t phy, uint32_t address, uint32_t value) = nullptr; // or mask << 16 | data
-    // The rest may be missing.
+    // Writes a register. If the flag PHYHUB_BUS_MERGES is set, VALUE can be mask << 16 | data: then only the masked
+    // bits change.
+    int (*write)(void* user, uint32_t phy, uint32_t address, uint32_t value) = nullptr;
+    // The callbacks that follow are optional.
     int (*write_disabled)(void* user, uint32_t& disabled) = nullptr;
     int (*lock_take)(void* user) = nullptr;
     int (*lock_give)(void* user) = nullptr;
@@ -35,9 +42,10 @@ struct phyhub_bus_t {
     uint32_t flags = 0;
 };
 
-constexpr uint32_t PHYHUB_ACCESS_CLAUSE45 = 1;       // through the AER register, not by blocks
-constexpr uint32_t PHYHUB_DEVICE_ALWAYS = 1 << 30;   // bits 4:0 of device_override replace every device
-constexpr uint32_t PHYHUB_DEVICE_FOR_PCS = 1U << 31; // or device 0 alone
+constexpr uint32_t PHYHUB_ACCESS_CLAUSE45 = 1; // lanes are selected as in clause 45, not as in clause 22
+// Bits 4:0 of device_override replace the device number of every access.
+constexpr uint32_t PHYHUB_DEVICE_ALWAYS = 1 << 30;
+constexpr uint32_t PHYHUB_DEVICE_FOR_PCS = 1U << 31; // they replace only device number 0, which is the PCS
 
 struct phyhub_access_t {
     void* user = nullptr; // the first argument of every callback
@@ -49,14 +57,18 @@ struct phyhub_access_t {
     uint8_t pll_index = 0;
 };
 
-// A read comes from the lowest lane of the access, a write goes to all of them; an empty mask means lane 0.
-// A value above 0xFFFF is mask << 16 | data. All answer 0 or the sum of the bus's results.
+// Read and write a register. A read uses the lowest of the lanes 0 to 3 in the access's lane mask, and a write changes
+// the register on every lane in it. An empty mask means lane 0. If VALUE is above 0xFFFF in a write, it is mask << 16 |
+// data, and only the masked bits change. The functions return 0, or the sum of the bus's error codes.
 int phyhub_reg_read(const phyhub_access_t& access, uint32_t address, uint32_t& value);
-int phyhub_reg_read8(const phyhub_access_t& access, uint32_t address, uint32_t& value); // for up to eight lanes
+// Reads from the lowest of the lanes 0 to 7, for cores with eight lanes.
+int phyhub_reg_read8(const phyhub_access_t& access, uint32_t address, uint32_t& value);
 int phyhub_reg_write(const phyhub_access_t& access, uint32_t address, uint32_t value);
+// Writes one lane (LANE_CODE 0 to 3), or several: 4 means lanes 0 and 1, 5 means lanes 2 and 3, 6 means lanes 0 to 3.
 int phyhub_reg_write_lane(const phyhub_access_t& access, uint32_t lane_code, uint32_t address, uint32_t value);
 
-// On each of the lanes 0 to 3 that the mask holds, none for an empty one. 0, or PMD_ACCESS_FAILED.
+// Writes a field of a PMD register on each of the lanes 0 to 3 that the access's lane mask contains. If the mask is
+// empty, nothing is written. Returns 0, or PMD_ACCESS_FAILED.
 int phyhub_pmd_field_write(const phyhub_access_t& access, uint16_t reg, uint16_t mask, uint8_t shift, uint16_t value);
 constexpr int PMD_ACCESS_FAILED = 25;
 
@@ -64,9 +76,14 @@ int phyhub_bus_read(const phyhub_access_t& access, uint32_t address, uint32_t& v
 int phyhub_bus_write(const phyhub_access_t& access, uint32_t address, uint32_t value);
 int phyhub_bus_write_disabled(const phyhub_access_t& access, uint32_t& disabled);
 
-uint8_t phyhub_lane_index(const phyhub_access_t& access); // whose variables the microcontroller shows
+// Returns the lane whose variables the microcontroller has to show for this access.
+uint8_t phyhub_lane_index(const phyhub_access_t& access);
+// Finds the first lane and the number of lanes of the port that the access's lane mask describes. If no port can have
+// this mask, COUNT is the number of the core's lanes. Returns 0 or a PHYHUB_E code.
 int phyhub_util_lane_config_get(const phyhub_access_t& access, uint32_t& first, uint32_t& count);
 
 void phyhub_delay_us(uint32_t us);
-int phyhub_speed_id_to_index(uint32_t speed_mode, uint32_t& row); // PHYHUB_E_PARAM for a mode without a row
-int phyhub_osr_mode_from_pmd(uint32_t code, uint32_t& mode);      // -1 above 9
+// Finds the row of a speed mode in the PCS's speed tables. Returns 0, or PHYHUB_E_PARAM if the mode has no row.
+int phyhub_speed_id_to_index(uint32_t speed_mode, uint32_t& row);
+// Converts the PMD's code of an oversampling mode. Returns 0, or -1 if CODE is above 9.
+int phyhub_osr_mode_from_pmd(uint32_t code, uint32_t& mode);

@@ -1,5 +1,5 @@
-// A SerDes driver is a table of operations. They work on a phy, whose first failure sticks (lanes.h): so they return
-// what they read, and phyhub_call gives the result.
+// A SerDes driver is a table of operations, phyhub_driver_t. Each operation gets a `phy`, which remembers the first
+// failure (lanes.h). So an operation returns what it has read, and phyhub_call returns the error code.
 #pragma once
 #include "port/serdes/pmd/micro.h"
 #include "port/serdes/records.h"
@@ -31,7 +31,7 @@ enum : uint32_t {
 // clang-format on
 enum : uint32_t { PHYHUB_RX_RESET, PHYHUB_RX_SQUELCH_ON, PHYHUB_RX_SQUELCH_OFF, PHYHUB_RX_HOLD };
 enum : uint32_t { PHYHUB_LOOP_PCS = 0, PHYHUB_LOOP_PMD = 1, PHYHUB_LOOP_REMOTE_PMD = 3, PHYHUB_LOOP_REMOTE_PCS = 4 };
-constexpr uint32_t PHYHUB_RX_OPTION = 0x10; // in the word of that option, beside its value in bit 0
+constexpr uint32_t PHYHUB_RX_OPTION = 0x10; // for phy_rx_pcs_option_set; bit 0 is the option's value
 
 struct phyhub_clock_ctrl_t {
     uint32_t mode2 = 0, mode1 = 0, rx_clock = 0;
@@ -46,19 +46,20 @@ struct phyhub_autoneg_status_t {
     uint32_t enabled = 0, done = 0, data_rate = 0, type = 0;
 };
 
-// The progress of an autonegotiation whose pages software exchanges. Page 0 is the base page.
+// The state of an autonegotiation in which software exchanges the pages, and not the PCS. Page 0 is the base page.
 struct phyhub_autoneg_pages_t {
     using page = std::array<uint16_t, 3>;
     std::array<page, 4> local = {}, received = {};
     uint32_t built = 0, local_count = 0, received_count = 0;
-    uint32_t mode = 0; // PHYHUB_AN_OUI: no speeds in the base page
+    uint32_t mode = 0; // with PHYHUB_AN_OUI, the base page offers no speeds
 };
 
-// One field of the PCS's speed configuration, in force at once or kept in one of four sets.
+// A request to override one field of the PCS's speed configuration. If IS_MAIN isn't 0, the override takes effect at
+// once. Otherwise it is stored in one of four sets, each of which replaces the configuration of one speed id.
 struct phyhub_pcs_userspeed_t {
     uint32_t is_main = 0, type = 0, value = 0, set = 0;
 };
-constexpr uint32_t PHYHUB_CLEAR_AN = 8; // the one status that can be cleared
+constexpr uint32_t PHYHUB_CLEAR_AN = 8; // the only status that phy_status_clear can clear
 
 namespace serdes {
 
@@ -69,7 +70,7 @@ struct placement {
     uint32_t first, count;
 };
 
-// A handle for the time of one operation.
+// A core or port for the time of one operation: its handle, its driver, and the records that describe its family.
 struct phy {
     const phyhub_phy_access_t& handle;
     const phyhub_driver_t& driver;
@@ -88,13 +89,13 @@ struct phy {
 template <class... Values> using setter = void (*)(const phy&, Values...);
 template <class Value, class... Keys> using getter = Value (*)(const phy&, Keys...);
 
-// For a slot that succeeds and does nothing.
+// Operations that succeed without doing anything.
 template <class... Values> void ignored(const phy&, Values...) {}
 template <class Value> Value nothing(const phy&) { return {}; }
 
 }
 
-// An empty slot is an operation that the driver doesn't have.
+// The operations of a driver. Each member is called a slot. If a slot is empty, the driver doesn't have this operation.
 // clang-format off
 struct phyhub_driver_t {
     template <class... T> using set = serdes::setter<T...>;
@@ -102,13 +103,13 @@ struct phyhub_driver_t {
     using u32 = uint32_t;
 
     const serdes::family* family = nullptr;
-    const serdes::pmd_only* alone = nullptr; // for a driver without PCS
+    const serdes::pmd_only* alone = nullptr; // only in drivers that don't use the PCS
 
-    get<bool, u32>                             core_identify = {}; // the PHY ids, or 0 to have them read
+    get<bool, u32>                             core_identify = {}; // argument: the PHY ids, or 0 to read them
     get<phyhub_core_info_t>                    core_info_get = {};
     set<const phyhub_lane_map_t&>              core_lane_map_set = {};
     get<phyhub_lane_map_t>                     core_lane_map_get = {};
-    get<std::array<u32, 2>>                    core_firmware_info_get = {}; // version and CRC
+    get<std::array<u32, 2>>                    core_firmware_info_get = {}; // the microcode's version and CRC
     set<u32>                                   core_reset_set = {}, core_reset_get = {};
     set<const phyhub_core_init_config_t&, u32> core_init = {};
     set<const serdes::uc_core_config&>         phy_firmware_core_config_set = {};
@@ -118,7 +119,7 @@ struct phyhub_driver_t {
 
     set<const phyhub_phy_init_config_t&>       phy_init = {};
     set<u32, const phyhub_phy_inf_config_t&>   phy_interface_config_set = {};
-    get<phyhub_phy_inf_config_t, u32>          phy_interface_config_get = {}; // by the reference clock
+    get<phyhub_phy_inf_config_t, u32>          phy_interface_config_get = {}; // argument: the reference clock
     get<u32>                                   phy_pll_multiplier_get = {}, phy_link_status_get = {};
     set<bool, u32>                             phy_osr_mode_set = {};
     get<u32>                                   phy_osr_mode_get = {};
@@ -134,10 +135,10 @@ struct phyhub_driver_t {
     set<bool, int32_t>                         phy_tx_pi_freq_override_set = {};
     get<int32_t>                               phy_tx_pi_freq_override_get = {}, phy_rx_ppm_get = {};
     set<const phyhub_phy_rx_t&>                phy_rx_set = {};
-    get<phyhub_phy_rx_t, bool>                 phy_rx_get = {}; // true: resume adaptation, if reading stopped it
+    get<phyhub_phy_rx_t, bool>                 phy_rx_get = {}; // argument: resume adaptation if reading stopped it
     set<>                                      phy_rx_restart = {}, phy_rx_adaptation_resume = {};
     get<u32>                                   phy_rx_pmd_locked_get = {}, phy_rx_signal_detect_get = {};
-    get<u32, u32>                              phy_eye_margin_est_get = {}; // 0 left, 1 right, 2 upper, 3 lower
+    get<u32, u32>                              phy_eye_margin_est_get = {}; // side: 0 left, 1 right, 2 upper, 3 lower
     set<const phyhub_phy_reset_t&>             phy_reset_set = {};
     get<phyhub_phy_reset_t>                    phy_reset_get = {};
     set<const phyhub_phy_power_t&>             phy_power_set = {};
@@ -177,10 +178,13 @@ struct phyhub_driver_t {
 extern const phyhub_driver_t qsce_driver, qscf_driver, qscf16_driver;
 extern const phyhub_driver_t qsce_pmd_driver, qscf_pmd_driver, qscf16_pmd_driver;
 
-const phyhub_driver_t* phyhub_driver_of(const phyhub_phy_access_t& handle); // null: the handle is invalid
+// Returns the driver of a core, or null if the handle is invalid.
+const phyhub_driver_t* phyhub_driver_of(const phyhub_phy_access_t& handle);
+// Runs an operation while the bus is locked. Returns 0 or a PHYHUB_E code.
 int phyhub_run_locked(const phyhub_phy_access_t& handle, const std::function<void(const serdes::phy&)>& operation);
 
-// Any operation of the handle's driver: phyhub_call(port, &phyhub_driver_t::phy_loopback_set, PHYHUB_LOOP_PCS, true).
+// Runs one operation of the handle's driver. Returns 0 or a PHYHUB_E code. An example:
+//   phyhub_call(port, &phyhub_driver_t::phy_loopback_set, PHYHUB_LOOP_PCS, true)
 template <class Slot, class... Args>
 int phyhub_call(const phyhub_phy_access_t& handle, Slot phyhub_driver_t::*slot, Args&&... args) {
     const phyhub_driver_t* const driver = phyhub_driver_of(handle);
@@ -189,7 +193,8 @@ int phyhub_call(const phyhub_phy_access_t& handle, Slot phyhub_driver_t::*slot, 
     return phyhub_run_locked(handle, [&](const serdes::phy& port) { (driver->*slot)(port, args...); });
 }
 
-// The same for one that reads. VALUE stays as it is when that fails.
+// Runs an operation that reads, and stores what it returns in VALUE. If the operation fails, VALUE doesn't change.
+// Returns 0 or a PHYHUB_E code.
 template <class Value, class Slot, class... Keys>
 int phyhub_get(const phyhub_phy_access_t& handle, Slot phyhub_driver_t::*slot, Value& value, Keys... keys) {
     const phyhub_driver_t* const driver = phyhub_driver_of(handle);

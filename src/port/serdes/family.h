@@ -1,5 +1,6 @@
-// What tells one family of SerDes cores from another, on the side of the PCS and the driver. The operations of
-// operations.h go by this record; what is too different for data is a slot of the family's own in its driver table.
+// Describes how the families of SerDes cores (qsce, Qscf and Qscf16) differ, apart from their PMDs (pmd.h). The
+// operations that all families share (operations.h) read the differences from the record `family`. If an operation
+// differs too much for that, the family has its own version of it in its driver's table.
 #pragma once
 #include "port/serdes/driver.h"
 #include "port/serdes/operations/speeds.h"
@@ -8,7 +9,8 @@ namespace serdes {
 
 inline constexpr uint8_t qscf_oui_flags[] = {15, 14, 13, 12};
 
-// The PCS fields that lie elsewhere in qsce. The values here are those of the Qscf generation; the rest is in pcs.h.
+// The fields of PCS registers that have another place in a qsce core. The default values are those of Qscf and Qscf16.
+// The fields that have the same place in all cores are in pcs.h.
 // clang-format off
 struct pcs_layout {
     bits link_up        = pcs(0xC161, 1),      link_fault  = pcs(0xC160, 2);
@@ -17,24 +19,24 @@ struct pcs_layout {
     bits an_done        = pcs(0xC1E9, 15),     oui_flags   = pcs(0xC1C6);
     std::span<const uint8_t> oui_flag_bits = qscf_oui_flags;
     std::optional<bits> pmd_power_down = pcs(0xC010, 3, 2);
-    std::optional<bits> loader_gate = {}; // lets an external loader through to the PMD
+    std::optional<bits> loader_gate = {}; // set while an external loader writes to the PMD
 
     bits loopback_lanes = pcs(0x9009, 3, 0);
-    uint16_t loopback_overrides = 0x23; // of the PMD's status: it has no signal to lock on
-    bool loopback_restarts_speed = true; // else the receiver
+    uint16_t loopback_overrides = 0x23; // PMD status bits that are overridden, because a loopback has no signal
+    bool loopback_restarts_speed = true; // if false, only the receiver is restarted
 };
 // clang-format on
 
-// How the Qscf generation finds and sets a speed.
+// How a Qscf or Qscf16 core finds and sets a speed.
 struct speed_selection {
-    // These three come before the rows that all families have.
+    // The rows of these three tables are searched before the rows that all families share (speeds.cpp).
     std::span<const speed_rule> rules;
     std::span<const speed_clocking> clockings;
     std::span<const rate_exception> rates;
     bool takes_pll_override = false;
     bool raw_keeps_bypass = false;
     int unknown_raw_rate;
-    // The family's own share of a new speed, before the PLL is looked at.
+    // Does what only this family needs for a new speed. It runs before the PLL is checked.
     void (*prepare)(const phy&, const phyhub_phy_inf_config_t&, speed_choice&);
     uint32_t (*pll_multiplier)(const phy&);
     void (*change_pll)(const phy&, uint32_t ref_clock, uint32_t multiplier);
@@ -42,34 +44,36 @@ struct speed_selection {
 };
 
 struct fec_quirks {
-    int wide_25g_refusal;        // the FEC of 25G on a port of several lanes
-    uint32_t ambiguous_revision; // whose status shows that FEC like the ordinary RS
+    int wide_25g_refusal;        // the error code for 25G RS FEC on a port of several lanes
+    uint32_t ambiguous_revision; // this core revision reports 25G RS FEC like any other RS FEC
 };
 
 struct autoneg_quirks {
     uint32_t refused_flags;
-    uint32_t more_speeds;             // those that it can offer in next pages
-    bool rs_fec_at_any_speed = false; // else the base page asks for it only with 100G
+    uint32_t more_speeds;             // the speeds that the core can offer in next pages
+    bool rs_fec_at_any_speed = false; // if false, the base page requests RS FEC only with 100G
     bool partner_always_fec_able = false;
     bool starts_speed_before_off = false;
-    speed_id full_25g, short_25g, oui_25g_cable; // what a software exchange resolves these offers to
+    // The speed ids that result from these offers if software exchanges the pages.
+    speed_id full_25g, short_25g, oui_25g_cable;
 };
 
 struct family {
     const char* name;
     const pmd_family& pmd;
     pcs_layout layout = {};
-    std::array<uint8_t, 2> models; // by the SerDes id
+    std::array<uint8_t, 2> models; // the model numbers in the core's SerDes id
     uint8_t technology;
     uint32_t (*version)(uint32_t serdes_id);
 
-    uint32_t uc_core_config::*core_option = nullptr; // the one flag of the core's word that the driver may set
+    // One more flag of the core's configuration word that the driver may set, or null if there is none.
+    uint32_t uc_core_config::*core_option = nullptr;
     phyhub_phy_tx_t media_tx;
     uint32_t dfe_taps;
-    bool phy_init_clears_lanes = true; // their configuration words
+    bool phy_init_clears_lanes = true; // clears their configuration words
     std::span<const step> after_phy_init = {};
 
-    // qsce has operations of its own for these.
+    // Not used for qsce, which has its own operations for speeds, FEC and autonegotiation.
     speed_selection speed = {};
     fec_quirks fec = {};
     autoneg_quirks an = {};

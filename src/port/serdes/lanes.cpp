@@ -7,7 +7,8 @@ namespace {
 
 bool is_pmd(bits field) { return (field.address & 0xF0000) == (PHYHUB_REG_PMD & 0xF0000); }
 
-// The PCS passes on what the bus said; the PMD has one code for it.
+// Returns the error code to report for a failed access. An access to the PMD has one error code for all failures; for
+// the PCS, the bus's own error code is kept.
 int status_of(bits field, int result) { return result != 0 && is_pmd(field) ? PMD_ACCESS_FAILED : result; }
 
 }

@@ -1,5 +1,6 @@
-// Some lanes of a core, for one operation. The first failure sticks, as in a stream: from then on reads give 0, and
-// writes and waits do nothing. So a register sequence is a straight list, and its result is looked at once.
+// Reads and writes registers on some lanes of a SerDes core, for the time of one operation. A `lanes` object remembers
+// the first failure. After it, reads return 0, and writes and waits do nothing. So a sequence of accesses needs no
+// checks in between: the caller checks the status once, at the end.
 #pragma once
 #include "port/serdes/access.h"
 #include <span>
@@ -32,24 +33,26 @@ class lanes {
 public:
     lanes(const phyhub_access_t& access, int& status) : where(access), first_failure(&status) {}
 
-    uint32_t get(bits field) const; // of the lowest lane
+    uint32_t get(bits field) const; // reads from the lowest lane
     int32_t get_signed(bits field) const;
-    void set(bits field, uint32_t value) const; // of every lane; what doesn't fit the field is cut off
+    void set(bits field, uint32_t value) const; // writes to every lane; bits that don't fit the field are dropped
     void set(std::span<const step> steps) const;
     void set(std::initializer_list<step> steps) const { set(std::span(steps)); }
-    void set_together(std::initializer_list<std::pair<bits, uint32_t>> fields) const; // of one register, in one write
-    void modify(bits reg, uint16_t mask, uint32_t data) const;                        // any bits of a register
+    // Writes several fields of one register at once.
+    void set_together(std::initializer_list<std::pair<bits, uint32_t>> fields) const;
+    // Changes the bits of a register that are set in MASK.
+    void modify(bits reg, uint16_t mask, uint32_t data) const;
     void wait(uint32_t us) const;
 
-    void fail(int code) const; // 0 is none
+    void fail(int code) const; // does nothing if CODE is 0, or after an earlier failure
     bool ok() const { return *first_failure == 0; }
     int status() const { return *first_failure; }
 
     const phyhub_access_t& access() const { return where; }
     uint32_t mask() const { return where.lane_mask; }
-    lanes with_mask(uint32_t lane_mask) const; // these share the status
+    lanes with_mask(uint32_t lane_mask) const; // the copy shares the status
     lanes lane(uint32_t number) const { return with_mask(1U << number); }
-    std::vector<lanes> each() const; // the lanes of the mask one by one, lowest first
+    std::vector<lanes> each() const; // one object for each lane, the lowest lane first
 
 private:
     phyhub_access_t where;
@@ -58,4 +61,4 @@ private:
 
 }
 
-void pmd_glue_delay_ns(const serdes::lanes& on, uint16_t ns); // in whole microseconds, one at least
+void pmd_glue_delay_ns(const serdes::lanes& on, uint16_t ns); // waits whole microseconds, at least one

@@ -5,17 +5,17 @@ namespace {
 
 using slots = phyhub_driver_t;
 
-// How many values each has.
+// How many values these fields of a configuration can have.
 constexpr uint32_t access_modes = 3, interface_types = 46, clock_codes = 28, mode_codes = 9, load_methods = 4,
                    sgmii_speeds = 4;
 
 constexpr phyhub_driver_t no_driver;
 
-// By core type.
+// The driver of each core type (PHYHUB_CORE_...).
 constexpr const phyhub_driver_t* drivers[] = {&qsce_pmd_driver, &qscf_pmd_driver,   &qsce_driver, &qscf_driver,
                                               &qscf16_driver,   &qscf16_pmd_driver, &no_driver};
 
-// True: it is valid.
+// Whether the bus has a name and the two callbacks that it needs.
 bool phyhub_bus_validate(const phyhub_bus_t& bus) { return bus.name && bus.read && bus.write; }
 
 bool phyhub_access_validate(const phyhub_access_t& access) { return access.bus && phyhub_bus_validate(*access.bus); }

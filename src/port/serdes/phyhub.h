@@ -1,12 +1,15 @@
-// The SerDes driver layer, as the port macro sees it. Each call checks its arguments, runs the operation of the
-// handle's driver under the bus's lock, and answers 0 or a PHYHUB_E code. The other operations are in driver.h.
+// The functions of the SerDes driver layer that bring up and control a port. Most of them check their arguments, run
+// the operation of the core's driver while the bus is locked, and return 0 or a PHYHUB_E code. The drivers have more
+// operations: phyhub_call (driver.h) runs any of them.
 #pragma once
 #include "port/serdes/records.h"
 
-// Asks each driver in turn. TYPE stays as it is when none knows the core.
+// Finds the type of a core by asking each driver whether it knows the core. If none does, IDENTIFIED is 0 and TYPE
+// doesn't change. Returns 0, or PHYHUB_E_PARAM if the access is invalid.
 int phyhub_core_probe(const phyhub_access_t& access, uint32_t& type, uint32_t& identified);
 int phyhub_core_info_get(const phyhub_phy_access_t& core, phyhub_core_info_t& info);
-// OWN_CODE gets what the driver itself gave as the reason of a failure, before the layer made it one of its few.
+// If OWN_CODE is given, it receives the driver's own error code, which says more than the PHYHUB_E code that is
+// returned.
 int phyhub_core_init(const phyhub_phy_access_t& core, const phyhub_core_init_config_t& config, uint32_t core_status,
                      int* own_code = nullptr);
 
@@ -26,7 +29,9 @@ int phyhub_phy_power_set(const phyhub_phy_access_t& port, const phyhub_phy_power
 int phyhub_phy_link_status_get(const phyhub_phy_access_t& port, uint32_t& link);
 
 int phyhub_phy_reg_read(const phyhub_phy_access_t& port, uint32_t address, uint32_t& value);
-int phyhub_phy_reg_write(const phyhub_phy_access_t& port, uint32_t address, uint32_t value); // or mask << 16 | data
+// VALUE can be mask << 16 | data: then only the masked bits change.
+int phyhub_phy_reg_write(const phyhub_phy_access_t& port, uint32_t address, uint32_t value);
 
-int phyhub_osr_mode_to_os(int32_t mode, uint32_t& whole, uint32_t& thousandths); // the oversampling ratio
-std::string phyhub_core_version_name(const char* name, uint32_t serdes_id);      // "Qscf16A7"
+// Converts an oversampling mode to its ratio. Returns 0, or an error code if the mode is unknown.
+int phyhub_osr_mode_to_os(int32_t mode, uint32_t& whole, uint32_t& thousandths);
+std::string phyhub_core_version_name(const char* name, uint32_t serdes_id); // Returns a name such as "Qscf16A7".

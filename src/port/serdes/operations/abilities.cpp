@@ -19,11 +19,12 @@ constexpr bits partner_rs    = pcs(0xC1D7, 12),       partner_base_r = pcs(0xC1D
 
 constexpr uint32_t speeds_100g = PHYHUB_CAN_100G_K | PHYHUB_CAN_100G_C;
 constexpr uint32_t full = PHYHUB_CAN_25G_FULL, shorter = PHYHUB_CAN_25G_SHORT, speeds_25g = full | shorter;
-constexpr uint32_t fec_able = 1, fec_requested = 3; // in the base page
+constexpr uint32_t fec_able = 1, fec_requested = 3; // values of the FEC field in the base page
 constexpr uint32_t fec_25g_always = 0xC2E, base_r_25g = 0x40, rs_25g = 0x1;
 constexpr uint32_t next_fec_always = 0b0101, next_base_r = 0b1000, next_rs = 0b0011;
 
-// The field override that takes training out of the speed control's hands.
+// These codes switch the override of the training field on and off. While it is on, the PCS doesn't control the
+// training.
 constexpr uint16_t training_override = 0x8020, no_training_override = 0xFF11;
 constexpr bits training_overridden = pcs(0xC060, 7);
 
@@ -31,7 +32,7 @@ struct offer {
     uint32_t ability::*word;
     uint32_t speed;
     bits local;
-    uint16_t pattern; // its lowest bit enables it; the others place it in the page
+    uint16_t pattern; // the lowest bit enables the speed; the others are its place in the page
     bits partner;
 };
 
@@ -53,7 +54,7 @@ constexpr offer offers[] = {
     {next, PHYHUB_NEXT_50G_C,          next_wide,           0x080, pcs(0xC1DB, 9)},
     {next, PHYHUB_NEXT_25G_K,          next_25g,            0x008, pcs(0xC1DB, 4)},
     {next, PHYHUB_NEXT_25G_C,          next_25g,            0x010, pcs(0xC1DB, 5)},
-    // Speeds that the port macro never offers.
+    // The tool never offers the speeds that follow.
     {next, 0x001,                      next_wide,           0x001, pcs(0xC1DB, 0)},
     {next, 0x002,                      next_wide,           0x002, pcs(0xC1DB, 1)},
     {next, 0x004,                      next_wide,           0x004, pcs(0xC1DB, 6)},
@@ -65,7 +66,7 @@ constexpr offer offers[] = {
 };
 // clang-format on
 
-// The rest of the register becomes 0.
+// Writes the offered speeds that belong to one register. The other bits of the register become 0.
 void speeds_write(const lanes& on, bits local, const ability& offered) {
     uint32_t word = 0;
     for (const offer& row : offers) {

@@ -8,12 +8,12 @@ namespace {
 
 // clang-format off
 constexpr bits oui_high  = pcs(0x9240),     oui_low   = pcs(0x9241);
-constexpr bits oui_mode  = pcs(0xC1E2); // model 21
+constexpr bits oui_mode  = pcs(0xC1E2); // exists only in model 21
 constexpr bits next_page = pcs(0xC1C4, 10), page_code = pcs(0xC1C5);
 constexpr bits an_option = pcs(0xC1C6, 1);
 // clang-format on
 
-constexpr uint32_t cl73 = 1, vendor_pages = 2, next_pages = 4; // in an_kinds
+constexpr uint32_t cl73 = 1, vendor_pages = 2, next_pages = 4; // bits of the field an_kinds
 constexpr phyhub_autoneg_oui_t next_page_oui = {0x6A737D, {1, 1}};
 
 struct an_kind {
@@ -24,7 +24,7 @@ struct an_kind {
 
 // clang-format off
 constexpr an_kind kinds[] = {
-    {PHYHUB_AN_CL73,            cl73,                0, 0,      false}, // also for every mode that isn't here
+    {PHYHUB_AN_CL73,            cl73,                0, 0,      false}, // also used for a mode that has no row here
     {PHYHUB_AN_CL73_NEXT_PAGES, cl73 | next_pages,   3, 0x1A10, false},
     {PHYHUB_AN_VENDOR,          cl73 | vendor_pages, 0, 0xFFF0, false},
     {PHYHUB_AN_CL73_AND_OUI,    cl73 | next_pages,   3, 0,      true},
@@ -37,7 +37,7 @@ const an_kind& kind_of(uint32_t mode) {
     return found == std::end(kinds) ? kinds[0] : *found;
 }
 
-// The port is the only one of its core, or no longer.
+// Tells the PCS whether this port is the only one of its core.
 void single_port_set(const phy& port, bool single) {
     constexpr uint32_t clock_156 = 3;
     if (single) {
@@ -53,7 +53,8 @@ bool another_port_negotiates(const phy& port) {
                                [&](const lanes& lane) { return uc_lane_config_get(port.pmd, lane).an_enabled != 0; });
 }
 
-// The core's flag stays set as long as any of its ports negotiates.
+// Tells the microcode that this port begins or ends autonegotiation. The flag for the whole core stays set while
+// another port of the core negotiates.
 void tell_core(const phy& port, bool enable, bool whole_core) {
     uc_core_config config = phy_firmware_core_config_get(port);
     const uint32_t flag = enable || (config.core_cfg_from_pcs && another_port_negotiates(port));
@@ -64,7 +65,7 @@ void tell_core(const phy& port, bool enable, bool whole_core) {
         phy_firmware_core_config_set(port, config);
         port.on.set(port.pmd.core_released, 1);
     }
-    if (config.cfg_bit10) speed_override_set(port, for_autoneg, enable); // the PLL stays at the rate of 25G
+    if (config.cfg_bit10) speed_override_set(port, for_autoneg, enable); // the PLL always runs at the rate for 25G here
 }
 
 void tell_lanes(const phy& port, bool enable) {
@@ -179,7 +180,7 @@ void phy_autoneg_set(const phy& port, const phyhub_autoneg_control_t& control) {
         return pcs_an_set(first, of_pcs);
     }
 
-    // Back to the forced speed.
+    // Autonegotiation ends, so the port returns to its forced speed.
     if (port.core.an.starts_speed_before_off) first.on.set(reg::speed_runs, 1);
     pcs_an_set(first, of_pcs);
     if (control.flags & PHYHUB_AN_TRAINING_OFF) training_off(port, control.lanes);

@@ -20,7 +20,7 @@ bool is_of_family(const phy& core, uint32_t phy_ids) {
            on.get(reg::technology) == core.core.technology;
 }
 
-// The part of the core's word that is the driver's business.
+// Returns only those fields of the core's configuration that the driver may change.
 uc_core_config carried(const family& core, const uc_core_config& config) {
     uc_core_config part = {.core_cfg_from_pcs = config.core_cfg_from_pcs, .vco_code = config.vco_code};
     if (core.core_option) part.*core.core_option = config.*core.core_option;
@@ -79,7 +79,8 @@ bool lane_map_check(const phy& core, const phyhub_lane_map_t& map) {
     return valid;
 }
 
-// The PCS swaps both directions by the RX map; the PMD undoes that for RX, and adds what differs for TX.
+// The PCS reorders the lanes of both directions by the RX map. In the PMD, the map of the receivers reverses that, and
+// the map of the transmitters adds the difference between the RX map and the TX map.
 void core_lane_map_set(const phy& core, const phyhub_lane_map_t& map) {
     if (!lane_map_check(core, map)) return;
 
@@ -126,7 +127,8 @@ void loader_call(const phy& core, const phyhub_core_init_config_t& config) {
     if (core.on.ok()) core.on.fail(config.loader(handle, core.pmd.micro.image().bytes));
 }
 
-// Of a program that someone else has loaded, the sum isn't known.
+// With PHYHUB_LOAD_NONE, something other than the driver has loaded the microcode. Its CRC isn't known then, so it
+// isn't checked.
 bool firmware_keep(const phy& core, const phyhub_core_init_config_t& config) {
     int status = 0;
     const lanes on(core.on.access(), status);
@@ -145,7 +147,7 @@ void firmware_load(const phy& core, const phyhub_core_init_config_t& config) {
     }
 }
 
-// Through lane 0, since the handle of a core names no lane.
+// Uses lane 0, because the handle of a core doesn't select a lane.
 void phy_firmware_core_config_set(const phy& port, const uc_core_config& config) {
     const lanes on = port.on.lane(0);
     const bool running = on.get(port.pmd.core_released);

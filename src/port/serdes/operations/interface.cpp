@@ -34,7 +34,7 @@ speed_choice plan_speed(const phy& port, const phyhub_phy_inf_config_t& config) 
     return choice;
 }
 
-// One FEC has a speed id of its own.
+// 25G with its own kind of RS FEC has a speed id of its own. Returns that id if both directions use this FEC.
 speed_id with_fec(const phy& port, speed_id id) {
     const lanes first = port.first_lane().on;
     if (id == id_25g && is_model_21(first) && first.get(reg::tx_rs_fec) == rs_fec_25g &&
@@ -45,13 +45,14 @@ speed_id with_fec(const phy& port, speed_id id) {
 
 uint32_t line_rate(uint32_t vco, uint32_t osr_mode) {
     switch (osr_mode) {
-    case 8: return vco * 1000 / 16500; // the two modes of 1G are no powers of two
+    case 8: return vco * 1000 / 16500; // the two modes for 1G divide by 16.5 and by 20.625
     case 12: return vco * 1000 / 20625;
     default: return vco >> osr_mode;
     }
 }
 
-// The speed id tells backplane and cable apart only after autonegotiation; else the medium does.
+// Returns the exact type of the interface. After autonegotiation, the speed id distinguishes backplane from cable.
+// Otherwise the medium in the lanes' configuration decides.
 uint32_t type_by_medium(uint32_t type, const phyhub_phy_inf_config_t& config, const phyhub_autoneg_state_t& an) {
     const auto by_medium = [&](uint32_t fibre, uint32_t cable, uint32_t board) {
         if (an.control.enable) return type;
@@ -82,7 +83,7 @@ void phy_interface_config_set(const phy& port, uint32_t flags, const phyhub_phy_
     osr_mode_set(port.pmd, on, choice.osr_mode);
     if (speed.pll_multiplier(port) != choice.multiplier) {
         if (flags & PHYHUB_KEEP_PLL) return on.fail(PHYHUB_E_VALUE);
-        port.all_lanes().on.set(reg::speed_runs, 0); // the other ports lose their clock too
+        port.all_lanes().on.set(reg::speed_runs, 0); // a change of the PLL stops the other ports too
         speed.change_pll(port, config.ref_clock, choice.multiplier);
     }
     if (has_pcs) speed_start(port, with_fec(port, choice.id));

@@ -5,7 +5,7 @@
 namespace serdes {
 namespace {
 
-// The PMD counts its driver modes the other way round, and so back.
+// Translates a driver mode into the PMD's number for it, and back.
 constexpr int16_t driver_modes[] = {0, 3, 2, 1};
 
 bool on_every_lane(const lanes& on, bits flag) {
@@ -46,7 +46,8 @@ void pmd_loopback_set(const phy& port, bool enable) {
 
 }
 
-// The digital loopback cuts the lane off the line with the same bits.
+// Whether the lane is squelched: cut off from the line. The digital loopback sets the same bits, but doesn't count
+// here.
 bool is_squelched(const phy& port, bits squelch) {
     return port.on.get(squelch) && !port.on.get(port.pmd.digital_loopback);
 }
@@ -137,7 +138,8 @@ void reset_apply(const lanes& on, bits released, uint32_t direction) {
     if (direction == PHYHUB_RESET_RELEASE || direction == PHYHUB_RESET_PULSE) on.set(released, 1);
 }
 
-// Both directions alike, or one alone; other pairs change nothing.
+// Switches both directions on or off together, or only one of them if the other is PHYHUB_POWER_UNCHANGED. Any other
+// combination changes nothing.
 void phy_power_set(const phy& port, const phyhub_phy_power_t& power) {
     const auto [rx, tx] = power;
     if (rx <= PHYHUB_POWER_ON && (tx == rx || tx == PHYHUB_POWER_UNCHANGED))
@@ -190,7 +192,7 @@ uint32_t phy_rx_lane_control_get(const phy& port) {
 }
 
 void phy_loopback_set(const phy& port, uint32_t type, bool enable) {
-    // A lane can't train against itself.
+    // A loopback isn't started while training is on, because a lane can't train with itself.
     if (type <= PHYHUB_LOOP_PMD && enable && port.on.get(port.pmd.training)) return;
 
     switch (type) {

@@ -1,4 +1,4 @@
-// The operations that the families share, written once over their records. Each has the name of its slot.
+// The operations that the families of SerDes cores share. Each has the name of its slot in phyhub_driver_t.
 #pragma once
 #include "port/serdes/family.h"
 
@@ -19,18 +19,19 @@ uint32_t phy_link_status_get(const phy& port);
 uint32_t phy_reg_read(const phy& port, uint32_t address);
 void phy_reg_write(const phy& port, uint32_t address, uint32_t value);
 
-// Steps of these that others need too.
+// Steps of these operations that other files need too.
 bool runs_pass1(const phyhub_core_init_config_t& config);
 bool runs_pass2(const phyhub_core_init_config_t& config);
-bool lane_map_check(const phy& core, const phyhub_lane_map_t& map); // four lanes, each below 4
+bool lane_map_check(const phy& core, const phyhub_lane_map_t& map); // whether the map has four lanes, each from 0 to 3
 bool writes_disabled(const lanes& on);
 void loader_call(const phy& core, const phyhub_core_init_config_t& config);
 void firmware_load(const phy& core, const phyhub_core_init_config_t& config);
-void lane_config_write(const phy& port, const uc_lane_config& config); // each lane stays held, or running
-void lane_config_apply(const phy& port, const uc_lane_config& config); // all are held together, then released
+void lane_config_write(const phy& port, const uc_lane_config& config); // leaves each lane held or running, as it was
+// Holds all lanes in reset, writes their configuration, and releases them.
+void lane_config_apply(const phy& port, const uc_lane_config& config);
 void lanes_init(const phy& port, const phyhub_polarity_t& polarity, std::span<const phyhub_phy_tx_t> tx);
 
-// Whether the microcode that runs there is ours. Any other is stopped.
+// Whether the microcode that runs in the core can be kept. If not, it is stopped.
 bool firmware_keep(const phy& core, const phyhub_core_init_config_t& config);
 
 // interface.cpp
@@ -63,15 +64,17 @@ uint32_t phy_rx_lane_control_get(const phy& port);
 void phy_loopback_set(const phy& port, uint32_t type, bool enable);
 uint32_t phy_loopback_get(const phy& port, uint32_t type);
 
-// By the PMD's selectors.
+// The members of phyhub_phy_tx_t, in the order of the PMD's selectors tx_...
 constexpr int16_t phyhub_phy_tx_t::*tx_values[] = {
     &phyhub_phy_tx_t::pre,   &phyhub_phy_tx_t::main,      &phyhub_phy_tx_t::post,       &phyhub_phy_tx_t::post2,
     &phyhub_phy_tx_t::post3, &phyhub_phy_tx_t::amplitude, &phyhub_phy_tx_t::driver_mode};
-void tx_values_write(const phy& port, const phyhub_phy_tx_t& tx, uint32_t last_selector); // those that are set
+// Writes the settings that are given, up to LAST_SELECTOR.
+void tx_values_write(const phy& port, const phyhub_phy_tx_t& tx, uint32_t last_selector);
 phyhub_phy_tx_t tx_values_read(const phy& port);
 phyhub_phy_rx_t rx_values_read(const phy& port, uint32_t dfe_taps);
 bool is_squelched(const phy& port, bits squelch);
-void reset_apply(const lanes& on, bits released, uint32_t direction); // PHYHUB_RESET_HOLD and its kin
+// DIRECTION is PHYHUB_RESET_HOLD, PHYHUB_RESET_RELEASE or PHYHUB_RESET_PULSE.
+void reset_apply(const lanes& on, bits released, uint32_t direction);
 
 // pcs_ops.cpp
 void phy_fec_enable_set(const phy& port, uint32_t word);

@@ -1,4 +1,5 @@
-// Autonegotiation whose pages the caller exchanges: mode on, build, start, then a step for each page received.
+// Autonegotiation in which software exchanges the pages. The caller switches this mode on, builds the pages, starts,
+// and then calls phy_autoneg_sw_page_exchange for each page that has arrived.
 #include "port/serdes/operations/autoneg.h"
 #include "port/serdes/operations/operations.h"
 #include "port/serdes/operations/pcs.h"
@@ -9,20 +10,21 @@ namespace serdes {
 namespace {
 
 using page = phyhub_autoneg_pages_t::page;
-using page_registers = std::array<uint16_t, 3>; // by word
+using page_registers = std::array<uint16_t, 3>; // one register for each word of a page
 
 constexpr page_registers base_page_out = {0xC1CB, 0xC1CC, 0xC1CD}, next_page_out = {0xC1E2, 0xC1E1, 0xC1E0},
                          page_in = {0xC1E5, 0xC1E4, 0xC1E3};
 constexpr bits software_mode = pcs(0xC1E7, 1), software_pages = pcs(0xC1ED, 0), acknowledge = pcs(0xC1ED, 1);
 constexpr bits software_status = pcs(0xC1E6), partner_page_seen = pcs(0xC1D1, 8);
 
-// Word 0 of any page.
+// This bit in word 0 of any page means that more pages follow.
 constexpr uint16_t more_follow = 0x8000;
-// Words 0 to 2 of a base page.
+// The fields of a base page. The first line is for word 0, the second for word 1, the third for word 2.
 constexpr uint16_t selector = 1, pause_low = 10;
 constexpr uint16_t nonce = 0x1F, kr4_100g = 0x1000, cr4_100g = 0x2000, short_25g = 0x4000, full_25g = 0x8000;
 constexpr uint16_t wants_rs_25g = 0x1000, wants_base_r_25g = 0x2000, fec_able = 0x4000, wants_fec = 0x8000;
-// The message that announces the OUI's page, and words 0 to 2 of that page.
+// The message page that announces the OUI page, and the fields of the OUI page. An OUI identifies an organisation: here
+// the one that has defined 25G and 50G speeds of its own.
 constexpr page oui_message = {0xA005, 0x0353, 0x04DF}, null_message = {1, 0, 0};
 constexpr uint16_t oui_page_head = 0x0203, oui_page_kind = 0x0600;
 constexpr uint16_t kr_25g = 0x10, cr_25g = 0x20, kr2_50g = 0x100, cr2_50g = 0x200;
@@ -45,7 +47,7 @@ bool is_available(const phy& port) {
 
 uint16_t flag_if(uint32_t condition, uint16_t flag) { return condition ? flag : 0; }
 
-// Of the speeds, only 25G is put into it.
+// Builds the base page. Of the speeds, it announces only 25G.
 page base_page_of(const phyhub_autoneg_ability_t& offered) {
     const uint32_t pause = offered.flags >> PHYHUB_AN_PAUSE_SHIFT & 3;
     const uint16_t speeds = flag_if(offered.speeds & PHYHUB_CAN_25G_FULL, full_25g) |
@@ -67,7 +69,7 @@ page oui_page_of(const phyhub_autoneg_ability_t& offered) {
     return {oui_page_head, speeds, correction};
 }
 
-// Word 0 goes last: it sends the page.
+// Writes word 0 last, because that sends the page.
 void send(const lanes& on, const page_registers& registers, const page& words) {
     for (size_t i = words.size(); i-- > 0;) on.set(pcs(registers[i]), words[i]);
 }
@@ -86,7 +88,7 @@ void mode_switch(const phy& port, bool enable, uint32_t settle_us) {
     port.first_lane().on.set({{software_mode, enable}, {reg::an_cl73, enable}});
 }
 
-// Only a partner that offers speeds in its base page is heard there.
+// Returns the FEC that results from the two base pages. There is none if the partner offers no speeds in its base page.
 fec base_page_fec(const page& ours, const page& theirs) {
     if (theirs[1] <= nonce || theirs[2] == 0) return fec::none;
 
@@ -101,7 +103,8 @@ std::optional<resolution> resolve_base_pages(const family& core, const page& our
     if (common & kr4_100g) return {{id_100g_backplane, correction}};
     if (common & cr4_100g) return {{id_100g_cable, correction}};
     if (common & full_25g) return {{core.an.full_25g, correction}};
-    if (common & short_25g) return {{core.an.short_25g, std::min(correction, fec::base_r)}}; // it has no RS
+    // The short variant of 25G has no RS FEC.
+    if (common & short_25g) return {{core.an.short_25g, std::min(correction, fec::base_r)}};
     return {};
 }
 
@@ -211,7 +214,7 @@ std::array<uint8_t, 4> phy_autoneg_sw_status_get(const phy& port) {
     const auto flag = [&](int bit) { return static_cast<uint8_t>(word >> bit & 1); };
     std::array<uint8_t, 4> status = {flag(11), flag(12), flag(13), flag(15)};
     if (!status[3]) {
-        port.on.get(partner_page_seen); // the first reading is the latched one
+        port.on.get(partner_page_seen); // the first read returns the latched value
         status[3] = port.on.get(partner_page_seen) != 0;
     }
     return status;

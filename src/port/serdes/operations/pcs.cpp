@@ -4,7 +4,7 @@
 namespace serdes {
 namespace {
 
-// The port mode: which pairs of lanes form a port.
+// Values of the field port_mode: they tell the PCS which pairs of lanes form one port.
 constexpr uint32_t upper_pair = 1, lower_pair = 2, both_pairs = 3, four_lanes = 4;
 
 struct field_override {
@@ -28,7 +28,7 @@ constexpr field_override field_overrides[] = {
 };
 // clang-format on
 
-// A port of four lanes is marked elsewhere during autonegotiation: as the core's single port.
+// Returns the port mode with this port in it. A port of four lanes isn't marked here, but as the core's single port.
 uint32_t next_port_mode(uint32_t mode, placement port) {
     const uint32_t pairs = std::min(mode, both_pairs);
     switch (port.count) {
@@ -80,7 +80,7 @@ void speed_override_set(const phy& port, override_set set, bool enable) {
     const auto word = [&](int offset) { return pcs(static_cast<uint16_t>(0x9270 + 0x10 * set + offset)); };
 
     if (enable) {
-        on.modify(word(0), 0xFF0F, uint32_t{set} << 8); // the speed id that it stands in for
+        on.modify(word(0), 0xFF0F, uint32_t{set} << 8); // the speed id whose configuration this set replaces
         for (const masked& value : values) on.modify(word(value.offset), value.mask, value.data);
     } else {
         on.set(word(0), 0xFF00);
@@ -138,7 +138,7 @@ void pcs_training_set(const phy& port, bool enable) {
     const lanes first = port.first_lane().on;
     if (first.get(port.pmd.training) == uint32_t{enable}) return;
 
-    // The first lane leads the others, so it is told last.
+    // The first lane controls the others, so it is changed last.
     const std::vector<lanes> each = port.on.each();
     for (auto lane = each.rbegin(); lane != each.rend(); ++lane) lane->set(port.pmd.training, enable);
     if (!first.get(reg::speed_runs)) return;

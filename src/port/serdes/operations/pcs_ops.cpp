@@ -6,15 +6,17 @@ namespace {
 
 // clang-format off
 constexpr bits rx_base_r_fec = pcs(0xC130, 1);
-constexpr bits core_tx_rs    = pcs(0x9202, 0),      core_rx_rs        = pcs(0x9223, 0); // model 20
+// Only model 20 has these two fields.
+constexpr bits core_tx_rs    = pcs(0x9202, 0),      core_rx_rs        = pcs(0x9223, 0);
 constexpr bits base_r_runs   = pcs(0xC078, 1),      core_rs_runs      = pcs(0xC078, 3);
 constexpr bits running_rs    = pcs(0xC078, 7, 5);
 constexpr bits rx_clock      = pcs(0xC13D),         core_mode_select  = pcs(0x9003, 10, 9);
 // clang-format on
 constexpr uint16_t clock_modes1 = 0x9001, clock_modes2 = 0x9002;
 
-constexpr uint32_t rs_on_one = 2, rs_on_two = 3, rs_on_four = 4; // by the port's lanes, in the fields of the RS FEC
-constexpr int other_fec_runs = -1; // the kind that is to be switched off isn't the one in use
+// Values of the RS FEC fields, by the port's number of lanes.
+constexpr uint32_t rs_on_one = 2, rs_on_two = 3, rs_on_four = 4;
+constexpr int other_fec_runs = -1; // error code: the FEC to be switched off isn't the one in use
 
 void rs_fields_set(const lanes& on, uint32_t value) {
     on.set(reg::tx_rs_fec, value);
@@ -34,7 +36,7 @@ void rs_fec_set(const phy& port, bool enable) {
     rs_fields_set(on, !enable ? 0 : count == 4 ? rs_on_four : count == 2 ? rs_on_two : rs_on_one);
 }
 
-// This FEC has a speed id of its own.
+// Switches the RS FEC of 25G on or off. 25G with this FEC has a speed id of its own.
 void rs_fec_25g_set(const phy& port, bool enable) {
     const lanes& on = port.on;
     if (!is_model_21(on)) return on.fail(PHYHUB_E_UNAVAILABLE);
@@ -52,7 +54,7 @@ void fec_switch(const phy& port, uint32_t word, bool enable) {
     port.on.set({{reg::tx_base_r_fec, enable}, {rx_base_r_fec, enable}});
 }
 
-// PHYHUB_FEC_RS, PHYHUB_FEC_RS_25G or 0, on model 21.
+// Returns PHYHUB_FEC_RS, PHYHUB_FEC_RS_25G, or 0 if neither is running. This works only on model 21.
 uint32_t running_rs_kind(const phy& port) {
     const lanes& on = port.on;
     const uint32_t running = on.get(running_rs);
@@ -80,7 +82,7 @@ bits clock_mode(uint16_t modes, uint32_t lane) {
 
 bits clock_mode_of(const phy& port, uint16_t modes) { return clock_mode(modes, physical_lane(port)); }
 
-// Values above 1 change nothing, but restart the port like the others.
+// The lowest two bits of WORD are 1 to switch FEC on, or 0 to switch it off. With 2 or 3, the port is only restarted.
 void phy_fec_enable_set(const phy& port, uint32_t word) {
     const uint32_t value = word & 3;
     if (value <= 1) fec_switch(port, word, value == 1);
@@ -128,7 +130,7 @@ uint32_t phy_rx_pcs_option_get(const phy& port, uint32_t word) {
     return PHYHUB_RX_OPTION | port.on.get(port.core.layout.rx_option);
 }
 
-// Training tunes the equaliser, so there must be one.
+// Switches training on or off. Training tunes the equaliser, so it is refused if the lane doesn't use its equaliser.
 void phy_lane_option_set(const phy& port, uint32_t training) {
     if (!phy_firmware_lane_config_get(port).equaliser) return port.on.fail(PHYHUB_E_VALUE);
     pcs_training_set(port, training != 0);

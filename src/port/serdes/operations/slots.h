@@ -1,4 +1,5 @@
-// The slots that a core with a PCS fills with the shared operations. Its family's table starts as a copy.
+// The shared operations of cores with a PCS, as tables of slots. The driver of each family starts with a copy of a
+// table.
 #pragma once
 #include "port/serdes/operations/operations.h"
 

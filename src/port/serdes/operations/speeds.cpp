@@ -26,7 +26,7 @@ constexpr speed_clocking common_clockings[] = {
     {id_20g_slow_lanes, 8, {140, 175}}, {id_25g_slow_lanes, 12, {140, 175}},
 };
 
-constexpr uint8_t gigabit = 0; // in the place of a lane count
+constexpr uint8_t gigabit = 0; // stands in a rule in place of the number of lanes
 
 constexpr speed_rule common_rules[] = {
   // lanes    Mb/s    needs            unless  id              equalisers  media      PLL
@@ -64,7 +64,8 @@ constexpr speed_rule common_rules[] = {
     {4,       0,      0,               0,      id_40g_x4,      none},
 };
 
-// The ids come in fours: one for cables, two for backplanes, and one that isn't used.
+// Each row stands for four consecutive speed ids: the first is for cables, the next two are for backplanes, and the
+// last isn't used.
 struct id_group {
     uint8_t lanes;
     uint32_t mbps;
@@ -95,7 +96,7 @@ constexpr rate_exception common_rates[] = {
 
 bool is_one_of(uint32_t type, std::initializer_list<uint32_t> types) { return std::ranges::count(types, type) > 0; }
 
-// The type says more than the port's width does.
+// Returns the number of lanes by which a rule is chosen. The interface type can mean fewer lanes than the port has.
 uint8_t rule_lanes(uint32_t type, uint32_t lane_count) {
     if (is_one_of(type, {PHYHUB_IF_1000X, PHYHUB_IF_SGMII})) return gigabit;
     if (lane_count == 1 || is_one_of(type, {PHYHUB_IF_RAW, PHYHUB_IF_KR, PHYHUB_IF_CR, PHYHUB_IF_XFI, PHYHUB_IF_SFI}))

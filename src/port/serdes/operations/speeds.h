@@ -1,4 +1,4 @@
-// From a requested interface to what the PCS, the PLL and the microcode must be told, and back.
+// Translates a requested interface into the settings of the PCS, the PLL and the microcode, and back.
 #pragma once
 #include "port/serdes/pmd/micro.h"
 #include "port/serdes/records.h"
@@ -7,18 +7,18 @@ namespace serdes {
 
 struct family;
 
-// The PCS's speed ids, by rate and lanes.
+// The speed ids of the PCS, named after the data rate and the number of lanes (x2, x4).
 // clang-format off
 enum speed_id : uint8_t {
     id_10g    = 2,  id_11g    = 6,  id_20g     = 10, id_21g     = 14, id_25g    = 18, id_27g    = 22,
     id_20g_x2 = 26, id_21g_x2 = 30, id_40g_x2  = 34, id_42g_x2  = 38, id_50g_x2 = 50, id_53g_x2 = 54,
     id_40g_x4 = 42, id_42g_x4 = 46, id_50g_x4  = 58, id_53g_x4  = 62, id_100g   = 66, id_106g   = 70,
     id_1g     = 88, id_1g_fast_pll = 96,             id_10g_x4  = 98, id_25g_rs = 114,
-    // What a negotiation by software comes to.
+    // The results of an autonegotiation in which software exchanges the pages.
     id_25g_cable  = 16, id_25g_backplane  = 17, id_25g_short = 115,
     id_50g_cable  = 48, id_50g_backplane  = 49,
     id_100g_cable = 64, id_100g_backplane = 65,
-    // No rule leads to these.
+    // The PCS can report these ids, but no rule chooses them.
     id_10g_cable      = 0,  id_11g_cable      = 4,  id_27g_cable    = 20,  id_40g_x4_cable    = 40, id_106g_cable = 68,
     id_20g_slow_lanes = 72, id_25g_slow_lanes = 80, id_25g_rs_cable = 112, id_25g_short_cable = 113,
     no_speed_id = 255,
@@ -28,11 +28,12 @@ enum speed_id : uint8_t {
 struct speed_clocking {
     speed_id id;
     uint8_t osr_mode;
-    uint16_t multiplier[2]; // by reference clock
+    uint16_t multiplier[2]; // for the reference clocks of 156.25 and 125 MHz
 };
-const speed_clocking* clocking_of(const family& core, uint32_t id); // null: the family's PCS can't run this id
+// Returns null if the PCS of this family can't run the speed id.
+const speed_clocking* clocking_of(const family& core, uint32_t id);
 
-// What a rule can ask of a request.
+// The properties of a request that a rule can require or exclude.
 enum trait : uint16_t {
     alternative = 1 << 0,
     optical = 1 << 1,
@@ -46,21 +47,21 @@ enum trait : uint16_t {
     type_caui = 1 << 9,
 };
 
-enum class equalisers : uint8_t { usual, none, first, second, both }; // usual: the first, but not at 1G
+enum class equalisers : uint8_t { usual, none, first, second, both }; // usual: the first one, except at 1G
 enum class medium : uint8_t { as_asked, electrical, backplane };
 
-// The first rule that fits a request counts.
+// A rule chooses the speed id for a request. The first rule that fits the request is used.
 struct speed_rule {
     uint8_t lanes;
-    uint32_t mbps; // 0: any
+    uint32_t mbps; // 0 fits every rate
     uint16_t needs, unless;
     speed_id id;
     equalisers equalise = equalisers::usual;
     medium media = medium::as_asked;
-    std::array<uint16_t, 2> multiplier = {}; // by reference clock, where it isn't that of the id
+    std::array<uint16_t, 2> multiplier = {}; // if not 0, replaces the PLL multiplier of the speed id
 };
 
-// Speed ids that stand for another rate when the PLL runs with this code.
+// Speed ids that stand for another data rate than usual if the PLL runs with this code.
 struct rate_exception {
     static constexpr uint8_t any = 255;
     uint8_t first_id, last_id, ref_clock, pll_code;
@@ -73,7 +74,8 @@ struct speed_choice {
     uc_lane_config lane;
 };
 
-// LANE is the configuration that the lanes have now. For a raw interface the PLL is still to be found.
+// Chooses the settings for a request. LANE is the present configuration of the lanes. For a raw interface, the caller
+// still has to choose the PLL's setting.
 speed_choice choose_speed(const family& core, const phyhub_phy_inf_config_t& config, uint32_t lane_count,
                           const uc_lane_config& lane);
 
@@ -82,8 +84,8 @@ struct interface_rate {
 };
 interface_rate speed_id_to_interface(const family& core, uint32_t id, uint32_t ref_clock, uint32_t pll_code);
 
-uint32_t media_code(medium media, uint32_t modes); // for the lane's word, from the modes of an interface
-uint32_t media_mode(const uc_lane_config& lane);   // and back
+uint32_t media_code(medium media, uint32_t modes); // from an interface's modes to uc_lane_config::media
+uint32_t media_mode(const uc_lane_config& lane);   // from uc_lane_config::media to an interface's mode
 
 uint32_t vco_mhz(uint32_t ref_clock, uint32_t multiplier);
 std::optional<phyhub_pll_override_t::setting> pll_override_lookup(const phyhub_pll_override_t& table, uint32_t lane,

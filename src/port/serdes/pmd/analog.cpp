@@ -1,4 +1,5 @@
-// The transmitter's taps and the receiver's equaliser, by selector.
+// Writes and reads the analog parameters of a lane by their selectors (pmd.h): the taps of the transmitter and the
+// equaliser of the receiver.
 #include "port/serdes/pmd/micro.h"
 #include <cstdlib>
 
@@ -10,7 +11,7 @@ constexpr bits dfe1 = pmd(0xD04D, 6, 0);
 constexpr uint16_t vga_override = 0xD05C, dfe1_override = 0xD05D;
 constexpr uint32_t dfe_taps = 14;
 
-// From the second on, a DFE tap has a field for each of the receiver's four phases.
+// Returns the register fields of a DFE tap, one for each of the receiver's four phases. Tap 1 isn't stored in this way.
 std::array<bits, 4> phases_of(uint32_t tap) {
     if (tap <= 3) {
         const uint16_t even = tap == 2 ? 0xD010 : 0xD012, odd = even + 1;
@@ -76,7 +77,7 @@ void equaliser_set(const pmd_family& family, const lanes& on, uint32_t selector,
     const auto byte = static_cast<uint8_t>(value);
     switch (selector) {
     case rx_vga:
-        lane_stopped_check(family, on); // or the microcontroller would undo it
+        lane_stopped_check(family, on); // in a running lane, the microcontroller would overwrite the value
         if (byte > family.most_vga) on.fail(bad_vga);
         return override_set(on, vga_override, byte);
     case rx_dfe1: lane_stopped_check(family, on); return override_set(on, dfe1_override, byte);

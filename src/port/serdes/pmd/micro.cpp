@@ -4,9 +4,9 @@ namespace serdes {
 
 namespace {
 
-constexpr uint16_t ready = 0x80, failed = 0x40; // in the command register
+constexpr uint16_t ready = 0x80, failed = 0x40; // bits of the command register
 constexpr uint32_t ready_polls = 100;
-constexpr uint32_t held = 7; // a datapath's status
+constexpr uint32_t held = 7; // the status of a datapath that is held in reset
 constexpr uint32_t resume_ms = 50;
 
 enum : uint8_t { stop_gracefully, stop_at_once, resume };
@@ -50,7 +50,7 @@ void uc_ready_wait(const pmd_family& family, const lanes& on, uint32_t timeout_m
         }
         if (poll >= hasty_polls) on.wait(10 * timeout_ms);
     }
-    on.modify(micro.command, ready, ready); // give the command up, so that the next one can be sent
+    on.modify(micro.command, ready, ready); // abandon the command, so that the next one can be sent
     on.fail(micro.not_ready);
 }
 

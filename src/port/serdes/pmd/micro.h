@@ -1,4 +1,5 @@
-// The microcontroller in a PMD, which adapts the receivers: its commands, its variables and its microcode.
+// The microcontroller in the PMD of a SerDes core, which adapts the receivers to their signals: its commands, its
+// variables and its microcode.
 #pragma once
 #include "port/serdes/pmd/pmd.h"
 
@@ -14,11 +15,12 @@ const microcode& kavrel16_microcode();
 
 enum class uc_size : uint8_t { byte, word };
 
-// The two configuration words. They are written only while the core's, or the lane's, datapath is held.
+// The configuration of the microcode, for the whole core and for one lane. Each is a 16-bit word in the
+// microcontroller's RAM. It can be written only while the datapath of the core, or of the lane, is held in reset.
 struct uc_core_config {
     uint32_t core_cfg_from_pcs = 0, vco_code = 0, cfg_bit9 = 0, cfg_bit10 = 0;
-    uint32_t vco_mhz = 0; // if not 0, a write takes the code from it
-    uint32_t word = 0;    // as read
+    uint32_t vco_mhz = 0; // if it isn't 0, a write computes the VCO code from it
+    uint32_t word = 0;    // the whole word, as it was read
 };
 
 enum : uint32_t { media_backplane, media_cable, media_optical };
@@ -29,24 +31,25 @@ struct uc_lane_config {
     uint32_t option6 = 0, option7 = 0, option8 = 0;
     uint32_t forced_speed = 0;
     uint32_t option10 = 0;
-    uint32_t word = 0; // as read
+    uint32_t word = 0; // the whole word, as it was read
 };
 
-// Where a field lies in the lane's word.
+// The place of a field in a lane's configuration word.
 struct lane_field {
     uint32_t uc_lane_config::*field;
     uint8_t low;
     uint32_t mask = 1;
 };
 
-// What changed between the generations of microcontrollers: the window on their RAM, and how their words are coded.
+// What differs between the microcontroller of qsce and that of Qscf and Qscf16: the access to the RAM, and the format
+// of the configuration words.
 struct micro_generation {
     uint16_t (*ram_read)(const lanes&, uc_size, uint16_t address);
     void (*ram_write)(const lanes&, uc_size, uint16_t address, uint16_t value);
     void (*reset_set)(const micro_family&, const lanes&, bool hold);
     void (*load)(const micro_family&, const lanes&, std::span<const uint8_t> image);
 
-    // Around a loader that fills the program RAM by other means.
+    // These functions run before and after an external loader, which writes the program RAM in a way of its own.
     void (*ram_clear)(const lanes&);
     void (*loader_begin)(const lanes&, bool wait);
     void (*loader_end)(const lanes&);
@@ -62,35 +65,38 @@ struct micro_family {
     const micro_generation& generation = qscf_generation;
     const microcode& (*image)();
     uint32_t program_bytes;
-    uint8_t rams_to_clear = 1;                    // before a load
-    std::span<const step> last_reset_values = {}; // of the window's registers, after those that all families have
+    uint8_t rams_to_clear = 1; // how many RAMs are cleared before a load
+    // Registers that a reset also sets, after those that all families have.
+    std::span<const step> last_reset_values = {};
     bits command = pmd(0xD03D), data = pmd(0xD03E);
     pmd_error not_ready;
 
     uint16_t core_variables = 0x400, core_bytes;
     uint16_t lane_variables, lane_bytes = 0x130;
     uint16_t eye_variable = 17, stop_variable = 21;
-    uint16_t core_word_bits, lane_word_bits; // those that may be written
+    uint16_t core_word_bits, lane_word_bits; // the bits that may be written
     uint32_t lowest_vco_mhz;
-    uint32_t eye_millivolts = 0; // at full scale
+    uint32_t eye_millivolts = 0; // the height of the eye at full scale
     uint32_t stop_ms;
     bool can_force_stop, held_lane_is_stopped;
 };
 
-constexpr uint32_t hasty_polls = 11; // those at the start of a wait, with no pause between them
+constexpr uint32_t hasty_polls = 11; // the number of polls at the start of a wait that have no pause between them
 
 enum : uint8_t { uc_cmd_control = 1, uc_cmd_crc = 20 };
 
+// Waits until the microcontroller is ready for a command, for about TIMEOUT_MS milliseconds.
 void uc_ready_wait(const pmd_family& family, const lanes& on, uint32_t timeout_ms);
-inline constexpr uint32_t uc_start_ms = 100; // one that starts takes up to so long
-// Sends when the last command is done. To see this one through, wait again.
+inline constexpr uint32_t uc_start_ms = 100; // after its start, the microcontroller may need so long
+// Waits until the last command is done, and sends this one. To wait until this one is done too, call uc_ready_wait.
 void uc_cmd_send(const pmd_family& family, const lanes& on, uint8_t command, uint8_t supplement,
                  std::optional<uint16_t> data = {});
 
-// These two go through the window of the Qscf generation.
+// Read and write the RAM of the microcontroller in a Qscf or Qscf16 core.
 uint16_t uc_ram_read(const lanes& on, uc_size size, uint16_t address);
 void uc_ram_write(const lanes& on, uc_size size, uint16_t address, uint16_t value);
 
+// Read and write variables of the microcode, either of the whole core or of one lane. OFFSET counts bytes.
 uint16_t uc_core_var_read(const pmd_family& family, const lanes& on, uc_size size, uint16_t offset);
 uint16_t uc_lane_var_read(const pmd_family& family, const lanes& on, uc_size size, uint16_t offset);
 void uc_core_var_write(const pmd_family& family, const lanes& on, uc_size size, uint16_t offset, uint16_t value);
@@ -102,19 +108,23 @@ uc_lane_config uc_lane_config_get(const pmd_family& family, const lanes& on);
 void uc_lane_config_set(const pmd_family& family, const lanes& on, const uc_lane_config& config);
 void core_held_check(const pmd_family& family, const lanes& on);
 
+// Stops or resumes the adaptation of the receivers.
 void uc_lane_stop_set(const pmd_family& family, const lanes& on, bool stop);
 uint8_t lane_stopped_get(const pmd_family& family, const lanes& on);
 void lane_stopped_check(const pmd_family& family, const lanes& on);
-std::array<uint32_t, 4> eye_margin_get(const pmd_family& family, const lanes& on); // left, right, upper, lower
+// Returns the margins of the eye on the left, on the right, above and below.
+std::array<uint32_t, 4> eye_margin_get(const pmd_family& family, const lanes& on);
 
-void uc_reset_set(const pmd_family& family, const lanes& on, bool hold); // holding also resets the RAM window
+// If HOLD is set, also resets the access to the RAM.
+void uc_reset_set(const pmd_family& family, const lanes& on, bool hold);
 
 void ucode_load(const pmd_family& family, const lanes& on, std::span<const uint8_t> image);
 void ucode_crc_start(const pmd_family& family, const lanes& on, const microcode& image);
 void ucode_crc_finish(const pmd_family& family, const lanes& on, const microcode& image, uint32_t timeout_ms);
-void ucode_crc_verify(const pmd_family& family, const lanes& on, const microcode& image); // both at once
+// Starts the check of the CRC, and waits for its end.
+void ucode_crc_verify(const pmd_family& family, const lanes& on, const microcode& image);
 
-// Bytes 2 * INDEX and the next, as they are written: zeros beyond the image.
+// Returns the 16-bit word that begins at byte 2 * INDEX of the image. Bytes after the end of the image count as 0.
 uint32_t ucode_word(std::span<const uint8_t> image, size_t index);
 
 }

@@ -1,4 +1,4 @@
-// The microcode's way into a microcontroller, and the checks that it arrived.
+// Loads the microcode into the microcontroller of a PMD, and checks that it has arrived undamaged.
 #include "formats/bytes.h"
 #include "port/serdes/pmd/micro.h"
 #include "shell/embedded/archive.h"
@@ -9,10 +9,12 @@ namespace {
 
 constexpr uint32_t crc_ms = 200;
 
-// After the version, a header has the length and the CRC, in the order of its family.
+// The header of a microcode file holds the version, and then the length and the CRC, in an order that depends on the
+// family.
 enum class header { length_first, crc_first };
 
-// A file that is missing or cut short gives an empty image, which no CRC check passes.
+// Returns the microcode file that is embedded in the program under this name. If the file is missing or too short, the
+// image is empty, and the check of its CRC fails.
 microcode embedded_image(std::string_view name, header order = header::length_first) {
     const auto file = std::ranges::find(shell::microcode_files, name, &shell::embedded::name);
     if (file == shell::microcode_files.end()) return {};

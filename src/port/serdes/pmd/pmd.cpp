@@ -5,11 +5,12 @@ namespace serdes {
 
 namespace {
 
-// By the PLL's code. A family with a code of four bits has the first sixteen.
+// The dividers of the PLL, indexed by the PLL code. If the PLL code of a family has only four bits, the family has the
+// first sixteen dividers.
 constexpr uint32_t integer_dividers[] = {64,  66,  80,  128, 132, 140, 160, 165, 168, 170,
                                          175, 180, 184, 200, 224, 264, 96,  120, 144, 198};
 
-// Bits of the transmitter's phase interpolator.
+// The bits of the register that controls the phase interpolator, which shifts the transmitter's clock.
 enum : uint8_t { pi_enable, pi_follows_receiver, pi_remote_loopback, pi_override };
 
 bits part(bits reg, uint8_t high, uint8_t low) { return {reg.address, high, low}; }
@@ -38,7 +39,7 @@ void core_reset_release(const pmd_family& family, const lanes& on, uint32_t core
     if (core_status == 0) on.set({{family.core_awake, 1}, {family.core_released, 1}});
 }
 
-// Quarter cycles of the reference clock in a microsecond.
+// Writes how many quarter cycles the reference clock has in a microsecond: 500 at 125 MHz, 625 at 156.25 MHz.
 void core_heartbeat_set(const pmd_family& family, const lanes& on, uint32_t refclk) {
     on.set(family.heartbeat, refclk == 1 ? 500 : 625);
 }

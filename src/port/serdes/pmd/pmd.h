@@ -1,5 +1,6 @@
-// The PMD of a SerDes core: analog lanes, PLL and microcontroller. One engine, and a constant record for each family.
-// A routine that fails leaves a pmd_error in its lanes' status. The microcontroller's side is in micro.h.
+// The PMD of a SerDes core: its analog lanes, its PLL and its microcontroller (micro.h). The functions are the same for
+// all families of cores; a constant record, pmd_family, describes each family. A function that fails stores a pmd_error
+// in the status of its `lanes`.
 #pragma once
 #include "port/serdes/lanes.h"
 #include <array>
@@ -36,12 +37,13 @@ enum pmd_error : int {
     bad_lane_map = 39,
     map_while_running = 40,
     command_timeout = 54,
-    bad_tx_taps = 0x100, // with a bit for each rule that is broken
+    bad_tx_taps = 0x100, // plus one bit for each rule that is broken
     bad_dfe_tap = 0x200,
     bad_rate = 0x300,
 };
 
-// Selectors of the analog parameters. DFE tap n is rx_dfe1 + n - 1, up to tap 14.
+// These numbers select an analog parameter of the transmitter (tx_...) or of the receiver (rx_...). Tap n of the DFE,
+// the receiver's equaliser, is rx_dfe1 + n - 1. There are up to 14 taps.
 enum : uint32_t { tx_pre, tx_main, tx_post1, tx_post2, tx_post3, tx_amplitude, tx_driver_mode };
 enum : uint32_t { rx_peaking, rx_peaking2, rx_vga, rx_dfe1 };
 
@@ -51,23 +53,23 @@ struct tx_parameter {
     bits written, read;
     int8_t least, most;
     int refusal;
-    std::optional<bits> sign = {}; // where the value is a magnitude with a sign, not a two's complement
+    std::optional<bits> sign = {}; // the sign bit, if the field holds only the magnitude
 };
 
 struct pll_rate {
-    uint32_t refclk, mbps; // the reference clock's code: 0 is 156.25 MHz, 1 is 125 MHz
+    uint32_t refclk, mbps; // refclk is 0 for 156.25 MHz, 1 for 125 MHz
     uint32_t vco_mhz, pll_code, osr_mode;
 };
 
 struct micro_family;
 struct pmd_family;
 
-// The VGA and the DFE taps, as the Qscf generation has them.
+// Write and read the VGA (the receiver's amplifier) and the DFE taps of a Qscf or Qscf16 core.
 void equaliser_set(const pmd_family& family, const lanes& on, uint32_t selector, int8_t value);
 int32_t equaliser_get(const pmd_family& family, const lanes& on, uint32_t selector);
 
-// Fields with a value here are those of the Qscf generation. One that is only read or written needs no routine:
-// port.set(family.tx_disable, 1).
+// The places of a family's register fields. The default values are those of Qscf and Qscf16. To read or write a single
+// field, use it directly: port.set(family.tx_disable, 1).
 // clang-format off
 struct pmd_family {
     const micro_family& micro;
@@ -84,7 +86,7 @@ struct pmd_family {
     bits osr_mode          = pmd(0xD0B0, 3, 0), osr_forced       = pmd(0xD0B0, 15);
     bits osr_resolved      = pmd(0xD0BC, 3, 0);
     bits training          = pmd(0x0096, 1),    trained          = pmd(0x0097, 0);
-    std::optional<bits> training_restart = {};  // goes on and off with the training
+    std::optional<bits> training_restart = {};  // is switched on and off together with the training
     bits tx_invert         = pmd(0xD173, 0),    rx_invert        = pmd(0xD163, 0);
     bits tx_disable,                            pcs_bypass;
     bits rx_forced         = pmd(0xD0E1, 7),    rx_forced_signal = pmd(0xD0E1, 8);
@@ -96,14 +98,14 @@ struct pmd_family {
     bits remote_loopback   = pmd(0xD172, 0),    loop_timing      = pmd(0xD052, 6);
     bits tx_power_down,                         rx_power_down;
     std::optional<bits> tx_idle = pmd(0xD0D2, 15);
-    std::optional<bits> line_input = {};   // cleared by the digital loopback
-    uint16_t lane_maps = 0xD10B;           // the first of three registers; kavrel16 has its own
-    std::span<const uint16_t> clock_gates; // registers
+    std::optional<bits> line_input = {};   // is cleared while the digital loopback is on
+    uint16_t lane_maps = 0xD10B;           // the first of three registers; kavrel16 has other ones
+    std::span<const uint16_t> clock_gates; // the registers that switch a lane's clocks off
     bits lane_clock = {};
     std::optional<bits> lane_clock_flag = {};
 
-    std::span<const tx_parameter> tx; // by selector
-    std::optional<bits> tx_load = {}; // makes written taps count
+    std::span<const tx_parameter> tx; // indexed by the selectors tx_...
+    std::optional<bits> tx_load = {}; // applies the taps that have been written
     bits peaking = pmd(0xD000, 14, 11), peaking2 = pmd(0xD000, 10, 8), vga;
     int8_t most_vga;
     decltype(&equaliser_set) equaliser_write = equaliser_set;
@@ -117,19 +119,23 @@ extern const pmd_family qsce_pmd, qscf_pmd, kavrel16_pmd;
 
 struct pmd_identity {
     uint8_t model;
-    std::array<uint8_t, 4> revision; // from the lowest bits up
+    std::array<uint8_t, 4> revision; // four fields, the one with the lowest bits first
     uint8_t abilities, lane_count;
 };
 pmd_identity identity_get(const pmd_family& family, const lanes& on);
 
-void core_reset_release(const pmd_family& family, const lanes& on, uint32_t core_status); // only for status 0
+// Releases the core from reset, but only if CORE_STATUS is 0.
+void core_reset_release(const pmd_family& family, const lanes& on, uint32_t core_status);
 void core_heartbeat_set(const pmd_family& family, const lanes& on, uint32_t refclk);
 void lane_clock_set(const pmd_family& family, const lanes& on, bool enable, uint32_t value, uint32_t flag);
-pll_rate speed_to_pll(const pmd_family& family, const lanes& on, uint32_t refclk, uint32_t mbps); // zeros on failure
-uint32_t pll_code_to_divider(uint32_t code);                                                      // 0: no such code
-std::optional<uint32_t> pll_divider_to_code(uint32_t divider); // none: it takes the fractional mode
+// Finds the setting of the PLL for a line rate. If there is none, all members of the result are 0.
+pll_rate speed_to_pll(const pmd_family& family, const lanes& on, uint32_t refclk, uint32_t mbps);
+// Returns 0 if the code is unknown.
+uint32_t pll_code_to_divider(uint32_t code);
+// Returns the PLL code of a divider. A divider without a code needs the PLL's fractional mode.
+std::optional<uint32_t> pll_divider_to_code(uint32_t divider);
 
-// A nibble for each lane.
+// A lane map has four bits for each lane, with lane 0 in the lowest bits.
 void tx_lane_map_set(const pmd_family& family, const lanes& on, uint32_t map);
 uint32_t tx_lane_map_get(const pmd_family& family, const lanes& on);
 void rx_lane_map_set(const pmd_family& family, const lanes& on, uint32_t map);
@@ -137,23 +143,26 @@ void rx_lane_map_set(const pmd_family& family, const lanes& on, uint32_t map);
 void osr_mode_set(const pmd_family& family, const lanes& on, uint32_t mode);
 uint32_t osr_mode_get(const pmd_family& family, const lanes& on);
 void training_write(const pmd_family& family, const lanes& on, bool enable);
-void training_enable_set(const pmd_family& family, const lanes& on, bool enable); // restarts a running lane
+// Switches the training on or off, and restarts the lane if it is running.
+void training_enable_set(const pmd_family& family, const lanes& on, bool enable);
 void polarity_set(const pmd_family& family, const lanes& on, uint32_t tx, uint32_t rx);
 void lane_power_set(const pmd_family& family, const lanes& on, lane_power state);
 void lane_clock_gate_set(const pmd_family& family, const lanes& on, bool gated);
 void rx_squelch_set(const pmd_family& family, const lanes& on, bool deaf);
 
 void digital_loopback_set(const pmd_family& family, const lanes& on, bool enable);
-void loopback_signal_set(const pmd_family& family, const lanes& on, bool enable); // the receiver believes in a signal
+// Makes the receiver act as if it had a signal, because the line has none during a loopback.
+void loopback_signal_set(const pmd_family& family, const lanes& on, bool enable);
 void remote_loopback_set(const pmd_family& family, const lanes& on, bool enable);
 void loop_timing_set(const pmd_family& family, const lanes& on, bool enable);
 void tx_pi_override_set(const pmd_family& family, const lanes& on, bool enable, int32_t value);
-int32_t tx_pi_override_get(const pmd_family& family, const lanes& on); // 0 while it is off
+int32_t tx_pi_override_get(const pmd_family& family, const lanes& on); // returns 0 while the override is off
 int32_t rx_ppm_get(const pmd_family& family, const lanes& on);
 
 void tx_afe_set(const pmd_family& family, const lanes& on, uint32_t selector, int8_t value);
 int8_t tx_afe_get(const pmd_family& family, const lanes& on, uint32_t selector);
-void tx_tap_write(const tx_parameter& tap, const lanes& on, int8_t value); // checked, but not yet loaded
+// Checks a tap and writes it, but doesn't apply it yet on a PMD that has tx_load.
+void tx_tap_write(const tx_parameter& tap, const lanes& on, int8_t value);
 void rx_afe_set(const pmd_family& family, const lanes& on, uint32_t selector, int8_t value);
 int8_t rx_afe_get(const pmd_family& family, const lanes& on, uint32_t selector);
 

@@ -1,4 +1,4 @@
-// The microcontroller of the Qscf generation: its RAM window, and the coding of its words.
+// The microcontroller of a Qscf or Qscf16 core: the access to its RAM, and the format of its configuration words.
 #include "port/serdes/pmd/window.h"
 #include "port/serdes/pmd/micro.h"
 
@@ -80,7 +80,7 @@ void ext_ucode_load_begin(const lanes& on, bool wait) {
 
 void ext_ucode_load_end(const lanes& on) { on.set({{window::loader_enabled, 0}, {window::core_clock, 1}}); }
 
-// The VCO's code counts steps of 62.5 MHz.
+// Decodes the core's configuration word. Its VCO code counts steps of 62.5 MHz above the lowest frequency of the VCO.
 uc_core_config core_config_of(const micro_family& micro, uint32_t word) {
     const uint32_t code = word & 0xFF;
     return {.core_cfg_from_pcs = word >> 8 & 1,
@@ -98,7 +98,7 @@ uint32_t core_word_of(const micro_family& micro, const uc_core_config& config) {
            (config.cfg_bit10 & 1) << 10;
 }
 
-// Signed, in 16 bits.
+// Returns the height in millivolts, as a signed number of 16 bits.
 uint32_t eye_height(const micro_family& micro, const lanes&, uint8_t steps) {
     return static_cast<uint16_t>(static_cast<int8_t>(steps) * static_cast<int>(micro.eye_millivolts) / 127);
 }

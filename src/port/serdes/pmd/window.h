@@ -1,4 +1,4 @@
-// The registers through which the host reaches a microcontroller's RAM and its resets.
+// The registers through which the host reaches the RAM and the resets of the microcontroller in a Qscf or Qscf16 core.
 #pragma once
 #include "port/serdes/lanes.h"
 
@@ -16,10 +16,11 @@ constexpr bits loader_enabled = pmd(0xD20C, 0),    loader_released = pmd(0xD201,
 constexpr bits loader_high    = pmd(0xD20E),       loader_low     = pmd(0xD20D, 15, 2);
 // clang-format on
 
-constexpr uint16_t data_ram = 0x2000;     // the high half of its addresses
-constexpr uint16_t words = 1, dwords = 2; // sizes
+constexpr uint16_t data_ram = 0x2000;     // the upper 16 bits of an address in the data RAM
+constexpr uint16_t words = 1, dwords = 2; // values of read_size and write_size
 
-// The RAM takes whole dwords: zeros fill the last one.
+// Returns how many 16-bit words are written for an image. The program RAM takes only whole 32-bit words, so zeros fill
+// up the last one.
 constexpr size_t words_in(std::span<const uint8_t> image) { return (image.size() + 3) / 4 * 2; }
 
 }

@@ -1,4 +1,4 @@
-// The kavrel16 PMD, without the PCS of Qscf16.
+// The driver for the PMD kavrel16, when the PCS of its Qscf16 core isn't used.
 #include "port/serdes/pmd_only/pmd_only.h"
 #include "port/serdes/qscf16/kavrel16.h"
 
@@ -30,7 +30,7 @@ void qscf16_pmd_core_init(const phy& handle, const phyhub_core_init_config_t& co
     on.set(core.pmd.core_released, 1);
 }
 
-// The VCO's code follows the PLL, not the caller.
+// Sets only core_cfg_from_pcs. The VCO code isn't taken from the caller, because it has to match the PLL.
 void qscf16_pmd_phy_firmware_core_config_set(const phy& core, const uc_core_config& config) {
     if (!writes_disabled(core.on)) kavrel16_qsc_set_core_config_from_pcs(core.on.lane(0), config.core_cfg_from_pcs);
 }
@@ -57,7 +57,7 @@ phyhub_phy_rx_t qscf16_pmd_phy_rx_get(const phy& port, bool resume) {
     return rx;
 }
 
-// One reset serves both directions.
+// Uses the request for the transmitter for both directions, because a lane has only one reset.
 void qscf16_pmd_phy_reset_set(const phy& port, const phyhub_phy_reset_t& reset) {
     reset_apply(port.on, port.pmd.lane_released, reset.tx);
 }

@@ -6,7 +6,7 @@ namespace {
 
 const pmd_only& own(const phy& port) { return *port.driver.alone; }
 
-// By clause 22: without a PCS nobody would take the lane's address.
+// Reads the PHY ids by the plain addresses of clause 22, because without a PCS nothing in the core would select a lane.
 uint32_t phy_ids_of(const lanes& on) {
     uint32_t high = 0, low = 0;
     if (phyhub_bus_read(on.access(), 2, high) != 0 || phyhub_bus_read(on.access(), 3, low) != 0)
@@ -72,7 +72,7 @@ bool pmd_only_load(const phy& core, const phyhub_core_init_config_t& config) {
     return !(config.flags & PHYHUB_INIT_UNTIL_LOAD);
 }
 
-// Only the transmitters can be swapped.
+// Only the transmitters can be mapped to other lanes.
 void pmd_only_lane_map_set(const phy& core, const phyhub_lane_map_t& map) {
     uint32_t nibbles = 0;
     for (uint32_t lane = 0; lane < 4; ++lane) nibbles |= (map.tx[lane] & 3) << 4 * lane;
@@ -90,7 +90,7 @@ void pmd_only_phy_init(const phy& port, const phyhub_phy_init_config_t& config) 
     pulse(port.on, port.pmd.lane_released);
     if (own(port).init_holds_lanes) port.on.set(port.pmd.lane_released, 0);
     lanes_init(port, {config.polarity.rx >> shift, config.polarity.tx >> shift}, config.tx);
-    pmd_only_lane_option_set(port, config.lane_option); // releases them
+    pmd_only_lane_option_set(port, config.lane_option); // also releases the lanes
 }
 
 void pmd_only_interface_set(const phy& port, uint32_t flags, const phyhub_phy_inf_config_t& config) {
@@ -138,14 +138,15 @@ phyhub_phy_inf_config_t pmd_only_interface_get(const phy& port, uint32_t ref_clo
 }
 
 void pmd_only_lane_word_set(uc_lane_config& lane, const phyhub_phy_inf_config_t& config) {
-    lane.equaliser = 1; // only 1000 Mb/s does without, and that is no rate of the line
+    lane.equaliser = 1; // only 1000 Mb/s needs no equaliser, and that isn't a line rate
     lane.second_equaliser = 0;
     lane.media = media_code(medium::as_asked, config.modes);
 }
 
 uint32_t pmd_only_pll_get(const phy& port) { return port.on.get(port.pmd.pll_code); }
 
-// A value that isn't enabled is left to the microcontroller, which goes on adapting.
+// Sets the enabled parameters of the receiver, each while the lanes' adaptation is stopped. For a parameter that isn't
+// enabled, the adaptation is resumed.
 void pmd_only_rx_set(const phy& port, const phyhub_phy_rx_t& rx) {
     const auto write = [&](uint32_t selector, const phyhub_phy_rx_t::parameter& parameter) {
         uc_lane_stop_set(port.pmd, port.on, parameter.enable != 0);
@@ -164,7 +165,8 @@ void pmd_only_rx_set(const phy& port, const phyhub_phy_rx_t& rx) {
 
 phyhub_phy_rx_t pmd_only_rx_get(const phy& port, bool) { return rx_values_read(port, own(port).dfe_taps); }
 
-// Both directions alike, or one alone; other pairs change nothing.
+// Switches both directions on or off together, or only one of them if the other is PHYHUB_POWER_UNCHANGED. Any other
+// combination changes nothing.
 void pmd_only_power_set(const phy& port, const phyhub_phy_power_t& power) {
     const auto [rx, tx] = power;
     const lanes& on = port.on;

@@ -1,31 +1,34 @@
-// A core that is used without its PCS: a speed is a setting of the PLL and an oversampling mode, and the link is the
-// receiver's lock. Its driver is a table over the operations of its family, and a record of what is its own.
+// What the drivers for cores without PCS have in common. On such a core, a speed is a setting of the PLL and an
+// oversampling mode, and a port has a link as soon as its receiver is locked. Each of these drivers has a table of
+// operations, and a record, pmd_only, with its differences from the others.
 #pragma once
 #include "port/serdes/operations/operations.h"
 
 namespace serdes {
 
 struct pmd_only {
-    uint32_t dfe_taps, most_dfe_count; // a request may list more taps than there are, disabled
-    bool polarity_by_core_lane;        // else the masks begin with the port's first lane
-    bool init_holds_lanes = true;      // while they get their polarity and taps
-    bool needs_loader_to_stop;         // even if core init stops before it is called
+    uint32_t dfe_taps, most_dfe_count; // a request can list more taps than exist, if they are disabled
+    bool polarity_by_core_lane;        // if false, bit 0 of the polarity is the port's first lane
+    bool init_holds_lanes = true;      // in reset, while their polarity and taps are set
+    bool needs_loader_to_stop;         // even if core_init stops before it calls the loader
 
     int unknown_rate;
-    bool releases_held_lanes;    // with a new speed; else they stay as they were
-    bool raw_rate_does_with_pll; // that is to be kept, whatever it runs at
+    bool releases_held_lanes;    // on a new speed; if false, held lanes stay held
+    bool raw_rate_does_with_pll; // if the PLL must be kept, a raw interface accepts its rate
     void (*lane_word_set)(uc_lane_config&, const phyhub_phy_inf_config_t&);
     uint32_t (*pll_get)(const phy&);
-    void (*pll_set)(const phy&, const pll_rate&); // the core is held; tells the microcode too
+    void (*pll_set)(const phy&, const pll_rate&); // runs while the core is held; informs the microcode too
 };
 
-// The first half of core init, on lane 0.
+// The first steps of core_init: they release the core from reset and load the microcode.
 void pmd_only_wake(const phy& core, const phyhub_core_init_config_t& config, uint32_t core_status);
-bool pmd_only_load(const phy& core, const phyhub_core_init_config_t& config); // false: the caller wants to stop here
+// Returns false if core_init has to end here, because the caller loads the microcode itself.
+bool pmd_only_load(const phy& core, const phyhub_core_init_config_t& config);
 constexpr uint32_t microcode_start_us = 10'000;
 
 bool pmd_model_fits(const phy& core);
-bool pmd_only_identify(const phy& core, uint32_t phy_ids); // a core that has PHY ids has a PCS
+// Whether this is a core of the driver's family without PCS. A core that has PHY ids has a PCS.
+bool pmd_only_identify(const phy& core, uint32_t phy_ids);
 void pmd_only_lane_map_set(const phy& core, const phyhub_lane_map_t& map);
 phyhub_lane_map_t pmd_only_lane_map_get(const phy& core);
 void pmd_only_phy_init(const phy& port, const phyhub_phy_init_config_t& config);
@@ -34,10 +37,10 @@ void pmd_only_interface_set(const phy& port, uint32_t flags, const phyhub_phy_in
 phyhub_phy_inf_config_t pmd_only_interface(const phy& port, uint32_t ref_clock, uint32_t multiplier_tenths,
                                            uint32_t oversampling);
 
-// For the Qscf generation.
+// These functions are only for Qscf and Qscf16 cores.
 constexpr uint32_t first_pll_code = 10;
 uint32_t first_vco_mhz(const phyhub_core_init_config_t& config);
-void pmd_only_start(const phy& core, const phyhub_core_init_config_t& config); // the microcode
+void pmd_only_start(const phy& core, const phyhub_core_init_config_t& config); // starts the microcode
 phyhub_phy_inf_config_t pmd_only_interface_get(const phy& port, uint32_t ref_clock);
 void pmd_only_lane_word_set(uc_lane_config& lane, const phyhub_phy_inf_config_t& config);
 uint32_t pmd_only_pll_get(const phy& port);
@@ -55,7 +58,7 @@ void pmd_only_lane_option_set(const phy& port, uint32_t training);
 uint32_t pmd_only_locked_get(const phy& port);
 uint32_t pmd_only_signal_detect_get(const phy& port);
 
-// Each of the three tables starts as a copy.
+// The operations that the drivers for cores without PCS share. The table of each driver starts as a copy of this one.
 constexpr phyhub_driver_t pmd_only_slots = {
     .core_identify = pmd_only_identify,
     .core_info_get = nothing,

@@ -1,11 +1,11 @@
-// The PMD of a qsce core, without the PCS.
+// The driver for the PMD of a qsce core, when the core's PCS isn't used.
 #include "port/serdes/pmd_only/pmd_only.h"
 #include "port/serdes/qsce/qsce.h"
 
 namespace serdes {
 namespace {
 
-// Each direction has a reset that can be forced.
+// The two fields that force the reset of one direction of a lane.
 struct forced_reset {
     bits held, forced;
 };
@@ -86,7 +86,7 @@ constexpr phyhub_driver_t make_driver() {
     driver.family = &qsce;
     driver.alone = &alone;
     driver.core_info_get = [](const phy& core) {
-        core.on.fail(PHYHUB_E_FAIL); // there is no SerDes id to go by
+        core.on.fail(PHYHUB_E_FAIL); // without the PCS there is no SerDes id
         return phyhub_core_info_t{};
     };
     driver.core_init = qsce_pmd_core_init;

@@ -1,11 +1,11 @@
-// The PMD of a Qscf core, without the PCS.
+// The driver for the PMD of a Qscf core, when the core's PCS isn't used.
 #include "port/serdes/pmd_only/pmd_only.h"
 #include "port/serdes/qscf/qscf_pmd.h"
 
 namespace serdes {
 namespace {
 
-// Holding the core's datapath is up to the caller.
+// The caller must hold the core's datapath in reset.
 void core_word_write(const phy& core, const uc_core_config& config) {
     if (!writes_disabled(core.on)) uc_core_config_set(core.pmd, core.on.lane(0), config);
 }
@@ -42,7 +42,7 @@ phyhub_phy_inf_config_t qscf_pmd_phy_interface_config_get(const phy& port, uint3
     return config;
 }
 
-// The driver mode is the PMD's own number here.
+// Here the driver mode is the PMD's own number. With the PCS, phy_tx_set translates it.
 void qscf_pmd_phy_tx_set(const phy& port, const phyhub_phy_tx_t& tx) {
     tx_values_write(port, tx, port.handle.flags & PHYHUB_PHY_TX_DRIVER_MODE ? tx_driver_mode : tx_amplitude);
 }
@@ -53,7 +53,8 @@ void release_if_held(const lanes& on, bits released) {
     on.wait(10);
 }
 
-// The lane has a reset for both directions, and one for each: the kind that isn't used must be out of the way.
+// A lane has one reset for both directions, and one for each direction. Before one kind is used, the other kind must be
+// released.
 void qscf_pmd_phy_reset_set(const phy& port, const phyhub_phy_reset_t& reset) {
     const lanes& on = port.on;
     if (reset.rx == reset.tx) {

@@ -1,4 +1,4 @@
-// The qsce core, of model 18 or 19: the generation before Qscf, with lanes of up to 12.5G.
+// The driver for qsce cores (models 18 and 19), the generation before Qscf. Their lanes run at up to 12.5 Gb/s.
 #include "port/serdes/qsce/qsce.h"
 #include "port/serdes/operations/slots.h"
 #include "port/serdes/phyhub.h"
@@ -31,7 +31,7 @@ void qsce_core_reset_set(const phy& core, uint32_t direction) {
     if (direction > PHYHUB_RESET_PULSE) core.on.fail(PHYHUB_E_UNAVAILABLE);
 }
 
-// Holding the core's datapath is up to the caller.
+// The caller must hold the core's datapath in reset.
 void qsce_phy_firmware_core_config_set(const phy& core, const uc_core_config& config) {
     uc_core_config_set(core.pmd, core.on.lane(0), {config.core_cfg_from_pcs, config.vco_code});
 }
@@ -88,7 +88,7 @@ void qsce_core_init(const phy& core, const phyhub_core_init_config_t& config, ui
     if (runs_pass2(config)) qsce_core_init_pass2(core.lane(0), config);
 }
 
-// There is only the BASE-R kind.
+// Switches FEC on or off. A qsce core has only BASE-R FEC.
 void qsce_phy_fec_enable_set(const phy& port, uint32_t word) {
     constexpr uint32_t rx_fec_on = 4;
     const bool enable = word & 1;
@@ -107,7 +107,7 @@ void qsce_phy_lane_option_set(const phy& port, uint32_t training) {
     constexpr uint32_t switched_on = 0xF, without_restart = 0x80;
     if (!phy_firmware_lane_config_get(port).equaliser) return port.on.fail(PHYHUB_E_VALUE);
 
-    // The first lane leads the others, so it is told last.
+    // The first lane controls the others, so it is changed last.
     const std::vector<lanes> each = port.on.each();
     for (auto lane = each.rbegin(); lane != each.rend(); ++lane)
         training_write(port.pmd, *lane, training & switched_on);
@@ -119,7 +119,7 @@ void qsce_phy_lane_option_set(const phy& port, uint32_t training) {
         pulse(first, reg::speed_runs);
 }
 
-// Of the three clocks it has only one, which goes in the second word.
+// A qsce core has only the clock mode MODE1. A request is refused unless MODE2 is UINT32_MAX and RX_CLOCK is 0.
 void qsce_phy_clock_ctrl_set(const phy& port, const phyhub_clock_ctrl_t& clocks) {
     if (clocks.mode2 != UINT32_MAX || clocks.rx_clock != 0) return port.on.fail(PHYHUB_E_UNAVAILABLE);
     port.first_lane().on.set(clock_mode_of(port, clock_modes), clocks.mode1);
@@ -136,7 +136,7 @@ void qsce_phy_pcs_lane_mode_set(const phy& port, uint32_t mode) {
 
 uint32_t qsce_phy_pcs_lane_mode_get(const phy& port) { return port.first_lane().on.get(qsce_reg::lane_mode) + 1; }
 
-// The field as it is, without a sign.
+// Returns the value of the register field without a sign.
 int32_t qsce_phy_tx_pi_freq_override_get(const phy& port) {
     return phy_tx_pi_freq_override_get(port) & port.pmd.tx_pi_value.mask();
 }

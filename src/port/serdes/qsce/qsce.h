@@ -1,22 +1,23 @@
-// The operations in which the qsce core goes its own way. Each has the name of its slot.
+// The operations of a qsce core that differ from the shared ones. Each has the name of its slot in phyhub_driver_t.
 #pragma once
 #include "port/serdes/operations/operations.h"
 #include "port/serdes/operations/pcs.h"
 #include "port/serdes/qsce/qsce_ids.h"
 #include "port/serdes/qsce/qsce_pmd.h"
 
-// From 100G on, three cores make one port. With one of the first four flags, setting the interface does that one step.
+// At 100G and above, three cores form one port together: a gang. With one of the first four flags,
+// phyhub_phy_interface_config_set does only that one step.
 constexpr uint32_t QSCE_SET_GANG = 1 << 6, QSCE_SET_SPEED_ONLY = 1 << 7, QSCE_SET_MEDIA_ONLY = 1 << 8,
                    QSCE_SET_UNGANGED = 1 << 15;
-constexpr uint32_t QSCE_SET_GANG_SWAPPED = 1 << 14; // the two outer cores change their roles
+constexpr uint32_t QSCE_SET_GANG_SWAPPED = 1 << 14; // cores B and C exchange their roles
 constexpr uint32_t QSCE_SET_NO_RESTART = 1 << 9, QSCE_SET_TRAINING = 3 << 10;
 constexpr uint32_t QSCE_SET_SCRAMBLED = 1 << 16, QSCE_SET_UNSCRAMBLED = 1 << 17;
 
-// Modes of the interface: that it has three cores, and which of them this is.
+// Modes of an interface: whether the core belongs to a gang, and which of the gang's three cores it is.
 constexpr uint32_t QSCE_MODE_GANGED = 0x20, QSCE_MODE_CORE_A = 0x40, QSCE_MODE_CORE_B = 0x80, QSCE_MODE_CORE_C = 0x100;
 
 // Flags of the autonegotiation control.
-constexpr uint32_t QSCE_AN_FOLLOWER = 0x2; // another core of the gang negotiates
+constexpr uint32_t QSCE_AN_FOLLOWER = 0x2; // another core of the gang negotiates for this one
 constexpr uint32_t QSCE_AN_KEEP_MEDIA = 0x8, QSCE_AN_LANE_MODE = 0x200;
 
 namespace serdes {
@@ -32,9 +33,10 @@ void qsce_phy_interface_config_set(const phy& port, uint32_t flags, const phyhub
 
 // qsce_interface.cpp
 phyhub_phy_inf_config_t qsce_phy_interface_config_get(const phy& port, uint32_t ref_clock);
-uint32_t qsce_oversampling(const lanes& on); // the whole part of the ratio
+uint32_t qsce_oversampling(const lanes& on); // returns the whole part of the ratio
 
-// qsce_abilities.cpp. Each clause has its own pages, pause and FEC; the slots keep the two alike.
+// qsce_abilities.cpp: what a port offers in autonegotiation. Clause 37 and clause 73 each have their own speeds, pause
+// and FEC. The operations of the driver give both the same pause and FEC.
 struct qsce_an_ability_t {
     phyhub_autoneg_ability_t cl37 = {}, cl73 = {};
 };
@@ -47,10 +49,10 @@ phyhub_autoneg_ability_t qsce_phy_autoneg_remote_ability_get(const phy& port);
 
 // qsce_autoneg.cpp
 struct qsce_an_control_t {
-    uint32_t mode = 0; // one of the driver layer's; reads 0 while none runs
+    uint32_t mode = 0; // one of PHYHUB_AN_...; reads as 0 while autonegotiation is off
     uint32_t lanes_code = 0;
     bool enable = false, option = false, option2 = false;
-    uint32_t flags = 0; // these; only one is read back
+    uint32_t flags = 0; // the values that follow; only one of them is read back
     static constexpr uint32_t lane_mode = 0x1, cl37_sgmii = 0x4, control_bit5 = 0x8, control_bit2 = 0x10,
                               control_bit3 = 0x20;
 };
@@ -61,12 +63,13 @@ phyhub_autoneg_state_t qsce_phy_autoneg_get(const phy& port);
 void qsce_phy_status_clear(const phy& port, uint32_t type);
 void qsce_pcs_an_timers_init(const lanes& on);
 
-// qsce_overrides.cpp: fields that are taken out of the speed control's hands, by the type codes of that slot.
+// qsce_overrides.cpp: sets fields that the PCS would otherwise set itself for each speed. A field has the type code
+// that phy_pcs_userspeed_set uses for it.
 // clang-format off
 enum qsce_field : uint32_t {
     qsce_speed_id = 1, qsce_all_fields = 2, qsce_tx_scrambler = 5, qsce_rx_scrambler = 11, qsce_credit_period = 22,
     qsce_training = 27, qsce_last_of_slot = 28,
-    qsce_rx_field, qsce_tx_fec, qsce_all_credits, // the slot has no codes for these
+    qsce_rx_field, qsce_tx_fec, qsce_all_credits, // phy_pcs_userspeed_set has no codes for these
 };
 // clang-format on
 void qsce_phy_pcs_userspeed_set(const phy& port, const phyhub_pcs_userspeed_t& request);

@@ -9,7 +9,7 @@ using ability = phyhub_autoneg_ability_t;
 
 constexpr uint16_t cl37_base = 0xC181, cl37_more = 0xC183, cl37_first = 0xC184, base_page = 0xC186, next_page = 0xC187;
 
-// What goes with the speeds. Pause and FEC are there once for clause 37 and once for clause 73.
+// The fields of a page apart from the speeds. Pause and FEC exist twice: for clause 37 and for clause 73.
 struct page_fields {
     bits cl37_pause, cl73_pause, cl37_fec, cl73_fec, keep_training, high_flag, sgmii_speed;
 };
@@ -34,7 +34,7 @@ constexpr bits partner_id_high = pcs(0xC192, 8, 0), partner_id_low = pcs(0xC193,
 
 constexpr uint32_t fec_requested = 3, fastest_sgmii = 2;
 constexpr uint32_t sgmii_flag = 0x20, first_next_speed = 1 << 0;
-constexpr uint32_t twin_speed = 1 << 20, second_twin = 1 << 21; // the slots read both as the first
+constexpr uint32_t twin_speed = 1 << 20, second_twin = 1 << 21; // two bits for one speed; it is read back as the first
 
 struct offer {
     uint32_t ability::*word;
@@ -103,7 +103,7 @@ uint32_t flag_of_mode(uint32_t mode) {
     }
 }
 
-// All but the speeds.
+// Reads everything that a page offers, except the speeds.
 qsce_an_ability_t options_of(const lanes& on, const page_fields& page) {
     const uint32_t fec = on.get(page.cl73_fec);
     return {.cl37 = {.fec = on.get(page.cl37_fec) ? PHYHUB_AN_FEC_BASE_R : PHYHUB_AN_FEC_ABLE,
@@ -120,7 +120,8 @@ void speed_add(qsce_an_ability_t& pages, const offer& row) {
     clause.*row.word |= row.speed;
 }
 
-// Where the two clauses differ: asymmetric before symmetric before both.
+// Returns the pause setting of both clauses. If they differ, asymmetric pause takes precedence over symmetric pause,
+// and either of them over both together.
 uint32_t local_pause(const qsce_an_ability_t& pages) {
     for (const uint32_t pause : {PHYHUB_AN_ASYMMETRIC_PAUSE, PHYHUB_AN_PAUSE}) {
         if (pages.cl37.flags == pause || pages.cl73.flags == pause) return pause;

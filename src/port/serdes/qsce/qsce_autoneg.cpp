@@ -13,7 +13,8 @@ constexpr bits cl37_next    = pcs(0xC181, 8),     cl37_code    = pcs(0xC182, 11,
 constexpr bits cl73_next    = pcs(0xC186, 10);
 // clang-format on
 
-// The record's flags in the control register. The first that is set is read back.
+// Flags of qsce_an_control_t, and their bits in the control register. If several are set, only the first one of this
+// list is read back.
 constexpr struct {
     uint32_t flag;
     uint16_t mark;
@@ -24,7 +25,9 @@ constexpr struct {
 
 struct an_kind {
     uint32_t mode;
-    uint16_t marks, also; // in the control register: what tells it from the kinds below, and the rest that starts it
+    // Bits of the control register. MARKS show which kind is running: the first row that fits. ALSO has the other bits
+    // that start it.
+    uint16_t marks, also;
     uint16_t cl37_timer = 0, cl73_timer = 0;
     bool cl37_next = false, cl73_next = false;
     uint16_t cl73_code = 0;
@@ -72,7 +75,7 @@ qsce_an_control_t pcs_control(const lanes& on, const phyhub_autoneg_control_t& c
             .flags = control.flags & QSCE_AN_LANE_MODE ? qsce_an_control_t::lane_mode : 0};
 }
 
-// A port negotiates on its first lane alone: its pair is dissolved until then.
+// A port negotiates only on its first lane, so its pair of lanes is separated during that time.
 void qsce_pcs_port_mode_set(const phy& port, const phyhub_autoneg_control_t& control) {
     const lanes& on = port.on;
     const placement place = port.place();

@@ -1,10 +1,11 @@
-// The speed ids of the qsce PCS, and what each needs of the PMD.
+// The speed ids of the PCS in a qsce core, and the settings of the PMD that each of them needs.
 #pragma once
 #include <cstdint>
 
 namespace serdes {
 
-// By the interface, or the number of lanes, and the usual rate. A slow one runs from the PLL of 6.25G.
+// The ids are named after the interface or the number of lanes, and after the usual data rate. Those called slow_...
+// need the PLL's setting for 6.25G.
 // clang-format off
 namespace qsce_id {
 enum : uint8_t {
@@ -23,13 +24,14 @@ enum : uint8_t {
 }
 // clang-format on
 
-uint8_t qsce_pcs_speed_table_index(uint32_t mode); // the id of a speed mode, 1 to 47; none for others
+uint8_t qsce_pcs_speed_table_index(uint32_t mode); // returns the id of a speed mode from 1 to 47, or `none`
 
 struct qsce_speed_entry_t {
     uint8_t id, osr_mode;
-    uint8_t pll_mode[2]; // by reference clock
+    uint8_t pll_mode[2]; // for the reference clocks of 156.25 and 125 MHz
     bool equalises, unscrambled;
 };
-const qsce_speed_entry_t& qsce_speed_entry_of(uint8_t id); // an id that can't be forced has the entry of none
+// Returns the entry of a speed id, or that of `none` if the id can't be forced.
+const qsce_speed_entry_t& qsce_speed_entry_of(uint8_t id);
 
 }

@@ -1,4 +1,4 @@
-// From what a qsce core runs back to an interface.
+// Finds out which interface a qsce core is running: its type and its data rate.
 #include "port/serdes/phyhub.h"
 #include "port/serdes/qsce/qsce.h"
 #include <algorithm>
@@ -10,7 +10,7 @@ using namespace qsce_id;
 
 struct id_row {
     uint8_t id, type;
-    uint32_t mbps, with_pll_70 = 0, with_pll_80 = 0; // or their like for the slower reference clock
+    uint32_t mbps, with_pll_70 = 0, with_pll_80 = 0; // the usual data rate, and the rates with a faster PLL
 };
 
 // clang-format off
@@ -73,7 +73,7 @@ uint32_t rate_of(const phy& port, const id_row& row, uint32_t ref_clock) {
     return row.mbps;
 }
 
-// Most ids serve several media.
+// Returns the type of the interface. Most speed ids are used for several media, so the lanes' configuration decides.
 uint32_t type_of(const phy& port, const id_row& row, const uc_lane_config& lane) {
     const bool cable = lane.media == media_cable, fibre = lane.media == media_optical;
     switch (row.id) {

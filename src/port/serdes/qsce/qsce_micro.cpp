@@ -1,4 +1,4 @@
-// The microcontroller of qsce: its RAM window, and the coding of its words.
+// The microcontroller of a qsce core: the access to its RAM, and the format of its configuration words.
 #include "port/serdes/qsce/qsce_pmd.h"
 #include <algorithm>
 #include <cstdlib>
@@ -27,7 +27,7 @@ constexpr lane_field lane_fields[] = {
     {&uc_lane_config::option7, 7},     {&uc_lane_config::option8, 8},    {&uc_lane_config::forced_speed, 9},
 };
 
-// Words travel with their bytes swapped.
+// Converts a value on its way to or from the RAM: the two bytes of a 16-bit word are swapped.
 uint16_t in_transit(uc_size size, uint32_t value) {
     return static_cast<uint16_t>(size == uc_size::byte ? value & 0xFF : value << 8 | value >> 8);
 }
@@ -68,7 +68,7 @@ void qsce_pmd_ucode_load(const micro_family&, const lanes& on, std::span<const u
     constexpr uint32_t clear_us = 300;
     if (!image.data()) return on.fail(bad_selector);
 
-    const auto padded = static_cast<uint32_t>(image.size() + 7) & ~7U; // the RAM takes eight bytes at a time
+    const auto padded = static_cast<uint32_t>(image.size() + 7) & ~7U; // the RAM takes blocks of eight bytes
     on.set(qsce_uc_released, 0);
     bus_restart(on);
     on.set({{by_bytes, 0}, {address, 0}, {clear, 0}, {clear, 1}, {clear, 0}});
@@ -132,7 +132,7 @@ constexpr micro_generation generation = {
 
 }
 
-// Beyond the 22nd, the steps are twice as high.
+// Above step 22, the steps are twice as high.
 int32_t qsce_pmd_eye_v_scale(int32_t step, bool wide_range) {
     constexpr int32_t fine_steps = 22;
     const int32_t steps = std::abs(step), units = steps <= fine_steps ? steps : 2 * steps - fine_steps;

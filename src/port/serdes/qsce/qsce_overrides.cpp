@@ -10,7 +10,7 @@ constexpr bits id_in_set = pcs(first_set, 15, 8);
 struct field_override {
     uint32_t type;
     bits field, enable;
-    bits in_set; // in the first of the four
+    bits in_set; // the field's place in the first of the four sets
 };
 
 // clang-format off
@@ -58,7 +58,7 @@ const field_override* override_of(const lanes& on, uint32_t type) {
 }
 
 void qsce_pcs_field_override_set(const lanes& on, uint32_t type, uint32_t value) {
-    if (type == qsce_speed_id) return; // only a set has one
+    if (type == qsce_speed_id) return; // only a set has a speed id
     if (type == qsce_all_fields) return on.set({{pcs(0xC060), 0}, {pcs(0xC061, 13, 11), 0}});
     if (type == qsce_all_credits) return on.set(pcs(0xC061), 0);
 
@@ -72,7 +72,8 @@ void qsce_pcs_field_override_clear(const lanes& on, qsce_field type) {
     if (const field_override* const row = override_of(on, type)) on.set(row->enable, 0);
 }
 
-// A set stands in for the speed id that it names. It has no enables to clear.
+// Writes a field of an override set. A set replaces the configuration of the speed id that it contains. It needs no
+// enable bits.
 void qsce_pcs_speed_override_set(const lanes& on, uint32_t set, uint32_t type, uint32_t value) {
     bits field = id_in_set;
     if (type != qsce_speed_id && type != qsce_all_fields) {

@@ -14,7 +14,7 @@ constexpr bits loop_low      = pmd(0xD0B4, 9, 8),  loop_high       = pmd(0xD0B4,
 constexpr bits halved        = pmd(0xD0B1, 6),     fraction_filter = pmd(0xD0B1, 5, 3);
 constexpr bits d0b1_bit7     = pmd(0xD0B1, 7),     d0b6_bit5       = pmd(0xD0B6, 5);
 
-// Every setting starts from the multiplier 66 with nothing forced.
+// Before each new setting, the PLL gets the multiplier 66, and these steps switch off its special modes.
 constexpr step plain_pll[] = {
     {integer_part, 0}, {fraction_high, 0}, {fraction_low, 0}, {fraction_modes, 0}, {fractional, 0}, {fraction_runs, 0},
     {loop_forced, 0},  {loop_high, 0},     {loop_low, 0},     {halved, 0},         {d0b1_bit7, 0},  {d0b6_bit5, 0},
@@ -24,15 +24,16 @@ constexpr step plain_pll[] = {
 
 struct divider {
     uint8_t code;
-    uint16_t tenths; // of the multiplier
+    uint16_t tenths; // the multiplier, in tenths
     uint8_t loop_low = 0, loop_high = 0;
     bool halved = false;
-    uint8_t integer = 0;   // 0: not fractional
+    uint8_t integer = 0;   // 0 if the multiplier isn't fractional
     uint32_t fraction = 0; // in units of 2^-18
     bool d0b6_bit5 = false;
 };
 
-// By id. Where several have one code, the table names the multiplier of the one that is read back; 0 for the others.
+// The dividers of the PLL. The id of a divider is its place in this table. If several dividers have the same code, only
+// one of them can be read back: the others have 0 in the column `tenths`.
 // clang-format off
 constexpr divider dividers[] = {
   // code, tenths, loop, halved, integer, fraction
@@ -88,7 +89,7 @@ void loop_write(const lanes& on, const divider& row) {
 
 }
 
-// A refused setting leaves the PLL as it runs.
+// Sets the divider of the PLL. If the id is invalid, or if the core isn't held in reset, the PLL doesn't change.
 void qsce_pmd_pll_div_set(const lanes& on, uint32_t id) {
     core_held_check(qsce_pmd, on);
     if (id >= std::size(dividers)) return on.fail(bad_pll_setting);
@@ -111,7 +112,7 @@ uint32_t qsce_pmd_pll_div_get(const lanes& on) {
     std::optional<uint32_t> id = id_of_code(on.get(qsce_pmd.pll_code));
     if (on.get(fractional)) {
         const uint32_t integer = on.get(integer_part) & 0xFF;
-        const bool is_halved = integer == 73 && on.get(halved); // only that one comes in both ways
+        const bool is_halved = integer == 73 && on.get(halved); // only the integer 73 exists both halved and not halved
         id = find_id([=](const divider& row) { return integer && row.integer == integer && row.halved == is_halved; });
     }
     if (!id) on.fail(bad_pll_setting);

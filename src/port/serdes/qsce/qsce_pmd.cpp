@@ -16,7 +16,7 @@ constexpr tx_parameter tx_parameters[] = {
     {pmd(0xD0A2, 14, 13), pmd(0xD0A2, 14, 13),   0,    2,  bad_selector},
 };
 
-// With divider ids in the place of the PLL's codes.
+// The line rates. In this family, the member pll_code holds the id of a divider (qsce_pll.cpp), not the PLL's code.
 constexpr pll_rate rates[] = {
   // clock, Mb/s, VCO, id, oversampling
     {0,  6250,  6250,  0, 0}, {0, 3125,  6250,  0, 1}, {0, 1250, 6250, 0, 5},
@@ -37,7 +37,8 @@ constexpr uint16_t clock_gates[] = {0xD087};
 
 constexpr struct { int8_t least, most; } dfe_ranges[] = {{-128, 63}, {-31, 31}, {-31, 31}, {-15, 15}, {-15, 15}};
 
-// What the override register can force. The first two taps have a share for even bits and one for odd bits.
+// The parameters that the override register can force. The first two taps of the DFE also have one part for even bits
+// and one for odd bits.
 enum : uint16_t { vga, dfe1, dfe1_even, dfe1_odd, dfe2, dfe2_even, dfe2_odd, dfe3, dfe4, dfe5, sign2_even, sign2_odd };
 
 constexpr bits override_code = pmd(0xD02B, 13, 9), override_value = pmd(0xD02B, 8, 0), override_now = pmd(0xD02B, 15);

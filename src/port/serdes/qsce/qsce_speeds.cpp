@@ -1,4 +1,4 @@
-// From a requested interface to the speed id, the PLL and the lanes' word of a qsce core.
+// Sets the speed id, the PLL and the lanes' configuration of a qsce core for a requested interface.
 #include "port/serdes/qsce/qsce.h"
 #include <algorithm>
 
@@ -9,7 +9,7 @@ using namespace qsce_id;
 
 constexpr uint32_t gang_mbps = 100000, wide_gang_mbps = 120000, slow_multiplier = 40;
 
-// What a rule can ask of a request: modes of its interface, and these.
+// The properties of a request that a rule can require: some modes of its interface, and slow_pll and two_lanes.
 constexpr uint32_t encoded = PHYHUB_MODE_ALTERNATIVE, variant = PHYHUB_MODE_VARIANT, fibre = PHYHUB_MODE_OPTICAL;
 constexpr uint32_t slow_pll = 1U << 30, two_lanes = 1U << 31;
 
@@ -23,7 +23,7 @@ constexpr uint64_t KR = 1ULL << PHYHUB_IF_KR, KR4 = 1ULL << PHYHUB_IF_KR4, CR4 =
 constexpr bool trains = true;
 constexpr std::nullopt_t usual = std::nullopt;
 
-// The first that fits counts.
+// A rule chooses the speed id for a request. The first rule that fits the request is used.
 struct rule {
     uint32_t mbps;
     uint64_t types;
@@ -101,10 +101,10 @@ constexpr rule rules[] = {
 };
 constexpr rule other_rates = {0, any, 0, x1_10m};
 
-// Rates that run the id of a slower one from a faster PLL.
+// These data rates use the speed id of a slower rate, with a faster setting of the PLL.
 constexpr struct {
     uint32_t mbps, needs;
-    uint8_t pll_mode[2]; // by reference clock
+    uint8_t pll_mode[2]; // for the reference clocks of 156.25 and 125 MHz
 } faster_plls[] = {
     { 11000, 0,         {qsce_pll_70, qsce_pll_87p5}},
     { 21000, two_lanes, {qsce_pll_70, qsce_pll_87p5}},
@@ -133,7 +133,7 @@ const rule& find_rule(const phyhub_phy_inf_config_t& config, uint32_t traits) {
     return found == std::end(rules) ? other_rates : *found;
 }
 
-// The id of 10G, oversampled.
+// Whether the request is for RXAUI at 5G, which uses the speed id of 10G with an oversampling ratio of 2.
 bool is_half_rxaui(const phyhub_phy_inf_config_t& config) {
     return config.data_rate == 5000 && config.type == PHYHUB_IF_RXAUI;
 }
@@ -179,7 +179,7 @@ uint32_t media_of(const phyhub_phy_inf_config_t& config) {
     }
 }
 
-// The caller's word wins over the speed's.
+// Whether the port runs without scrambling. The caller's flags take precedence over the default of the speed id.
 bool is_unscrambled(uint32_t flags, const qsce_speed_entry_t& entry) {
     return !(flags & QSCE_SET_SCRAMBLED) && (flags & QSCE_SET_UNSCRAMBLED || entry.unscrambled);
 }
@@ -229,7 +229,7 @@ void pll_follow(const phy& port, uint32_t flags, uint32_t pll_mode, uint32_t ref
     if (qsce_pcs_pll_mode_get(on) == pll_mode) return;
     if (flags & PHYHUB_KEEP_PLL) return on.fail(PHYHUB_E_VALUE);
 
-    port.all_lanes().on.set(reg::speed_runs, 0); // the other ports lose their clock too
+    port.all_lanes().on.set(reg::speed_runs, 0); // a change of the PLL stops the other ports too
     on.set({{port.pmd.core_released, 0}, {qsce_uc_released, 1}});
     qsce_pmd_pll_div_set(on, *divider);
     pll_change_announce(port);

@@ -1,4 +1,4 @@
-// The Qscf core, of model 20 or 21.
+// The driver for Qscf cores (models 20 and 21).
 #include "port/serdes/operations/pcs.h"
 #include "port/serdes/operations/slots.h"
 
@@ -40,7 +40,7 @@ uint32_t core_version(uint32_t serdes_id) {
     return model == 21 && revision == 3 ? 35 : 0;
 }
 
-// Only one revision runs 10G on four lanes.
+// Does what only Qscf needs for a new speed. Only one revision of the core can run 10G on four lanes.
 void prepare_speed(const phy& port, const phyhub_phy_inf_config_t&, speed_choice& choice) {
     choice.lane.option7 = choice.id == id_10g_x4;
     if (choice.id == id_10g_x4 && (port.on.get(reg::model) != 20 || port.on.get(reg::revision) != 2))
@@ -111,7 +111,7 @@ void qscf_core_init(const phy& handle, const phyhub_core_init_config_t& config, 
     configure_core(core, config);
 }
 
-// While autonegotiation is on, the resets are the PCS's.
+// During autonegotiation the PCS controls the resets, so the caller can't.
 void refuse_during_autoneg(const phy& port) {
     if (phy_firmware_lane_config_get(port).an_from_pcs) port.on.fail(PHYHUB_E_UNAVAILABLE);
 }

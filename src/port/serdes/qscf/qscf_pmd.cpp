@@ -52,7 +52,7 @@ constexpr micro_family micro = {
     .held_lane_is_stopped = false,
 };
 
-// These two oversampling modes need the line input back for it.
+// Loop timing takes its clock from the line. In two oversampling modes, the line's input has to be switched on for it.
 void before_loop_timing(const lanes& on) {
     const uint32_t mode = on.get(pmd(0xD0BB, 3, 0));
     if (mode == 8 || mode == 12) on.set(*qscf_pmd.line_input, 1);

@@ -54,11 +54,12 @@ constexpr micro_family micro = {
 
 constexpr bits osr_overridden = pmd(0xD147, 10), osr_override = pmd(0xD147, 9, 6), osr_in_use = pmd(0xD0D9, 11, 8);
 constexpr uint16_t lane_map = 0xD180;
-constexpr uint16_t version_word = 4, version_byte = 14, tx_option = 24; // core variables
+constexpr uint16_t version_word = 4, version_byte = 14, tx_option = 24; // offsets in the core's variables
 constexpr uint16_t info_address = 0x100, info_bytes = 112;
 constexpr int tx_drivers = 100, least_main_lead = 8;
 
-// Bytes that follow each other in RAM; the window hands them out in aligned words.
+// Reads COUNT bytes of the RAM from START on, and appends them to BYTES. The RAM can only be read in aligned 16-bit
+// words.
 void read_run(const lanes& on, uint32_t start, uint32_t count, std::vector<uint8_t>& bytes) {
     on.set({{window::read_advances, 1}, {window::read_size, window::words}});
     on.set(window::read_high, start >> 16);
@@ -209,7 +210,8 @@ void kavrel16_qsc_apply_txfir_cfg(const lanes& on, const kavrel16_txfir_t& taps)
 
     const tx_parameter* tap = tx_parameters;
     for (const int8_t value : by_selector(taps)) tx_tap_write(*tap++, on, value);
-    tx_afe_set(kavrel16_pmd, on, tx_amplitude, static_cast<int8_t>(idle_drivers(taps))); // and loads them all
+    // This call also applies all taps.
+    tx_afe_set(kavrel16_pmd, on, tx_amplitude, static_cast<int8_t>(idle_drivers(taps)));
 }
 
 void kavrel16_pmd_osr_override_set(const lanes& on, bool enable, uint32_t mode) {

@@ -1,4 +1,5 @@
-// The kavrel16 PLL: from reference clock, divider and VCO frequency to its registers, and back.
+// Sets the PLL of kavrel16 by its reference clock, its divider and the frequency of its VCO, and reads the divider
+// back.
 #include "port/serdes/pmd/micro.h"
 #include "port/serdes/qscf16/kavrel16.h"
 #include <algorithm>
@@ -27,12 +28,12 @@ constexpr uint32_t dividers[] = {64,  66,        80,        96,  100, 120, div_1
 constexpr uint32_t lowest_vco_khz = 14'998'000, highest_vco_khz = 30'002'000, vco_tolerance_khz = 2000;
 constexpr uint32_t usual_refclk_hz = 156'250'000;
 
-// In fractional mode the PLL is given half the divider: an integer and 18 bits of fraction.
+// In fractional mode the PLL gets half of the divider, as an integer and a fraction of 18 bits.
 constexpr bits fractional = pmd(0xD119, 15), half_integer = pmd(0xD119, 13, 4);
 constexpr bits fraction_high = pmd(0xD119, 1, 0), fraction_low = pmd(0xD118);
 constexpr bits fraction_update = pmd(0xD117, 4);
 
-// So many kilohertz at the VCO for so many hertz of the reference clock.
+// The frequency of the VCO in kHz for a frequency of the reference clock in Hz.
 struct ratio {
     uint32_t khz, hz;
 };
@@ -53,7 +54,7 @@ uint32_t _kavrel16_qsc_get_refclk_in_hz(uint32_t code) {
     return 0;
 }
 
-// In quarters: what the option makes of the reference clock.
+// Returns the factor by which the option changes the frequency of the reference clock, in quarters.
 uint32_t refclk_factor(option chosen) {
     switch (chosen) {
     case option::refclk_doubled: return 8;

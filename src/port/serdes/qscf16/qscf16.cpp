@@ -1,4 +1,4 @@
-// The Qscf16 core: the PCS of Qscf's model 21 over the kavrel16 PMD.
+// The driver for Qscf16 cores. They have the PCS of a Qscf core of model 21, and the PMD kavrel16.
 #include "port/serdes/operations/pcs.h"
 #include "port/serdes/operations/slots.h"
 #include "port/serdes/qscf16/kavrel16.h"
@@ -43,8 +43,8 @@ constexpr rate_exception rates[] = {
 
 constexpr step after_phy_init[] = {{reg::rx_option2, 1}};
 
-constexpr uint32_t first_multiplier = 175;   // of the PLL, until a port is given its speed
-constexpr uint32_t next_page_speeds = 0xF3F; // Qscf can offer two more
+constexpr uint32_t first_multiplier = 175;   // the PLL's multiplier until a port gets its speed
+constexpr uint32_t next_page_speeds = 0xF3F; // Qscf has two more of them
 
 uint32_t kavrel16_refclk(uint32_t ref_clock) {
     return ref_clock == PHYHUB_REFCLK_125 ? KAVREL16_REFCLK_125 : KAVREL16_REFCLK_156P25;
@@ -54,7 +54,7 @@ void qscf16_pcs_pmd_tx_hold_set(const lanes& on, bool hold) {
     on.set({{pmd(0xD0C8, 6), hold}, {pmd(0xD0C8, 7), hold}, {pmd(0xD0D3, 10), hold}, {pmd(0xD0D3, 9), hold}});
 }
 
-// A port at 10G can do with the PLL of its neighbours at 25G.
+// Does what only Qscf16 needs for a new speed: a port at 10G can use the PLL setting of other ports at 25G.
 void prepare_speed(const phy& port, const phyhub_phy_inf_config_t& config, speed_choice& choice) {
     const bool is_10g = choice.id == id_10g && config.data_rate == 10000 && config.type != PHYHUB_IF_RAW;
     const bool shares_pll = is_10g && config.pll_multiplier == PHYHUB_PLL_OF_25G;
@@ -84,7 +84,7 @@ void change_pll(const phy& port, uint32_t ref_clock, uint32_t multiplier) {
     pll_change_announce(port);
 }
 
-// Empty unless each lane appears once.
+// Returns the inverse of a lane map, or an empty vector if the map doesn't name each lane once.
 std::vector<uint8_t> inverse(std::span<const uint32_t> map) {
     constexpr uint8_t missing = 4;
     std::vector<uint8_t> from(4, missing);
@@ -119,12 +119,13 @@ phyhub_lane_map_t qscf16_core_lane_map_get(const phy& core) {
 void qscf16_firmware_start(const phy& core) {
     uc_reset_set(core.pmd, core.on, false);
     kavrel16_qsc_wait_uc_active(core.on);
-    uc_ready_wait(core.pmd, core.on, uc_start_ms); // it may have been the microcode before that called itself active
+    uc_ready_wait(core.pmd, core.on, uc_start_ms); // the previous microcode may have set the active flag
     core.on.set(core.pmd.uc_hold, 1);
     kavrel16_qsc_init_kavrel16_qsc_info(core.on);
 }
 
-// The microcontroller sums its program while the caller may do pass 1 of other cores.
+// Loads and starts the microcode, and then starts the computation of its CRC. In the meantime, the caller can run the
+// first pass of other cores.
 void qscf16_core_init_pass1(const phy& core, const phyhub_core_init_config_t& config, uint32_t core_status) {
     const lanes& on = core.on;
     if (core_status == 0) on.set(reg::pmd_core_resets, 3);
@@ -139,7 +140,8 @@ void qscf16_core_init_pass1(const phy& core, const phyhub_core_init_config_t& co
     if (config.flags & PHYHUB_INIT_VERIFY) ucode_crc_start(core.pmd, on, core.pmd.micro.image());
 }
 
-// Of a program that someone else has loaded, the sum isn't known.
+// Waits until the CRC of the microcode is computed, and checks it. With PHYHUB_LOAD_NONE, something other than the
+// driver has loaded the microcode, so its CRC isn't known and isn't checked.
 void finish_checksum(const phy& core, const phyhub_core_init_config_t& config) {
     constexpr uint32_t patience_ms = 100;
     if (config.load_method == PHYHUB_LOAD_NONE) return uc_ready_wait(core.pmd, core.on, patience_ms);
@@ -179,7 +181,7 @@ void qscf16_core_init(const phy& core, const phyhub_core_init_config_t& config, 
     if (runs_pass2(config)) qscf16_core_init_pass2(core.lane(0), config);
 }
 
-// The taps are checked and loaded as a set, so those that aren't given take part as they are.
+// The taps are checked and applied as a set. So a tap that isn't given takes part with its present value.
 void qscf16_phy_tx_set(const phy& port, const phyhub_phy_tx_t& tx) {
     const auto is_given = [&](auto value) { return tx.*value != PHYHUB_TX_UNSET; };
     if (std::none_of(tx_values, tx_values + tx_amplitude, is_given)) return;
@@ -199,7 +201,8 @@ void qscf16_phy_tx_option_set(const phy& port, uint8_t value) {
     port.on.set(port.pmd.lane_released, 1);
 }
 
-// The speed control is the reset of both directions, so holding one of them outweighs the rest.
+// The speed control resets both directions together. If the requests for them differ, a hold takes precedence over a
+// pulse, and a pulse over a release.
 void qscf16_phy_reset_set(const phy& port, const phyhub_phy_reset_t& reset) {
     for (const uint32_t direction : {PHYHUB_RESET_HOLD, PHYHUB_RESET_PULSE, PHYHUB_RESET_RELEASE}) {
         if (reset.rx == direction || reset.tx == direction) return reset_apply(port.on, reg::speed_runs, direction);
