@@ -1,4 +1,5 @@
-// cdbg decode, dflag and reg: the management firmware's records, log flags and registers.
+// `cdbg decode`, `cdbg dflag` and `cdbg reg`: show the management firmware's records, and show or change its log flags
+// and registers.
 #include "debug/sections/management.h"
 #include "chip/addresses.h"
 #include "debug/anchors.h"
@@ -64,14 +65,15 @@ void show_shared(formats::bytes shared, uint32_t) {
 struct record_kind {
     const char* name;
     void (*show)(formats::bytes shared, uint32_t number);
-    uint32_t count; // 0: it takes no number
+    uint32_t count; // 0 if there is only one record of this kind
 };
 constexpr record_kind record_kinds[] = {{"sh", show_shared, 0},
                                         {"port", show_port, mgmt_shmem["port_info"].holds.count},
                                         {"pf", show_function, mgmt_shmem["pf_info"].holds.count},
                                         {}};
 
-// A firmware without a management side has nothing to show, which is no error.
+// Prints a record of the management firmware. If the firmware has no such records, nothing is printed, and that is no
+// error.
 void cdbg_decode_cdev(const record_kind& kind, uint32_t number) {
     const auto shared = debug::find_management_memory();
     if (!shared.bytes.empty()) kind.show(shared.bytes, number);

@@ -1,4 +1,4 @@
-// cdbg mgmtmac: the debug flags and counters of the firmware's own MACs.
+// `cdbg mgmtmac`: shows and changes the debug flags and counters of the management MACs, which only the firmware uses.
 #include "debug/anchors.h"
 #include "debug/commands/watchpoints.h"
 #include "debug/sections/sections.h"
@@ -21,7 +21,7 @@ struct mac {
     int id;
     uint32_t address;
 
-    // Empty when it can't be read, or isn't a MAC's block.
+    // Returns a copy of the firmware's data on this MAC. It is empty if the data can't be read, or isn't valid.
     std::vector<uint8_t> block() const {
         std::array<uint32_t, mgmt_mac_shmem.size / 4> dwords;
         if (hwrm_dbg_read_direct(address, view::primate, dwords) != 0 || dwords[0] != mgmt_mac_shmem.signature())

@@ -1,4 +1,5 @@
-// What the chip keeps without power: the NVRAM's directory as the firmware sees it, and the OTP rows.
+// Prints what the chip keeps without power: the directory of the NVRAM, as the firmware sees it, and the one-time
+// programmable memory (OTP).
 #include "chip/addresses.h"
 #include "debug/format.h"
 #include "debug/names.h"
@@ -42,7 +43,8 @@ uint32_t usable_blocks(const nvm_master_block_t& master) {
     return (master.total_size - master.reserved_size) / master.block_size;
 }
 
-// Shows it when verbose; false after saying why the directory can't be found by it.
+// Checks the master block, which leads to the NVRAM's directory. Returns false, after a message, if the directory can't
+// be found. If VERBOSE is true, the contents of the block are printed, too.
 bool check_master_block(const nvm_master_block_t& master, bool verbose) {
     constexpr uint32_t most_blocks = 4096, most_spares = 256;
     const auto refuse = [](const char* reason, uint32_t value) {
@@ -61,7 +63,7 @@ bool check_master_block(const nvm_master_block_t& master, bool verbose) {
     return spares <= most_spares || refuse("Please update this command! numOfReservedBlks=%d (>256)\n", spares);
 }
 
-// Tells which blocks have moved to spare ones, and answers where the directory is now.
+// Prints which of the NVRAM's blocks have been replaced by spare blocks. Returns where the directory is now.
 uint32_t follow_redirections(const nvm_master_block_t& master, bool verbose) {
     constexpr uint8_t in_place = 255;
     const auto table =

@@ -1,4 +1,4 @@
-// `cdbg all` and `cdbg oob`: every section in its turn.
+// `cdbg all` and `cdbg oob`: print the sections one after the other.
 #include "debug/sections/sections.h"
 #include "debug/text.h"
 #include "device/device.h"
@@ -11,7 +11,7 @@ namespace {
 using flags = section_flags;
 
 struct section {
-    const char* title; // null: it goes on under the title before
+    const char* title; // null if the section belongs under the title before it
     void (*show)(flags);
     bool (*applies)() = nullptr;
 };
@@ -135,7 +135,8 @@ void show(std::span<const section> sections, flags f) {
         try {
             s.show(f);
         } catch (const failure& ended) {
-            // A table that couldn't be read mustn't pass for an empty one. The other sections are needed all the more.
+            // If a section can't be read, the reason is printed, so that nobody takes a missing table for an empty one.
+            // The other sections still follow: after a fault they are needed most.
             if (!ended.reason.empty()) say("%s\n", ended.reason.c_str());
         }
     }
@@ -145,7 +146,7 @@ void show(std::span<const section> sections, flags f) {
 
 void show_all(flags f) {
     show(opening, f);
-    if (!dg_get_no_pci_mode() || f.verbose) show(classification, f); // its tables take long over the UART
+    if (!dg_get_no_pci_mode() || f.verbose) show(classification, f); // reading its tables over the UART takes long
     show(closing, f);
 }
 

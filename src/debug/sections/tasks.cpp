@@ -1,4 +1,5 @@
-// cdbg nulist: the tasks, pools, queues and other objects of a processor's operating system.
+// `cdbg nulist`: prints the tasks, memory pools, queues and other objects of the operating system that runs on one of
+// the chip's processors.
 #include "debug/sections/tasks.h"
 #include "debug/anchors.h"
 #include "debug/format.h"
@@ -24,7 +25,7 @@ constexpr const char* bad_address = "\n<Addr Err: %x>\n\n";
 
 std::map<uint32_t, std::string> task_names;
 
-// An object in its list.
+// Where an object is, and its number in the list of such objects.
 struct place {
     view from;
     uint32_t address, number;
@@ -39,7 +40,7 @@ bool is_valid(view from, uint32_t address, const char* complaint = bad_address) 
 
 uint32_t next_of(view from, uint32_t node) { return fetch(from, node + offsetof(nu_node, next)); }
 
-// False when the ring leads out of the memory.
+// Prints the tasks that wait for an object. Returns false if their list leads to an invalid address.
 template <class Waiter>
 bool show_waiters(view from, uint32_t first, void (*show)(const Waiter&), const char* complaint = bad_address) {
     std::set<uint32_t> seen;
@@ -54,7 +55,7 @@ void show_name(std::span<const uint8_t> name, uint32_t address) {
     say("[%-7.7s]@%8x", debug::text_of(name).c_str(), address);
 }
 
-// Its size, the least room that it ever had, and the room that it has.
+// Prints a stack's size, the least free space that it ever had, and its free space now.
 bool show_stack(view from, const nu_thread& thread) {
     say(" %5d", thread.stack_size);
     if (!is_valid(from, thread.stack_start)) return false;
@@ -88,7 +89,8 @@ bool show_interrupt_routine(const place& at) {
     return true;
 }
 
-// Its block holds the place of its stack pointer, not the pointer.
+// Prints the operating system's initial interrupt routine. Its record contains the address at which the stack pointer
+// is stored, not the stack pointer itself.
 void show_initial_routine(view from, uint32_t address) {
     if (!cdbg_addr_valid(from, address)) return;
     auto routine = fetch_as<nu_thread>(from, address);
@@ -124,7 +126,8 @@ bool show_pool_blocks(const place& at) {
         const uint32_t size = (block.next == pool.start ? end : block.next) - address - uint32_t{sizeof block};
         say("    %6d@%06x %s line=%d %s\n", size, address, block.is_free ? "Free" : "Used", block.line,
             address == pool.search_pointer ? "<<-- search_ptr" : "");
-        if (block.next <= address || block.next >= end) return true; // a block that leads back would lead round
+        // The last block points back to the first one. Following any pointer back would make this loop endless.
+        if (block.next <= address || block.next >= end) return true;
         address = block.next;
     }
     return false;
@@ -183,7 +186,7 @@ bool show_timer(const place& at) {
 
 struct list {
     const member& head;
-    bool (*show)(const place& at); // false: the list ends here, and has said why
+    bool (*show)(const place& at); // prints an object; returns false, after a message, if the list can't go on
     const char *header, *empty, *too_many;
     const char* unreadable = "";
     const char* invalid = bad_address;
@@ -213,7 +216,8 @@ constexpr list pool_blocks = {
     "Pools List empty\n", "\nMore pools than expected\n"};
 // clang-format on
 
-// False when it is longer than it says, or runs in a circle beside its head: then no list can be trusted.
+// Prints a list of objects. Returns false if the list has more objects than its head says, or if it runs in a circle
+// that its first object isn't part of. In both cases, the other lists can't be trusted either.
 bool show_list(view from, formats::bytes heads, const list& kind, bool verbose) {
     const uint32_t head = get(heads, kind.head);
     uint32_t pair[2];
@@ -239,7 +243,8 @@ bool show_list(view from, formats::bytes heads, const list& kind, bool verbose) 
     return true;
 }
 
-// What can't be read ends only its own list: the others are shown before the section fails.
+// Prints all lists of a processor. If one list can't be read, the others are still printed. After that, the section
+// fails.
 void show_lists(view from, formats::bytes heads, bool verbose) {
     std::optional<debug::failure> unread;
     const auto attempt = [&](const auto& show) {

@@ -1,4 +1,5 @@
-// cdbg temp: the firmware's temperatures, and fake ones for testing it.
+// `cdbg temp`: shows the temperatures that the firmware has measured. It can also give the firmware false temperatures,
+// to test how the firmware reacts.
 #include "formats/firmware/thermal.h"
 #include "debug/anchors.h"
 #include "debug/sections/lines.h"
@@ -26,7 +27,7 @@ using shell::refuse;
 constexpr const char* sensor_types[] = {"PCIE", "PortMacro", "AVS_TMON1", "AVS_TMON2"};
 
 struct located : thermal_block {
-    uint32_t address; // 0: this firmware has no block
+    uint32_t address; // 0 if this firmware has no thermal block
 
     uint32_t sensor(uint32_t index) const { return sensor_table + index * uint32_t{sizeof(thermal_sensor)}; }
     uint32_t flags_address() const { return address + uint32_t{offsetof(thermal_block, host_flags)}; }
@@ -44,14 +45,16 @@ std::optional<located> existing_block() {
     return block && block->address ? block : std::nullopt;
 }
 
-// The sensor table of a firmware that has crashed may lead anywhere, even into registers.
+// Writes a value into the firmware's memory, and returns whether it was accepted. The address is checked first: if the
+// firmware has crashed, its sensor table may lead anywhere, even to registers.
 bool write(uint32_t address, uint32_t value, uint32_t lasting = 0xFFFFFFFF) {
     return cdbg_addr_valid(firmware_view(), address) &&
            hwrm_dbg_write_direct(address, firmware_view(), {&value, 1}) == 0 &&
            debug::has_taken(firmware_view(), address, value, lasting);
 }
 
-// The firmware clears a request when it has taken it, perhaps at once.
+// Writes the flags by which the host asks the firmware for something. The two request flags aren't compared afterwards,
+// because the firmware clears them as soon as it has seen them.
 bool write_flags(const located& block, uint32_t flags) {
     return write(block.flags_address(), flags, ~uint32_t{injection_requested | history_requested});
 }
@@ -83,7 +86,7 @@ void cdbg_temp_show_sensor_table(const located& block) {
         show_sensor(debug::fetch_as<thermal_sensor>(firmware_view(), block.sensor(index)));
 }
 
-// Of a firmware without a thermal block.
+// Prints the temperatures of a firmware that has no thermal block.
 void cdbg_temp_show_sensors() {
     const auto shared = debug::find_management_memory();
     if (!shared.address) return say("Failed to get mgmt shmem address\n");
@@ -101,7 +104,8 @@ void clear_statistics() {
             return say("Failed to write num_bad of temperature sensor %d\n", index);
 }
 
-// The firmware takes one injection at a time.
+// Waits until the firmware has taken the previous false temperatures, because it can't take new ones before. Returns
+// false if its flags can't be read.
 bool wait_for_firmware(located& block) {
     constexpr int most_waits = 50;
     for (int waits = 0; block.host_flags & injection_requested; waits++) {
@@ -127,12 +131,12 @@ void cdbg_temp_inject(std::span<const uint32_t> temperatures) {
     if (!write_flags(*block, block->host_flags | injection_requested)) say("Failed to start temperature injection\n");
 }
 
-// The chip's own monitors: control, enable, hold and data, one behind the other.
+// One of the chip's temperature monitors. It has four registers, one after the other: control, enable, hold and data.
 struct monitor {
     const char* name;
     uint32_t control;
 
-    // The last COUNT of them, while the value is held.
+    // Returns the last COUNT of the monitor's registers. The monitor doesn't change its value while they are read.
     debug::dwords sample(uint32_t count) const {
         const uint32_t enable = control + 4, hold = control + 8, end = control + 16;
         if (fetch(view::host, enable) & 1) {
@@ -202,7 +206,7 @@ void show_module(uint32_t port, formats::bytes module) {
 
 void show_modules() {
     constexpr const member& ports = mgmt_shmem["port_data"];
-    constexpr uint32_t least_size = 304; // up to the module's thresholds
+    constexpr uint32_t least_size = 304; // a shorter record doesn't contain the module's thresholds
     const view from = firmware_view();
     const auto view_number = static_cast<unsigned>(from);
     const auto shared = debug::find_management_memory();
@@ -215,7 +219,8 @@ void show_modules() {
         if (!cdbg_addr_valid(from, address))
             return say("Error: Port%d: invalid shmem offset: view=0x%x, offset=0x%x\n", port, view_number, address);
 
-        const auto record = debug::fetch_bytes(from, address, mgmt_port_info["lldp_cfg"].offset); // all that is shown
+        // Only the part before the LLDP configuration is printed, so the rest isn't read.
+        const auto record = debug::fetch_bytes(from, address, mgmt_port_info["lldp_cfg"].offset);
         if (const uint32_t size = get(record, mgmt_port_info["size"]); size < least_size)
             return say("Error: Port%d: port_data.size(%dB) should be %dB\n", port, size, least_size);
         show_module(port, bytes_of(record, mgmt_port_info["omdmi_data"]));
@@ -255,7 +260,7 @@ int show(args words, section_flags flags) {
     return TCL_OK;
 }
 
-// False: the word is neither "on" nor "off".
+// Sets FLAG if WORD is "on", and clears it if WORD is "off". Returns false if WORD is neither.
 bool switch_flag(std::string_view word, thermal_flag flag) {
     if (word != "on" && word != "off") return false;
     cdbg_temp_set_flags(word == "on" ? flag : 0u, flag);

@@ -1,4 +1,5 @@
-// An engine's action records: four regions of one format each, and the multicast groups behind them.
+// Prints an engine's action records, which say what happens to a packet. The records are in four regions, each with one
+// format. Multicast groups follow after them.
 #include "classify/actions/action_layouts.h"
 #include "debug/sections/classification/block.h"
 #include "shell/display.h"
@@ -10,13 +11,13 @@ using namespace debug;
 using classify::act_field;
 using enum act_field;
 
-constexpr uint32_t record_counts[] = {0, 256, 512, 1024, 2048, 4096, 8192, 16384}; // by size code
-constexpr uint32_t record_bytes[] = {2, 2, 4, 4, 8, 0, 0, 16};                     // by format
-constexpr uint32_t short_formats = 5; // 5 and 6 have no size, and 7 is the full one
+constexpr uint32_t record_counts[] = {0, 256, 512, 1024, 2048, 4096, 8192, 16384}; // one for each size code
+constexpr uint32_t record_bytes[] = {2, 2, 4, 4, 8, 0, 0, 16};                     // one for each format
+constexpr uint32_t short_formats = 5; // formats 5 and 6 don't exist, and format 7 is the full record
 
 struct record_form {
     const char *re_head, *te_head, *row;
-    std::array<act_field, 12> columns; // behind the record's number; the row says how many there are
+    std::array<act_field, 12> columns; // the fields after the record's number; ROW has a conversion for each
     bool counts_from_base_id = false;
 };
 
@@ -72,7 +73,8 @@ constexpr record_form second_forms[short_formats] = {
      {hit, drop, meter, vlan, vnic, decap, meter_ptr, tcp_ptr, ip_ptr, nat_select, encap_ptr}},
 };
 
-// A full record has no number: its row begins with its offset, like that of a multicast group.
+// A full record has no number, so its row begins with its offset in the memory. The rows of multicast groups do the
+// same.
 constexpr const char* full_head =
     "       |    |      |   |    |vnic |    |   |Meter|TCP|IP |Encap|Ctr|Flow|Agg|Rate\n"
     "  Ptr H|Drop|Mirror|Mtr|VLAN|vport|Dcap|TTL| Ptr |Ptr|Ptr| Ptr |Ptr|Ptr |Ptr|Ptr \n"
@@ -84,7 +86,7 @@ constexpr act_field full_columns[] = {
 };
 // clang-format on
 
-// The second group's port maps are single bytes, but are listed in pairs.
+// The second group's port maps have one byte each, but two of them are printed as one record.
 constexpr classify::action_layout pair_of_port_maps = {16, {{{vnic, {0, 5}}, {mirror, {5, 3}}, {hit, {15, 1}}}}};
 
 struct region {
@@ -129,7 +131,7 @@ void show_control(const action_stage& stage) {
     }
 }
 
-// A field that the layout lacks shows as 0.
+// Prints a record. If the chip's layout doesn't have a field, its column shows 0.
 void print_record(const char* row, uint32_t first_cell, std::span<const act_field> columns,
                   const classify::action_layout& layout, const entry& record) {
     std::vector<value> cells = {first_cell};
@@ -137,7 +139,7 @@ void print_record(const char* row, uint32_t first_cell, std::span<const act_fiel
     shell::print(fill(row, cells));
 }
 
-// VISIT gets the records that aren't blank.
+// Calls VISIT for each record of a region that isn't blank.
 void walk_records(const action_stage& stage, const region& it, const std::function<void(const entry&)>& visit) {
     const uint32_t start = stage.sram + it.offset, bytes = record_bytes[it.format];
     if (bytes >= 4) return memory{stage.cfa.from, start, it.records, bytes / 4}.walk(visit);
@@ -169,7 +171,7 @@ void show_regions(const action_stage& stage) {
 void show_full_records(const action_stage& stage, const region& it) {
     bool has_head = false;
     walk_records(stage, it, [&](const entry& record) {
-        if (record(classify::multicast::valid)) return; // a group among them
+        if (record(classify::multicast::valid)) return; // this entry is a multicast group
 
         if (!std::exchange(has_head, true)) {
             print_part_title(format("Full @%x", stage.sram + it.offset));
@@ -185,7 +187,7 @@ std::string pointers_in(const entry& record, uint32_t count) {
     return text;
 }
 
-// Answers how many further entries the group takes.
+// Prints a multicast group. Returns how many more entries the group takes after its first one.
 uint32_t show_multicast_group(const action_stage& stage, const entry& first) {
     namespace group = classify::multicast;
     constexpr uint32_t in_first = 6, in_further = 8;
@@ -222,8 +224,9 @@ bool among_short_records(const action_stage& stage, uint32_t offset) {
     });
 }
 
-// Encapsulations and source properties lie before the groups, and would pass for such. Only the second kind of engine
-// has a register that says where the groups begin.
+// Returns where the multicast groups begin. The encapsulations and source properties before them would look like
+// groups, too. Only on the second group's chips does a register say where the groups begin. On other chips, the search
+// begins after the action records.
 uint32_t start_of_groups(const action_stage& stage) {
     constexpr uint32_t actp4_mgcr = 0x16514;
 
@@ -233,7 +236,7 @@ uint32_t start_of_groups(const action_stage& stage) {
 
 void show_multicast_groups(const action_stage& stage) {
     for (uint32_t offset = start_of_groups(stage); offset < sram_in_use(); offset += 16) {
-        if (among_short_records(stage, offset)) continue; // a hit bit would pass for the mark of a group
+        if (among_short_records(stage, offset)) continue; // a record's hit bit would look like the mark of a group
 
         const entry it = read_entry(stage.cfa.from, stage.sram + offset, 4);
         if (it.dead()) return;
@@ -249,13 +252,15 @@ void dump_sram(const action_stage& stage) {
     if (!head.shown()) print("All actions in SRAM are 0\n");
 }
 
-// The hit bit is each record's highest. The memory takes eight bytes at a time.
+// Clears the hit bit of each record in a region. It is the record's highest bit, and shows that a packet has used the
+// record. The memory must be written in units of eight bytes.
 void clear_hits(const action_stage& stage, const region& it) {
     const uint32_t bits = layout_of(stage, it.format).bits;
     uint64_t hit_bits = 0;
     for (uint32_t bit = bits - 1; bit < 64; bit += bits) hit_bits |= uint64_t{1} << bit;
 
-    // A damaged control register may put its region where other memories lie.
+    // If the control register is damaged, the region may seem to reach into other memories. So its size is limited
+    // here.
     const uint32_t bytes = std::min(bytes_of(stage, it), sram_size() - std::min(it.offset, sram_size()));
     memory{stage.cfa.from, stage.sram + it.offset, bytes / 8, 2}.walk([&](entry word) {
         const uint64_t records = formats::get(word.words, {0, 64});

@@ -5,7 +5,7 @@ namespace debug {
 
 namespace {
 
-// The receive engine's block; that of the transmit engine lies a fixed distance above.
+// The addresses are those of the receive engine. The transmit engine has the same tables, TO_TE bytes higher.
 constexpr uint32_t re_cfa_of_host = 0x01000000, re_cfa_of_rodod = 0xB2000000, re_memories = 0xBA000000;
 constexpr uint32_t to_te = 0x01000000;
 

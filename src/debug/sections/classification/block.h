@@ -1,4 +1,5 @@
-// What the sections of the classification engines share: where an engine lies, and its ternary entries.
+// What the sections on the classification engines share: the addresses of an engine's tables, and the entries of its
+// TCAMs. A TCAM is a memory that is searched by content, and its entries can leave bits out of the comparison.
 #pragma once
 #include "classify/lookups/key_layouts.h"
 #include "debug/sections/tables.h"
@@ -16,7 +17,7 @@ struct cfa_block {
     bool te;
     view from;
     uint32_t base;
-    uint32_t memories; // the Tavik group has its large ones apart, in the host's view
+    uint32_t memories; // where the large memories begin, in the Tavik group only
 };
 
 inline constexpr uint32_t act_abcr = 0x604, prof_profile_tcam_remap_mem = 0x14000;
@@ -32,23 +33,27 @@ inline constexpr const char* tunnel_types[] = {
 inline constexpr const char* em_records_head =
     "      | Act|     |    |\n      | Rec|  EM | EM |\n id  S| Ptr| Prof| Key|\n=== ==|====|=====|====|\n";
 
-bool cfa_is_off(); // and says so
+// Returns true, after a message, if the chip runs on auxiliary power only: the classification engines are off then.
+bool cfa_is_off();
 void print_part_title(const std::string& title);
 
-// The engines are of three kinds: the Tavik group's, the second group's (Nimbra B and Skarrow), and that of all others.
+// There are three kinds of classification engines: those of the Tavik group, those of the second group (Nimbra B and
+// Skarrow), and those of all other chips, the first group.
 inline bool in_first_group() { return !in_second_group() && !in_tavik_group(); }
-inline bool has_layouts() { return is_nimbra() || is_skarrow(); } // of keys and source entries
+// Whether the tool knows how this chip lays out its keys and its source entries.
+inline bool has_layouts() { return is_nimbra() || is_skarrow(); }
 inline bool on_fpga() { return cur_emul_platform == chip::stand_in::fpga; }
-classify::generation layout_generation(); // of the first two groups
+classify::generation layout_generation(); // only for the first two groups
 uint32_t action_memory(const cfa_block& block);
 inline const chip::cfa_sizes& cfa_entries() { return chip::cfa_sizes_of(cur_chip_cfg_id); }
 
-// The 16 bits of an address that are shown in the NTH place.
+// Returns the 16 bits of a MAC address that are printed as its part number NTH. Part 0 has the highest bits.
 constexpr column group_of(formats::field address, uint16_t nth) {
     return formats::field{static_cast<uint16_t>(address.low + address.width - 16 * (nth + 1)), 16};
 }
 
-// An entry of a TCAM as it is shown: its mask has the bits that must match, those that must be 1 among them.
+// An entry of a TCAM, as it is printed. Only the bits that are set in MASK must agree with the data. The chip leaves
+// those that must be 1 out of its own mask, so they are added here.
 struct ternary {
     ternary(entry ones, entry stored_mask, bool inverted = false);
 
@@ -59,22 +64,24 @@ struct ternary {
 };
 
 entry tcam_row(indirect_access_type type, uint32_t row);
-ternary tcam_entry(indirect_access_type type, uint32_t index, bool inverted = false); // a row of data, a row of mask
+// Reads an entry that takes two rows of the TCAM: its data, and then its mask.
+ternary tcam_entry(indirect_access_type type, uint32_t index, bool inverted = false);
 
-// The action records that each of the host's partitions falls back on.
+// Return the heading and a cell of a table that has an action record for each partition of the engine. These records
+// are used if a lookup finds nothing, or fails.
 std::string partitions_head(const char* kind, uint32_t partitions);
 std::string partition_cell(const entry& pointer, const char* raw_name, bool verbose);
 
 enum class hits { kept, cleared };
 
-// What belongs to a section but has a file of its own.
+// Parts of sections that have a file of their own.
 void show_profile_tcam(const cfa_block& block, int chosen, bool verbose);
 void show_wide_profile_tcam(const cfa_block& block, int chosen);
 void show_l2_contexts(const cfa_block& block, int chosen, bool verbose);
 
 }
 
-// The Tavik group's forms of the sections.
+// The same sections for the Tavik group, whose tables have other layouts.
 void cdbg_show_cfa_action_records(const debug::cfa_block& block, debug::hits treatment);
 void cdbg_show_cfa_encap_records(const debug::cfa_block& block);
 void cdbg_show_cfa_em_records(const debug::cfa_block& block, debug::section_flags flags);

@@ -1,4 +1,5 @@
-// The profiler's first step: the TCAM that gives a packet its L2 context, and what each context leads to.
+// Prints the profiler's first step: a TCAM that gives a packet its L2 context, and the table that says where the
+// packets of each context go.
 #include "debug/sections/classification/block.h"
 
 namespace {
@@ -12,7 +13,8 @@ constexpr uint32_t wide_mask = 0x121120, wide_remap = 0x144000;
 constexpr const char* on_invalid[] = {"spif", "drop", "ignore", "unknown"};
 
 // clang-format off
-// Data and mask have the same columns. In the data the tunnel's type is followed by its name.
+// How an entry is printed. It has one line for its data and one for its mask, with the same columns. In the line for
+// the data, the name of the tunnel type follows its number.
 struct context_form {
     const char* head;
     line up_to_tunnel;
@@ -115,7 +117,7 @@ std::string context_rows(uint32_t index, const ternary& it) {
                 {index, data, tunnel, wide_behind_tunnel.of(it.data), mask, wide_behind_tunnel.of(it.mask)});
 }
 
-// Answers the entries that are in use, or the chosen one.
+// Prints the TCAM. Returns the numbers of the entries that are in use, or only the chosen one.
 dwords show_tcam(const cfa_block& block, int chosen, bool verbose) {
     const uint32_t entries = cfa_entries().l2_contexts;
     print("[CFA L2 context TCAM]*%d @%08x\n", entries, block.base);
@@ -140,7 +142,8 @@ dwords show_tcam(const cfa_block& block, int chosen, bool verbose) {
     return in_use;
 }
 
-// Where a context's packets go: straight to a VNIC, to an action record, or on to the profile lookup.
+// Returns where a context's packets go: directly to a VNIC (a virtual network interface), to an action record, or on to
+// the profile lookup.
 std::string destination(const entry& it, bool to_vnic, const char* vnic_form, const char* record_form) {
     if (to_vnic) return fill(vnic_form, {it(0, 9)});
     return it[bypass_lookup] ? fill(record_form, {it(0, 15)}) : fill("%02x,%03x\n", {it(10, 16), it(0, 9)});

@@ -1,4 +1,4 @@
-// The records of tags and outer headers that an engine puts in front of packets.
+// Prints the records of the VLAN tags and outer headers that an engine adds to packets.
 #include "debug/sections/classification/block.h"
 #include <utility>
 
@@ -6,7 +6,7 @@ namespace {
 
 using namespace debug;
 
-// A record begins with a word of 64 bits that says which headers it has.
+// Fields of a record's first 64 bits, which say what headers the record has.
 constexpr formats::field valid{63, 1}, flag_c{62, 1}, tag_action{58, 4}, l2{57, 1}, l3{54, 3}, l4{51, 3}, tunnel{48, 3};
 
 struct tag_form {
@@ -16,7 +16,7 @@ struct tag_form {
     bool with_priority = false;
 };
 // clang-format off
-constexpr tag_form tag_forms[] = { // by tag action; from 8 on its low bits are a priority
+constexpr tag_form tag_forms[] = { // one for each tag action; from 8 on, the action's low bits are a priority
     {"NOP",                               ""},
     {"Add 1 tag, use PRI",                "VTAG: 1 tag, use PRI\n",         1, true},
     {"Add 1 tag, use inner VLAN PRI",     "VTAG: 1 tag, use inner PRI\n",   1},
@@ -53,7 +53,8 @@ std::vector<region> read_regions(const cfa_block& block) {
     return regions;
 }
 
-// The tag's control word is the 16 bits from TCI on.
+// Returns the line for a VLAN tag. The numbers TPID and TCI say at which bits of the record the tag's type and its
+// control information begin.
 std::string tag_line(const char* name, const entry& record, unsigned tpid, unsigned tci) {
     const std::string priority = tags_of(record).with_priority ? format(" PRI: %x", record(tci + 13, tci + 15)) : "";
     return fill("%30s%s TPID: %x%s VID: %x\n", {"", name, record(tpid, tpid + 15), priority, record(tci, tci + 11)});
@@ -80,7 +81,8 @@ void show_records(const memory& records, bool verbose) {
     });
 }
 
-// The Tavik group packs its records: headers follow each other in words of 64 bits, the upper half first.
+// Reads the records of the Tavik group. Their headers follow each other without gaps, in units of 64 bits. The upper
+// half of each unit comes first.
 struct packed_words {
     explicit packed_words(uint32_t address) : next(address) {}
 
@@ -97,7 +99,8 @@ struct packed_words {
     std::optional<reg> lower;
 };
 
-// A single tag shares its word with the header that follows.
+// Prints a record's VLAN tags. If there is only one tag, the second half of its 64 bits already belongs to the next
+// header.
 void show_packed_tags(packed_words& words, uint32_t tags) {
     if (tags == 0) return print("\n");
 
@@ -115,7 +118,7 @@ void show_ipv4(packed_words& words, uint32_t tags) {
     const reg first = words.half(), second = words.half(), third = words.half();
     print("L3v4 %x:%x:%02x %04x:%04x %04x %08x\n", first(28, 31), first(24, 27), first(16, 23), first(0, 15),
           second(16, 31), second(0, 15), third);
-    if (tags == 2) words.next -= 4; // the next record begins in the half that is left
+    if (tags == 2) words.next -= 4; // the next record begins in the half that wasn't used
 }
 
 void show_ipv6(packed_words& words, uint32_t tags) {
@@ -138,7 +141,7 @@ void show_labels(packed_words& words) {
     }
 }
 
-// Answers where the next record may begin.
+// Prints a record, and returns the address at which the next record may begin.
 uint32_t show_packed_record(const entry& record) {
     constexpr line headers = {"%04x %x    %x    %x    %x    %x   %x\n",
                               {number, valid, tag_action, l2, l3, l4, tunnel}};
@@ -176,7 +179,7 @@ void cdbg_show_cfa_encap_records(const cfa_block& block) {
 
 void cdbg_show_cfa_encap(engine side, section_flags flags) {
     constexpr const char* record_bytes[] = {"2", "8", "16", "32", "64", "128", "?", "?"};
-    constexpr uint32_t of_tags = 2; // the only format that is decoded
+    constexpr uint32_t of_tags = 2; // the only record format that the tool can decode
     if (cfa_is_off()) return;
 
     const cfa_block block(side);

@@ -1,4 +1,5 @@
-// The lookup stage: exact-match records and wildcard entries. The key type that lays one out follows from its profile.
+// Prints the lookup stage: the exact-match (EM) records, and the wildcard entries of a TCAM. Both contain keys. A key
+// belongs to a profile, and the profile determines the key's type and layout.
 #include "debug/sections/classification/block.h"
 
 namespace {
@@ -12,7 +13,7 @@ namespace remap = classify::profile_remap;
 constexpr uint32_t lkup_pf_dflt_arp_mem = 0x500, lkup_tcam_record_mem = 0x8000, lkup_em_rec_pointer_mem = 0x20000;
 constexpr uint32_t em_record_mem = 0x80000;
 
-constexpr formats::field em_profile{101, 8}; // the first group has six bits, and two about the address above them
+constexpr formats::field em_profile{101, 8}; // on the first group's chips, only the lower six bits are the profile
 
 constexpr const char* states[] = {"Lo", "M1", "M2", "Hi"};
 
@@ -33,11 +34,11 @@ constexpr table wildcard_records = {
     "tcam rec",
 };
 
-// What stands before the key of an exact-match record.
+// How the line of an exact-match record begins, before the record's key.
 struct em_form {
     const char* head;
     line start;
-    size_t margin; // of the key's further lines
+    size_t margin; // the indentation of the key's other lines
 };
 constexpr column em_state(classify::em_record::priority, states), em_action = classify::em_record::action;
 constexpr em_form first_em_form = {
@@ -46,7 +47,8 @@ constexpr em_form first_em_form = {
     {"%3x %s %4x     %x    %x    ", {number, em_state, em_action, {107, 108}, {101, 106}}}, 29};
 constexpr em_form second_em_form = {em_records_head, {"%3x %s %4x    %2x  ", {number, em_state, em_action, em_profile}}, 22};
 
-// They take the key's fields in its own order, addresses in pieces. A tab stands for the margin.
+// How a type of key is printed. TEXT is a format for all fields of the key, in the key's order. An address takes
+// several conversions. A tab stands for the indentation of the line.
 struct em_key {
     uint32_t type, rows;
     const char* text;
@@ -75,7 +77,7 @@ constexpr em_key em_keys[] = {
             "\t prot-%x sport-%x dport-%x cos-%x\n"},
 };
 
-// A line of a wildcard key, and the one of its mask.
+// How a line of a wildcard key is printed, and the same line of the key's mask.
 struct wildcard_line {
     const char *data, *mask;
     std::vector<key_field> fields;
@@ -112,9 +114,10 @@ std::vector<wildcard_line> wildcard_lines(uint32_t type) {
 }
 // clang-format on
 
-using key_type = std::optional<uint32_t>; // none where no profile names one
+using key_type = std::optional<uint32_t>; // nothing if no profile names a key type
 
-// Keys begin at the top: END is the bit above their first. An address comes in bytes, a whole IPv6 one in groups.
+// Adds a part of a key to VALUES. A key begins at its highest bit; END is the number of the bit above that one. An
+// address is added byte by byte, but a complete IPv6 address in groups of 16 bits.
 void add_part(std::vector<value>& values, const entry& key, unsigned end, const key_part& part) {
     const bool address = classify::key_fields[static_cast<size_t>(part.name)].form >= classify::key_form::mac;
     const unsigned width = !address ? part.width : part.width == 128 ? 16 : 8;
@@ -122,7 +125,7 @@ void add_part(std::vector<value>& values, const entry& key, unsigned end, const 
         values.emplace_back(key(top - width, top - 1));
 }
 
-// The key types that the profile stage hands to the two lookups.
+// Finds the type of the keys that belong to a profile.
 class profiles {
 public:
     explicit profiles(const cfa_block& block) : cfa(block) {}
@@ -149,10 +152,10 @@ private:
     }
 
     const cfa_block& cfa;
-    std::optional<std::vector<entry>> remaps; // read when the first key needs them
+    std::optional<std::vector<entry>> remaps; // read only when the first key needs them
 };
 
-// RECORD has its first row at the top.
+// Returns the text for a record's key. RECORD contains all rows of the record, and the first row has the highest bits.
 std::string em_key_text(const em_key& form, const entry& record, size_t margin) {
     const unsigned end = 128 * (form.rows - 1) + classify::em_record::priority.low;
     const classify::key_layout layout = classify::em_key_layout(form.type, layout_generation());
@@ -167,7 +170,7 @@ std::string em_key_text(const em_key& form, const entry& record, size_t margin) 
     return text;
 }
 
-// Answers how many rows the record takes.
+// Prints an exact-match record. Returns how many rows the record takes.
 uint32_t show_em_record(const memory& rows, const entry& first, key_type type, heading& head, bool verbose) {
     const em_form& form = in_second_group() ? second_em_form : first_em_form;
     const em_key* const key = std::ranges::find(em_keys, type, &em_key::type);
@@ -205,7 +208,7 @@ void show_em_records(const cfa_block& block, profiles& keys, bool verbose) {
 constexpr uint16_t slice_bits = 80;
 
 struct wildcard_entry {
-    std::vector<ternary> slices; // the lowest first
+    std::vector<ternary> slices; // the lowest slice comes first
     uint32_t profile = 0;
     key_type type{};
     bool in_use = false, has_width = true;
@@ -226,7 +229,8 @@ wildcard_entry read_double_entry(const cfa_block& block, uint32_t index) {
     return it;
 }
 
-// Four slices of data take turns with their four masks.
+// Reads an entry that consists of slices. In the TCAM, the data of four slices is followed by the masks of the same
+// four slices.
 wildcard_entry read_sliced_entry(const cfa_block& block, profiles& keys, uint32_t index) {
     constexpr uint32_t slices_by_width[] = {1, 1, 2, 4};
     const auto slice = [&](uint32_t s) { return read_slice(block, s % 4 + s / 4 * 8, s % 4 + s / 4 * 8 + 4); };

@@ -1,4 +1,4 @@
-// The TCAM that picks a packet's profile by the headers that the parser found.
+// Prints the TCAM that gives a packet its profile. It compares the headers that the parser has found in the packet.
 #include "debug/sections/classification/block.h"
 
 namespace {
@@ -8,13 +8,15 @@ using namespace debug;
 constexpr const char* head_of_entries = " id                                        Fields\n"
                                         "=== ================================ ===============================\n";
 
-// A field that shows where the mask has one of its bits. Its text is a format for data and mask, or stands before the
-// name of the data, or is the name of a flag.
+// A field of a TCAM entry. It is printed if the mask has at least one of the field's bits. TEXT is one of these:
+// - a format for the field's data and mask
+// - what is printed before the name of the field's value, if there are NAMES
+// - the name of a flag
 struct criterion {
     uint8_t low, high;
     const char* text;
     std::span<const char* const> names{};
-    bool by_mask = false; // a row of names for each value of the mask
+    bool by_mask = false; // whether NAMES has a row for each value of the mask
 };
 
 // clang-format off
@@ -139,7 +141,7 @@ void debug::show_wide_profile_tcam(const cfa_block& block, int chosen) {
         "|| em_en:%x em_prof_id:%02x em_key_id:%02x em_key_t:%x wc_en:%x wc_prof_id:%02x wc_key_id:%02x\n",
         {31, {23, 30}, {17, 22}, {15, 16}, 14, {6, 13}, {0, 5}}};
 
-    // On these chips the two access types have changed places.
+    // In the Tavik group, the access types for the two directions are swapped.
     const indirect_access_type type = block.te ? CFA_RX_PROFILE_LOOKUP_TCAM : CFA_TX_PROFILE_LOOKUP_TCAM;
     const memory results = {view::host, block.memories + result_table, cfa_entries().profiles, 2};
     print("\n[CFA Profile Lookup TCAM]*%d @%08x\n", results.entries, results.address);

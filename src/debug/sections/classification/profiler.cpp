@@ -1,4 +1,5 @@
-// The profiler's tables, in the order in which a packet meets them.
+// Prints the tables of the profiler, the stage that decides what is looked up for a packet. They are in the order in
+// which the engine uses them.
 #include "debug/sections/classification/block.h"
 
 namespace {
@@ -8,7 +9,7 @@ using namespace debug;
 constexpr uint32_t prof_pf_err_arp_mem = 0x200, prof_lookup_mem_a0 = 0x10000, prof_pf_def_arp_mem = 0x16000;
 constexpr uint32_t wide_input_table = 0x140000;
 
-// The first revision has plain memories in place of the profile TCAM.
+// The first revision of the first group's chips has these plain memories in place of the profile TCAM.
 // clang-format off
 constexpr table profile_lookup = {
     "\n[CFA Profile Lookup SRAM]*%d @%08x\n",

@@ -1,4 +1,5 @@
-// The small tables about where a packet comes from and where it may go: source properties, the bridge, the knockout.
+// Prints the small tables about where packets come from and where they may go: the properties of the sources, the
+// bridge between PCIe functions (VEB), and the source knockout. A source has a number, its svif.
 #include "debug/sections/classification/block.h"
 
 namespace {
@@ -14,7 +15,8 @@ std::string address_in(const entry& it, formats::field mac) {
     return fill("%04x-%04x-%04x", {it(group_of(mac, 0).bits), it(group_of(mac, 1).bits), it(group_of(mac, 2).bits)});
 }
 
-// Answers the entries that are in use. Where the valid bit isn't known, all are.
+// Prints the source entries, and returns the numbers of those in use. If the tool doesn't know this chip's valid bit,
+// all entries count as used.
 dwords show_source_entries(const cfa_block& block, bool verbose) {
     const classify::sp_layout& layout = classify::sp_layouts[static_cast<size_t>(layout_generation())];
     const formats::field valid = has_layouts() ? layout.valid : formats::field{};
@@ -72,7 +74,7 @@ void show_bridge_entries(const cfa_block& block, int chosen, bool verbose) {
         if (!is_asked(chosen, index)) continue;
 
         ternary it = tcam_entry(CFA_VEB_LOOKUP_TCAM, index, masks_are_inverted());
-        it.mask.words.resize(3); // the fourth isn't part of the entry
+        it.mask.words.resize(3); // the entry has only three dwords
         if (it.blank() && chosen == every) continue;
 
         print("%3x val: %s\n    msk: %s\n", index, bridge_columns(it.data), bridge_columns(it.mask));
@@ -80,7 +82,8 @@ void show_bridge_entries(const cfa_block& block, int chosen, bool verbose) {
     }
 }
 
-// The loopback's bit lies above those of the ports.
+// Returns the names of the ports to which a bridge entry leads. Each port has a bit in the entry, and the bit after
+// them stands for the loopback.
 std::string destinations(const entry& remap) {
     const unsigned ports = is_skarrow() ? 4 : 2;
     std::string names = remap[ports] ? "LB" : "";
@@ -143,7 +146,7 @@ void cdbg_show_cfa_src_knockout(engine, section_flags flags) {
     const memory sources = cfa_block(engine::re).table(form.offset, form.entries, form.dwords_each);
     print("[CFA Source Knockout]*%d @%08x\n%s", sources.entries, sources.address, form.head);
     sources.walk([&](const entry& it) {
-        if (it.words[0] == 0) return; // a second dword is no part of the source's entry
+        if (it.words[0] == 0) return; // only the first dword belongs to the source's entry
 
         shell::print(form.row.of(it));
         if (flags.verbose) print("  %08x:%08x\n", it.address, it.words[0]);

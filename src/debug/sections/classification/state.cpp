@@ -1,4 +1,4 @@
-// An engine's interrupts and counters, and what its stages made of the last packet.
+// Prints an engine's interrupts and counters, and what each of its stages has found out about the last packet.
 #include "debug/sections/classification/block.h"
 
 namespace {
@@ -19,7 +19,7 @@ constexpr const char* interrupts[32] = {
     "IND_AGGR_INTR", "ACT_SRAM_BAD_TRANS",
 };
 
-constexpr const char* packet_errors[32] = { // from bit 31 down
+constexpr const char* packet_errors[32] = { // from bit 31 down to bit 0
     "roce_error", "fcoe_error", "gre_cs_error", "t_cs_error", "cs_error", "tunnel_total_error", "t_udp_total_error",
     "udp_total_error", "t_ip_total_error", "ip_total_err", "mac_err", "t_l3_bad_hdr_version_error",
     "t_l3_bad_hdr_len_error", "t_l3_bad_hdr_checksum_error", "t_l3_bad_ttl_error", "t_l4_bad_hdr_len_error",

@@ -1,4 +1,5 @@
-// The action memory of the Tavik group: fixed regions, each the firmware's or the driver's, of records with counters.
+// Prints the action records of the Tavik group, which say what happens to a packet. Their memory has fixed regions, and
+// each region belongs either to the firmware or to the driver.
 #include "debug/sections/classification/block.h"
 #include <set>
 
@@ -40,7 +41,7 @@ constexpr line rest_of_group = {
 
 struct region {
     const char* owner;
-    const record_form* records; // null: multicast groups
+    const record_form* records; // null if the region contains multicast groups
     uint32_t offset, size;
 };
 constexpr region regions[] = {
@@ -82,7 +83,8 @@ void show_records(uint32_t sram, const region& it, hits treatment) {
 
 void show_chain(uint32_t sram, uint32_t pointer) {
     print("              nptr | ptr6 | ptr5 | ptr4 | ptr3 | ptr2 | ptr1 | ptr0\n");
-    for (std::set<uint32_t> ends = {0, 0xDEAD}; ends.insert(pointer).second;) { // and any entry that was shown
+    // The chain ends at a null pointer, at 0xDEAD, or at an entry that was already printed.
+    for (std::set<uint32_t> ends = {0, 0xDEAD}; ends.insert(pointer).second;) {
         const entry it = pointed_to(sram, pointer, 4);
         shell::print(rest_of_group.of(it));
         pointer = it(112, 127);

@@ -1,4 +1,5 @@
-// The lookup stage of the Tavik group. An entry of its TCAM has four slices, of which a key takes one, two or all.
+// Prints the lookup stage of the Tavik group. An entry of its TCAM has four slices, and a key takes one, two or all
+// four of them.
 #include "debug/sections/classification/block.h"
 
 namespace {
@@ -8,7 +9,8 @@ using namespace debug;
 constexpr uint32_t tcam_index = 0x125004, tcam_mask = 0x125020, tcam_data = 0x1250A0;
 constexpr uint32_t em_pointers = 0x158000, action_records = 0x160000, em_records = 0x180000;
 
-// Only the two highest slices of a key are decoded. As one string of bits, the highest begins here.
+// The tool decodes only the two highest slices of a key. It joins them to one string of bits, in which the highest
+// slice begins at this bit.
 constexpr uint16_t upper = 160;
 constexpr column first(uint16_t low, uint16_t high) {
     return {static_cast<uint16_t>(upper + low), static_cast<uint16_t>(upper + high)};
@@ -22,7 +24,7 @@ struct key_form {
 constexpr uint8_t of_ipv6 = 2, none = 0xFF;
 
 // clang-format off
-constexpr key_form key_forms[] = { // by key type
+constexpr key_form key_forms[] = { // one for each key type
     {"dir key idx   prof l2_ctxt\n", {"%02x   %03x\n", {profile, l2_context}}},
     {"dir key idx  prof l2_ctxt ttype tid      proto  sip      dip     sport dport\n",
      {"%02x    %03x    %01x    %08x %02x   %08x %08x  %04x  %02x%02x\n",
@@ -36,7 +38,7 @@ constexpr key_form key_forms[] = { // by key type
        first(74, 81), first(66, 73), first(54, 65)}}},
 };
 
-constexpr uint8_t key_types[] = { // by profile
+constexpr uint8_t key_types[] = { // the key type of each profile
     1, 1, 1, 2, 1,    1, 1, 1, 2, 2, 2, 2, 1, 0, 0,    0,
     1, 1, 3, 1, 2, none, 0, 0, 0, 0, 0, 0, 0, 0, none, none,
     none, 0,
@@ -56,7 +58,7 @@ constexpr opcode opcodes[] = {
 };
 // clang-format on
 
-constexpr formats::field slice_width{160, 2}, slice_valid{162, 1}; // above the key's bits, in the data only
+constexpr formats::field slice_width{160, 2}, slice_valid{162, 1}; // above the key's bits; only the data has them
 
 struct slice {
     entry data, mask;
@@ -77,7 +79,7 @@ std::string ipv6_at(const entry& bits, unsigned low) {
     return text;
 }
 
-// What the mask leaves out altogether shows as 0.
+// Prints an IPv6 address and its mask. If the mask is 0, the address is printed as 0, too.
 void show_ipv6(const char* name, const entry& data, const entry& mask, unsigned low) {
     const std::string cared_for = ipv6_at(mask, low);
     print("%17s %s\n%17s %s\n", name, cared_for == ipv6_at({}, 0) ? cared_for : ipv6_at(data, low), "", cared_for);
@@ -111,7 +113,7 @@ std::string raw(const key& slices, entry slice::*half) {
     return text;
 }
 
-// Answers how many valid slices it met.
+// Prints the keys of a TCAM entry. Returns how many valid slices it has found.
 uint32_t cdbg_show_cfa_em_entry(const cfa_block& block, uint32_t number, const std::array<slice, 4>& slices,
                                 bool verbose) {
     constexpr uint32_t slices_by_width[] = {1, 0, 2, 4};
@@ -150,7 +152,7 @@ void print_total(uint32_t count, const char* before = "") {
     if (count) print("%sTotal count: %d\n", before, count);
 }
 
-// Answers the valid pointers.
+// Prints the pointers to the exact-match records, and returns the valid ones.
 dwords show_pointers(const cfa_block& block, bool verbose) {
     constexpr line row = {"%4x  %x %4x %x %4x %x %4x %x %4x\n",
                           {number, 15, {0, 14}, 31, {16, 30}, 47, {32, 46}, 63, {48, 62}}};
@@ -177,8 +179,8 @@ void cdbg_show_cfa_em_records(const cfa_block& block, section_flags flags) {
     const dwords pointers = show_pointers(block, flags.verbose);
     print_total(static_cast<uint32_t>(pointers.size()), "\n");
     shell::print(em_records_head);
-    for (const uint32_t pointer : pointers) // there is no decoder for the records: they count if they can be read
-        fetch(view::host, block.memories + em_records + 16 * pointer, 32);
+    // The tool can't decode these records. It only checks that they can be read.
+    for (const uint32_t pointer : pointers) fetch(view::host, block.memories + em_records + 16 * pointer, 32);
     print_total(static_cast<uint32_t>(pointers.size()));
 
     const uint32_t entries = cfa_entries().wildcards;

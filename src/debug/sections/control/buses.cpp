@@ -1,4 +1,5 @@
-// The two-wire buses: the APE's SMBus controllers, and the I2C controllers of the APE and the RodOD.
+// Prints the state of the two-wire buses: the SMBus controllers of the APE processor, and the I2C controllers of the
+// APE and the RodOD processor.
 #include "debug/sections/control/sideband.h"
 
 using namespace debug;
@@ -30,7 +31,7 @@ constexpr flag reading[]    = {{12, "clkStretch "}, {5, "done "}, {4, "wrap "}, 
 constexpr flag read_ram[]   = {{1, "loadErr "}, {0, "inProg "}};
 // clang-format on
 
-// Two pairs of pins are shared by the processors.
+// Prints which processor uses the two pairs of pins that the APE and the RodOD share.
 void show_multiplexer() {
     constexpr uint32_t smb_i2c_mux_sel = 0x04010328;
     const reg select = host_reg(smb_i2c_mux_sel);

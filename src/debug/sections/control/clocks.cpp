@@ -1,4 +1,4 @@
-// The power-management unit: how each clock is to be slowed or stopped, and how it runs now.
+// Prints the state of the power-management unit: how each clock may be slowed down or stopped, and how it runs now.
 #include "debug/sections/lines.h"
 
 using namespace debug;
@@ -20,10 +20,10 @@ struct place {
 
 struct processor_clock {
     const char* label;
-    unsigned sleep_bit, slow_bit; // of the policies; deep sleep is the bit above
-    uint32_t clock;               // its own register
+    unsigned sleep_bit, slow_bit; // bits of the policies; the bit after SLEEP_BIT is for deep sleep
+    uint32_t clock;               // the register that only this clock has
     const char *alternate, *usual;
-    unsigned status_bits; // the first of four
+    unsigned status_bits; // the first of four bits
     place speed, state;
 };
 
@@ -41,7 +41,7 @@ constexpr const char* sleep_states[] = {"run", "slp", "dsl", "res"};
 const char* yes(reg r, unsigned bit) { return r.when(bit, "y", " "); }
 const char* source(reg r, unsigned bit) { return r.when(bit, "a,125", " ,375"); }
 
-// The left halves of the table's lines.
+// Returns the left half of each of the table's lines. It describes the clocks that belong to no processor.
 std::array<std::string, 6> domains(const registers& unit) {
     const reg slow = unit[slow_policy], policy = unit[domain_policy], pci = unit[pci_policy];
     const reg now = unit[domain_status];

@@ -1,4 +1,5 @@
-// The chip as the host sees it: its PCIe functions with their addresses and ROMs, and the messages that pass them by.
+// Prints the chip as the host sees it: its PCIe functions, their MAC addresses and ROMs, and the settings for
+// vendor-defined PCIe messages (VDM).
 #include "chip/lm_device.h"
 #include "debug/sections/control/sideband.h"
 #include "debug/sections/endpoint.h"
@@ -19,12 +20,13 @@ constexpr uint32_t ape_kcs_func_decode = 0x2054, debug_mode2 = 0x304C, pcies_alt
 constexpr const char* payload_sizes[] = {"0)128b",  "1)256b",  "2)512b", "3)1024b",
                                          "4)2048b", "5)4096b", "6)res",  "7)res"};
 
-// Which functions the host sees, and which of them are the APE's serial and keyboard-style ports.
+// Which PCIe functions are hidden from the host, and which ones are the APE's ports. The APE has a serial port (URD),
+// and one that works like a keyboard controller (KCS).
 struct roles {
     reg hidden = host_reg(tl_status_0), uart = host_reg(ape_uart_func_decode), kcs = host_reg(ape_kcs_func_decode);
 
     bool hides(uint32_t function) const { return function > 0 && hidden[function - 1]; }
-    const char* port_of(uint32_t function) const { // null: it is none
+    const char* port_of(uint32_t function) const { // null if the function is neither of these ports
         if (function == 0 || hides(function)) return nullptr;
         if (uart[4] && uart(0, 3) == function) return "URD";
         return kcs[4] && kcs(0, 3) == function ? "KCS" : nullptr;
@@ -61,7 +63,7 @@ void show_selected_function(uint32_t function, const roles& role) {
           r[vf_ids](16, 31), r[offered_capabilities](0, 15), r[vf_bar], r[vf_block]);
 }
 
-// Of UNIT KiB, doubled CODE times.
+// Returns the text for a size of UNIT KiB, doubled CODE times. If CODE is 0, there is no size, and the text is "--".
 std::string size_name(uint32_t code, uint32_t unit) {
     if (code == 0) return "--";
 
@@ -69,7 +71,8 @@ std::string size_name(uint32_t code, uint32_t unit) {
     return size >> 20 ? format("%ug", size >> 20) : size >> 10 ? format("%um", size >> 10) : format("%uk", size);
 }
 
-// While it lives, `nvm cfg` works on the function that it is told in place of the selected one.
+// While an object of this class exists, `nvm cfg` doesn't work on the selected function, but on the one that is given
+// to `configure`.
 class other_functions {
 public:
     other_functions() { shell::set(cdbg_interp, "::current", "IS_SPECIAL_NVM_MODE", "1"); }
@@ -91,7 +94,7 @@ void show_addresses() {
     const other_functions functions;
     for (uint32_t index = 0; index < functions.count; ++index) {
         print("pf%2d ", index);
-        functions.configure(index, "1="); // a refusal stands in the address's place
+        functions.configure(index, "1="); // if this fails, its error message is printed in place of the address
         print("%s\n", Tcl_GetStringResult(cdbg_interp));
     }
 }
@@ -133,7 +136,8 @@ void show_vdm_routing() {
 }
 
 void show_vdm_block() {
-    const registers vdm(view::ape, 0x60240D00, {{0x00, 15}, {0x40, 22}}); // the last dword of the data is never read
+    // The block's last dword of received data isn't read. The listing shows "--" for it.
+    const registers vdm(view::ape, 0x60240D00, {{0x00, 15}, {0x40, 22}});
     const auto header = [&](uint32_t low, uint32_t width) { return cdbg_get_bits(vdm.words, low, width); };
     const auto four = [&](uint32_t at) {
         return fill("%08x %08x %08x %08x", {vdm[at], vdm[at + 4], vdm[at + 8], vdm[at + 12]});

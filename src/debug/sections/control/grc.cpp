@@ -1,4 +1,5 @@
-// The controller of the register blocks: its interrupts, the blocks' parity errors, and who may reach which address.
+// Prints the state of GRC, the controller of the chip's register blocks: its interrupts, the parity errors of all
+// blocks, and the rules that say who may access which address.
 #include "debug/sections/lines.h"
 
 using namespace debug;
@@ -7,7 +8,8 @@ namespace {
 
 constexpr uint32_t grc = 0x260000;
 
-// A block's parity state: triplets of a status, its mask, and a register to write the status.
+// The registers for a block's parity errors. There are three for each group of errors: the status, its mask, and a
+// register by which the status can be written.
 struct parity_block {
     uint32_t number;
     const char* name;
@@ -24,7 +26,8 @@ constexpr const char* block_interrupts[] = {
     "cag",     "rePlc",  "txp0",    "txp1",   "txp2",        "txp3",  "txp4",  "rmp",
     "emac",    "extI2c", "dbgcore", "teMgmt", "grcAddrProt", "rdir",  "rwe",   "tqm"};
 
-// By their bits in the controller's two summaries. The blocks that are missing have no registers of this kind.
+// Each block has a bit in one of the controller's two summaries. The list leaves out the blocks that have no registers
+// for parity errors.
 constexpr parity_block first_summary[] = {
     { 0, "pxp",      0x0002600, 8, vaux},
     { 2, "db",       0x0284020, 1, vaux},
@@ -101,7 +104,9 @@ void show_parity(uint32_t summary, std::span<const parity_block> blocks, bool ve
     print("\n");
 }
 
-// A digit where the rule compares the whole nibble, "-" where none of it. The two lowest bits are never compared.
+// Returns the addresses that a rule allows, with a character for each four bits. If the rule compares all four, this is
+// their hexadecimal digit. If it compares none of them, it is "-", and otherwise "?". The two lowest bits of an address
+// are never compared.
 std::string address_pattern(reg address, reg compared) {
     std::string text;
     for (unsigned low = 32; low > 0;) {

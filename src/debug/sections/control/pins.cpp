@@ -1,4 +1,5 @@
-// The IPC block, which minds the chip's pins: power and reset, the interrupts from outside, the LEDs and the GPIOs.
+// Prints the state of the IPC block, which controls the chip's pins: power and reset, interrupts from outside, LEDs and
+// GPIOs.
 #include "debug/sections/lines.h"
 #include "shell/display.h"
 
@@ -18,7 +19,7 @@ constexpr flag led_speeds[] = {
     {0, "0:<=1G "}, {1, "1:10G "}, {2, "2:20G "}, {3, "3:25G "}, {4, "4:40G "}, {5, "5:50G "}, {6, "6:100G "}};
 // clang-format on
 
-// A row of interrupts, in which a signal has one bit for its rise and one for its fall.
+// A register with interrupts, and its mask. Each signal has one bit for its rise and one for its fall.
 struct interrupts {
     reg status, mask;
 
@@ -30,7 +31,8 @@ struct interrupts {
         return marks.empty() ? "" : name + marks + " ";
     }
 
-    // The falls of these lie four bits above their rises.
+    // Returns the text for COUNT signals of the same kind. The bit for a signal's fall is four bits above the one for
+    // its rise.
     std::string group(const char* title, char letter, unsigned first, unsigned count) const {
         std::string text;
         for (unsigned n = 0; n < count; ++n) text += signal(format("%c%u", letter, n), first + n, first + n + 4);
@@ -85,7 +87,7 @@ void show_port_led(const registers& led, uint32_t port) {
     speeds("mac", at + 16);
 }
 
-// A letter for each of 16 pins, in groups of four.
+// Returns a letter for each of 16 pins, in groups of four.
 std::string letters(uint32_t pins, char set, char clear) {
     std::string text;
     for (unsigned pin = 0; pin < 16; ++pin) {

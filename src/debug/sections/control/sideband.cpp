@@ -1,4 +1,5 @@
-// The RMII unit, and the UART that the APE plays for the host.
+// Prints the state of the RMII unit, which connects the APE to the board's management controller, and of the UART that
+// the APE simulates for the host.
 #include "debug/sections/control/sideband.h"
 
 using namespace debug;

@@ -1,10 +1,10 @@
-// The roads on which the APE talks to the board's management controller.
+// The connections between the APE processor and the board's management controller.
 #pragma once
 #include "debug/sections/lines.h"
 
 namespace debug {
 
-inline constexpr uint32_t ape_uart_func_decode = 0x2050; // the PCIe function that is the APE's serial port
+inline constexpr uint32_t ape_uart_func_decode = 0x2050; // tells which PCIe function is the APE's serial port
 
 // clang-format off
 inline constexpr const char* smbus_protocols[] = {
@@ -14,6 +14,7 @@ inline constexpr const char* smbus_master_states[] = {
     "OK", "lostArb", "nack1", "nackN", ">TOmin", ">Tlm5", ">Tlm6", "res_7"};
 // clang-format on
 
-bool knows_sideband(); // whether this chip has these blocks as the tool knows them; says so when it hasn't
+// Whether the tool knows how these connections work on this chip. If not, this function prints a message.
+bool knows_sideband();
 
 }

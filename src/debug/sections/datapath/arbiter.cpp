@@ -1,5 +1,6 @@
-// The transmit arbiter (TDI). Rings feed the S3 nodes, these the ports (S2), and those the last stage (S1); each
-// stage has rate limiters and weighted fair queues.
+// Prints the state of the transmit arbiter (TDI), which decides which ring may send next. The arbiter has three stages.
+// Rings lead to the nodes of stage S3, these nodes lead to the ports (S2), and the ports lead to the last stage (S1).
+// The stages have rate limiters and weighted fair queues.
 #include "debug/sections/lines.h"
 #include "shell/display.h"
 
@@ -11,7 +12,8 @@ constexpr uint32_t base = 0x100000, demux_sel = 0x100064, arb_input = 0x101000, 
 constexpr uint32_t rr_rl_mode = 0x109000, cntl_s2_port0_max_rl = 0x10AD48;
 constexpr uint32_t rings = 340, ports = 2;
 
-// Limiters and queues aren't mapped: each kind shows through a window, one field at a time.
+// The limiters and queues have no addresses of their own. Each kind has a window of registers, which shows one field of
+// one entry at a time.
 struct window {
     uint32_t base;
     bool of_queues = false;
@@ -19,7 +21,7 @@ struct window {
 constexpr window ring_rl = {0x10B400}, s2_rl = {0x10B410}, s3_rl_max = {0x10B430}, s3_rl_min = {0x10B440};
 constexpr window s2_wfq = {0x10B420, true}, s3_wfq = {0x10B450, true}, s1_wfq = {0x10B460, true};
 
-// The S3 nodes are numbered through their groups. Groups 6 and 7 are empty.
+// The nodes of stage S3 are in groups. Their numbers go on from one group to the next. Groups 6 and 7 have no nodes.
 struct group {
     uint32_t number, size, inputs, min_rl_mode, max_rl_mode, burst_mode;
 };
@@ -63,7 +65,7 @@ void cdbg_tdi_show_entry(const std::string& label, window from, uint32_t index) 
     print("%s%d\n", text, share);
 }
 
-// True with two ports.
+// Prints the arbiter's control registers. Returns whether two ports are in use.
 bool show_control() {
     print("!! for Nb only, need to enhance for ZV, KQ!!\nTx Data Initiator@%08x\n", base);
     const registers r(view::host, base, 10);
@@ -89,7 +91,7 @@ void show_mapping(const char* target, uint32_t address, bool verbose) {
     print("%s\n", verbose ? disp_32bit_array(targets, 0) : mapping_items(targets));
 }
 
-// The short form: a line for each limiter that is on.
+// The next functions print the short form, with a line for each limiter that is on.
 
 void list_limiter(const std::string& name, uint32_t mode, window from, uint32_t index) {
     if (state_in(mode) == active) cdbg_tdi_show_entry(name + " ", from, index);
@@ -129,7 +131,7 @@ void list_limiters() {
     print("\n");
 }
 
-// The long form: a letter for each limiter, then every entry.
+// The next functions print the long form: first a letter for each limiter, then all entries.
 
 std::string letters(std::span<const uint32_t> modes, uint32_t mask = 3) {
     std::string text;
@@ -159,7 +161,7 @@ void map_limiters() {
     print(" p0%s p1%s\n", letter_of(of_ports[0]), letter_of(of_ports[1]));
 }
 
-using labels = std::vector<std::string>; // of the entries behind a window, in their order
+using labels = std::vector<std::string>; // one for each entry behind a window
 
 labels numbered(const char* label, uint32_t count) {
     labels all;
@@ -183,7 +185,8 @@ labels of_node_inputs() {
     return all;
 }
 
-// Groups 4 and 5 belong to one port each. Two ports share the others by halves.
+// Returns the port to which a node of stage S3 leads. Group 4 belongs to port 0, and group 5 to port 1. In all other
+// groups, the second half of the nodes belongs to port 1 if two ports are in use. All other nodes belong to port 0.
 uint32_t port_of(const group& g, uint32_t node, bool two_ports) {
     return g.number >= 4 ? g.number - 4 : two_ports && node >= g.size / 2;
 }

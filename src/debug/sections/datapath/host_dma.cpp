@@ -1,4 +1,5 @@
-// The DMA controller between a processor and the host: the KONG's in the first generation, the RodOD's since.
+// Prints the state of the DMA controller that copies data between a processor and the host. On first-generation chips,
+// this processor is the KONG; on all later chips, it is the RodOD.
 #include "debug/sections/lines.h"
 
 namespace {

@@ -1,4 +1,5 @@
-// The largest frames that rings may send and VNICs may receive.
+// Prints the length of the largest frame that each ring may send (MTU), and that each VNIC may receive (MRU). A VNIC is
+// a virtual network interface of the chip.
 #include "debug/sections/tables.h"
 
 namespace {

@@ -1,4 +1,4 @@
-// The filters that pick the management processors' traffic out of what the ports receive and the host sends.
+// Prints the filters that find the management processors' frames among those that the ports receive and the host sends.
 #include "debug/sections/tables.h"
 #include "shell/console/console.h"
 #include "shell/display.h"
@@ -12,7 +12,8 @@ constexpr uint32_t filters = 64;
 // clang-format off
 enum : uint32_t {
     bypass_mode = 0x004, cam_init_done = 0x084, cam_scrub_hit_en = 0x088, cam_scrub_miss_en = 0x08C,
-    l3l4_filter_select = 0x090, filter_bmp_cfg_l2 = 0x094, filter_bmp_cfg_l3l4 = 0x098, // 12 bytes a filter
+    // 12 bytes for each filter
+    l3l4_filter_select = 0x090, filter_bmp_cfg_l2 = 0x094, filter_bmp_cfg_l3l4 = 0x098,
     special_filter_bmp_cfg = 0x390, special_filter_etype_cfg = 0x394, special_filter_tag_data_cfg = 0x398,
     ip_comp = 0x39C, flow_comp = 0x47C, l2_groups = 0x494, l3l4_groups = 0x4C4,
     hdr_errors_enable_cfg = 0x4F4, filter_reconcile_bmp_cfg = 0x4F8, sw_wol_cfg = 0x4FC,
@@ -21,7 +22,7 @@ enum : uint32_t {
 
 constexpr std::string_view three_ports = "01L", five_ports = "0123L", tunnel_modes = "ITO?";
 
-// The letter of each bit that is set.
+// Returns a letter for each bit that is set in MAP, and a "_" for each bit that isn't.
 std::string map_text(std::string_view letters, uint32_t map) {
     std::string text(letters);
     for (size_t bit = 0; bit < text.size(); ++bit)
@@ -29,7 +30,7 @@ std::string map_text(std::string_view letters, uint32_t map) {
     return text;
 }
 
-// What the maps of a block name, and the columns that their width changes.
+// The letters for the bits in a block's maps of ports and queues, and the headings whose width depends on them.
 struct dialect {
     std::string_view ports, queues;
     const char *queue_names, *l2_head, *l3l4_head;
@@ -62,18 +63,21 @@ struct filter_block {
     dwords l2_cam, l3l4_cam;
     bool verbose;
 
-    // The fifth bit came later, and lies apart from the others.
+    // Returns the letters for a map of queues. Its first four bits begin at bit LOW. The fifth bit is at FIFTH, because
+    // only later chips have it.
     std::string queues(reg word, unsigned low, unsigned fifth) const {
         return map_text(maps.queues, word(low, low + 3) | word[fifth] << 4);
     }
-    // Management, quarantine and general: a mask of all filters each.
+    // Returns a bit for each group that a filter belongs to: management, quarantine, and general. Each group has a mask
+    // with a bit for each filter.
     uint32_t groups_of(uint32_t masks, uint32_t filter) const {
         const auto in = [&](uint32_t group) { return r[masks + 16 * group + filter / 32 * 4][filter % 32]; };
         return in(0) | in(1) << 1 | in(2) << 2;
     }
 };
 
-// From the second generation on a filter has two rows, of which the first is its key.
+// Returns a filter's key, which is the filter's first row in the CAM. Since the second generation of chips, a second
+// row follows it.
 entry key_of(const dwords& cam, uint32_t filter) {
     const std::span rows = std::span(cam).subspan(cam.size() / filters * filter, cam.size() / filters);
     return {{rows.begin(), rows.end()}};
@@ -124,7 +128,7 @@ std::string l3l4_row(const filter_block& block, uint32_t filter) {
 struct layer {
     const char *title, *captions;
     const char* dialect::*head;
-    unsigned cam; // its bit in the registers of both
+    unsigned cam; // the layer's bit in the registers that both layers share
     uint32_t groups;
     std::string (*row)(const filter_block&, uint32_t filter);
 };
@@ -148,7 +152,8 @@ void show_layer(const filter_block& block, const layer& it) {
     if (!head.shown()) print("    No active filters.\n");
 }
 
-// The entries of a compression table to show: those that active filters name in these bits of their keys.
+// Returns which entries of a compression table are to be printed: those that the key of an active filter names in its
+// bits LOW to HIGH.
 reg entries_in_use(const filter_block& block, unsigned low, unsigned high) {
     uint32_t used = block.verbose ? ~0u : 0;
     for (uint32_t filter = 0; filter < filters; ++filter)

@@ -1,13 +1,15 @@
-// The three packet parsers: which headers they know, and the rules by which they find others.
+// Prints the settings of the three packet parsers: which headers they know, and the user-defined rules by which they
+// find other headers.
 #include "debug/sections/tables.h"
 
 namespace {
 
 using namespace debug;
 
-constexpr uint32_t bases[] = {0x0242F000, 0x014AF000, 0x0021F000}; // by engine
+constexpr uint32_t bases[] = {0x0242F000, 0x014AF000, 0x0021F000}; // one for each engine
 
-// The two user-defined rules of a kind have their registers at a fixed distance; these are those of rule 0.
+// Offsets of the parser's registers. There are two user-defined rules of each kind. The names stand for the registers
+// of rule 0, and those of rule 1 follow at a fixed distance.
 // clang-format off
 enum : uint32_t {
     vxlan_cfg = 0x00, l2_enables = 0x04, l2_root_shift = 0x08, p0_chdr_data = 0x0C, spif = 0x20, vlan_tpid = 0x28,
@@ -105,7 +107,7 @@ struct rule {
     std::string text;
 };
 
-// The rules of a kind share a register for their headers' options, half each.
+// Returns the text for a header's options. The two rules of a kind share one register, in which each rule has one half.
 std::string options(const char* enabled, reg both, uint32_t row) {
     constexpr const char* units[] = {"1", "2", "4"};
     const reg o = {both.all >> 16 * row};

@@ -1,4 +1,4 @@
-// The blocks between the ports, the processors and the engines: arbiter, multi-ports, buffer managers, ring headers.
+// Prints the state of the blocks through which frames pass between the ports, the processors and the engines.
 #include "debug/sections/tables.h"
 
 namespace {
@@ -6,9 +6,10 @@ namespace {
 using namespace debug;
 
 constexpr uint32_t port_arbiter = 0x250000, rx_multiport = 0x220000, tx_multiport = 0x1B0000;
-constexpr uint32_t port_count = 3; // the last is the loopback
+constexpr uint32_t port_count = 3; // the last port is the loopback
 
-// A value behind a block's debug multiplexer. Its line sees it as bits 0 to 31, and the one before it above them.
+// A value that a block's debug register shows if SELECTOR is chosen. For TEXT, this value is bits 0 to 31, and bits 32
+// to 63 are the value of the probe before it.
 struct probe {
     uint32_t selector;
     line text;
@@ -46,7 +47,7 @@ constexpr probe tx_probes[] = {
 };
 // clang-format on
 
-// The status register lies behind the control register.
+// Prints all PROBES of a block. The register after the control register shows their values.
 void show_probes(uint32_t control_address, uint32_t selector_mask, std::span<const probe> probes,
                  const char* head = "") {
     constexpr uint32_t enable = 0x80000000;
@@ -86,7 +87,7 @@ void show_buffers() {
     }
 }
 
-// A value for each processor and port, in units of 32 bytes.
+// Prints a value for each processor and port, first in units of 32 bytes, and then in bytes.
 void show_shares(const char* name, const registers& r) {
     std::string units, bytes;
     for (uint32_t processor = 0; processor < 3; ++processor) {
@@ -110,7 +111,8 @@ void show_first_buffers() {
     show_shares("watermark", {view::host, rx_multiport + 0x60, 24});
 }
 
-// The APE may not be there to ask, which takes nothing from the section.
+// Prints two counters that the APE keeps. If the APE's memory can't be read, they are left out, and the section goes
+// on.
 void show_buffer_recoveries() {
     using firmware::ape::ncsi_address;
     constexpr uint32_t detected = 0x58, recovered = 0x5C;
@@ -183,7 +185,8 @@ void show_send_filters() {
     }
 }
 
-// The thresholds of the classes of service fill the first arrays; the shared buffer's registers follow.
+// Prints a buffer manager. ALL lists its registers, which are printed only if VERBOSE is true: first the thresholds for
+// each class of service, then the registers of the shared buffers.
 void show_buffer_manager(const char* side, uint32_t base, std::initializer_list<registers::run> all, bool verbose) {
     print("%s buf manager@%x qMgmtEn=%d\n", side, base, host_reg(base + 4)[0]);
     if (verbose) dump(base, all);

@@ -1,4 +1,4 @@
-// The counters of the statistics block: of its contexts, and of the ports.
+// Prints the counters of the statistics block: those of its contexts, and those of the ports.
 #include "debug/sections/tables.h"
 
 using namespace debug;
@@ -6,9 +6,10 @@ using namespace debug;
 namespace {
 
 constexpr uint32_t stat_enable = 0x380000, port_counters = 0x380800;
-constexpr unsigned clears_port_counters = 2; // by reading them
+// If this bit is set, reading a port's counters clears them.
+constexpr unsigned clears_port_counters = 2;
 
-// Empty: the block doesn't count.
+// Prints the state of the statistics block. Returns its enable register, or nothing if the block doesn't count.
 std::optional<reg> show_state() {
     const registers block(view::host, stat_enable, 2);
     const reg enable = block[0], status = block[4];
@@ -69,7 +70,7 @@ void cdbg_show_ctx_stats() {
 }
 
 void cdbg_show_port_stats(uint32_t port, bool clear) {
-    constexpr uint32_t ports = 3; // the last one is the loopback
+    constexpr uint32_t ports = 3; // the last port is the loopback
     const auto enable = show_state();
     if (!enable) return;
 

@@ -1,4 +1,5 @@
-// The wake-on-LAN filters of the receive port: sixteen of each of five kinds.
+// Prints the wake-on-LAN filters, which recognise the frames that wake the host. There are five kinds of filters, and
+// sixteen filters of each kind.
 #include "debug/sections/tables.h"
 
 namespace {
@@ -8,7 +9,8 @@ using namespace debug;
 constexpr uint32_t filters = 16, no_port = 3;
 constexpr uint32_t pattern_size = 104, bitmap_size = 28; // in bytes
 
-// A filter's addresses and ports serve the kinds magic packet, IPv4 and IPv6.
+// Offsets of the addresses and ports in a filter's pattern. Filters for magic packets, IPv4 and IPv6 have such a
+// pattern.
 // clang-format off
 enum : uint32_t {
     mac_lsb = 0, mac_msb = 4, ipv4_src = 8, ipv4_src_mask = 12, ipv4_dest = 16, ipv4_dest_mask = 20, ipv6_src = 24,
@@ -19,9 +21,9 @@ enum : uint32_t {
 enum : uint32_t { crc = 0, crc_offset = 4, crc_size = 8, crc_mask = 12 };
 
 struct wake_up_block {
-    registers control{view::host, 0x215548, 4}; // the ports' enables, then a bit for each filter that validates L2
+    registers control{view::host, 0x215548, 4}; // enables the ports; then a bit for each filter that checks L2
     registers ports{view::host, 0x215568, 4 * filters};
-    registers eapol_ports{view::host, 0x21572C, filters + 1}; // behind them a bit for each that checks the id
+    registers eapol_ports{view::host, 0x21572C, filters + 1}; // then a bit for each filter that checks the id
     registers eapol_ids{view::host, 0x215770, filters};
     registers patterns{view::host, 0x2157B0, pattern_size / 4 * filters};
     registers bitmaps{view::host, 0x2164B0, bitmap_size / 4 * filters};

@@ -1,4 +1,5 @@
-// The accounts of the chip's packet buffers: each class has some of its own, and shares those of one of four pools.
+// Checks how the chip's packet buffers are used. Each class of service has some buffers of its own. It also belongs to
+// one of four pools, and shares the pool's buffers with other classes.
 #include "debug/sections/health/checks.h"
 #include "shell/tcl.h"
 
@@ -8,7 +9,7 @@ namespace {
 
 constexpr uint32_t pools = 4, classes = 20, with_internal = classes + 1;
 
-// Rows of registers in a buffer manager: one for each class, or for each pool.
+// Rows of registers in a buffer manager. A row has a register for each class, or for each pool.
 constexpr uint32_t full_threshold = 0x100, most_allowed = 0x900, reserved_of = 0xB00, used_of = 0xD00, pool_of = 0x1000;
 constexpr uint32_t shared_of = 0xF04, allocated_of = 0x1230;
 
@@ -61,7 +62,7 @@ void report_consumption(const buffer_manager& side, uint32_t pool) {
     }
 }
 
-// What the queues of the RDMA transmitter hold, by their classes.
+// Returns how many buffers the queues of the RDMA transmitter hold, for each class of service.
 std::array<uint32_t, classes> held_by_trp() {
     constexpr uint32_t queues = 4, queue_control = 0x5300400, prefetched = 0x5300800;
 

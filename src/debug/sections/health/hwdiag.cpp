@@ -1,5 +1,6 @@
-// `cdbg hwdiag`: the order of the checks, and those of the engines' error latches. The selectors stay as the checks
-// leave them: their messages send the user to the registers behind these.
+// `cdbg hwdiag`: runs all checks, and checks itself whether the chip's engines have reported errors. Some checks choose
+// what a debug register shows. They don't restore the old choice, because their messages ask the user to read that
+// register.
 #include "chip/addresses.h"
 #include "chip/chip_id.h"
 #include "debug/sections/health/checks.h"
@@ -12,7 +13,7 @@ namespace {
 
 constexpr uint32_t classes = 20;
 
-// The engines' error latches.
+// The registers in which the engines report errors.
 constexpr uint32_t tdi_errors = 0x10004C, tdc_errors = 0x180020, tmp_errors = 0x1B0018, te_nic_errors = 0x243000C;
 constexpr uint32_t rmp_errors = 0x2200C8, bderbd_errors = 0x40001C, re_plc_errors = 0x14C0018;
 
@@ -43,7 +44,8 @@ void check_classification(findings& found) {
     if (!host_reg(te_cfa_config)[enabled]) found.error("te cfa disabled !!\n");
 }
 
-// An idle parser has every FIFO empty but that of the buffers it holds ready.
+// Compares the FIFOs of the receive parser with those of an idle parser. There, all are empty except the one for
+// buffers that are ready for use.
 void hwdiag_rxp_fifo(findings& found) {
     constexpr uint32_t fifo_full_empty = 0x21410C, idle = 0x03F7E040;
     // clang-format off
@@ -66,7 +68,8 @@ void hwdiag_rxp_fifo(findings& found) {
     }
 }
 
-// Each engine counts the packets that came and those that went. They differ in traffic, so it is no error.
+// Compares how many packets each engine has received with how many it has passed on. During traffic these numbers
+// differ, so this is never counted as an error.
 void compare_packet_counts(findings&) {
     constexpr debug_port te_mbr = {0x0241000C, 0x02410010}, transmit_dma = {0x180014, 0x180018};
 
@@ -86,7 +89,8 @@ void report_pauses() {
     for (uint32_t queue = 0; queue < classes; ++queue) {
         if (!nth(queue_blocked, queue).all) continue;
         print("RE_DEC queue %u blocked due to pause\n", queue);
-        store(view::host, queue_blocked + 4 * queue, 1); // clears it, so that the next run tells whether it still is
+        // Clears the queue's mark, so that the next run shows whether the queue is still blocked.
+        store(view::host, queue_blocked + 4 * queue, 1);
     }
     if (const reg paused = re_dec.select(paused_classes); paused(0, classes - 1))
         print("pause_cos = { %s }\n", paused.numbers("%u ", classes));
@@ -103,7 +107,8 @@ void hwdiag_re_dec_errors(findings& found) {
                 {{0, "BDERBD Fatal Error (Completion Timeout)"}, {3, "BDERBD PCI Poison TLP Fatal Error"}});
 }
 
-// A flush that failed leaves its request, or its selection of the debug port, behind.
+// Checks whether the receive engines' flushes have failed. A flush that failed leaves its request set, or its choice in
+// a debug port.
 void check_receive_flushes(findings& found) {
     constexpr debug_port re_plc = {0x14C0028, 0x14C002C};
     constexpr uint32_t flush_state = 0xD, tpa_flush = 0x1500010, re_dec_control = 0x1480000, flushing = 1;
@@ -227,7 +232,7 @@ uint32_t hwdiag_run() {
     if (!grc_is_usable()) return chip::dead_register;
     report_grc_timeout();
 
-    constexpr uint32_t settling_ms = 10; // the driver's last doorbells may still be on their way
+    constexpr uint32_t settling_ms = 10; // the chip may not have handled the driver's last doorbells yet
     os_if_mdelay(settling_ms);
     findings found;
     for (const auto check : checks) check(found);

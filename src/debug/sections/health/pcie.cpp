@@ -1,4 +1,4 @@
-// The health of the PCIe link and of the first two functions.
+// Checks the PCIe link and the chip's first two PCIe functions.
 #include "chip/lm_device.h"
 #include "debug/sections/endpoint.h"
 #include "debug/sections/health/checks.h"
@@ -11,12 +11,13 @@ namespace {
 
 constexpr uint32_t functions = 2;
 
-// A function that isn't there reads the same everywhere.
+// Selects a PCIe function. Returns false if the function doesn't exist: all its registers then read the same.
 bool select_function(uint32_t function) {
     return selected(pcie_ep_fid, function, tl_control_1).all != host_reg(identity).all;
 }
 
-// The history has a byte for each; one that is 0 or all ones ends it.
+// Returns how often the PCIe link had to recover. The history has a byte for each time, and ends at a byte that is 0 or
+// 0xFF.
 uint32_t count_recoveries(reg older, reg newer) {
     uint32_t count = 0;
     for (uint64_t history = uint64_t{older.all} << 32 | newer.all;; history >>= 8, ++count) {

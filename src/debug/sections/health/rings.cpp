@@ -1,4 +1,4 @@
-// The health of every transmit, receive and completion ring.
+// Checks every transmit, receive and completion ring.
 #include "debug/sections/health/checks.h"
 #include <map>
 
@@ -6,7 +6,7 @@ using namespace debug;
 
 namespace {
 
-// What the other blocks know of each ring.
+// Rows of registers in other blocks, with a register for each ring.
 constexpr uint32_t tdi_arbiter = 0x101000, tdi_state = 0x103000, tdi_owner = 0x107000;
 constexpr uint32_t placement_mode = 0x14C7000, placement_class = 0x14C8000;
 constexpr uint32_t doorbell_map = 0x283000;
@@ -14,7 +14,8 @@ constexpr uint32_t doorbell_map = 0x283000;
 // Bits of a ring's status.
 constexpr unsigned busy = 0, paused = 1, ready = 2, idle = 5, invalid_page = 7, pushing = 9;
 
-// The two engines that fetch buffer descriptors have the same registers for a ring.
+// A transmit or receive ring. Each of the two kinds has an engine that fetches the ring's descriptors, and both engines
+// have the same registers.
 struct descriptor_ring {
     uint32_t engine, number;
 
@@ -24,11 +25,12 @@ struct descriptor_ring {
     uint32_t producer() const { return at(0x10000).all; }
     uint32_t consumer() const { return at(0x11000).all; }
     uint32_t completed() const { return at(0x12000).all; }
-    reg pause_mapping() const { return at(0x12800); } // of a receive ring
+    reg pause_mapping() const { return at(0x12800); } // only for receive rings
     bool lacks_host_address() const { return at(0xF000).all && !(at(0xB000)[0] && at(0xC000)[0]); }
 };
 constexpr uint32_t transmit_engine = 0x80000, receive_engine = 0x400000;
-constexpr uint32_t read_error = 0x18, fatal_errors = 0x1C, function_id = 0x2000; // of an engine
+// Offsets in each of the two engines.
+constexpr uint32_t read_error = 0x18, fatal_errors = 0x1C, function_id = 0x2000;
 
 std::string function_name(bool is_virtual, uint32_t number) {
     return format("%s:%u", is_virtual ? "VF" : "PF", number);
@@ -49,7 +51,8 @@ std::string doorbell_of(uint32_t ring) {
     return fill("DB(%u) %s Logic:%u", {map[19] << 19, function_name(map[18], map(10, 17)), map(0, 9)});
 }
 
-// USERS: how many of the enabled rings before it each arbiter has.
+// Checks a transmit ring that is enabled. USERS counts the enabled rings of each arbiter that were checked before.
+// There should be none, because each ring needs an arbiter of its own.
 void check_enabled_transmit(findings& found, descriptor_ring ring, std::map<uint32_t, uint32_t>& users) {
     const uint32_t t = ring.number;
     const std::string owner = owner_of_transmit(t);
@@ -141,7 +144,8 @@ void check_disabled_receive(findings& found, descriptor_ring ring, reg status) {
 }
 
 void check_receive(findings& found, descriptor_ring ring) {
-    constexpr unsigned stalls = 1, placing = 2, pauses = 3; // what the placement does when the ring has no buffer
+    // Bits of the ring's mode. They say what happens to a frame if the ring has no buffer for it.
+    constexpr unsigned stalls = 1, placing = 2, pauses = 3;
 
     const uint32_t r = ring.number;
     const reg status = ring.status();

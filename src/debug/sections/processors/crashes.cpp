@@ -1,4 +1,4 @@
-// How each processor last crashed.
+// Prints how each of the chip's processors last crashed.
 #include "debug/sections/lines.h"
 #include "debug/text.h"
 #include "formats/firmware/crash.h"

@@ -21,7 +21,7 @@ constexpr formats::code_name own_oem_commands[] = {
 };
 // clang-format on
 
-// Each of these turns the parameter of an event into its text, without the end of the line.
+// Each of the following functions returns the text for one kind of event. P is the event's parameter.
 
 std::string rmu_egress(reg p) {
     return fill(
@@ -60,7 +60,8 @@ std::string ingress(reg p) {
                 {p(0, 15), p(16, 19), p.when(20, "tunnel "), p(21, 23) ? format("chdr:%udwords", p(21, 23)) : ""});
 }
 
-// The bit of a signal's fall lies above that of its rise.
+// Returns the signal's name with a "+" if the signal has risen, and a "-" if it has fallen. RISE is the number of the
+// bit for a rise. The next bit stands for a fall.
 std::string edges(reg p, const char* signal, unsigned rise) {
     return p(rise, rise + 1) ? signal + p.flags({{rise, "+"}, {rise + 1, "-"}}) + " " : "";
 }

@@ -1,4 +1,5 @@
-// What the firmware has left in memory: the APE's header and its events, the hosts' requests and the log of them.
+// Prints what the firmware has left in the chip's memory: the APE processor's header and events, the requests of the
+// host's drivers, and the log of these requests.
 #include "debug/sections/lines.h"
 #include "debug/sections/processors/debug_log.h"
 #include "debug/text.h"
@@ -16,16 +17,16 @@ template <class Plain> Plain read_as(const registers& copy) {
     return formats::get<Plain>(formats::bytes_of_row(copy.words));
 }
 
-// The APE and the TANG run the same kind of firmware.
+// A small processor beside the main one. The APE and the TANG run the same kind of firmware.
 struct helper {
     view processor;
-    const char *name, *indent; // the longer name moves its lines to the right
+    const char *name, *indent; // the TANG's lines are indented, because its name is longer
     uint32_t signature;
 };
 constexpr helper the_ape = {view::ape, "APE", "", ape::header::valid};
 constexpr helper the_tang = {view::tang, "TANG", " ", ape::header::valid_for_tang};
 
-// Some firmware has it where others have their events.
+// Returns the APE's header. Some firmware has this header at the address where other firmware has its events.
 registers find_ape_header() {
     const registers usual(view::ape, ape::header_address, ape_header_dwords);
     return usual[0].all == ape::header::valid ? usual : registers(view::ape, ape::event_ring, ape_header_dwords);
@@ -62,7 +63,8 @@ void show_shared_memory(const helper& who, const registers& header, bool verbose
     if (verbose) response.dump();
 }
 
-// The mailboxes of one kind of function, and where its first bit lies among the interrupts of its kind.
+// The mailboxes for one kind of PCIe function. Each mailbox has a bit in INTERRUPTS. FIRST_BIT is the number of the
+// first one's bit.
 struct channels {
     const char* name;
     uint32_t first_mailbox, step, count;
@@ -99,7 +101,8 @@ using event_ring = std::array<ape::event, ape::event::slots>;
 
 uint8_t pass_of(const ape::event& event) { return static_cast<uint8_t>(event.pass_and_time); }
 
-// The first one that is still from the pass before.
+// Returns the slot of the oldest event. Each event contains the number of the pass through the ring in which it was
+// written. So the oldest event is the first one that is left from the previous pass.
 uint32_t oldest_of(const event_ring& ring) {
     for (uint32_t slot = 1; slot < ring.size(); ++slot) {
         if (const auto step = static_cast<uint8_t>(pass_of(ring[slot - 1]) - pass_of(ring[slot])))

@@ -1,4 +1,5 @@
-// The state of the APE's NC-SI service: its package, and a channel for each port.
+// Prints the state of the APE's NC-SI service. By NC-SI, the board's management controller uses the adapter's ports.
+// The service has one package, and in it a channel for each port.
 #include "debug/sections/lines.h"
 
 using namespace debug;

@@ -1,4 +1,4 @@
-// How the processors have booted, and what they signal to each other.
+// Prints how the chip's processors have booted, and which interrupts and mutexes they use between each other.
 #include "debug/sections/lines.h"
 #include "formats/maker.h"
 
@@ -6,14 +6,14 @@ using namespace debug;
 
 namespace {
 
-// Where a processor has a block, in its own view.
+// A block of registers that a processor has, at the address that this processor uses.
 struct place {
     view processor;
     uint32_t address;
 };
 
 // clang-format off
-constexpr const char* platforms[] = {"asic", "fpga", "pldm", "univ"}; // by chip::stand_in
+constexpr const char* platforms[] = {"asic", "fpga", "pldm", "univ"}; // in the order of chip::stand_in
 
 constexpr const char* boot_stages[] = {
     "prog0", "prog1", "bEnter", "prog3", "rdHdr", "rdCode", "jump", "prog7", "bSuccess"};
@@ -81,7 +81,7 @@ void show_processor(place where, bool verbose) {
               run_states[status(0, 1)], boot_progress(who, block[0x1C](0, 7)), config.when(1, "128", "256"),
               config.when(0, "Hi", "Lo"));
     }
-    if (mode[2]) print("       %08x\n", block[8]); // of a fast boot
+    if (mode[2]) print("       %08x\n", block[8]); // about a fast boot
     if (verbose) block.dump();
 }
 
@@ -101,7 +101,8 @@ void show_signals(view who, reg from, reg to) {
     }
 }
 
-// Eight requesters have a dword each, with a bit for each of 16 mutexes.
+// Returns which mutexes each requester has. Each of the eight requesters has a dword, with a bit for each of the 16
+// mutexes.
 std::string mutexes(const registers& block, uint32_t first) {
     std::string text;
     for (uint32_t requester = 0; requester < 8; ++requester) {

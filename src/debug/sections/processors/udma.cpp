@@ -1,4 +1,5 @@
-// The DMA controllers of the RodOD and the KONG: a manager and eight channels, each a thread with a program of its own.
+// Prints the state of the DMA controllers of two processors, the RodOD and the KONG. A controller has a manager and
+// eight channels, and each of these runs a program of its own.
 #include "debug/sections/lines.h"
 
 using namespace debug;
@@ -8,11 +9,11 @@ namespace {
 constexpr uint32_t channels = 8;
 
 // clang-format off
-// As registers/shared/udmac.tcl names them.
+// The registers have the same names in registers/shared/udmac.tcl.
 enum : uint32_t {
     dsr = 0x000, dpc = 0x004, inten = 0x020, int_event_ris = 0x024, intmis = 0x028,
     fsrd = 0x030, fsrc = 0x034, ftrd = 0x038,
-    ftr = 0x040, csr = 0x100, sar = 0x400, // of the first channel
+    ftr = 0x040, csr = 0x100, sar = 0x400, // of channel 0
     dbgstatus = 0xD00, cr0 = 0xE00, cr1 = 0xE04, cr2 = 0xE08, cr3 = 0xE0C, cr4 = 0xE10, crd = 0xE14, wd = 0xE80,
     periph_id = 0xFE0, pcell_id = 0xFF0,
 };
@@ -30,7 +31,7 @@ constexpr flag channel_faults[] = {
     {12, "mFifoErr "},  {16, "instrFetchErr "}, {17, "dataWrErr "}, {18, "dataRdErr "}};
 // clang-format on
 
-// Four registers have a byte of it each.
+// Returns an identification number. Each of its four bytes is in a register of its own.
 reg identification(const registers& page, uint32_t first) {
     uint32_t id = 0;
     for (uint32_t byte = 0; byte < 4; ++byte) id |= page[first + 4 * byte](0, 7) << 8 * byte;
@@ -81,7 +82,8 @@ void show_faults(const registers& page, bool verbose) {
     }
 }
 
-// Source and destination have 14 bits of the control register each.
+// Returns the text for the source or the destination of a transfer. The lowest 14 bits of CONTROL must be those that
+// belong to this side.
 std::string transfer_side(reg address, reg control) {
     return fill("|%08x %s*%2d %d%d", {address, control[0] ? sizes[control(1, 3)] : "  0", control(4, 7) + 1,
                                       control(8, 10), control(11, 13)});
