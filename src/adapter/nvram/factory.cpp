@@ -11,11 +11,11 @@ namespace {
 
 struct Wiring {
     uint32_t port_mode, polarity;
-    uint32_t pins[2][2]; // of each port, a byte a signal; 0xFF: none
+    uint32_t pins[2][2]; // for each port: a byte for each signal, with the number of its pin, or 0xFF
 };
 constexpr Wiring nimbra_wiring = {4, 33, {{0x00040003, 0xFFFF0205}, {0x000C000B, 0xFFFFFFFF}}};
 constexpr Wiring skarrow_wiring = {11, 0, {{0x000400FF, 0x03010205}, {0x000400FF, 0x03010205}}};
-constexpr Wiring quillet_wiring = {9, 0, {{0x00040003, 0xFFFF0205}}}; // one port of four lanes
+constexpr Wiring quillet_wiring = {9, 0, {{0x00040003, 0xFFFF0205}}}; // one port with four lanes
 
 const Wiring& wiring_of(const Model& model) {
     if (model.chip == chip_cfg::nimbra_b) return nimbra_wiring;
@@ -46,14 +46,14 @@ void add_port_block(Nvram& nvram, const Model& model, uint16_t port) {
     const auto& pins = wiring_of(model).pins[port % 2];
     add_block(nvram, xcfg_kind::port, port,
               {{in_port::ids, uint32_t{model.device_id} << 16 | maker::vendor_id},
-               {in_port::speeds, model.port_speeds << 16 | model.port_speeds}, // those it can, and those it advertises
+               {in_port::speeds, model.port_speeds << 16 | model.port_speeds}, // supported and advertised speeds
                {in_port::serdes, serdes_phy},
                {in_port::pins, pins[0]},
                {in_port::pins + 4, pins[1]}});
 }
 
 void add_function_block(Nvram& nvram, const Model& model, uint16_t function) {
-    constexpr uint32_t first_address = 0x100000; // behind the maker's three bytes
+    constexpr uint32_t first_address = 0x100000; // after the maker's three bytes
     add_block(nvram, xcfg_kind::function, function,
               {{in_function::mac_high, uint32_t{maker::oui[0]} << 8 | maker::oui[1]},
                {in_function::mac_low, uint32_t{maker::oui[2]} << 24 | first_address | function},
@@ -70,11 +70,12 @@ void add_configuration(Nvram& nvram, const Model& model) {
     add_block(nvram, xcfg_kind::hcapi_rm, 0);
     add_block(nvram, xcfg_kind::security, 0);
 
-    nvram.set_variable({.option = 13, .bits = 8, .index = 0, .value = {0}}); // for a board that lost its shared block
+    // These variables are used if the board has lost its shared configuration block.
+    nvram.set_variable({.option = 13, .bits = 8, .index = 0, .value = {0}});
     nvram.set_variable({.option = 14, .bits = 8, .index = 0, .value = {0}});
 }
 
-// As an item, and in the fixed block where older tools look.
+// Writes the VPD twice: as an item, and into a block at a fixed address, where older tools look for it.
 void add_vpd(Nvram& nvram, const vpd_info_t& board) {
     constexpr size_t size = 200;
     const vpd_table_t table{board.product_name,

@@ -12,11 +12,12 @@ using formats::put, formats::version;
 using Bytes = std::vector<uint8_t>;
 
 constexpr size_t header_room = 96;
-constexpr uint8_t main_firmware = 5, firmware_patch = 21; // in the header of a processor's image
+constexpr uint8_t main_firmware = 5, firmware_patch = 21; // kinds of images, as their headers name them
 
 uint32_t as_word(const version& release) { return formats::reader(release).be32(); }
 
-// No two kinds or releases have the same bytes, so that a stale or misplaced piece shows.
+// Returns bytes that look like code. They are different for each type and release, so that a test notices old or
+// misplaced data.
 Bytes code(uint16_t type, const version& release, size_t size) {
     Bytes image(size);
     uint32_t state = as_word(release) ^ type * 0x9E3779B9u;
@@ -35,7 +36,7 @@ Image processor_image(uint16_t type, uint8_t kind, const version& release, size_
     return sealed(type, 0, std::move(image));
 }
 
-// Major, minor and build number as three bytes.
+// Returns an image that holds its version at OFFSET: the major, the minor and the build number, with one byte each.
 Bytes with_version_at(size_t offset, uint16_t type, const version& release, size_t size) {
     Bytes image = code(type, release, size);
     std::copy_n(release.begin(), 3, &image[offset]);
@@ -107,7 +108,7 @@ std::vector<Image> factory_images(const Model& model, const version& release) {
     };
     for (uint16_t port = 0; port < model.functions; ++port)
         images.push_back(sealed(NVM_TYPE_IB_CFG, port, Bytes(0x400)));
-    if (model.has_dazorez()) { // they boot securely
+    if (model.has_dazorez()) { // these chips boot securely, and need more images
         images.push_back(with_trailer(NVM_TYPE_SBI, release, 0x2000));
         images.push_back(runtime_image(NVM_TYPE_SRT, release, 0x3000));
         images.push_back(runtime_image(NVM_TYPE_CRT, release, 0x5000));

@@ -20,8 +20,10 @@ constexpr nvm_master_block_t master = {nvm_master_magic, sizeof master, sector, 
 
 uint64_t whole_blocks(uint64_t bytes, uint32_t block) { return (bytes + block - 1) / block * block; }
 
-// A sector is erased before it is written. So the firmware puts its new content into a spare one first, and when it
-// starts again finds the old content or the new. Of a longer write the power takes the sector that it is at.
+// Returns how many bytes are written if the power fails during a write within one sector: all of them or none. A sector
+// must be erased before it is written. So the firmware first writes the new content into a spare sector, and after a
+// restart it finds either the old content or the new one. If a longer write is interrupted, the rest of the current
+// sector stays erased.
 uint32_t kept_of_cut_sector(uint32_t written, uint32_t size) { return written <= size / 2 ? 0 : size; }
 
 uint32_t checksum_of(const nvm_dir_entry_t& item, std::span<const uint8_t> data) {
@@ -32,7 +34,7 @@ uint32_t checksum_of(const nvm_dir_entry_t& item, std::span<const uint8_t> data)
 
 struct Nvram::File {
     uint8_t flash[nvram_size];
-    char signature[64]; // outside the flash, which may be erased
+    char signature[64]; // not in `flash`, because the flash may be erased
     Otp otp;
     Variable variables[512];
     Identity identities[provisioning::slots];
@@ -84,7 +86,7 @@ hwrm_error Nvram::write(uint64_t offset, std::span<const uint8_t> data) {
 
 hwrm_error Nvram::erase() { return write(0, std::vector<uint8_t>(nvram_size, 0xFF)); }
 
-// An erased directory is an empty one, and so is one that no master block leads to.
+// Returns no entries if the directory is erased, or if no master block leads to it.
 std::span<const nvm_dir_entry_t> Nvram::directory() const {
     const auto* const header = reinterpret_cast<const nvm_dir_header_t*>(file->flash + nvm_dir_offset);
     if (!has_master_block()) return {};
@@ -123,7 +125,7 @@ hwrm_error Nvram::write_item(nvm_dir_entry_t item, std::span<const uint8_t> data
     item.offset = find_room(item.length, slot);
     if (slot == max_entries || item.offset == 0) return HWRM_ERR_RESOURCE_ALLOC_ERROR;
 
-    // The entry comes first: after a loss of power its checksum tells that the data isn't complete.
+    // The entry is written first. If the power fails before the data is complete, the entry's checksum shows that.
     item.data_length = static_cast<uint32_t>(data.size());
     item.checksum = checksum_of(item, data);
     const hwrm_error status = write_entry(slot, item);
@@ -169,7 +171,8 @@ Nvram::Otp& Nvram::otp() { return file->otp; }
 
 std::span<Nvram::Identity> Nvram::identities() { return file->identities; }
 
-// The file gets its name when it is complete: another program may start at this moment.
+// Creates the file under another name, and renames it when it is complete. So a program that starts at the same time
+// never finds an unfinished file.
 std::string Nvram::create(const std::string& path, const Model& model, std::string_view signature) {
     const std::string unfinished = path + "." + std::to_string(getpid());
     const int handle = ::open(unfinished.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
@@ -192,7 +195,8 @@ std::string Nvram::create(const std::string& path, const Model& model, std::stri
     return path + ": " + std::strerror(problem);
 }
 
-// The item's own, even if its entry is torn; else the first empty one.
+// Returns the slot that already has this item, even if the rest of its entry is damaged. Otherwise returns the first
+// empty slot, or the number of slots if all are in use.
 uint32_t Nvram::choose_slot(const nvm_dir_entry_t& item) const {
     const auto entries = directory();
     auto found = std::ranges::find_if(entries, [&](const nvm_dir_entry_t& e) {
@@ -202,7 +206,7 @@ uint32_t Nvram::choose_slot(const nvm_dir_entry_t& item) const {
     return static_cast<uint32_t>(found - entries.begin());
 }
 
-// Where it is, if it fits there; else the first gap between the other items.
+// If the item fits where it was, it stays there. Otherwise it gets the first gap between the other items.
 uint32_t Nvram::find_room(uint32_t length, uint32_t slot) const {
     const nvm_dir_entry_t* const old = item(slot);
     if (old && old->offset >= first_item && old->length >= length) return old->offset;
@@ -235,7 +239,7 @@ hwrm_error Nvram::write_entry(uint32_t slot, const nvm_dir_entry_t& entry) {
     return has_master_block() ? HWRM_ERR_SUCCESS : write(0, formats::bytes_of(master));
 }
 
-// Items take whole blocks of the size that the master block names.
+// Returns the size of a block, which the master block contains. An item takes up whole blocks.
 uint32_t Nvram::item_block() const {
     const auto block = formats::get<nvm_master_block_t>(bytes()).block_size;
     return has_master_block() && block - 1 < sector ? block : sector;

@@ -13,7 +13,7 @@ using namespace phy;
 
 constexpr uint32_t own(uint32_t number) { return at(ExternalPhy::serdes_device, number); }
 
-// What is set up.
+// Registers by which a driver sets up the PHY.
 constexpr uint32_t pma_type = pma(7), transmitter_disable = pma(9), pcs_options = pma(0xC808),
                    module_pins = pma(0xC80E);
 constexpr uint32_t processor_control = pma(0xCA10), boot_control = pma(0xCA85), lane_address = own(0xFFDE);
@@ -21,26 +21,27 @@ constexpr uint32_t mii_control = mii(0), mii_offer = mii(4), mii_1g_offer = mii(
 constexpr uint32_t wire_control = pma(0x8000), wire_count = pma(0x8002), wire_address = pma(0x8003);
 constexpr uint32_t wire_buffer = pma(0x8004), wire_device = pma(0x8005);
 
-// The same, where the device depends on the kind.
+// More such registers. Which MDIO device has them depends on the kind of PHY.
 constexpr uint32_t cl73_control = 0, cl73_offer = 0x11, fiber_control = 0x8300, forced_speed = 0x8308;
 constexpr uint32_t offer_2500m = 0x8329, combo_control = 0xFFE0;
 constexpr uint32_t an_control = an(cl73_control), an_offer = an(cl73_offer);
 
-// What is told.
+// Registers that report the PHY's state.
 constexpr uint32_t pma_status = pma(1), signal_detect = pma(0xA), chip_revision = pma(0xC801);
 constexpr uint32_t optical_status = pma(0xC809), speed_status = pma(0xC820), xaui_status = pma(0xC841);
 constexpr uint32_t firmware_version = pma(0xCA19), pcs_status = pcs(0x20), cl37_status = an(0x8304);
 constexpr uint32_t mii_summary = mii(0x19), general_status = own(0x812B);
-constexpr uint32_t lane_links = pcs(0x81D1), lane_speeds = pcs(0x81D2); // a bit for each lane; a byte for each
+constexpr uint32_t lane_links = pcs(0x81D1), lane_speeds = pcs(0x81D2); // one bit for each lane, and one byte for each
 
 constexpr uint16_t offers_1g = 0x20, offers_10g_kx4 = 0x40, offers_10g_kr = 0x80, speed_code = 0x1F;
 constexpr uint16_t wire_complete = 4, wire_failed = 0xC, module_powered = 0x10;
 constexpr uint16_t type_1g = 0xD, type_10g = 8, type_backplane = 0xB;
 
-// How long things take, in microseconds.
+// How long the PHY needs for each step, in microseconds.
 constexpr uint64_t reset_time = 2000, boot_time = 30'000, command_time = 100, xaui_busy = 6000, xaui_ready = 12'000;
 
-// Bits of a set of speeds, and each of them as the status registers tell it.
+// Each speed has a bit, so that a number can hold a set of speeds. The table has the codes by which the status
+// registers report a speed.
 enum : uint32_t { at_10m = 1, at_100m = 2, at_1g = 4, at_2500m = 8, at_10g = 16 };
 // clang-format off
 constexpr struct Speed {
@@ -75,7 +76,8 @@ void ExternalPhy::fetch_from_module(uint32_t page, uint32_t buffer) {
     for (const uint8_t byte : bytes) registers[pma(buffer++)] = byte;
 }
 
-// A QP4xx's processor puts its version into its first word when it is asked to.
+// Carries out a command on the memory of the PHY's processor. A QP4xx returns the version of its firmware in the first
+// word of that memory, if the driver has asked for it.
 void ExternalPhy::run_memory_command(uint16_t command) {
     constexpr uint32_t first_word = 0xC2000000, command_word = 0xC2000014, tell_version = 0x300;
     const uint32_t address = uint32_t{registers[address_high]} << 16 | registers[address_low];
@@ -112,7 +114,7 @@ uint32_t ExternalPhy::backplane_speeds() {
 
 uint32_t ExternalPhy::gigabit_speeds() {
     constexpr uint32_t power_down = 0x800, crossover_when_forced = 0x8207;
-    constexpr uint32_t any_1g = 0x300, any_100m = 0x180, any_10m = 0x60; // of either duplex
+    constexpr uint32_t any_1g = 0x300, any_100m = 0x180, any_10m = 0x60; // for full and half duplex
     if (has(mii_control, power_down)) return 0;
     if (!has(mii_control, autoneg))
         return when(has(auxiliary, crossover_when_forced), forced_by(registers[mii_control]));
@@ -146,7 +148,7 @@ uint32_t ExternalPhy::speeds() {
     switch (kind) {
     case qp31: return when(powered && out_of_reset, backplane_speeds());
     case sfx7101: return when(powered && restarted, at_10g);
-    case qp4xx: return 0; // nobody asks
+    case qp4xx: return 0; // the drivers of a QP4xx never read its link
     case qg51se: return gigabit_speeds();
     case serdes: return serdes_speeds();
     case loomcore: return loomcore_speeds();
@@ -154,7 +156,7 @@ uint32_t ExternalPhy::speeds() {
     }
 }
 
-// The bit of its speed; 0: there is none.
+// Returns the bit of the link's speed, or 0 if there is no link.
 uint32_t ExternalPhy::link() {
     const uint32_t own_speeds = speeds();
     for (const Speed& speed : all_speeds) {
@@ -163,7 +165,8 @@ uint32_t ExternalPhy::link() {
     return 0;
 }
 
-// A QP31 of the first revision shows a link below 10G only when its XAUI side has followed.
+// Returns the bits that report a link with its speed. A QP31 of the first revision reports a link below 10 Gbit/s late,
+// because its XAUI side, towards the MAC, must be ready first.
 uint32_t ExternalPhy::link_by_speed() {
     constexpr uint32_t xaui_waits = 0xE000, xaui_follows = 0x6000;
     const uint32_t up = link();
@@ -173,7 +176,7 @@ uint32_t ExternalPhy::link_by_speed() {
     return when(up == at_10g, 4) | when(up == at_2500m, 2) | when(up == at_1g, 1);
 }
 
-// What a register shows beside the bits that are stored.
+// Returns the status bits of a register. A read returns them together with the bits that are stored.
 uint32_t ExternalPhy::status(uint32_t reg) {
     const uint32_t up = link(), lane = registers[lane_address] & 3;
     const Speed& speed = fastest(up);
@@ -203,7 +206,8 @@ uint16_t ExternalPhy::read(uint8_t device, uint16_t number) {
     const uint32_t reg = at(device, number);
     uint16_t& value = registers[reg];
     if ((reg == pma_control || reg == mii_control) && has_passed(reset, reset_time)) value &= resetting - 1;
-    if (reg == wire_control && value == wire_complete) return std::exchange(value, 0); // idle from then on
+    // After the driver has read that the transfer is complete, the register reads as 0, which means idle.
+    if (reg == wire_control && value == wire_complete) return std::exchange(value, 0);
     return static_cast<uint16_t>(value | status(reg));
 }
 

@@ -20,12 +20,12 @@ void put_text(std::span<uint8_t> field, std::string_view text) {
     std::ranges::copy(text, field.begin());
 }
 
-// The last byte is the sum of the others.
+// Writes the checksum of a part into its last byte. It is the sum of the other bytes.
 void seal(std::span<uint8_t> part) {
     part.back() = static_cast<uint8_t>(std::accumulate(part.begin(), part.end() - 1, 0));
 }
 
-// Modules of both kinds have these in the same places, and a sum behind each part.
+// Writes the texts that identify a module, and their checksums. SFP+ and QSFP28 modules have them at the same places.
 void finish_ids(std::span<uint8_t> ids, std::string_view part_number) {
     put_text(ids.subspan(20, 16), "SIMULATED");
     put_text(ids.subspan(40, 16), part_number);
@@ -41,14 +41,14 @@ void describe_sfp(std::span<uint8_t> page) {
     put(page, 11, {0x06, 103});             // 64B/66B at 10.3 GBd
     put(page, 58, {' ', ' ', 0x03, 0x52});  // 850 nm
     put(page, 64, {0x00, 0x1A});            // a limiting receiver; TX disable, TX fault and loss of signal
-    put(page, 92, {0x68, 0x00, 0x03});      // it has diagnostics, calibrated inside
+    put(page, 92, {0x68, 0x00, 0x03});      // it has diagnostics, which are calibrated internally
     finish_ids(page, "SFP-10G-SIM");
 }
 
-// Limits: the high and the low alarm, then the high and the low warning.
+// Writes the limits of temperature and voltage. Each has four: high alarm, low alarm, high warning, low warning.
 void limit(std::span<uint8_t> temperature, std::span<uint8_t> voltage) {
-    put(temperature, 0, {75, 0, 0xFB, 0, 70, 0, 0, 0});                // 1/256 degree
-    put(voltage, 0, {0x8C, 0xA0, 0x75, 0x30, 0x88, 0xB8, 0x79, 0x18}); // 100 uV
+    put(temperature, 0, {75, 0, 0xFB, 0, 70, 0, 0, 0});                // in 1/256 degree
+    put(voltage, 0, {0x8C, 0xA0, 0x75, 0x30, 0x88, 0xB8, 0x79, 0x18}); // in 100 uV
 }
 
 void measure_sfp(std::span<uint8_t> page) {
@@ -58,7 +58,7 @@ void measure_sfp(std::span<uint8_t> page) {
 }
 
 void describe_qsfp(std::span<uint8_t> page) {
-    put(page, 0, {0x11, 0x08});               // QSFP28, by the revision 2.8
+    put(page, 0, {0x11, 0x08});               // QSFP28, by revision 2.8 of the standard
     put(page, 22, {35, 0, 0, 0, 0x80, 0xE8}); // 35 degrees, 3.3 V
     for (size_t lane = 0; lane < 4; ++lane) {
         put(page, 34 + 2 * lane, {0x0F, 0xA0}); // 0.4 mW received
@@ -66,7 +66,7 @@ void describe_qsfp(std::span<uint8_t> page) {
         put(page, 50 + 2 * lane, {0x13, 0x88}); // 0.5 mW sent
     }
     const std::span<uint8_t> upper = page.subspan(128);
-    put(upper, 0, {0x11, 0xCC, 0x0C, 0x80});      // 3.5 W, with retimers; an MPO connector; see the byte 64
+    put(upper, 0, {0x11, 0xCC, 0x0C, 0x80});      // 3.5 W, with retimers; an MPO connector; byte 64 has the type
     put(upper, 11, {0x05, 0xFF});                 // 64B/66B, at the rate in byte 94
     put(upper, 58, {0x42, 0x68, 0x07, 0xD0, 70}); // 850 nm, 10 nm more or less; up to 70 degrees
     put(upper, 64, {0x02});                       // 100GBASE-SR4

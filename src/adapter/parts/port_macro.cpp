@@ -6,7 +6,7 @@ namespace adapter {
 
 namespace {
 
-// The counters of one direction, by their registers.
+// The registers that hold a MAC's counters for one direction: for frames sent, or for frames received.
 struct Counters {
     uint16_t first_size, frames, good, by_cast[3], bad_crc, control, pause, pfc, tagged, double_tagged, by_class, bytes;
 };
@@ -17,7 +17,8 @@ constexpr Counters sent     = {64,   76,    75,   {77, 78, 79}, 83, 84,     80, 
 // clang-format on
 
 constexpr size_t size_limits[] = {64, 127, 255, 511, 1023, 1518, 1522, 2047, 4095, 9216, 16383};
-constexpr uint16_t long_tagged = 6; // of these, the one for good tagged frames only
+// The index of the limit 1522. Its counter counts only undamaged frames with a VLAN tag.
+constexpr uint16_t long_tagged = 6;
 
 bool is_tag(uint16_t type) { return type == formats::ether::vlan || type == formats::ether::service_vlan; }
 

@@ -10,16 +10,16 @@ using firmware::register_access;
 using firmware::trace_head;
 
 constexpr uint64_t tenth_ns = 100'000'000;
-constexpr uint32_t host_boot_time = 300; // the adapter has had power for a while when the tool starts
+constexpr uint32_t host_boot_time = 300; // when the tool starts, the adapter has had power for 30 s
 
-// Where the host has the same byte.
+// Returns the address at which the host sees a byte of the processor's memory.
 uint32_t for_host(uint32_t address) {
     constexpr uint32_t srt = 0x80000000, crt = 0x03100000, ape = 0x03300000;
     if (address >= place::ape) return address - place::ape + ape;
     return address >= place::crt ? address - place::crt + crt : address - place::srt + srt;
 }
 
-// A trace's cursor is an address as its own processor sees it.
+// Returns the address at which a memory's own processor sees it. The cursor of a trace is such an address.
 uint32_t own_view(uint32_t memory) { return memory == place::ape ? ape_own_view : memory; }
 
 bool is_memory(uint32_t address) { return address < 0x200000 || address >> 28 == 6; }
@@ -72,7 +72,7 @@ void Scratchpad::watch(uint32_t address, uint32_t size, std::function<void()> ac
     chip.registers.claim(for_host(address), size, before_read, after_write);
 }
 
-// The host of a Dazorez chip has the memory at two addresses.
+// On a chip with a Dazorez, the host sees this memory at two addresses, so the bytes are guarded at both.
 void Scratchpad::guard(uint32_t address, uint32_t size) {
     for (const uint32_t there : {for_host(address), address | 0x80000000}) chip.guarded.push_back({there, size});
 }

@@ -43,7 +43,8 @@ uint32_t Table::read(const Layout& layout, uint32_t word) const {
     return word_of(index, half % 2 == 0 ? &Entry::data : &Entry::mask, word);
 }
 
-// The lowest entry that fits the data registers, as the register behind the select register tells it.
+// Searches for the first entry that matches the data registers. Returns its index with the bit `hit`, or 0 if no entry
+// matches. The register after the select register shows this value.
 uint32_t Table::search(const Layout& layout) const {
     constexpr uint32_t hit = 1u << 31;
     const auto fits = [&](const auto& numbered) {
@@ -65,7 +66,7 @@ void Table::write(const Layout& layout, uint32_t word, uint32_t value) {
     bus.stored(layout.data + word * 4) = value;
     if (word + 1 < layout.words) return;
 
-    constexpr uint32_t searches = 1 << 2; // of the register before the select register
+    constexpr uint32_t searches = 1 << 2; // a bit of the register before the select register
     if (layout.kind == Kind::tcam_with_mask && bus.latched(layout.select - 4) & searches) {
         bus.stored(layout.select + 4) = search(layout);
         return;

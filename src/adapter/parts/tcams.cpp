@@ -5,14 +5,16 @@ namespace adapter {
 
 namespace {
 
-// The Tavik group shows the same TCAMs in blocks of its own, the transmit engine's at two addresses.
+// The Tavik and the Quillet show the same TCAMs in other blocks of registers. The transmit engine's block has two
+// addresses.
 constexpr uint32_t tavik_receive = 0xBA120000, tavik_transmit[] = {0xB9120000, 0xBB120000};
 constexpr uint32_t tavik_slice_bytes = 32; // from the registers of one slice of the lookup TCAM to the next
 
 using enum Table::Kind;
 using Windows = std::span<const Table::Layout>;
 
-// Each generation has registers of its own. Addresses count from the engine's.
+// Each generation of chips has its own registers for the same TCAMs. The addresses here count from the engine's first
+// register.
 // clang-format off
 constexpr Table::Layout l2_context_windows[] = {
 //   select   data     words entries          mask     words reversed rows

@@ -1,4 +1,4 @@
-// What the chip and its functions tell of themselves.
+// What the chip and its functions report about themselves.
 #include "adapter/parts/addresses.h"
 #include <algorithm>
 
@@ -30,7 +30,8 @@ hwrm_error get_configuration(Call& call) {
     return HWRM_ERR_SUCCESS;
 }
 
-// Virtual functions get their queues from their physical one.
+// A physical function assigns queues to its virtual functions by this request. It succeeds if the virtual function
+// exists.
 hwrm_error configure_function(Call& call) {
     const Model& model = call.chip.model;
     const uint32_t vf = call.in<hwrm_func_cfg_input>().fid - uint32_t{model.first_vf(call.function)};

@@ -1,4 +1,5 @@
-// The one-time-programmable rows as the wafer test left them, read one at a time through three registers.
+// The chip's one-time programmable memory, with the values that the wafer test has left there. The host reads one row
+// at a time, through three registers.
 #include "adapter/chip.h"
 
 namespace adapter {

@@ -1,4 +1,5 @@
-// The PCIe block: the configuration of a selected function, and what the lanes' receivers measure of their eye.
+// The PCIe block: the configuration space of a selected function, and the eye of each PCIe lane. The eye is the range
+// of times and voltages in which the lane's receiver reads bits without errors.
 #include "adapter/chip.h"
 #include "formats/maker.h"
 #include <algorithm>
@@ -8,9 +9,9 @@ namespace adapter {
 
 namespace {
 
-constexpr uint32_t function_select = 0x2000, config_bytes = 0x400; // the first registers show that function
+constexpr uint32_t function_select = 0x2000, config_bytes = 0x400; // the first 0x400 bytes show the selected function
 
-// Of these each physical function has its own.
+// Each physical function has its own copy of these registers.
 constexpr uint32_t bar_sizes_register = 0x408, own_ids = 0x434, subsystem_ids = 0x438, offered_capabilities = 0x440;
 constexpr uint32_t vf_count = 0x600, vf_id_and_offset = 0x604, first_vf_group = 0x624;
 
@@ -40,10 +41,11 @@ std::vector<uint8_t> eye_projection(uint8_t lane, bool open) {
     return {data.begin(), data.end()};
 }
 
-// -1 to 1.
+// Returns how far a place is from the middle, from -1 to 1.
 double from_middle(int place, int places) { return (place - places / 2) / static_cast<double>(places / 2); }
 
-// An ellipse without errors; from its edge on the error rate rises tenfold with each step outwards.
+// Returns the map of a lane's eye. Inside an ellipse there are no errors. Outside, the error rate rises tenfold with
+// each step away from the ellipse.
 std::vector<uint8_t> eye_map(uint8_t lane, uint32_t bits, bool open) {
     std::vector<uint8_t> data(map_size);
     formats::put(data, 0, settings_of(lane));
@@ -74,7 +76,7 @@ hwrm_error get_eye(Call& call) {
     return call.send(in.resp_data_addr, rest, in.data_len);
 }
 
-// Null: the board has no such function.
+// Returns the function that the host has selected, or null if the board has no such function.
 Function* selected_function(Chip& chip) {
     constexpr uint32_t is_virtual = 0x10000;
     const uint32_t select = chip.registers.stored(function_select);
@@ -83,7 +85,8 @@ Function* selected_function(Chip& chip) {
     return found == chip.functions.end() ? nullptr : &found->second;
 }
 
-// What the firmware has set up for each physical function, by function and address; 0 for those that the board lacks.
+// What the firmware has set up for each physical function, by function and register address. Registers of functions
+// that the board doesn't have read as 0.
 struct Setup {
     std::map<std::pair<uint32_t, uint32_t>, uint32_t> words;
 };
@@ -98,7 +101,7 @@ void set_up_function(Setup& setup, const Model& model, uint8_t function) {
         {offered_capabilities, all_four_capabilities},
         {vf_count, model.vfs},
         {vf_id_and_offset, uint32_t{maker::vf_device_id} << 16 | (model.first_vf(function) - uint32_t{function})},
-        {first_vf_group, function * model.vfs / 8u}, // its first among all VFs, in eights
+        {first_vf_group, function * model.vfs / 8u}, // its first VF, counted over the chip, in groups of eight
     };
     for (const auto& [address, value] : words) setup.words[{function, address}] = value;
 }

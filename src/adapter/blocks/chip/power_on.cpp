@@ -1,4 +1,5 @@
-// What a healthy chip holds in its registers when its processors have booted. It is plain storage: damage stays.
+// What the registers of a healthy chip hold when its processors have started. These registers are plain storage: if a
+// test damages them, they stay damaged.
 #include "adapter/chip.h"
 #include <algorithm>
 
@@ -16,40 +17,40 @@ constexpr uint32_t largest_frame = 9600, no_port = 3, no_limit = 1;
 // clang-format off
 constexpr Preset presets[] = {
     {0x0001048, 0x6000},                // PCIe: the link is up
-    {0x0002520, 0xC0047000},            // and no write waits for credit
+    {0x0002520, 0xC0047000},            // PCIe: no write waits for credit
     {0x008B000, 1, rings},              // transmit rings: both page addresses are valid
     {0x008C000, 1, rings},
     {0x008E000, ready_and_idle, rings},
     {0x0100034, 62 << 25},              // a transmit queue has all its credit
-    {0x021410C, 0x03F7E040},            // the receive parser's FIFOs are empty, that of its buffers is full
+    {0x021410C, 0x03F7E040},            // receive parser: all FIFOs are empty, but the one of its buffers is full
     {0x0318000, ready_and_idle, rings}, // completion rings
     {0x0380000, 1},                     // statistics: enabled
-    {0x0380004, 1},                     // and initialised
-    {0x040B000, 1, rings},              // receive rings, as the transmit rings
+    {0x0380004, 1},                     // statistics: initialised
+    {0x040B000, 1, rings},              // receive rings: both page addresses are valid
     {0x040C000, 1, rings},
     {0x040E000, ready_and_idle, rings},
     {0x1000000, 2},                     // classification: enabled for receiving
-    {0x14C0034, 1},                     // the placement has a buffer of any ring
+    {0x14C0034, 1},                     // receive placement: it has a buffer of any ring
     {0x2000000, 2},                     // classification: enabled for sending
     {0x3042004, 1},                     // power management: one reset so far
     {0x30420E4, 0x203080},              // out of PCIe reset, PLL locked, main power, energy on the line
-    {0x3420004, booted << 24},          // the APE
-    {0x342631C, 1},                     // its UART has no interrupt
-    {0x3426328, 0x60},                  // and nothing to send
+    {0x3420004, booted << 24},          // the APE has booted
+    {0x342631C, 1},                     // the APE's UART has no interrupt
+    {0x3426328, 0x60},                  // the APE's UART has nothing to send
     {0x3900004, 3},                     // KONG runs
     {0x390001C, booted},
-    {0x3B00004, 3},                     // and BONO
+    {0x3B00004, 3},                     // BONO runs
     {0x3B0001C, booted},
 };
 
-// The data path's limits and filters, as an idle chip has them.
+// The limits and filters of the data path in an idle chip.
 constexpr Preset limits[] = {
     {0x0100040, largest_frame},      // transmit arbiter
     {0x01B0004, 1},                  // transmit multi-port: no message waits
-    {0x01B0140, largest_frame, 3},   // its ports
-    {0x01B01A0, 3, 3},               // and the processors' queues are idle
+    {0x01B0140, largest_frame, 3},   // transmit multi-port: its ports
+    {0x01B01A0, 3, 3},               // transmit multi-port: the processors' queues are idle
     {0x0215568, no_port, 64},        // wake-up filters
-    {0x021572C, no_port, 16},        // those for EAPOL
+    {0x021572C, no_port, 16},        // wake-up filters for EAPOL
     {0x1448010, no_limit, 512, 32},  // what VNICs receive
     {0x2451000, largest_frame, 340}, // transmit rings
     {0x2454000, largest_frame, 256}, // RoCE rings
@@ -63,7 +64,8 @@ void preset(Bus& bus, std::span<const Preset> rows) {
     }
 }
 
-// Eight channels of 64 bits; the low bytes of the last eight registers tell which controller it is.
+// Writes the registers that identify a DMA controller with eight channels of 64 bits. The last eight of them hold one
+// byte of its id each.
 void identify_dma_controller(Bus& bus, uint32_t page) {
     constexpr uint8_t id[] = {0x30, 0x13, 0x24, 0x00, 0x0D, 0xF0, 0x05, 0xB1};
     bus.stored(page + 0xE00) = 0x000E0070;

@@ -1,5 +1,5 @@
-// The reset controller. A reset of the chip or of its PCIe core takes the board off the bus, and nothing here brings it
-// back.
+// The reset controller. A reset of the chip or of its PCIe core takes the board off the PCI bus. The board stays off
+// until the program ends.
 #include "adapter/chip.h"
 
 namespace adapter {
@@ -7,8 +7,9 @@ namespace adapter {
 namespace {
 
 constexpr uint32_t controller = 0x4030000;
-constexpr uint32_t of_chip[] = {0x00, 0x14, 0x24, 0x30, 0x34}; // by software, of its supply, whole and with conditions
-constexpr uint32_t hosts = 4, host_size = 0x3C, of_host = 0xB8, kinds_of_host = 3; // each host has a PCIe core
+constexpr uint32_t of_chip[] = {0x00, 0x14, 0x24, 0x30, 0x34}; // different resets of the whole chip
+// The chip can serve four hosts. Each host has its own PCIe core, with three kinds of reset.
+constexpr uint32_t hosts = 4, host_size = 0x3C, of_host = 0xB8, kinds_of_host = 3;
 
 }
 

@@ -1,5 +1,5 @@
-// What the chip's storage keeps: some words are short, and registers that only report, or that this chip doesn't have,
-// stay as they were at power-on.
+// Which bits of a written value the chip keeps. Some memories have entries that are shorter than their 32-bit words.
+// Registers that only report, or that this chip doesn't have, never change.
 #include "adapter/chip.h"
 #include "adapter/unwritable.h"
 #include <algorithm>
@@ -14,7 +14,8 @@ using chip_cfg::generation;
 constexpr uint32_t release_id = 0x260040, chip_number = 0x260048;
 constexpr uint32_t receive_engine = 0x1000000, transmit_engine = 0x2000000;
 
-// A board that passes itself off as another one, by the fault "stuck", has what any chip had.
+// Returns the generation whose registers the chip has. If the fault `stuck` makes the board look like another chip, it
+// has the registers of the oldest generation, because those include nearly all that any chip has.
 generation generation_of(Chip& chip) {
     for (const uint32_t identity : {release_id, chip_number}) {
         if (chip.registers.latched(identity) != chip.registers.stored(identity)) return generation::zv2;
@@ -32,13 +33,13 @@ bool is_unwritable(Chip& chip, uint32_t address) {
     const auto after = std::ranges::upper_bound(all, address, {}, &Unwritable::start);
     if (after == all.begin() || address >= after[-1].end) return false;
 
-    // A driver without the firmware reaches a Tavik's classifiers as it does a Skarrow's, by registers that the
-    // tables call removed.
+    // If the tool programs a Tavik without the firmware, it uses the same classification registers as on a Skarrow. The
+    // register tables say that a Tavik no longer has them, so the chip counts as a Skarrow here.
     const generation is = generation_of(chip);
     return (in_classifier(address) ? std::min(is, generation::skarrow) : is) >= after[-1].since;
 }
 
-// A memory whose entries don't fill their words.
+// A memory whose entries have fewer bits than the 32-bit words that hold them.
 struct Entries {
     uint32_t start, count, words, bits;
 
@@ -52,7 +53,7 @@ struct Entries {
 constexpr Entries entries[] = {
     {0x021E020,   1, 4,  81},  // masks of the management filters
     {0x021E060,   1, 8,  203},
-    {0x1014000, 512, 2,  37},  // what a profile leads to
+    {0x1014000, 512, 2,  37},  // results of the profile TCAM
     {0x1030000, 256, 2,  33},  // hash seeds
     {0x1404000,  80, 16, 356}, // hash keys of the VNICs
     {0x1440000, 512, 2,  40},  // groups of rings
@@ -63,15 +64,15 @@ constexpr Entries entries[] = {
     {0x244F060,   1, 8,  203},
 };
 
-// A Nimbra has ports 0 and 1, the loopback as port 2, and ten queues for each.
+// Memories that are smaller in a Nimbra. It has ports 0 and 1, the loopback as port 2, and ten queues for each of them.
 constexpr Entries entries_of_nimbra[] = {
     {0x0190B78, 10, 1, 0},  // buffers reserved for the queues of port 3
     {0x01B014C,  2, 1, 0},  // largest frames of ports 3 and 4
     {0x0216980, 40, 1, 12}, // pauses: four bits for each port
-    {0x0216AC0,  8, 1, 9},  // three bits
+    {0x0216AC0,  8, 1, 9},  // pauses: three bits for each port
 };
 
-// Where later chips have memories and registers.
+// Addresses where only later chips have memories and registers.
 constexpr Chip::Range gaps_of_nimbra[] = {{0x1460000, 0x2A80}, {0x1530000, 0x4000}};
 constexpr Chip::Range gaps_before_tavik[] = {{0x1130000, 0x152000}, {0x2130000, 0x152000}};
 // clang-format on

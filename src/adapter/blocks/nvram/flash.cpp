@@ -1,5 +1,5 @@
-// The two roads to the NVRAM that need no firmware: the NVM controller among the chip's registers, and the serial
-// flash's controller and window in the processor's address space.
+// The two ways to access the NVRAM without the firmware. One is the NVM controller in the chip's registers. The other
+// is the controller of the serial flash, in the processor's address space, with a window that shows the flash memory.
 #include "adapter/chip.h"
 
 namespace adapter {
@@ -10,7 +10,7 @@ constexpr uint32_t nvm_command = 0x86400, nvm_write_data = 0x86408, nvm_address 
 constexpr uint32_t nvm_arbitration = 0x86420, nvm_enable = 0x86424, nvm_size = 0x8642C;
 constexpr uint32_t done = 0x8, doit = 0x10, writes = 0x20, first = 0x80, last = 0x100;
 constexpr uint32_t request_lock = 0x2, release_lock = 0x20, granted = 0x200;
-constexpr uint32_t may_read = 1, may_write = 3; // in nvm_enable
+constexpr uint32_t may_read = 1, may_write = 3; // bits of nvm_enable
 
 constexpr uint32_t spi_data = 0xB0011800, spi_control = 0xB0011804, spi_registers_end = 0xB0011818, window = 0xC0000000;
 constexpr uint32_t start_transfer = 0x800, program_mode = 1 << 27, status_write_enabled = 2;
@@ -29,7 +29,8 @@ enum Opcode : uint8_t {
 
 uint32_t word_at(const Chip& chip, uint32_t offset) { return formats::get<uint32_t>(chip.nvram.bytes(), offset); }
 
-// A command is done at once, or never: without the lock, without its enable bit, or outside a burst.
+// The NVM controller carries out a command at once. It ignores the command if the host doesn't hold the lock, hasn't
+// enabled the access, or continues a burst that it hasn't begun.
 struct NvmController {
     Chip& chip;
     bool in_burst = false;
@@ -71,7 +72,7 @@ struct SerialFlash {
 
     void control(uint32_t value) {
         chip.processor.stored(spi_control) = value & ~start_transfer;
-        const uint32_t length = value >> 19 & 7; // in bytes, the opcode's too
+        const uint32_t length = value >> 19 & 7; // in bytes, with the opcode
         if (!(value & start_transfer) || length < 1 || length > 4) return;
 
         uint32_t& data = chip.processor.stored(spi_data);
@@ -86,7 +87,7 @@ struct SerialFlash {
         }
     }
 
-    // Programming only clears bits.
+    // Programming can only clear bits. Only an erase sets them again.
     void program(uint32_t offset, uint32_t value) {
         const uint32_t word = word_at(chip, offset) & value;
         if (chip.processor.stored(spi_control) & program_mode) chip.nvram.write(offset, formats::bytes_of(word));

@@ -1,4 +1,4 @@
-// The firmware's requests on the NVRAM: its directory, its items and its bare bytes.
+// The firmware requests that read and write the NVRAM: its directory, its items, and its raw bytes.
 #include "adapter/chip.h"
 #include <algorithm>
 

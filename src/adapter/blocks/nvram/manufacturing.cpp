@@ -1,4 +1,4 @@
-// The requests of the production line: one-time values and the test of the host's DMA.
+// The firmware requests that only the production line needs: one-time programmable values, and a test of host DMA.
 #include "adapter/chip.h"
 
 namespace adapter {
@@ -7,11 +7,11 @@ namespace {
 
 const Fault bad_dma{"dma", "a bit flips in what the firmware copies for the test of the host's DMA"};
 
-constexpr uint16_t sync_images = 0x00C3; // the board keeps one copy of each
+constexpr uint16_t sync_images = 0x00C3; // nothing to do, because the simulated board has only one copy of each image
 
-constexpr uint32_t has_crid = 1, has_srt_rev_id = 2, has_crt_rev_id = 4; // in `enables` of both requests
+constexpr uint32_t has_crid = 1, has_srt_rev_id = 2, has_crt_rev_id = 4; // bits of `enables` in both requests
 
-// Bits can be burnt, never cleared.
+// A bit of these values can be set, but never cleared again.
 hwrm_error set_otp(Call& call) {
     const auto in = call.in<hwrm_mfg_otp_cfg_input>();
     Nvram::Otp& otp = call.chip.nvram.otp();
@@ -21,7 +21,7 @@ hwrm_error set_otp(Call& call) {
     return HWRM_ERR_SUCCESS;
 }
 
-// It tells only what it is asked for.
+// Returns only the values that the request asks for.
 hwrm_error get_otp(Call& call) {
     const uint32_t asked = call.in<hwrm_mfg_otp_qcfg_input>().enables;
     const Nvram::Otp& otp = call.chip.nvram.otp();

@@ -1,4 +1,5 @@
-// The board's identities: a key that never leaves it, and a certificate that it takes only for that key.
+// The board's identities. Each has a private key, which never leaves the board, and a certificate. The board accepts a
+// certificate only if it belongs to that key.
 #include "formats/requests/provisioning.h"
 #include "adapter/chip.h"
 #include <algorithm>
@@ -11,19 +12,20 @@ namespace {
 
 template <class T> using Owned = std::unique_ptr<T, void (*)(T*)>;
 
-// Null: the board has no such slot.
+// Returns the identity that the request names, or null if the board has no such slot.
 Nvram::Identity* identity_of(Call& call) {
     const uint32_t slot = call.in<provisioning::request>().slot;
     return slot < provisioning::slots ? &call.chip.nvram.identities()[slot] : nullptr;
 }
 
+// Returns the identity's private key. The first call creates the key.
 Owned<EVP_PKEY> key_of(Nvram::Identity& identity) {
     if (!identity.has_key) identity.has_key = RAND_priv_bytes(identity.key, sizeof identity.key) == 1;
     if (!identity.has_key) return {nullptr, EVP_PKEY_free};
     return {EVP_PKEY_new_raw_private_key(EVP_PKEY_ED25519, nullptr, identity.key, sizeof identity.key), EVP_PKEY_free};
 }
 
-// Empty: it couldn't be made.
+// Returns a certificate signing request, or nothing if it can't be created.
 std::vector<uint8_t> signing_request(EVP_PKEY* key, const std::string& name) {
     const Owned<X509_REQ> request(X509_REQ_new(), X509_REQ_free);
     const auto text = reinterpret_cast<const uint8_t*>(name.c_str());

@@ -1,4 +1,5 @@
-// The firmware's configuration variables. Those that have a place in a configuration block are kept there.
+// The firmware's configuration variables. Some of them are part of a configuration block in the NVRAM, and are stored
+// there.
 #include "adapter/chip.h"
 #include "formats/bits.h"
 #include "formats/crc.h"
@@ -11,12 +12,12 @@ namespace {
 struct Place {
     uint16_t option;
     nvm_type type;
-    formats::field bits; // of the block's first two words of options
+    formats::field bits; // counted from the end of the block's header
 };
 // clang-format off
 constexpr Place places[] = {
     { 1, NVM_TYPE_FCFG, {0, 64}}, // the MAC address
-    {13, NVM_TYPE_SCFG, {17, 4}}, // these two tell the number and order of the ports
+    {13, NVM_TYPE_SCFG, {17, 4}}, // 13 and 14: the number and the order of the ports
     {14, NVM_TYPE_SCFG, {21, 4}},
 };
 // clang-format on
@@ -24,7 +25,7 @@ constexpr Place places[] = {
 using Words = std::array<uint32_t, 2>;
 
 struct Home {
-    const nvm_dir_entry_t* block = nullptr; // null: the variable stands alone
+    const nvm_dir_entry_t* block = nullptr; // null if the variable isn't part of a block
     formats::field bits{};
 };
 

@@ -1,4 +1,5 @@
-// The external PHYs that the NVRAM names. A reset of the port macro finds them as at power-on.
+// The external PHYs that the configuration in the NVRAM names. A reset of the port macro brings them back to the state
+// at power-on.
 #include "adapter/chip.h"
 #include "adapter/nvram/configuration.h"
 #include "adapter/parts/cable.h"
@@ -21,8 +22,9 @@ constexpr uint32_t link_status = vendor(0x400D), broadcast_mode = vendor(0x4117)
 constexpr uint32_t mailbox_command = vendor(0x4005), mailbox_status = vendor(0x4037), mailbox_word = vendor(0x4038);
 constexpr uint32_t expansion_index = mii(30), expansion_data = mii(31);
 
-// A 10GBASE-T PHY does nothing until it has been given firmware, of any bytes, and started. The gigabit one is
-// storage, and passes the SerDes's link through.
+// An external PHY for copper cables. A 10GBASE-T PHY does nothing until the driver has loaded firmware into it and
+// started it. Any bytes will do as its firmware. A gigabit PHY is plain storage, and has no influence on the port's
+// link.
 class Phy {
 public:
     Phy(Type kind, Chip& chip, Port& served) : type(kind), faults(chip.faults), port(served), link(chip) {}
@@ -61,7 +63,8 @@ private:
         return reg == expansion_data ? expansions[registers[expansion_index]] : registers[reg];
     }
 
-    // A QP494 is started by a word in its memory, the others by a reset.
+    // Notices when the driver loads the firmware and starts it. A QP494 is started by a word in its memory, the other
+    // PHYs by a reset.
     void follow_boot(uint32_t reg, uint16_t value) {
         constexpr uint16_t processor_control = 0xF000, go = 0x20;
         if (reg == data_low && stored(memory_command) == put_burst) has_firmware = true;
@@ -99,7 +102,7 @@ struct Named {
 };
 
 Named named_for(const Nvram& nvram, uint8_t port) {
-    constexpr uint32_t uses_second_type = 0x200; // in the port mode
+    constexpr uint32_t uses_second_type = 0x200; // a bit of the port mode
     const nvm_dir_entry_t *shared = nvram.find_item(NVM_TYPE_SCFG, 0), *own = nvram.find_item(NVM_TYPE_PCFG, port);
     if (!own) return {};
 
@@ -140,7 +143,7 @@ private:
         return phys.try_emplace(address, type, chip, chip.ports[port]).first->second;
     }
 
-    // The 10GBASE-T ones come four to a package, whether or not the ports use them.
+    // Adds all PHYs of a package. 10GBASE-T PHYs come in packages of four, even if the board doesn't use all of them.
     void fill_package(Named one) {
         for (uint8_t i = 0; i < chip.ports.size(); ++i) add(one.type, static_cast<uint8_t>((one.address & ~1) + i), i);
     }

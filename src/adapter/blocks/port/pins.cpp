@@ -1,4 +1,5 @@
-// The general-purpose pins of the processor that runs the firmware. The modules' power, laser and reset hang on them.
+// The general-purpose pins of the processor that runs the firmware. They control the power, the laser and the reset of
+// the optical modules.
 #include "adapter/parts/pins.h"
 #include "adapter/chip.h"
 
@@ -6,8 +7,8 @@ namespace adapter {
 
 namespace {
 
-// A bit for each pin.
-constexpr uint32_t selection = 0x4010324; // set: the pin is this processor's
+// These registers have a bit for each pin.
+constexpr uint32_t selection = 0x4010324; // 1 if this processor controls the pin
 constexpr uint32_t is_input = 0x3040340, level = 0x3040344, set_high = 0x3040348, set_low = 0x304034C;
 
 uint32_t outputs(Chip& chip) {
@@ -17,7 +18,8 @@ uint32_t outputs(Chip& chip) {
 
 }
 
-// Behind the claims, `set_high` has what the outputs are at, and `level` what the board puts on the inputs.
+// The storage of `set_high` holds the levels of the outputs. The storage of `level` holds the levels that the board
+// puts on the inputs.
 void add_pins(Chip& chip) {
     Bus& bus = chip.registers;
     const auto drive = [&chip, &bus](uint32_t pins, bool high) {

@@ -1,4 +1,4 @@
-// The ways into the port macro: its command block, and the MII controllers of its PHYs.
+// How the host accesses the port macro: through its command block, and through the MII controllers for external PHYs.
 #include "adapter/parts/port_macro.h"
 #include "adapter/chip.h"
 #include "formats/bits.h"
@@ -13,14 +13,16 @@ constexpr uint32_t address_word = 0x25000C, data_in = 0x250010, data_out = 0x250
 constexpr uint32_t request = 2, withdraw = 0x200, granted = 0x20000, done = 2;
 constexpr uint32_t mdio_command = 0x1001, memory_command = 1;
 constexpr uint32_t reset_register = 1 << 25 | 0x214 << 8, reset_all = 24;
-constexpr uint32_t mac_control = 0x600, mac_looped = 0x7, mac_in_reset = 0x40; // looped: it sends and receives, too
+// In a MAC that is looped back, mac_looped has all its bits set: for the loopback, for sending and for receiving.
+constexpr uint32_t mac_control = 0x600, mac_looped = 0x7, mac_in_reset = 0x40;
 
 constexpr uint32_t mii_command = 0x4010220, mii_control = 0x4010228;
 constexpr uint32_t mii_start = 1 << 29, mii_clause45 = 8, phy_bus = 7;
 constexpr uint32_t emac_command = 0x40500AC, emac_mode = 0x40500B4, emac_clause45 = 1u << 31;
 
-// A command has no direction: that is told by the data register that is used. It works without the grant too,
-// which only keeps the chip's masters apart.
+// The command block. A command doesn't say whether it reads or writes: that depends on the data register which the host
+// uses next. The host should first ask the arbiter for access. But the block also works without that, because the
+// arbiter only keeps several users from disturbing each other.
 class CommandBlock {
 public:
     explicit CommandBlock(Chip& chip) : bus(chip.registers), macro(chip.own<PortMacro>()), ports(chip.ports) {}
@@ -50,7 +52,7 @@ public:
     }
 
 private:
-    // The value counts once both halves are there.
+    // A register has 64 bits. It changes when the host has written the second half.
     void write_register(uint32_t half, uint32_t word) {
         words[half] = word;
         if (half == 0) return;
@@ -91,11 +93,12 @@ private:
     std::array<Port, 4>& ports;
     enum { registers, core, memory } target = registers;
     uint32_t address = 0, written = 0, taken = 0, words[4] = {}, reply = 0;
-    std::map<std::pair<uint32_t, uint32_t>, uint32_t> memories; // by address word and dword
+    std::map<std::pair<uint32_t, uint32_t>, uint32_t> memories; // by address word, and number of the 32-bit word
 };
 
-// Two controllers reach the same PHYs. A cycle is over at once. The EMAC's answers with what its register then holds,
-// the port macro's only when that is read again.
+// The two MII controllers, which access the same PHYs. An access is complete at once. The controller in the EMAC then
+// shows the result in its register. The port macro's controller shows the result only when its register is read a
+// second time.
 class MiiControllers {
 public:
     explicit MiiControllers(Chip& chip) : bus(chip.registers), macro(chip.own<PortMacro>()) {}
@@ -115,7 +118,7 @@ public:
 private:
     struct Mode {
         bool clause45, connected = true;
-        uint32_t read = 2; // the operation's code
+        uint32_t read = 2; // the code of a read
     };
 
     uint32_t carry_out(uint32_t cycle, Mode mode) {
@@ -142,7 +145,7 @@ private:
     Bus& bus;
     PortMacro& macro;
     uint32_t result = 0;
-    uint16_t chosen_register[32][32] = {}; // by PHY and device
+    uint16_t chosen_register[32][32] = {}; // by PHY and MDIO device
 };
 
 }

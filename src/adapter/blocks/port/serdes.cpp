@@ -1,4 +1,4 @@
-// The SerDes core behind the port macro, and the links that it gives the ports.
+// The SerDes core in the port macro, and the network links of the ports.
 #include "adapter/chip.h"
 #include "adapter/parts/cable.h"
 #include "adapter/parts/port_macro.h"
@@ -10,14 +10,15 @@ namespace adapter {
 namespace {
 
 constexpr uint8_t mdio_address = 1;
-constexpr uint32_t pll_status = 0x4010124, locked = 1; // of the port macro's clock
+constexpr uint32_t pll_status = 0x4010124, locked = 1; // of the PLL that makes the port macro's clock
 
 struct Serdes : serdes::Core {
     explicit Serdes(Chip& chip)
         : Core(chip.model.chip == chip_cfg::skarrow ? serdes::qscf16 : serdes::qscf, chip.faults),
           links{RisingLink(chip), RisingLink(chip), RisingLink(chip), RisingLink(chip)} {
         follow_link = [this, &phys = chip.own<PortMacro>().copper_speed](uint8_t lane, uint32_t speed, bool looped) {
-            // It is the PHY's own link that takes the time, not the one on the board.
+            // If there is an external PHY, the SerDes is connected to it on the board, and that link is up at once.
+            // Only the PHY's own link, over the cable, needs time.
             const bool leads_to_phy = std::ranges::any_of(phys, [](const auto& phy) { return phy != nullptr; });
             return leads_to_phy ? speed : links[lane].follow(speed, looped);
         };
@@ -41,7 +42,8 @@ void write(Serdes& core, PortMacro::CoreAddress at, uint16_t value) {
     for (const uint8_t lane : serdes::lanes_of_code(at.lanes)) core.write(at.device, lane, at.reg, value);
 }
 
-// The firmware is trusted to know its SerDes. Two ports that are joined agree on what both may use.
+// Returns the highest speed that the port's link can have under the firmware. The SerDes registers don't matter here,
+// because the firmware is trusted to set them correctly. If a cable connects two ports, both must allow the speed.
 uint32_t allowed_by_firmware(const Chip& chip, uint8_t port) {
     const Port &line = chip.ports[port], &partner = chip.ports[other_end(port)];
     const bool looped = line.is_looped();

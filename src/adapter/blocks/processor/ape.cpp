@@ -1,5 +1,6 @@
-// The APE's firmware, as far as its shared memory shows it: its header, its logs, and an NC-SI service that no
-// management controller has spoken to yet.
+// The firmware of the APE, the processor that talks to the board's management controller. Only its shared memory is
+// simulated: a header, logs, and the data of NC-SI, the protocol of management controllers. No controller has used it
+// yet.
 #include "formats/firmware/ape.h"
 #include "adapter/parts/scratchpad.h"
 #include "formats/requests/debug_requests.h"
@@ -10,7 +11,7 @@ namespace {
 
 namespace ape = firmware::ape;
 
-// The scratchpad has the management processor's addresses.
+// Converts an address of the APE into one of the management processor, because the scratchpad uses those.
 constexpr uint32_t shared(uint32_t own) { return own - ape::shared_memory + place::ape + 0x124000; }
 constexpr uint32_t header = shared(ape::header_address), ncsi = shared(ape::ncsi_address);
 constexpr uint32_t requests = ape::request_log - ape_own_view + place::ape;
@@ -77,7 +78,8 @@ void log_exchange(Chip& chip, uint16_t type, uint16_t sequence, uint8_t channel)
     log_message(chip, message | ape::request_record::response);
 }
 
-// Debug requests stay out: looking at the chip would flush the log.
+// Debug requests aren't logged. The tool sends so many of them when it reads the chip that no other request would stay
+// in the log.
 void log_request(const Call& call) {
     if (debug_request::is_one(call.type())) return;
     log_exchange(call.chip, call.type(), call.in<hwrm_req_hdr_t>().seq_id, call.function);
@@ -108,7 +110,7 @@ void add_ape(Chip& chip) {
     publish_ncsi(chip.model, memory);
     memory.put(requests,
                ape::request_log_header{ape::request_log_header::valid, sizeof(ape::request_log_header), request_slots});
-    log_exchange(chip, HWRM_VER_GET, 0, 0); // its own first question, which its mailbox still holds
+    log_exchange(chip, HWRM_VER_GET, 0, 0); // the APE's own first request, which its mailbox still holds
     chip.firmware.observe(log_request);
     chip.firmware.observe(note_driver);
 }

@@ -1,4 +1,4 @@
-// The processors beside the one that runs the management firmware: who they are, and the images in their memories.
+// The smaller processors beside the one that runs the management firmware: their ids, and the images in their memories.
 #include "adapter/chip.h"
 #include <algorithm>
 
@@ -6,10 +6,12 @@ namespace adapter {
 
 namespace {
 
-constexpr uint32_t ape = 0x3300000, tang = 0x3500000, kong = 0x3800000, bono = 0x3A00000; // their first memory
+// Where the first memory of each processor begins.
+constexpr uint32_t ape = 0x3300000, tang = 0x3500000, kong = 0x3800000, bono = 0x3A00000;
 constexpr uint32_t kong_state = 0x3900004, bono_state = 0x3B00004, kong_id = 3, bono_id = 5;
 
-// Eight vectors, each a jump through the word that lies 32 bytes behind it, and some code. No two images are the same.
+// Writes an image into a processor's memory: eight vectors, and some code. Each vector is a jump to the address that is
+// stored 32 bytes after it. No two images are the same.
 void load_image(Bus& bus, uint32_t memory) {
     constexpr uint32_t jump = 0xE59FF018, vectors = 8, words = 64;
     std::minstd_rand code(memory);

@@ -1,5 +1,5 @@
-// The debug registers of the Dazorez cores. They answer only while the secure OTP block allows it, and take writes only
-// between the key and the lock.
+// The debug registers of the Dazorez cores. They work only while the secure OTP block allows it. They can be written
+// only while the register lock_access holds the key.
 #include "adapter/parts/scratchpad.h"
 
 namespace adapter {

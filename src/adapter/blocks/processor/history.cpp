@@ -1,4 +1,4 @@
-// The firmware's record of the requests that it got and of its answers.
+// The firmware's history of the requests that it has received and of its responses.
 #include "adapter/parts/scratchpad.h"
 #include "formats/firmware/anchors.h"
 #include "formats/firmware/header.h"
@@ -41,7 +41,7 @@ void append(Scratchpad& memory, uint8_t channel, uint16_t code, formats::bytes m
     memory.put(descriptor, controls);
 }
 
-// A request doesn't tell its length: it ends with the last eight bytes of its window that aren't all zero.
+// Returns a request without the zeros that fill the rest of its window. A request doesn't contain its own length.
 formats::bytes request_of(const Call& call) {
     formats::bytes request = call.request;
     while (request.size() > sizeof(hwrm_req_hdr_t) && formats::get<uint64_t>(request.last(8)) == 0)

@@ -1,5 +1,5 @@
-// The DMA engines by which KONG, BONO and the Dazorez processors reach the host's memory. A descriptor tells what to
-// copy; writing its command starts it.
+// The DMA engines by which the processors KONG, BONO and Dazorez access the host's memory. A descriptor says what to
+// copy. Writing the descriptor's command starts the copy.
 #include "adapter/chip.h"
 
 namespace adapter {
@@ -8,17 +8,18 @@ namespace {
 
 struct Place {
     uint32_t registers, descriptors;
-    uint32_t local, size; // of the processor's memories, as the engine has their addresses
-    uint32_t memory;      // as the management processor has them
+    uint32_t local, size; // the processor's memories: their address for the engine, and their size
+    uint32_t memory;      // their address for the management processor
 };
 
-// KONG's engine counts from the start of its memory, and BONO's has the host's addresses.
+// For KONG's engine, KONG's memory begins at address 0. BONO's engine uses the addresses of the host.
 constexpr Place places[] = {{0x3909000, 8, 0, 0x40000, 0x61400000}, {0x3B09000, 8, 0x3A00000, 0x40000, 0x61600000}};
 constexpr Place dazorez_place = {0xC0028000, 12, 0, 0x20400000, 0};
 
-// From the engine's registers.
+// Offsets from the first register of the engine.
 constexpr uint32_t status = 0x00, finished = 0x08, more_status = 0x14, first_descriptor = 0x40, descriptor_size = 0x40;
-enum descriptor : uint32_t { source_high, source, target_high, target, function, command = 11 }; // its words
+// The 32-bit words of a descriptor.
+enum descriptor : uint32_t { source_high, source, target_high, target, function, command = 11 };
 
 class HostDma {
 public:

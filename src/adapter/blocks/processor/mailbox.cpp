@@ -1,4 +1,5 @@
-// The debug mailbox of each firmware image, with the map of what its commands may touch.
+// The debug mailbox of each firmware image, through which the host gives commands to the firmware. Beside it is a map
+// of the memory that these commands may access.
 #include "formats/firmware/mailbox.h"
 #include "adapter/parts/scratchpad.h"
 #include "formats/firmware/anchors.h"
@@ -37,7 +38,7 @@ private:
     Scratchpad& memory;
     const uint32_t base, box = base + place::mailbox, command = box + fw_dbgcmd_shmem["cmd"].offset;
     const std::vector<mem_region> map;
-    bool serving = false; // a command may touch the mailbox itself
+    bool serving = false; // true while a command runs, because the command may access the mailbox itself
 };
 
 void Mailbox::publish(const member& map_pointer, const member& mailbox_pointer) {
@@ -92,7 +93,7 @@ command_result Mailbox::run(const memory_command& order) {
     return done;
 }
 
-// There is no cache to flush; the trace tells what was asked for.
+// There is no cache to flush, so the firmware only writes into its trace what the host has asked for.
 command_result Mailbox::run(const cache_command& order) {
     if (!(order.flags & order.flush)) return invalid;
     const command_result allowed = order.length ? check(order.address, order.length, mem_region::cacheable) : done;
@@ -111,14 +112,15 @@ command_result Mailbox::check(uint32_t address, uint32_t length, uint32_t flags)
     return found->flags & flags ? done : no_access;
 }
 
-// Empty unless the command's pointer leads to as many bytes of the buffer.
+// Returns the part of the mailbox's buffer to which a pointer in the command leads. Returns nothing if the buffer
+// doesn't have SIZE bytes there.
 std::span<uint8_t> Mailbox::data(const member& pointer, uint32_t size) {
     const uint32_t address = memory.get(command, pointer);
     const mem_region inside = {0, box + buffer.offset, buffer.size()};
     return inside.holds(address, size) ? memory.at(address, size) : std::span<uint8_t>();
 }
 
-// The bus knows only whole dwords: an item is a part of one, or two of them.
+// Reads an item of 1, 2, 4 or 8 bytes. The bus transfers only whole 32-bit words.
 bool Mailbox::read(uint32_t address, std::span<uint8_t> item) {
     if (item.size() == 8) return read(address, item.first(4)) && read(address + 4, item.last(4));
     if (!memory.reaches(address)) return false;

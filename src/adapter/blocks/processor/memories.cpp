@@ -1,4 +1,4 @@
-// The management processor's address space, which its debug UART and the firmware's debug requests reach too.
+// The address space of the management processor. The debug UART and the firmware's debug requests can access it too.
 #include "adapter/parts/scratchpad.h"
 #include "formats/requests/debug_requests.h"
 
@@ -6,7 +6,7 @@ namespace adapter {
 
 namespace {
 
-// The processor has BYTES at START that the host has at THERE.
+// A memory that the processor sees at the address START, and the host at the address THERE.
 struct Mapping {
     uint32_t start, bytes, there;
 };
@@ -14,18 +14,18 @@ struct Mapping {
 // clang-format off
 constexpr Mapping windows[] = {
     {0x00100000, 0x000A0000, 0x03100000}, // the scratchpad
-    {0x60100000, 0x000A0000, 0x03100000}, // and once more
+    {0x60100000, 0x000A0000, 0x03100000}, // the scratchpad again
     {0x61000000, 0x00128000, 0x03300000}, // the APE
-    {0x61128000, 0x00000010, 0x03426C00}, // its messages to the others
+    {0x61128000, 0x00000010, 0x03426C00}, // the APE's messages to the other processors
     {0x61200000, 0x00200000, 0x03500000}, // TANG
     {0x61400000, 0x00400000, 0x03800000}, // KONG and BONO
-    {0xB0011000, 0x00000800, 0x03040000}, // its own control, mutexes and messages
+    {0xB0011000, 0x00000800, 0x03040000}, // the processor's own control, mutexes and messages
     {0xB0011FB0, 0x00000040, 0x03040800},
     {0xB0012000, 0x00000200, 0x03042000},
     {0xB1000000, 0x0F000000, 0x00000000}, // all registers
 };
 
-// The Dazorez processors see the host's addresses with the top bit turned.
+// The Dazorez processors see the host's addresses with the highest bit inverted.
 constexpr Mapping dazorez_windows[] = {
     {0x00000000, 0x00100000, 0x80000000}, // the SRT's memory
     {0x20000000, 0x00400000, 0xA0000000}, // a larger scratch memory
@@ -33,23 +33,23 @@ constexpr Mapping dazorez_windows[] = {
     {0x80000000, 0x06000000, 0x00000000}, // all registers
 };
 
-// Second addresses at which the host of a Dazorez chip has the memories.
+// On a chip with a Dazorez, the host sees these memories at a second address, START.
 constexpr Mapping dazorez_mirrors[] = {
     {0x80100000, 0x000A0000, 0x03100000},
     {0xE1000000, 0x00120000, 0x03300000},
     {0xE1400000, 0x00060000, 0x03800000},
 };
 
-// What only the processor reaches; blocks keep their contents in chip.processor.stored.
+// What only the processor can access. Blocks write the contents through chip.processor.stored.
 constexpr Mapping own_storage[] = {
-    {0x60000080, 0x00F80},                // what follows its record of a crash
+    {0x60000080, 0x00F80},                // what follows the processor's record of a crash
     {0xB0000000, 0x11000},                // peripherals
 };
 // clang-format on
 
 constexpr uint32_t channels = 0x60200000, channels_size = 0x10000;
 
-// The two request windows of a function, as the processor has them.
+// Returns a word of a function's two request windows. ADDRESS is where the processor sees it.
 uint32_t& request_word(Chip& chip, uint32_t address) {
     constexpr uint32_t of_a_function = 0x100, of_a_window = 0x80;
     const uint32_t function = (address - channels) / of_a_function;

@@ -1,17 +1,19 @@
-// The processors' hardware mutexes: sixteen for each, which eight parties share. A party has a register of requests and
-// one of grants, with a bit for each mutex.
+// The hardware mutexes of the processors. Each processor has sixteen, which eight parties share. Each party has a
+// register for its requests and a register for its grants, with a bit for each mutex.
 #include "adapter/chip.h"
 
 namespace adapter {
 
 namespace {
 
-constexpr uint32_t groups[] = {0x3040800, 0x3427000, 0x3527000, 0x3903000, 0x3B03000}; // RodOD, APE, TANG, KONG, BONO
+// The mutexes of RodOD, APE, TANG, KONG and BONO.
+constexpr uint32_t groups[] = {0x3040800, 0x3427000, 0x3527000, 0x3903000, 0x3B03000};
 constexpr uint32_t parties = 8, count = 16;
 
 class Mutexes {
 public:
-    // The requests of all parties come first, their grants behind them. The upper half of a register has no meaning.
+    // The first eight registers have the requests of all parties, the next eight their grants. The upper half of each
+    // register isn't used.
     uint32_t read(uint32_t place) const {
         constexpr uint32_t unused_bits = ~0u << count;
         return unused_bits | (place < parties ? requests[place] : grants[place - parties]);
@@ -29,7 +31,8 @@ public:
     }
 
 private:
-    // To the next party that waits, behind the one that had it last.
+    // Gives a free mutex to the next party that waits for it. The parties take turns, so the search begins after the
+    // party that had the mutex last.
     void grant(uint32_t mutex) {
         const uint32_t bit = 1u << mutex;
         for (const uint32_t granted : grants) {

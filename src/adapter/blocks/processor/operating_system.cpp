@@ -1,4 +1,5 @@
-// The firmware's operating system at rest: tasks that wait for work, and what they wait at.
+// The operating system of the simulated firmware, as its memory shows it while there is no work: its tasks, and the
+// objects that they wait for.
 #include "adapter/parts/scratchpad.h"
 #include "formats/firmware/header.h"
 #include "formats/firmware/objects.h"
@@ -15,7 +16,7 @@ constexpr uint32_t heads = place::crt + place::tasks;
 
 enum TaskState : uint8_t { ready = 0, waits_at_queue = 4, waits_for_event = 7 };
 
-// Lays objects down one behind the other.
+// Writes the objects of the operating system into memory, one after another.
 class Heap {
 public:
     explicit Heap(Scratchpad& scratchpad) : memory(scratchpad) {}
@@ -32,7 +33,8 @@ public:
         return add(object, size);
     }
 
-    // Stacks grow down: what lies below their deepest use still has its fill.
+    // Adds a thread with its stack. Stacks grow towards lower addresses. The part that has never been used still holds
+    // the fill value, which shows how deep the stack has been.
     uint32_t add_thread(std::string_view name, nu_thread thread, uint32_t deepest, uint32_t used) {
         thread.stack_start = take(thread.stack_size);
         thread.stack_end = thread.stack_start + thread.stack_size;
@@ -41,7 +43,7 @@ public:
         return add(name, thread, nu_tcb.size);
     }
 
-    // Answers the first of them.
+    // Links the objects into a ring, and returns the first of them.
     uint32_t link(const std::vector<uint32_t>& ring) {
         for (size_t index = 0; index < ring.size(); ++index) {
             const uint32_t following = ring[(index + 1) % ring.size()];

@@ -1,4 +1,5 @@
-// The management processor: its halt and reset, and the headers by which its firmware makes itself known.
+// The management processor: its halt and reset, and the headers in its memory by which the tool recognises its
+// firmware.
 #include "adapter/nvram/factory.h"
 #include "adapter/parts/scratchpad.h"
 #include "formats/firmware/anchors.h"
@@ -20,7 +21,8 @@ const Fault absent{"absent=MS", "a reset of the processors takes the adapter off
 
 constexpr uint64_t ms = 1'000'000;
 
-// In fast-boot mode the ROM of a Dazorez lets the host at the SRAM, and starts what the pointer leads to.
+// In fast-boot mode, the ROM of a Dazorez lets the host write an image into the SRAM. It then starts the image at the
+// address in fastboot_pointer.
 constexpr uint32_t fastboot_mode = 0xC000E000, fastboot_reset = 1, fastboot_on = 4;
 constexpr uint32_t fastboot_pointer = 0xC000E004, boot_progress = 0xC000E00C, sram_is_open = 1 << 16;
 constexpr uint32_t sram = 0xA0000000, sram_size = 0x400000;
@@ -31,15 +33,17 @@ constexpr uint32_t vmain_por_status = 0x40102A0, power_good = 0x40102AC;
 
 constexpr uint32_t header = place::crt_header, srt_header = place::srt + place::header;
 constexpr uint32_t interface_version = 0x010A0200;
-constexpr uint32_t build_date = (21 * 512 + 11 * 32 + 9) * 86400 + 9 * 3600; // a year has 16 months of 32 days here
+constexpr uint32_t build_date = (21 * 512 + 11 * 32 + 9) * 86400 + 9 * 3600; // in a format with 16 months of 32 days
 constexpr std::string_view builder = "simulation";
 
-// The release that the processor loaded when it last started: a newer one in the NVRAM waits for a reset.
+// The firmware release that runs. The processor loads it when it starts, so a newer release in the NVRAM is used only
+// after the next reset.
 struct Running {
     formats::version release{};
 };
 
-// A board whose NVRAM lacks the image goes on with the factory's.
+// Returns the version of an image in the NVRAM. If the NVRAM doesn't have the image, returns the version that the
+// factory installed.
 formats::version stored_release(const Nvram& nvram, uint16_t type) {
     const nvm_dir_entry_t* const item = nvram.find_item(type, 0);
     if (!item) return factory_release;
@@ -54,7 +58,7 @@ void publish_release(Scratchpad& memory, uint32_t record, const formats::version
 
 bool boots_fast(Chip& chip) { return chip.registers.stored(fastboot_mode) & fastboot_on; }
 
-// Of the image that the host has put into the SRAM, if there is any.
+// Returns the version of the image that the host has written into the SRAM, or nothing if there is none.
 std::optional<formats::version> release_in_sram(Chip& chip) {
     constexpr uint32_t header_words = 16, as_host_sees_it = 0x80000000;
     const uint32_t pointer = chip.registers.stored(fastboot_pointer), start = pointer ^ as_host_sees_it;
@@ -137,7 +141,8 @@ void beat(Chip& chip) {
     if (chip.model.has_srt()) memory.set(srt_header, srt_host_shmem["fw_heartbeat"], memory.now());
 }
 
-// The record is written only when the fault comes or goes: what somebody pokes there stays.
+// Shows in the firmware's header whether the firmware has crashed. The record is written only when the fault `crashed`
+// is switched on or off, so what the host writes there otherwise stays.
 void keep_crash_record(Chip& chip, Scratchpad& memory) {
     constexpr uint32_t record = header + cfw_shmem["core_dump_info"].offset;
     memory.watch(record, 4, [&chip, &memory, recorded = false]() mutable {
@@ -151,7 +156,7 @@ void keep_crash_record(Chip& chip, Scratchpad& memory) {
     });
 }
 
-// The header's record tells why, this one when: at once after the power came.
+// The record in the header says why the firmware has crashed. This second record says when: right after power-on.
 void keep_crashed_registers(Chip& chip) {
     using firmware::crash_record;
     chip.processor.claim(crash_record::rodod_address, sizeof(crash_record), [&chip](uint32_t address) {
@@ -181,15 +186,17 @@ void restart(Chip& chip, const std::string& cause) {
     chip.firmware.restart(chosen ? *chosen * ms : chip.duration(3000 * ms, 7000 * ms), cause);
 }
 
-// Until it acts, the old firmware goes on.
+// Resets the processors. ACT is the reset itself. It follows after some milliseconds, and the old firmware runs until
+// then.
 void reset(Chip& chip, std::function<void()> act) {
     if (const uint32_t* const time = chip.faults.find(absent)) chip.leave_bus(*time * ms);
     chip.later(chip.duration(2 * ms, 10 * ms), std::move(act));
 }
 
-// The processor begins anew, too, when it is no longer held.
+// Handles a write to the processor's control register. When the host ends a halt, the processor starts as after a
+// reset.
 void control(Chip& chip, uint32_t value) {
-    if (chip.firmware.runs()) beat(chip); // the last one
+    if (chip.firmware.runs()) beat(chip); // the last heartbeat
     chip.registers.stored(firmware::control_register) = value & ~firmware::control_reset;
     if (value & firmware::control_halt) {
         chip.firmware.halt();
@@ -206,13 +213,13 @@ void boot_from_rom(Chip& chip) {
     progress = 0;
     chip.registers.stored(firmware::control_register) = 0;
     if (boots_fast(chip)) chip.later(chip.duration(5 * ms, 50 * ms), [&progress] { progress = sram_is_open; });
-    if (boots_fast(chip) && !release_in_sram(chip)) return chip.firmware.halt(); // the ROM waits
+    if (boots_fast(chip) && !release_in_sram(chip)) return chip.firmware.halt(); // the ROM waits for an image
     restart(chip, "a reset of its processors");
 }
 
 void control_boot(Chip& chip, uint32_t value) {
     uint32_t& mode = chip.registers.stored(fastboot_mode);
-    mode |= value & fastboot_on; // until the power goes
+    mode |= value & fastboot_on; // stays on until the power goes off
     if (value & fastboot_reset) reset(chip, [&chip] { boot_from_rom(chip); });
 }
 
@@ -264,7 +271,7 @@ void add_processor(Chip& chip) {
     chip.kong.on(HWRM_VER_GET, [release = stored_release(chip.nvram, NVM_TYPE_KFW)](Call& call) {
         return tell_version(call, release);
     });
-    chip.firmware.on(HWRM_FW_RESET, accept); // at the next warm boot
+    chip.firmware.on(HWRM_FW_RESET, accept); // takes effect only at the next warm boot
     chip.firmware.observe(note_request);
     chip.firmware.at_start([&chip](const std::string& cause) { boot(chip, cause); });
 }

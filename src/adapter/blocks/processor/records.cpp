@@ -1,4 +1,5 @@
-// The firmware's records of the device, its ports and its functions, and the management side's.
+// The records in the firmware's memory that describe the device, its ports and its functions. The management records
+// are here too.
 #include "adapter/parts/addresses.h"
 #include "adapter/parts/module.h"
 #include "adapter/parts/scratchpad.h"
@@ -24,7 +25,8 @@ constexpr uint32_t management_ports = management_macs + mac_count * mgmt_mac_shm
 static_assert(further_ports + 2 * port_info.size <= management);
 static_assert(management_ports + managed_ports * mgmt_port_info.size <= place::crt + place::thermal);
 
-// The device's record has room for two; only the management side points at a third and a fourth.
+// Returns the address of a port's record. The device's record contains those of the first two ports. The records of the
+// third and the fourth port are separate, and only the management record points to them.
 constexpr uint32_t port_record(uint32_t port) {
     constexpr const member& inside = hw_device_info["port_data"];
     return port < inside.holds.count ? device + inside.at(port)
@@ -37,7 +39,7 @@ void set_bits(Scratchpad& memory, uint32_t record, const member& field, uint32_t
     memory.set(record, field, (memory.get(record, field) & ~bits) | (on ? bits : 0));
 }
 
-// Calls PUBLISH before these bytes are read, if the value is news.
+// Calls PUBLISH before these bytes are read, if the value has changed since the last time.
 template <class Read, class Publish>
 void keep_current(Scratchpad& memory, uint32_t address, uint32_t size, Read read, Publish publish) {
     memory.watch(address, size, [=, known = decltype(read())()]() mutable {
@@ -62,7 +64,7 @@ void keep_link_current(Chip& chip, uint8_t port) {
     });
 }
 
-// FIELD of the device's record repeats a column of the package log's last line.
+// Keeps a field of the device's record equal to a column of the package log's last line.
 void keep_package_current(Chip& chip, const member& field, size_t column) {
     auto& memory = chip.own<Scratchpad>();
     const auto logged = [&nvram = chip.nvram, column] {
@@ -100,7 +102,8 @@ void publish_managed_port(Chip& chip, uint8_t port) {
     memory.set(management, mgmt_shmem["port_data"], managed, port);
 }
 
-// A module's ids, and the page with its measurements and limits; zeros for an empty cage.
+// The page that identifies an optical module, and the page with its measurements and limits. If the cage is empty, both
+// contain only zeros.
 using ModulePages = std::array<Module::Page, 2>;
 
 ModulePages read_module(const Module& module) {
@@ -133,7 +136,7 @@ void publish_module(Scratchpad& memory, uint32_t record, const ModulePages& page
     memory.set(record, omdmi_port_data["htemp_warn_thres"], reading(4, 132));
 }
 
-// The board's one cage counts as the first port's.
+// The board has one cage for a module. It belongs to the first port.
 void keep_module_current(Chip& chip) {
     constexpr uint32_t record = management_port(0) + mgmt_port_info["omdmi_data"].offset;
     auto& memory = chip.own<Scratchpad>();
@@ -173,7 +176,7 @@ void publish_pf(Chip& chip, uint8_t pf) {
 
 void publish_device(const Model& model, Scratchpad& memory) {
     constexpr uint32_t factory_precedence = 0x1B;
-    for (const member& field : hw_device_info.members) // no ring is in use yet
+    for (const member& field : hw_device_info.members) // ones mean that no ring is in use
         if (field.with.elements == filter::used_ring || field.with.elements == filter::used_completion_ring)
             std::ranges::fill(memory.at(device + field.offset, field.size()), 0xFF);
 
@@ -207,7 +210,8 @@ void publish_management(const Model& model, Scratchpad& memory) {
     }
 }
 
-// The firmware goes by copies of the configuration blocks. They have no header, and change only when it starts again.
+// Copies the configuration blocks of the NVRAM into the firmware's memory, without their headers. The firmware uses
+// these copies, so a changed block takes effect only when the firmware starts again.
 void copy_configuration(Chip& chip) {
     auto& memory = chip.own<Scratchpad>();
     uint32_t next = place::crt + place::options;

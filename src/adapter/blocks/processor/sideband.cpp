@@ -1,6 +1,6 @@
-// The RMU, a MAC by which the APE's firmware and the board's management controller exchange frames. Ingress runs from
-// the firmware to the MAC, egress the other way. No controller is connected: only the MAC's own loop brings frames
-// back.
+// The RMU, a MAC through which the APE's firmware and the board's management controller exchange frames. Ingress is the
+// direction from the firmware to the MAC, and egress the opposite one. No management controller is connected, so frames
+// come back only if the MAC is looped back.
 #include "adapter/chip.h"
 #include "adapter/packets/path.h"
 #include <deque>
@@ -13,10 +13,10 @@ namespace {
 constexpr uint32_t older_place = 0x3426600, dazorez_place = 0xB0401000, size = 0xB0;
 constexpr uint32_t fifo_size = 2047; // bytes that each direction can hold
 
-// From there on.
+// Offsets of the registers.
 enum : uint32_t {
     egress_status = 0x00,
-    source_high = 0x04, // of the frame at the head, six bytes
+    source_high = 0x04, // source address of the first waiting frame
     source_low = 0x08,
     egress_data = 0x50,
     egress_control = 0x54,
@@ -27,7 +27,7 @@ enum : uint32_t {
     ingress_last = 0x7C,
     ingress_count = 0x80,
     mac_control = 0xA0,
-    arbitration = 0xA4, // with the controllers of other boards on the same wire
+    arbitration = 0xA4, // how boards that share one wire take turns
 };
 
 class Sideband {
@@ -36,17 +36,18 @@ public:
         bus.claim(
             base, size, [this](uint32_t address) { return read(address - base); },
             [this](uint32_t address, uint32_t value) { write(address - base, value); });
-        stored(ingress_control) = all_events; // the firmware masks them
+        stored(ingress_control) = all_events; // the firmware masks all events
     }
 
 private:
     using Frame = std::vector<uint8_t>;
     static constexpr uint32_t all_events = 0x1F;
-    static constexpr uint32_t flush = 1 << 25; // while it is set, no frame stays
+    static constexpr uint32_t flush = 1 << 25; // while this bit is set, all frames are dropped
 
     uint32_t& stored(uint32_t place) { return bus.stored(base + place); }
 
-    // Bytes AT to AT + 3 of the frame at the head, the first of them on top; zeros behind its end.
+    // Returns four bytes of the first waiting frame, beginning with byte AT. The first of them is the highest byte of
+    // the result. After the end of the frame, the bytes are zeros.
     uint32_t word(size_t at) const {
         uint32_t value = 0;
         for (size_t i = at; i < at + 4; ++i) value = value << 8 | (i < egress.front().size() ? egress.front()[i] : 0);
@@ -70,7 +71,7 @@ private:
         }
     }
 
-    // A frame that was read stays until it is dropped.
+    // Returns the next four bytes of the first waiting frame. The frame stays in the queue until it is dropped.
     uint32_t next_word() {
         if (egress.empty()) return 0;
 
@@ -108,11 +109,11 @@ private:
     void send() {
         constexpr uint32_t looped = 1 << 4, ingress_enabled = 1 << 5, egress_enabled = 1 << 6;
         constexpr uint32_t in_reset = 3, no_turns = 1 << 3 | 1 << 5;
-        constexpr uint64_t ns_per_byte = 80; // at 100 Mb/s
+        constexpr uint64_t ns_per_byte = 80; // at 100 Mbit/s
         Frame frame = std::exchange(ingress, {});
         const uint32_t mac = bus.latched(base + mac_control);
         if (!(mac & ingress_enabled) || mac & in_reset) return;
-        if (!(stored(arbitration) & no_turns)) return; // nobody gives this board its turn
+        if (!(stored(arbitration) & no_turns)) return; // no other board lets this one send
 
         ++stored(ingress_count);
         const uint32_t* const every = chip.faults.find(fault::lose);
@@ -136,7 +137,7 @@ private:
     const uint32_t base;
     Frame ingress;
     std::deque<Frame> egress;
-    size_t taken = 0; // bytes of the first
+    size_t taken = 0; // how many bytes of the first waiting frame have been read
 };
 
 }

@@ -1,4 +1,5 @@
-// The address space of the SoC around the Dazorez processors, through the windows that the host has onto it.
+// The address space of the system on chip (SoC) to which the Dazorez processors belong. The host sees it through
+// windows.
 #include "adapter/chip.h"
 #include <unordered_map>
 
@@ -9,7 +10,8 @@ namespace {
 struct Aperture {
     uint32_t start, place_register;
 };
-// The first window is left out: it shows the memories of the other processors.
+// The windows that this file simulates. The first window isn't one of them, because it shows the memories of the other
+// processors.
 constexpr Aperture windows[] = {{0xE4000000, 0xC008029C}, {0xE8000000, 0xC0081088}, {0xEC000000, 0xC008109C}};
 constexpr uint32_t window_size = 1 << 26;
 

@@ -1,4 +1,5 @@
-// The chip's two temperature monitors, and the firmware that polls them or takes fake values in their place.
+// The chip's two temperature sensors, and the firmware that reads them. For tests the host can give the firmware other
+// temperatures instead.
 #include "formats/firmware/thermal.h"
 #include "adapter/parts/scratchpad.h"
 #include "formats/firmware/anchors.h"
@@ -26,7 +27,7 @@ constexpr uint32_t sensor_address(uint32_t index) {
     return block_address + uint32_t{sizeof(thermal_block)} + index * uint32_t{sizeof(thermal_sensor)};
 }
 
-// The converters count down as it gets warmer.
+// Returns what a sensor's register shows at a temperature. The value falls when the temperature rises.
 uint32_t converted(const Model& model, double degrees) {
     if (!model.has_dazorez()) return static_cast<uint32_t>((410.04 - degrees) / 0.48705);
     return static_cast<uint32_t>((477.5 - degrees * (model.revision == 0 ? 95.0 / 92 : 1)) / 0.5894);

@@ -1,4 +1,4 @@
-// The requests by which a driver gets its rings, VNIC and filters and closes its loopback. The firmware grants nothing
+// The requests by which a driver gets its rings, VNIC and filters, and sets up its port. The firmware refuses a request
 // that names memory which the host doesn't have, or an id which the function doesn't hold.
 #include "adapter/chip.h"
 #include "adapter/parts/resources.h"
@@ -9,18 +9,18 @@ namespace adapter {
 
 namespace {
 
-constexpr size_t most_ids = 4096; // of each kind
+constexpr size_t most_ids = 4096; // of each kind of resource
 constexpr hwrm_error success = HWRM_ERR_SUCCESS, invalid = HWRM_ERR_INVALID_PARAMS;
 
 Resources& granted(const Call& call) { return call.chip.own<Resources>(); }
 
-// Null unless the caller holds it.
+// Returns the resource with this id, or null if the function that sent the request doesn't hold it.
 template <class Resource> Resource* held(const Call& call, Resources::ById<Resource>& table, uint64_t id) {
     Resource* const found = find(table, id);
     return found && found->function == call.function ? found : nullptr;
 }
 
-// Under the lowest free id.
+// Gives the function a new resource, with the lowest free id.
 template <class Resource>
 hwrm_error grant(Call& call, Resources::ById<Resource>& table, Resource resource, uint16_t logical_id = 0) {
     if (table.size() == most_ids) return HWRM_ERR_RESOURCE_ALLOC_ERROR;
@@ -40,7 +40,7 @@ template <class Resource> hwrm_error release(const Call& call, Resources::ById<R
     return success;
 }
 
-// A loop stays closed until a driver has it opened.
+// The firmware no longer controls the port's link. A loopback stays closed until a driver opens it.
 void leave_port(const Call& call) {
     if (!call.from_vf()) call.chip.ports[call.port()].firmware_speeds = 0;
 }
@@ -51,7 +51,7 @@ hwrm_error reset_function(Call& call) {
     return success;
 }
 
-// Rings and ids outlast it: a driver that forgets one is to be seen.
+// The function keeps its rings and other ids, so that a test notices if a driver forgets to free them.
 hwrm_error unregister_driver(Call& call) {
     leave_port(call);
     return success;
@@ -110,7 +110,8 @@ hwrm_error allocate_group(Call& call) {
                  {.completion_ring = in.cr, .receive_ring = in.rr, .aggregation_ring = in.ar});
 }
 
-// A driver names a VNIC's default group by the group's completion ring.
+// Returns the id of a ring group. The driver names the group by its completion ring, or names none. Returns nothing if
+// the function has no such group.
 std::optional<uint16_t> group_of(const Call& call, uint16_t completion_ring) {
     if (completion_ring == hwrm_none) return hwrm_none;
 
@@ -165,9 +166,11 @@ hwrm_error allocate_filter(Call& call) {
     return grant(call, granted(call).filters, {.vnic = in.dst_id, .address = std::to_array(in.l2_addr)});
 }
 
-// A forced speed that the board doesn't have is negotiated like the others. No bit switches the highest ones off.
+// Returns the speeds that the driver allows for the port. If it forces a speed that the board supports, that is the
+// only one. Otherwise it can exclude speeds from the negotiation, except for the highest ones, which have no bit in the
+// request.
 uint32_t speeds_for(const Model& model, const hwrm_port_phy_cfg_input& in) {
-    constexpr uint16_t bits[] = {0x0008, 0x0040, 0x0100, 0x0200, 0x0400}; // of auto_link_speed_mask, as port_mbps
+    constexpr uint16_t bits[] = {0x0008, 0x0040, 0x0100, 0x0200, 0x0400}; // of auto_link_speed_mask, for port_mbps
     const uint32_t asked = 1u << (std::ranges::find(port_mbps, in.force_link_speed * 100u) - port_mbps);
     if (in.flags & in.force && model.port_speeds & asked) return asked;
 
@@ -178,7 +181,8 @@ uint32_t speeds_for(const Model& model, const hwrm_port_phy_cfg_input& in) {
     return speeds;
 }
 
-// The firmware knows one loop of a port: the request that names one last closes its own, or opens either.
+// Closes or opens a loopback. The firmware knows only one loopback for each port. So a request for a loopback at the
+// MAC also ends one at the PHY, and the other way round.
 void set_loop(Port& port, bool Port::*its_own, uint8_t loop) {
     port.mac_looped = port.phy_looped = false;
     port.*its_own = loop == hwrm_lpbk_local;
@@ -209,7 +213,8 @@ hwrm_error query_phy(Call& call) {
 hwrm_error allocate_vnic(Call& call) { return grant(call, granted(call).vnics, {}); }
 hwrm_error allocate_context(Call& call) { return grant(call, granted(call).rss_contexts, {}); }
 
-// Each kind has an id of its own width, in the same place.
+// Returns the id from a request that frees a resource. The id is always at the same place, but its size depends on the
+// kind of resource.
 template <class Id> Id id_to_free(const Call& call) { return static_cast<Id>(call.in<hwrm_free_input>().id); }
 
 hwrm_error free_context(Call& call) { return release(call, granted(call).rss_contexts, id_to_free<uint16_t>(call)); }

@@ -1,4 +1,4 @@
-// The memories of the classification engines. Beside the TCAMs, their SRAMs and remap tables are plain storage.
+// The memories of the classification engines. Here are the TCAMs and a counter; all other memories are plain storage.
 #include "adapter/lookups/actions.h"
 #include "adapter/parts/tcams.h"
 #include <utility>

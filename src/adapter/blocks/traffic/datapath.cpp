@@ -1,4 +1,4 @@
-// What the data path keeps behind selectors.
+// Tables of the data path that the host accesses through a select register.
 #include "adapter/chip.h"
 #include "adapter/parts/table.h"
 #include <list>
@@ -9,14 +9,14 @@ namespace {
 
 // clang-format off
 constexpr Table::Layout selected[] = {
-    {0x1B0010,  0x1B0014,  1, 256}, // debug multiplexers: the transmit multi-port's
-    {0x2200C0,  0x2200C4,  1, 256}, // the receive multi-port's
-    {0x250018,  0x25001C,  1, 256}, // the port arbiter's
-    {0x1000144, 0x1000148, 1, 256}, // the two profilers'
+    {0x1B0010,  0x1B0014,  1, 256}, // debug multiplexer of the transmit multi-port
+    {0x2200C0,  0x2200C4,  1, 256}, // debug multiplexer of the receive multi-port
+    {0x250018,  0x25001C,  1, 256}, // debug multiplexer of the port arbiter
+    {0x1000144, 0x1000148, 1, 256}, // debug multiplexers of the two profilers
     {0x2000144, 0x2000148, 1, 256},
     {0x21E000,  0x21E010,  4, 128}, // management filters of the receive port: layer 2
-    {0x21E030,  0x21E040,  8, 128}, // layers 3 and 4
-    {0x244F000, 0x244F010, 4, 128}, // and those of the transmit engine
+    {0x21E030,  0x21E040,  8, 128}, // management filters of the receive port: layers 3 and 4
+    {0x244F000, 0x244F010, 4, 128}, // management filters of the transmit engine
     {0x244F030, 0x244F040, 8, 128},
 };
 // clang-format on
@@ -28,7 +28,8 @@ struct Tables {
     std::map<std::array<uint32_t, 3>, uint32_t> of_arbiter; // by data register, entry and field
 };
 
-// Each of its seven windows is an entry's number, a field's number, and the two halves of that field.
+// The arbiter has seven windows. Each consists of four registers: the number of an entry, the number of a field, and
+// the two halves of that field.
 void add_arbiter_windows(Bus& bus, Tables& tables) {
     constexpr uint32_t first = 0x10B400, last = 0x10B460, window_size = 16;
     for (uint32_t window = first; window <= last; window += window_size) {

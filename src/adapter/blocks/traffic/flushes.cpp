@@ -1,5 +1,5 @@
-// The status registers that a start or a flush of the data path waits for. While the receive engine runs, no frame is
-// under way, so all is done at once.
+// The status registers that a driver reads when it starts or flushes the data path. The simulated chip has nothing to
+// flush, so they report at once that the work is done.
 #include "adapter/chip.h"
 
 namespace adapter {
@@ -8,8 +8,8 @@ namespace {
 
 constexpr uint32_t flush_request = 0x2058;
 
-// A register reads as what was written to it in the bits KEEP, and ones in SET, and in FLUSHED while a flush
-// of the chip's target interface is asked for.
+// How a register reads. The bits of KEEP are as they were written. The bits of SET are ones. The bits of FLUSHED are
+// ones while the driver asks for a flush of the chip's target interface.
 struct Rule {
     uint32_t address, count, keep, set, flushed;
 };
@@ -22,17 +22,17 @@ constexpr Rule rules[] = {
     {0x011D000, 1024, 0,           0,         0}, // transmit queues: empty
     {0x018001C, 1,    ~(1u << 30), 0,         0}, // flush of a transmit ring's completions: it clears itself
     {0x01C0010, 1,    0,           1,         0}, // packet flush of port 0: done
-    {0x01D0010, 1,    0,           1,         0}, // port 1
-    {0x01E0010, 1,    0,           1,         0}, // port 2
-    {0x01F0010, 1,    0,           1,         0}, // port 3
+    {0x01D0010, 1,    0,           1,         0}, // packet flush of port 1: done
+    {0x01E0010, 1,    0,           1,         0}, // packet flush of port 2: done
+    {0x01F0010, 1,    0,           1,         0}, // packet flush of port 3: done
     {0x0216B84, 1,    0,           0,         0}, // receive flush: done, the command clears itself
     {0x0260030, 1,    ~2u,         0,         2}, // target flush: done
-    {0x030D000, 1,    ~2u,         0,         2}, // the same for completions
-    {0x030D080, 128,  0,           ~0u,       0}, // completion rings: flushed, a bit each
+    {0x030D000, 1,    ~2u,         0,         2}, // target flush of the completions: done
+    {0x030D080, 128,  0,           ~0u,       0}, // completion rings: flushed, with a bit for each
     {0x0400010, 1,    ~6u,         2,         4}, // receive buffer descriptors: ready
     {0x1400000, 1,    0,           0xAAA,     0}, // receive tables: initialised
     {0x1480004, 1,    0,           1,         0}, // receive decoder: its flush is done
-    {0x14C0038, 1,    ~1u,         0,         0}, // flush of a receive ring's completions: the same
+    {0x14C0038, 1,    ~1u,         0,         0}, // flush of a receive ring's completions: it clears itself
     {0x14D5000, 1024, 0,           0,         0}, // receive queues: empty
     {0x1500000, 1,    0,           0x2AA0000, 0}, // aggregation tables: initialised
 };

@@ -1,4 +1,4 @@
-// The doorbells of BAR 1 lead into the packet path.
+// Passes the host's writes to the doorbells in BAR 1 on to the simulated packet path.
 #include "adapter/packets/path.h"
 
 namespace adapter {

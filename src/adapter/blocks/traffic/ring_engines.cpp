@@ -1,11 +1,11 @@
-// What a host that programs the ring engines itself needs to be told, beside the rules of their registers.
+// Registers of the ring engines that do something when a driver without the firmware writes them.
 #include "adapter/chip.h"
 
 namespace adapter {
 
 namespace {
 
-// A 1 clears the mark of a queue that a pause has blocked.
+// A queue that a pause frame has blocked has a mark in its register. Writing 1 clears the mark.
 void add_blocked_queues(Bus& bus) {
     constexpr uint32_t blocked = 0x1480E00, queues = 20;
     bus.claim(blocked, 4 * queues, {},
