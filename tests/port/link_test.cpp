@@ -133,7 +133,7 @@ TEST(Link, RoutingStopsAtAModeOrAPortThatTheChipLacks) {
         {chip_cfg::moss_hollow, 9, 0, 0, untouched, untouched},
     };
     PortBench bench;
-    bench.chip.registers.loses = {}; // it has the registers of any chip
+    bench.chip.registers.loses = {}; // the board then has the registers of every chip
     for (const auto& c : cases) {
         for (const uint32_t address : {0x6300000u, 0x6300008u}) bench.chip.registers.write(address, untouched);
         port::job at(bench.first);
@@ -195,7 +195,7 @@ TEST(Link, FecIsSetWhereTheSpeedHasIt) {
     }
 }
 
-// The partner offers both pause bits.
+// The link partner offers both pause bits.
 TEST(Link, PauseIsForcedOrNegotiated) {
     struct {
         uint8_t flow, speed;
@@ -226,7 +226,7 @@ TEST(Link, PauseIsForcedOrNegotiated) {
 
 TEST(Link, TheMacAndTheLedsFollow) {
     PortBench bench;
-    bench.chip.registers.loses = {}; // it has the registers of any chip
+    bench.chip.registers.loses = {}; // the board then has the registers of every chip
     lm_device& second = B::function(1);
     second.settings.mtu[0] = 9000;
     bench.set_port(B::leds, {5, 6, 7}, 1);
@@ -251,7 +251,7 @@ TEST(Link, TheMacAndTheLedsFollow) {
     lm_hw_pm_stop(second);
     EXPECT_EQ(bench.grc(0x6300040), 0u);
 
-    second.chip_cfg_id = 0; // Nimbra A has registers of its own
+    second.chip_cfg_id = 0; // a Nimbra A has other registers
     bench.bring_up(speed_1g, 1);
     EXPECT_EQ(std::tuple(bench.grc(0x4010254), bench.grc(0x4010258), bench.grc(0x4010278), bench.grc(0x4010284)),
               std::tuple(2, 0x3210, 5, 0x1001));
@@ -347,7 +347,8 @@ TEST(Link, AStepThatFailsSaysSoOnceAndTheNextBringUpWorks) {
     }
 }
 
-// Wherever the command block dies in a port's own steps.
+// The port macro's command block, by which the tool reaches the SerDes, stops working at different moments of a
+// bring-up.
 TEST(Link, ABringUpThatIsCutShortIsMendedByTheNext) {
     for (const uint8_t speed : {speed_autoneg, speed_25g}) {
         PortBench bench("skarrow link=0");

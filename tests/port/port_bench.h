@@ -1,4 +1,4 @@
-// A board whose port configuration a test rewrites, and whose ports it brings up.
+// A simulated board whose port configuration a test can change, and whose ports the test can bring up.
 #pragma once
 #include "adapter/chip.h"
 #include "adapter/parts/port_macro.h"
@@ -10,7 +10,7 @@
 #include <gtest/gtest.h>
 
 struct PortBench : Bench {
-    // Bytes of the shared item, and of a port's.
+    // Offsets in two items of the NVRAM: first in the one for all ports, then in a port's own.
     enum : uint32_t { board_word = 132, port_mode = 184, second_phy = 185, lane_maps = 188, polarity = 192 };
     enum : uint32_t { leds = 148, flow = 164, eee = 168, phy = 176, fec = 183, pins = 200, second_phy_type = 208 };
 
@@ -28,7 +28,8 @@ struct PortBench : Bench {
         change(NVM_TYPE_PCFG, port, offset, bytes);
     }
 
-    // The speed that the tool then reads, which must be that of the chip's link.
+    // Brings up a port. Returns the link's speed as the tool reads it, and checks that the simulated chip has the same
+    // speed.
     uint32_t bring_up(uint8_t speed_code = chip::speed_autoneg, uint8_t port = 0) {
         function(port).settings.req_line_speed = speed_code;
         lm_init_port(function(port));

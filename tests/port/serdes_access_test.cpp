@@ -1,4 +1,4 @@
-// What a register access becomes on the bus.
+// Checks which accesses to the bus the access to a SerDes register causes.
 #include "fake_host.h"
 #include "port/serdes/lanes.h"
 #include "shell/print.h"
@@ -6,7 +6,7 @@
 
 namespace {
 
-// Every register reads 0x1234. The access number FAILING fails.
+// A bus on which every register reads as 0x1234. The access with the number FAILING fails.
 struct SerdesAccess : testing::Test, FakeHost {
     std::string traffic;
     int count = 0, failing = -1;

@@ -1,4 +1,4 @@
-// Autonegotiation by the PCS, and by pages that software exchanges.
+// Autonegotiation: by the PCS alone, and by pages that the software exchanges.
 #include "port/serdes/operations/autoneg.h"
 #include "serdes_driver.h"
 
@@ -68,7 +68,8 @@ TEST_P(SerdesAutoneg, AbilitiesReachTheirRegistersAndReadBack) {
     EXPECT_EQ(std::tie(read.speeds, read.more_speeds, read.fec, read.keep_training, read.high_flag, read.flags),
               std::tuple(is_21 ? 0x3C1D : 0x1D, is_16 ? 0xF3F : 0xFFF, is_21 ? 6 : 2, 1, 1, 0x80));
 
-    // The request, with the speeds; the base page's field; what reads back.
+    // Each row has the requested FEC, the requested speeds, the expected field of the base page, and the FEC that is
+    // read back.
     const uint32_t fec_cases[][4] = {{7, 0x4, 1, 1},
                                      {0, 0x4, 0, 0},
                                      {2, 0x4, 3, 2},
@@ -81,7 +82,7 @@ TEST_P(SerdesAutoneg, AbilitiesReachTheirRegistersAndReadBack) {
     }
     EXPECT_EQ(bench.pcs(0xC060), 0x80);
 
-    // Qscf16 heeds the kinds of 25G only when the base page requests FEC.
+    // A Qscf16 uses the FEC bits for 25G only if the base page requests FEC.
     bench.pcs(0xC1C4) = 0x100, bench.pcs(0xC1CA) = 0x40;
     EXPECT_EQ(bench.get(1, &Slot::phy_autoneg_ability_get).fec, is_21 && !is_16 ? 2 : 1);
 }

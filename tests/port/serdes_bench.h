@@ -1,4 +1,4 @@
-// A bare simulated SerDes core on a bus like the port macro's, without the rest of the chip.
+// A simulated SerDes core without the rest of the chip. Its bus is like the one that the port macro provides.
 #pragma once
 #include "adapter/serdes/core.h"
 #include "fake_host.h"
@@ -9,7 +9,7 @@ struct SerdesBench : FakeHost {
     adapter::serdes::Core core;
     phyhub_bus_t bus = {.name = "bench", .read = read, .write = write, .flags = PHYHUB_BUS_TAKES_AER};
     uint64_t reads = 0, writes = 0;
-    uint64_t failing_access = UINT64_MAX; // counted over both
+    uint64_t failing_access = UINT64_MAX; // number of this access, reads and writes together
 
     explicit SerdesBench(const adapter::serdes::Kind& kind) : core(kind, faults) {
         kavrel16_qsc_INTERNAL_info_block().reset();

@@ -1,4 +1,4 @@
-// From the probe to a link at a forced speed.
+// All steps from finding the SerDes core to a link at a forced speed.
 #include "port/serdes/family.h"
 #include "serdes_driver.h"
 #include <map>
@@ -174,7 +174,7 @@ TEST_P(SerdesBringUp, EverySpeedLinksAndReadsBack) {
         uint32_t id;
         uint32_t pll_code[2];          // by clock; 0: the driver's divider misses the rate, so there is no link
         uint32_t lane_word;            // without bit 10, which says "forced"
-        uint32_t type_read, rate_read; // 0: as asked
+        uint32_t type_read, rate_read; // 0 if they are as requested
     } cases[] = {
         {both,   0x1, 20, 1000,   0,     0,   88, {4,  7},  0x00},
         {both,   0x2, 19, 1000,   fibre, 165, 96, {7,  0},  0x40},

@@ -1,4 +1,4 @@
-// The SerDes drivers on a bare simulated core, used the way the port macro uses them.
+// The SerDes drivers on a simulated core without a chip, called in the same way as by the port macro.
 #pragma once
 #include "port/serdes/driver.h"
 #include "port/serdes/phyhub.h"
@@ -29,7 +29,7 @@ struct DriverBench : SerdesBench {
     int lane_word(uint8_t lane) { return core.micro.lane_variable(lane, 1) << 8 | core.micro.lane_variable(lane, 0); }
     int core_word() { return core.micro.core_word(); }
 
-    // A fresh core on a board with this reference clock.
+    // Resets the core, and gives it this reference clock.
     void power_up(uint32_t clock) {
         core.reset();
         core.reference_mhz = clock == PHYHUB_REFCLK_125 ? 125 : 156.25;
@@ -63,7 +63,8 @@ struct DriverBench : SerdesBench {
         return type;
     }
 
-    // Fails each access of STEP in turn; of the thousands of words of the microcode, a few.
+    // Calls STEP again and again. Each time another of its register accesses fails, and STEP must then return an error.
+    // Loading the microcode takes thousands of accesses: only a few of them are tried.
     void fail_each_access(
         const std::function<int()>& step, const std::function<void()>& before = [] {}) {
         for (uint64_t spared = 0;; spared += spared < 250 ? 1 : 4001) {
@@ -77,7 +78,7 @@ struct DriverBench : SerdesBench {
         }
     }
 
-    // What the driver reports: 0 without a link.
+    // Returns the speed of the link that the driver reports, or 0 without a link.
     uint32_t link_rate(uint32_t lanes) {
         uint32_t link = 0;
         phyhub_phy_inf_config_t config;

@@ -131,7 +131,7 @@ TEST(SerdesOnBoard, HangsOnThePortMacro) {
     }
 }
 
-// Scripts may write anything; the sanitisers are the judges.
+// A script may write any value to any register. The test fails if a sanitiser finds an error, or if a link comes up.
 TEST(SerdesNoise, CoreBearsAnyValue) {
     constexpr uint16_t with_rules[] = {0x9000, 0xC050, 0xC070, 0xC161, 0xC1C0, 0xC1C4, 0xD03D, 0xD03E, 0xD0B1,
                                        0xD200, 0xD201, 0xD202, 0xD204, 0xD205, 0xD206, 0xD208, 0xD209, 0xD20A};

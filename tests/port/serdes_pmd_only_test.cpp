@@ -5,7 +5,8 @@ namespace {
 
 using std::tuple;
 
-// Two drivers know the PMD of model 27. The later one gets a core whose PCS nobody knows.
+// Two drivers accept the PMD of model 27, and the first one is chosen. The second one is chosen only if the core has a
+// PCS that no driver knows.
 constexpr CoreKind qsce_alone = {"Qsce", with_id(adapter::serdes::qsce, 0), 0},
                    qscf_alone = {"Qscf", with_id(adapter::serdes::qscf, 0), 1},
                    kavrel16_alone = {"Kavrel16", with_id(adapter::serdes::qscf16, 1), 5};
@@ -72,7 +73,7 @@ TEST_P(PmdOnly, NothingIsWrittenToASleepingCore) {
 
 TEST_P(PmdOnly, BadMicrocodeGivesNoLock) {
     faults.add("microcode");
-    EXPECT_EQ(core_init(), pick(0, -8, -8)); // the first driver has no check
+    EXPECT_EQ(core_init(), pick(0, -8, -8)); // the first driver doesn't check this
     phyhub_phy_init(handle(1), {});
     speed(1, line_10g);
     EXPECT_EQ(get(1, &Slot::phy_rx_pmd_locked_get), 0);

@@ -1,4 +1,4 @@
-// The PMD engine on a simulated core of each family.
+// The code that all drivers share for the PMD, on a simulated core of each family.
 #include "port/serdes/pmd/micro.h"
 #include "port/serdes/qscf/qscf_pmd.h"
 #include "serdes_bench.h"

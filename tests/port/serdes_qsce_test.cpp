@@ -27,7 +27,7 @@ TEST_F(Qsce, EverySpeedLinksFromTheProbeOn) {
         uint32_t lanes, type, rate, modes;
         uint16_t multiplier;
         uint32_t id, pll, osr, lane_word; // the word without bit 9, which says "forced"
-        uint32_t type_read, rate_read;    // 0: as asked
+        uint32_t type_read, rate_read;    // 0 if they are as requested
     } cases[] = {
         {0x1, 20, 10,     0,       0,  53, 10, 8, 0x00},
         {0x1, 20, 10,     0,       40, 1,  2,  5, 0x80},
@@ -93,7 +93,8 @@ TEST_F(Qsce, EverySpeedLinksFromTheProbeOn) {
         {0xF, 26, 127000, 0,       0,  39, 12, 0, 0x04},
     };
     // clang-format on
-    // The same VCO from 125 MHz, as the integer code and the fractional divider. The other VCOs can't be had.
+    // The PLL's settings for the same frequencies with a clock of 125 MHz: its integer code and its fractional divider.
+    // Frequencies that aren't listed can't be reached with this clock.
     const std::map<uint32_t, tuple<uint32_t, uint32_t>> at_125 = {
         {2, {5, 0}}, {9, {13, 0}}, {10, {10, 0xC522}}, {12, {10, 0xC572}}, {13, {15, 0}}};
 
@@ -109,7 +110,7 @@ TEST_F(Qsce, EverySpeedLinksFromTheProbeOn) {
                 EXPECT_EQ(link_rate(c.lanes), 0);
                 continue;
             }
-            // Or an equaliser stays on.
+            // Without this reset of the lane's settings, an equaliser stays on from the case before.
             ASSERT_EQ(set(c.lanes, &Slot::phy_firmware_lane_config_set, uc_lane_config{}), 0);
             start(c.lanes, config);
 
@@ -159,7 +160,8 @@ TEST(QsceSpeeds, EverySpeedModeLeadsToAnIdWithAnEntry) {
 }
 
 TEST_F(Qsce, AWrongPllOrOversamplingGivesNoLink) {
-    // The PLL mode, the oversampling and the rate that they give the id of 10G, from 125 MHz.
+    // Each row has the PLL mode and the oversampling that replace those for 10G, and the speed that they give with a
+    // clock of 125 MHz. 0 means no link.
     const uint16_t cases[][3] = {{16, 0, 10000}, {16, 1, 0}, {10, 0, 0}, {13, 0, 0}, {17, 0, 11000}};
     power_up(1);
     for (const auto [pll, osr, rate] : cases) {
@@ -366,7 +368,7 @@ TEST_F(Qsce, EachModeOfAutonegotiationReadsBack) {
 }
 
 TEST_F(Qsce, OfThePcsFlagsForAutonegotiationOneReadsBack) {
-    // The flags, the control register and the flags that are read.
+    // Each row has the flags to set, the expected control register, and the flags that are read back.
     const uint32_t cases[][3] = {
         {0x01, 0x00, 0x01}, {0x09, 0x20, 0x08}, {0x0C, 0x30, 0x04}, {0x24, 0x18, 0x20}, {0x30, 0x0C, 0x10}};
     for (const auto [flags, control, flags_read] : cases) {
@@ -448,7 +450,7 @@ TEST_F(Qsce, PcsOptionsReadBack) {
     EXPECT_EQ(phyhub_phy_lane_option_set(handle(1), 1), -11);
 
     pcs(0xC180, 1) = 0x102;
-    EXPECT_EQ(get(2, &Slot::phy_fec_enable_get, 0), 0); // what was negotiated
+    EXPECT_EQ(get(2, &Slot::phy_fec_enable_get, 0), 0); // the FEC that was negotiated
     EXPECT_EQ(set(2, &Slot::phy_status_clear, 8U), 0);
     EXPECT_EQ(pcs(0xC180, 1), 0x100);
 }
@@ -457,7 +459,7 @@ TEST_F(Qsce, TrainingRestartsTheSpeedUnlessToldNotTo) {
     const uint32_t cases[][3] = {{0x81, 3, 28}, {0x80, 0, 28}, {0x01, 3, 29}, {0x10, 0, 29}};
     for (const auto [value, training, running_id] : cases) {
         start(1, kr_10g);
-        pcs(0xC050) = 0x100 | 29; // counts from the next restart
+        pcs(0xC050) = 0x100 | 29; // takes effect at the next restart
         pmd(0x96) = training ? 0 : 3;
         ASSERT_EQ(phyhub_phy_lane_option_set(handle(1), value), 0);
         EXPECT_EQ(tuple(pmd(0x96), pcs(0xC070) >> 8), tuple(training, running_id)) << value;

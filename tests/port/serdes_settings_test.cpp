@@ -1,4 +1,5 @@
-// What can be set on a port's lanes reaches its registers, reads back, and takes the link down where it should.
+// The settings of a port's lanes. Each one must reach its registers and read back correctly, and some must take the
+// link down.
 #include "port/serdes/operations/pcs.h"
 #include "serdes_driver.h"
 
@@ -209,7 +210,7 @@ TEST_P(SerdesSettings, LoopbacksLinkWithoutACable) {
         EXPECT_EQ(bench.get(0xC, &Slot::phy_power_get).tx, 1);
         EXPECT_EQ(bench.link_rate(0xC), type == 3 ? 0 : 50000);
 
-        // With training on, they can be ended but not begun.
+        // While link training is on, a loopback that is ended and begun again stays off. Only type 3 is an exception.
         ASSERT_EQ(phyhub_phy_lane_option_set(bench.handle(0xC), 1), 0);
         ASSERT_EQ(bench.set(0xC, &Slot::phy_loopback_set, type, false), 0);
         ASSERT_EQ(bench.set(0xC, &Slot::phy_loopback_set, type, true), 0);
@@ -219,7 +220,7 @@ TEST_P(SerdesSettings, LoopbacksLinkWithoutACable) {
     }
     EXPECT_EQ(bench.set(0xC, &Slot::phy_loopback_set, 4U, true), -11);
 
-    // One lane's signal doesn't speak for the port.
+    // The port has two lanes, so a signal on one of them isn't enough.
     ASSERT_EQ(bench.set(0x4, &Slot::phy_loopback_set, 1U, true), 0);
     EXPECT_FALSE(bench.get(0xC, &Slot::phy_rx_signal_detect_get) || bench.get(0xC, &Slot::phy_rx_pmd_locked_get));
 }
@@ -264,7 +265,8 @@ TEST(SerdesQscf16, TheFecOf25GHasItsOwnSpeedId) {
 }
 
 TEST(SerdesPcs, AFieldOverrideEndsWithoutLosingItsValue) {
-    // The types that set and end it; its register and bits; those of its enable.
+    // Each row has the types that set and remove an override, the register and the bits that it changes, and the
+    // register and the bit that enable it.
     constexpr uint16_t overrides[][6] = {
         {0x8001, 0xFF0C, 0xC113, 0xFFFF, 0xC061, 0x8000}, {0x8002, 0xFF0D, 0xC135, 0x0020, 0xC061, 0x4000},
         {0x8004, 0xFF0E, 0xC135, 0x0010, 0xC061, 0x2000}, {0x8008, 0xFF0F, 0xC135, 0x000C, 0xC061, 0x1000},
@@ -306,7 +308,8 @@ TEST(SerdesPcs, TheModeFieldFollowsTheNegotiatedFec) {
 }
 
 TEST(SerdesPcs, PortModeAfterAPortIsPlaced) {
-    // By the mode before: one lane at 0 and at 3, two lanes at 0 and at 2, four lanes.
+    // Each row is a port mode, and each column a port that is then added: one lane at 0 or at 3, two lanes at 0 or at
+    // 2, or four lanes. The values are the new port modes.
     constexpr uint32_t after[5][5] = {
         {0, 0, 2, 1, 0}, {1, 0, 3, 1, 0}, {0, 2, 2, 3, 0}, {1, 2, 3, 3, 0}, {1, 2, 3, 3, 0}};
     constexpr serdes::placement ports[] = {{0, 1}, {3, 1}, {0, 2}, {2, 2}, {0, 4}};

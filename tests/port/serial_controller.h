@@ -1,4 +1,5 @@
-// The serial controller that chips with an external PHY have, on whose two-wire bus the module's EEPROM hangs.
+// The serial controller of chips that have an external PHY. It reads the EEPROM of an optical module over a two-wire
+// bus.
 #pragma once
 #include "adapter/chip.h"
 #include "adapter/parts/module.h"
@@ -17,7 +18,8 @@ private:
     static constexpr uint32_t control = 0x85900, target = 0x85904, data = 0x85920;
     static constexpr uint32_t enabled = 1u << 31, outcome = 0x30000, done = 0x10000, no_answer = 0x20000;
 
-    // A controller that was off only wakes up. A transfer takes its time, and a new one ends it.
+    // Carries out a command. A controller that was off is only switched on by it. A transfer takes some time, and a new
+    // command aborts it.
     void command(uint32_t word) {
         constexpr uint64_t us = 1000;
         uint32_t& shown = chip.registers.stored(control);
@@ -31,7 +33,7 @@ private:
         });
     }
 
-    // Answers what the register then holds.
+    // Carries out a transfer. Returns the new value of the control register.
     uint32_t run(uint32_t command) {
         constexpr uint32_t send_address = 0xA, read = 0x9;
         switch (command >> 28) {
@@ -56,6 +58,6 @@ private:
 
     adapter::Chip& chip;
     uint64_t commands = 0;
-    uint32_t offset = 0; // where the module goes on
+    uint32_t offset = 0; // address of the next read from the module
     std::array<uint8_t, 16> buffer{};
 };

@@ -1,7 +1,11 @@
-// A simulated PHY on the board's MDIO bus, the library's records for it, and a record of what is done to it.
-// Cases are words, with numbers in hexadecimal:
-//   1.CA10=18B  a register of clause 45      m.1C=7800  one of clause 22      @A5A8=1FF  one of the chip
-//   gpio2=1     a pin that is driven         speed=3E8  a member of the records, see `members`
+// The test bench for external PHYs: a simulated PHY on the board's MDIO bus, the library's records for this PHY, and a
+// list of what is written to it. The test cases are texts. Each word of a text is a place and its value, in
+// hexadecimal:
+//   1.CA10=18B  register CA10 in device 1, by clause 45
+//   m.1C=7800   register 1C, by clause 22
+//   @A5A8=1FF   a register of the chip
+//   gpio2=1     a pin that is driven
+//   speed=3E8   a member of the library's records, see `members`
 #pragma once
 #include "adapter/parts/external_phy.h"
 #include "adapter/parts/module.h"
@@ -24,7 +28,7 @@ struct VlinkBench : PortBench {
     vlink_vars_t vars;
     const vlink::handle on{phy, params};
     adapter::Module& module = chip.own<adapter::Module>();
-    std::string written; // in order
+    std::string written; // what was written to the PHY, in order
     std::map<std::string, int> reads;
 
     VlinkBench() {
@@ -39,7 +43,8 @@ struct VlinkBench : PortBench {
     }
     ~VlinkBench() { vlink::trace_code = trace_warning; }
 
-    // A PHY as at power-on, the one external PHY of port 0, asked for nothing but full duplex. Then WORDS.
+    // Begins a case with a PHY as it is after power-on. It is the only external PHY of port 0, and only full duplex is
+    // requested. Then sets WORDS.
     void start(vlink::kind kind, const std::string& words = "") {
         for (const uint32_t at : std::exchange(chip_words, {})) chip.registers.stored(at) = 0;
         chip.registers.stored(emac + 0xB4) = 0x80000000; // clause 45
@@ -54,7 +59,8 @@ struct VlinkBench : PortBench {
         given(words);
     }
 
-    // `1.0==8000` makes a register read so for good. A word that names nothing here is one of the board.
+    // Sets the places that WORDS name. With `==`, as in `1.0==8000`, the register returns this value at every read. A
+    // word that names no place is a fault of the simulated board.
     void given(const std::string& words) {
         for (const auto& [word, key, value] : parse(words)) {
             if (word.find("==") != word.npos) {
@@ -71,7 +77,7 @@ struct VlinkBench : PortBench {
         }
     }
 
-    // WORDS with the values that there are now.
+    // Returns WORDS with the present values.
     std::string state(const std::string& words) {
         std::string now;
         for (const auto& [word, key, expected] : parse(words)) {

@@ -9,14 +9,15 @@ enum operation { init, status, reset, loop, hw_reset, led, action };
 struct Case {
     vlink::kind phy;
     operation runs;
-    uint32_t number; // the argument of led and action; what init and status answer
+    uint32_t number; // the argument of `led` and `action`, or the result of `init` and `status`
     std::string given;
-    std::string writes; // all of them, in order; "..." stands for any
+    std::string writes; // all writes in order; "..." stands for any
     std::string after = "", trace = "";
 };
 
-// Shared memory is at 1F000: 1F06C transmitter, 1F070 and 1F074 pins, 1F080 taps, 1F190 interface, 1F358 policy.
-// The PHY's own device is 6. Speeds: 64 is 100M, 3E8 1G, 9C4 2.5G, 2710 10G, 4E20 20G.
+// The shared memory begins at 1F000. It has the transmitter's setting at 1F06C, pins at 1F070 and 1F074, taps at 1F080,
+// the port's interface at 1F190, and the module policy at 1F358. The PHY's own device is 6. Speeds are hexadecimal too:
+// 64 is 100M, 3E8 1G, 9C4 2.5G, 2710 10G, and 4E20 20G.
 const std::string hold = "6.FFDE=0 3.8345=C000 ", release = " 3.8345=C001 3.8345=C000 3.8345=0";
 const std::string lane_init = "3.83C0=6000 7.0=0 3.8400=14A 3.8402=800 3.833C=8008 3.8300=195 3.8301=7 3.8302=2 "
                               "3.8308=6000 3.82E2=0 3.0=2040 3.FFE0=140 3.8067=990 ";
@@ -221,7 +222,7 @@ TEST(Vlink, EachTemplateRunsItsOperations) {
     }
 }
 
-// Nothing is preset here: the simulated PHY has a link only after the right set-up.
+// This test presets no status registers: the simulated PHY has a link only after the right set-up.
 TEST(Vlink, ALinkComesWithTheSetUpAndGoesWithCableAndReset) {
     struct {
         vlink::kind phy;
@@ -296,7 +297,8 @@ TEST(Vlink, WaitsTakeTheirTime) {
 }
 
 TEST(Vlink, TemplatesDescribeTheirPhys) {
-    // Type, flags, supported, media, and an x for each slot that is filled.
+    // Each row has the type, the flags, what the PHY supports, the media type, and an x for each operation that isn't
+    // null.
     // clang-format off
     const std::pair<vlink::kind, const char*> rows[] = {
         {qp21,     "600 1008 F50 FF xxxxx---"},   {qp22,    "900 1004 D50 FF xxx-xxxx"},
@@ -330,7 +332,7 @@ TEST(Vlink, ABusThatHangsEndsEveryTemplateWithoutALink) {
         EXPECT_EQ(bench.phy.ops.config_init(bench.on, bench.vars), 0);
         EXPECT_EQ(bench.phy.ops.read_status(bench.on, bench.vars), 0);
         EXPECT_FALSE(bench.vars.phy_link_up);
-        EXPECT_EQ(bench.times_said(" phy register failed\n") != 0, kind != qp423); // whose operations are a pin
+        EXPECT_EQ(bench.times_said(" phy register failed\n") != 0, kind != qp423); // its operations only set a pin
     }
 }
 

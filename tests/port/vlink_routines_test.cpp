@@ -125,7 +125,7 @@ TEST(VlinkModule, ReadersRefuseWhatTheyCannotDo) {
     EXPECT_EQ(vlink_ksc_sfp_eeprom_read(bench.on, 0xA0, 0, bytes), 1);
     EXPECT_EQ(bench.written, "");
 
-    bench.start(qp21, "module 1.8000==4"); // never idle again
+    bench.start(qp21, "module 1.8000==4"); // the controller never gets idle again
     EXPECT_EQ(vlink_sfp_eeprom_read(bench.on, 0xA0, 0, bytes), 1);
     bench.start(qp22);
     EXPECT_EQ(vlink_sfp_module_wait_ready(bench.on), 2);

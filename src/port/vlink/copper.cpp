@@ -1,4 +1,4 @@
-// The PHYs for twisted pairs: the SFX7101 and the QP4xx family of 10GBASE-T, and the gigabit QG51SE.
+// The PHYs for twisted-pair cables: the SFX7101 and the QP4xx family for 10GBASE-T, and the QG51SE for 1G.
 #include "port/vlink/negotiation.h"
 #include "port/vlink/operations.h"
 #include "port/vlink/versions.h"
@@ -7,7 +7,8 @@ using namespace vlink;
 
 namespace {
 
-// The QG51SE's registers; a shadow is chosen by a write, then read, and written with bit 15.
+// Registers of the QG51SE. Several registers share the address `shadow`. A write chooses one of them, which can then be
+// read. A write with bit 15 changes it.
 constexpr reg mii_control = mii(0), mii_status = mii(1), mii_expansion = mii(6);
 constexpr reg mii_offer = mii(4), mii_partner = mii(5), mii_1g_offer = mii(9), mii_1g_partner = mii(10);
 constexpr reg auxiliary = mii(0x18), link_summary = mii(0x19), interrupts = mii(0x1A), interrupt_mask = mii(0x1B);
@@ -15,7 +16,7 @@ constexpr reg shadow = mii(0x1C);
 constexpr uint32_t shadow_write = 0x8000;
 
 constexpr uint32_t crossover_when_forced = 0x8207, offers_10_and_100 = 0x1E0;
-constexpr uint32_t half_10m = 0x20, half_100m = 0x80, half_1g = 0x100; // in an offer; full duplex is the bit above
+constexpr uint32_t half_10m = 0x20, half_100m = 0x80, half_1g = 0x100; // of an offer; full duplex is the next bit
 
 // clang-format off
 constexpr step qp4xx_leds[] = {
@@ -33,14 +34,15 @@ constexpr step qg51se_loopback[] = {
     write(auxiliary, 7),         set(auxiliary, 0x8400),
 };
 
-// By bits 8-10 of the QG51SE's summary.
+// Speed and duplex, by bits 8 to 10 of the QG51SE's register link_summary.
 constexpr struct { uint16_t mbps, duplex; } qg51se_modes[8] = {
     {}, {10, duplex_half}, {10, duplex_full}, {100, duplex_half}, {}, {100, duplex_full}, {1000, duplex_half},
     {1000, duplex_full},
 };
 // clang-format on
 
-// The control register and the page of 10M and 100M, while the speeds are added to them.
+// Collects the speeds that a copper PHY shall offer, or the speed that is forced. It holds the new values of two
+// registers: the control register, and the page for 10M and 100M.
 struct copper_offer {
     handle on;
     uint32_t control_word, page;
@@ -51,7 +53,7 @@ struct copper_offer {
                        when(on.is_full_duplex(), control::full_duplex);
     }
 
-    // Answers the bits to offer.
+    // Returns the bits by which a speed is offered.
     uint32_t negotiate(uint32_t half_duplex, const char* speed) {
         control_word |= control::negotiate;
         on.trace("Advertising %s\n", speed);
@@ -83,7 +85,8 @@ void vlink_QP4xx_misc_init(handle on) {
 
 void set_qg51se_pin(handle on, bool level) { vlink_pin_set(on, on.read(shared::port_pins) >> 8 & 0xFF, level); }
 
-// The firmware has a place for the port's EEE state in its second shared memory, which begins with its size.
+// Whether the firmware has a place for the port's EEE state in its second shared memory. The first word of that memory
+// is its size, which shows whether the place exists.
 bool firmware_knows_eee(handle on) { return on.has(has_eee) && on.grc(on.params.shmem2_base) > on.of_port(304); }
 
 void negotiate_eee(handle on, vlink_vars_t& vars) {
@@ -201,7 +204,7 @@ void vlink_QP4xx_link_reset(handle on) {
     on.play({on.phy.type == EXT_PHY_TYPE_CVNQP423 ? by_pin : isolate});
 }
 
-// No pin is wired to its reset.
+// Resets the PHY by its registers, because no pin is connected to its reset.
 void vlink_QP433_hw_reset(handle on) {
     on.play({write(cl37_control, control::speed_1000), write(an(0xFFF0), 0x0008), wait_us(10)});
     on.trace("QP433 hw reset on pin values 0x%x\n", 0);

@@ -10,7 +10,7 @@ constexpr uint32_t ksc_control = 0x85900, ksc_target = 0x85904, ksc_data = 0x859
 constexpr uint32_t ksc_enable = 1u << 31, ksc_send_address = 0xA0000000, ksc_receive = 0x90000000;
 constexpr chip::patience ksc_patience = {1002, 10};
 
-// The two-wire controller of a QP21 or a QP22.
+// Registers of the two-wire controller in a QP21 or a QP22.
 constexpr reg wire_control = pma(0x8000), wire_count = pma(0x8002), wire_address = pma(0x8003);
 constexpr reg wire_buffer = pma(0x8004), wire_device = pma(0x8005);
 constexpr uint32_t wire_state = 0xC, wire_complete = 4;
@@ -112,7 +112,7 @@ result vlink_ksc_sfp_eeprom_read(handle on, uint8_t page, uint16_t address, std:
     }
     if (ended != done) return ended;
 
-    // The controller begins at a dword, so the last bytes may take another transfer.
+    // The transfer begins at a multiple of four bytes, so the last bytes may need another transfer.
     const size_t got = std::min(bytes.size(), longest_transfer - skipped);
     std::copy_n(formats::bytes_of(words).begin() + skipped, got, bytes.begin());
     if (got == bytes.size()) return done;

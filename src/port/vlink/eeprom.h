@@ -1,4 +1,4 @@
-// The EEPROM of an SFP+ module, by whichever way the cage's PHY has to it.
+// Reads the EEPROM of an SFP+ module, through the PHY that the module's cage belongs to.
 #pragma once
 #include "port/vlink/handle.h"
 
@@ -14,17 +14,18 @@ enum class last_try { plain, after_power_cycle };
 
 }
 
-// Any number of bytes. The first transfer that fails ends it, with its result.
+// Reads any number of bytes. Stops at the first transfer that fails, and returns its result.
 vlink::result vlink_sfp_eeprom_read(vlink::handle on, uint8_t page, uint16_t address, std::span<uint8_t> bytes);
 
-// One transfer.
+// These functions read up to 16 bytes, each for one kind of cage.
 vlink::result vlink_QP21_sfp_eeprom_read(vlink::handle on, uint8_t page, uint16_t address, std::span<uint8_t> bytes);
 vlink::result vlink_QP22_sfp_eeprom_read(vlink::handle on, uint8_t page, uint16_t address, std::span<uint8_t> bytes);
 vlink::result vlink_ksc_sfp_eeprom_read(vlink::handle on, uint8_t page, uint16_t address, std::span<uint8_t> bytes,
                                         vlink::last_try third = vlink::last_try::after_power_cycle);
 
-// The chip's serial controller, behind a switch of the board that must be set first. It fills its buffer from byte
-// LOCAL on with what lies at ADDRESS; WORDS get the buffer from that dword on.
+// The chip's serial controller (KSC). A switch on the board connects it to one of the modules, so set the switch first.
+// The controller fills its buffer from byte LOCAL on with the EEPROM's bytes from ADDRESS on. WORDS gets the buffer,
+// beginning with the 32-bit word that holds byte LOCAL.
 void vlink_ksc_switch_set(vlink::handle on);
 vlink::result vlink_ksc_read(vlink::handle on, uint8_t page, uint16_t address, uint8_t local, size_t count,
                              std::array<uint32_t, 4>& words);

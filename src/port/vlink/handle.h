@@ -1,4 +1,5 @@
-// A PHY on its port, as every routine of the library takes it: phy.ops.link_reset({phy, params}).
+// An external PHY together with its port. Every routine of this library takes such a handle as its first argument, for
+// example phy.ops.link_reset({phy, params}).
 #pragma once
 #include "port/vlink/lm_phy.h"
 #include "port/vlink/records.h"
@@ -7,17 +8,18 @@
 
 namespace vlink {
 
-// A word of the firmware's shared memory: where port 0 has it, and how far on the next port.
+// A 32-bit word in the memory that the firmware shares with drivers. OFFSET is its place for port 0. Each further port
+// has it STRIDE bytes later.
 struct shared_word {
     uint32_t offset, stride;
 };
 
 // clang-format off
 namespace shared {
-inline constexpr shared_word switch_pins   = {44, 0};    // of the switch before the module's two-wire bus
+inline constexpr shared_word switch_pins   = {44, 0};    // pins of the switch before the modules' two-wire bus
 inline constexpr shared_word tx_power      = {108, 400};
-inline constexpr shared_word module_pins   = {112, 400}; // its transmitter, its power
-inline constexpr shared_word port_pins     = {116, 400}; // that of the QG51SE; the levels for the switch
+inline constexpr shared_word module_pins   = {112, 400}; // pins for the module's transmitter and power
+inline constexpr shared_word port_pins     = {116, 400}; // pin of the QG51SE, and the levels for switch_pins
 inline constexpr shared_word sfi_driver    = {128, 400};
 inline constexpr shared_word media_types   = {156, 400}; // a byte for each PHY
 inline constexpr shared_word net_interface = {400, 400};
@@ -30,9 +32,10 @@ struct handle {
     vlink_phy_t& phy;
     vlink_params_t& params;
 
-    // An access that fails is traced, and reads 0. Sequences go on.
+    // Access to the PHY's registers. If a read or a write fails, it is only traced, and a read returns 0: sequences go
+    // on.
     uint32_t read(reg at) const;
-    uint32_t read_latched(reg at) const; // twice: the first read tells the past
+    uint32_t read_latched(reg at) const; // reads twice, because the first value may be old
     result write(reg at, uint32_t value) const;
     result change(reg at, uint32_t cleared, uint32_t set) const { return write(at, (read(at) & ~cleared) | set); }
     result set(reg at, uint32_t bits) const { return change(at, 0, bits); }
@@ -68,23 +71,25 @@ struct handle {
     bool has_two_external() const { return params.num_phys == 3; }
 };
 
-// BITS where the condition holds.
+// Returns BITS if the condition holds, and 0 if not.
 constexpr uint32_t when(bool condition, uint32_t bits) { return condition ? bits : 0; }
 constexpr bool has_all(uint32_t value, uint32_t bits) { return (value & bits) == bits; }
 
 }
 
-// The EMAC's MDIO controller. They answer done or timed_out.
+// Accesses by the MDIO controller of the EMAC, the port's Ethernet MAC. They return `done` or `timed_out`.
 vlink::result vlink_mdio45_read(vlink::handle on, uint8_t device, uint16_t number, uint16_t& value);
 vlink::result vlink_mdio45_write(vlink::handle on, uint8_t device, uint16_t number, uint16_t value);
 vlink::result vlink_mdio22_read(vlink::handle on, uint16_t number, uint16_t& value);
 vlink::result vlink_mdio22_write(vlink::handle on, uint16_t number, uint16_t value);
-void vlink_emac_mdio_mode_set(vlink::handle on); // clause 45
+void vlink_emac_mdio_mode_set(vlink::handle on); // sets the controller to clause 45
 
-uint32_t vlink_grc_bits_set(lm_device& device, uint32_t address, uint32_t bits); // both answer what they wrote
+uint32_t vlink_grc_bits_set(lm_device& device, uint32_t address, uint32_t bits); // both return the new value
 uint32_t vlink_grc_bits_clear(lm_device& device, uint32_t address, uint32_t bits);
-void vlink_pin_set(vlink::handle on, uint32_t configuration, bool level); // 0: none; 1 to 8: GPIO; 9 to 40: EPIO
+// Sets a pin to LEVEL. CONFIGURATION says which: 1 to 8 is a GPIO pin, 9 to 40 is an EPIO pin, and 0 is no pin.
+void vlink_pin_set(vlink::handle on, uint32_t configuration, bool level);
 
 uint32_t vlink_lane_of_port(vlink::handle on);
 vlink::result vlink_aer_select(vlink::handle on);
-uint32_t vlink_wait_reset_done(vlink::handle on); // the milliseconds that it took; 1000: it never ended
+// Waits until the PHY's reset has ended. Returns the milliseconds that it took, or 1000 if the reset hasn't ended.
+uint32_t vlink_wait_reset_done(vlink::handle on);

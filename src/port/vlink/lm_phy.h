@@ -1,15 +1,15 @@
-// What the external-PHY library is given of the driver core.
+// The functions of the driver that the library for external PHYs uses: trace, register writes, delays and GPIO pins.
 #pragma once
 #include "chip/lm_device.h"
 
 namespace vlink {
 
-inline uint32_t trace_code = trace_warning; // of the library's lines: with trace_error they show
+inline uint32_t trace_code = trace_warning; // level of the library's messages; with trace_error they are shown
 
 }
 
 void lm_phy_trace(const lm_device& device, const char* format, va_list& arguments);
 void lm_phy_reg_wr(lm_device& device, uint32_t address, uint32_t value);
 void lm_phy_delay(uint32_t us);
-bool lm_phy_gpio_read(lm_device& device, uint32_t pin); // the ports share their pins
+bool lm_phy_gpio_read(lm_device& device, uint32_t pin); // all ports share these pins
 void lm_phy_gpio_write(lm_device& device, uint32_t pin, bool level);

@@ -1,4 +1,4 @@
-// The operations of the Loomcore SerDes.
+// The operations of the Loomcore, a SerDes inside the chip.
 #include "port/vlink/loomcore.h"
 #include "port/vlink/module.h"
 #include "port/vlink/negotiation.h"
@@ -86,7 +86,7 @@ result set_up(handle on, vlink_vars_t& vars, uint32_t serdes_net_if) {
 bool read_lane_link(handle on, vlink_vars_t& vars, uint32_t lane) {
     const uint32_t links = on.read(lane_links);
     on.trace("0x81d1 = 0x%x\n", links);
-    const bool up = links & 0x1101u << lane; // in any of its modes
+    const bool up = links & 0x1101u << lane; // in any of the lane's modes
     if (!up || !on.is_only_phy()) return up;
 
     if (on.is_automatic()) {
@@ -112,7 +112,7 @@ bool read_link(handle on, vlink_vars_t& vars, uint32_t lane) {
     return read_pair_link(on, vars);
 }
 
-// A bit for each lane of the port.
+// Returns a bit for each lane that the port uses.
 uint32_t lanes_of_port(handle on) { return (on.has(two_lanes) ? 3u : 1u) << vlink_lane_of_port(on); }
 
 }
@@ -146,13 +146,14 @@ uint8_t vlink_loomcore_read_status(handle on, vlink_vars_t& vars) {
     return ended;
 }
 
-// The lane stays held until the next config_init.
+// Resets the port's lanes. They stay in reset until config_init is called again.
 void vlink_loomcore_link_reset(handle on) {
     vlink_loomcore_tx_pin_set(on, false);
     for (size_t i = 0; i < on.params.num_phys && i < on.params.phys.size(); ++i)
         vlink_emac_mdio_mode_set({on.params.phys[i], on.params});
 
-    const uint32_t modes = (on.has(two_lanes) ? 0x505u : 0x101u) << 2 * vlink_lane_of_port(on); // 1 in two-bit fields
+    // The value 1 in the two bits of each lane.
+    const uint32_t modes = (on.has(two_lanes) ? 0x505u : 0x101u) << 2 * vlink_lane_of_port(on);
     vlink_aer_select(on);
     vlink_loomcore_lane_hold(on, true);
     on.play({clear(mii_control, control::loopback), clear(pcs_control, 1), whole_core,

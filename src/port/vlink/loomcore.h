@@ -1,13 +1,13 @@
-// The Loomcore SerDes: the modes that a lane can be set up for.
+// The Loomcore, a SerDes inside the chip: the modes in which its lanes can work.
 #pragma once
 #include "port/vlink/handle.h"
 
 namespace vlink::loomcore {
 
 inline constexpr reg mii_control = pcs(0xFFE0), pcs_control = pcs(0), lane_reset = pcs(0x8345);
-inline constexpr reg lane_power = pcs(0x8015), lane_modes = pcs(0x8016); // of all lanes
+inline constexpr reg lane_power = pcs(0x8015), lane_modes = pcs(0x8016); // each holds all lanes
 inline constexpr step whole_core = write(lane_address, 0);
-inline constexpr uint8_t link_checks = 4; // that a backplane link is given
+inline constexpr uint8_t link_checks = 4; // number of checks for a new backplane link
 
 enum class gigabit { sgmii, negotiated_sgmii, fiber };
 enum class ten_gigabit { xfi, sfi };

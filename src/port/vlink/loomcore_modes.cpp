@@ -118,7 +118,7 @@ void vlink_loomcore_sfi_xfi_set(handle on, ten_gigabit mode) {
 
 void vlink_loomcore_kr_an_set(handle on, vlink_vars_t& vars) {
     const uint32_t lane = vlink_lane_of_port(on);
-    const step first_lane = write(lane_address, lane); // of a pair
+    const step first_lane = write(lane_address, lane); // for a pair: its first lane only
     const bool at_1g = vars.line_speed == 0 ? on.can(can_1g) : vars.line_speed == 1000;
     const bool at_10g = vars.line_speed == 0 ? on.can(can_10g) : vars.line_speed == 10000;
 

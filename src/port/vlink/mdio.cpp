@@ -1,4 +1,4 @@
-// The MDIO controller of an EMAC.
+// The MDIO controller of an EMAC, a port's Ethernet MAC. It reads and writes the registers of PHYs.
 #include "port/vlink/handle.h"
 
 using namespace vlink;
@@ -10,7 +10,8 @@ constexpr uint32_t busy = 1 << 29, clause45 = 1u << 31, access_mark = 2;
 
 enum operation : uint32_t { send_address, send_data, read_22, read_45 };
 
-// PART is a device of clause 45 or a register of clause 22. DATA becomes what the controller holds afterwards.
+// Carries out one transfer on the MDIO bus. PART is a device of clause 45 or a register of clause 22. DATA then gets
+// the controller's data field. Returns false if the transfer doesn't end in time.
 bool cycle(handle on, operation what, uint32_t part, uint16_t& data) {
     const uint32_t command = on.phy.mdio_base + command_register;
     on.set_grc(command, busy | what << 26 | (on.phy.address & 31u) << 21 | (part & 31) << 16 | data);
@@ -34,7 +35,7 @@ result outcome(handle on, operation what, bool completed) {
 
 void read_once_more(handle on, uint8_t device) {
     on.phy.flags ^= in_extra_read;
-    if (on.has(in_extra_read)) on.read(in_device(device, 0xF)); // whose own end turns the flag back
+    if (on.has(in_extra_read)) on.read(in_device(device, 0xF)); // the end of this read clears the flag
 }
 
 result access_45(handle on, operation what, uint8_t device, uint16_t number, uint16_t& data) {

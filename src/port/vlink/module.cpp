@@ -6,12 +6,12 @@ using namespace vlink;
 
 namespace {
 
-// Places in the EEPROM, by SFF-8472.
+// Addresses in the module's EEPROM, as SFF-8472 defines them.
 constexpr uint16_t extended_id_at = 1, connector_at = 2, cable_at = 8, vendor_at = 20, part_at = 40, options_at = 64;
 constexpr uint8_t connector_lc = 0x07, copper_pigtail = 0x21, connector_rj45 = 0x22, codes_of_10g = 0x70;
 
 constexpr uint32_t no_verification = 0, report_only = 0x40000000, shut_down = 0x60000000;
-constexpr reg edc_register = version_low; // once the version has been read
+constexpr reg edc_register = version_low; // holds the EDC mode after the version has been read
 
 uint32_t policy(handle on) { return on.read(shared::module_policy) & 0xE0000000; }
 
@@ -21,14 +21,14 @@ bool fetch(handle on, uint16_t address, std::span<uint8_t> bytes, const char* co
     return got;
 }
 
-// The second external PHY has a request of its own.
+// Returns the speed that is requested for this PHY. The second external PHY has a request of its own.
 uint16_t speed_requested_of(handle on) {
     const auto& phys = on.params.phys;
     const bool is_second = std::ranges::find(phys, on.phy.type, &vlink_phy_t::type) == &phys[2];
     return on.params.req_line_speed[is_second];
 }
 
-// Of the EDC mode: it may be left to the options of the module.
+// What is known of the EDC mode after a look at the module's type. With `by_options`, the module's options decide.
 enum class finding { unknown, settled, by_options };
 
 finding examine_cable(handle on, edc_mode& mode) {
@@ -60,7 +60,7 @@ finding examine_transceiver(handle on, uint8_t connector, uint8_t compliance) {
     return finding::by_options;
 }
 
-// For the chip's firmware.
+// Stores the PHY's media type in the shared memory, where the chip's firmware reads it.
 void publish_media_type(handle on) {
     uint32_t word = on.read(shared::media_types);
     for (uint32_t i = 0; i < on.params.phys.size(); ++i) {
@@ -177,7 +177,7 @@ void vlink_QP22_edc_mode_set(handle on, edc_mode mode) {
 }
 
 void vlink_loomcore_edc_mode_set(handle on, edc_mode mode) {
-    constexpr reg firmware_modes = pcs(0x81F2); // a nibble for each lane
+    constexpr reg firmware_modes = pcs(0x81F2); // 4 bits for each lane
     const uint32_t shift = 4 * vlink_lane_of_port(on);
     const uint32_t for_cable = when(mode == edc_passive_cable || mode == edc_active_cable, 2);
     on.play({change(firmware_modes, 0xFu << shift, for_cable << shift), touch(firmware_modes)});

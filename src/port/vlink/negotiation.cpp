@@ -120,7 +120,7 @@ void vlink_ext_phy_an_advertise(handle on, vlink_vars_t& vars) {
     on.write(an_pause, page);
 }
 
-// IEEE 802.3, annex 28B.
+// Follows the table in IEEE 802.3, annex 28B.
 void vlink_pause_result_apply(vlink_vars_t& vars, uint32_t code) {
     if (has_all(code, 0b0101)) vars.flow_ctrl = flow_both;
     if (code == 0b1011) vars.flow_ctrl = flow_tx;
@@ -135,7 +135,7 @@ void vlink_ext_phy_pause_read(handle on, vlink_vars_t& vars) {
 }
 
 bool vlink_ext_phy_fc_resolve(handle on, vlink_vars_t& vars) {
-    // Even where the flow control is given, the partner's offer is reported.
+    // The partner's offer is reported even if a fixed flow control is requested.
     if (on.phy.req_flow_ctrl != flow_auto && on.is_automatic()) vlink_ext_phy_pause_read(on, vars);
     if (take_fixed_flow(on, vars) || !(vars.link_status & status::an_complete)) return false;
 

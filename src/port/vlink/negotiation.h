@@ -1,32 +1,36 @@
-// What a PHY offers its partner, and what came of it: pause, speed, energy-efficient Ethernet.
+// Autonegotiation: what a PHY offers to its link partner, and what both agree on. That is flow control, speed, and
+// energy-efficient Ethernet (EEE).
 #pragma once
 #include "port/vlink/handle.h"
 
 namespace vlink {
 
-// Where an offer has its two pause bits, the symmetric one first: in the page of clause 37 (as in ieee_fc), and in
-// all others.
+// The position of the two pause bits in an offer. The lower bit stands for symmetric pause. The first position is that
+// in the page of clause 37, and in ieee_fc. The second position is that in all other pages.
 inline constexpr uint32_t cl37_pause_at = 7, pause_at = 10;
 inline constexpr uint32_t cl37_pause = 3 << cl37_pause_at, pause_bits = 3 << pause_at;
 constexpr uint32_t pause_offer(uint32_t ieee_fc) { return (ieee_fc & cl37_pause) << (pause_at - cl37_pause_at); }
 uint32_t read_pause_code(handle on, reg local, reg partner, uint32_t first_bit);
 
-inline constexpr uint32_t speed_field_bits = 0x3F00; // of a general status word
+inline constexpr uint32_t speed_field_bits = 0x3F00; // the speed in a general status word
 
-// Bits of a register that stand for bits of link_status.
+// If a register has any of the bits ANY_OF, the bits STATUS are set in link_status.
 struct meaning {
     uint32_t any_of, status;
 };
 void report(vlink_vars_t& vars, uint32_t value, std::initializer_list<meaning> meanings);
-void report_partner_speeds(handle on, vlink_vars_t& vars, reg cl73_page, reg beyond_1g); // of the port's own SerDes
+// Reports which speeds the link partner offers, if the port has no external PHY.
+void report_partner_speeds(handle on, vlink_vars_t& vars, reg cl73_page, reg beyond_1g);
 
-// The speed at which a 10G PHY shows a link, of the capabilities in WANTED; 0: none.
+// Returns the speed in Mbit/s at which a 10G PHY has a link, or 0 if it has none. WANTED is a mask of capabilities:
+// other speeds are ignored.
 uint16_t read_line_speed(handle on, uint32_t wanted);
 void trace_link(handle on, const vlink_vars_t& vars);
 
-void enable_kam_if_wanted(handle on, reg next_pages); // of clause 37, on a backplane
+void enable_kam_if_wanted(handle on, reg next_pages); // KAM of clause 37, on a backplane
 
-// The flow control of a link that doesn't negotiate it. False: this one does, and has none so far.
+// Sets the flow control of a link that doesn't negotiate it. Returns false if the link negotiates its flow control,
+// which is then `flow_none` until the result is known.
 bool take_fixed_flow(handle on, vlink_vars_t& vars);
 
 // Bits of eee_mode, and of eee_status.
@@ -34,7 +38,7 @@ namespace eee {
 inline constexpr uint32_t enabled = 1u << 31, advertise = 1 << 30, own_timer = 1 << 29, timer_is_value = 1 << 28;
 inline constexpr uint32_t mode_at = 16, offered_at = 20, partner_at = 24;
 inline constexpr uint32_t timer = 0xFFFF, offered = 0xF << offered_at, active = 1 << 30, holds_value = 1u << 31;
-inline constexpr uint32_t at_100m = 1, at_1g = 2, at_10g = 4; // in those three fields
+inline constexpr uint32_t at_100m = 1, at_1g = 2, at_10g = 4; // in the fields mode_at, offered_at and partner_at
 inline constexpr reg offer = an(0x3C), partner = an(0x3D);
 }
 
@@ -42,16 +46,19 @@ inline constexpr reg offer = an(0x3C), partner = an(0x3D);
 
 uint16_t vlink_ieee_fc_get(vlink::handle on);
 void vlink_ext_phy_an_advertise(vlink::handle on, vlink_vars_t& vars);
-void vlink_pause_result_apply(vlink_vars_t& vars, uint32_t code); // the partner's two pause bits, then the own
+// Sets the flow control by the pause bits of both sides. Bits 0 and 1 of CODE are the partner's, bits 2 and 3 our own.
+void vlink_pause_result_apply(vlink_vars_t& vars, uint32_t code);
 void vlink_ext_phy_pause_read(vlink::handle on, vlink_vars_t& vars);
-bool vlink_ext_phy_fc_resolve(vlink::handle on, vlink_vars_t& vars); // true: it is what was negotiated
+bool vlink_ext_phy_fc_resolve(vlink::handle on, vlink_vars_t& vars); // returns whether it was negotiated
 void vlink_ext_phy_an_status(vlink::handle on, vlink_vars_t& vars);
 
-// Fails, with the link down, for a speed that isn't supported.
+// Stores the state and the speed of a link. If the speed isn't supported, the link counts as down, and the function
+// fails.
 vlink::result vlink_gp_status_apply(vlink::handle on, vlink_vars_t& vars, bool up, uint32_t speed_field,
                                     uint16_t duplex);
 
 void vlink_eee_lp_apply(vlink::handle on, vlink_vars_t& vars);
 void vlink_eee_disable(vlink::handle on, vlink_vars_t& vars);
 uint32_t vlink_eee_timer_get(vlink::handle on);
-vlink::result vlink_eee_timer_set(vlink::handle on, vlink_vars_t& vars, uint8_t mode); // fails for EEE with timer 0
+// Fails if EEE is requested with a timer of 0.
+vlink::result vlink_eee_timer_set(vlink::handle on, vlink_vars_t& vars, uint8_t mode);

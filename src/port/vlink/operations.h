@@ -1,9 +1,9 @@
-// The operations that the templates name, by family.
+// The operations of all kinds of PHYs, by family. The templates in templates.cpp refer to them.
 #pragma once
 #include "port/vlink/handle.h"
 
-// The port's own interfaces tell their link in the link state: their read_status answers 0, or 1 for a speed that
-// isn't supported.
+// The port's own SerDes, without an external PHY. Its read_status stores in the link's state whether the link is up. It
+// returns 0, or 1 if the link's speed isn't supported.
 vlink::config_init_op vlink_serdes_config_init, vlink_loomcore_config_init;
 vlink::read_status_op vlink_serdes_read_status, vlink_loomcore_read_status;
 vlink::plain_op vlink_serdes_link_reset, vlink_xgxs_config_loopback;
@@ -37,13 +37,13 @@ vlink::action_op vlink_QP4xx_phy_specific_func, vlink_QG51SE_phy_specific_func;
 
 namespace vlink {
 
-// What a control register takes for a forced speed of SGMII; ~0: it has no such speed.
+// Returns the bits of a control register that force this speed of SGMII, or no_sgmii_speed if SGMII has no such speed.
 inline constexpr uint32_t no_sgmii_speed = ~0u;
 constexpr uint32_t sgmii_speed_bits(uint32_t mbps) {
     return mbps == 10 ? 0 : mbps == 100 ? control::speed_100 : mbps == 1000 ? control::speed_1000 : no_sgmii_speed;
 }
 
-// What LED modes 0 to 3 are in a PHY's register; any other is 0.
+// Returns the value that a PHY's register takes for an LED mode from 0 to 3, or 0 for any other mode.
 constexpr uint32_t for_led_mode(uint8_t mode, std::array<uint32_t, 4> values) { return mode < 4 ? values[mode] : 0; }
 
 }

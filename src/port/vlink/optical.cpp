@@ -1,4 +1,4 @@
-// The optical 10G PHYs: QP11 and QP12, and QP21 and QP22 with their SFP+ cages.
+// The optical PHYs for 10G: the QP11 and QP12, and the QP21 and QP22 with their cages for SFP+ modules.
 #include "port/vlink/module.h"
 #include "port/vlink/negotiation.h"
 #include "port/vlink/operations.h"
@@ -10,7 +10,8 @@ namespace {
 
 constexpr reg transmitter_disable = pma(9), signal_detect = pma(0xA), pcs_options = pma(0xC808);
 constexpr reg processor_control = pma(0xCA10), boot_control = pma(0xCA85), xaui_power = pma(0xC842);
-constexpr uint32_t transmitter_off = 0x8000, module_absent = 0x100, signal_lost = 0x200; // in the identifier
+// Bits of the register `identifier`.
+constexpr uint32_t transmitter_off = 0x8000, module_absent = 0x100, signal_lost = 0x200;
 constexpr uint32_t module_alarm = 0x20, link_alarm = 4, xaui_low_power = 0xC00;
 
 // clang-format off
@@ -51,14 +52,14 @@ constexpr step qp22_10g[] = {
     write(an(0x8309), 0x0020),              write(cl37_control, control::full_duplex),
     write(pma_control, control::speed_10g), write(pma_type, type_10g),
 };
-// Only a change of the module is of interest after that.
+// Cuts the module's power after a fault. From then on, only a change of the module raises an alarm.
 constexpr step qp22_cut_power[] = {
     write(rx_alarm_control, module_alarm), set(identifier, module_absent), touch(rx_alarm),
     write(qp22_pins, qp22_power_off),
 };
 // clang-format on
 
-// An alarm that stands is masked, so that it doesn't hide the next one.
+// Disables an alarm as long as its cause lasts, so that it doesn't hide the next alarm.
 void vlink_lasi_rx_alarm_sync(handle on, reg alarm, reg enables) { on.change(enables, 1, ~on.read_latched(alarm) & 1); }
 
 void read_fault(handle on, vlink_vars_t& vars) {
@@ -89,7 +90,8 @@ void set_equalizers(handle on) {
     }
 }
 
-// The polarity of these inputs is turned at each change, so that the next one raises the alarm.
+// Returns the inputs that raise an alarm when they change. Their polarity is inverted after each change, so that the
+// next change raises an alarm too.
 uint32_t watched_inputs(handle on) { return module_absent | when(!on.has(drives_leds), signal_lost); }
 
 void vlink_QP22_pmd_tx_set(handle on, bool off) {
@@ -262,7 +264,7 @@ result vlink_QP22_config_init(handle on, vlink_vars_t&) {
 }
 
 uint8_t vlink_QP22_read_status(handle on, vlink_vars_t& vars) {
-    if (on.read(lasi_control) == 0) return 0; // it has been reset
+    if (on.read(lasi_control) == 0) return 0; // the PHY has been reset
 
     const uint32_t alarm = on.read(rx_alarm);
     vars.line_speed = 0;

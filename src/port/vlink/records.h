@@ -1,4 +1,5 @@
-// What the external-PHY library works on: a PHY, what a port's link is asked to be, and what it is.
+// The records of the library for external PHYs: a PHY, the settings that are requested for a port's link, and the
+// link's state.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -41,9 +42,9 @@ enum phy_flag : uint16_t {
     drives_leds     = 0x0002, // a QP22 whose pins serve LEDs, not the module's power
     two_lanes       = 0x0010,
     module_rejected = 0x0080,
-    extra_read      = 0x0100, // each access of clause 45 is followed by a read
+    extra_read      = 0x0100, // after each access by clause 45, the PHY is read once more
     in_extra_read   = 0x0200,
-    marks_access    = 0x0400, // in the controller's status register
+    marks_access    = 0x0400, // each access sets a bit in the MDIO controller's status register
     has_eee         = 0x2000,
     forces_clause45 = 0x8000,
 };
@@ -71,17 +72,18 @@ inline constexpr uint32_t partner_2500m = 0x200000, partner_10g = 0x800000;
 
 enum result : uint8_t { done = 0, failed = 1, timed_out = 2, no_cage = 122 };
 
-inline constexpr uint32_t action_init = 3; // the one that a phy_specific_func does something for
+inline constexpr uint32_t action_init = 3; // the only action for which a phy_specific_func does something
 
 struct handle;
 using config_init_op = result(handle, vlink_vars_t&);
-using read_status_op = uint8_t(handle, vlink_vars_t&); // 1: the link is up; but see operations.h for the port's own
+// Returns 1 if the link is up. The port's own SerDes is an exception: see operations.h.
+using read_status_op = uint8_t(handle, vlink_vars_t&);
 using plain_op = void(handle);
-using format_op = result(uint32_t version, std::span<char>& room); // ROOM shrinks by what is counted
+using format_op = result(uint32_t version, std::span<char>& room); // ROOM then begins after the text
 using led_op = void(handle, uint8_t mode);
 using action_op = void(handle, uint32_t action);
 
-// Null: the PHY has no such operation.
+// The operations of a PHY. An operation that the PHY doesn't have is null.
 struct operations {
     config_init_op* config_init;
     read_status_op* read_status;
@@ -96,12 +98,12 @@ struct operations {
 
 struct vlink_phy_t {
     uint32_t type = EXT_PHY_TYPE_NONE;
-    uint8_t address = 0, device = 0; // on the MDIO bus; the device of an internal SerDes's registers
+    uint8_t address = 0, device = 0; // on the MDIO bus; `device` holds the registers of an internal SerDes
     uint16_t flags = 0;
     std::array<uint16_t, 4> rx_preemphasis{}, tx_preemphasis{};
-    uint32_t mdio_base = 0; // of the EMAC that reaches it
+    uint32_t mdio_base = 0; // of the EMAC whose MDIO controller reaches the PHY
     uint32_t supported = 0, media_type = 0;
-    uint32_t version_address = 0; // where its firmware's version is stored; 0: nowhere
+    uint32_t version_address = 0; // where the version of the PHY's firmware is stored, or 0 for nowhere
     uint16_t req_flow_ctrl = 0, req_line_speed = 0;
     uint32_t speed_cap_mask = 0;
     uint16_t req_duplex = 0;
@@ -111,17 +113,18 @@ struct vlink_phy_t {
 struct vlink_params_t {
     uint8_t port = 0, loopback_mode = 0;
     std::array<uint8_t, 6> mac_addr{};
-    std::array<uint16_t, 2> req_duplex{}, req_flow_ctrl{}, req_line_speed{}; // by PHY; Mbit/s, 0: automatic
+    std::array<uint16_t, 2> req_duplex{}, req_flow_ctrl{}, req_line_speed{}; // for each PHY; Mbit/s, 0 is automatic
     uint32_t shmem_base = 0, shmem2_base = 0;
     uint32_t lane_config = 0, feature_flags = 0;
-    std::array<vlink_phy_t, 3> phys{}; // the internal one first
+    std::array<vlink_phy_t, 3> phys{}; // the internal PHY first
     uint8_t num_phys = 0;
     uint32_t eee_mode = 0, multi_phy_config = 0;
     lm_device* device = nullptr;
-    uint16_t forced_flow_ctrl = 0; // where nothing is negotiated
+    uint16_t forced_flow_ctrl = 0; // used if flow control isn't negotiated
 };
 
-// Before config_init, line_speed is the speed to configure, and ieee_fc what an internal SerDes is to offer.
+// The state of a port's link. Before config_init is called, line_speed is the speed to set, and ieee_fc is the flow
+// control that an internal SerDes shall offer.
 struct vlink_vars_t {
     uint8_t phy_flags = 0;
     bool link_up = false, phy_link_up = false;

@@ -1,4 +1,4 @@
-// How a PHY's register is named, and the registers that several families have.
+// How the registers of a PHY are named, and the registers that several families of PHYs have in common.
 #pragma once
 #include <cstdint>
 
@@ -18,7 +18,7 @@ constexpr reg phy_xs(uint32_t number) { return in_device(4, number); }
 constexpr reg dte_xs(uint32_t number) { return in_device(5, number); }
 constexpr reg an(uint32_t number) { return in_device(7, number); }
 constexpr reg vendor(uint32_t number) { return in_device(30, number); }
-constexpr reg own(uint32_t number) { return in_device(reg::own_device, number); } // in the device of the PHY's record
+constexpr reg own(uint32_t number) { return in_device(reg::own_device, number); } // in the device that the PHY names
 constexpr reg mii(uint32_t number) { return in_device(reg::clause22, number); }
 
 // clang-format off
@@ -48,7 +48,7 @@ inline constexpr uint32_t restart = 0x200, full_duplex = 0x100, speed_1000 = 0x4
 inline constexpr uint32_t negotiate = autoneg | restart, mode = speed_100 | autoneg | full_duplex | speed_1000;
 }
 
-// The internal SerDes, the Loomcore and the QP31 have these at the same numbers, each in a device of its own.
+// The internal SerDes, the Loomcore and the QP31 have these registers at the same numbers, but in different devices.
 namespace serdes_reg {
 inline constexpr uint32_t detection_of_10g = 0x8130, fiber_control = 0x8300, forced_speed = 0x8308;
 inline constexpr uint32_t offer_beyond_1g = 0x8329, partner_beyond_1g = 0x832C, next_pages = 0x8350;

@@ -1,4 +1,4 @@
-// The internal SerDes and the XGXS.
+// The operations of the chip's internal SerDes, and of the XGXS, its interface for 10G.
 #include "port/vlink/negotiation.h"
 #include "port/vlink/operations.h"
 
@@ -100,7 +100,7 @@ void vlink_serdes_fc_resolve(handle on, vlink_vars_t& vars, uint32_t general) {
     on.trace("flow_ctrl 0x%x\n", vars.flow_ctrl);
 }
 
-// For a partner that is heard, but speaks clause 37 only.
+// Changes from clause 73 to clause 37 if the partner sends a signal but negotiates only by clause 37.
 void vlink_check_fallback_to_cl37(handle on) {
     on.trace("vlink_check_fallback_to_cl37\n");
     if (const uint32_t receiver = on.read(own(0x80B0)); !(receiver & 0x8000)) {

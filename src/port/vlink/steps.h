@@ -1,4 +1,5 @@
-// The steps that a PHY's sequences are lists of.
+// The steps by which a PHY is set up. A sequence is a list of steps, such as writing a register or waiting for some
+// time.
 #pragma once
 #include "port/vlink/registers.h"
 
@@ -15,13 +16,13 @@ constexpr step write(reg at, uint32_t value) { return {step::writes, at, 0, valu
 constexpr step change(reg at, uint32_t cleared, uint32_t set) { return {step::changes, at, cleared, set}; }
 constexpr step set(reg at, uint32_t bits) { return change(at, 0, bits); }
 constexpr step clear(reg at, uint32_t bits) { return change(at, bits, 0); }
-constexpr step touch(reg at) { return {step::reads, at}; } // for what a read does: it clears latches, or flushes
+constexpr step touch(reg at) { return {step::reads, at}; } // a read for its effect: it clears latches, or flushes
 constexpr step wait_us(uint32_t us) { return {step::waits, {}, 0, us}; }
 constexpr step wait_ms(uint32_t ms) { return wait_us(1000 * ms); }
 constexpr step note(const char* line) { return {step::traces, {}, 0, 0, line}; }
 constexpr step gpio(uint16_t pin, bool level) { return {step::drives, {0, pin}, 0, level}; }
 inline constexpr step await_reset = {step::awaits_reset}, select_lane = {step::selects_lane};
 
-inline constexpr uint16_t reset_pin = 1, power_pin = 2; // of an external PHY
+inline constexpr uint16_t reset_pin = 1, power_pin = 2; // GPIO pins of an external PHY
 
 }

@@ -23,7 +23,7 @@ constexpr vlink_phy_t row(uint32_t type, uint16_t flags, uint32_t supported, uin
             .ops = ops};
 }
 
-// In the order of the kinds: type, flags, what it supports, media type, operations.
+// One row for each `kind`, in the same order: type, flags, what the PHY supports, media type, operations.
 // clang-format off
 constexpr vlink_phy_t templates[] = {
     row(EXT_PHY_TYPE_CVNQP21, 0x1008, 0x0F50, media_absent, {

@@ -1,5 +1,6 @@
-// The external-PHY library: a template for each kind of PHY. Whoever runs a port copies one into its link parameters,
-// fills in the addresses and the requests, and calls its operations.
+// The library for external PHYs, the chips between a port and its cable. It has a template for each kind of PHY.
+// Whoever runs a port copies a template into the port's link parameters, fills in the addresses and the requested
+// settings, and calls the template's operations.
 #pragma once
 #include "port/vlink/handle.h"
 

@@ -6,7 +6,7 @@ using namespace vlink;
 
 namespace {
 
-// A QP4xx's way into its processor's memory.
+// Registers through which the memory of a QP4xx's processor is reached.
 constexpr reg memory_command = pma(0xA817), memory_status = pma(0xA818);
 constexpr reg address_low = pma(0xA819), address_high = pma(0xA81A), data_low = pma(0xA81B), data_high = pma(0xA81C);
 

@@ -1,14 +1,15 @@
-// The version of a PHY's firmware: read, stored for the chip's firmware, and as a text.
+// The version of a PHY's firmware: reads it, stores it for the chip's firmware, and makes a text of it.
 #pragma once
 #include "port/vlink/handle.h"
 
-// They write a text with its terminator, and fail where there isn't room for the longest of their kind.
+// These functions write the version as a text that ends with a zero byte. They fail if ROOM is too small for the
+// longest text of this kind.
 vlink::format_op vlink_format_fw_ver_common, vlink_QP11_format_fw_ver, vlink_QP4xx_format_fw_ver,
     vlink_SFX7101_format_fw_ver;
 
 void vlink_fw_ver_store(vlink::handle on, uint32_t version);
 void vlink_fw_ver_read_ca19(vlink::handle on);
-void vlink_QP4xx_fw_ver_read(vlink::handle on); // stores 0 when the PHY doesn't tell it
+void vlink_QP4xx_fw_ver_read(vlink::handle on); // stores 0 if the PHY doesn't report a version
 
 namespace vlink {
 
