@@ -27,7 +27,7 @@ template <class Request> bool allocate(lm_device& device, hwrm_type type, const 
 
 bool release(lm_device& device, hwrm_type type, uint64_t id) { return send(device, type, hwrm_free_input{.id = id}); }
 
-// What the tool itself won't go on with.
+// Stores why the tool doesn't go on, although the firmware hasn't refused anything. Returns false.
 bool refuse(lm_device& device, const char* reason) {
     device.hwrm.failure = reason;
     return false;
@@ -63,7 +63,8 @@ bool reset_function(lm_device& device) {
     return send(device, HWRM_FUNC_RESET, hwrm_func_reset_input{.func_reset_level = 1});
 }
 
-// Nobody reads what virtual functions forward, so one page serves for everything.
+// Gives the firmware a buffer for the requests that it forwards for virtual functions. Nobody reads these requests, so
+// one page of memory is enough for all of them.
 bool func_buf_rgtr(lm_device& device) {
     constexpr uint32_t has_vf_id = 1;
     constexpr uint16_t page = 0x1000;
@@ -130,7 +131,7 @@ hwrm_ring_alloc_input describe(hwrm_ring_type type, const lm_bd_chain_t& chain, 
 
 uint16_t queue_of(const lm_device& device) { return static_cast<uint16_t>(10 * device.port_num); }
 
-// One serves the transmit and the receive slot of its index.
+// Allocates the completion rings. The transmit slot and the receive slot with the same index share a ring.
 bool alloc_completion_rings(lm_device& device) {
     auto &of_tx = device.rings.cag_ring_hw_id[chip::tx_cmp], &of_rx = device.rings.cag_ring_hw_id[chip::rx_cmp];
     for (uint32_t i = 0; i < std::max(of_tx.size(), of_rx.size()); ++i) {
@@ -180,7 +181,8 @@ uint16_t completion_ring_of_receive_ring(const lm_device& device, size_t ring) {
     return device.rings.cag_ring_hw_id[chip::rx_cmp][device.settings.rx_ring_client[ring]];
 }
 
-// One for each receive completion slot; the rings take turns.
+// Allocates a ring group for each receive completion slot. If there are more groups than rings, the rings are used
+// several times.
 bool alloc_ring_groups(lm_device& device) {
     const chip::rings& rings = device.rings;
     auto& groups = driver::state_of(device).ring_group_ids;
@@ -287,7 +289,7 @@ bool take_broadcasts(lm_device& device) {
 
 bool configure_vfs(lm_device& device) { return func_cfg_vfs(device) == 0; }
 
-// In 100 Mbit/s.
+// Returns the speed in units of 100 Mbit/s.
 uint16_t link_speed(uint8_t code) {
     switch (code) {
     case chip::speed_1g: return 1;
@@ -317,7 +319,7 @@ bool port_cfg(lm_device& device, uint8_t medium) {
     constexpr uint8_t both_duplexes = 2, both_ways = 3;
     const chip::settings& settings = device.settings;
     hwrm_port_phy_cfg_input request = {.port_id = device.port_num, .force_pause = both_ways};
-    request.enables = request.has_force_pause | request.has_lpbk; // without its bit an earlier loop would stay
+    request.enables = request.has_force_pause | request.has_lpbk; // has_lpbk ends an earlier loop
     if (settings.forced_speed) {
         request.flags = request.reset_phy | request.force;
         request.force_link_speed = link_speed(settings.req_line_speed);
@@ -340,14 +342,16 @@ bool mac_cfg(lm_device& device, uint8_t medium) {
     return send(device, HWRM_PORT_MAC_CFG, request);
 }
 
-// The firmware may know one loop of a port, and then heeds the last request: the one whose loop is wanted.
+// Sets up the port's PHY and MAC. The firmware may support only one loop for each port, and then obeys the last
+// request. So the request for the loop that is wanted comes last.
 bool configure_port(lm_device& device, uint8_t medium) {
     if (is_local_loopback(medium) && medium != chip::phy_loopback)
         return mac_cfg(device, medium) && port_cfg(device, medium);
     return port_cfg(device, medium) && mac_cfg(device, medium);
 }
 
-// Else a loop would serve whoever comes next. The medium stays as it is wanted, for another try.
+// Ends the port's loop, because it would affect whoever uses the port next. The settings keep the loop, so that the
+// driver can try again.
 bool open_loop(lm_device& device) {
     constexpr uint8_t hardware_default = 0;
     const bool has_loop = is_local_loopback(device.settings.req_medium) && !chip_cfg::is_platform(device.chip_cfg_id);
@@ -355,18 +359,18 @@ bool open_loop(lm_device& device) {
 }
 
 bool start_port(lm_device& device) {
-    if (!chip_cfg::is_platform(device.chip_cfg_id)) { // whose firmware knows no ports
+    if (!chip_cfg::is_platform(device.chip_cfg_id)) { // the firmware of an FPGA or emulator doesn't know ports
         port::leave_to_firmware(device);
         return configure_port(device, device.settings.req_medium) &&
                send(device, HWRM_PORT_PHY_QCFG, hwrm_port_phy_qcfg_input{.port_id = device.port_num});
     }
 
     lm_init_port(device);
-    lm_reg_rd(device, 0); // the writes have arrived when this has
+    lm_reg_rd(device, 0); // when this read returns, the writes have arrived
     return true;
 }
 
-// Each ends the bring-up when it fails.
+// The steps of the start. If a step fails, the later ones are left out.
 constexpr bool (*steps[])(lm_device&) = {
     func_buf_rgtr,    func_init,    ring_alloc,      alloc_vnic,      set_vnic_cfg,  set_vnic_rss_cfg,
     set_vnic_tpa_cfg, query_queues, alloc_l2_filter, take_broadcasts, configure_vfs, start_port,
@@ -389,7 +393,8 @@ bool ring_free(lm_device& device) {
                                [&](uint16_t id) { return release(device, HWRM_RING_GRP_FREE, id); });
 }
 
-// A reset also takes back what was granted in an answer that got lost.
+// Resets the function after a failure. The reset also frees what the firmware has granted in a response that got lost.
+// Always returns 1.
 int give_up(lm_device& device, bool may_have_rings) {
     device.vfs_configured = false;
     if (reset_function(device)) {

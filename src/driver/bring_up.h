@@ -1,8 +1,9 @@
-// The firmware's road: it brings a function and its port up, request by request, and takes them down again.
+// Starts and stops a function and its port through the firmware, request by request. driver/direct.h does the same
+// without the firmware.
 #pragma once
 #include "chip/lm_device.h"
 
-// 0, or 1. After a failure of either the function is reset, so that the firmware holds nothing for it; a firmware that
-// refuses even that lets go at the next bring-up, which resets the function too.
-int hwrm_init(lm_device& device); // the chains must be there
+// Both functions return 0, or 1 if they fail. After a failure the function is reset, so that the firmware gives back
+// all that it had reserved for it. If the firmware refuses the reset too, the next start resets the function.
+int hwrm_init(lm_device& device); // the rings must have their memory before
 int hwrm_fini(lm_device& device);

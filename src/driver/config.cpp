@@ -14,7 +14,7 @@ using formats::same_letters;
 
 constexpr uint32_t least_bds = 32, most_bds = 16384, smallest_page = 512, largest_page = 8192, most_descriptors = 1000;
 
-// -1: none of them.
+// Returns the place of WORD in NAMES, or -1 if it isn't there.
 int place_in(std::span<const char* const> names, std::string_view word) {
     const auto found = std::ranges::find_if(names, [&](const char* name) { return same_letters(word, name); });
     return found == names.end() ? -1 : static_cast<int>(found - names.begin());
@@ -27,7 +27,7 @@ int refuse(const lm_device& device, const char* reason, host::trace_point at = t
     return -1;
 }
 
-// Each ring gets a completion slot of its own.
+// Sets the number of rings of one kind. Each ring gets a completion slot of its own.
 int set_rings(lm_device& device, uint32_t& rings, completion_kind kind, per_ring<uint16_t>& slots, uint32_t count) {
     if (is_past_setup(device))
         return count == rings ? 0 : refuse(device, "Driver is allready initialized, can not change rings.");
@@ -37,7 +37,7 @@ int set_rings(lm_device& device, uint32_t& rings, completion_kind kind, per_ring
     return 0;
 }
 
-// Null: KIND names no way to spread packets over the receive rings.
+// Returns the switch for one way to spread frames over the receive rings, or null if KIND isn't "rss", "cos" or "lb".
 bool* steering_switch(settings& s, std::string_view kind) {
     if (same_letters(kind, "rss")) return &s.rss.on;
     if (same_letters(kind, "cos")) return &s.cos.on;
@@ -56,7 +56,7 @@ std::string rings_of_slot(const per_ring<uint16_t>& slots, uint32_t ring_count, 
     return text + "}";
 }
 
-// The function, or one of its virtual ones.
+// Whether the loaded driver of this function, or of one of its virtual functions, uses this VNIC.
 bool runs_on_vnic(const pci_dev_info_t& function, uint16_t vnic_id) {
     const lm_device* const own = function.device.get();
     const bool runs = own && (own->state == drv_state::initialized || own->state == drv_state::running);
@@ -68,7 +68,8 @@ bool has_ring(const settings& settings, ring_kind kind, uint32_t ring) {
     return ring < (kind == tx_ring ? settings.tx_ring_cnt : settings.rx_ring_cnt);
 }
 
-// The firmware's request can name 10G to 50G. Any other would be forced as a wrong speed, and so is negotiated.
+// Asks the firmware to force a speed from 10G to 50G. Any other speed is negotiated, because the request to the
+// firmware can't name it.
 void request_speed(settings& s, speed_code speed) {
     s.req_line_speed = speed;
     s.forced_speed = speed >= speed_10g && speed <= speed_50g;
@@ -152,7 +153,7 @@ int um_set_bd_depth(lm_device& device, const std::array<uint8_t, 4>& depths) {
     return 0;
 }
 
-// The receive rings keep their geometry, here and in the next.
+// For receive rings, this function and um_set_bd_pagesize check the value, but don't store it.
 int um_set_num_bd(lm_device& device, ring_kind kind, uint32_t count) {
     if (count < least_bds || count > most_bds) {
         trace(device, trace_error, "um_set_num_bd: Unsupported num bd value (%d), min 32\n", count);
@@ -238,7 +239,7 @@ bool driver::vnic_is_anothers(const lm_device& device) {
 
 void driver::write_placement(lm_device& device) {
     constexpr uint32_t mode_words[] = {0x20, 0x21, 0x3F};
-    constexpr uint32_t vnic_mode = 0x14C1000, vnic_offset = 0x14C2000; // a register for each VNIC
+    constexpr uint32_t vnic_mode = 0x14C1000, vnic_offset = 0x14C2000; // the first of a register for each VNIC
     lm_reg_wr(device, vnic_mode + 4u * device.vnic_id, mode_words[static_cast<size_t>(device.settings.placement)]);
     lm_reg_wr(device, vnic_offset + 4u * device.vnic_id, device.settings.hds_offset);
 }

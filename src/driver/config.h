@@ -1,5 +1,6 @@
-// Changes to the settings of a device that is set up. Those that can be refused answer 0, or -1 and change nothing;
-// what a loaded driver has built its rings or its link on can't be changed under it.
+// Changes the settings of a device whose driver is at least in the state SETUP. A function that returns int returns 0,
+// or a negative number if it refuses; it has then changed nothing. What a loaded driver has built its rings or its link
+// on can't be changed until it is unloaded.
 #pragma once
 #include "chip/lm_device.h"
 #include <optional>
@@ -7,12 +8,13 @@
 
 namespace driver {
 
-// Until its load a function has no VNIC, and vnic_id names the first; after a bare chip init it names none. What is set
-// up then must not reach another's.
+// Whether device.vnic_id isn't the function's own VNIC, so that nothing may be written to this VNIC in the chip. Before
+// a load vnic_id is 0, which another function may be using. After `driver chip_init` it is no_vnic.
 bool vnic_is_anothers(const lm_device& device);
-void write_placement(lm_device& device); // to its VNIC
+// Writes to the chip how the function's VNIC places received frames in the buffers.
+void write_placement(lm_device& device);
 
-inline constexpr int invalid = -4; // of the BD geometry: no chain can be like that
+inline constexpr int invalid = -4; // returned if no ring can have this number or size of entries or pages
 
 struct bd_info {
     uint32_t depth, num_bd, page_size, page_cnt;
@@ -22,22 +24,24 @@ inline constexpr const char* device_modes[] = {"auto", "sf", "npar"};
 
 }
 
-// Rings. A count is of "tx", "rx", "rss", "cos" or "lb"; a list of "tx", "rx" or "agg", each also with "_cmp".
+// Rings. um_set_lmdev_ring_num takes the kind "tx", "rx", "rss", "cos" or "lb". um_get_lmdev_ring_list takes "tx", "rx"
+// or "agg", or one of these with "_cmp" for the completion rings.
 int um_set_lmdev_ring_num(lm_device& device, std::string_view kind, uint32_t count);
 std::optional<std::vector<uint16_t>> um_get_lmdev_ring_list(const lm_device& device, std::string_view kind);
 int um_set_lmdev_ring_grp(lm_device& device, std::span<const uint32_t> tx, std::span<const uint32_t> rx, uint32_t slot);
-std::optional<std::string> um_get_lmdev_ring_grp(const lm_device& device, uint32_t slot); // "{ 0 1 } { 0 }"
+// Returns the transmit and the receive rings of a completion slot, such as "{ 0 1 } { 0 }".
+std::optional<std::string> um_get_lmdev_ring_grp(const lm_device& device, uint32_t slot);
 
-int um_set_bd_depth(lm_device& device, const std::array<uint8_t, 4>& depths); // by chip::ring_kind, each 0 or 1
+int um_set_bd_depth(lm_device& device, const std::array<uint8_t, 4>& depths); // each 0 or 1, by chip::ring_kind
 int um_set_num_bd(lm_device& device, chip::ring_kind kind, uint32_t count);
 int um_set_bd_pagesize(lm_device& device, chip::ring_kind kind, uint32_t size);
 driver::bd_info um_get_bd_info(const lm_device& device, chip::ring_kind kind, uint32_t ring);
 
-// Packet descriptors of a transmit or receive ring.
+// The number of packets that a transmit or receive ring takes.
 int um_get_num_desc(const lm_device& device, chip::ring_kind kind, uint32_t ring, uint32_t& count);
 int um_set_num_desc(lm_device& device, chip::ring_kind kind, uint32_t ring, uint32_t count);
 
-// Receiving.
+// How frames are received.
 int um_set_mtu(lm_device& device, uint32_t mtu, uint8_t client);
 int um_set_lmdev_rx(lm_device& device, std::string_view name, uint32_t ring, uint32_t value); // "len", "desc_cnt"
 int um_set_lmdev_agg(lm_device& device, std::string_view name, uint32_t value);               // "len"
@@ -48,12 +52,13 @@ int um_disable_vlan_removal(lm_device& device);
 void um_enable_tpa(lm_device& device, bool gro);
 void um_disable_tpa(lm_device& device);
 
-// The link, by places in the lists of `lmdev set_medium` and `lmdev set_speed`.
+// The link. The index is a place in the list of `lmdev set_medium` or `lmdev set_speed`.
 int um_set_req_medium(lm_device& device, uint32_t medium_idx);
 int um_set_speed(lm_device& device, uint32_t speed_idx);
 uint32_t um_get_lmdev_phy_core_cfg(const lm_device& device);
 
 int um_set_dev_mode(lm_device& device, std::string_view mode);
 
-// At an unload, after the set-up's settings are back. Switches TPA off in the chip, so vnic_id must still be valid.
+// Sets some settings to the values that they have after an unload. Call this after the unload has restored the
+// settings, and while vnic_id is still valid, because it also switches off TPA in the chip.
 void lm_reset_lmdev_config(lm_device& device);

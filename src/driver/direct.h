@@ -1,19 +1,22 @@
-// The direct road: the tool programs the chip's blocks and its port itself. All answer 0, or 1 after a message.
+// Starts and stops a function and its port without the firmware: the tool programs the chip's registers itself. The
+// functions that return int return 0, or 1 after a message.
 #pragma once
 #include "chip/lm_device.h"
 
-// One that fails leaves the chip stopped: its rings' memory goes next. What is to be given back at the unload goes
-// onto the resource stack.
+// Starts the function. If this fails, the chip no longer uses the function's rings, because their memory is freed next.
+// What must be given back at the unload is put on the resource stack (see chip/instance/resources.h).
 int lm_init_common_chip_part(lm_device& device);
 
-// QUEUE 0xFF: the first ring's own.
+// Wait until the chip has finished the frames in a queue. If QUEUE is 0xFF, this is the queue of the first ring.
 int lm_flush_tx_ring(lm_device& device, uint8_t queue);
 int lm_flush_rx_ring(lm_device& device, uint8_t queue);
 int lm_flush_tgt(lm_device& device);
 
 namespace driver {
 
-void learn_chip(lm_device& device); // the properties of its blocks, which both roads need
-int stop_blocks(lm_device& device); // of a function that lm_init_common_chip_part brought up
+// Finds out the properties of the chip's blocks. This is needed with and without the firmware.
+void learn_chip(lm_device& device);
+// Stops a function that lm_init_common_chip_part has started.
+int stop_blocks(lm_device& device);
 
 }

@@ -17,7 +17,8 @@ struct notation {
 };
 constexpr notation mac_notation{':', 16, 6, 8}, ipv4_notation{'.', 10, 4, 8}, ipv6_notation{':', 16, 8, 16};
 
-// The complaint names the READER and the KIND of address, and says how many groups were good.
+// Reads an address that is written in the notation FORM. If it is wrong, the trace names the READER and the KIND of
+// address, and the number of groups that were right.
 std::optional<key_value> scan(const lm_device& device, const char* text, notation form, const char* reader,
                               const char* kind) {
     const std::vector<std::string_view> groups = formats::split(text, form.separator);
@@ -75,7 +76,7 @@ std::optional<key_value> value_of(const lm_device& device, key_form form, const 
     }
 }
 
-// A rule of a filter fills one of three kinds of field.
+// A rule for a filter. It sets one field of the filter: 16 bits, 8 bits or an address.
 struct filter_rule {
     std::string_view name;
     uint32_t presence = 0;
@@ -130,7 +131,8 @@ bool is_context(const lm_device& device, uint32_t index) {
     return index < l2_context_entries;
 }
 
-// What lies above the chip's source interface names the partition.
+// Splits the number of a rule "svif". Its lower bits are the svif, the number of the source that a frame comes from.
+// The bits above it name the partition.
 void split_interface(const lm_device& device, filter& staged) {
     const int bits = device.driver_flag & chip::p45 ? 12 : 8;
     staged.parif = staged.svif >> bits & 0xF;
@@ -174,11 +176,12 @@ int um_add_lookup_keys(lm_device& device, engine side, uint32_t filter_index) {
     const cfa_profile_t& profile = own.profile;
     const auto id_if = [&](bool used) { return used ? std::optional(profile.profile_id) : std::nullopt; };
     const uint32_t index = (profile.tunl_hdr_info | uint32_t{profile.function} << 2) << 3 | profile.l3l4_hdr_info;
-    lm_cfa_cfg_prof_lookup(device, side, index, id_if(exact), id_if(wild)); // p4 chips have no such table
+    lm_cfa_cfg_prof_lookup(device, side, index, id_if(exact), id_if(wild)); // does nothing on p4 chips
     return 0;
 }
 
-// Enters the keys that wait, and says how a context leads to them. They are used up even if one is refused.
+// Writes the staged keys to the chip, and returns how a context leads to them. The keys are removed from the staging
+// area even if the chip gets only some of them.
 std::optional<driver::route> route_through_keys(lm_device& device, engine side, uint32_t index) {
     engine_state& own = state_of(device, side);
     driver::route way = driver::default_route(device, side);

@@ -1,13 +1,14 @@
-// The classification engine by hand: rules are staged one by one, and an activation programs the chip from them.
-// All answer 0, or -1 after a trace.
+// Programs the classification engine by hand. Rules are collected one by one, and an "active" function then writes them
+// to the chip. The functions that return int return 0, or -1 after a message in the trace.
 #pragma once
 #include "classify/lookups/contexts.h"
 #include "classify/state.h"
 
 namespace driver {
 
+// One rule of a command: the name of a field, and its value as a text and as a number.
 struct rule {
-    const char *name, *text; // an address is taken from the text
+    const char *name, *text; // an address is read from the text
     uint32_t value;
 };
 
@@ -16,7 +17,8 @@ struct veb_filter {
     uint8_t ports = 0;
 };
 
-// Where a context leads that needs no lookup: to the records written last, or without them to the VNIC or the port.
+// Where the chip sends a frame whose context needs no lookup: to the action records that were written last. If there
+// are none, a received frame goes to the function's VNIC, and a sent one to the port.
 struct route {
     uint32_t source, target;
 };
@@ -26,29 +28,35 @@ bool is_key_address(std::string_view name);
 
 }
 
-// The rules "enable" and "disable" switch the side's action records, from the next load on.
+// Sets a field of an action record, which says what happens to a frame. The rules "enable" and "disable" switch the use
+// of the action records. They take effect at the next load.
 int um_set_action_record(lm_device& device, classify::engine side, classify::act_format format, uint32_t index,
                          const driver::rule& rule);
 void um_clear_action_record(lm_device& device, classify::engine side, classify::act_format format);
 int um_active_action_record(lm_device& device, classify::engine side, classify::act_format format, uint32_t index);
 
-// The key waits for the side's next L2 filter, which leads to it.
+// Sets a field of a lookup key. The key is written to the chip together with the next L2 filter of the same side, which
+// leads to it.
 int um_build_key(lm_device& device, classify::engine side, classify::lookup_kind kind, uint8_t key_id, uint32_t index,
                  const driver::rule& rule);
 
-void um_set_profile(lm_device& device, classify::engine side, cfa_profile_t profile); // its function is a filter's
+// Sets the profile of a side. The profile's function isn't taken from PROFILE: an L2 filter sets it.
+void um_set_profile(lm_device& device, classify::engine side, cfa_profile_t profile);
 
 int um_set_l2ctxt_filter(lm_device& device, cfa_l2_filter_t& filter, const driver::rule& rule);
 int um_active_l2ctxt_filter(lm_device& device, classify::engine side, cfa_l2_filter_t filter, uint32_t index);
 
-// The rules "enable" and "disable" switch the bridge, from the next load on.
+// Sets a field of a filter of the VEB, the bridge inside the chip. The rules "enable" and "disable" switch the bridge.
+// They take effect at the next load.
 int um_set_veb_l2ctxt_filter(lm_device& device, driver::veb_filter& filter, const driver::rule& rule);
 int um_active_veb_l2ctxt_filter(lm_device& device, const driver::veb_filter& filter, uint32_t index);
 
-// The next load makes the tables. Without a SHAPE they are off.
+// Sets the size of the external exact-match tables (EEM), which the next load creates. Without SHAPE there will be
+// none.
 int um_set_eem_filter(lm_device& device, classify::engine side, uint32_t resource,
                       std::optional<chip::eem_resource> shape);
 
-// A NAT record, with default source and encapsulation records beside it. FAMILY: "ipv4" or "ipv6".
+// Writes a record for address translation (NAT), and the default source and encapsulation records that it needs. FAMILY
+// is "ipv4" or "ipv6".
 int um_set_cfa_eem_key(lm_device& device, classify::engine side, const char* family, const char* address, uint16_t port,
                        uint32_t index);

@@ -15,19 +15,20 @@
 
 namespace {
 
-// The pools that the rings' ids come from, as lm_hw_alloc_resource_id numbers them.
+// The types of ring, as lm_hw_alloc_resource_id numbers them, whose ids the rings get.
 enum pool : uint8_t { completion_pool = 0, transmit_pool = 2, receive_pool = 3, aggregation_pool = 4 };
 
 constexpr char no_adapter[] = "The adapter doesn't answer.";
 
-std::array<bool, 1040> vnic_taken; // of all devices
+std::array<bool, 1040> vnic_taken; // for all devices: which VNICs are in use
 
 int fail(const lm_device& device, const char* message, host::trace_point at = trace_error) {
     chip::trace(device, at, "%s\n", message);
     return -1;
 }
 
-// No management processor is asked here: every function loads as if it were alone.
+// Starts the chip, with or without the firmware. The management processor isn't asked how to load: every function loads
+// as if it were the only one.
 int lm_chip_init(lm_device& device) {
     constexpr uint32_t function_level_load = 264;
     driver::state& own = driver::state_of(device);
@@ -40,7 +41,7 @@ int lm_chip_init(lm_device& device) {
     return 0;
 }
 
-// By the road that it came, whatever the mode is now.
+// Stops the chip. The firmware stops it if the firmware has started it, whatever the mode is now.
 int lm_chip_stop(lm_device& device) { return device.hwrm.brought_up ? hwrm_fini(device) : driver::stop_blocks(device); }
 
 void clear_interrupt_counts(lm_device& device) {
@@ -75,7 +76,7 @@ void add_ejection_ring(lm_device& device) {
     });
 }
 
-// The stack remembers the id: the firmware may put one of its own in the table.
+// Takes an id for each ring. The resource stack keeps the id too, because the firmware may replace the one in IDS.
 bool um_hw_ring_alloc(lm_device& device, pool from, const char* name, std::span<uint16_t> ids) {
     for (uint16_t& place : ids) {
         uint32_t id = 0;
@@ -89,7 +90,8 @@ bool um_hw_ring_alloc(lm_device& device, pool from, const char* name, std::span<
     return true;
 }
 
-// One ring serves the transmit, receive and aggregation slots of its index; ejected statistics get one of their own.
+// Takes the ids of the completion rings. The transmit, receive and aggregation slots with the same index share a
+// completion ring. If the counters of flows are written to a ring, this ring gets a completion ring of its own.
 bool take_completion_ids(lm_device& device) {
     auto& slots = device.rings.cag_ring_hw_id;
     std::vector<uint16_t> ids(std::max(slots[chip::tx_cmp].size(), slots[chip::rx_cmp].size()));
@@ -135,7 +137,7 @@ int initialise(lm_device& device) {
     um_intr_attach(device, [](lm_device& served) { um_isr_handler(served); });
     if (um_chip_start(device) == 0 && chip::answers(device)) return 0;
 
-    lm_chip_stop(device); // it has the rings, whose memory is about to go
+    lm_chip_stop(device); // the chip uses the rings, whose memory is freed next
     return fail(device, "Debug Break Message: Chip initialization failed.");
 }
 
@@ -149,7 +151,8 @@ int initialise_chip_only(lm_device& device) {
     return fail(device, "Debug Break Message: Chip initialization failed.");
 }
 
-// What a load learns of its function goes with it. TPA is a setting: it has a reset of its own.
+// Makes an unload forget what the load finds out about the function. It doesn't forget whether TPA is on, because this
+// is a setting, which lm_reset_lmdev_config resets.
 void forget_when_released(lm_device& device) {
     const uint32_t flags = device.driver_flag & ~chip::tpa_enabled;
     auto learned = std::tie(device.num_ports, device.port_num, device.svif, device.first_vf_id, device.max_vfs);
@@ -187,7 +190,7 @@ void return_to_setup(lm_device& device) {
     um_util_free_resources(device);
     clear_interrupt_counts(device);
     device.link = {};
-    device.stats = {.flows = std::move(device.stats.flows)}; // those go by `stats clear` only
+    device.stats = {.flows = std::move(device.stats.flows)}; // only `stats clear` removes the flows' counters
     *device.driver = {};
     classify::state_of(device) = {};
 
@@ -238,7 +241,7 @@ int um_unload_drv(lm_device& device) {
 int um_fini_drv(lm_device& device) {
     if (is_loaded(device)) {
         um_unload_drv(device);
-    } else if (device.last_func) { // the exit's own resets have done it
+    } else if (device.last_func) { // the resets at the end of the tool have reset the chip
         chip::trace(device, trace_verbose, "Reseting the chip[%x:%x]\n", device.pci_io.location().bus, device.func_num);
     }
     device.state = drv_state::unloaded;

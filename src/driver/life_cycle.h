@@ -1,22 +1,28 @@
-// The life of a driver instance, from SETUP on. All answer 0, or -1 after a message.
-//
+// The life of a function's driver, from the state SETUP on. All functions return 0, or -1 after a message.
 //   SETUP -- init --> INITIALIZED -- start --> RUNNING
-//   SETUP -- chip init --> CHIP_INITIALIZED_ONLY           and from each of the three -- unload --> SETUP
+//   SETUP -- chip init --> CHIP_INITIALIZED_ONLY
+//   INITIALIZED, RUNNING or CHIP_INITIALIZED_ONLY -- unload --> SETUP
 #pragma once
 #include "chip/lm_device.h"
 
-// One that fails leaves SETUP, with the settings as they were and nothing held.
+// If one of these two fails, the driver stays in the state SETUP, its settings stay as they were, and it holds no
+// memory or ids.
 int um_init_drv(lm_device& device);
-int um_chip_init_drv(lm_device& device); // no ring ids, no interrupt, no buffers posted, no PHY
+// Only starts the chip: the driver gets no ring ids, no interrupt and no receive buffers, and the PHY isn't
+// initialised.
+int um_chip_init_drv(lm_device& device);
 
 int um_start_drv(lm_device& device);
 
-// Ends in SETUP with the settings of the set-up, also when the chip doesn't stop and it answers -1.
+// Stops the chip and returns to the state SETUP, with the settings that the device had when it was set up. This happens
+// even if the chip doesn't stop, and the function returns -1.
 int um_unload_drv(lm_device& device);
-int um_fini_drv(lm_device& device); // from any state to UNLOADED, before the device goes; always 0
+// Ends the driver in any state, before its device is destroyed. Always returns 0.
+int um_fini_drv(lm_device& device);
 
 namespace driver {
 
-void attach_to_devices(); // their end and the background poll reach the driver from now on
+// Lets the module device/ call the driver: when a device ends, and at each background poll.
+void attach_to_devices();
 
 }

@@ -1,23 +1,25 @@
-// What the driver core keeps of a function, beside its settings and rings.
+// What the driver remembers about a function, as well as its settings and its rings.
 #pragma once
 #include "chip/lm_device.h"
 
 namespace driver {
 
-inline constexpr uint8_t first_pf_interface = 4, first_vf_interface = 20; // svif, by either road
+// The svif of the first physical function and of the first virtual one. A svif is the number of the source that a frame
+// comes from.
+inline constexpr uint8_t first_pf_interface = 4, first_vf_interface = 20;
 
 struct state {
-    uint32_t load_code = 0; // what the management processor answered to the load
+    uint32_t load_code = 0; // always 264: this function loads as if it were the only one
     bool load_done = false, common_init_done = false;
 
-    // From the firmware's bring-up.
+    // What the firmware has reported when it started the function.
     uint16_t fid = 0, rss_ctx_id = 0;
     uint32_t dflt_vnic_id = 0;
     uint64_t l2_filter_id = 0;
     std::vector<uint16_t> ring_group_ids;
 
-    // From the direct one.
-    std::vector<uint32_t> rx_l2_ctxt_idx; // the L2 contexts for the function's own address
+    // What a start without the firmware has set up.
+    std::vector<uint32_t> rx_l2_ctxt_idx; // the entries of the L2 context table for the function's own address
 };
 
 inline state& state_of(lm_device& device) { return chip::made(device.driver); }

@@ -14,19 +14,20 @@ using context_image = std::array<uint8_t, context_bytes>;
 
 constexpr uint32_t group_table_a0 = 0x1440000, group_table_p35 = 0x1444000, group_table_p45 = 0x1460000;
 constexpr uint32_t tuple_table = 0x1400800, context_table = 0x1404000;
-constexpr uint32_t indirection_table = 0x1420000, indirection_place = 0x1446000; // the latter for each context
+constexpr uint32_t indirection_table = 0x1420000, indirection_place = 0x1446000; // a place for each context
 constexpr uint32_t contexts = 256, tuples = 512;
-constexpr uint32_t fixed_share = 128, placed_share = 64; // a context's entries of the indirection table
+constexpr uint32_t fixed_share = 128, placed_share = 64; // how many entries of the indirection table a context has
 
 void write_words(lm_device& device, uint32_t address, std::initializer_list<uint32_t> words) {
     for (const uint32_t word : words) lm_reg_wr(device, std::exchange(address, address + 4), word);
 }
 
-// What the narrow entries have no room for is left out; a frame may be as long as they can say.
+// Chips without the property p45 have narrow entries. An id that doesn't fit into them is left out, and the longest
+// frame is limited to what they can say.
 constexpr uint32_t narrow_ids = 1 << 10, narrow_mru = (1 << 14) - 1;
 uint64_t narrow(uint32_t id) { return id < narrow_ids ? id : 0; }
 
-// Bit FROM of the entry's flags, at bit TO.
+// Returns bit FROM of the entry's flags, moved to bit TO.
 uint32_t flag(const vnic_entry& entry, int from, int to) { return (entry.flags >> from & 1u) << to; }
 
 void lm_set_vnic_lookup_p45(lm_device& device, uint32_t index, const vnic_entry& e, uint32_t default_ring) {
@@ -39,7 +40,7 @@ void lm_set_vnic_lookup_p45(lm_device& device, uint32_t index, const vnic_entry&
                  flag(e, 2, 31) | uint32_t{e.vf_num} << 8 | e.pf_num, flag(e, 0, 31) | flag(e, 1, 30) | e.mru});
 }
 
-// Such chips are told where each context's part of the indirection table lies.
+// Whether the chip must be told where each context's part of the indirection table begins.
 bool places_contexts(const lm_device& device) { return device.driver_flag & (chip::p4 | chip::p35); }
 
 bool receives(const lm_device& device) {
@@ -74,7 +75,8 @@ void write_context(lm_device& device, uint32_t context, const context_image& ima
         lm_reg_wr(device, context_table + context_bytes * context + at, formats::get<uint32_t>(image, at));
 }
 
-// The entries go round the completion slots, each of which gets its group.
+// Spreads received frames over the completion slots. The entries of the indirection table name the slots in turn, and
+// each slot gets a group of rings.
 void spread(lm_device& device, uint32_t first_entry, uint32_t entries, std::span<const uint16_t> agg_rings = {}) {
     const uint32_t slots = device.settings.cag_ring_cnt[chip::rx_cmp];
     for (uint32_t i = 0; i < entries; ++i) lm_reg_wr(device, indirection_table + 4 * (first_entry + i), i % slots);
@@ -112,7 +114,7 @@ void steer_to_first_ring(lm_device& device) {
     if (has_ids(group)) lm_set_cring_lookup(device, group.cmp_ring, group);
 }
 
-// The chip takes a key from its last byte to its first, and not at a byte's edge.
+// Returns the context for an RSS key. The chip wants the key from its last byte to its first, and moved by four bits.
 context_image rss_image(const std::array<uint8_t, 40>& key, uint32_t tuple_index) {
     context_image image = {static_cast<uint8_t>(tuple_index | 0xF0), 0xFF, 0xFF, 0xFF,
                            static_cast<uint8_t>(key[39] << 4 | 0xF)};
@@ -148,7 +150,8 @@ void select_load_balance(lm_device& device, const std::array<uint8_t, 42>& key, 
     update_vnic(device, {.flags = vnic_entry::by_load_balance, .rss_context = context});
 }
 
-// A load knows a key of the hash type and 40 bytes, and gives the groups their aggregation rings.
+// Starts load balancing at a load. The last byte of the key is then always 0, and the groups of rings get their
+// aggregation rings too.
 void start_load_balance(lm_device& device) {
     auto [on, key, context] = device.settings.lb;
     key.back() = 0;

@@ -19,7 +19,7 @@ constexpr struct {
 
 const chip::sizes* known_sizes() {
     const lm_device* const device = device::selected();
-    if (!device || device->state < drv_state::setup) return nullptr; // its chip isn't known
+    if (!device || device->state < drv_state::setup) return nullptr; // its chip isn't known yet
     const chip::sizes& sizes = chip::sizes_of(device->chip_cfg_id);
     return sizes.ports != 0 ? &sizes : nullptr;
 }
@@ -36,7 +36,8 @@ int tcl_al_buffer_sizes_cmd(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[
     return shell::answer(interp, list);
 }
 
-// Before a load the function doesn't know its chip's properties. They are forgotten again, as after an unload.
+// Before a load the driver doesn't know the properties of the chip's blocks. This command finds them out, and forgets
+// them afterwards, as an unload does.
 int tcl_al_init_buffers_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     const shell::args words = shell::arguments(argc, argv);
     if (words.size() != 1) return shell::fail_args(interp, "tx|rx|map");

@@ -33,7 +33,7 @@ constexpr char usage[] =
     "strip_crc [0|1]|link_state|stat [dst upper] [dst lower]|enable_stat|disable_stat|init_phy [0|1]|alloc_cid|"
     "get_context [cid]|release_context[vaddr]|cfc_del_wb[cid] | pushstat | tx_bd_reset";
 
-// An option answers TCL_OK, TCL_ERROR, or a negative status, which the command then tells in words.
+// An option returns TCL_OK, TCL_ERROR or a negative status. For a negative status, the command prints a text.
 using device::failure;
 
 bool dg_drv_bgpoll = false;
@@ -50,7 +50,7 @@ int wrong_args(Tcl_Interp* interp, const char* expected) {
 
 bool is_flag(args words, uint32_t& value) { return !words.empty() && shell::number(nullptr, words[0], value, 0, 1); }
 
-// A step of the life cycle. Where the firmware was in the way, the result says how.
+// Takes the driver to its next state. If the firmware has refused a request, the result says which one.
 int move(Tcl_Interp* interp, int (*step)(lm_device&)) {
     lm_device* const device = selected();
     if (!device) return failure;
@@ -71,7 +71,7 @@ bool fastboot(Tcl_Interp* interp) {
     return true;
 }
 
-// The words for storage protocols are taken, and mean nothing to these chips.
+// Sets the driver up. The options for storage protocols are accepted, but they have no effect on these chips.
 int driver_setup(Tcl_Interp* interp, args words) {
     bool no_fastboot = false;
     for (Tcl_Obj* const word : words) {
@@ -152,7 +152,7 @@ constexpr formats::code_name speeds[] = {
 // clang-format on
 
 std::string speed_name(uint32_t code) {
-    constexpr uint32_t first_step = 30, last_step = 227; // of 100 Mbit/s, from 200 on
+    constexpr uint32_t first_step = 30, last_step = 227; // codes in steps of 100 Mbit/s, from 200 Mbit/s on
     return code >= first_step && code <= last_step ? format("%uMBPS", (code - 28) * 100)
                                                    : name_of(speeds, code, "UNKNOWN");
 }
@@ -228,7 +228,8 @@ int flush_target(Tcl_Interp* interp, args) {
     return driver::apply_to_chip(interp, "driver_tgt_flush on Queue failed.\n", lm_flush_tgt);
 }
 
-// What this family lacks. Older scripts still ask, so the words are checked as ever.
+// The options from here on do things that this family of adapters can't do. Older scripts still use them, so their
+// arguments are checked as before.
 
 int take_flag(Tcl_Interp* interp, args words) {
     uint32_t on = 0;
@@ -262,7 +263,7 @@ int driver_release_context(Tcl_Interp* interp, args words) {
     uint64_t address = 0;
     if (!shell::elements(nullptr, words[0], halves) || halves.size() != 2)
         return wrong_args(interp, "vaddr: scalar or list of length 2 is expected");
-    hmem_addr_get(interp, words[0], &address); // tells which half is no number
+    hmem_addr_get(interp, words[0], &address); // prints which half isn't a number
     return failure;
 }
 

@@ -1,4 +1,4 @@
-// The command `driver`: the life cycle of the selected device's driver, its interrupts and its link.
+// The command `driver`: loads and unloads the driver of the selected device, and reports its interrupts and its link.
 #pragma once
 #include "shell/words.h"
 

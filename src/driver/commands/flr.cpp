@@ -12,14 +12,14 @@ namespace {
 using device::failure;
 using driver::reset_operations;
 
-// As the user counts: both from 1, and 0 for the physical function itself.
+// A function as the user names it. Both numbers begin with 1; vf is 0 for the physical function itself.
 struct function {
     uint32_t number = 0, vf = 0;
 
     bool operator==(const function&) const = default;
 };
 
-// What is to be reset, each once. A virtual function that goes with its parent isn't named.
+// The functions to reset. None is listed twice, and a virtual function isn't listed if its parent is.
 struct targets {
     std::vector<uint32_t> pfs;
     std::vector<function> vfs;
@@ -53,7 +53,8 @@ void add(targets& to, function named) {
     std::erase_if(to.vfs, [&](function vf) { return std::ranges::count(to.pfs, vf.number) != 0; });
 }
 
-// Every word must name a function of one adapter.
+// Reads the list of devices. Returns false if a word doesn't name a device, or if the devices belong to different
+// adapters.
 bool parse_flr_dev_list(Tcl_Obj* list, targets& listed) {
     shell::args words;
     if (list->typePtr != Tcl_GetObjType("list")) return false;
@@ -71,12 +72,13 @@ bool parse_flr_dev_list(Tcl_Obj* list, targets& listed) {
     return true;
 }
 
-// The physical function whose firmware does it: one that isn't reset itself. -1: there is none.
+// Returns the number of the physical function whose firmware does the reset, or -1 if there is none. This function
+// mustn't be reset itself.
 int master_of(const targets& listed) {
     return listed.pfs.empty() ? static_cast<int>(listed.vfs.front().number) : dg_get_other_pf_idx(listed.pfs);
 }
 
-// Children before their parent.
+// Prepares the drivers for the reset: those of virtual functions before their parent's.
 bool dg_flr_prep(const reset_operations& family, const targets& listed) {
     for (const uint32_t pf : listed.pfs) {
         for (uint32_t vf = 1; vf <= vfs_of(pf); ++vf) {
@@ -87,7 +89,7 @@ bool dg_flr_prep(const reset_operations& family, const targets& listed) {
     return std::ranges::all_of(listed.vfs, [&](function vf) { return family.flr_prep(driver_of(vf), true) == 0; });
 }
 
-// A parent before its children.
+// Tells the drivers that the reset is done: a parent's before those of its virtual functions.
 bool dg_flr_comp(const reset_operations& family, const targets& listed) {
     for (const uint32_t pf : listed.pfs) {
         for (uint32_t vf = 0; vf <= vfs_of(pf); ++vf) {
@@ -97,7 +99,7 @@ bool dg_flr_comp(const reset_operations& family, const targets& listed) {
     return std::ranges::all_of(listed.vfs, [&](function vf) { return family.flr_comp(driver_of(vf)) == 0; });
 }
 
-// A failure ends it where it happens: what was prepared stays so.
+// Resets the functions. If a step fails, the later ones are left out, and what was prepared isn't taken back.
 bool basic_flr(Tcl_Interp* interp, const reset_operations& family, const targets& listed, uint32_t master) {
     if (device::prepare_reset_script(interp) != TCL_OK) {
         say("MCP script execution(mcp_flr_prep) returned an error\n");
@@ -146,7 +148,7 @@ int driver_multi_flr(Tcl_Interp* interp, const reset_operations* family, const t
         say("Couldn't select a master PF.\n");
         return failure;
     }
-    // Said before the script has prepared the firmware for a reset that can't follow.
+    // This check comes before the script, which would prepare the firmware for a reset that can't follow.
     if (!family) return refuse(interp, "The adapters of this family have no function-level reset; nothing was changed");
 
     function current;

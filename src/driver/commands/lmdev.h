@@ -1,16 +1,19 @@
-// lmdev: the settings of the selected device's driver. Its options lie in several files; this is what they share.
+// The command `lmdev`: the settings of the selected device's driver. Its options are spread over several files, which
+// share this header.
 #pragma once
 #include "driver/commands/options.h"
 
 Tcl_ObjCmdProc tcl_al_lmdev_cmd;
 
-void tcl_al_lmdev_usage(std::string_view option = {}); // prints that of one option, or all
+// Prints the help of one option, or of all options if OPTION is empty.
+void tcl_al_lmdev_usage(std::string_view option = {});
 
 namespace driver {
 
-int show_usage(std::string_view option); // TCL_ERROR
+// Prints the help of one option, or of all. Returns TCL_ERROR.
+int show_usage(std::string_view option);
 
-// "tx" or "rx". False, with a message.
+// Reads the argument "tx" or "rx". Returns false, and sets an error message as the result, if it is neither.
 bool parse_direction(Tcl_Interp* interp, Tcl_Obj* word, chip::ring_kind& kind);
 
 using lmdev_option = int(Tcl_Interp* interp, shell::args words);

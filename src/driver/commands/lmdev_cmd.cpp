@@ -1,4 +1,5 @@
-// lmdev: its table, the options for the link and the device, and those that only other families answer.
+// The command `lmdev`: the table of its options, the options for the link and the device, and those that only other
+// families of adapters support.
 #include "driver/commands/lmdev.h"
 #include "driver/config.h"
 #include "port/bring_up.h"
@@ -25,7 +26,8 @@ constexpr const char* states[] = {"off", "on", nullptr};
 
 constexpr char speed_words[] = "set_speed <10M, 100M, 1G, 2.5G, 10G, 20G, 25G, 40G, 50G, 100G or AUTONEG>";
 
-// The place of WORD among NAMES. False: the result says what is wrong, and then what is EXPECTED.
+// Finds WORD in NAMES, and stores its place. Returns false if it isn't there. The result is then an error message,
+// followed by the text EXPECTED.
 bool choose(Tcl_Interp* interp, Tcl_Obj* word, const char* const* names, uint32_t& place, const std::string& expected) {
     if (const char* const* const name = shell::find_row(interp, word, names)) {
         place = static_cast<uint32_t>(name - names);
@@ -162,7 +164,7 @@ int help(Tcl_Interp*, args) {
     return TCL_OK;
 }
 
-// From here on, what this family of adapters lacks: the words are checked all the same.
+// This family of adapters doesn't support the options from here on. Their arguments are checked all the same.
 
 int lacking(Tcl_Interp* interp, const char* operation) {
     return shell::fail(interp, format("Failed to use %s", operation));

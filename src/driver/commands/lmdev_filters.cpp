@@ -1,4 +1,4 @@
-// lmdev: the options that program the classification engine.
+// The options of `lmdev` that program the classification engine.
 #include "device/access.h"
 #include "driver/commands/lmdev.h"
 #include "driver/filters.h"
@@ -36,7 +36,7 @@ bool is_switch(Tcl_Obj* word) { return shell::view(word) == "enable" || shell::v
 bool is_mac(std::string_view name) { return name == "mac" || name == "t_mac"; }
 bool no_address(std::string_view) { return false; }
 
-// Pairs {name value}. One without a value has the number of the pair before it.
+// Reads rules, which are pairs of a name and a value. A pair without a value gets the number of the pair before it.
 bool parse_rules(Tcl_Interp* interp, args pairs, bool (*is_address)(std::string_view), std::vector<rule>& rules) {
     uint32_t value = 0;
     for (Tcl_Obj* const pair : pairs) {
@@ -54,7 +54,7 @@ bool parse_rules(Tcl_Interp* interp, args pairs, bool (*is_address)(std::string_
     return true;
 }
 
-// Until one is refused.
+// Passes the rules to TAKE one by one, until one is refused.
 int stage(Tcl_Interp* interp, const char* failure, std::span<const rule> rules,
           const std::function<int(lm_device&, const rule&)>& take) {
     return driver::apply(interp, failure, [&](lm_device& device) {

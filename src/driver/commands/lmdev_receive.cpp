@@ -1,4 +1,4 @@
-// The options of lmdev for how packets are received, and by which ring.
+// The options of `lmdev` that set how frames are received, and by which ring.
 #include "driver/commands/lmdev.h"
 #include "driver/config.h"
 #include "driver/steering.h"
@@ -20,7 +20,7 @@ constexpr std::array<uint8_t, 40> default_rss_key = {0x6d, 0x5a, 0x56, 0xda, 0x2
                                                      0xae, 0x7b, 0x30, 0xb4, 0x77, 0xcb, 0x2d, 0xa3, 0x80, 0x30,
                                                      0xf2, 0x0c, 0x6a, 0x42, 0xb7, 0x3b, 0xbe, 0xac, 0x01, 0xfa};
 
-// The low byte of any number.
+// Reads a number, and takes its lowest byte.
 bool parse_byte(Tcl_Interp* interp, Tcl_Obj* word, uint8_t& byte) {
     uint32_t value;
     if (!shell::number(interp, word, value)) return false;
@@ -28,7 +28,7 @@ bool parse_byte(Tcl_Interp* interp, Tcl_Obj* word, uint8_t& byte) {
     return true;
 }
 
-// The bytes of a key, or a word for how to make them.
+// Reads a key: a list of all its bytes, or the word "increase" or "random".
 int parse_key(Tcl_Interp* interp, const char* option, Tcl_Obj* list, std::span<uint8_t> key) {
     args words;
     if (!shell::elements(interp, list, words)) return TCL_ERROR;

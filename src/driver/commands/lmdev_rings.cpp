@@ -1,4 +1,4 @@
-// The options of lmdev for the number of rings, their groups and their geometry.
+// The options of `lmdev` for the number of rings, their groups, and the size of their entries and pages.
 #include "driver/commands/lmdev.h"
 #include "driver/config.h"
 #include "shell/print.h"
@@ -25,7 +25,8 @@ bool parse_ring_kind(Tcl_Interp* interp, Tcl_Obj* word, chip::ring_kind& kind) {
     return false;
 }
 
-// The geometry has two ways to be refused.
+// Changes the size of a ring. IF_INVALID is the error message if no ring can have this size, and OTHERWISE the one for
+// any other failure.
 int change_geometry(Tcl_Interp* interp, const char* if_invalid, const char* otherwise,
                     const std::function<int(lm_device&)>& change) {
     int status = 0;
@@ -71,7 +72,8 @@ int get_ring(Tcl_Interp* interp, args words) {
     });
 }
 
-// Two lists, or a pair whose first half counts for both directions.
+// Takes a list of transmit rings and a list of receive rings. Or it takes a pair of lists, whose first list is used for
+// both directions.
 int grp_ring(Tcl_Interp* interp, args words) {
     std::vector<uint32_t> tx, rx;
     if (words.size() == 3) {

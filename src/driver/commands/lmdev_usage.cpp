@@ -1,4 +1,4 @@
-// The help of lmdev.
+// The help texts of the command `lmdev`.
 #include "driver/commands/lmdev.h"
 #include "shell/print.h"
 

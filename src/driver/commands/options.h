@@ -1,4 +1,4 @@
-// What the options of the driver's commands share.
+// Functions that several options of the driver's commands use.
 #pragma once
 #include "chip/lm_device.h"
 #include "shell/words.h"
@@ -6,19 +6,21 @@
 
 namespace driver {
 
-// Runs OPERATION on the selected device. When none is set up, or it answers anything but 0: TCL_ERROR, with FAILURE.
+// Runs OPERATION for the selected device. Returns TCL_OK, or TCL_ERROR with the message FAILURE if no device is set up
+// or OPERATION returns anything but 0.
 int apply(Tcl_Interp* interp, std::string_view failure, const std::function<int(lm_device&)>& operation);
-// The same for an operation that never refuses.
+// The same for an operation that can't fail.
 int change(Tcl_Interp* interp, std::string_view failure, const std::function<void(lm_device&)>& operation);
 
-// As apply, for an operation that reaches the chip: it has also failed when the adapter doesn't answer afterwards.
+// Like apply, for an operation that writes to the chip. It has also failed if the adapter doesn't respond afterwards.
 int apply_to_chip(Tcl_Interp* interp, std::string_view failure, const std::function<int(lm_device&)>& operation);
 
-// A number from LEAST to MOST. False, with Tcl's message or with what is EXPECTED.
+// Reads a number from LEAST to MOST. Returns false if it isn't one. The result is then Tcl's error message, or the text
+// EXPECTED.
 bool within(Tcl_Interp* interp, Tcl_Obj* word, uint32_t& value, uint32_t least, uint32_t most,
             const std::string& expected);
 
-// Adds what is EXPECTED to a result that says what is wrong; TCL_ERROR.
+// Adds the text EXPECTED to the error message in the result. Returns TCL_ERROR.
 int add_expected(Tcl_Interp* interp, const char* expected);
 
 }

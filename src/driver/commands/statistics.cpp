@@ -45,10 +45,10 @@ constexpr const char* l4_chip_names[] = {
 struct driver_stats_object_t {
     const char* prefix;
     std::span<const char* const> names;
-    std::span<const uint64_t> values; // empty: they couldn't be read
+    std::span<const uint64_t> values; // empty if they couldn't be read
 };
 
-// False, with Tcl's message: a name is no array's.
+// Writes the counters to the two arrays. Returns false, with Tcl's error message, if a name can't be an array.
 bool publish(Tcl_Interp* interp, Tcl_Obj* upper, Tcl_Obj* lower, const driver_stats_object_t& kind) {
     const auto half = [&](size_t i, int shift) {
         return kind.values.empty() ? shell::text("uninitialized statistics attribute")

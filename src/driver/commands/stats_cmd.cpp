@@ -1,4 +1,4 @@
-// stats: the counters of flows and of the MACs.
+// The command `stats`: the counters of flows and of the MACs.
 #include "device/access.h"
 #include "device/device.h"
 #include "driver/commands/options.h"
@@ -175,7 +175,7 @@ int tcl_al_mac_stat(Tcl_Interp* interp, args words) {
     mac_choice choice;
     if (!parse_mac(interp, words, choice)) return TCL_ERROR;
 
-    bool answers = true; // once the MAC was silent, each further read would only wait as long
+    bool answers = true; // a MAC that hasn't responded once isn't read again, because each read would wait as long
     const auto column = [&](uint16_t counter) {
         uint64_t value = 0;
         if (counter != none && answers) answers = dg_get_mac_stat(choice.port, counter, value) == 0;
@@ -192,7 +192,7 @@ int tcl_al_mac_stat(Tcl_Interp* interp, args words) {
     return TCL_OK;
 }
 
-// Always those of all groups.
+// Clears the counters of all groups, whatever group is named.
 int clear_mac(Tcl_Interp* interp, args words) {
     mac_choice choice;
     if (!parse_mac(interp, words, choice)) return TCL_ERROR;

@@ -1,4 +1,5 @@
-// What the steps of the direct road share: the sizes of the chip's blocks, the function's rings, and its identity.
+// What all steps of a start without the firmware need: the sizes of the chip's blocks, the function's rings, and the
+// numbers by which the chip knows the function.
 #pragma once
 #include "chip/chip_id.h"
 #include <initializer_list>
@@ -6,33 +7,37 @@
 namespace direct {
 
 inline constexpr uint32_t queues_of_port = 10;
-inline constexpr chip::patience patience = {999, 100}; // a thousand looks
+inline constexpr chip::patience patience = {999, 100}; // a thousand looks, 100 us apart
 
 inline const chip::sizes& sizes_of(const lm_device& device) { return chip::sizes_of(device.chip_cfg_id); }
 
-// Who owns a ring, as the blocks are told it.
+// The function that owns a ring, in the forms in which the chip's blocks want to have it.
 struct identity {
     uint32_t pf;
     bool is_vf;
-    uint32_t vf; // among all of the chip's
+    uint32_t vf; // its number among all virtual functions of the chip
 
     uint32_t owner() const { return is_vf ? vf | 0x100 : pf; }
-    uint32_t owner_word() const { return pf << 8 | (is_vf ? 0x10000 | vf : 0); } // names the parent too
+    uint32_t owner_word() const {
+        return pf << 8 | (is_vf ? 0x10000 | vf : 0);
+    } // also names the parent of a virtual
+      // function
     uint32_t fid() const { return is_vf ? owner() << 4 | pf : pf; }
 };
 identity identity_of(lm_device& device);
 
-// In no list are rings without an id, as `driver chip_init` leaves them, and those whose id has no registers.
+// One ring of the function. The lists below leave out the rings that have no id, as after `driver chip_init`, and those
+// whose id is too high for the chip's registers.
 struct ring {
     uint32_t index, id;
-    uint32_t completion; // the id of the ring that reports on it
+    uint32_t completion; // the id of the completion ring that reports what this ring has finished
     const lm_bd_chain_t* chain;
 };
 std::vector<ring> rings_of(const lm_device& device, chip::ring_kind kind);
 std::vector<ring> rings_of(const lm_device& device, chip::completion_kind kind);
-std::vector<ring> buffer_rings(const lm_device& device); // receive, then aggregation
+std::vector<ring> buffer_rings(const lm_device& device); // the receive rings, then the aggregation rings
 
-// A register, or the first of a row that has one for each ring, queue or port.
+// The address of a register, or of the first of several that belong to one ring, queue or port each.
 struct reg {
     uint32_t address;
 
@@ -48,9 +53,11 @@ void write(lm_device& device, reg where, uint32_t value);
 void write(lm_device& device, std::initializer_list<setting> settings);
 void set_bits(lm_device& device, reg where, uint32_t bits);
 void clear_bits(lm_device& device, reg where, uint32_t bits);
-[[nodiscard]] bool await_ready(lm_device& device, reg where, uint32_t bits, uint32_t looks = 1000); // false: it is said
+// Waits until the BITS are set. Returns false after a message if they aren't set in time.
+[[nodiscard]] bool await_ready(lm_device& device, reg where, uint32_t bits, uint32_t looks = 1000);
 
-// The three engines that walk rings in host memory have the same registers, a page for each.
+// The registers of an engine that reads or writes rings in host memory. The chip has three such engines, with the same
+// registers at different addresses.
 struct ring_engine {
     static constexpr uint32_t ids = 1024;
 
@@ -63,12 +70,13 @@ struct ring_engine {
     constexpr reg status(uint32_t id) const { return reg{base + 0xA000}[id]; }
     constexpr reg paging(uint32_t id) const { return reg{base + 0xB000}[id]; }
 
-    enum : uint32_t { enabled = 1, reset = 2 }; // control
-    enum : uint32_t { busy = 1, ready = 4 };    // status
+    enum : uint32_t { enabled = 1, reset = 2 }; // bits of control
+    enum : uint32_t { busy = 1, ready = 4 };    // bits of status
 };
 inline constexpr ring_engine tbd{0x84000}, rbd{0x404000}, cag{0x30E000};
 
-// The transmit engine, the receive engine and the receive processor each have one.
+// The registers of a parser, which finds the headers of a frame. The transmit engine (te), the receive engine (re) and
+// the receive processor (rxp) each have a parser.
 struct parser {
     uint32_t base;
     reg vxlan{base}, l2_enables{base + 4}, l2_root_shift{base + 8}, vlan_tpid{base + 0x28}, tag_style{base + 0x2C};
@@ -76,11 +84,11 @@ struct parser {
     reg errors{base + 0xDC};
 };
 inline constexpr parser te{0x242F000}, re{0x14AF000}, rxp{0x21F000};
-inline constexpr uint32_t usual_vxlan = 0x112B5, usual_nge = 0xFA87A; // how they know the two tunnels
+inline constexpr uint32_t usual_vxlan = 0x112B5, usual_nge = 0xFA87A; // the tunnels that the parsers know
 
-inline constexpr reg vlan_qos{0x210080}; // the class of each priority, eight for a port
+inline constexpr reg vlan_qos{0x210080}; // the class of each priority, with eight priorities for each port
 
-// Registers that both the bring-up and the stop use.
+// Registers that are needed both to start and to stop a function.
 inline constexpr reg tbd_status{0x80010}, rbd_status{0x400010};
 inline constexpr reg tdi_ring_queue{0x102000}, tdi_ring_control{0x103000};
 inline constexpr reg db_tx_ring_map{0x281000}, db_rx_ring_map{0x282000};

@@ -1,4 +1,5 @@
-// Which packets are the function's: all of its port, or, where functions share one, those for its address.
+// Sets which frames a function receives: all frames of its port, or only those to its own address if several functions
+// share the port.
 #include "classify/lookups/contexts.h"
 #include "driver/config.h"
 #include "driver/direct/steps.h"
@@ -23,7 +24,8 @@ void add_own_context(lm_device& device, const cfa_l2_filter_t& filter) {
 void receive_by_address(lm_device& device) {
     if (driver::vnic_is_anothers(device)) return;
 
-    chip::on_release(device, [&device] { lm_del_l2_ctxt_tcam_records(device); }); // the stop may not get so far
+    // The stop removes these contexts too, but it may fail before it does so.
+    chip::on_release(device, [&device] { lm_del_l2_ctxt_tcam_records(device); });
     add_own_context(device, {.present = cfa_l2_filter_t::has_mac, .mac = device.perm_mac});
     if (device.driver_flag & chip::p3)
         add_own_context(device, {.present = cfa_l2_filter_t::has_t_mac, .t_mac = device.perm_mac});

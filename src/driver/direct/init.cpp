@@ -1,4 +1,4 @@
-// The bring-up, step by step.
+// Starts a function without the firmware, step by step.
 #include "classify/init.h"
 #include "driver/direct.h"
 #include "driver/direct/steps.h"
@@ -62,10 +62,11 @@ void start_port(lm_device& device) {
     set_bits(device, gpio_selection, 0xFFFF);
     if (device.driver_flag & chip::a0) clear_bits(device, of_txp(device.port_num, txp_control), pads_frames);
     if (!device.is_vf) lm_init_port(device);
-    lm_reg_rd(device, 0); // posted writes
+    lm_reg_rd(device, 0); // when this read returns, the writes have arrived
 }
 
-// Only aggregation rings can be done without.
+// Whether the chip has registers for the ids of all rings. An aggregation ring may be without them, because the
+// function works without it.
 bool all_have_registers(lm_device& device) {
     const chip::rings& rings = device.rings;
     const auto& completions = rings.cag_ring_hw_id;

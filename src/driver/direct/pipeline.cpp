@@ -1,4 +1,5 @@
-// The blocks that a packet passes between ring and port: filters, parsers, placement and aggregation.
+// Sets up the parts of the chip that a frame passes between a ring and the port: filters, parsers, placement in
+// buffers, and aggregation.
 #include "driver/config.h"
 #include "driver/direct/steps.h"
 
@@ -6,7 +7,7 @@ namespace direct {
 
 namespace {
 
-// The scrubbers of both classification engines' TCAMs.
+// Makes the chip check the memories (TCAMs) of both classification engines for errors.
 void scrub_tcams(lm_device& device) {
     constexpr uint32_t transmit_side = 0x1000000, hits_and_misses = 3;
     constexpr setting controls[] = {
@@ -33,8 +34,8 @@ void set_up_management_filters(lm_device& device) {
     write(device, {{rxp_scrub[0], 3}, {rxp_scrub[1], 3}});
 }
 
-// The flows' counters go to the last aggregation ring of one function: the first, which has it for them, or the one
-// that asks before it.
+// Sets up the ring to which the chip writes the counters of flows: the last aggregation ring of one function. This is
+// function 0, which has an extra ring for it. Until function 0 is loaded, another function can take its place.
 void eject_statistics(lm_device& device) {
     static constexpr reg rx_ring{0x380C04};
     constexpr reg enable{0x380000}, buffer_count{0x380308}, bd_size{0x380C00}, cmp_ring{0x380C08};
@@ -69,7 +70,7 @@ void lift_rate_limits(lm_device& device) {
 void enable_receive_processor(lm_device& device) {
     constexpr reg enable{0x210000}, pa_ports{0x250060}, pa_timestamps{0x250064}, crc_strip{0x216B94};
     constexpr reg reserve_threshold{0x216F00}, reserve_request{0x216F04}, reserve_ceiling{0x216F08};
-    constexpr uint32_t keeps_crc = 1; // of driver_flag
+    constexpr uint32_t keeps_crc = 1; // a bit of driver_flag
     constexpr uint32_t allocates = 0x200, loopback = 1, loopback_skips_header = 4;
     const uint32_t port = 1u << device.port_num;
     if (!device.is_vf) set_bits(device, enable, port | 1u << device.num_ports | allocates);

@@ -1,4 +1,5 @@
-// The queues of the function's port: their shares of the chip's packet buffers, their priorities and pause classes.
+// Sets up the queues of the function's port: their shares of the chip's packet buffers, their priorities, and the
+// classes that they pause.
 #include "driver/direct/steps.h"
 #include <algorithm>
 
@@ -6,26 +7,27 @@ namespace direct {
 
 namespace {
 
-constexpr uint32_t block_bytes = 128; // the buffer managers count in blocks
+constexpr uint32_t block_bytes = 128; // the buffer managers count in blocks of this size
 constexpr uint32_t priorities = 8;
 
-// Transmit and receive side have the same registers.
+// The registers of a buffer manager. The transmit side and the receive side each have one.
 struct buffer_manager {
     constexpr explicit buffer_manager(uint32_t base)
         : enable{base + 4}, full{base + 0x100}, xoff{base + 0x300}, xoff_end{base + 0x500}, full_end{base + 0x700},
           most{base + 0x900}, reserved{base + 0xB00}, shared{base + 0xF04}, port_of{base + 0x1000} {}
 
     reg enable;
-    reg full, xoff, xoff_end, full_end, most, reserved; // by queue
-    reg shared;                                         // by port
-    reg port_of;                                        // by queue
+    reg full, xoff, xoff_end, full_end, most, reserved; // one for each queue
+    reg shared;                                         // one for each port
+    reg port_of;                                        // one for each queue
 };
 constexpr buffer_manager tbm{0x190000}, rbm{0x230000};
 constexpr reg tdi_queue_control{0x104000}, rxp_prefetch{0x216D00};
 
 uint32_t queue_of(const lm_device& device, uint32_t cos) { return device.port_num * queues_of_port + cos; }
 
-// Signed: the smallest emulations have less than their reserves.
+// Returns a part of BLOCKS. This is a signed division, because the smallest emulations have fewer blocks than are
+// reserved.
 uint32_t part_of(uint32_t blocks, int parts) { return static_cast<uint32_t>(static_cast<int32_t>(blocks) / parts); }
 uint32_t seven_tenths(uint32_t blocks) { return part_of(blocks * 7 + 9, 10); }
 
@@ -56,7 +58,7 @@ void open_transmit_queue(lm_device& device, uint32_t queue, const transmit_share
                    {tdi_queue_control[queue], 5}});
 }
 
-// The mbuf mode: one queue with a large reserve.
+// Opens a single queue with a large reserve, as `lmdev set_mbuf` asks for.
 void open_single_queue(lm_device& device, const transmit_share& usual) {
     const chip::sizes& chip = sizes_of(device);
     constexpr uint32_t all_reserves = 992;
@@ -93,7 +95,7 @@ void open_receive_queue(lm_device& device, uint32_t queue, uint32_t shared) {
                    {rxp_prefetch[queue], 1}});
 }
 
-// Which classes of the port, and of the internal one, the queue pauses when it fills up.
+// Sets which classes a queue pauses when it fills up, on the function's port and on the chip's internal port.
 void map_pauses(lm_device& device, uint32_t priority, uint32_t queue) {
     const uint8_t ports[] = {device.port_num, device.num_ports};
     for (const uint8_t port : ports) lm_set_rx_queue_pfc_map(device, port, queue, priority, true);
@@ -119,7 +121,8 @@ void close_unused_receive_queues(lm_device& device) {
     write(device, rbm.enable, 1);
 }
 
-// When a ring that runs out of buffers pauses, and what aggregation keeps in reserve.
+// Starts to place received frames in buffers. Sets when a ring that runs out of buffers pauses the sender, and how many
+// buffers are reserved for aggregation.
 void start_placement(lm_device& device) {
     constexpr reg control{0x14C0000}, pause_thresholds{0x14C0004}, tpa_reserve{0x1500014};
     constexpr uint32_t on = 1, most_descriptors = 4 << 8, reserve = 0x84;
@@ -139,7 +142,7 @@ void map_ring_to_function(lm_device& device, uint32_t id) {
     }
 }
 
-// In the port's transmit processor and in that of the internal port.
+// Maps a class of frames, in the transmit processors of the function's port and of the chip's internal port.
 void map_traffic_class(lm_device& device, uint32_t cos) {
     constexpr uint32_t tc_map = 0x80;
     const uint32_t classes =
@@ -207,7 +210,7 @@ void set_up_receive_buffers(lm_device& device) {
 
 void assign_transmit_queues(lm_device& device) {
     constexpr reg arbiter_input{0x101000}, queue_destination{0x2400B00};
-    constexpr uint32_t arbiter_inputs = 1024; // the rings' queues lie behind them
+    constexpr uint32_t arbiter_inputs = 1024; // the queues of the rings come after these
     constexpr uint32_t rate_limit = 0x44C;
     const uint32_t ring_ids = std::min(sizes_of(device).clients, arbiter_inputs);
     for (uint32_t id = 0; id < ring_ids; ++id) write(device, arbiter_input[id], id);

@@ -1,4 +1,5 @@
-// The function's rings: where they lie, who owns them, and which doorbell is whose.
+// Sets up the function's rings in the chip: where they are in host memory, which function owns them, and which doorbell
+// each of them has.
 #include "driver/direct/steps.h"
 #include <bit>
 
@@ -40,7 +41,7 @@ void start_engine(lm_device& device, reg control) {
     write(device, {{control[control_2], rewinds | block_on}, {control[pte_control], 1}});
 }
 
-// An interrupt for every completion, without delay.
+// Makes the chip signal an interrupt for every completion, without delay.
 void set_interrupt_pace(lm_device& device, uint32_t id) {
     constexpr reg most_buffers{0x307000}, timer{0x305000}, least_timer{0x308000};
     write(device, most_buffers[id], 0x10001);
@@ -90,7 +91,7 @@ bool set_up_buffer_rings(lm_device& device) {
     }
     start_engine(device, rbd_control);
     if (device.chip_cfg_id == chip_cfg::nimbra_platform || device.chip_cfg_id == chip_cfg::skarrow_platform) {
-        // Their caches are smaller: so are the thresholds and bursts of fetching.
+        // The caches of these platforms are smaller, so less is fetched at a time.
         write(device, {{rbd_control[0], 0x1B000D},
                        {rbd_control[1], 0x1B0010},
                        {rbd_control[16], 0x120009},

@@ -1,4 +1,5 @@
-// Flushes, and the stop of a function. Only a queue that doesn't drain fails it: other delays are said, and no more.
+// Stops a function that was started without the firmware. The stop fails only if a queue doesn't become empty. If
+// something else takes too long, this is only written to the trace.
 #include "driver/direct.h"
 #include "driver/direct/steps.h"
 #include "driver/steering.h"
@@ -21,7 +22,7 @@ bool rises(lm_device& device, flag f) { return chip::poll(device, f.where.addres
 bool falls(lm_device& device, flag f) { return chip::poll(device, f.where.address, f.bit, 0, patience); }
 bool empties(lm_device& device, reg queue) { return falls(device, {queue, ~0u}); }
 
-// A bit for each of FLAGS that was seen set, if only once.
+// Waits until each of FLAGS has been seen set at least once. Returns a bit for each flag that was seen.
 uint32_t await_each(lm_device& device, std::span<const flag> flags) {
     const uint32_t all = (1u << flags.size()) - 1;
     uint32_t seen = 0;
@@ -126,7 +127,7 @@ void lm_disable_rx_ring(lm_device& device, const ring& r) {
     write(device, plc_ring_control[r.id], 0);
 }
 
-// False: the completion engine or the receive DMA didn't answer.
+// Returns false if the completion engine or the receive DMA doesn't finish.
 bool flush_receive_engine(lm_device& device, const ring& r) {
     constexpr flag aggregating = {{0x1500010}, 1}, done[] = {{cag_target_flush, 1}, {rdi_flush, 1}};
     constexpr reg decoder_control{0x1480000};
@@ -141,7 +142,7 @@ bool flush_receive_engine(lm_device& device, const ring& r) {
 
 void lm_flush_re(lm_device& device) {
     for (const auto kind : {chip::rx_ring, chip::agg_ring}) {
-        bool done = true; // the last flush covers those before it
+        bool done = true; // the last flush counts for all before it
         for (const ring& r : rings_of(device, kind)) done = flush_receive_engine(device, r);
         if (done) continue;
         chip::trace(device, trace_error, "CAG | RDI didn't complete. - cag_reg(0x%X) = 0x%x; rdi(0x%x)=0x%x.\n",
@@ -168,7 +169,8 @@ void disable_rings(lm_device& device) {
 
     const std::vector<ring> receiving = buffer_rings(device);
     for (const ring& r : receiving) lm_disable_rx_ring(device, r);
-    if (!receiving.empty()) lm_set_vnic_lookup(device, device.vnic_id, {}); // without ids it has no VNIC either
+    // Without receive rings that have ids, the function has no VNIC either.
+    if (!receiving.empty()) lm_set_vnic_lookup(device, device.vnic_id, {});
 
     for (const auto kind : {chip::tx_cmp, chip::rx_cmp}) {
         for (const ring& r : rings_of(device, kind)) lm_flush_cag(device, r);
@@ -217,9 +219,9 @@ int lm_flush_tgt(lm_device& device) {
 }
 
 int driver::stop_blocks(lm_device& device) {
-    if (!device.is_vf) lm_hw_pm_stop(device); // the port is its parent's
+    if (!device.is_vf) lm_hw_pm_stop(device); // the port belongs to the parent
     const bool drained = lm_flush_tx_ring(device, own_queue) == 0 && lm_flush_rx_ring(device, own_queue) == 0;
     if (drained) disable_rings(device);
-    switch_off_rings(device); // also those for aggregation's completions, which nothing drains
+    switch_off_rings(device); // also the completion rings for aggregation, which were left out above
     return drained ? 0 : 1;
 }
