@@ -20,7 +20,7 @@ namespace {
 using debug::dwords;
 using debug::view;
 
-// A board whose chip the debug commands have found out.
+// A simulated board. The debug commands have already identified its chip.
 struct Target : Bench {
     explicit Target(std::string_view words = "") : Bench(words) {
         device();
@@ -89,7 +89,7 @@ TEST(Roads, TheProcessorsAddressesLeadToTheHostsRegisters) {
         EXPECT_EQ(debug::rodod::fetch(address + 4), ~address);
     }
     EXPECT_EQ(rodod_mem_write(0x000FFFFC, dwords{1, 2}), 1);
-    EXPECT_EQ(debug::rodod::fetch(0x00100000), 0u); // it has stopped at the first
+    EXPECT_EQ(debug::rodod::fetch(0x00100000), 0u); // nothing was written after the first failure
 }
 
 TEST(Requests, GoInPiecesAndGiveTheirMemoryBack) {
@@ -110,7 +110,7 @@ TEST(Requests, GoInPiecesAndGiveTheirMemoryBack) {
 TEST(Requests, AFailureIsToldAndTheNextOneWorks) {
     struct {
         const char *fault, *message;
-        size_t kept; // an answer may still come into it
+        size_t kept; // 1 if a late response may still be written into this buffer
     } const cases[] = {{"error=3", ", addr=60204000, len32=2) err 3\n", 0},
                        {"silent", ", addr=60204000, len32=2) timeout\n", 1},
                        {"tardy", "timeout\n", 1},
@@ -135,7 +135,8 @@ TEST(Requests, ALateAnswerDoesNotPassForTheNextOne) {
     debug::store(view::rodod, no_window, {1, 2});
     target.board->fail("tardy");
     EXPECT_THROW(debug::fetch(view::rodod, no_window), debug::failure);
-    EXPECT_THROW(debug::fetch(view::rodod, no_window + 4), debug::failure); // the first one's answer comes meanwhile
+    // While this read waits, the response to the first one arrives. It mustn't be taken for the response to this one.
+    EXPECT_THROW(debug::fetch(view::rodod, no_window + 4), debug::failure);
     EXPECT_THROW(debug::store(view::rodod, no_window, 3), debug::failure);
 
     target.board->repair();
@@ -146,7 +147,7 @@ TEST(IndirectTables, ShowTheSameEntriesByWindowAndByRequest) {
     for (const char* board : {"nimbra", "tavik"}) {
         Target target(board);
         adapter::Table& table = target.board->inside().own<adapter::Tcams>().ipv6_prefix[0];
-        dwords expected; // a row of data and one of mask for each
+        dwords expected; // for each entry, a row with its data and one with its mask
         for (uint32_t entry = 2; entry < 37; ++entry) {
             table.entry(entry) = {{entry, 1, 2}, {3, 4, ~entry}};
             expected.insert(expected.end(), {entry, 1, 2, 0, 3, 4, ~entry, 0});
@@ -163,7 +164,8 @@ TEST(IndirectTables, ShowTheSameEntriesByWindowAndByRequest) {
 TEST(Flash, AnswersACommandAndGetsItsControlBack) {
     Target target;
     const uint32_t control = debug::fetch(view::rodod, 0xB0011804);
-    EXPECT_EQ(1u << (cdbg_nvm_flash_xfer(0x9F, 24) & 0xFF), adapter::nvram_size); // the id ends with the capacity
+    // The flash chip's id ends with its capacity, as a power of two.
+    EXPECT_EQ(1u << (cdbg_nvm_flash_xfer(0x9F, 24) & 0xFF), adapter::nvram_size);
     EXPECT_EQ(debug::fetch(view::rodod, 0xB0011804), control);
 }
 
@@ -173,7 +175,8 @@ TEST(Sections, ASelectorIsPutBackAfterAFailedRead) {
     const auto section = [&] {
         const debug::borrowed selector(view::rodod, no_window);
         selector.set(1);
-        for (const char* fault : {"request=0xFF10", "error=1"}) target.board->fail(fault); // reads only
+        // these two fail only the requests that read
+        for (const char* fault : {"request=0xFF10", "error=1"}) target.board->fail(fault);
         debug::fetch(view::rodod, no_window + 4);
     };
     EXPECT_THROW(section(), debug::failure);
@@ -181,7 +184,8 @@ TEST(Sections, ASelectorIsPutBackAfterAFailedRead) {
     EXPECT_EQ(debug::fetch(view::rodod, no_window), 7u);
 }
 
-// The adapter dies at one access after another. The first run that succeeds must have put the selector back.
+// Lets the adapter fail at one access after another, until the section succeeds. By then, the section must have
+// restored the selector.
 TEST(Sections, ASelectorThatIsNotPutBackIsAFailure) {
     const struct {
         view from;
@@ -281,7 +285,7 @@ TEST(Texts, OfTimesRatesAndCodes) {
     for (const auto& [text, expected] : cases) EXPECT_EQ(text, expected);
 }
 
-// `cdbg` asks for neither on any simulated board.
+// `cdbg` shows neither of these on any simulated board, so the test calls the sections directly.
 TEST(Sections, OfTheTangAndOfTheApesLists) {
     constexpr uint32_t header = 0x60220080, lists = 0x100200, signature = 0x534F554E;
     Target target;
@@ -295,7 +299,7 @@ TEST(Sections, OfTheTangAndOfTheApesLists) {
     cdbg_nulist({bit(view::ape)});
     shows("APE 00000000@602200c0\n Nucleus objects not found\n");
 
-    debug::store(view::ape, header + 0x24, 1 << 4); // its firmware points at them
+    debug::store(view::ape, header + 0x24, 1 << 4); // now the APE's firmware has a pointer to its lists
     debug::store(view::ape, 0x100000, 0x100100);
     debug::store(view::ape, 0x100138, lists);
     debug::store(view::ape, lists, {signature, lists + 0x40});

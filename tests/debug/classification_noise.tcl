@@ -1,7 +1,9 @@
-# Whatever the engines' tables hold, their sections end.
+# The sections on the classification engines must come to an end, whatever the engines' tables contain.
 source [file dirname [info script]]/support.tcl
 
-# Memories are an address and their bytes; TCAMs a select register, the first of their others, and those bytes.
+# Fills tables with different values, and returns the results of the commands that read them. A memory is given by its
+# first address and its bytes. A TCAM is given by its select register, the first of its other registers, and the number
+# of their bytes.
 proc survives {memories tcams} {
     foreach values {{expr 0xffffffff} noise {expr {[noise] & [noise]}}} {
         set spoil [list apply {{values first bytes} {

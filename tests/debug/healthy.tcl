@@ -1,4 +1,4 @@
-# A healthy board looks healthy, whichever it is.
+# The debug commands must find no fault on an undamaged board, whichever chip the board has.
 source [file dirname [info script]]/support.tcl
 
 proc looks_healthy {functions} {

@@ -1,19 +1,20 @@
-# The firmware under examination is the one that crashed: whatever its memory holds, every command ends.
+# People examine the firmware because it has crashed. So every command must come to an end, whatever the firmware's
+# memory contains.
 source [file dirname [info script]]/support.tcl
 
-# The dwords that the firmware has filled: its anchors, pointers, counts and texts.
+# Returns the addresses of the dwords that the firmware has filled: its anchors, pointers, counts and texts.
 proc filled_dwords {} {
     foreach {first bytes} {0x1001fc 0x900  0x103000 0x40  0x104000 0x40} {
         for {set at $first} {$at < $first + $bytes} {incr at 4} { if {[peek $at]} { lappend found $at } }
     }
-    # Of its objects, those that a pointer leads to; the list grows on the way.
+    # Adds the objects to which a pointer leads. The list grows during the loop, so their pointers are followed, too.
     for {set i 0} {$i < [llength $found] && $i < 2000} {incr i} {
         set target [peek [lindex $found $i]]
         if {$target < 0x110000 || $target >= 0x140000 || $target % 4 || [info exists seen($target)]} continue
         set seen($target) 1
         for {set at $target} {$at < $target + 168} {incr at 4} { lappend found $at }
     }
-    # The pointers deep inside the device's record, and the indexes of its logs.
+    # Adds the pointers inside the record of the device, and the indexes of its logs.
     set logs [peek [expr {[pointer 16] + 42024}]]
     foreach offset {8992 9224 10888 17416 24660 42024} { lappend found [expr {[pointer 16] + $offset}] }
     foreach offset {160 932 1064} { lappend found [expr {$logs + $offset}] }

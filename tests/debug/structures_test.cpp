@@ -17,12 +17,12 @@ using namespace firmware;
 
 namespace {
 
-// Those that no other one holds.
+// The structures that are no part of another structure.
 constexpr const layout* outermost[] = {&hw_device_info, &vf_info,         &history_logs,   &cfw_shmem, &srt_host_shmem,
                                        &mgmt_shmem,     &mgmt_port_info,  &mgmt_mac_shmem, &nu_list,   &nu_tcb,
                                        &cm_otp,         &mhb_device_info, &fw_dbgcmd_shmem};
 
-using pokes = std::vector<std::pair<size_t, uint32_t>>; // offset, dword
+using pokes = std::vector<std::pair<size_t, uint32_t>>; // offsets and the dwords to write there
 
 struct Structures : testing::Test {
     Bench bench;
@@ -185,7 +185,7 @@ TEST_F(Structures, ShowWhatTheirRulesAsk) {
     }
     EXPECT_EQ(list(cfw_shmem, {}, -1), "");
     EXPECT_EQ(list(arm_scs, {{0, 1}, {16, 1}}, 0), "");
-    EXPECT_EQ(list(pf_info, {{0, 1}}, 0), ""); // not configured, whatever its size
+    EXPECT_EQ(list(pf_info, {{0, 1}}, 0), ""); // this function isn't configured, so its wrong size doesn't matter
 }
 
 TEST_F(Structures, RowsStandUnderOneHeader) {
@@ -232,7 +232,7 @@ TEST_F(Structures, RowsOfEveryKindOfMember) {
 TEST_F(Structures, MembersFollowEachOther) {
     for (const layout* outer : outermost) {
         for_each_layout(*outer, [](const layout& type) {
-            if (&type == &sfp_info) return; // a union
+            if (&type == &sfp_info) return; // its members overlap, because it is a union
             uint32_t end = 0;
             for (const member& field : type.members) {
                 EXPECT_GE(field.offset, end) << type.name << ' ' << field.name;
@@ -245,13 +245,15 @@ TEST_F(Structures, MembersFollowEachOther) {
 
 using StructuresNoise = Structures;
 
-// A slip in a table shows here: a member past the end, a name that isn't there, a row that wants more values.
+// Finds mistakes in the tables: a member beyond the structure's end, a name that doesn't exist, or a row with too few
+// values.
 TEST_F(StructuresNoise, AnyBytesPrintInBothForms) {
     Noise noise;
     for (const layout* outer : outermost) {
         for_each_layout(*outer, [&](const layout& type) {
             std::vector<uint8_t> bytes(type.size);
-            for (uint8_t& byte : bytes) byte = static_cast<uint8_t>(noise.word() | 0xC3); // no key is 0, no text a '?'
+            // so no key is 0, and no text contains a '?'
+            for (uint8_t& byte : bytes) byte = static_cast<uint8_t>(noise.word() | 0xC3);
             if (const member* told = type.find("actual_size")) std::ranges::fill_n(bytes.begin(), told->size(), 0);
             if (type.find("actual_size")) formats::put(bytes, 0, type.size);
 

@@ -1,4 +1,4 @@
-# The firmware's memory as the host has it, to damage it for a moment.
+# These two read and write the firmware's memory, at the addresses that the host uses for it.
 
 proc peek {address} { expr {[reg read [expr {$address + 0x3000000}]]} }
 
@@ -9,7 +9,7 @@ proc poke {address args} {
     }
 }
 
-# Runs SCRIPT with other dwords at these addresses.
+# Runs SCRIPT while these addresses have other values. CHANGES is a list of addresses and values.
 proc poked {changes script} {
     foreach {address value} $changes {
         lappend before $address [peek $address]
@@ -21,21 +21,21 @@ proc poked {changes script} {
 proc header {} { peek 0x1001fc }
 proc pointer {offset} { peek [expr {[header] + $offset}] }
 
-# The fault that keeps a dword of the scratchpad at this value.
+# Returns the fault for `board` that keeps a dword of the scratchpad at this value.
 proc stuck {address value} { return stuck=[expr {$address + 0x3000000}]:$value }
 
-# Whether SCRIPT fails, and what it prints.
+# Returns whether SCRIPT fails, and what it prints.
 proc outcome {script} {
     set text [printed { set code [catch { uplevel 1 $script }] }]
     list $code $text
 }
 
-# A test of each {SCRIPT TEXT}: it fails, and prints just this line.
+# Adds a test for each pair {SCRIPT TEXT}. It checks that SCRIPT fails, and prints only TEXT.
 proc refusals {name cases} {
     foreach {script text} $cases { test $name $script -body [list outcome $script] -result [list 1 $text\n] }
 }
 
-# Runs SCRIPT on a chip with other values in these registers.
+# Runs SCRIPT while these registers have other values. CHANGES is a list of addresses and values.
 proc with_registers {changes script} {
     set before {}
     foreach {address value} $changes {
@@ -45,14 +45,14 @@ proc with_registers {changes script} {
     try { uplevel 1 $script } finally { foreach {address value} $before { board set $address $value } }
 }
 
-# What `cdbg all WORDS` prints under the title that begins with NAME.
+# Returns what `cdbg all ARGS` prints under the title that begins with NAME.
 proc section {name args} {
     set option [expr {[string match cfa* $name] ? "all" : "oob"}]
     regexp "\\\[ $name:\[^\n]*\\*\n(.*)" [printed { cdbg $option {*}$args }] - rest
     regsub {\*+\[ .*} $rest {}
 }
 
-# Nothing if TEXT has each of LINES, in this order.
+# Returns an empty string if TEXT has all LINES, in this order.
 proc lacks {text lines} {
     set at -1
     foreach line $lines {
@@ -60,17 +60,17 @@ proc lacks {text lines} {
     }
 }
 
-# With REGISTERS poked, the section has these lines.
+# Adds a test: if the registers have these values, the section of `cdbg all` must contain these lines.
 proc shows {name registers args} {
     test [lindex $name 0] $registers -body { lacks [with_registers $registers { section {*}$name }] $args } -result {}
 }
 
-# The same for an option that is a section of its own.
+# Does the same for a section that is an option of `cdbg`.
 proc prints {words registers args} {
     test [lindex $words 0] $registers -body { lacks [with_registers $registers { printed { cdbg {*}$words } }] $args } -result {}
 }
 
-# What `cdbg hwdiag` prints beside the lines that every run has.
+# Returns what `cdbg hwdiag` prints, without the lines that it always prints.
 proc diagnosis {} {
     set usual {^(test GRC|No grc timeout|[TR]x: \d+ of max|Based on mbuf_leak).*\n}
     string trimright [regsub -all -line $usual [printed { cdbg hwdiag }] {}] \n

@@ -11,7 +11,7 @@
 int rodod_mem_read(uint32_t address, std::span<uint32_t> out);
 int rodod_uart_read(uint32_t address, std::span<uint32_t> out);
 int rodod_mem_write_dword(uint32_t address, uint32_t value);
-// If this fails in the middle, the dwords before the failure stay written.
+// If one dword can't be written, those before it stay written.
 int rodod_mem_write(uint32_t address, std::span<const uint32_t> data);
 
 // Returns what must be added to a pointer from the firmware's shared memory to get an address. That is 0, or the start

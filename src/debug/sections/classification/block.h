@@ -52,8 +52,8 @@ constexpr column group_of(formats::field address, uint16_t nth) {
     return formats::field{static_cast<uint16_t>(address.low + address.width - 16 * (nth + 1)), 16};
 }
 
-// An entry of a TCAM, as it is printed. Only the bits that are set in MASK must agree with the data. The chip leaves
-// those that must be 1 out of its own mask, so they are added here.
+// An entry of a TCAM, as it is printed. Only the bits that are set in MASK must agree with the data. In the chip, the
+// mask lacks the bits that are 1 in the data, so the constructor adds them.
 struct ternary {
     ternary(entry ones, entry stored_mask, bool inverted = false);
 
