@@ -27,7 +27,7 @@ public:
     }
 
 private:
-    // Both members have a place for each priority class, and one for the whole link.
+    // `stopped` and `ends` have a place for each priority class, and one for the whole link.
     static constexpr uint32_t whole_link = 8;
     struct Line {
         uint32_t stopped = 0; // a bit for each place

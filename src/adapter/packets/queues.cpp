@@ -57,7 +57,7 @@ bool ReceiveQueues::pass(uint8_t port, uint32_t tag, WireFrame& frame) {
 }
 
 // Delivers the waiting frames. A class that may send again does so at once, so more frames can arrive before this
-// function returns. They are put behind the others.
+// function returns. They are delivered after the others.
 void ReceiveQueues::drain() {
     if (std::exchange(draining, true)) return;
     while (!waiting.empty() && engine_runs()) {

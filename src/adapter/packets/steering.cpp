@@ -11,7 +11,7 @@ using formats::field, formats::get;
 constexpr uint32_t vnics = 0x1401000, wide_vnics = 0x1448000, contexts = 0x1404000, indirection = 0x1420000,
                    indirection_places = 0x1446000, priority_classes = 0x210080;
 
-// The fields of a VNIC's table entry: how it chooses a ring group for a frame.
+// What the table entry of a VNIC says about choosing a ring group for a frame.
 struct VnicEntry {
     bool by_default_ring, by_hash, by_load_balance, by_class;
     uint32_t default_ring, mru, hash_context, class_context;

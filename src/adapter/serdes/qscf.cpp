@@ -7,7 +7,7 @@ namespace {
 
 // clang-format off
 constexpr Need needs[] = {
-  // id, lanes, Mb/s, VCO, oversampling, ids in a row
+  // id, lanes, Mb/s, VCO, oversampling, number of ids with these settings
     { 0, 1,  10'000, 132,  1, 4}, { 4, 1,  11'000, 140,  1, 4}, {  8, 1,  20'000, 132, 0, 4},
     {12, 1,  21'000, 140,  0, 4}, {16, 1,  25'000, 165,  0, 4}, { 20, 1,  27'000, 175, 0, 4},
     {24, 2,  20'000, 132,  1, 4}, {28, 2,  21'000, 140,  1, 4}, { 32, 2,  40'000, 132, 0, 4},
@@ -22,7 +22,7 @@ constexpr Need needs[] = {
 };
 
 constexpr Ability abilities[] = {
-  // id, lanes, Mb/s, our offer,            the partner's
+  // id, lanes, Mb/s, field of our offer,   bits of the partner's offer
     {66, 4, 100'000, {pcs, 0xC1C4, 0x0018}, 0x0000'3000},
     {50, 2,  50'000, {pcs, 0xC1C1, 0x00C0}, 0x0300'0000},
     {42, 4,  40'000, {pcs, 0xC1C4, 0x0006}, 0x0000'0300},

@@ -33,7 +33,7 @@ void enable_kam_if_wanted(handle on, reg next_pages); // KAM of clause 37, on a 
 // which is then `flow_none` until the result is known.
 bool take_fixed_flow(handle on, vlink_vars_t& vars);
 
-// Bits of eee_mode, and of eee_status.
+// Bits of eee_mode and eee_status, the settings and the state of energy-efficient Ethernet.
 namespace eee {
 inline constexpr uint32_t enabled = 1u << 31, advertise = 1 << 30, own_timer = 1 << 29, timer_is_value = 1 << 28;
 inline constexpr uint32_t mode_at = 16, offered_at = 20, partner_at = 24;
