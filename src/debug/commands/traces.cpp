@@ -136,7 +136,7 @@ void show_text(const ring& trace, uint32_t cursor) {
     out.add(characters(split).substr(0, at % 4));
 }
 
-// The accesses behind the ring's cursor are older than those before it. The older ones are printed with their number in
+// The accesses after the ring's cursor are older than those before it. The older ones are printed with their number in
 // decimal, the newer ones in hexadecimal.
 enum class age { older, newer };
 

@@ -77,7 +77,7 @@ private:
     }
 
     const char* name;
-    // with this alignment, the buffer lies within one page
+    // This alignment keeps the buffer within one page.
     chip::dma_block buffer{sizeof(hwrm_dbg_output) + hwrm_dbg_most_read * 4, 2048};
 };
 

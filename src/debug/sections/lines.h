@@ -1,5 +1,5 @@
-// What the sections use to build their lines: registers, from which bits and fields are taken by their numbers in the
-// chip's manual.
+// Helpers with which the sections build their lines. They take bits and fields out of a register's value, by the bit
+// numbers of the chip's manual.
 #pragma once
 #include "debug/format.h"
 #include "debug/sections/sections.h"

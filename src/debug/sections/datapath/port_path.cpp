@@ -111,8 +111,8 @@ void show_first_buffers() {
     show_shares("watermark", {view::host, rx_multiport + 0x60, 24});
 }
 
-// Prints how often the APE has detected and cleared a fault of its buffers. If the APE's memory can't be read, these two
-// counters are left out, and the section goes on.
+// Prints how often the APE has detected and cleared a fault of its buffers. If the APE's memory can't be read, these
+// two counters are left out, and the section goes on.
 void show_buffer_recoveries() {
     using firmware::ape::ncsi_address;
     constexpr uint32_t detected = 0x58, recovered = 0x5C;

@@ -1,4 +1,4 @@
-// The debug log of the APE's firmware, a line for each event.
+// Prints the debug log of the APE processor's firmware, with a line for each event.
 #pragma once
 #include "formats/firmware/ape.h"
 #include <span>
