@@ -196,7 +196,7 @@ TEST(SerdesPages, ResolveToASpeedAndItsFec) {
     const struct {
         uint32_t speeds, more_speeds, fec;
         std::vector<page> received;
-        int id[2], mode; // of Qscf and Qscf16
+        int id[2], mode; // the speed ids of Qscf and Qscf16
     } cases[] = {
         {0x0400, 0, 4, {{1, 0x8000, 0x4000}}, {17, 114}, rs},
         {0x0400, 0, 4, {{1, 0x8000, 0}}, {17, 114}, none},

@@ -1,4 +1,4 @@
-// The simulated core gives a link only for a port that was really brought up: other tests rely on that.
+// The simulated core must give a link only to a port that has really been brought up, because other tests rely on that.
 #include "bench.h"
 #include "noise.h"
 #include "port/pm_intf.h"
@@ -10,7 +10,7 @@ using namespace serdes;
 
 namespace {
 
-// A Qscf16 core with one port of two lanes, at a forced 50 Gb/s.
+// A Qscf16 core whose port has two lanes and runs at a forced speed of 50 Gb/s.
 struct SerdesLink : testing::Test, SerdesBench {
     int status = 0;
     const lanes port{access(0x3), status}, first = port.lane(0);

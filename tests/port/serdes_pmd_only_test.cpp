@@ -1,4 +1,4 @@
-// The three drivers for cores that are used without a PCS.
+// Tests the three drivers for SerDes cores whose PCS isn't used.
 #include "serdes_driver.h"
 
 namespace {
@@ -25,7 +25,7 @@ INSTANTIATE_TEST_SUITE_P(, PmdOnly, testing::Values(qsce_alone, qscf_alone, kavr
 constexpr phyhub_phy_inf_config_t line_10g = {0, 10312};
 
 TEST_P(PmdOnly, EveryRateLocksFromTheProbeOn) {
-    using rates = std::array<std::vector<uint32_t>, 2>; // by reference clock
+    using rates = std::array<std::vector<uint32_t>, 2>; // one list for each reference clock
     const rates all = pick<rates>(
         {{{1250, 3125, 5750, 6250, 10312, 10937, 11250, 11500, 12500}, {1250, 3125, 5750, 6250, 10312, 11500, 12500}}},
         {{{27343, 6250, 10312, 10937, 12500, 20625, 21875, 25000, 25781, 28125},
@@ -62,11 +62,11 @@ TEST(QscfAlone, TheSlowestRateLocksButCannotBeReadBack) {
               tuple(1250, -1));
 
     ASSERT_EQ(bench.speed(1, {0, 22500, 0, 1}), 0);
-    EXPECT_EQ(bench.pmd(0xD114), 0x7000); // divider 180 in its low range
+    EXPECT_EQ(bench.pmd(0xD114), 0x7000); // the PLL uses the divider 180 with a low VCO frequency
 }
 
 TEST_P(PmdOnly, NothingIsWrittenToASleepingCore) {
-    failing_access = 2; // a field takes a read and a write
+    failing_access = 2; // lets the first write fail: a field takes a read and a write
     EXPECT_EQ(core_init(), -8);
     EXPECT_EQ(tuple(pmd(pick<uint16_t>(0xD0F1, 0xD101, 0xD101)), writes), tuple(1, 1));
 }

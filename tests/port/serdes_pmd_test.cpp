@@ -334,7 +334,7 @@ TEST_F(Kavrel16, RunningLaneKeepsItsConfiguration) {
 
 TEST_F(Kavrel16, StopThatIsNotHeardIsForced) {
     start();
-    reg(0xD03D) = 0; // busy with something else
+    reg(0xD03D) = 0; // the microcontroller is busy with another command
     uc_lane_stop_set(family, lane0, true);
     EXPECT_EQ(taken(), 0);
     EXPECT_EQ(lane_stopped_get(family, lane0), 1);

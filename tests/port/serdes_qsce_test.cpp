@@ -1,4 +1,4 @@
-// The qsce driver on a simulated core.
+// Tests the driver for qsce cores on a simulated core.
 #include "formats/maker.h"
 #include "port/serdes/qsce/qsce.h"
 #include "serdes_driver.h"
@@ -106,7 +106,8 @@ TEST_F(Qsce, EverySpeedLinksFromTheProbeOn) {
             SCOPED_TRACE(testing::Message() << "type " << c.type << " at " << c.rate << " with clock " << clock);
             const phyhub_phy_inf_config_t config = {c.type, c.rate, c.modes, clock, 0, c.multiplier};
             if (clock == 1 && !at_125.contains(c.pll)) {
-                EXPECT_EQ(speed(c.lanes, config), c.id == 50 ? 0 : -11); // that id keeps its divider, and runs slow
+                // The speed id 50 keeps its divider, so it runs too slowly.
+                EXPECT_EQ(speed(c.lanes, config), c.id == 50 ? 0 : -11);
                 EXPECT_EQ(link_rate(c.lanes), 0);
                 continue;
             }
@@ -201,7 +202,7 @@ TEST_F(Qsce, WithoutPcsTheRateIsThatOfTheLine) {
         EXPECT_EQ(tuple(core.locked_rate(0), interface(1, clock).data_rate, pmd(0xD118)), tuple(rate, rate, 2));
     }
     EXPECT_EQ(speed(1, {0, 9999}), -11);
-    EXPECT_EQ(speed(1, {0, 11500}), -11); // its divider has no mode code
+    EXPECT_EQ(speed(1, {0, 11500}), -11); // the divider for this rate has no mode code
     EXPECT_EQ(core.locked_rate(0), 11500);
 }
 
@@ -263,11 +264,11 @@ TEST_F(Qsce, AShortImageIsPaddedAndAMiscountedOneRefused) {
     uc_reset_set(qsce_pmd, on, true);
     EXPECT_EQ(tuple(pmd(0xD200), pmd(0xD202), pmd(0xD20A), pmd(0xD20C), pmd(0xD20D)), tuple(0, 0, 0x080F, 2, 0));
 
-    ucode_load(qsce_pmd, on, std::span(image, 0)); // announced as 64 KiB
+    ucode_load(qsce_pmd, on, std::span(image, 0)); // an empty image is announced to the core as 64 KiB
     EXPECT_EQ(tuple(status, pmd(0xD200), pmd(0xD202) & 2), tuple(14, 0xFFFF, 0));
 
     status = 0, writes = 0;
-    ucode_load(qsce_pmd, on, {}); // the file is missing
+    ucode_load(qsce_pmd, on, {}); // as if the microcode file were missing
     EXPECT_EQ(tuple(status, writes), tuple(26, 0));
 }
 

@@ -230,7 +230,7 @@ TEST_P(SerdesSettings, FecByKindAndWidth) {
     const struct {
         uint32_t lanes, kind;
         int result;
-        uint32_t field; // of model 21
+        uint32_t field; // the value of the RS FEC field in model 21
     } cases[] = {{0x1, base_r, 0, 0}, {0x1, rs, is_21 ? 0 : -12, 2},     {0x3, rs, is_21 ? 0 : -12, 3},
                  {0xF, rs, 0, 4},     {0x1, rs_25g, is_21 ? 0 : -12, 5}, {0x3, rs_25g, is_16 ? -1 : -12, 0}};
     for (const auto& c : cases) {
