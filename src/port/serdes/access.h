@@ -76,7 +76,7 @@ int phyhub_bus_read(const phyhub_access_t& access, uint32_t address, uint32_t& v
 int phyhub_bus_write(const phyhub_access_t& access, uint32_t address, uint32_t value);
 int phyhub_bus_write_disabled(const phyhub_access_t& access, uint32_t& disabled);
 
-// Returns the lane whose variables the microcontroller has to show for this access.
+// The microcontroller has a set of variables for each lane. Returns the lane whose variables belong to this access.
 uint8_t phyhub_lane_index(const phyhub_access_t& access);
 // Finds the first lane and the number of lanes of the port that the access's lane mask describes. If no port can have
 // this mask, COUNT is the number of the core's lanes. Returns 0 or a PHYHUB_E code.
@@ -85,5 +85,5 @@ int phyhub_util_lane_config_get(const phyhub_access_t& access, uint32_t& first, 
 void phyhub_delay_us(uint32_t us);
 // Finds the row of a speed mode in the PCS's speed tables. Returns 0, or PHYHUB_E_PARAM if the mode has no row.
 int phyhub_speed_id_to_index(uint32_t speed_mode, uint32_t& row);
-// Converts the PMD's code of an oversampling mode. Returns 0, or -1 if CODE is above 9.
+// Finds the oversampling mode for a code of the PMD. Returns 0, or -1 if CODE is above 9.
 int phyhub_osr_mode_from_pmd(uint32_t code, uint32_t& mode);

@@ -27,7 +27,7 @@ struct pcs_layout {
 };
 // clang-format on
 
-// How a Qscf or Qscf16 core finds and sets a speed.
+// The tables and functions by which a Qscf or Qscf16 core finds and sets a speed.
 struct speed_selection {
     // The rows of these three tables are searched before the rows that all families share (speeds.cpp).
     std::span<const speed_rule> rules;
@@ -54,7 +54,7 @@ struct autoneg_quirks {
     bool rs_fec_at_any_speed = false; // if false, the base page requests RS FEC only with 100G
     bool partner_always_fec_able = false;
     bool starts_speed_before_off = false;
-    // The speed ids that result from these offers if software exchanges the pages.
+    // The speed ids to which these offers of 25G lead if software exchanges the pages.
     speed_id full_25g, short_25g, oui_25g_cable;
 };
 
@@ -70,7 +70,7 @@ struct family {
     uint32_t uc_core_config::*core_option = nullptr;
     phyhub_phy_tx_t media_tx;
     uint32_t dfe_taps;
-    bool phy_init_clears_lanes = true; // clears their configuration words
+    bool phy_init_clears_lanes = true; // phy_init resets the configuration of the lanes
     std::span<const step> after_phy_init = {};
 
     // Not used for qsce, which has its own operations for speeds, FEC and autonegotiation.

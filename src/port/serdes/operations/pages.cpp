@@ -47,7 +47,7 @@ bool is_available(const phy& port) {
 
 uint16_t flag_if(uint32_t condition, uint16_t flag) { return condition ? flag : 0; }
 
-// Builds the base page. Of the speeds, it announces only 25G.
+// Builds the base page. The only speed that it announces is 25G.
 page base_page_of(const phyhub_autoneg_ability_t& offered) {
     const uint32_t pause = offered.flags >> PHYHUB_AN_PAUSE_SHIFT & 3;
     const uint16_t speeds = flag_if(offered.speeds & PHYHUB_CAN_25G_FULL, full_25g) |

@@ -13,6 +13,7 @@ struct field_override {
 };
 
 // clang-format off
+// The fields of the PCS that can be overridden, each with the codes that switch its override on and off.
 constexpr field_override field_overrides[] = {
     {0x8001, 0xFF0C, pcs(0xC113),         pcs(0xC061, 15)},
     {0x8002, 0xFF0D, pcs(0xC135, 5),      pcs(0xC061, 14)},
@@ -28,7 +29,8 @@ constexpr field_override field_overrides[] = {
 };
 // clang-format on
 
-// Returns the port mode with this port in it. A port of four lanes isn't marked here, but as the core's single port.
+// Returns the port mode that results when PORT is added to MODE. A port of four lanes isn't marked in the port mode,
+// but as the core's single port.
 uint32_t next_port_mode(uint32_t mode, placement port) {
     const uint32_t pairs = std::min(mode, both_pairs);
     switch (port.count) {

@@ -30,7 +30,7 @@ struct speed_clocking {
     uint8_t osr_mode;
     uint16_t multiplier[2]; // for the reference clocks of 156.25 and 125 MHz
 };
-// Returns null if the PCS of this family can't run the speed id.
+// Returns the settings of the PLL for a speed id, or null if the PCS of this family can't run this id.
 const speed_clocking* clocking_of(const family& core, uint32_t id);
 
 // The properties of a request that a rule can require or exclude.

@@ -1,5 +1,5 @@
-// The microcontroller in the PMD of a SerDes core, which adapts the receivers to their signals: its commands, its
-// variables and its microcode.
+// The microcontroller in the PMD of a SerDes core: its commands, its variables and its microcode. The microcontroller
+// adapts the receivers to their signals.
 #pragma once
 #include "port/serdes/pmd/pmd.h"
 
@@ -66,7 +66,7 @@ struct micro_family {
     const microcode& (*image)();
     uint32_t program_bytes;
     uint8_t rams_to_clear = 1; // how many RAMs are cleared before a load
-    // Registers that a reset also sets, after those that all families have.
+    // More registers to be set when the microcontroller is held in reset.
     std::span<const step> last_reset_values = {};
     bits command = pmd(0xD03D), data = pmd(0xD03E);
     pmd_error not_ready;
@@ -88,7 +88,7 @@ enum : uint8_t { uc_cmd_control = 1, uc_cmd_crc = 20 };
 // Waits until the microcontroller is ready for a command, for about TIMEOUT_MS milliseconds.
 void uc_ready_wait(const pmd_family& family, const lanes& on, uint32_t timeout_ms);
 inline constexpr uint32_t uc_start_ms = 100; // after its start, the microcontroller may need so long
-// Waits until the last command is done, and sends this one. To wait until this one is done too, call uc_ready_wait.
+// Waits until the last command is done, and then sends COMMAND. To wait until COMMAND is done too, call uc_ready_wait.
 void uc_cmd_send(const pmd_family& family, const lanes& on, uint8_t command, uint8_t supplement,
                  std::optional<uint16_t> data = {});
 
@@ -115,7 +115,7 @@ void lane_stopped_check(const pmd_family& family, const lanes& on);
 // Returns the margins of the eye on the left, on the right, above and below.
 std::array<uint32_t, 4> eye_margin_get(const pmd_family& family, const lanes& on);
 
-// If HOLD is set, also resets the access to the RAM.
+// Holds the microcontroller in reset, or releases it. A hold also resets the registers for the access to its RAM.
 void uc_reset_set(const pmd_family& family, const lanes& on, bool hold);
 
 void ucode_load(const pmd_family& family, const lanes& on, std::span<const uint8_t> image);

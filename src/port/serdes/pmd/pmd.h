@@ -1,6 +1,6 @@
-// The PMD of a SerDes core: its analog lanes, its PLL and its microcontroller (micro.h). The functions are the same for
-// all families of cores; a constant record, pmd_family, describes each family. A function that fails stores a pmd_error
-// in the status of its `lanes`.
+// The PMD of a SerDes core: its analog lanes, its PLL with the oscillator (VCO), and its microcontroller (micro.h). The
+// functions are the same for all families of cores; a constant record, pmd_family, describes each family. A function
+// that fails stores a pmd_error in the status of its `lanes`.
 #pragma once
 #include "port/serdes/lanes.h"
 #include <array>
@@ -132,7 +132,8 @@ void lane_clock_set(const pmd_family& family, const lanes& on, bool enable, uint
 pll_rate speed_to_pll(const pmd_family& family, const lanes& on, uint32_t refclk, uint32_t mbps);
 // Returns 0 if the code is unknown.
 uint32_t pll_code_to_divider(uint32_t code);
-// Returns the PLL code of a divider. A divider without a code needs the PLL's fractional mode.
+// Returns the PLL code of a divider, or nothing if the divider has no code. In that case the PLL needs its fractional
+// mode.
 std::optional<uint32_t> pll_divider_to_code(uint32_t divider);
 
 // A lane map has four bits for each lane, with lane 0 in the lowest bits.
@@ -161,7 +162,8 @@ int32_t rx_ppm_get(const pmd_family& family, const lanes& on);
 
 void tx_afe_set(const pmd_family& family, const lanes& on, uint32_t selector, int8_t value);
 int8_t tx_afe_get(const pmd_family& family, const lanes& on, uint32_t selector);
-// Checks a tap and writes it, but doesn't apply it yet on a PMD that has tx_load.
+// Checks the value of a tap and writes it. On a PMD that has the field tx_load, the tap isn't applied until tx_load is
+// set.
 void tx_tap_write(const tx_parameter& tap, const lanes& on, int8_t value);
 void rx_afe_set(const pmd_family& family, const lanes& on, uint32_t selector, int8_t value);
 int8_t rx_afe_get(const pmd_family& family, const lanes& on, uint32_t selector);

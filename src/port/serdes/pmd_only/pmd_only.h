@@ -1,5 +1,5 @@
-// What the drivers for cores without PCS have in common. On such a core, a speed is a setting of the PLL and an
-// oversampling mode, and a port has a link as soon as its receiver is locked. Each of these drivers has a table of
+// What the drivers for cores whose PCS isn't used have in common. On such a core, a speed is a setting of the PLL and
+// an oversampling mode, and a port has a link as soon as its receiver is locked. Each of these drivers has a table of
 // operations, and a record, pmd_only, with its differences from the others.
 #pragma once
 #include "port/serdes/operations/operations.h"
@@ -10,19 +10,20 @@ struct pmd_only {
     uint32_t dfe_taps, most_dfe_count; // a request can list more taps than exist, if they are disabled
     bool polarity_by_core_lane;        // if false, bit 0 of the polarity is the port's first lane
     bool init_holds_lanes = true;      // in reset, while their polarity and taps are set
-    bool needs_loader_to_stop;         // even if core_init stops before it calls the loader
+    // Core_init needs a loader even if it stops before it calls the loader.
+    bool needs_loader_to_stop;
 
     int unknown_rate;
-    bool releases_held_lanes;    // on a new speed; if false, held lanes stay held
+    bool releases_held_lanes;    // a new speed also releases lanes that were held
     bool raw_rate_does_with_pll; // if the PLL must be kept, a raw interface accepts its rate
     void (*lane_word_set)(uc_lane_config&, const phyhub_phy_inf_config_t&);
     uint32_t (*pll_get)(const phy&);
     void (*pll_set)(const phy&, const pll_rate&); // runs while the core is held; informs the microcode too
 };
 
-// The first steps of core_init: they release the core from reset and load the microcode.
+// The first step of core_init: releases the core from reset.
 void pmd_only_wake(const phy& core, const phyhub_core_init_config_t& config, uint32_t core_status);
-// Returns false if core_init has to end here, because the caller loads the microcode itself.
+// Loads the microcode. Returns false if core_init has to end here, because the caller loads the microcode itself.
 bool pmd_only_load(const phy& core, const phyhub_core_init_config_t& config);
 constexpr uint32_t microcode_start_us = 10'000;
 

@@ -8,6 +8,8 @@ namespace {
 using namespace qsce_id;
 
 // clang-format off
+// What each speed id needs: an oversampling mode (OSR), the PLL's mode code for each reference clock, whether the lane
+// uses its equaliser, and whether it runs without scrambling.
 constexpr qsce_speed_entry_t entries[] = {
   // id       OSR   156.25 MHz   125 MHz        equalises, unscrambled
     {none,      5, {qsce_pll_40, qsce_pll_50},   false, true},
@@ -52,6 +54,7 @@ constexpr qsce_speed_entry_t entries[] = {
     {x1_2g5,    3, {qsce_pll_66, qsce_pll_82p5}, false, false},
 };
 
+// The speed id of each speed mode.
 constexpr uint8_t ids_by_mode[] = {
     none,      x1_10m,    x1_100m,   x1_1g,     x1_2g5,    slow_10m,  slow_100m, slow_1g,
     slow_2g5,  slow_5g,   kx_1g,     x1_5g,     kr_10g,    xfi_11g,   slow_10m,  kx4_10g,

@@ -14,6 +14,7 @@ struct field_override {
 };
 
 // clang-format off
+// The fields of the PCS that can be overridden, each with the bit that enables its override.
 constexpr field_override overrides[] = {
   // type, field              enable           in a set
     { 5, pcs(0xC113, 15, 14), pcs(0xC060, 11), pcs(0x9272, 11, 10)},

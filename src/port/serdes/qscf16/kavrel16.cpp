@@ -210,7 +210,7 @@ void kavrel16_qsc_apply_txfir_cfg(const lanes& on, const kavrel16_txfir_t& taps)
 
     const tx_parameter* tap = tx_parameters;
     for (const int8_t value : by_selector(taps)) tx_tap_write(*tap++, on, value);
-    // This call also applies all taps.
+    // This call also applies the taps that have been written.
     tx_afe_set(kavrel16_pmd, on, tx_amplitude, static_cast<int8_t>(idle_drivers(taps)));
 }
 

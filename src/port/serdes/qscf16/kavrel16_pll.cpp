@@ -33,7 +33,7 @@ constexpr bits fractional = pmd(0xD119, 15), half_integer = pmd(0xD119, 13, 4);
 constexpr bits fraction_high = pmd(0xD119, 1, 0), fraction_low = pmd(0xD118);
 constexpr bits fraction_update = pmd(0xD117, 4);
 
-// The frequency of the VCO in kHz for a frequency of the reference clock in Hz.
+// A ratio of frequencies: the PLL's oscillator (VCO) runs at KHZ kilohertz if the reference clock runs at HZ hertz.
 struct ratio {
     uint32_t khz, hz;
 };
