@@ -76,7 +76,7 @@ complaint read_digits(const listener& line, uint32_t address, std::string& digit
     bool line_ended = false;
     while (digits.size() < most) {
         const int character = line.next_character();
-        // nothing has come, which isn't an error of the port
+        // The status is 0, because the port has no error: nothing has arrived in time.
         if (character < 0) return "Failed to read one character from UART: status=0, outlen=0\n";
         if (character == '?') return format("Illegal address: 0x%x\n", address);
         if (character == '>' && !digits.empty()) return {};

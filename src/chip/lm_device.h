@@ -111,8 +111,8 @@ struct lm_device {
 // Takes the function's driver from the state FOUND to SETUP: reads the function's identity, its BARs and its chip.
 // Returns 0, or -1 if the driver isn't in the state FOUND or the function doesn't respond.
 int um_setup_drv(lm_device& device);
-// Reads the same again, in any state of the driver. Returns 0, or 1 if the function doesn't respond. What was known
-// about the function then stays.
+// Reads the function's identity, its BARs and its chip again, in any state of the driver. Returns 0, or 1 if the
+// function doesn't respond. What was known about the function then stays.
 int lm_get_dev_info(lm_device& device);
 // Sets perm_mac to an address that is made of the function's number, for a board whose NVRAM has no address yet.
 void lm_get_shmem_info(lm_device& device);

@@ -15,7 +15,7 @@
 
 namespace {
 
-// The types of ring, as lm_hw_alloc_resource_id numbers them, whose ids the rings get.
+// The types of ring from which the ids are taken, as lm_hw_alloc_resource_id numbers them.
 enum pool : uint8_t { completion_pool = 0, transmit_pool = 2, receive_pool = 3, aggregation_pool = 4 };
 
 constexpr char no_adapter[] = "The adapter doesn't answer.";

@@ -15,7 +15,7 @@ TEST(ChipId, TellsChipsAndPlatformsApart) {
         {0, 0x16F0, 1, 0, 0x16F01000, 5, 0x960},          // Skarrow
         {0, 0xD730, 0, 7, 0xD7300000, 5, 0x160},          // has no metal revision
         {0, 0x1752, 0, 0, 0x17520000, 7, 0x3060},         // Tavik
-        {0, 0x1753, 0, 0, 0x17530000, 0, 0x40},           // of no family
+        {0, 0x1753, 0, 0, 0x17530000, 0, 0x40},           // belongs to no family of chips
         {0x20040004, 0x16C9, 1, 0, 0x16C9C000, 0, 0x420}, // emulations
         {0x20040005, 0x16F0, 1, 0, 0x16F0E000, 4, 0x120},
         {0x20050009, 0x1760, 0, 0, 0x1760E000, 1, 0x9020},
@@ -25,7 +25,7 @@ TEST(ChipId, TellsChipsAndPlatformsApart) {
         {0x30050008, 0x1720, 1, 1, 0x17200000, 0, 0}, // a platform that the tool doesn't know
     };
     Bench bench;
-    bench.board->inside().registers.keeps = {}; // so that it can be told what it is
+    bench.board->inside().registers.keeps = {}; // so that the test can set the identification registers
     lm_device& device = bench.device();
     for (const auto& c : cases) {
         SCOPED_TRACE(c.chip_id);
@@ -54,7 +54,7 @@ TEST(Parameters, OutsideTheirRangeGetTheirDefaults) {
 
     settings.rx_padding = 9001;
     settings.rx_desc_cnt[0] = 32768;
-    device.mac_addr = {0x03, 1, 2, 3, 4, 5}; // a group's
+    device.mac_addr = {0x03, 1, 2, 3, 4, 5}; // the address of a group, not of a station
     chip::validate_params(device);
     EXPECT_EQ(settings.rx_padding, 0u);
     EXPECT_EQ(settings.rx_desc_cnt[0], 300);
@@ -62,11 +62,11 @@ TEST(Parameters, OutsideTheirRangeGetTheirDefaults) {
 }
 
 TEST(Registers, AreFoundWhereverTheWindowStands) {
-    for (const char* board : {"nimbra", "quillet"}) { // their window registers stand at different places
+    for (const char* board : {"nimbra", "quillet"}) { // the registers that move the window are at different places
         Bench bench(board);
         lm_device& device = bench.device();
         lm_reg_wr(device, 0x2010, 0x12345678);
-        device.pci_io.bar_write(0, 0x400, 4, 0x260000); // somebody else moves the window
+        device.pci_io.bar_write(0, 0x400, 4, 0x260000); // something else moves the window
         device.pci_io.bar_write(0, 0x404, 4, 0x260000);
         EXPECT_EQ(lm_reg_rd(device, 0x2010), 0x12345678u) << board;
     }
@@ -85,7 +85,7 @@ TEST(Registers, AreChangedInPartAndWaitedFor) {
     EXPECT_FALSE(chip::poll(device, address, 0xF0, 0xA0, {7, 1000}));
     EXPECT_EQ((bench.clock.now() - start) / 1'000'000, 7u);
 
-    for (const char* const fault : {"dead=0", "removed=0"}) { // no answer isn't a bit that is set
+    for (const char* const fault : {"dead=0", "removed=0"}) { // all ones mustn't be taken for a bit that is set
         bench.board->fail(fault);
         EXPECT_FALSE(chip::poll(device, address, 1, 1, {7, 1000}));
         bench.board->repair();
@@ -130,7 +130,7 @@ TEST(Gpio, DrivesAndReadsOnePin) {
         lm_device& device = bench.device();
         lm_reg_wr(device, enable, 1);
         lm_reg_wr(device, is_input, 0x31);
-        bench.board->inside().registers.stored(level) = 0x80000011; // what the board puts on inputs
+        bench.board->inside().registers.stored(level) = 0x80000011; // the levels that the board puts on the input pins
         EXPECT_EQ(lm_hw_gpio_write(device, 5, 2), 0);
         EXPECT_EQ(lm_hw_gpio_write(device, 4, 0), 0);
         EXPECT_EQ(lm_reg_rd(device, level) & 0x31, 0x21u);

@@ -5,7 +5,7 @@
 
 namespace {
 
-// A monitor that says the same to every command, after its echo or in place of it.
+// A monitor that gives the same answer to every command. Before the answer it repeats the command, if "echoes" is true.
 struct Monitor : platform::SerialPort {
     std::string answer, waiting;
     bool echoes = true;
@@ -56,12 +56,12 @@ TEST(DebugUart, ReadsWhatTheMonitorMeans) {
         EXPECT_EQ(value, c.value) << c.answer;
     }
 
-    monitor->waiting = ">"; // of an earlier command
+    monitor->waiting = ">"; // what an earlier command has left
     monitor->answer = "\r\n>";
     EXPECT_EQ(dg_os_duart_write_raw(1, 0xB1000000, 1), 0);
     monitor->answer = "?";
     EXPECT_EQ(dg_os_duart_write_raw(1, 0, 1), 1);
-    monitor->answer = ""; // it hangs
+    monitor->answer = ""; // the monitor hangs
     EXPECT_EQ(dg_os_duart_write_raw(1, 0, 1), 1);
 
     struct {
@@ -74,7 +74,7 @@ TEST(DebugUart, ReadsWhatTheMonitorMeans) {
         {"wb100\r\n 2 bad frames\r\n0000 12\r\n>", 1},
         {"w\r\n 2 bad frames\r\nb1000000 12\r\n>", 1},
         {"a new flow\r\nwb1000000 12\r\n>", 1},
-        {"wb1000000 1\r\n 2 bad frames\r\n>", 5}, // it has written 1: the 2 is the firmware's
+        {"wb1000000 1\r\n 2 bad frames\r\n>", 5}, // the monitor has written 1; the 2 is part of a line of the firmware
     };
     monitor->echoes = false;
     for (const auto& echo : echoes) {

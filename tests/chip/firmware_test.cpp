@@ -105,13 +105,14 @@ TEST(Firmware, KeepsMemoryThatALateAnswerMayReach) {
     EXPECT_EQ(fw_dump(device, 0, 0, data), chip::no_answer);
     EXPECT_EQ(bench.console.written, "HWRM_NVM_READ: HWRM timeout (200/200)\n");
 
-    // The request still stands in the window: its answer and its data must find blocks of their own.
+    // The request is still in the window, so the firmware may still carry it out. Until then the memory for its
+    // response and its data must stay allocated.
     std::array<uint64_t, 2> addresses = {};
     device.pci_io.bar_read(0, hwrm_window + 8, 8, addresses[0]);
     device.pci_io.bar_read(0, hwrm_window + 16, 8, addresses[1]);
     for (const uint64_t address : addresses) EXPECT_FALSE(bench.memory.at(address, 1).empty());
 
-    bench.board->repair(); // it answers in order
+    bench.board->repair(); // the firmware responds in the order of the requests
     EXPECT_EQ(fw_dump(device, 0, 0, data), chip::ok);
     for (const uint64_t address : addresses) EXPECT_TRUE(bench.memory.at(address, 1).empty());
 }
@@ -132,7 +133,7 @@ TEST(Firmware, GivesVirtualFunctionsTheirQueuesOnce) {
     EXPECT_EQ(device.hwrm.hwrm_seq, 1 + 4);
 
     hwrm_iov_disable(device);
-    device.first_vf_id = 24; // another function's
+    device.first_vf_id = 24; // belongs to another function
     EXPECT_EQ(hwrm_iov_enable(device, 1), 1);
     hwrm_set_mode(device, 0);
 }

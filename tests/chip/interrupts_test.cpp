@@ -5,7 +5,7 @@
 
 namespace {
 
-// A function of the board with signals at its interrupt status, where the simulated one has none.
+// A function whose interrupt status has signals. The simulated chip never has any there.
 struct Signalling : platform::PciFunction {
     platform::PciFunction& real;
     uint64_t status_at, signals;
@@ -49,12 +49,12 @@ TEST(Interrupts, ReachTheDriverWhileTheyAreOn) {
     EXPECT_EQ(served_after(0), 0);
 
     ASSERT_EQ(um_set_intr(device, 1), 0);
-    EXPECT_EQ(served_after(0), 3); // each once at first: work may have waited
+    EXPECT_EQ(served_after(0), 3); // at first each vector is served once, because work may wait already
     EXPECT_EQ(served_after(0), 1);
     EXPECT_EQ(served_after(2), 1);
-    EXPECT_EQ(served_after(3), 0); // no ring has it
+    EXPECT_EQ(served_after(3), 0); // no ring uses this vector
 
-    device.pci_io.config_write(0xA0, 4, 0); // another board
+    device.pci_io.config_write(0xA0, 4, 0); // as if another board had come
     EXPECT_EQ(served_after(0), 0);
     ASSERT_EQ(um_set_intr(device, 1), 0);
     EXPECT_EQ(served_after(0), 3);
@@ -65,7 +65,7 @@ TEST(Interrupts, ReachTheDriverWhileTheyAreOn) {
     uint64_t address = 0;
     device.pci_io.bar_read(2, 0, 8, address);
     bench.board->inside().raise(1, 0);
-    EXPECT_EQ(bench.memory.at(address, 1)[0], 0); // it is masked too
+    EXPECT_EQ(bench.memory.at(address, 1)[0], 0); // the vector is masked too
 
     EXPECT_EQ(um_detach_timer(device), 0);
     EXPECT_EQ(um_detach_timer(device), -1);
@@ -111,5 +111,5 @@ TEST(Interrupts, LeaveNothingBehindWhenTheDeviceGoes) {
     uint32_t control = 0;
     io.config_read(0xA0, 4, control);
     EXPECT_EQ(control >> 31, 0u);
-    os_if_udelay(100); // a handler left behind would look for the device
+    os_if_udelay(100); // a handler that is still attached would use the device, which is gone
 }

@@ -1,4 +1,4 @@
-// What goes over the wire, field by field at its offset.
+// The requests that the tool sends to the firmware to start and stop a function: each field at its place.
 #include "chip/firmware/manuf.h"
 #include "driver/config.h"
 #include "driver/loaded.h"
@@ -31,7 +31,7 @@ TEST(BringUp, FillsItsRequestsForTheSecondFunction) {
     const struct {
         uint16_t type;
         size_t offset;
-        numbers halves; // 16 bits there, of each request of the type
+        numbers halves; // 16 bits at this place, for each request of this type
     } cases[] = {
         {0x1D, 20, {0x17}},
         {0x1D, 24, {1}},
@@ -84,7 +84,7 @@ TEST(BringUp, RingsTakeTurnsInTheGroups) {
     bench.settings.cag_ring_cnt[chip::rx_cmp] = 6;
     ASSERT_TRUE(bench.load());
     EXPECT_EQ(bench.wire.fields<uint16_t>(0x60, 18), (numbers{0, 1, 2, 3, 0, 1}));
-    EXPECT_EQ(bench.wire.fields<uint16_t>(0x60, 20), (numbers{4, 5, 4, 5, 4, 5})); // behind the receive rings' ids
+    EXPECT_EQ(bench.wire.fields<uint16_t>(0x60, 20), (numbers{4, 5, 4, 5, 4, 5})); // after the receive rings' ids
     EXPECT_EQ(um_unload_drv(bench.function), 0);
     EXPECT_EQ(bench.board->ids_taken(), 0u);
 }
@@ -94,7 +94,7 @@ TEST(BringUp, TwoRingsMayShareACompletionSlot) {
     bench.settings.tx_ring_cnt = bench.settings.cag_ring_cnt[chip::tx_cmp] = 2;
     bench.settings.tx_ring_client[1] = 0;
     ASSERT_TRUE(bench.load());
-    EXPECT_EQ(bench.wire.fields<uint16_t>(0x50, 46), (numbers{0, 0, 0, 0, 0, 0})); // the ring that the tool looks at
+    EXPECT_EQ(bench.wire.fields<uint16_t>(0x50, 46), (numbers{0, 0, 0, 0, 0, 0})); // the ring that the tool reads
     EXPECT_EQ(um_unload_drv(bench.function), 0);
     EXPECT_EQ(bench.board->ids_taken(), 0u);
 }
@@ -142,12 +142,14 @@ TEST(BringUp, AsksForSpeedAndLoopback) {
 }
 
 TEST(BringUp, ForcesAChosenSpeedThatTheRequestCanName) {
-    enum : uint32_t { at_1g = 2, at_10g = 4, at_25g = 6, at_50g = 8, at_100g, autoneg }; // in set_speed's list
-    constexpr uint32_t hw_default = 3;                                                   // in set_medium's
+    // places in the list of set_speed
+    enum : uint32_t { at_1g = 2, at_10g = 4, at_25g = 6, at_50g = 8, at_100g, autoneg };
+    // a place in the list of set_medium
+    constexpr uint32_t hw_default = 3;
     const struct {
         int (*set)(lm_device&, uint32_t);
         uint32_t choice;
-        uint64_t forced_speed; // 0: negotiated
+        uint64_t forced_speed; // 0 if the speed is negotiated
     } cases[] = {
         {um_set_speed, at_10g, 0x64},       {um_set_speed, at_25g, 0xFA}, {um_set_speed, at_50g, 0x1F4},
         {um_set_speed, at_1g, 0},           {um_set_speed, at_100g, 0},   {um_set_speed, autoneg, 0},
@@ -168,7 +170,7 @@ TEST(BringUp, ListsThePagesOfTransmitRingsFromTheLast) {
     DriverBench bench;
     bench.settings.bd_pte_depth = {1, 1, 0, 0};
     bench.settings.bd_page_size[chip::tx_ring] = 512;
-    bench.settings.num_bd[chip::tx_ring] = 1000; // more than eight such pages hold
+    bench.settings.num_bd[chip::tx_ring] = 1000; // more entries than eight pages hold
     ASSERT_TRUE(bench.load());
     EXPECT_EQ(bench.wire.fields<uint16_t>(0x50, 36), (numbers{0, 0x109, 0x10C, 0}));
     EXPECT_EQ(bench.wire.fields<uint32_t>(0x50, 40), (numbers{4096, 1000, 1024, 1024}));

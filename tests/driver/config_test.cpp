@@ -1,4 +1,5 @@
-// What the settings refuse, where the command has refused it before them, and whose VNIC they leave alone.
+// Settings that are refused here, and not by the command before, and VNICs of other functions, which must not be
+// changed.
 #include "driver/config.h"
 #include "loaded.h"
 #include <gtest/gtest.h>

@@ -1,8 +1,8 @@
-# What the tests of the direct road share.
+# Procedures for the tests of a driver that works without the firmware.
 
 set exit "Driver operation could not be accomplished: Failure\n"
 
-# With few buffers, after SETTINGS.
+# Loads the driver with few buffers, after the commands in SETTINGS.
 proc load_with {{settings {}}} {
     lmdev set_rx desc_cnt 0 8
     uplevel #0 $settings
@@ -19,7 +19,8 @@ proc both_loaded {settings script} {
     try { uplevel 1 $script } finally { foreach number {2 1} { device $number; driver unload } }
 }
 
-# The registers that don't hold what TABLE says: rows of an address and its words, and comments.
+# Returns the registers whose values differ from TABLE. Each row of TABLE has an address, and the values from there on.
+# It may have comments.
 proc wrong_words {table} {
     set wrong {}
     foreach row [split [regsub -all -line {#.*} $table {}] \n] {

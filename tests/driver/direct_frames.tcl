@@ -1,4 +1,5 @@
-# Frames on the direct road: the adapter knows rings and filters from its registers alone.
+# Frames that are sent and received without the firmware. The adapter knows the rings and the filters only from its
+# registers.
 source [file join [file dirname [info script]] stations.tcl]
 
 foreach {name settings} {
@@ -134,7 +135,7 @@ foreach {settings pairs reason} {
     } -result 1
 }
 
-# The rings by which the frames of each spec come, on a function with three.
+# For each description of frames: the rings on which they arrive, if the function has three rings.
 foreach {kind settings faults specs rings} {
     rss {lmdev set_rss {} 0 0 0}               {}                  {{l3Type ip ipSA random pktCnt 60} {pktCnt 9}} {{0 1 2} 0}
     rss {lmdev set_rss {} 2 0 0}               {}                  {{l3Type ipv6 tcpSP random pktCnt 60}}         {{0 1 2}}

@@ -1,4 +1,5 @@
-// What `driver` and `lmdev` do with a link, interrupts and a lack of memory that no board brings about.
+// The commands `driver` and `lmdev` in situations that no simulated board can bring about: some links and interrupts,
+// and a lack of memory.
 #include "bench.h"
 #include "driver/commands/driver_cmd.h"
 #include "driver/commands/lmdev.h"
@@ -27,7 +28,7 @@ TEST(DriverCommand, TellsTheLinkInWords) {
     Bench bench;
     lm_device& device = bench.device();
     for (const auto& [medium, words] : cases) {
-        mm_indicate_link(device, chip::link_up, medium); // what was told last stays, but for the state
+        mm_indicate_link(device, chip::link_up, medium); // the medium stays as reported; the state is read anew
         EXPECT_EQ(driver_says("link_state"), words);
     }
 }
@@ -50,7 +51,7 @@ TEST(DriverCommand, TheBackgroundPollServicesEveryDeviceAndLeavesInterruptsOff) 
 
 TEST(DriverCommand, TheLastInterruptIsReadOnce) {
     Bench bench;
-    EXPECT_EQ(driver_says("last_intr"), "-1"); // no device
+    EXPECT_EQ(driver_says("last_intr"), "-1"); // no device is selected
     bench.device().intr.last_intr = 5;
     EXPECT_EQ(driver_says("last_intr"), "5");
     EXPECT_EQ(driver_says("last_intr"), "0");

@@ -1,4 +1,5 @@
-// The order of a function-level reset, with a driver that notes what it is told. The script notes its own steps.
+// The order of the steps of a function-level reset. The driver and the script of this test write down when they are
+// called.
 #include "bench.h"
 #include "device/commands.h"
 #include "device/vf.h"
@@ -27,7 +28,7 @@ constexpr driver::reset_operations noting = {
     [](lm_device& device) { return note("parent", device); },
 };
 
-// Device 1 has two virtual functions, and device 2 has one and is selected.
+// Device 1 has two virtual functions. Device 2 has one, and is selected.
 struct Reset : testing::Test {
     Bench bench;
     Tcl_Interp* const interp = shell::interpreter();

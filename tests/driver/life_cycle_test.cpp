@@ -10,7 +10,7 @@
 
 namespace {
 
-// Of each pool the id that would come next.
+// Returns the next free id of each type of ring.
 std::vector<uint32_t> next_ring_ids(const lm_device& device) {
     std::vector<uint32_t> ids;
     for (const uint8_t pool : {uint8_t{0}, uint8_t{2}, uint8_t{3}, uint8_t{4}}) {
@@ -39,8 +39,8 @@ TEST(LifeCycle, AStepThatFailsSaysSoAndLeavesNothingHeld) {
         {"failed with ejection STAT", [](settings& s) { s.stat_ejection = true, s.cag_ring_cnt[0] = 2; }},
         {"pages of 1000 bytes", [](settings& s) { s.bd_page_size[chip::cmp_ring] = 1000; }},
         {"pages of 65536 bytes", [](settings& s) { s.bd_page_size[chip::cmp_ring] = 65536; }},
-        {"Cannot allocate", [](settings& s) { s.tx_ring_cnt = 1280; }},    // the rings
-        {"Cannot allocate", [](settings& s) { s.rx_desc_cnt[0] = 1000; }}, // their buffers, after the bring-up
+        {"Cannot allocate", [](settings& s) { s.tx_ring_cnt = 1280; }},    // no memory for the rings
+        {"Cannot allocate", [](settings& s) { s.rx_desc_cnt[0] = 1000; }}, // no memory for their buffers
         {"Cannot allocate 8589938688 ",
          [](settings& s) {
              s.eem[1] = {true, {{{false, 12}}}};
@@ -80,7 +80,7 @@ TEST(LifeCycle, AStepThatFailsSaysSoAndLeavesNothingHeld) {
 TEST(LifeCycle, MoreRoundsThanThereAreIdsLeakNothing) {
     DriverBench bench;
     const auto held = bench.held();
-    const size_t stack = bench.function.resources.size() + 1; // the marker of SETUP stays
+    const size_t stack = bench.function.resources.size() + 1; // the marker for the state SETUP stays on the stack
     for (int round = 0; round < 1100; ++round) {
         bench.settings.rx_desc_cnt[0] = 2;
         ASSERT_TRUE(bench.load()) << round;
@@ -144,7 +144,7 @@ TEST(LifeCycle, BuffersAreCutFromFewBlocks) {
     ASSERT_EQ(packets.size(), 40u);
     EXPECT_EQ(packets[0].buffer.size(), 1600u);
     const uint64_t first = chip::physical(packets[0].buffer.data());
-    EXPECT_FALSE(bench.memory.at(first, 36 * 1600).empty()); // the first 36 reach 56 KiB
+    EXPECT_FALSE(bench.memory.at(first, 36 * 1600).empty()); // the first 36 buffers need 56 KiB
     EXPECT_TRUE(bench.memory.at(first, 36 * 1600 + 1).empty());
     EXPECT_EQ(chip::physical(pools.agg[0].all[1].buffer.data()) % 64, 0u);
 }
@@ -198,7 +198,7 @@ TEST(LifeCycle, TheServiceRunsWhileInterruptsAreOnOrWhenPolled) {
     EXPECT_EQ(served_in_a_wait(), 1);
     um_intr_enable(device, false);
     EXPECT_EQ(served_in_a_wait(), 0);
-    EXPECT_EQ(device.intr.ticks, 2u); // one timer, which doesn't heed the switch
+    EXPECT_EQ(device.intr.ticks, 2u); // there is one timer, and it runs even while interrupts are off
     um_poll(device);
     EXPECT_EQ(served, 1);
 

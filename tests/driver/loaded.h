@@ -1,19 +1,19 @@
-// A board whose first function the firmware is to bring up, and what passes between the two.
+// A board whose first function is started by the firmware, and a record of the requests and responses.
 #pragma once
 #include "bench.h"
 #include "driver/life_cycle.h"
 #include "formats/bytes.h"
 #include "host/time.h"
 
-// Notes every request on its way to the real function.
+// Records every request, and passes it on to the simulated function.
 struct Listener : platform::PciFunction {
     using request = std::array<uint8_t, hwrm_window_size>;
 
     platform::PciFunction& real;
     request window{};
     std::vector<request> requests;
-    std::function<void(uint16_t type, std::span<uint8_t> response)> edit; // another firmware would have said this
-    std::function<void()> written = [] {};                                // behind each write to a BAR
+    std::function<void(uint16_t type, std::span<uint8_t> response)> edit; // changes what the firmware responds
+    std::function<void()> written = [] {};                                // called after each write to a BAR
     platform::Arena& memory;
 
     Listener(platform::PciFunction& io, platform::Arena& arena) : real(io), memory(arena) {}
@@ -32,7 +32,7 @@ struct Listener : platform::PciFunction {
         requests.push_back(window);
         if (!edit) return status;
 
-        os_if_udelay(4000); // until the answer is there
+        os_if_udelay(4000); // until the response has come
         edit(formats::get<uint16_t>(window), memory.at(formats::get<uint64_t>(window, 8), 704));
         return status;
     }
@@ -42,7 +42,7 @@ struct Listener : platform::PciFunction {
         for (const request& sent : requests) all.push_back(formats::get<uint16_t>(sent));
         return all;
     }
-    // A field of every request of a type.
+    // Returns one field of every request of a type.
     template <class Field> std::vector<uint64_t> fields(uint16_t type, size_t offset) const {
         std::vector<uint64_t> all;
         for (const request& sent : requests) {
@@ -61,7 +61,7 @@ struct DriverBench : Bench {
         : Bench(words), wire((device(), br_devices()[number]->device->pci_io), memory) {
         um_setup_drv(function);
         hwrm_set_mode(function, 1);
-        settings.rx_desc_cnt.fill(8); // the bench has little memory
+        settings.rx_desc_cnt.fill(8); // the test has little memory
     }
     ~DriverBench() {
         hwrm_set_mode(function, 0);

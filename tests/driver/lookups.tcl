@@ -1,10 +1,10 @@
-# Frames and the keys that engineers give for them. Each key is tried once as the frame has it, and once for each of
-# its fields with another value there.
+# Sends frames, and looks them up by the keys that engineers would give for them. Each key is tried with the values of
+# the frame, and then once for each of its fields with another value there.
 source [file join [file dirname [info script]] stations.tcl]
 
 proc headers {macs tags network} { join [concat $macs [lmap tag $tags { format 8100%04x $tag }] $network] {} }
 
-# In hexadecimal: a TCP segment behind these tags.
+# Returns a TCP segment in hexadecimal, after the given tags.
 proc segment {version tags} {
     set network [dict get {
         4 {0800 45000028 00000000 40060000 0a000001 0a000002}
@@ -14,7 +14,7 @@ proc segment {version tags} {
     headers {020000000007 020000000009} $tags [concat $network $tcp]
 }
 
-# The frame INNER in a VXLAN tunnel.
+# Returns the frame INNER in a VXLAN tunnel.
 proc tunnelled {version tags inner} {
     set network [dict get {
         4 {0800 45000100 00000000 40110000 0a000103 0a000104}
@@ -24,13 +24,13 @@ proc tunnelled {version tags inner} {
     headers {020000000017 020000000019} $tags [concat $network $vxlan $inner]
 }
 
-# A frame comes back only if its key is found.
+# Whether a frame comes back. It does so only if its key is found.
 proc arrives {frame} {
     set packet [gen_raw_pkt [lmap {- byte} [regexp -all -inline {(..)} $frame] { scan $byte %x }]]
     llength [l2pkt_loop [list $packet]]
 }
 
-# Leads the L2 context of the frames to a key of SIDE, and that to a record which passes them.
+# Makes the L2 context of the frames lead to a key of SIDE. The key leads to a record that lets the frames pass.
 proc program {side kind type rules} {
     set ports [expr {$side eq "tx"}] ;# the first function's port, or its VNIC
     lmdev set_act_rec $side fmt_0 7 [list vnic $ports]
@@ -39,7 +39,7 @@ proc program {side kind type rules} {
     lmdev set_l2_filter $side 5 null
 }
 
-# Gives the first port, and the first transmit ring, this class of service.
+# Gives this class of service to the first port and the first transmit ring.
 proc set_class {class} {
     set ports 0x14AF1A4
     set ring_header 0x2411000
@@ -49,13 +49,15 @@ proc set_class {class} {
 
 proc retire {side} { lmdev set_l2_filter $side 5 {svif 255} }
 
-# Other values of the same form. An IPv6 address has them in both halves, for some keys know the upper one by a number.
+# Returns other values of the same form. For an IPv6 address both halves are changed, because some keys know the upper
+# half only by a number.
 proc others {value} {
     set last [expr {[string index $value end] eq "1" ? 2 : 1}]
     lsearch -all -inline -not -exact [list [regsub {.$} $value $last] [string map {:db8: :db9:} $value]] $value
 }
 
-# The fields without which a key still finds the frame; "all" if it doesn't even find it as it is.
+# Returns the fields that the lookup ignores: the key finds the frame even if they are wrong. Returns "all" if the key
+# doesn't find the frame although all fields are right.
 proc ignored {side kind type rules frame} {
     try {
         program $side $kind $type $rules
@@ -93,7 +95,7 @@ set outer_ipv4 {{tl3_src 10.0.1.3} {tl3_dst 10.0.1.4}}
 set outer_ipv6 {{tl3_ip6src 2001:db8:0:3:0:0:0:3} {tl3_ip6dst 2001:db8:0:4:0:0:0:4}}
 set outer_transport {{tl3_proto 17} {tl4_src 2000} {tl4_dst 4789}}
 
-# The second key's prefix gets the number 1, which the frame's prefix has in the same place.
+# The prefix of the second key gets the number 1. The prefix of the frame has this number in the same place.
 test a_prefix_without_a_number_is_no_match {} -body {
     looped "$small; $records" {
         lmap kind {EM TCAM} type {5 1} {

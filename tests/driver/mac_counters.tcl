@@ -1,4 +1,4 @@
-# What the tests of `stats mac` share, over PCI and over the debug UART.
+# Procedures for the tests of `stats mac`, which run over PCI and over the debug UART.
 
 proc set_counter {port counter low {high 0}} {
     reg write 0x250004 0x800

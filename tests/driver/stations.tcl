@@ -1,4 +1,4 @@
-# Frames to one station or another, on the direct road.
+# Procedures that send frames to several stations without the firmware.
 source [file join [file dirname [info script]] direct.tcl]
 source [file join [file dirname [info script]] .. traffic looped.tcl]
 lmdev hwrm off
@@ -6,7 +6,7 @@ lmdev hwrm off
 set records {lmdev set_act_rec rx enable; lmdev set_act_rec tx enable}
 set small {lmdev set_rx desc_cnt 0 32}
 
-# Bytes 0 to 15 of a frame: its destination, and a tag or none.
+# Returns bytes 0 to 15 of a frame: its destination, and its tag if it has one.
 proc frame {last_byte {vlan {}}} {
     set packet [packet]
     set bytes [list 2 0 0 0 0 $last_byte]
@@ -18,7 +18,7 @@ proc frame {last_byte {vlan {}}} {
 
 proc arrivals {args} { lmap packet $args { llength [back [list $packet]] } }
 
-# How many frames each function gets of one that the first sends.
+# The first function sends a frame. Returns how many frames each function receives.
 proc spread {packet} {
     device 1
     l2pkt send [list $packet]

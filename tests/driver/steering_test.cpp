@@ -9,13 +9,13 @@ namespace {
 
 using words = std::vector<uint32_t>;
 
-// Two receive rings with ids, as after a load.
+// A device with two receive rings that have ids, as after a load.
 struct Steering : testing::Test {
     Bench bench;
     lm_device& device = bench.device();
 
     Steering() {
-        bench.board->inside().registers.keeps = {}; // it has the registers of any chip
+        bench.board->inside().registers.keeps = {}; // the simulated board then has the registers of every chip
         um_set_lmdev_ring_num(device, "rx", 2);
         device.vnic_id = 3;
         device.settings.mtu[0] = 1500;

@@ -12,8 +12,8 @@ using maker::nimbra, maker::skarrow, maker::tavik;
 
 constexpr int64_t keep = -1;
 
-// The default of 32 bits in an item, for each chip. "keep" leaves them as they are. On a Tavik, physical function 0 has
-// other defaults than the others. On a Nimbra, the second function has other defaults than the rest.
+// The default value of a 32-bit field of an item, for each chip. "keep" leaves the field as it is. On a Tavik, physical
+// function 0 has other defaults than the other functions. On a Nimbra, the second function has defaults of its own.
 struct default_word {
     uint16_t offset;
     int64_t skarrow, tavik, tavik_others, nimbra, nimbra_second;

@@ -9,7 +9,7 @@ namespace driver {
 // Runs OPERATION for the selected device. Returns TCL_OK, or TCL_ERROR with the message FAILURE if no device is set up
 // or OPERATION returns anything but 0.
 int apply(Tcl_Interp* interp, std::string_view failure, const std::function<int(lm_device&)>& operation);
-// The same for an operation that can't fail.
+// Like apply, for an operation that can't fail.
 int change(Tcl_Interp* interp, std::string_view failure, const std::function<void(lm_device&)>& operation);
 
 // Like apply, for an operation that writes to the chip. It has also failed if the adapter doesn't respond afterwards.
