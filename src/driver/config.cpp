@@ -68,8 +68,8 @@ bool has_ring(const settings& settings, ring_kind kind, uint32_t ring) {
     return ring < (kind == tx_ring ? settings.tx_ring_cnt : settings.rx_ring_cnt);
 }
 
-// Asks the firmware to force a speed from 10G to 50G. Any other speed is negotiated, because the request to the
-// firmware can't name it.
+// Stores the speed that the port is to have. The firmware can only be asked to force a speed from 10G to 50G, so any
+// other speed is negotiated.
 void request_speed(settings& s, speed_code speed) {
     s.req_line_speed = speed;
     s.forced_speed = speed >= speed_10g && speed <= speed_50g;

@@ -10,6 +10,7 @@ int lm_init_common_chip_part(lm_device& device);
 // Wait until the chip has finished the frames in a queue. If QUEUE is 0xFF, this is the queue of the first ring.
 int lm_flush_tx_ring(lm_device& device, uint8_t queue);
 int lm_flush_rx_ring(lm_device& device, uint8_t queue);
+// Flushes the PCIe target, the part of the chip that serves the host's accesses.
 int lm_flush_tgt(lm_device& device);
 
 namespace driver {

@@ -14,8 +14,8 @@ int um_chip_init_drv(lm_device& device);
 
 int um_start_drv(lm_device& device);
 
-// Stops the chip and returns to the state SETUP, with the settings that the device had when it was set up. This happens
-// even if the chip doesn't stop, and the function returns -1.
+// Stops the chip and returns to the state SETUP, with the settings that the device had when it was set up. If the chip
+// doesn't stop, the state and the settings change all the same, and the function returns -1.
 int um_unload_drv(lm_device& device);
 // Ends the driver in any state, before its device is destroyed. Always returns 0.
 int um_fini_drv(lm_device& device);

@@ -142,9 +142,9 @@ TEST(BringUp, AsksForSpeedAndLoopback) {
 }
 
 TEST(BringUp, ForcesAChosenSpeedThatTheRequestCanName) {
-    // places in the list of set_speed
+    // These are places in the list of speeds that `lmdev set_speed` takes.
     enum : uint32_t { at_1g = 2, at_10g = 4, at_25g = 6, at_50g = 8, at_100g, autoneg };
-    // a place in the list of set_medium
+    // This is a place in the list of media that `lmdev set_medium` takes.
     constexpr uint32_t hw_default = 3;
     const struct {
         int (*set)(lm_device&, uint32_t);

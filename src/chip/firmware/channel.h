@@ -10,7 +10,7 @@ int hwrm_mem_alloc(lm_device& device);
 // The mode says who programs the chip, for all devices. 0: the tool itself. 1: the firmware. 2: the firmware, and the
 // requests aren't kept in the history.
 uint32_t hwrm_get_mode();
-// Returns 0, or 1 if there is no memory. The mode then stays as it was.
+// Sets the mode. Returns 0, or 1 if there is no memory. The mode then stays as it was.
 int hwrm_set_mode(lm_device& device, uint32_t mode);
 
 // Prints the last COUNT messages of the history, or all of them if COUNT is less than 1. After `output inform` it

@@ -34,7 +34,7 @@ enum status : int {
     no_memory = 1,
     bar_write = 16,
     no_answer = 17,
-    refused = 18, // with an error code, or the response is too short or belongs to another request
+    refused = 18, // an error code, or a response that is too short or belongs to another request
     access_denied = 19,
     not_supported = 20,
     no_variable = 21,

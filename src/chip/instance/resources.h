@@ -36,7 +36,7 @@ struct loan {
 // Keeps all that was lent to the adapter since the last marker from being given back. Call this if the adapter didn't
 // stop.
 void leave_lent(lm_device& device, std::function<bool(lm_device& device)> stop);
-// Tries again to stop the adapter, and gives back what it had kept if that succeeds.
+// Tries again to stop the adapter. If that succeeds, all that was kept for the adapter is given back.
 void take_back_lent(lm_device& device);
 
 }
