@@ -59,7 +59,7 @@ struct Bench {
             function(0, 0).bar_write(0, hwrm_window + at, 4, formats::get<uint32_t>(formats::bytes_of(request), at));
         function(0, 0).bar_write(0, hwrm_doorbell, 4, 1);
     }
-    // The response, as far as the firmware wrote it: its header is 0 when it said nothing.
+    // Returns the header of the response. It is all zeros if the firmware hasn't responded.
     template <class Request> hwrm_resp_hdr_t ask(hwrm_type type, const Request& request) {
         send(type, request);
         clock.wait(4'000'000);
@@ -146,7 +146,7 @@ TEST(Adapter, VpdThroughTheConfigurationSpace) {
     EXPECT_NE(vpd.find("V0\x0A"
                        "FFV1.0.0.0"),
               vpd.npos);
-    const size_t area = vpd.find('\x90'); // it ends where the end tag stands
+    const size_t area = vpd.find('\x90'); // the read-only area ends right before the end tag
     EXPECT_EQ(vpd.at(area + 3 + uint8_t(vpd[area + 1])), '\x78');
     EXPECT_EQ(vpd.size(), area + 4 + uint8_t(vpd[area + 1]));
 }
@@ -160,7 +160,7 @@ TEST(Adapter, VirtualFunctionsAppearWhenEnabled) {
 
     parent.config_write(0x1D0, 2, 2);
     parent.config_write(0x1C8, 4, 0x19);
-    parent.config_write(0x1D0, 2, 3); // too late: they are on
+    parent.config_write(0x1D0, 2, 3); // refused, because the virtual functions are enabled already
     EXPECT_EQ(bench.config(third, 0), ~0u);
     parent.config_write(0x1C8, 4, 0);
     bench.clock.wait(1'000'000'000);
@@ -176,7 +176,7 @@ TEST(Adapter, RegistersByAllRoads) {
     Bench bench;
     auto& f = bench.function(0, 0);
     bench.write(0x1034568, 0xCAFE);
-    f.config_write(0x78, 4, 0x404); // words of BAR 0
+    f.config_write(0x78, 4, 0x404); // accesses BAR 0 through the configuration space
     f.config_write(0x80, 4, 0x1034000);
     f.config_write(0x78, 4, 0x1568);
     EXPECT_EQ(bench.config(f, 0x80), 0xCAFEu);
@@ -198,7 +198,7 @@ TEST(Adapter, RegistersByAllRoads) {
     EXPECT_EQ(say("wb2034568\r\n"), "wb2034568\r\n?");
     EXPECT_EQ(bench.read(0x1034568), 0x1A2Bu);
 
-    // The first registers are the configuration of the selected function, whoever asks.
+    // The first registers show the configuration space of the selected function, to the host and to the UART's monitor.
     bench.write(0x2000, 1);
     EXPECT_EQ(bench.read(0x3C), 0x20Bu);
     EXPECT_EQ(say("rb100003c\r\n"), "rb100003c\r\n\r\n20b\r\n>");
@@ -235,7 +235,7 @@ TEST(Adapter, NvramSurvivesTheProgram) {
     EXPECT_EQ(bench.read_item(3, 5), "patch");
     EXPECT_EQ(bench.read_item(56, 5), "none");
 
-    // A file that was cut is left as it is.
+    // A damaged file isn't changed or replaced.
     const auto file = folder.path / "nimbra.nvram";
     std::filesystem::resize_file(file, 1000);
     EXPECT_NE(Bench("", true).board->error().find("damaged"), std::string::npos);
@@ -273,14 +273,14 @@ TEST(Adapter, GrantsRingsThatLieInHostMemoryAndTakesEachBackOnce) {
         uint16_t logical_id, completion_ring;
     };
     Bench bench;
-    const uint64_t memory = reinterpret_cast<uintptr_t>(bench.data); // 4,096 entries
+    const uint64_t memory = reinterpret_cast<uintptr_t>(bench.data); // room for 4,096 entries
     const struct {
         uint8_t type;
         uint64_t address;
         uint32_t length;
         uint16_t error, id;
     } cases[] = {
-        {1, memory, 16, HWRM_ERR_INVALID_PARAMS}, // its completion ring isn't there
+        {1, memory, 16, HWRM_ERR_INVALID_PARAMS}, // its completion ring doesn't exist
         {0, memory, 4097, HWRM_ERR_INVALID_PARAMS},
         {0, 0, 16, HWRM_ERR_INVALID_PARAMS},
         {3, memory, 16, HWRM_ERR_INVALID_PARAMS},
@@ -304,7 +304,7 @@ TEST(Adapter, GrantsRingsThatLieInHostMemoryAndTakesEachBackOnce) {
 }
 
 TEST(Adapter, APortCountsThePacketsThatCannotBeSent) {
-    constexpr uint32_t tx_errors = 0x3808C0; // of port 0
+    constexpr uint32_t tx_errors = 0x3808C0; // a counter of port 0
     Bench bench;
     const uint64_t completions = reinterpret_cast<uintptr_t>(bench.data), entries = completions + 0x100;
     const uint64_t frame = entries + 0x100;
@@ -345,9 +345,9 @@ TEST(Adapter, KeepsNothingInWhatOnlyReportsOrIsGone) {
         {"nimbra", 0x26004C, false}, // read only
         {"nimbra", 0x381040, true},  // holding registers
         {"nimbra", 0x3500000, true}, // a processor's memory
-        {"nimbra", 0x220000, false}, // only the first Nimbra had it
+        {"nimbra", 0x220000, false}, // only the first Nimbra had this register
         {"nimbra stuck=0x260048:0x16C8", 0x220000, true},
-        {"skarrow", 0x191414, true}, // a Tavik no longer has it
+        {"skarrow", 0x191414, true}, // a Tavik no longer has this register
         {"tavik", 0x191414, false},
     };
     for (const auto& c : cases) {
@@ -412,7 +412,7 @@ TEST(Adapter, ARestartedFirmwareIsSilentAndForgetsWhatItWasAsked) {
     ASSERT_TRUE(bench.board->fail("slow=20"));
     bench.send(HWRM_VER_GET, hwrm_ver_get_input{});
     bench.write(control, 1);
-    EXPECT_EQ(bench.read(state), running); // the old one, for a moment
+    EXPECT_EQ(bench.read(state), running); // for a moment the old firmware still runs
     bench.clock.wait(2'900'000'000);
     EXPECT_EQ(bench.out<hwrm_resp_hdr_t>().resp_len, 0);
     EXPECT_EQ(bench.ask(HWRM_VER_GET, hwrm_ver_get_input{}).resp_len, 0);
@@ -455,7 +455,8 @@ TEST(Adapter, WritesThatFail) {
     EXPECT_EQ(bench.write_item(4, "cccccccc"), HWRM_ERR_FAIL);
     bench.board->repair();
 
-    // The entry takes 24 bytes. Of the data, one sector is written whole or not at all, and of several the last erased.
+    // The directory entry takes 24 bytes, and is written first. If the data fits into one sector, all of it is written
+    // or nothing. If the data is longer, the sector that was being written is erased.
     const auto cut = [&](const char* fault, size_t size) {
         EXPECT_TRUE(bench.board->fail(fault));
         bench.write_item(4, std::string(size, 'b'));

@@ -41,9 +41,9 @@ struct PortMacro {
     Core core;
     std::map<uint8_t, Phy> phys; // the external PHYs on the MII bus 7, by address
     std::function<void()> reset_phys = [] {};
-    std::function<void()> written = [] {};                 // called after each write to the macro, the core or a PHY
-    std::array<std::function<uint32_t()>, 4> copper_speed; // Returns the speed in Mbit/s that a port's 10GBASE-T PHY
-                                                           // has negotiated. Null for a port without such a PHY.
+    std::function<void()> written = [] {}; // called after each write to the macro, the core or a PHY
+    // Returns the speed in Mbit/s that a port's 10GBASE-T PHY has negotiated. Null for a port without such a PHY.
+    std::array<std::function<uint32_t()>, 4> copper_speed;
 };
 
 }
