@@ -3,7 +3,6 @@
 #include "formats/maker.h"
 #include "formats/pci_cfg.h"
 #include <algorithm>
-#include <tuple>
 
 namespace {
 
@@ -124,10 +123,8 @@ int um_setup_drv(lm_device& device) {
 }
 
 int lm_get_dev_info(lm_device& device) {
-    auto identity = std::tie(device.vendor_id, device.device_id, device.subsys_id, device.subsys_vendor_id, device.irq,
-                             device.pcie_lane_width, device.pcie_lane_speed, device.bar_addr, device.bar_size,
-                             device.grc_base, device.chip_id, device.chip_cfg_id, device.driver_flag);
-    const auto known = std::apply([](auto... values) { return std::tuple(values...); }, identity);
+    chip::function_identity& identity = device;
+    const chip::function_identity known = identity;
     if (!read_identity(device)) {
         identity = known;
         return 1;

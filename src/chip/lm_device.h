@@ -32,6 +32,20 @@ inline constexpr uint16_t no_vnic = 0xFFFF; // the vnic_id after `driver chip_in
 using mac_address = std::array<uint8_t, 6>;
 using manuf_block = std::array<uint8_t, 800>; // one item of the manufacturing configuration (see firmware/manuf.h)
 
+// What the tool reads from the function itself. If the function stops responding while it is read again, all of this
+// keeps its old values.
+struct function_identity {
+    uint16_t vendor_id = 0, device_id = 0, subsys_id = 0, subsys_vendor_id = 0;
+    uint8_t irq = 0, pcie_lane_width = 0, pcie_lane_speed = 0;
+    std::array<uint64_t, 3> bar_addr{}; // 0 if the function doesn't have this BAR
+    std::array<uint32_t, 3> bar_size{};
+
+    uint32_t grc_base = 0; // where the registers that move the window are in BAR 0; 0 until the tool has found them
+    uint32_t chip_id = 0;  // device id << 16 | revision << 12 | metal << 4
+    uint8_t chip_cfg_id = 0;
+    uint32_t driver_flag = 0;
+};
+
 }
 
 // clang-format off
@@ -43,7 +57,7 @@ namespace nvram { struct state; }
 namespace debug { struct state; }
 // clang-format on
 
-struct lm_device {
+struct lm_device : chip::function_identity {
     explicit lm_device(platform::PciFunction& io);
     ~lm_device();
     lm_device(const lm_device&) = delete;
@@ -66,15 +80,6 @@ struct lm_device {
     uint16_t first_vf_id = 0, max_vfs = 0, num_vfs = 0;
     bool vfs_configured = false;
 
-    uint16_t vendor_id = 0, device_id = 0, subsys_id = 0, subsys_vendor_id = 0;
-    uint8_t irq = 0, pcie_lane_width = 0, pcie_lane_speed = 0;
-    std::array<uint64_t, 3> bar_addr{}; // 0 if the function doesn't have this BAR
-    std::array<uint32_t, 3> bar_size{};
-
-    uint32_t grc_base = 0; // where the registers that move the window are in BAR 0; 0 until the tool has found them
-    uint32_t chip_id = 0;  // device id << 16 | revision << 12 | metal << 4
-    uint8_t chip_cfg_id = 0;
-    uint32_t driver_flag = 0;
     // The number of the chip's ports, the function's port, and its svif, the number of the source that a frame comes
     // from.
     uint8_t num_ports = 0, port_num = 0, svif = 0;
