@@ -9,11 +9,21 @@
 struct nictest_entry_t {
     const char* command;
     const char* name;
-    uint8_t chips; // on by default for: bit 0 Nimbra A, 1 Nimbra B, 4 Skarrow, 5 Tavik, 6 Quillet, 7 Skarrow2
+    uint8_t chips; // the test is on by default for these chips: see production::chip_bits
     int code;
 };
 
 namespace production {
+
+// The chips, as the tables of tests name them.
+namespace chip_bits {
+inline constexpr uint8_t NA = 0x01, NB = 0x02; // Nimbra A and B
+inline constexpr uint8_t SK = 0x10;            // Skarrow
+inline constexpr uint8_t TV = 0x20;            // Tavik
+inline constexpr uint8_t QL = 0x40;            // Quillet
+inline constexpr uint8_t SK2 = 0x80;           // Skarrow2
+inline constexpr uint8_t none = 0, all = NA | NB | SK | TV | QL | SK2;
+}
 
 enum class test_table { nictest, sysop };
 

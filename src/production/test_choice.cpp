@@ -1,6 +1,6 @@
+#include "device/current.h"
 #include "production/console.h"
 #include "production/nictest.h"
-#include "shell/util.h"
 #include <algorithm>
 #include <charconv>
 
@@ -11,9 +11,10 @@ namespace {
 constexpr char last_letter = 'I';
 
 uint8_t chip_bit(Tcl_Interp* interp) {
-    constexpr std::pair<bool (*)(Tcl_Interp*), uint8_t> chips[] = {{is_chip_nimbra_a, 0x01}, {is_chip_nimbra_b, 0x02},
-                                                                   {is_chip_skarrow, 0x10},  {is_chip_tavik, 0x20},
-                                                                   {is_chip_quillet, 0x40},  {is_chip_skarrow2, 0x80}};
+    using namespace chip_bits;
+    constexpr std::pair<bool (*)(Tcl_Interp*), uint8_t> chips[] = {{is_chip_nimbra_a, NA}, {is_chip_nimbra_b, NB},
+                                                                   {is_chip_skarrow, SK},  {is_chip_tavik, TV},
+                                                                   {is_chip_quillet, QL},  {is_chip_skarrow2, SK2}};
     for (const auto& [is_chip, bit] : chips) {
         if (is_chip(interp)) return bit;
     }

@@ -29,12 +29,13 @@ bool names(std::string_view text, const char* test) {
 }
 
 TEST(Tables, EachChipHasItsTestsByDefault) {
+    using namespace production::chip_bits;
     const struct {
         const char* chip;
         uint8_t bit;
         int plain, sysop;
-    } chips[] = {{"Nimbra A", 0x01, 135, 5}, {"Nimbra B", 0x02, 195, 8}, {"Skarrow", 0x10, 198, 7},
-                 {"Tavik", 0x20, 0, 10},     {"Quillet", 0x40, 0, 8},    {"Skarrow2", 0x80, 0, 4}};
+    } chips[] = {{"Nimbra A", NA, 135, 5}, {"Nimbra B", NB, 195, 8}, {"Skarrow", SK, 198, 7},
+                 {"Tavik", TV, 0, 10},     {"Quillet", QL, 0, 8},    {"Skarrow2", SK2, 0, 4}};
     for (const auto& [chip, bit, plain, sysop] : chips) {
         const auto runs = [&](const nictest_entry_t& test) { return (test.chips & bit) != 0; };
         EXPECT_EQ(std::ranges::count_if(tests_of(test_table::nictest), runs), plain) << chip;
