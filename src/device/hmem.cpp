@@ -39,7 +39,7 @@ int dg_hmem_alloc_mem(uint32_t size, std::string_view name, hmem_type type, uint
     std::fill_n(static_cast<uint32_t*>(block), (uint64_t{size} + 3) / 4, fresh_memory);
     dg_hmem_entry_t& entry = hmem_get_free_entry();
     entry.type = type;
-    entry.address = reinterpret_cast<uintptr_t>(block);
+    entry.address = platform::dma_address(block);
     entry.size = size;
     entry.allocated = static_cast<uint32_t>(allocated);
     if (!name.empty()) entry.name = name.substr(0, hmem_name_size);
@@ -62,7 +62,8 @@ int dg_hmem_free(uint64_t address) {
     dg_hmem_entry_t* const entry = used_entry(address);
     if (!entry) return device::invalid_parameters;
 
-    if (entry->type != hmem_type::mapped && !host::current().memory.give(reinterpret_cast<void*>(address))) return -1;
+    if (entry->type != hmem_type::mapped && !host::current().memory.give(device::host_memory(address, 1).data()))
+        return -1;
     *entry = {};
     return 0;
 }

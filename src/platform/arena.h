@@ -6,6 +6,10 @@
 
 namespace platform {
 
+// Returns the address at which the adapter reaches MEMORY, a place in the arena. Here that is the program's own
+// address. A host whose adapters use other addresses translates them in this function, and back in Arena::at.
+inline uint64_t dma_address(const void* memory) { return reinterpret_cast<uintptr_t>(memory); }
+
 // The memory that an adapter can reach: below 2 GiB, at the same addresses in every run.
 class Arena {
 public:

@@ -95,7 +95,7 @@ std::shared_ptr<uint8_t[]> l2_bmgmt_alloc_buffer(size_t size) {
     }
 
     msg_printf(no_colour, print_inform, "Allocated memory for data buffer (virtual ptr 0x%lx physical ptr 0x%lx )\n",
-               reinterpret_cast<uintptr_t>(block), chip::physical(block));
+               reinterpret_cast<uintptr_t>(block), platform::dma_address(block));
     return {block, [&arena](const uint8_t* taken) {
                 msg_printf(no_colour, print_inform, "Free buffer (ptr %p)\n", taken);
                 arena.give(taken);

@@ -51,9 +51,3 @@ std::span<uint8_t> mm_alloc_phys_mem_align_imp(lm_device& device, uint64_t size,
 inline std::span<uint8_t> mm_alloc_phys_mem_imp(lm_device& device, uint64_t size) {
     return mm_alloc_phys_mem_align_imp(device, size, 4096);
 }
-
-namespace chip {
-
-inline uint64_t physical(const void* memory) { return reinterpret_cast<uintptr_t>(memory); }
-
-}

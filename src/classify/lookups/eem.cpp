@@ -32,7 +32,7 @@ uint32_t slots_of(const eem_table& table) {
 
 // One of a table's four areas, all in a row in memory: valid, its pages, and where it begins.
 void write_pci_context(lm_device& device, engine side, uint32_t index, std::span<uint8_t> area) {
-    const uint64_t address = chip::physical(area.data());
+    const uint64_t address = platform::dma_address(area.data());
     write(device, side, pci_pcct + 16 * index, std::array{1u, static_cast<uint32_t>(area.size() / page), 0u, 0u});
     write(device, side, pci_pcbat + 8 * index,
           std::array{static_cast<uint32_t>(address), static_cast<uint32_t>(address >> 32)});

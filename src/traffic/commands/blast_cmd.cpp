@@ -1,7 +1,7 @@
 // blast: the selected function's burst mode.
+#include "device/current.h"
 #include "device/device.h"
 #include "formats/text.h"
-#include "shell/util.h"
 #include "shell/words.h"
 #include "traffic/commands/commands.h"
 #include "traffic/state.h"

@@ -1,5 +1,6 @@
 // l2pkt: makes packets, sends and receives them, and looks at them.
-#include "chip/instance/resources.h"
+#include "device/current.h"
+#include "platform/arena.h"
 #include "shell/print.h"
 #include "shell/util.h"
 #include "traffic/commands/commands.h"
@@ -194,7 +195,7 @@ int is_sent(Tcl_Interp* interp, args words) {
 int address(Tcl_Interp* interp, args words) {
     const l2_packet_t* const record = record_in(interp, words[0]);
     const uint8_t* const first = record ? l2_main_get_byte(*record, 0) : nullptr;
-    return shell::answer(interp, build_u64_hex_list(chip::physical(first)));
+    return shell::answer(interp, build_u64_hex_list(platform::dma_address(first)));
 }
 
 constexpr char packets[] = "pktList/pktObj", repeated[] = "pktList/pktObj [iterations]";

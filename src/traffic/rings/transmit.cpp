@@ -90,7 +90,7 @@ ring_bd entry_for(const lm_frag_list_t& list, size_t index, uint32_t opaque) {
     return {.flags_type = static_cast<uint16_t>(is_last ? count | ring_bd::packet_end : count),
             .len = static_cast<uint16_t>(fragment.size()),
             .opaque = opaque,
-            .address = chip::physical(fragment.data())};
+            .address = platform::dma_address(fragment.data())};
 }
 
 ring_bd long_entry_for(const lm_frag_list_t& list, uint32_t opaque, const lm_tx_info_t& info) {
