@@ -1,10 +1,12 @@
 // ::current, where scripts and commands read what the selected device is.
+#include "device/current.h"
 #include "chip/chip_id.h"
 #include "device/commands.h"
 #include "device/device.h"
 #include "device/selection.h"
 #include "formats/maker.h"
 #include "formats/text.h"
+#include "shell/print.h"
 #include "shell/tcl.h"
 #include <algorithm>
 #include <string>
@@ -125,6 +127,17 @@ void publish_none(Tcl_Interp* interp) {
     for (const auto& [entry, value] : values) set(interp, entry, value);
 }
 
+bool current_begins(Tcl_Interp* interp, const char* entry, std::string_view prefix) {
+    return shell::get(interp, array, entry).starts_with(prefix);
+}
+
+// Returns an entry of ::current or ::sys as a number, or UNKNOWN if it isn't one.
+int integer(Tcl_Interp* interp, const char* from, const char* entry, int unknown = 0) {
+    int value = unknown;
+    Tcl_Obj* const object = Tcl_GetVar2Ex(interp, from, entry, TCL_GLOBAL_ONLY);
+    return object && Tcl_GetIntFromObj(nullptr, object, &value) == TCL_OK ? value : unknown;
+}
+
 }
 
 void tcl_al_update_cur_dev(Tcl_Interp* interp, uint32_t selection) {
@@ -138,4 +151,36 @@ void tcl_al_update_cur_dev(Tcl_Interp* interp, uint32_t selection) {
     } else {
         publish_none(interp);
     }
+}
+
+bool is_chip_nimbra_a(Tcl_Interp* interp) { return current_begins(interp, "CHIP_CFG", "NJ_A"); }
+bool is_chip_nimbra_b(Tcl_Interp* interp) { return current_begins(interp, "CHIP_CFG", "NJB"); }
+bool is_chip_nimbra(Tcl_Interp* interp) { return is_chip_nimbra_a(interp) || is_chip_nimbra_b(interp); }
+bool is_chip_skarrow(Tcl_Interp* interp) { return current_begins(interp, "CHIP_CFG", "KQ_"); }
+bool is_chip_skarrow2(Tcl_Interp* interp) { return current_begins(interp, "CHIP_CFG", "KQ2"); }
+bool is_chip_nimbra_or_skarrow(Tcl_Interp* interp) { return is_chip_nimbra(interp) || is_chip_skarrow(interp); }
+bool is_chip_tavik(Tcl_Interp* interp) { return current_begins(interp, "CHIP_CFG", "TQ_"); }
+bool is_chip_quillet(Tcl_Interp* interp) { return current_begins(interp, "CHIP_CFG", "QJ_"); }
+bool is_chip_fpga(Tcl_Interp* interp) { return current_begins(interp, "CHIP_BUILD", "FPGA"); }
+bool is_chip_rev_b(Tcl_Interp* interp) { return current_begins(interp, "CHIP_REV", "B"); }
+
+bool cmd_has_full_access(Tcl_Interp* interp) {
+    const bool full = shell::get(interp, "::sys", "OS_DRV") != "1";
+    msg_printf(no_colour, print_inform, "Has full access? %d\n", full);
+    if (!full) shell::fail(interp, "Error: Device used by OS driver. Command disabled.");
+    return full;
+}
+
+uint32_t current_number(Tcl_Interp* interp, const char* entry) {
+    return static_cast<uint32_t>(std::strtoul(shell::get(interp, array, entry).c_str(), nullptr, 0));
+}
+
+bool is_first_port_func(Tcl_Interp* interp) {
+    return integer(interp, array, "FUNC", -1) == 0 && integer(interp, array, "PORT_ID", -1) == 0;
+}
+
+int get_port_max(Tcl_Interp* interp) { return integer(interp, array, "PORT_MAX"); }
+
+bool can_skip_chip_reset(Tcl_Interp* interp) {
+    return integer(interp, "::sys", "NO_CHIP_RESET") != 0 && integer(interp, "::sys", "SYSOP") != 0;
 }

@@ -1,6 +1,7 @@
 #include "nvram/items.h"
 #include "chip/firmware/requests.h"
 #include "device/access.h"
+#include "device/current.h"
 #include "device/device.h"
 #include "formats/bits.h"
 #include "formats/firmware/anchors.h"
@@ -10,7 +11,6 @@
 #include "shell/held.h"
 #include "shell/print.h"
 #include "shell/tcl.h"
-#include "shell/util.h"
 #include <sys/stat.h>
 
 namespace {

@@ -2,6 +2,7 @@
 #include "chip/addresses.h"
 #include "chip/firmware/requests.h"
 #include "device/access.h"
+#include "device/current.h"
 #include "device/device.h"
 #include "formats/crc.h"
 #include "formats/nvram/vpd.h"
@@ -10,7 +11,6 @@
 #include "nvram/items.h"
 #include "shell/print.h"
 #include "shell/tcl.h"
-#include "shell/util.h"
 
 namespace {
 

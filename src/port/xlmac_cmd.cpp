@@ -1,11 +1,11 @@
 // xlmac: the 64-bit registers of the port's MAC. Through dg_reg_*, so it needs no driver and works without PCI.
 #include "device/access.h"
 #include "device/commands/show.h"
+#include "device/current.h"
 #include "port/commands.h"
 #include "port/pm_intf.h"
 #include "registers/registers.h"
 #include "shell/print.h"
-#include "shell/util.h"
 #include "shell/yield.h"
 
 namespace {

@@ -4,6 +4,7 @@
 #include "chip/firmware/requests.h"
 #include "device/commands.h"
 #include "device/commands/device_cmd.h"
+#include "device/current.h"
 #include "device/device.h"
 #include "device/env.h"
 #include "device/selection.h"
@@ -13,7 +14,6 @@
 #include "production/steps.h"
 #include "shell/interp.h"
 #include "shell/small_commands.h"
-#include "shell/util.h"
 #include "shell/yield.h"
 #include <algorithm>
 

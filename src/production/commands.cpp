@@ -9,7 +9,6 @@
 #include "nvram/package.h"
 #include "production/console.h"
 #include "registers/registers.h"
-#include "shell/util.h"
 #include "shell/words.h"
 #include <algorithm>
 #include <bit>

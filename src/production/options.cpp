@@ -1,4 +1,5 @@
 #include "production/options.h"
+#include "device/current.h"
 #include "device/device.h"
 #include "formats/line_files.h"
 #include "formats/mac_files.h"

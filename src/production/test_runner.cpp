@@ -1,3 +1,4 @@
+#include "device/current.h"
 #include "device/device.h"
 #include "host/host.h"
 #include "host/time.h"
@@ -9,7 +10,6 @@
 #include "shell/console/console.h"
 #include "shell/console/log.h"
 #include "shell/interp.h"
-#include "shell/util.h"
 #include "shell/yield.h"
 #include <algorithm>
 #include <cinttypes>

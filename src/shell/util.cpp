@@ -8,17 +8,6 @@
 
 namespace {
 
-bool current_begins(Tcl_Interp* interp, const char* entry, std::string_view prefix) {
-    return shell::get(interp, "::current", entry).starts_with(prefix);
-}
-
-// UNKNOWN for what is unset or no integer.
-int integer(Tcl_Interp* interp, const char* array, const char* entry, int unknown = 0) {
-    int value = unknown;
-    Tcl_Obj* const object = Tcl_GetVar2Ex(interp, array, entry, TCL_GLOBAL_ONLY);
-    return object && Tcl_GetIntFromObj(nullptr, object, &value) == TCL_OK ? value : unknown;
-}
-
 // -1 unless the whole text is a number.
 int decimal(std::string_view text) {
     uint32_t number;
@@ -27,42 +16,10 @@ int decimal(std::string_view text) {
 
 }
 
-bool is_chip_nimbra_a(Tcl_Interp* interp) { return current_begins(interp, "CHIP_CFG", "NJ_A"); }
-bool is_chip_nimbra_b(Tcl_Interp* interp) { return current_begins(interp, "CHIP_CFG", "NJB"); }
-bool is_chip_nimbra(Tcl_Interp* interp) { return is_chip_nimbra_a(interp) || is_chip_nimbra_b(interp); }
-bool is_chip_skarrow(Tcl_Interp* interp) { return current_begins(interp, "CHIP_CFG", "KQ_"); }
-bool is_chip_skarrow2(Tcl_Interp* interp) { return current_begins(interp, "CHIP_CFG", "KQ2"); }
-bool is_chip_nimbra_or_skarrow(Tcl_Interp* interp) { return is_chip_nimbra(interp) || is_chip_skarrow(interp); }
-bool is_chip_tavik(Tcl_Interp* interp) { return current_begins(interp, "CHIP_CFG", "TQ_"); }
-bool is_chip_quillet(Tcl_Interp* interp) { return current_begins(interp, "CHIP_CFG", "QJ_"); }
-bool is_chip_fpga(Tcl_Interp* interp) { return current_begins(interp, "CHIP_BUILD", "FPGA"); }
-bool is_chip_rev_b(Tcl_Interp* interp) { return current_begins(interp, "CHIP_REV", "B"); }
-
-bool cmd_has_full_access(Tcl_Interp* interp) {
-    const bool full = shell::get(interp, "::sys", "OS_DRV") != "1";
-    msg_printf(no_colour, print_inform, "Has full access? %d\n", full);
-    if (!full) shell::fail(interp, "Error: Device used by OS driver. Command disabled.");
-    return full;
-}
-
-uint32_t current_number(Tcl_Interp* interp, const char* entry) {
-    return static_cast<uint32_t>(std::strtoul(shell::get(interp, "::current", entry).c_str(), nullptr, 0));
-}
-
 std::time_t time_of_day() {
     Tcl_Time now;
     Tcl_GetTime(&now);
     return now.sec;
-}
-
-bool is_first_port_func(Tcl_Interp* interp) {
-    return integer(interp, "::current", "FUNC", -1) == 0 && integer(interp, "::current", "PORT_ID", -1) == 0;
-}
-
-int get_port_max(Tcl_Interp* interp) { return integer(interp, "::current", "PORT_MAX"); }
-
-bool can_skip_chip_reset(Tcl_Interp* interp) {
-    return integer(interp, "::sys", "NO_CHIP_RESET") != 0 && integer(interp, "::sys", "SYSOP") != 0;
 }
 
 int str_to_u64(std::string_view text, int base, uint64_t* value) {

@@ -1,4 +1,4 @@
-// Small helpers that commands share: chip predicates over ::current, numbers from text.
+// Small helpers that commands share: numbers from texts, and texts from numbers.
 #pragma once
 #include <cstdint>
 #include <ctime>
@@ -7,26 +7,7 @@
 #include <tcl.h>
 #include <vector>
 
-bool is_chip_nimbra_a(Tcl_Interp* interp);
-bool is_chip_nimbra_b(Tcl_Interp* interp);
-bool is_chip_nimbra(Tcl_Interp* interp);
-bool is_chip_skarrow(Tcl_Interp* interp);
-bool is_chip_skarrow2(Tcl_Interp* interp);
-bool is_chip_nimbra_or_skarrow(Tcl_Interp* interp);
-bool is_chip_tavik(Tcl_Interp* interp);
-bool is_chip_quillet(Tcl_Interp* interp);
-bool is_chip_fpga(Tcl_Interp* interp);
-bool is_chip_rev_b(Tcl_Interp* interp);
-
-// Whether the tool may change devices: no driver of an operating system owns one. If not, the result says so.
-bool cmd_has_full_access(Tcl_Interp* interp);
-
-uint32_t current_number(Tcl_Interp* interp, const char* entry); // of ::current; 0 for "NONE"
-std::time_t time_of_day();                                      // by the clock that scripts see
-
-bool is_first_port_func(Tcl_Interp* interp);
-int get_port_max(Tcl_Interp* interp);
-bool can_skip_chip_reset(Tcl_Interp* interp); // by ::sys
+std::time_t time_of_day(); // by the clock that scripts see
 
 // 0 when the whole text is a number of BASE 10, 16 or 0 (16 after "0x", else 10), else 1.
 int str_to_u64(std::string_view text, int base, uint64_t* value);

@@ -1,10 +1,10 @@
 #include "debug/commands.h"
 #include "debug/commands/rodod.h"
 #include "device/access.h"
+#include "device/current.h"
 #include "device/device.h"
 #include "formats/firmware/anchors.h"
 #include "shell/print.h"
-#include "shell/util.h"
 #include "shell/yield.h"
 
 const char tcl_al_rodod_usage[] = "Debugger for on-chip ARM processor(Nb/Wdl/KQ)\n\n"

@@ -2,6 +2,7 @@
 #include "device/commands/device_cmd.h"
 #include "device/commands.h"
 #include "device/commands/show.h"
+#include "device/current.h"
 #include "device/device.h"
 #include "device/env.h"
 #include "device/selection.h"

@@ -1,12 +1,12 @@
 // The virtual functions of `device`.
 #include "device/commands/device_cmd.h"
 #include "device/commands/show.h"
+#include "device/current.h"
 #include "device/device.h"
 #include "device/reset_script.h"
 #include "device/selection.h"
 #include "device/vf.h"
 #include "shell/print.h"
-#include "shell/util.h"
 #include <string>
 
 namespace {

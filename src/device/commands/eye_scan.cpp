@@ -1,9 +1,9 @@
 #include "device/commands/eye_scan.h"
 #include "chip/firmware/requests.h"
+#include "device/current.h"
 #include "device/device.h"
 #include "shell/print.h"
 #include "shell/tcl.h"
-#include "shell/util.h"
 #include <algorithm>
 #include <array>
 #include <cmath>

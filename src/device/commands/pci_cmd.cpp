@@ -3,10 +3,10 @@
 #include "device/adapter.h"
 #include "device/commands.h"
 #include "device/commands/eye_scan.h"
+#include "device/current.h"
 #include "device/selection.h"
 #include "formats/pci_cfg.h"
 #include "shell/print.h"
-#include "shell/util.h"
 #include "shell/words.h"
 #include <iterator>
 #include <string>

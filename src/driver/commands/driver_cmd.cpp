@@ -1,4 +1,5 @@
 #include "driver/commands/driver_cmd.h"
+#include "device/current.h"
 #include "device/env.h"
 #include "device/hmem.h"
 #include "driver/commands/flr.h"
@@ -10,7 +11,6 @@
 #include "port/phy.h"
 #include "shell/interp.h"
 #include "shell/print.h"
-#include "shell/util.h"
 #include "traffic/service.h"
 #include "traffic/state.h"
 #include <utility>

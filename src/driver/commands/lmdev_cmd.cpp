@@ -1,11 +1,11 @@
 // The command `lmdev`: the table of its options, the options for the link and the device, and those that only other
 // families of adapters support.
+#include "device/current.h"
 #include "driver/commands/lmdev.h"
 #include "driver/config.h"
 #include "port/bring_up.h"
 #include "port/macro.h"
 #include "shell/print.h"
-#include "shell/util.h"
 #include <cstdio>
 
 namespace {

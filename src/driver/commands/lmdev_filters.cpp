@@ -3,7 +3,6 @@
 #include "driver/commands/lmdev.h"
 #include "driver/filters.h"
 #include "shell/print.h"
-#include "shell/util.h"
 #include <algorithm>
 
 namespace {

@@ -1,11 +1,11 @@
 // The command `stats`: the counters of flows and of the MACs.
 #include "device/access.h"
+#include "device/current.h"
 #include "device/device.h"
 #include "driver/commands/options.h"
 #include "driver/commands/statistics.h"
 #include "port/statistics.h"
 #include "shell/print.h"
-#include "shell/util.h"
 #include <algorithm>
 #include <cinttypes>
 

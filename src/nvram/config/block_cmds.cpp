@@ -1,5 +1,6 @@
 // The commands by which the configuration script loads the blocks of older chips, changes their bits and stores them.
 #include "device/access.h"
+#include "device/current.h"
 #include "device/hmem.h"
 #include "formats/bits.h"
 #include "formats/crc.h"

@@ -1,13 +1,13 @@
 // Configuration options as variables of the firmware: nvm getvar and nvm setvar, and what the configuration script
 // reads them with on newer chips.
 #include "chip/firmware/requests.h"
+#include "device/current.h"
 #include "formats/bits.h"
 #include "host/console.h"
 #include "nvram/commands.h"
 #include "nvram/items.h"
 #include "nvram/nvm/subcommands.h"
 #include "shell/print.h"
-#include "shell/util.h"
 #include <tuple>
 #include <utility>
 

@@ -1,5 +1,6 @@
 // nvm prg, fill, clear, blank and usrblk: writes by address, past the directory.
 #include "chip/firmware/requests.h"
+#include "device/current.h"
 #include "device/device.h"
 #include "host/console.h"
 #include "nvram/flash.h"
@@ -7,7 +8,6 @@
 #include "nvram/manager.h"
 #include "nvram/nvm/subcommands.h"
 #include "shell/print.h"
-#include "shell/util.h"
 
 using nvram::no_size, shell::args;
 

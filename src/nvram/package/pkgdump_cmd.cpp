@@ -1,5 +1,6 @@
 // nvm pkgdump: all items of the NVRAM as a package.
 #include "device/access.h"
+#include "device/current.h"
 #include "formats/maker.h"
 #include "nvram/items.h"
 #include "nvram/nvm/subcommands.h"

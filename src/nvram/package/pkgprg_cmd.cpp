@@ -1,5 +1,6 @@
 // nvm pkgprg replaces all that the NVRAM holds by a package. nvm pkginstall writes a package's items, and keeps the
 // others. unfinished.cpp tells the steps.
+#include "device/current.h"
 #include "host/console.h"
 #include "nvram/items.h"
 #include "nvram/nvm/subcommands.h"

@@ -1,10 +1,10 @@
 // fwcmd: a firmware image into the chip's memory, and the firmware's restart. The result is 0 or 1.
 #include "chip/firmware/requests.h"
 #include "device/access.h"
+#include "device/current.h"
 #include "nvram/commands.h"
 #include "nvram/items.h"
 #include "shell/print.h"
-#include "shell/util.h"
 #include "shell/words.h"
 #include "shell/yield.h"
 

@@ -1,4 +1,5 @@
 // vpd: the fields of the vital product data, in its item of the NVRAM or, without one, in the fixed block.
+#include "device/current.h"
 #include "device/device.h"
 #include "nvram/commands.h"
 #include "nvram/flash.h"
@@ -6,7 +7,6 @@
 #include "nvram/manager.h"
 #include "nvram/vpd.h"
 #include "shell/print.h"
-#include "shell/util.h"
 #include "shell/words.h"
 
 #define INPUTS "# Inputs: <field name: (PN/EC/MN/SN/YA/FN/CC/FC/YB/Vx or PRODUCT_NAME)\n"

@@ -1,9 +1,9 @@
 // The MAC addresses of a board: where they come from, and how they get into its configuration.
+#include "device/current.h"
 #include "device/device.h"
 #include "device/selection.h"
 #include "production/files.h"
 #include "production/steps.h"
-#include "shell/util.h"
 #include <algorithm>
 
 using namespace production;

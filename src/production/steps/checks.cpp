@@ -1,9 +1,9 @@
 // The steps that compare a board with what it should be: its description, LLDP, and the tests.
+#include "device/current.h"
 #include "device/device.h"
 #include "formats/line_files.h"
 #include "production/files.h"
 #include "production/steps.h"
-#include "shell/util.h"
 #include <algorithm>
 #include <map>
 

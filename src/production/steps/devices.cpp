@@ -1,6 +1,7 @@
 // Walks over the devices of a run, and their resets.
 #include "chip/firmware/manuf.h"
 #include "device/access.h"
+#include "device/current.h"
 #include "device/device.h"
 #include "device/selection.h"
 #include "device/vf.h"
@@ -11,7 +12,6 @@
 #include "port/macro.h"
 #include "production/batch.h"
 #include "production/steps.h"
-#include "shell/util.h"
 #include <algorithm>
 #include <iterator>
 

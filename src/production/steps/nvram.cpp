@@ -1,8 +1,8 @@
 // What the steps that write the NVRAM find there, and leave.
+#include "device/current.h"
 #include "nvram/items.h"
 #include "nvram/package.h"
 #include "production/steps.h"
-#include "shell/util.h"
 
 using namespace production;
 

@@ -1,9 +1,9 @@
 // The steps that write a board's firmware, its one-time values, FRU, SEEPROM and certificate.
+#include "device/current.h"
 #include "device/device.h"
 #include "production/files.h"
 #include "production/steps.h"
 #include "shell/interp.h"
-#include "shell/util.h"
 #include <algorithm>
 #include <unistd.h>
 

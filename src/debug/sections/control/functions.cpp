@@ -4,10 +4,10 @@
 #include "debug/sections/control/sideband.h"
 #include "debug/sections/endpoint.h"
 #include "debug/text.h"
+#include "device/current.h"
 #include "device/device.h"
 #include "formats/frames/fields.h"
 #include "shell/tcl.h"
-#include "shell/util.h"
 
 using namespace debug;
 using namespace debug::endpoint;
