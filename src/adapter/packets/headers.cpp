@@ -13,6 +13,7 @@ constexpr uint16_t least_type = 0x0600; // a smaller value in the type field is 
 struct Parser {
     bytes frame;
     uint16_t configured_tpid;
+    bool knows_fragments; // otherwise each fragment is taken for a whole datagram
 
     uint8_t byte(size_t at) const { return byte_at(frame, at); }
     uint16_t word(size_t at) const { return be16(frame, at); }
@@ -30,7 +31,8 @@ struct Parser {
         }
     }
 
-    static Layer::Part part_of(bool is_later, bool has_more) {
+    Layer::Part part_of(bool is_later, bool has_more) const {
+        if (!knows_fragments) return Layer::whole;
         return is_later ? Layer::later_fragment : has_more ? Layer::first_fragment : Layer::whole;
     }
 
@@ -160,6 +162,11 @@ struct Parser {
     }
 };
 
+Headers headers_of(const Parser& parser) {
+    const Layer first = parser.outermost(), second = parser.inside(first);
+    return second.kind != Layer::unknown ? Headers{first, second} : Headers{{}, first};
+}
+
 }
 
 bytes Layer::addresses(bytes frame) const {
@@ -179,10 +186,10 @@ bool is_tpid(uint16_t type, uint16_t configured_tpid) {
     return type >= least_type && (type == configured_tpid || std::ranges::count(fixed_tpids, type) != 0);
 }
 
-Headers parse(bytes frame, uint16_t configured_tpid) {
-    const Parser parser = {frame, configured_tpid};
-    const Layer first = parser.outermost(), second = parser.inside(first);
-    return second.kind != Layer::unknown ? Headers{first, second} : Headers{{}, first};
+Headers parse(bytes frame, uint16_t configured_tpid) { return headers_of({frame, configured_tpid, true}); }
+
+Headers parse_for_offloads(bytes frame, uint16_t configured_tpid) {
+    return headers_of({frame, configured_tpid, false});
 }
 
 }

@@ -44,5 +44,7 @@ struct Headers {
 
 bool is_tpid(uint16_t type, uint16_t configured_tpid);
 Headers parse(formats::bytes frame, uint16_t configured_tpid);
+// Takes each fragment for a whole datagram: a driver that asks for the checksums or segments of a fragment gets them.
+Headers parse_for_offloads(formats::bytes frame, uint16_t configured_tpid);
 
 }

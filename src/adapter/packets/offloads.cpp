@@ -47,9 +47,8 @@ Sum transport_sum(bytes frame, const Layer& ip) {
     return Sum().add(ip.addresses(frame)).add_number(ip.protocol).add_number(segment.size()).add(segment);
 }
 
-// Whether the frame holds the whole TCP or UDP segment. A fragment counts as a segment of its own: a driver that asks
-// for its checksum gets it.
-bool has_whole_segment(bytes frame, const Layer& ip) { return ip.payload > ip.transport && ip.end <= frame.size(); }
+// Whether the frame holds the whole TCP or UDP segment.
+bool has_whole_segment(bytes frame, const Layer& ip) { return ip.has_ports() && ip.end <= frame.size(); }
 
 void make_header_sum(Frame& frame, const Layer& ip) {
     if (ip.kind != Layer::ipv4) return;
@@ -120,7 +119,7 @@ void add_inner_crc(Frame& frame, const Layer& layer, uint16_t lflags) {
 }
 
 bool has_wrong_inner_crc(bytes frame, const Layer& layer) {
-    if (layer.roce)
+    if (layer.roce && layer.part == Layer::whole)
         return !has_bth(frame.size(), layer) || get<uint32_t>(frame, layer.end - header::crc) != roce_crc(frame, layer);
     if (layer.kind != Layer::fcoe) return false;
 
@@ -174,7 +173,7 @@ void finish_frame(Frame& frame, uint16_t lflags, uint16_t configured_tpid) {
     if (!(lflags & any)) return;
 
     // The inner sums are computed first, because the outer sums cover them.
-    const auto [tunnel, inner] = parse(frame, configured_tpid);
+    const auto [tunnel, inner] = parse_for_offloads(frame, configured_tpid);
     add_inner_crc(frame, inner, lflags);
     if (lflags & extension::ip_checksum) make_header_sum(frame, inner);
     if (lflags & extension::l4_checksum) make_transport_sum(frame, inner);

@@ -87,7 +87,8 @@ void Transmitter::execute(const Ring& ring, Order order) {
     Departure way = routes.departure(ring, packet.bytes, asked.cfa_action);
     if (!way.completion) return;
 
-    const Headers headers = asked.lflags & asked.segment ? parse(packet.bytes, configured_tpid()) : Headers{};
+    const Headers headers =
+        asked.lflags & asked.segment ? parse_for_offloads(packet.bytes, configured_tpid()) : Headers{};
     if (order.errors == 0) order.errors = errors_of(packet.bytes, order.first, asked, headers.inner);
     completion done = {.flags_type = TX_L2, .opaque = order.first.opaque, .info_v = order.errors};
     if (order.errors != 0) done.flags_type |= completion::error_summary;
