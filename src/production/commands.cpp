@@ -54,10 +54,24 @@ struct entry_layout {
     uint32_t words, bits;
 };
 
+// Returns whether entries can have LENGTH words if the words keep the bits of WIDTH. An entry has no gap: only its last
+// bits may be missing.
+bool is_packed(std::span<const uint32_t> width, size_t length) {
+    uint32_t most = 0;
+    for (size_t i = 0; i < width.size(); ++i) {
+        if (i % length == 0) most = width[0];
+        const uint32_t missing = most & ~width[i], from_first_missing = -missing;
+        if (width[i] != width[i % length] || (width[i] & (~most | from_first_missing)) != 0) return false;
+        if (missing != 0) most = 0;
+    }
+    return true;
+}
+
 // Returns an error message, or an empty string. THERE becomes the number of words that the chip has: behind the end of
 // a memory it reads as 0xDEADDEAD, or no word keeps a bit. The latter end can only be a multiple of STEP.
 //
 // A word must keep each bit that the same word of any other entry keeps, and each that an entry is known to have.
+// Bits may be missing only at the end of an entry: a gap in all entries is a broken data line.
 std::string march(memory& array, uint32_t step, entry_layout entry, uint32_t& there) {
     constexpr uint32_t odd = 0x55555555;
     there = array.size;
@@ -80,6 +94,10 @@ std::string march(memory& array, uint32_t step, entry_layout entry, uint32_t& th
     if (end == 0) return "keeps no bit";
     if (end % step == 0) there = end;
     for (uint32_t i = 0; i < entry.words; ++i) width[i] |= entry.known(i);
+
+    uint32_t length = 1;
+    while (length <= entry.words && !is_packed(width, length)) length *= 2;
+    if (length > entry.words) return "a bit is missing in the middle of each entry";
 
     for (size_t pass = 0; pass < 3; ++pass) {
         for (uint32_t i = 0; i < there; ++i) {

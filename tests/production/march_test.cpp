@@ -34,6 +34,8 @@ constexpr memory_case cases[] = {
     {"too short in each entry",   [](uint32_t n) { return n % 2 ? 0 : all; },         "80 2 33",   "wrote 0x55555555 to 0x7000004"},
     {"words missing in each",     [](uint32_t n) { return n % 16 < 11 ? all : 0; },   "80 16 0",   "80"},
     {"one more missing",          [](uint32_t n) { return n == 26 ? 0 : n % 16 < 11 ? all : 0; }, "80 16 0", "wrote 0x55555555 to 0x7000068"},
+    {"dead line in each entry",   [](uint32_t n) { return n % 4 == 1 ? ~8u : all; },  "80 16 0",   "a bit is missing"},
+    {"dead byte in each entry",   [](uint32_t n) { return n % 4 == 2 ? all >> 8 : all; }, "80 16 0", "a bit is missing"},
     {"stuck address line",        [](uint32_t) { return all; },                       "80 1 0",    "wrote 0x00000000 to 0x7000000", 4},
     {"the same, one bit a word",  [](uint32_t) { return 1u; },                        "80 1 0",    "wrote 0x00000000 to 0x7000000", 32},
     {"ends early",                [](uint32_t) { return all; },                       "80 1 0",    "60", 0, 60},
