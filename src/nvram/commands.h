@@ -1,4 +1,4 @@
-// The commands of this room beside `nvm`.
+// The Tcl commands for the NVRAM (the board's flash memory), except `nvm`.
 #pragma once
 #include <tcl.h>
 
@@ -8,7 +8,8 @@ extern const char tcl_al_vpd_usage[], tcl_al_provision_usage[];
 Tcl_ObjCmdProc tcl_al_fru_access_cmd, tcl_al_get_otp_cmd, tcl_al_set_otp_cmd, tcl_al_hdma_test_cmd;
 Tcl_ObjCmdProc tcl_al_nvram_test_hwrm_cmd, tcl_al_fwcmd_cmd;
 
-// What the script behind `nvm cfg` stands on: the blocks of older chips and the variables of newer ones.
+// The commands that the script of `nvm cfg` uses. Older chips keep the configuration in blocks, newer chips in
+// variables of the firmware.
 Tcl_ObjCmdProc tcl_nvm_load, tcl_nvm_store, tcl_nvm_free_structs, tcl_nvm_get_bits, tcl_nvm_set_bits;
 Tcl_ObjCmdProc tcl_nvm_get_max_cfgs, tcl_nvm_show_nvm_offset, tcl_nvm_show_shmem_offset;
 Tcl_ObjCmdProc tcl_nvm_set_var, tcl_al_nvm_get_bits_cfgh_cmd, tcl_al_read_byte_list_cfgh_cmd;

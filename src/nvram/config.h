@@ -1,20 +1,24 @@
-// The configuration blocks in the NVRAM of the selected device. Each answers TCL_OK, or TCL_ERROR with a message.
+// The configuration blocks in the NVRAM of the selected device. Each function returns TCL_OK, or TCL_ERROR with a
+// message as the result.
 #pragma once
 #include "formats/nvram/config.h"
 #include <array>
 #include <tcl.h>
 
-// Gives every block the header of this release, and goes on behind one that fails.
+// Writes the header of this release into all configuration blocks that the firmware uses. If one block fails, the
+// others are still updated.
 int initialize_nvm_xcfgs_metadata(Tcl_Interp* interp);
 
+// Finds the PORT that a PCI function belongs to, from the configuration blocks. PORT becomes FUNCTION if they map no
+// ports.
 int getPortNumMapping(Tcl_Interp* interp, const formats::directory& entries, uint16_t function, uint16_t& port);
 
 namespace nvram {
 
-using config_block = std::array<uint8_t, 4096>; // of any kind
+using config_block = std::array<uint8_t, 4096>; // has room for a block of any kind
 
-// The options of a block that the NVRAM lacks are 0. One that doesn't match its checksum isn't read: sealed anew,
-// nobody could tell that it is damaged.
+// Reads a configuration block. If the NVRAM has no such block, all its options are 0. A block that doesn't match its
+// checksum isn't read, because the next write would give it a new checksum and so hide the damage.
 int read_config(Tcl_Interp* interp, const formats::directory& entries, xcfg_kind kind, uint16_t ordinal,
                 config_block& block);
 

@@ -1,31 +1,39 @@
-// What holds for the directory of a whole board, whoever writes its items.
+// Checks and changes the directory of the NVRAM, which lists all items of the board.
 #pragma once
 #include "formats/nvram/nvram.h"
 #include <functional>
 
 namespace nvram {
 
-// The entry of the same type, ordinal and ext, for a board has some items twice, for two hosts. Null: there is none.
+// Returns the entry with the same type, ordinal and extension flags as ITEM, or null if there is none. Type and ordinal
+// aren't enough, because some boards have an item twice, for two hosts.
 const nvm_dir_entry_t* counterpart(const formats::directory& entries, const nvm_dir_entry_t& item);
 
-// For a write of the board's item of this type and ordinal: with the flags that it has.
+// Returns an entry for writing the item of this type and ordinal again. If the board has the item already, the entry
+// has its flags.
 nvm_dir_entry_t renewed(const formats::directory& entries, uint16_t type, uint16_t ordinal);
 
 inline constexpr char whole_board[] = "program the whole board, with -fnvm or -set_pkg";
 
-// The first entry without a name or a place of its own, as after a bit has flipped; null: none.
+// Returns the first damaged entry, or null. An entry is damaged if its values are impossible, or if another entry has
+// the same name or uses the same part of the NVRAM. That happens when a bit flips.
 const nvm_dir_entry_t* find_stray(const formats::directory& entries);
-std::string damage_of_entry(const nvm_dir_entry_t& stray);          // and what mends it
-std::string damage_of_directory(const formats::directory& entries); // so too without firmware; empty: it is sound
 
-// All of them in one write, in place of the old ENTRIES. Answers why not; empty: it is done.
+// Returns the message for the damaged entry STRAY, which says how to repair the board.
+std::string damage_of_entry(const nvm_dir_entry_t& stray);
+
+// Returns what is wrong with the directory, or an empty string. A directory without any firmware is damaged too.
+std::string damage_of_directory(const formats::directory& entries);
+
+// Replaces the directory ENTRIES by CHANGED in one write. Returns an error message, or an empty string.
 std::string write_directory(const formats::directory& entries, const formats::directory& changed);
 
-// All that is wrong with the items and their entries, a line for each; empty: nothing.
+// Returns one line for each damaged entry or item, or an empty string.
 std::string damage_of_items();
 
-// Runs WRITE, but on no empty or damaged directory. Every item must keep its name and its flags, and what is new in it
-// must match its checksum. Answers why it can't, or doesn't; empty: all is well.
+// Runs WRITE, which changes items of the NVRAM, and then checks the NVRAM. Each old item must still be there with its
+// flags, and each new one must match its checksum. If the directory is empty or damaged already, WRITE isn't run.
+// Returns an error message, or an empty string.
 std::string change_items(const std::function<void()>& write);
 
 }

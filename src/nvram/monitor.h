@@ -1,5 +1,5 @@
-// A sequence of register accesses over the debug UART. After the first that fails, reads give 0 and writes do
-// nothing: a silent line costs one message, not one for each poll.
+// Accesses registers over the debug UART. After the first access that fails, reads return 0 and writes do nothing. So
+// a UART that doesn't respond costs one error message, and not one for each access.
 #pragma once
 #include "device/access.h"
 

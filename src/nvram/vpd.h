@@ -1,4 +1,4 @@
-// The VPD item of the selected device.
+// The VPD (vital product data: part number, serial number and so on) of the selected device, as an item of the NVRAM.
 #pragma once
 #include "formats/nvram/nvram.h"
 #include "formats/nvram/vpd.h"
@@ -8,15 +8,19 @@ struct vpd_item_t {
     nvm_dir_entry_t entry{};
     std::vector<uint8_t> data;
     vpd_table_t table;
-    bool sound = false; // it has the checksum that the directory expects
+    bool sound = false; // whether the item matches its checksum in the directory
 
     size_t area_size() const { return entry.data_length - sizeof vpd_revision; }
 };
 
-int get_vpd_image(Tcl_Interp* interp, vpd_item_t& item);        // 0, or 1 with a message
-int vpd_apply_patch(Tcl_Interp* interp, std::string_view text); // 1: the item was written
+// Reads the VPD item. Returns 0, or another number after a message.
+int get_vpd_image(Tcl_Interp* interp, vpd_item_t& item);
 
-// The item that a text file describes; empty: see the complaints.
+// Changes the fields that TEXT names, and writes the item. Returns 1 if the item was written, or 0.
+int vpd_apply_patch(Tcl_Interp* interp, std::string_view text);
+
+// Builds the VPD item that a text file describes. If the text is wrong, returns an empty item, and COMPLAINTS has the
+// error messages.
 std::vector<uint8_t> vpd_file_to_image(std::string_view text, std::string& complaints);
 
 namespace nvram {
@@ -24,19 +28,23 @@ namespace nvram {
 inline constexpr char damaged_vpd[] = "The VPD item is damaged. Program it anew by \"nvm upgrade -vpd FILE\", with the "
                                       "lines that the failed write has printed.";
 
-// The smallest that we make for it, and the largest: the keyword that fills the area has a length of one byte.
+// Return the smallest and the largest size that the tool gives the VPD area for this table. The size is limited because
+// the keyword that fills the rest of the area has a length of one byte.
 size_t tight_vpd_area(const vpd_table_t& table);
 size_t roomy_vpd_area(const vpd_table_t& table);
 
-void trace_vpd(const char* form, ...) __attribute__((format(printf, 1, 2))); // shown from `output` level 2 on
+// Prints a message if the command `output` has set level 2 or higher.
+void trace_vpd(const char* form, ...) __attribute__((format(printf, 1, 2)));
 void trace_new_vpd_area(const char* option, const vpd_item_t& item, size_t size);
 
-// With an area of SIZE bytes, unless that is too small for the table or too large. TCL_OK, or TCL_ERROR with a message.
+// Writes the VPD item with an area of SIZE bytes. If SIZE is too small for the table, or too large, another size is
+// used. Returns TCL_OK, or TCL_ERROR with a message as the result.
 int store_vpd(Tcl_Interp* interp, const vpd_item_t& item, size_t size);
 
 bool has_vpd(const formats::directory& entries);
 
-// For whoever adds or removes the item: `vpd` goes by ::current(IS_VPD_IMAGE), which each selection sets anew.
+// Records whether the board has a VPD item. Call this after adding or removing the item, because the command `vpd`
+// looks only at ::current(IS_VPD_IMAGE), which is otherwise set when a device is selected.
 void set_vpd_present(Tcl_Interp* interp, bool present);
 
 }

@@ -1,14 +1,16 @@
-// The production line's run, as the program's start and end see it.
+// Begins and ends a production run: the batch mode that the tool's command line starts.
 #pragma once
 #include "shell/tcl.h"
 #include <span>
 
 struct batch_result {
-    int code;          // a diagnostic code; 0: all that was asked for is done
-    bool stay = false; // at the prompt
+    int code;          // the run's diagnostic code (codes.h), or 0 if all went well
+    bool stay = false; // whether the tool then shows its prompt
 };
 
-// LINE begins with the program's name. In a folder without start.tcl the script `tdwxbwr` gets it instead.
+// Carries out the production run that the command line LINE asks for. LINE begins with the program's name. If the
+// working folder has no start.tcl, the script `tdwxbwr` gets LINE instead.
 batch_result start_batch_mode(Tcl_Interp* interp, std::span<char* const> line);
 
-int reset_devices_on_exit(Tcl_Interp* interp); // those that the tool has taken over
+// Resets the devices that the tool has taken over. Always returns 0.
+int reset_devices_on_exit(Tcl_Interp* interp);

@@ -1,9 +1,10 @@
-// The diagnostic error codes: what a verdict prints, and the program ends with.
+// The diagnostic codes of a production run. The result prints the code, and the process ends with it.
 #pragma once
 
+// Returns the text that describes CODE, or "Unknown error".
 const char* batch_err_text(int code);
 
-// Those that the run sets itself; the tests have theirs in their tables.
+// The codes that the run itself sets. The codes of the tests stand in the tables of test_tables.cpp.
 namespace production::code {
 
 // clang-format off
@@ -38,9 +39,11 @@ inline constexpr int no_led_answer     = 475;
 inline constexpr int provisioning      = 476;
 inline constexpr int signing_tool      = 478;
 inline constexpr int unknown           = 479;
+
 // clang-format on
 
-// A process ends with 8 bits, in which 256 would read as a good board.
+// Returns the exit status for CODE. A process has only 8 bits for its exit status, in which the code 256 would become
+// 0, a good board. So larger codes become 255.
 constexpr int exit_status(int code) { return code < 0 || code > 255 ? 255 : code; }
 
 }

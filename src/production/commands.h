@@ -1,4 +1,4 @@
-// What the scripts of the production can't do themselves.
+// Tcl commands for the scripts of the production line: work that Tcl can't do, or not safely.
 #pragma once
 #include <tcl.h>
 

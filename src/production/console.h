@@ -1,4 +1,4 @@
-// How the run speaks: to the operator, and to the interpreter.
+// How a production run prints messages, reads what the operator types, and runs Tcl commands.
 #pragma once
 #include "shell/print.h"
 #include "shell/tcl.h"
@@ -6,21 +6,29 @@
 
 namespace production {
 
-// As say, in the colour of errors, and in one of your choice.
+// Both print a message like `say`: `warn` in the colour of errors, `tell` in COLOUR.
 void warn(const char* format, ...) __attribute__((format(printf, 1, 2)));
 void tell(uint32_t colour, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
-// What the operator types or scans, up to Enter, a tab or one of ENDS. Nothing: the input has ended.
+// Reads what the operator types or scans, up to Enter, a tab or one of the characters ENDS. Returns nothing if the
+// input has ended.
 std::optional<std::string> read_entry(size_t longest, std::string_view ends = "");
-void drop_typed_keys(); // before a question that nobody can have answered yet; a scanner types ahead
+
+// Discards the keys that were typed before a question was shown. A scanner can send them long before.
+void drop_typed_keys();
 
 using words = std::vector<std::string>;
 words split_words(std::string_view text);
 
-// As words, whatever is in them. `attempt` prints what the command fails with.
+// Both run COMMAND and return whether it succeeded. Each element is passed as one argument, whatever characters it has.
+// If the command fails, `attempt` also prints its error message.
 bool evaluate(Tcl_Interp* interp, const words& command);
 bool attempt(Tcl_Interp* interp, const words& command);
+
+// Returns the result of the last command as a number, or nothing if it isn't one.
 std::optional<int> integer_result(Tcl_Interp* interp);
-const char* error_trail(Tcl_Interp* interp); // of the command that failed last: its message, and where it was
+
+// Returns the error message of the last command that failed, and where in the scripts it failed.
+const char* error_trail(Tcl_Interp* interp);
 
 }

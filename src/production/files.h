@@ -1,13 +1,15 @@
-// The files of the line on the disk; formats/ knows what is in them.
+// Reads and writes the production line's files, such as lists of MAC addresses. Their formats are known in
+// src/formats/.
 #pragma once
 #include "formats/mac_files.h"
 
 namespace production {
 
-// Without a byte-order mark. False, with the reason printed, for one that can't be read or is too large to be ours.
+// Reads the file NAME into TEXT, without a byte-order mark. If the file can't be read, or has more than 1 MiB, prints
+// the reason and returns false.
 bool read_text_file(const std::string& name, std::string& text);
 
-// An open file, or -1. It is closed when this goes.
+// An open file, or -1 if it couldn't be opened. The destructor closes it.
 class descriptor {
 public:
     explicit descriptor(int opened) : number(opened) {}
@@ -20,10 +22,13 @@ private:
     const int number;
 };
 
-descriptor lock_folder(const std::string& path); // other runs wait until it is closed
+// Locks the folder PATH until the returned descriptor is closed. Other runs of the tool that lock the folder wait
+// meanwhile.
+descriptor lock_folder(const std::string& path);
 
-// Takes COUNT addresses in a row out of a range file, and gives the first. They are gone from the disk before it
-// returns, and other runs wait meanwhile: no address is given twice. 0, or a code with its message.
+// Takes COUNT consecutive MAC addresses out of the range file NAME. FIRST becomes the first of them. No address is
+// given out twice, because the file on the disk is updated before this function returns, and other runs wait meanwhile.
+// Returns 0, or a diagnostic code after printing a message.
 int take_addresses(const std::string& name, uint32_t count, std::string& first);
 
 }

@@ -1,4 +1,4 @@
-// The production tool's command line, or the parameter file that stands for it.
+// The options of a production run, from the command line or from a parameter file (@FILE).
 #pragma once
 #include "production/console.h"
 #include "production/nictest.h"
@@ -7,7 +7,7 @@ namespace production {
 
 enum class run_mode { batch, no_pci, sysop };
 
-// A "-t" or "-T" with its text, or without one "-none".
+// One option that changes the choice of tests: "-t" or "-T" with its text, or "-none", which has no text.
 struct test_edit {
     choice value;
     std::optional<std::string> text;
@@ -16,18 +16,20 @@ struct test_edit {
 }
 
 struct batch_options_t {
-    production::words line; // as it was typed, from the program's name on
-    size_t word_count = 0;  // of the line, with a parameter file's words in its place
+    production::words line; // the command line as it was typed, from the program's name on
+    // How many arguments the command line has, with the program's name. A parameter file's arguments count instead of
+    // "@FILE".
+    size_t word_count = 0;
     production::run_mode mode = production::run_mode::batch;
-    bool stay = false;      // at the prompt, after the run
-    bool no_device = false; // none that the tests know
+    bool stay = false;      // whether the tool shows its prompt after the run
+    bool no_device = false; // whether there is no device that the tests know
     std::string log_file;
 
-    std::vector<uint32_t> devices; // by number, in ascending order
+    std::vector<uint32_t> devices; // the numbers of the devices to test, in ascending order
     bool device_given = false;
     bool continue_on_failure = false, no_swap = false, no_reset = false;
 
-    uint32_t iterations = 1; // 0: without end
+    uint32_t iterations = 1; // how often the tests are repeated; 0: without end
     production::test_table table = production::test_table::nictest;
     std::vector<production::test_edit> test_edits;
     bool no_tests = false;
@@ -47,19 +49,22 @@ struct batch_options_t {
 
     bool promote = false, get_otp = false;
     std::optional<std::array<uint32_t, 3>> promote_otp; // CRID, SRT and CRT revision
-    production::words fru, seeprom;                     // the operation and its files
+    production::words fru, seeprom;                     // each: the operation, then its files
     bool provision = false, provision_for_production = false;
-    std::string cert_tool; // empty: the scripts' own
+    std::string cert_tool; // if it is empty, the scripts use their default tool
 };
 
 namespace production {
 
-// Nothing when the run may begin; else the program's exit code, and why has been said.
+// Reads the command line into OPTIONS. Returns nothing if the run may begin. Otherwise the reason has been printed, and
+// the returned number is the program's exit code.
 std::optional<int> read_options(Tcl_Interp* interp, std::span<char* const> line, batch_options_t& options);
 
-// The tests that the options choose on the selected device; false with a message.
+// Fills MATRIX with the tests that the options choose for the selected device. Returns false after a message if that
+// fails.
 bool choose_tests(Tcl_Interp* interp, const batch_options_t& options, test_matrix& matrix);
 
 }
 
+// Prints WARNING, and then all options of the production run.
 void batch_usage(std::string_view warning);

@@ -1,4 +1,5 @@
-// One board's way through the run: what is known of it, and the steps. A step that wasn't asked for does nothing.
+// The steps of a production run, and what the run knows of the board that it works on. A step does nothing if no option
+// asks for it.
 #pragma once
 #include "formats/mac_files.h"
 #include "production/codes.h"
@@ -16,24 +17,24 @@ enum class next {
 struct board {
     Tcl_Interp* const interp;
     const batch_options_t& options;
-    std::vector<uint32_t> devices = options.devices; // those that are still there; empty only with no_device
+    std::vector<uint32_t> devices = options.devices; // the devices that are still present; empty only with no_device
 
-    uint32_t at = 0;            // the device that the run is at
-    int code = 0;               // of the first failure
-    uint32_t failed_device = 0; // where that was
-    bool nothing_to_do = false; // a promotion found its values there already
+    uint32_t at = 0;            // the device that the run is working on
+    int code = 0;               // the diagnostic code of the first failure, or 0
+    uint32_t failed_device = 0; // the device on which the first failure happened
+    bool nothing_to_do = false; // whether a promotion found that the board already had the values
     bool four_ports = false;
     bool no_reset = options.no_reset;
     bool tested_dma_of_dazorez = false;
-    std::vector<uint32_t> answered;  // the devices whose firmware did so when it was first asked
-    std::vector<uint8_t> programmed; // the adapters with a package of this run, and so with its unfinished mark
-    words first_only;                // the options that reached no adapter but the first
+    std::vector<uint32_t> answered;  // the devices whose firmware responded when the run began
+    std::vector<uint8_t> programmed; // the adapters with a package of this run, which still have its unfinished mark
+    words first_only;                // the options that were applied only to the first adapter
 
-    words macs; // the primary address of each of the devices, or with a profile the board's first
+    words macs; // the primary MAC address of each device; with a profile, only the board's first address
     std::optional<formats::mac_profile> profile;
     std::string serial_number, deviation;
 
-    // Each notes a failure, and answers what follows it.
+    // Each of these records a failure, and returns how the run goes on after it.
     next fail(int failure) { return note(failure, next::verdict); }
     next stop(int failure) { return note(failure, next::end); }
     next fail_or_go_on(int failure) { return note(failure, options.continue_on_failure ? next::step : next::verdict); }
@@ -50,33 +51,51 @@ private:
 
 using step = next(board& board);
 
-// What the board is to get, from files and from the operator.
+// These steps find out what the board is to get, from files and from the operator.
 step load_profile, get_addresses, get_deviation, get_serial_number;
-// One-time values, and what lies beside the NVRAM.
+
+// These steps write or read one-time-programmable values, and the memories outside the NVRAM.
 step promote_crid, promote_otp, read_otp, check_fru_words, set_fru, set_seeprom, force_gen1, batch_provision_board;
-// The NVRAM.
+
+// These steps write or check the NVRAM.
 step blank_nvram, program_image, install_package, check_package, check_stride, program_addresses, program_vpd;
-step finish_without_vpd, finish_package; // they remove the unfinished mark
-// The board as it now is.
+
+// These two steps remove the unfinished mark: see nvram/package.h.
+step finish_without_vpd, finish_package;
+
+// These steps check the board as it now is.
 step check_configuration, check_lldp, run_tests, check_nvram;
 
-// Runs WORK with each device selected in turn, or the first of each adapter, until it answers other than `step`.
+// `on_each_device` runs WORK for each device of the run, and `on_each_adapter` for one device of each adapter. Before
+// each call, that device is selected. Both functions stop as soon as WORK returns that the run shall not go on.
 next on_each_device(board& board, const std::function<next(uint32_t number)>& work);
 next on_each_adapter(board& board, step* work);
 
-// Whether the selected device's NVRAM has all its items after WRITE, under their old names.
+// Runs WRITE, which changes items of the selected device's NVRAM. Returns whether all items are still there and
+// undamaged. If not, prints what is wrong.
 bool keeps_items(const std::function<void()>& write);
 
+// Returns the number of the adapter that the device NUMBER belongs to.
 uint8_t adapter_of(uint32_t number);
-bool is_present(uint32_t number);        // it answers on the bus
-bool tells_address(uint32_t number);     // its firmware does: else it is a default, or what it was before
-void ask_firmware(board& board);         // of each device, for all that it tells
-bool refresh_device(Tcl_Interp* interp); // and all that ::current tells of it
+bool is_present(uint32_t number); // whether the device responds on the PCI bus
 
-// Both answer whether the firmware has come up again.
+// Whether the firmware has reported the device's MAC address. If not, the address that the tool knows is a default or
+// an old one.
+bool tells_address(uint32_t number);
+
+// Asks the firmware of each device for all that it reports, and notes in BOARD which devices have responded.
+void ask_firmware(board& board);
+
+// Reads the selected device again, and sets the Tcl array ::current from it.
+bool refresh_device(Tcl_Interp* interp);
+
+// Both return whether the firmware has started again.
 bool reset_all(const board& board);
-bool restart_firmware(const board& board); // so that it runs what the NVRAM holds
 
+// Restarts the firmware, so that it uses what is now in the NVRAM.
+bool restart_firmware(const board& board);
+
+// Prints the MAC addresses that the profile has set, as they are stored on the board.
 void display_mac_by_profile(Tcl_Interp* interp, const formats::mac_profile& profile);
 
 }

@@ -1,4 +1,4 @@
-// The command `nvm`, and its subcommands; each gets the words behind its name.
+// The command `nvm` and its subcommands. Each subcommand gets the arguments after its name.
 #pragma once
 #include "shell/words.h"
 
