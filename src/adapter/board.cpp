@@ -13,12 +13,13 @@ namespace {
 constexpr std::string_view no_adapter = "none";
 constexpr uint8_t first_bus = 0x3B, first_uart = 1;
 
-const Fault slot{"slot=SEGMENT:BUS", "the board is on this bus, and not on the next free one", Nature::fitting};
+const Fault slot{"slot=SEGMENT:BUS", "the board is on this PCI bus, not on the next free one", Nature::fitting};
 
 std::string boards_and_faults() {
     std::string text = "Boards: ";
     for (const Model& model : models) text += std::string(model.name) + ", ";
-    return text + std::string(no_adapter) + ". Faults, behind the board's name:\n" + known_faults();
+    return text + std::string(no_adapter) + ".\nAfter the board's name, you can add faults and other options:\n" +
+           known_faults();
 }
 
 }

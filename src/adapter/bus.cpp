@@ -45,7 +45,8 @@ void Bus::claim(uint32_t start, uint32_t bytes, Reader read, Writer write) {
     const uint32_t last = start + (bytes - 1);
     const auto next = std::ranges::lower_bound(claims, start, {}, &Claim::last);
     if (next != claims.end() && next->first <= last) {
-        std::fprintf(stderr, "Two blocks of the simulated adapter claim 0x%X.\n", std::max(start, next->first));
+        std::fprintf(stderr, "Two blocks of the simulated adapter claim the register 0x%X.\n",
+                     std::max(start, next->first));
         std::abort();
     }
     claims.insert(next, {start, last, std::move(read), std::move(write)});

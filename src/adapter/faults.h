@@ -24,21 +24,21 @@ struct Fault {
 
 // clang-format off
 namespace fault {
-inline const Fault removed   {"removed=N",           "the adapter answers all ones, from access N on"};
-inline const Fault dead      {"dead=N",              "the adapter doesn't answer at all, from access N on"};
-inline const Fault unmapped  {"unmapped=BAR",        "the BAR has no address; with `port`, only that function's"};
-inline const Fault silent    {"silent",              "the firmware doesn't answer"};
-inline const Fault error     {"error=CODE",          "the firmware refuses with this code"};
-inline const Fault sequence  {"sequence",            "the firmware answers with a wrong sequence number"};
-inline const Fault invalid   {"invalid",             "the firmware leaves the valid byte 0"};
-inline const Fault length    {"length=N",            "the firmware gives N as the length of its answer"};
-inline const Fault interrupt {"interrupt",           "Ctrl-C comes during a request"};
-inline const Fault request   {"request=TYPE",        "the firmware's faults, and `after`, heed only requests of this type"};
-inline const Fault after     {"after=N",             "N requests are spared: the other faults begin with the next one"};
-inline const Fault stuck     {"stuck=ADDRESS:VALUE", "the register always reads this value"};
+inline const Fault removed   {"removed=N",           "after N accesses, every read from the adapter returns all ones"};
+inline const Fault dead      {"dead=N",              "after N accesses, every access to the adapter fails"};
+inline const Fault unmapped  {"unmapped=BAR",        "this BAR has no address; with `port=N`, only the BAR of function N"};
+inline const Fault silent    {"silent",              "the firmware doesn't respond to requests"};
+inline const Fault error     {"error=CODE",          "the firmware refuses every request with this error code"};
+inline const Fault sequence  {"sequence",            "the firmware's responses have a wrong sequence number"};
+inline const Fault invalid   {"invalid",             "the firmware's responses are never marked as valid"};
+inline const Fault length    {"length=N",            "the firmware's responses give N as their length"};
+inline const Fault interrupt {"interrupt",           "Ctrl-C is pressed during every request"};
+inline const Fault request   {"request=TYPE",        "the firmware's faults, and `after`, apply only to requests of this type"};
+inline const Fault after     {"after=N",             "the first N requests work; the other faults begin with the next request"};
+inline const Fault stuck     {"stuck=ADDRESS:VALUE", "the register at ADDRESS always reads as VALUE"};
 inline const Fault readonly  {"readonly",            "the NVRAM can't be written"};
-inline const Fault flip      {"flip=OFFSET",         "a bit of this byte of the NVRAM flips whenever it is written"};
-inline const Fault power     {"power=N",             "the power goes after N bytes written to the NVRAM"};
+inline const Fault flip      {"flip=OFFSET",         "whenever this byte of the NVRAM is written, one of its bits is wrong"};
+inline const Fault power     {"power=N",             "the power fails after N bytes have been written to the NVRAM"};
 }
 // clang-format on
 

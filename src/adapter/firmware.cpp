@@ -10,8 +10,8 @@ namespace adapter {
 
 namespace {
 
-const Fault tardy{"tardy", "the firmware carries a request out only when the next one comes"};
-const Fault slow{"slow=MS", "the firmware takes so long for a request"};
+const Fault tardy{"tardy", "the firmware carries out a request only when the next request comes"};
+const Fault slow{"slow=MS", "the firmware needs MS milliseconds for each request"};
 
 bool has_power(const Faults& faults) {
     const uint32_t* const removed = faults.find(fault::removed);
@@ -52,7 +52,7 @@ hwrm_error Call::send(uint64_t address, std::span<const uint8_t> data, uint64_t 
 void Firmware::on(uint16_t type, Handler answer) {
     if (handlers.try_emplace(type, std::move(answer)).second) return;
 
-    std::fprintf(stderr, "Two blocks of the simulated adapter answer the request 0x%X.\n", type);
+    std::fprintf(stderr, "Two blocks of the simulated adapter handle the request 0x%X.\n", type);
     std::abort();
 }
 

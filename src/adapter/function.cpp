@@ -11,8 +11,8 @@ constexpr uint32_t firmware_status = 0x520, healthy = 0x8000; // a register in B
 constexpr uint32_t link_speed = 0xF0000, retrain = 0x20;      // bits of link_state
 constexpr uint32_t vfs_on = 1;                                // a bit of sriov_control
 
-const Fault fixed_link{"pcie=GENERATION", "the PCIe link runs at this generation, and at no other"};
-const Fault dead_port{"port=N", "function N (from 0) answers on the bus, and its registers read as all ones"};
+const Fault fixed_link{"pcie=GENERATION", "the PCIe link always runs at this generation"};
+const Fault dead_port{"port=N", "function N (from 0) is found on the bus, but its registers read as all ones"};
 
 class Bridge : public platform::PciFunction {
 public:

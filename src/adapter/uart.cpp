@@ -8,8 +8,8 @@ namespace adapter {
 
 namespace {
 
-const Fault disturbed{"uart=N", "the debug UART is disturbed at every Nth character, and not once in a while"};
-const Fault talkative{"log=MS", "the firmware writes a line to the debug UART every so many milliseconds"};
+const Fault disturbed{"uart=N", "the debug UART is disturbed at every Nth character, not only now and then"};
+const Fault talkative{"log=MS", "the firmware writes a line to the debug UART every MS milliseconds"};
 
 // The text monitor on the debug UART. It knows the commands "rADDRESS" and "wADDRESS VALUE", with hexadecimal numbers.
 // It sends back each character that it receives, and then the result and a prompt. Now and then it loses a character,

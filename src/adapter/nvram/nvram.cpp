@@ -63,7 +63,7 @@ std::string Nvram::open(const std::string& path, const Model& model) {
     }
     if (code) return path + ": " + code.message();
     if (!file || strncmp(file->signature, signature.c_str(), sizeof file->signature) != 0)
-        return path + " is damaged, or no NVRAM of this board. Without the file the board starts as new.";
+        return path + " is damaged, or belongs to another kind of board. Delete the file to start with a new board.";
     return {};
 }
 

@@ -7,8 +7,8 @@ namespace adapter {
 
 namespace fault {
 inline const Fault unplugged{"unplugged", "the ports have no cable"};
-inline const Fault partner{"partner=MBPS", "the link partner is no faster than this"};
-inline const Fault cable{"cable", "a cable joins the first two ports, another one the next two"};
+inline const Fault partner{"partner=MBPS", "the link partner supports at most this speed, in Mbit/s"};
+inline const Fault cable{"cable", "a cable connects the first two ports, and another cable the next two"};
 }
 
 // Returns the port at the other end of the cable, if the fault `cable` connects the board's ports with each other.

@@ -7,9 +7,10 @@ namespace adapter {
 
 namespace {
 
-const Fault sfp_plugged{"module", "an optical SFP+ module is in the cage", Nature::fitting};
-const Fault qsfp_plugged{"qsfp", "an optical QSFP28 module is in the cage", Nature::fitting};
-const Fault damaged{"eeprom=OFFSET:VALUE", "this byte of the module always reads so; its diagnostics begin at 256"};
+const Fault sfp_plugged{"module", "an optical SFP+ module is in the first port's cage", Nature::fitting};
+const Fault qsfp_plugged{"qsfp", "an optical QSFP28 module is in the first port's cage", Nature::fitting};
+const Fault damaged{"eeprom=OFFSET:VALUE",
+                    "this byte of the module always reads as VALUE; its diagnostics begin at 256"};
 
 void put(std::span<uint8_t> page, size_t offset, std::initializer_list<uint8_t> bytes) {
     std::ranges::copy(bytes, &page[offset]);

@@ -5,7 +5,7 @@
 namespace adapter {
 
 namespace fault {
-inline const Fault link_time{"link=MS", "a link comes up so long after the write that completes it, not 300 to 800 ms"};
+inline const Fault link_time{"link=MS", "a link needs MS milliseconds to come up, not 300 to 800"};
 }
 
 class RisingLink {

@@ -15,7 +15,7 @@ constexpr uint32_t function_select = 0x2000, config_bytes = 0x400; // the first 
 constexpr uint32_t bar_sizes_register = 0x408, own_ids = 0x434, subsystem_ids = 0x438, offered_capabilities = 0x440;
 constexpr uint32_t vf_count = 0x600, vf_id_and_offset = 0x604, first_vf_group = 0x624;
 
-const Fault closed_eye{"eye=LANE:BITS", "a PCIe lane's eye is closed; so many bits are compared at each of its places"};
+const Fault closed_eye{"eye=LANE:BITS", "the eye of this PCIe lane is closed; each of its points compares BITS bits"};
 
 constexpr int columns = 41, rows = 127;
 constexpr size_t map_header = 96, map_size = 42040, projection_size = 106;

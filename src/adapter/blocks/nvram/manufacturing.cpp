@@ -5,7 +5,7 @@ namespace adapter {
 
 namespace {
 
-const Fault bad_dma{"dma", "a bit flips in what the firmware copies for the test of the host's DMA"};
+const Fault bad_dma{"dma", "one bit is wrong in the data that the firmware copies in its test of host DMA"};
 
 constexpr uint16_t sync_images = 0x00C3; // nothing to do, because the simulated board has only one copy of each image
 

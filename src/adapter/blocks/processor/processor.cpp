@@ -14,10 +14,10 @@ namespace {
 using firmware::cfw_shmem;
 using firmware::srt_host_shmem;
 
-const Fault crashed{"crashed=CODE", "the firmware has crashed with this code, and started again"};
+const Fault crashed{"crashed=CODE", "the firmware has crashed with this code, and has started again"};
 
-const Fault start{"start=MS", "after a reset the firmware is silent so long, and not 3 to 7 s"};
-const Fault absent{"absent=MS", "a reset of the processors takes the adapter off the bus for so long"};
+const Fault start{"start=MS", "after a reset the firmware needs MS milliseconds to start, not 3 to 7 seconds"};
+const Fault absent{"absent=MS", "a reset of the processors takes the adapter off the bus for MS milliseconds"};
 
 constexpr uint64_t ms = 1'000'000;
 

@@ -5,7 +5,7 @@ namespace adapter {
 
 namespace {
 
-const Fault crystal{"crystal=PERMILLE", "the crystal swings at so many thousandths of its frequency"};
+const Fault crystal{"crystal=PERMILLE", "the crystal has PERMILLE thousandths of its right frequency"};
 
 // The timers of RodOD, APE, TANG, KONG, BONO and Dazorez. Each has three registers, which count microseconds,
 // milliseconds and tenths of a second.
