@@ -7,7 +7,7 @@
 namespace adapter {
 
 namespace fault {
-inline const Fault disorder{"disorder", "of two receive buffers the second is filled first"};
+inline const Fault disorder{"disorder", "of two receive buffers, the chip fills the second one first"};
 }
 
 std::optional<ring_bd> next_buffer(const Chip& chip, const Ring& ring); // posted until use_buffer is called

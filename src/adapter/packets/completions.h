@@ -9,8 +9,8 @@ namespace adapter {
 
 // clang-format off
 namespace fault {
-inline const Fault late     {"late=N",      "the newest N entries of a completion ring wait for a later doorbell"};
-inline const Fault opaque   {"opaque=TYPE", "completions of this type carry a wrong opaque"};
+inline const Fault late     {"late=N",      "the newest N completions of a ring are written only after newer ones"};
+inline const Fault opaque   {"opaque=TYPE", "completions of this type (0: sent, 17: received) name a wrong descriptor"};
 }
 // clang-format on
 

@@ -7,7 +7,7 @@
 namespace adapter {
 
 namespace fault {
-inline const Fault doorbell{"doorbell=US", "the chip begins so long after a ring's doorbell"};
+inline const Fault doorbell{"doorbell=US", "the chip reacts to a ring's doorbell only after US microseconds"};
 }
 
 class PacketPath {

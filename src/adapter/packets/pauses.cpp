@@ -6,8 +6,8 @@ namespace adapter {
 namespace {
 
 // clang-format off
-const Fault deaf     {"deaf",      "the MACs obey no pause frame"};
-const Fault classless{"classless", "a pause of one class stops them all"};
+const Fault deaf     {"deaf",      "the MACs ignore pause frames"};
+const Fault classless{"classless", "a pause frame for one priority class stops all classes"};
 // clang-format on
 
 constexpr uint16_t pause_control = 0x60D, class_pause_control = 0x60E; // registers of the MAC

@@ -6,7 +6,7 @@ namespace adapter {
 
 namespace {
 
-const Fault filter{"filter", "under the firmware a function gets only frames to its own address, and no broadcasts"};
+const Fault filter{"filter", "through the firmware, a function gets only frames to its own address, and no broadcasts"};
 
 }
 

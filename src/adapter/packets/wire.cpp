@@ -7,9 +7,9 @@ namespace adapter {
 
 namespace {
 
-const Fault broken_phy{"phy", "the PHYs pass no frames: only a loop at the MAC brings them back"};
+const Fault broken_phy{"phy", "the PHYs pass no frames: only a loop at the MAC returns them"};
 const Fault others{"others=N",
-                   "before every Nth frame a port sends one of the firmware's or the management controller's"};
+                   "before every Nth frame, a port sends a frame of the firmware or the management controller"};
 
 }
 

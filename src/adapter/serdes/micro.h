@@ -7,8 +7,8 @@
 #include <optional>
 
 namespace adapter::fault {
-inline const Fault microcode{"microcode", "a bit of the SerDes microcode is lost on its way: its CRC is wrong"};
-inline const Fault unready{"unready", "the SerDes microcontroller never gets ready"};
+inline const Fault microcode{"microcode", "the SerDes microcode arrives with a wrong bit, so its CRC is wrong"};
+inline const Fault unready{"unready", "the SerDes microcontroller never becomes ready"};
 }
 
 namespace adapter::serdes {
