@@ -65,7 +65,9 @@ ring ring_at(uint32_t start, uint32_t size) { return {start, size & 0xFFFF ? siz
 
 uint32_t from_ape(uint32_t address) {
     const auto there = cdbg_view_to_rodod(address, view::ape);
-    if (!there) throw failure{format("The APE's trace lies at no address that can be read: 0x%x", address)};
+    if (!there)
+        throw failure{
+            format("Can't read the APE's trace: its address 0x%x leads to no memory that can be read", address)};
     return *there;
 }
 

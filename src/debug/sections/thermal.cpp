@@ -109,7 +109,8 @@ void clear_statistics() {
 bool wait_for_firmware(located& block) {
     constexpr int most_waits = 50;
     for (int waits = 0; block.host_flags & injection_requested; waits++) {
-        if (waits == most_waits) throw debug::failure{"The firmware hasn't taken the previous injection"};
+        if (waits == most_waits)
+            throw debug::failure{"Not injected: the firmware hasn't taken the previous temperatures yet"};
         dg_delay_us_yield(100'000);
         if (hwrm_dbg_read_direct(block.flags_address(), firmware_view(), {&block.host_flags, 1}) != 0) return false;
     }

@@ -106,7 +106,7 @@ std::string address_text(uint64_t address) {
 
 void write_addresses(uint64_t first) {
     if ((first + other_functions::count - 1) >> 48)
-        throw failure{"pfmac: 16 addresses from " + address_text(first) + " would pass ff:ff:ff:ff:ff:ff"};
+        throw failure{"No address was changed: there are fewer than 16 from " + address_text(first) + " on"};
 
     const other_functions functions;
     for (uint32_t index = 0; index < functions.count; ++index) {
@@ -117,9 +117,9 @@ void write_addresses(uint64_t first) {
         print("\n");
         if (status == TCL_OK) continue;
 
-        const std::string written = index ? format("those up to pf %u are", index - 1) : "none is";
-        throw failure{fill("pfmac: the address of pf %u can't be written, %s%s%s",
-                           {index, written, reason.empty() ? "" : ": ", reason})};
+        const std::string written =
+            index ? format("the functions up to pf %u have new addresses", index - 1) : "no address was changed";
+        throw failure{fill("pfmac stopped at pf %u, and %s%s%s", {index, written, reason.empty() ? "" : ": ", reason})};
     }
 }
 
