@@ -1,4 +1,4 @@
-// Interrupts of devices, emulated on the periodic timer: every 100 us while a routine is attached.
+// Interrupts of devices. They are emulated: while a handler is attached, a timer calls it every 100 us.
 #pragma once
 #include <cstdint>
 

@@ -1,8 +1,9 @@
-// Memory that an adapter can reach. A block's address is its physical address too.
+// Memory that an adapter can reach by DMA. The adapter uses the same addresses as the program.
 #pragma once
 #include <cstddef>
 
-// Zeroed. Null when there is none, with a trace that names the module (TAG) and the place that asked.
+// Returns a block of zeros. If there is no room, it returns null, and prints a line of the trace with TAG (the name of
+// the module) and the place of the call.
 void* os_if_alloc_pcontig(size_t size, size_t align, const char* tag, const char* function = __builtin_FUNCTION(),
                           int line = __builtin_LINE());
 void os_if_free_pcontig(const void* block);

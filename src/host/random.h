@@ -1,4 +1,5 @@
-// Random numbers that a seed repeats on every host: the minimal standard generator, not the C library's.
+// Random numbers that are the same on every host for the same seed, which the C library doesn't promise. The generator
+// is the one called "minimal standard".
 #pragma once
 #include <cstdint>
 
@@ -19,6 +20,7 @@ private:
     uint32_t state = 1;
 };
 
-inline random_numbers chance; // the tool's own, which a packet spec's randomSeed seeds
+// The generator of the tool itself. `randomSeed` in the description of a packet sets its seed.
+inline random_numbers chance;
 
 }

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <span>
 
-// Bytes on their way, first in, first out. One place stays empty: equal indexes mean an empty ring.
+// A buffer for bytes, first in, first out. One byte always stays free, so that equal indexes mean an empty buffer.
 struct os_if_ring_t {
     static constexpr uint32_t size = 32768;
 
@@ -13,7 +13,7 @@ struct os_if_ring_t {
 
     bool empty() const { return write == read; }
 
-    // The room after the write index, and the bytes after the read index, up to where the ring wraps.
+    // The free room after the write index, and the bytes after the read index. Both end where the buffer starts again.
     std::span<uint8_t> room() {
         const uint32_t free = (read - write - 1) % size;
         return std::span(data).subspan(write, std::min(free, size - write));

@@ -1,14 +1,14 @@
-// The trace of the lower rooms: a line that passes level and mask goes through a ring to the console.
+// Prints the trace of the lower modules. A line is printed if its level and its class are switched on.
 #pragma once
 #include "platform/platform.h"
 #include <cstdarg>
 #include <cstdint>
 #include <source_location>
 
-// Bits 0-7 of a code: level, 1 for errors. Bits 8-31: classes.
+// A line's code. Bits 0 to 7 are its level, of which 1 means errors. Bits 8 to 31 are its classes.
 inline constexpr uint32_t trace_error = 0xFFFFFF01, trace_warning = 0xFFFFFF02, trace_verbose = 0xFFFFFF03;
 
-// Formats know %d, %u, %x, %p, %s and %%, numbers of 32 bits, and a width.
+// FORMAT can contain %d, %u, %x, %p, %s and %%, each with a width. Numbers have 32 bits.
 void os_if_trace_printf(uint32_t code, const char* format, ...) __attribute__((format(printf, 2, 3)));
 void os_if_trace_flush_ring();
 
@@ -21,12 +21,12 @@ struct trace_point {
         : code(level_and_classes), at(place) {}
 };
 
-// One line: where in the source, which function (null: none), the message.
+// Prints one line: the place in the source, the PCI function (or none, if DEVICE is null) and the message.
 void trace(trace_point point, const platform::Location* device, const char* format, ...)
     __attribute__((format(printf, 3, 4)));
 void vtrace(trace_point point, const platform::Location* device, const char* format, va_list& arguments);
 
 using trace_output = void (*)(std::string_view text);
-trace_output set_trace_output(trace_output write); // answers the one before; at first that is the console
+trace_output set_trace_output(trace_output write); // Returns the previous output, which is the console at first.
 
 }

@@ -13,7 +13,8 @@ namespace {
 constexpr uint64_t first_base = 0x20000000, base_step = 0x01000000, address_limit = 0x80000000;
 constexpr uint64_t least_align = 64;
 
-// The sanitiser watches what was given back, and so much behind the last block: marking all would be half of a start.
+// How many bytes after the last block the address sanitiser watches. To watch all free memory would double the time
+// that the tool needs to start.
 constexpr uint64_t guard = 256 << 10;
 
 uint64_t align_up(uint64_t address, uint64_t align) { return (address + align - 1) & ~(align - 1); }
@@ -25,12 +26,13 @@ uint8_t* reserve(size_t bytes) {
         void* const wanted = reinterpret_cast<void*>(address);
         void* const memory = mmap(wanted, bytes, PROT_READ | PROT_WRITE, flags, -1, 0);
         if (memory == wanted) return static_cast<uint8_t*>(memory);
-        if (memory != MAP_FAILED) munmap(memory, bytes); // an old kernel takes the address as a wish
+        if (memory != MAP_FAILED) munmap(memory, bytes); // an old kernel may place the memory elsewhere
     }
     return nullptr;
 }
 
-// Whole pages go back to the system, which gives them again zeroed: a large block costs nothing until touched.
+// Fills the block with zeros. For a large block, whole pages are returned to the system instead, which fills them with
+// zeros when they are used again. So a large block costs no time before it is used.
 void clear(uint8_t* block, size_t size) {
     static const uint64_t page = static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
     const auto start = reinterpret_cast<uintptr_t>(block);

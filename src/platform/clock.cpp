@@ -38,12 +38,12 @@ void Clock::every(uint64_t period_ns, std::function<void()> new_tick) {
 void Clock::later(uint64_t ns, std::function<void()> event) { events.emplace(time + ns, std::move(event)); }
 
 void Clock::run_tick() {
-    const auto running = tick; // it may replace or stop the timer
+    const auto running = tick; // a copy, because the function may replace or stop the timer
     ticking = true;
     running();
     ticking = false;
 
-    // Periods that passed while nobody waited, or during the tick itself, aren't made up for.
+    // Periods that have passed without a wait, or during the timer's own function, are left out.
     if (period != 0 && next <= time) next += ((time - next) / period + 1) * period;
 }
 

@@ -5,14 +5,14 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
-// Also for a limit of the address space, of which the simulated chips take gigabytes that are never touched.
+// The message names "ulimit -v" because the simulated chips reserve gigabytes of addresses that they never use.
 void platform::out_of_memory() {
     std::fputs("Out of memory, or of the address space that \"ulimit -v\" allows.\n", stderr);
     std::exit(EXIT_FAILURE);
 }
 
-// A block is taken, gets its memory at once, in large pages if it can, and is given back: the allocator cuts the next
-// pieces from it.
+// Takes one large block, has the system fill it with memory at once, and frees it again. After that, the allocator
+// takes the next small pieces from this memory.
 void platform::expect_heap_use(size_t bytes) {
     const int kept = static_cast<int>(2 * bytes);
     if (!mallopt(M_MMAP_THRESHOLD, kept) || !mallopt(M_TRIM_THRESHOLD, kept)) return;

@@ -1,13 +1,13 @@
-// The ordinary heap of the process.
+// The ordinary memory of the process.
 #pragma once
 #include <cstddef>
 
 namespace platform {
 
-// Says that so much will be taken in small pieces at once. Only a hint: where the system knows neither large pages nor
-// pages in advance, or the allocator is a sanitiser's, nothing changes.
+// Asks the system in advance for BYTES of memory, because the tool will soon take this much in small pieces. This only
+// saves time. It has no effect on a system without large pages, or with the allocator of a sanitiser.
 void expect_heap_use(size_t bytes);
 
-[[noreturn]] void out_of_memory(); // ends the process with a word
+[[noreturn]] void out_of_memory(); // prints a message and ends the process
 
 }

@@ -10,8 +10,9 @@ namespace {
 volatile std::sig_atomic_t pressed = 0;
 void (*mark_interrupt)() = nullptr;
 
-// The interpreter begins an interrupted read or write anew, so a silent FIFO would hold it for ever. What this
-// process opened itself is marked close-on-exec; the rest is shared with the caller and stays as it is.
+// Makes all files that the process itself has opened non-blocking. Otherwise Tcl would repeat a read or write that
+// Ctrl-C has interrupted, and a pipe without a writer would hold the tool for ever. The files that the process opened
+// are known by their close-on-exec flag. All others are shared with the caller, and stay as they are.
 void stop_waiting_for_files() {
     constexpr int usual_limit = 1024;
 
@@ -32,7 +33,7 @@ void catch_interrupt(void (*mark)()) {
         interrupt();
         stop_waiting_for_files();
     };
-    sigaction(SIGINT, &action, nullptr); // without SA_RESTART: a read that waits for a key must end
+    sigaction(SIGINT, &action, nullptr); // without SA_RESTART, so that a read which waits for a key ends
 }
 
 bool interrupted() { return pressed != 0; }

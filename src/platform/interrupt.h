@@ -2,14 +2,13 @@
 
 namespace platform {
 
-// Ctrl-C, while no key is being read. From now on it is noted, and MARK is called the first time,
-// inside the signal handler. After it no read or write of a file waits any more.
+// Handles Ctrl-C. The first time, MARK is called inside the signal handler. From then on, no read or write of a file
+// waits any more, so that the tool can end.
 void catch_interrupt(void (*mark)());
 bool interrupted();
-void interrupt(); // as if Ctrl-C had come: the other end of a pipe is gone
+void interrupt(); // Does the same as Ctrl-C. The tool calls it if nobody reads its output any more.
 
-// Lets the signals that end the process wait: a request to end, and a terminal that is gone. One that is ignored stays
-// so.
+// While HELD is true, the signals SIGTERM and SIGHUP, which end the process, have to wait.
 void hold_endings(bool held);
 
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-// Key codes; every other key is its character.
+// The codes of the keys that aren't characters. Every other key has the code of its character.
 enum : int {
     key_end_of_input = -1,
     key_ctrl_c = 3,

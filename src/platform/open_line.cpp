@@ -8,7 +8,7 @@ void OpenLine::add(char byte) {
         at = 0;
     } else if (byte == '\b') {
         if (at > 0) --at;
-    } else if ((byte & 0xC0) == 0x80) { // a later byte of a character
+    } else if ((byte & 0xC0) == 0x80) { // a later byte of a UTF-8 character
         if (at > 0) characters[at - 1] += byte;
     } else if (static_cast<unsigned char>(byte) >= ' ') {
         if (at == characters.size()) characters.emplace_back();

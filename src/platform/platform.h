@@ -12,20 +12,25 @@
 
 namespace platform {
 
-// A terminal, a pipe, or a test's list of keys.
+// What the tool writes to and reads keys from: a terminal, a pipe, or a list of keys in a test.
 struct Console {
     virtual ~Console() = default;
-    virtual bool keyboard() const = 0;             // a person types: prompts, echo, history
-    virtual bool screen() const = 0;               // a person reads: with a keyboard the pager may pause
-    virtual bool write(std::string_view text) = 0; // false: nobody reads any more
+    // whether a person types the input: only then there are prompts, an echo and a history
+    virtual bool keyboard() const = 0;
+    // whether a person reads the output: only then long outputs can pause
+    virtual bool screen() const = 0;
+    virtual bool write(std::string_view text) = 0; // returns false if nobody reads the output any more
     virtual bool write_error(std::string_view text) { return write(text); }
-    virtual bool key_waiting(int real_ms) = 0; // waits at most so long for a person; -1: for ever
-    virtual int key() = 0;                     // a key code of platform/keys.h; -1 at the end of input
-    virtual void drop_keys() {}                // that a person has typed ahead
-    virtual void colour(int attribute) = 0;    // 0 to 15 as on a PC's text screen; -1: as it was at the start
+    // Whether a key can be read. Waits up to REAL_MS milliseconds for a person to press one, or for ever if it is -1.
+    virtual bool key_waiting(int real_ms) = 0;
+    // returns the next character or a key code of platform/keys.h, or -1 at the end of the input
+    virtual int key() = 0;
+    virtual void drop_keys() {} // discards the keys that were pressed and not yet read
+    // 0 to 15, as on the text screen of a PC; -1 restores the colour that the terminal had at the start
+    virtual void colour(int attribute) = 0;
     virtual void clear() = 0;
-    virtual void move_cursor(int row, int column) = 0; // from 0
-    virtual void save_cursor() = 0;                    // and hides it
+    virtual void move_cursor(int row, int column) = 0; // row and column count from 0
+    virtual void save_cursor() = 0;                    // also hides the cursor
     virtual void restore_cursor() = 0;
 };
 
@@ -33,29 +38,30 @@ struct Location {
     uint16_t segment = 0;
     uint8_t bus = 0, device = 0, function = 0;
     bool operator==(const Location&) const = default;
-    // As the functions of one adapter do. Each segment counts its buses anew.
+    // Whether both functions are on one PCI bus, as those of one adapter are. Bus numbers are unique only in a segment.
     bool shares_bus(const Location& other) const { return segment == other.segment && bus == other.bus; }
 };
 
-// Every access answers 0, or -1 when the function doesn't.
+// One PCI function. Each access returns 0, or -1 if the function doesn't respond.
 struct PciFunction {
     virtual ~PciFunction() = default;
     virtual Location location() const = 0;
-    virtual int config_read(uint32_t offset, int width, uint32_t& value) = 0; // width in bytes: 1, 2 or 4
+    virtual int config_read(uint32_t offset, int width, uint32_t& value) = 0; // WIDTH is 1, 2 or 4 bytes
     virtual int config_write(uint32_t offset, int width, uint32_t value) = 0;
-    virtual int bar_read(int bar, uint64_t offset, int width,
-                         uint64_t& value) = 0; // the BAR pair 0, 1 or 2; width to 8
+    // BAR is 0, 1 or 2, and means a pair of 32-bit base address registers. WIDTH is 1, 2, 4 or 8 bytes.
+    virtual int bar_read(int bar, uint64_t offset, int width, uint64_t& value) = 0;
     virtual int bar_write(int bar, uint64_t offset, int width, uint64_t value) = 0;
 };
 
 struct SerialPort {
     virtual ~SerialPort() = default;
     virtual uint32_t baud() const = 0;
-    virtual size_t write(std::span<const uint8_t> bytes) = 0; // bytes taken
-    virtual size_t read(std::span<uint8_t> bytes) = 0;        // bytes that have come, 0 for none
+    virtual size_t write(std::span<const uint8_t> bytes) = 0; // returns the number of bytes that the port has accepted
+    // returns the number of bytes received, 0 if there are none
+    virtual size_t read(std::span<uint8_t> bytes) = 0;
 };
 
-// A driver that the host itself loaded for some device.
+// A network driver that the host has loaded, and how to unload it.
 struct Driver {
     std::string name;
     std::function<bool()> unload;
@@ -66,7 +72,7 @@ struct Host {
     Arena& memory;
     Console& console;
     std::vector<std::unique_ptr<PciFunction>> functions;
-    std::vector<std::unique_ptr<SerialPort>> serial; // by port number; may hold null
+    std::vector<std::unique_ptr<SerialPort>> serial; // the index is the port's number; an entry can be null
     std::vector<Driver> drivers;
 };
 

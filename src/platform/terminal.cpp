@@ -20,16 +20,17 @@ namespace platform {
 
 namespace {
 
-constexpr int escape_wait_ms = 50; // the rest of a key's sequence follows at once, a person's next key doesn't
+// The escape sequence of one key arrives within this time. The next key that a person presses takes longer.
+constexpr int escape_wait_ms = 50;
 
-// How the terminal was, for the handlers of signals and of the exit.
+// The terminal's settings before the tool changed them. The handlers of signals and of the exit restore them.
 struct {
     int input = -1, output = -1;
     termios mode = {};
     volatile std::sig_atomic_t mode_changed = 0, look_changed = 0;
 } before;
 
-volatile std::sig_atomic_t continued = 0, resized = 0; // since the open line was drawn
+volatile std::sig_atomic_t continued = 0, resized = 0; // set by signals, since the unfinished line was last drawn
 
 void give_keys_back() {
     if (!before.mode_changed) return;
@@ -42,7 +43,7 @@ bool has_room(int descriptor, int real_ms) {
     return poll(&wanted, 1, real_ms) > 0;
 }
 
-// After Ctrl-C nobody waits for a reader: what finds no room is dropped.
+// After Ctrl-C the tool doesn't wait for a reader: text that finds no room in the pipe is lost.
 bool write_all(int descriptor, std::string_view text) {
     while (!text.empty()) {
         if (interrupted() && !has_room(descriptor, 0)) return false;
@@ -69,10 +70,11 @@ void give_back() {
     errno = error;
 }
 
-// Signals that end or stop the process give the terminal back first. Handlers of others, as for Ctrl-C, stay.
+// If a signal is about to end or stop the process, its handler first restores the terminal. Signals that already have a
+// handler, such as Ctrl-C, keep it.
 void watch_signals() {
     struct sigaction action = {}, present = {};
-    action.sa_flags = static_cast<int>(SA_RESETHAND); // the second time it ends or stops us as usual
+    action.sa_flags = static_cast<int>(SA_RESETHAND); // the second time, the signal ends or stops the process
     action.sa_handler = [](int signal) {
         give_back();
         raise(signal);
@@ -96,17 +98,18 @@ int screen_width(int output) {
     return screen.ws_col > 1 ? screen.ws_col : INT_MAX;
 }
 
-// Each key at once and without echo. Ctrl-C stays a signal, so none is lost while the keys of a line are read.
+// Lets the tool read each key at once, and without echo. Ctrl-C is still a signal, so it isn't lost while the keys of a
+// line are read.
 void take_keys() {
     if (before.mode_changed || tcgetattr(before.input, &before.mode) != 0) return;
 
-    watch_signals(); // being stopped has taken a handler away
+    watch_signals(); // because the signal that stopped the process has removed its handler
     termios mode = before.mode;
     mode.c_lflag &= ~static_cast<tcflag_t>(ICANON | ECHO);
     mode.c_cc[VMIN] = 1;
     mode.c_cc[VTIME] = 0;
     before.mode_changed = 1;
-    tcsetattr(before.input, TCSANOW, &mode); // keeps what was typed ahead
+    tcsetattr(before.input, TCSANOW, &mode); // keeps the keys that were typed before
 }
 
 int find_key(std::string_view sequence) {

@@ -5,8 +5,8 @@
 
 namespace platform {
 
-// The process's own console: a terminal, or whatever pipes and files stand in its place. Each end is told
-// apart, and only a terminal gets colours and cursor movements. One at a time.
+// The console of the process. Input and output can each be a terminal, a pipe or a file. Only a terminal gets colours
+// and movements of the cursor. There can be only one object of this class at a time.
 class Terminal : public Console {
 public:
     explicit Terminal(Clock& time, int in = 0, int out = 1, int err = 2);
@@ -39,13 +39,14 @@ private:
     Clock& clock;
     int input, output, errors;
     bool is_keyboard, is_screen, has_cursor;
-    std::string typed; // read from the input, not yet asked for
+    std::string typed; // What was read from the input, of which the first TAKEN bytes were already returned as keys.
     size_t taken = 0;
     bool ended = false;
-    bool loss_told = false;   // that the output can't be written
-    int column = 0;           // of the cursor; the screen's width: behind the last character of a full row
-    bool in_sequence = false; // of an escape in the text
-    int width = 0;            // of the screen, when it was last written to
+    bool loss_told = false; // whether the user was already told that the output can't be written
+    // The column of the cursor. It equals the screen's width if the cursor is after the last character of a full row.
+    int column = 0;
+    bool in_sequence = false; // whether the text that is being printed is inside an escape sequence
+    int width = 0;            // the screen's width when something was last printed
     OpenLine line;
 };
 
