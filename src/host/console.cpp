@@ -7,12 +7,13 @@
 
 namespace {
 
-// The maker's driver for the host's own network stack: it would fight with the tool over the adapters.
+// The name of the driver that the host itself uses for these adapters. It has to be unloaded, because it and the tool
+// would disturb each other.
 constexpr std::string_view maker_driver = "Corvaine";
 
 void (*ctrl_c_handler)() = nullptr;
 int holds = 0;
-bool ending = false; // the handler itself may wait and read keys
+bool ending = false; // prevents a second call, because the handler may itself wait or read keys
 
 void end_by_ctrl_c() {
     if (std::exchange(ending, true)) return;
@@ -28,7 +29,7 @@ int os_if_console_getkey() {
     while (host::poll() && !console.key_waiting(1)) os_if_poll_ctrl_c();
     const int key = console.key();
 
-    if (console.keyboard() && key == key_ctrl_c) end_by_ctrl_c(); // on a pipe it is data
+    if (console.keyboard() && key == key_ctrl_c) end_by_ctrl_c(); // from a pipe, this character is ordinary data
     os_if_poll_ctrl_c();
     return key;
 }

@@ -36,11 +36,12 @@ void outside_critical(void (*work)()) {
         return;
     }
 
-    // A section that the work itself opens isn't an outermost one: Ctrl-C waits until the work is done.
+    // WORK may open critical sections of its own. The raised depth keeps them from being the outermost one, so Ctrl-C
+    // waits until WORK is done.
     ++critical_depth;
     work();
     --critical_depth;
-    held_work = nullptr; // what came due during the work isn't made up for
+    held_work = nullptr; // what became due during WORK is left out
 }
 
 }

@@ -16,12 +16,12 @@ struct routine {
     bool operator==(const routine&) const = default;
 };
 
-std::vector<routine> routines; // by interrupt line, then in the order in which they were attached
+std::vector<routine> routines; // sorted by interrupt line, then in the order in which they were attached
 
 uint8_t fold(uint8_t irq) { return irq > 15 ? static_cast<uint8_t>(irq % 15) : irq; }
 
 void os_if_isr_dispatch() {
-    for (size_t i = 0; i < routines.size(); ++i) { // by index: a routine may detach itself
+    for (size_t i = 0; i < routines.size(); ++i) { // by index, because a handler may detach itself
         const routine due = routines[i];
         due.handler(due.context);
     }

@@ -52,7 +52,7 @@ std::vector<pci_dev_rec_t> os_if_pci_scan(uint16_t vendor) {
         records.push_back(record);
     }
 
-    // Equal numbers in two segments keep the host's order.
+    // Functions with equal numbers in two segments stay in the host's order.
     std::ranges::stable_sort(records, {}, [](const pci_dev_rec_t& record) {
         const platform::Location& at = record.location;
         return std::tuple(at.bus, at.device, at.function);
@@ -61,7 +61,8 @@ std::vector<pci_dev_rec_t> os_if_pci_scan(uint16_t vendor) {
 }
 
 int os_if_pci_find_sriov_cap(platform::PciFunction& io) {
-    constexpr int most_capabilities = (extended_end - extended_start) / 4; // a list may lead back into itself
+    // a limit, because a damaged list may lead back into itself
+    constexpr int most_capabilities = (extended_end - extended_start) / 4;
 
     uint32_t offset = extended_start;
     for (int i = 0; i < most_capabilities && offset != 0 && offset < extended_end; ++i) {

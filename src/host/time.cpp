@@ -6,7 +6,8 @@
 namespace {
 
 constexpr uint64_t polled_step_ns = 100'000;
-constexpr uint64_t longest_step_ns = 1'000'000'000; // Ctrl-C gets through even when the timer has much to do
+// The longest part of a wait. Between two parts, Ctrl-C is handled, even if the timer's function has much to do.
+constexpr uint64_t longest_step_ns = 1'000'000'000;
 
 void (*poll_hook)() = nullptr;
 bool polling = false;

@@ -11,7 +11,7 @@
 namespace {
 
 constexpr uint32_t trace_level = 1, trace_mask = 0xFFFFFF00;
-constexpr size_t longest_message = 255; // a longer one is dropped whole
+constexpr size_t longest_message = 255; // a longer message isn't printed at all
 
 os_if_ring_t ring;
 void (*output)(std::string_view text) = nullptr;
@@ -28,7 +28,7 @@ std::string padded(char conversion, size_t width, char pad, va_list& arguments) 
     switch (conversion) {
     case 'd': {
         const int64_t number = va_arg(arguments, int);
-        if (number < 0) sign = "-"; // the fill comes after it
+        if (number < 0) sign = "-"; // the sign is printed after the fill characters
         value = std::to_string(std::abs(number));
         break;
     }
@@ -66,7 +66,7 @@ std::string os_if_trace_format(const char* format, va_list& arguments) {
     return text;
 }
 
-// A full ring drops the rest.
+// Adds TEXT to the buffer. What finds no room there is lost.
 void store(std::string_view text) {
     for (auto room = ring.room(); !text.empty() && !room.empty(); room = ring.room()) {
         const size_t count = text.copy(reinterpret_cast<char*>(room.data()), room.size());

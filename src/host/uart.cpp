@@ -7,7 +7,7 @@
 namespace {
 
 struct os_if_uart_port_t {
-    platform::SerialPort* line = nullptr; // null: closed
+    platform::SerialPort* line = nullptr; // null if the port isn't open
     os_if_ring_t received;
 };
 

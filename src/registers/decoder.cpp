@@ -9,9 +9,9 @@ using namespace registers;
 
 namespace {
 
-constexpr size_t field_column = 40; // a field's description and name are filled to this length
+constexpr size_t field_column = 40; // the description and the name of a field are filled up to this length
 
-// Text that stops at the buffer's end.
+// A text of limited length: what doesn't fit is left out.
 class text_buffer {
 public:
     void clear() { size_ = 0; }
@@ -48,10 +48,12 @@ text_buffer regdec_text_buf;
 
 const regdec_window_t& find_window(uint32_t address) {
     const auto starts_after = [](uint32_t wanted, const regdec_window_t& window) { return wanted < window.start; };
-    return std::upper_bound(windows, windows + window_count, address, starts_after)[-1]; // the first starts at 0
+    // the first window starts at 0, so there always is one
+    return std::upper_bound(windows, windows + window_count, address, starts_after)[-1];
 }
 
-// The address in the first instance. A later instance is named in a line of its own.
+// Returns the same register's address in the first instance of the block. If the register is in a later instance, a
+// line with the instance's number is added to the text.
 uint32_t fold_instance(const regdec_window_t& window, uint32_t address) {
     const uint32_t instance = window.instance_size ? (address - window.start) / window.instance_size : 0;
     if (instance == 0) return address;
@@ -84,7 +86,7 @@ const regdec_reg_t* last_up_to(uint32_t address, std::span<const regdec_reg_t> s
     return after == sorted.begin() ? nullptr : &after[-1];
 }
 
-// The register at the address, else the array around it.
+// Returns the register at this address, or else the array that contains it. Returns null if there is neither.
 const regdec_reg_t* find_row(const regdec_block_t& block, uint32_t address) {
     const regdec_reg_t* const first = rows + block.rows;
     const regdec_reg_t* row = last_up_to(address, {first, block.register_count});

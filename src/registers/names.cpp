@@ -16,7 +16,8 @@ void set_elements(Tcl_Interp* interp, std::span<const regmap_entry_t> entries) {
     }
 }
 
-// Both the mask and the single bit stand where the field lies in the register.
+// Sets the variables for one field: NAME_MASK and NAME_SFT, or only NAME if the field is a single bit. Masks aren't
+// shifted: they have their bits where the field is in the register.
 void set_constant(Tcl_Interp* interp, const field_constant& field) {
     const std::string name = pooled(field.name);
     const uint32_t mask = mask_of(field.high, field.low);

@@ -1,4 +1,4 @@
-// The chip's registers by name and in words, all from the tables in registers/.
+// Finds the chip's registers by name, and describes them in words. All data comes from the tables in registers/.
 #pragma once
 #include "formats/generation.h"
 #include <cstddef>
@@ -9,32 +9,37 @@
 
 struct Tcl_Interp;
 
-constexpr size_t REGDEC_TEXT_SIZE = 8192; // the longest text, with its closing NUL
+constexpr size_t REGDEC_TEXT_SIZE = 8192; // the longest text, including the NUL at its end
 
-// A register's name, value, description and fields. The text ends in NUL and lasts until the next call.
-// It is data and may hold a '%': never print it as a format.
+// Returns the name, the value, the description and the fields of a register. The text ends with a NUL, and is valid
+// until the next call. It can contain a '%', so never use it as a format.
 std::string_view regdec_decode_reg(uint32_t address, uint32_t value);
 
-// The same for a 64-bit register of the Ethernet MAC, by its index and the two words in the order they were read.
+// Does the same for a 64-bit register of the Ethernet MAC. FIRST and SECOND are its halves, in the order in which they
+// were read.
 std::string_view regdec_xlmac(uint32_t index, uint32_t first, uint32_t second);
 
-// Global arrays that map register names to addresses: PCIE(status_command), GRC(chip_num) ..., and BLK_LIST.
+// These two functions set the global Tcl arrays from which scripts take a register's address, such as
+// PCIE(status_command) and GRC(chip_num), and the list of blocks BLK_LIST.
 void regmap_init_pcie_array(Tcl_Interp* interp);
 void regmap_init_blk_arrays(Tcl_Interp* interp);
 
 namespace registers {
 
-// Sets the global masks and shifts that a script such as avs_creg.tcl stands for; false: not such a script.
+// Some scripts, such as avs_creg.tcl, only set global variables with the masks and shifts of fields. This function sets
+// the variables in place of such a script. Returns false if SCRIPT isn't one of them.
 bool set_field_constants(Tcl_Interp* interp, std::string_view script);
 
 struct listed_row {
     std::string_view name, access;
-    std::string_view kind; // what it is on this chip in place of plain storage, such as "counters"; empty: it is that
+    // What the register does on this chip if it isn't plain storage, such as "counters". Empty for plain storage.
+    std::string_view kind;
     uint32_t address, width;
-    uint32_t words; // of an array, as far as the window goes; 0: a register
+    uint32_t words; // the number of an array's words that lie in the window; 0 for a single register
 };
 
-// The registers, then the arrays, in a block's first window: rows beyond it are another's. Nothing: no such block.
+// Returns the registers of a block, then its arrays, as far as they lie in the block's first window. Behind this
+// window, the addresses belong to other blocks. Returns nothing if there is no such block.
 std::optional<std::vector<listed_row>> rows_in_window(std::string_view block_name, chip_cfg::generation chip);
 
 }

@@ -1,5 +1,6 @@
-// The register tables as the build makes them from registers/. A text is an offset into one pool, not a pointer:
-// so nothing is relocated when the program starts. Texts are stored as they print, with line breaks and indents.
+// The register tables, which the build makes from registers/. Each text is stored as an offset into one long string.
+// Pointers would have to be adjusted at each start of the program. The texts are stored as they are printed, with their
+// line breaks and indents.
 #pragma once
 #include "formats/generation.h"
 #include <cstdint>
@@ -12,40 +13,43 @@ struct regdec_field_t {
 
 struct regdec_reg_t {
     uint32_t address;
-    uint32_t elements; // 32-bit words of an array; 0: a single register
-    uint32_t name;     // without the block's
+    uint32_t elements; // the number of 32-bit words of an array, or 0 for a single register
+    uint32_t name;     // without the name of the block
     uint32_t access;
     uint32_t text;   // description
-    uint32_t fields; // the first of them
+    uint32_t fields; // the index of the first one
     uint8_t field_count;
     uint8_t width;
     bool multi_field;
-    uint8_t kind; // of row_kinds
+    uint8_t kind; // an index into row_kinds
 };
 
 struct row_kind {
-    uint32_t what;              // in place of plain storage, such as "counters"; empty: it is that
-    chip_cfg::generation since; // on older chips it is that too
+    // What the register does if it isn't plain storage, such as "counters". Empty for plain storage.
+    uint32_t what;
+    chip_cfg::generation since; // on older chips, the register is plain storage
 };
 
 struct regdec_block_t {
     uint32_t name;
-    uint32_t prefix; // begins the names of its registers
-    uint32_t rows;   // the first row: registers in ascending order of address, then arrays in theirs
+    uint32_t prefix; // what the names of the block's registers begin with
+    // The index of the first row. Registers come first, sorted by address, then arrays, sorted by address.
+    uint32_t rows;
     uint16_t register_count, array_count;
-    bool config_space; // prints in the layout of the PCI configuration space
+    bool config_space; // printed in the layout of the PCI configuration space
     bool unsigned_fields;
 };
 
 enum class window_kind : uint8_t { window, memory, undefined };
 
-struct regdec_window_t { // ends where the next one begins
+struct regdec_window_t { // a window ends where the next one begins
     uint32_t start;
     window_kind kind;
     uint32_t name;
     uint16_t block;
-    uint32_t instance_size; // instances of so many bytes share the block's rows; 0: there's one
-    uint32_t end;           // of a memory that is smaller than its window, else 0
+    // The size in bytes of one instance, if several instances of the block lie in the window. Otherwise 0.
+    uint32_t instance_size;
+    uint32_t end; // the end of a memory that is smaller than its window, otherwise 0
 };
 
 struct regmap_entry_t {

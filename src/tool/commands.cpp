@@ -20,10 +20,10 @@ namespace {
 struct command {
     const char* name;
     Tcl_ObjCmdProc* handler;
-    const char* usage = nullptr; // without one, `help` doesn't show the command
+    const char* usage = nullptr; // `help` lists only commands that have a usage text
 };
 
-// In the order of the help.
+// `help` lists the commands in this order
 constexpr command commands[] = {
     {"add_help", tcl_al_add_help_cmd},
     {"bar", tcl_al_bar_cmd},
@@ -66,7 +66,7 @@ constexpr command commands[] = {
     {"xlmac", tcl_al_xlmac_cmd},
     {"output", tcl_al_output_cmd, tcl_al_output_usage},
     {"dbgcmd", tcl_al_dbgcmd_cmd, tcl_al_dbgcmd_usage},
-    {"mem", tcl_al_mem_cmd}, // its usage depends on the chip
+    {"mem", tcl_al_mem_cmd}, // its usage text depends on the chip
     {"dcache", tcl_al_dcache_cmd, tcl_al_dcache_usage},
     {"fru_access", tcl_al_fru_access_cmd},
     {"set_otp", tcl_al_set_otp_cmd},
@@ -77,7 +77,7 @@ constexpr command commands[] = {
     {"provision", tcl_al_provision_cmd, tcl_al_provision_usage},
     {"IS_PORT_PAM4", tcl_al_is_port_pam4_cmd, tcl_al_is_port_pam4_usage},
 
-    // What the embedded scripts need of the program.
+    // Commands that the embedded scripts need.
     {"ts_finally", tcl_al_finally_cmd},
     {"_l2utils::host_loopback", tcl_al_host_loopback_cmd},
     {"_bmutils::sizes", tcl_al_buffer_sizes_cmd},
@@ -97,7 +97,7 @@ constexpr command commands[] = {
 };
 
 int run_command(ClientData data, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
-    constexpr uint64_t command_time = 100'000; // ns on the host's clock
+    constexpr uint64_t command_time = 100'000; // how far a command moves the virtual clock, in ns
 
     host::current().clock.wait(command_time);
     return static_cast<const command*>(data)->handler(nullptr, interp, argc, argv);

@@ -22,11 +22,12 @@ int status_of_run = 0;
 
 namespace {
 
-// The end of every road out: exit, end of input, Ctrl-C.
+// Runs at every end of the program: after `exit`, at the end of the input, and after Ctrl-C.
 void tcl_al_cleanup(ClientData data) {
     const auto interp = static_cast<Tcl_Interp*>(data);
     shell::set_background_poll(nullptr);
-    // Only a script defines it. At a prompt an unknown name would be completed to any command that begins so.
+    // The command exists only if a script has defined it. It must not be called by name alone, because Tcl completes an
+    // unknown name at the prompt to any command that begins with it.
     if (!dg_get_no_pci_mode() && Tcl_FindCommand(interp, "::mcp", nullptr, 0)) shell::run(interp, {"mcp", "run"});
     tcl_al_delete_cmds(interp);
     if (dg_cleanup() != 0) say("dg_cleanup failed\n");
@@ -37,8 +38,8 @@ void tcl_al_cleanup(ClientData data) {
 }
 
 void tcl_al_ctrl_c_handler() {
-    shell::set_message_output(shell::print); // a test may be holding them back
-    tcl_io_puts("\n");                       // off the line that was being typed
+    shell::set_message_output(shell::print); // a test may have redirected the messages
+    tcl_io_puts("\n");                       // starts a new line below the unfinished one
     tcl_al_cleanup(shell::interpreter());
     shell::close_files(shell::interpreter());
 }
@@ -61,7 +62,7 @@ int init_devices(Tcl_Interp* interp) {
 void exit_process(ClientData status) {
     reset_devices_on_exit(shell::interpreter());
     tcl_io_flush();
-    os_if_poll_ctrl_c(); // output that was lost at the last moment is no success either
+    os_if_poll_ctrl_c(); // if the last output was lost, the program doesn't end with success
     Tcl_SetExitProc(nullptr);
     Tcl_Exit(status ? static_cast<int>(reinterpret_cast<intptr_t>(status)) : status_of_run);
 }
@@ -89,7 +90,8 @@ void tcl_al_default_vars(Tcl_Interp* interp) {
     set_tcl_prompt(interp);
 }
 
-// Registers lie behind the low half of a BAR; one above 4 GiB can't be reached.
+// Warns if a BAR lies above 4 GiB. The tool can't reach registers there, because it uses only the lower half of a BAR's
+// address.
 bool check_bars(const pci_dev_info_t& device) {
     constexpr char stars[] = "****************************************************************************";
 
@@ -140,6 +142,6 @@ int tcl_al_diag_init(Tcl_Interp* interp) {
     tcl_al_default_vars(interp);
     if (!dg_get_no_pci_mode()) tcl_al_check_bar();
     if (shell::get(interp, "::sys", "DO_DEF_SEL") == "1") select_first_device(interp);
-    shell::set(interp, "::sys", "OS_DRV", "0"); // no operating system drives the adapters here
+    shell::set(interp, "::sys", "OS_DRV", "0"); // here, no driver of the operating system uses the adapters
     return TCL_OK;
 }

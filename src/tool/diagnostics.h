@@ -1,8 +1,9 @@
-// The diagnostic side of the program, from the banner to the last device's end.
+// Starts and ends the tool's work with the adapters, from the banner to the release of the last device.
 #pragma once
 #include "shell/tcl.h"
 
 int tcl_al_diag_init(Tcl_Interp* interp);
 
-// What the program ends with in place of 0: a run that has failed stays failed, however its prompt is left.
+// The exit status of the program if nothing else sets one. If a production run has failed, the program ends with this
+// failure, however the user leaves the prompt afterwards.
 extern int status_of_run;

@@ -1,4 +1,4 @@
-// The tool on a simulated host.
+// Starts the tool with a simulated adapter.
 #include "adapter/simulation.h"
 #include "tool/tool.h"
 

@@ -5,7 +5,7 @@ namespace {
 
 constexpr size_t longest_value = 79;
 
-// "BUS" or "SEGMENT:BUS".
+// Sets the filter for the bus from "BUS" or "SEGMENT:BUS".
 void set_bus(Tcl_Interp* interp, std::string_view text) {
     const size_t colon = text.find(':');
     Tcl_Obj* const filters[] = {shell::text(colon == text.npos ? "0" : text.substr(0, colon)),
@@ -38,6 +38,7 @@ void tcl_main_parse_args(Tcl_Interp* interp, std::span<char* const> words) {
         }
     }
     size_t length = std::min(arguments.size(), longest_value);
-    while (length < arguments.size() && (arguments[length] & 0xC0) == 0x80) --length; // never half a character
+    // don't cut a UTF-8 character in two
+    while (length < arguments.size() && (arguments[length] & 0xC0) == 0x80) --length;
     shell::set(interp, "::sys", "ARGS", std::string_view(arguments).substr(0, length));
 }

@@ -1,4 +1,4 @@
-// The options of the command line that count before anything else runs.
+// Reads the options of the command line that take effect before anything else runs.
 #pragma once
 #include "shell/tcl.h"
 #include <span>

@@ -22,7 +22,8 @@ namespace {
 
 constexpr int failed = 1;
 
-// Mostly the variables that name registers and fields. Page by page, getting this memory is half of a start.
+// How much memory a start needs, mostly for the variables with the names of registers and fields. Asking for it in one
+// piece halves the time of a start.
 constexpr size_t heap_of_start = 14 << 20;
 
 Tcl_Obj* from_outside(const char* word) {
@@ -45,7 +46,7 @@ void set_words(Tcl_Interp* interp, std::span<char* const> words) {
     set("tcl_interactive", Tcl_NewIntObj(host::current().console.keyboard()));
 }
 
-// Where the tool looks for firmware and scripts: beside the folder that it was started in.
+// Tells the tool where to look for firmware and scripts: in folders next to the one in which it was started.
 void set_folders(Tcl_Interp* interp) {
     std::error_code error;
     std::string folder = std::filesystem::current_path(error).string();
@@ -68,7 +69,7 @@ int init_application(Tcl_Interp* interp) {
     return TCL_OK;
 }
 
-// The ports come up by what the NVRAM says. On the production line the batch reads it.
+// Reads how the NVRAM configures the ports. In a production run, the batch does this later.
 void read_configuration(Tcl_Interp* interp) {
     if (dg_get_no_pci_mode() || !dg_current()) return;
     dg_read_dev_info_all();
@@ -98,11 +99,11 @@ void tool::run(platform::Host& host, program which, std::span<char* const> words
         say("application-specific initialization failed: %s\n", shell::error_text(interp).c_str());
     }
     std::error_code ignored;
-    reprog_mode = !std::filesystem::exists("start.tcl", ignored); // one that can't be read is there, too
+    reprog_mode = !std::filesystem::exists("start.tcl", ignored); // a file that exists but can't be read counts too
     tcl_al_load_scripts(interp, shell::scripts_files, registers::set_field_constants);
 
     if (which == program::production) {
-        shell::set(interp, "::sys", "BATCH", "1"); // a run waits for no reader
+        shell::set(interp, "::sys", "BATCH", "1"); // in a production run, the output doesn't wait for a reader
         const batch_result batch = start_batch_mode(interp, words);
         shell::set(interp, "::sys", "BATCH", "0");
         status_of_run = production::code::exit_status(batch.code);
@@ -113,5 +114,5 @@ void tool::run(platform::Host& host, program which, std::span<char* const> words
     if (!reprog_mode && !run_device_cmd(interp)) Tcl_Exit(failed);
     shell::interactive_loop(interp);
     Tcl_Exit(status_of_run);
-    std::abort(); // not reached: the interpreter's header doesn't say so
+    std::abort(); // never reached, but the compiler doesn't know this
 }

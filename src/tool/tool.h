@@ -4,11 +4,11 @@
 namespace tool {
 
 enum class program {
-    production, // runs the line's batch and ends with its verdict; a prompt only without PCI
-    bench,      // the engineer's shell: adapters on PCI, then the prompt
+    production, // performs a production run and ends with its result; shows a prompt only with -no_pci
+    bench,      // finds the adapters on PCI, then shows the engineer's prompt
 };
 
-// From the command line to the end of the process.
+// Runs the tool from the command line to the end of the process.
 [[noreturn]] void run(platform::Host& host, program which, std::span<char* const> words);
 
 }
