@@ -1,4 +1,5 @@
-// Fields of records that are rows of 32-bit words: bit 0 is the lowest of the first word, and a field may cross words.
+// Reads and writes bit fields in an array of 32-bit words. Bit 0 is the lowest bit of the first word, and a field may
+// begin in one word and end in the next.
 #pragma once
 #include <cstdint>
 #include <span>
@@ -10,7 +11,8 @@ struct field {
     uint8_t width; // up to 64
 };
 
-// Bits behind the last word read as 0 and aren't written. A value is cut to its field.
+// Bits after the last word read as 0, and writing them has no effect. If VALUE has more bits than the field, set()
+// drops the highest ones.
 uint64_t get(std::span<const uint32_t> words, field where);
 void set(std::span<uint32_t> words, field where, uint64_t value);
 

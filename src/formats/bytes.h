@@ -1,4 +1,5 @@
-// Taking bytes apart and putting them together. Chip and host are both little-endian: a number is its bytes.
+// Converts numbers and structures to bytes, and back. The adapter's chip and the host both store the lowest byte of a
+// number first, so no byte has to be moved.
 #pragma once
 #include <algorithm>
 #include <cstdint>
@@ -17,7 +18,7 @@ template <class Plain> auto bytes_of(Plain& value) {
     return std::span<byte>(reinterpret_cast<byte*>(&value), sizeof value);
 }
 
-// Of all that a vector or a span holds.
+// Returns the bytes of all elements of a vector, an array or a span.
 template <class Row> auto bytes_of_row(Row&& row) {
     using plain = std::remove_pointer_t<decltype(row.data())>;
     static_assert(std::is_trivially_copyable_v<plain>);
@@ -28,12 +29,13 @@ template <class Row> auto bytes_of_row(Row&& row) {
 inline bytes bytes_in(std::string_view text) { return {reinterpret_cast<const uint8_t*>(text.data()), text.size()}; }
 inline std::string_view text_in(bytes data) { return {reinterpret_cast<const char*>(data.data()), data.size()}; }
 
-// Empty unless all of it lies inside.
+// Returns SIZE bytes of DATA, beginning at OFFSET. Returns an empty span if DATA ends before that.
 inline bytes slice(bytes data, uint64_t offset, uint64_t size) {
     return offset <= data.size() && size <= data.size() - offset ? data.subspan(offset, size) : bytes{};
 }
 
-// For bytes from outside. Past the end it gives zeros and empty spans, and ok() stays false: ask once, at the end.
+// Reads data from outside, such as files, one value after the other. After the end of the data, it returns zeros and
+// empty spans, and ok() stays false. So it is enough to call ok() once, after the last value.
 class reader {
 public:
     explicit reader(bytes data) : rest(data) {}
@@ -61,12 +63,13 @@ private:
     bool whole = true;
 };
 
-// Zero unless all of it lies inside.
+// Returns the value that is stored at OFFSET, or 0 if DATA ends before the end of the value.
 template <class Plain> Plain get(bytes data, uint64_t offset = 0) {
     return reader(slice(data, offset, sizeof(Plain))).get<Plain>();
 }
 
-// False, and nothing written, unless all of it lies inside.
+// Writes VALUE to DATA at OFFSET. If DATA is too short for the complete value, nothing is written, and false is
+// returned.
 template <class Plain> bool put(std::span<uint8_t> data, uint64_t offset, const Plain& value) {
     const bytes source = bytes_of(value);
     if (slice(data, offset, source.size()).empty()) return false;
@@ -77,18 +80,20 @@ template <class Plain> bool put(std::span<uint8_t> data, uint64_t offset, const 
 inline void append(std::vector<uint8_t>& data, bytes more) { data.insert(data.end(), more.begin(), more.end()); }
 template <class Plain> void put(std::vector<uint8_t>& data, const Plain& value) { append(data, bytes_of(value)); }
 
-// Between network order and ours, either way: put(frame, swapped(type)).
+// Converts a number from the byte order of networks to that of the host, or back: put(frame, swapped(type)).
 constexpr uint16_t swapped(uint16_t value) { return __builtin_bswap16(value); }
 constexpr uint32_t swapped(uint32_t value) { return __builtin_bswap32(value); }
 
-// Up to eight bytes as one number, the first of them highest: a MAC address as registers hold it.
+// Returns up to eight bytes as one number, with the first byte as the highest. The chip's registers contain a MAC
+// address in this form.
 inline uint64_t big_endian(bytes data) {
     uint64_t number = 0;
     for (const uint8_t byte : data) number = number << 8 | byte;
     return number;
 }
 
-// Each whole 32-bit word of DATA in the other byte order.
+// Returns DATA with the four bytes of each 32-bit word in reverse order. Up to three bytes after the last complete word
+// stay as they are.
 inline std::vector<uint8_t> swapped_words(bytes data) {
     std::vector<uint8_t> turned(data.begin(), data.end());
     for (size_t at = 0; at + 4 <= data.size(); at += 4) put(turned, at, swapped(get<uint32_t>(data, at)));

@@ -1,4 +1,5 @@
-// The configuration ids, by which tool and firmware tell chips apart. A platform is an FPGA or an emulation.
+// The configuration ids. The firmware reports one of them, and the tool knows from it which chip the adapter has. A
+// platform is an FPGA or an emulator that behaves like a chip.
 #pragma once
 #include <cstdint>
 
@@ -17,22 +18,22 @@ enum id : uint8_t {
     quillet,
     tavik_b0_platform,
     tavik_b0,
-    skarrow2_platform, // v7, us and pld are kinds of platform too
+    skarrow2_platform, // v7, us and pld are kinds of platforms, too
     skarrow2_v7,
     skarrow2_us,
     skarrow2_pld,
-    moss_hollow,   // a board
-    skarrow2_full, // an emulation of the chip in its full size
+    moss_hollow,   // the name of a board
+    skarrow2_full, // emulates the complete chip
     tavik2_platform,
     tavik2_us,
     tavik2_v7,
     tavik2_full,
     tavik2,
-    skarrow_large, // the Skarrow's blocks with more rings
+    skarrow_large, // a Skarrow with more rings
     count
 };
 
-// The chip, or a platform that stands in for it.
+// Whether the id is that of the named chip, or of its platform.
 constexpr bool is_nimbra(uint32_t id) { return id == nimbra_a || id == nimbra_platform || id == nimbra_b; }
 constexpr bool is_skarrow(uint32_t id) { return id == skarrow_platform || id == skarrow; }
 constexpr bool is_tavik(uint32_t id) { return id == tavik_platform || id == tavik; }

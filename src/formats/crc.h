@@ -1,17 +1,21 @@
-// The CRC-32 of Ethernet: polynomial 0xEDB88320, lowest bit first.
+// Calculates CRC-32 checksums as Ethernet does: the polynomial is 0xEDB88320, and the lowest bit comes first.
 #pragma once
 #include "formats/bytes.h"
 
 namespace formats {
 
-// From all ones, and complemented at the end. BEFORE is the CRC of what came before DATA.
+// Returns the usual CRC-32 of DATA. To continue a checksum over several pieces of data, pass the CRC of the earlier
+// pieces as BEFORE.
 uint32_t crc32(bytes data, uint32_t before = 0);
 
-// The bare shift register, complemented at neither end: after bytes, and after words fed highest byte first.
+// Return the CRC register without the usual inversions at the start and at the end. BEFORE is the register's value
+// before the data. Of each 32-bit word, the highest byte comes first.
 uint32_t crc32_register(uint32_t before, bytes data);
 uint32_t crc32_register(uint32_t before, std::span<const uint32_t> words);
 
-// Items and files that end with the CRC of the rest, lowest byte first. Under four bytes nothing is sealed.
+// Many NVRAM items and files end with the CRC-32 of all bytes before it, with the lowest byte first. is_sealed()
+// returns whether this CRC is correct, and seal() writes it. Data of less than four bytes has no CRC: is_sealed()
+// returns false, and seal() does nothing.
 bool is_sealed(bytes data);
 void seal(std::span<uint8_t> data);
 

@@ -1,16 +1,18 @@
-// The texts that a production line hands to the tool: parameters, serial numbers, descriptions of devices.
-// What a reader has to tell, it adds to MESSAGES.
+// Reads the text files that a production line gives to the tool: command-line arguments, serial numbers, and
+// descriptions of devices. These functions add their error messages to MESSAGES.
 #pragma once
 #include "formats/text.h"
 #include <optional>
 
 std::vector<std::string> parse_text_file_args(std::string_view text);
 
-// The value of "KEYWORD = VALUE"; empty: there is none. COMMENTS counts the lines that were skipped before it.
+// Returns the value from the first line that is neither empty nor a comment. This line must have the form "KEYWORD =
+// VALUE". If it hasn't, an empty string is returned. COMMENTS gets the number of comment lines before it.
 std::string batch_read_keyword_file(std::string_view text, std::string_view keyword, unsigned& comments,
                                     std::string& messages);
 
-// Why a text is no serial number of the format; empty: it is one.
+// Check whether TEXT is a serial number in the customer's format 1, 2, 3 or 4. They return an error message, or an
+// empty string.
 std::string sn_check_fmt1(const std::string& text);
 std::string sn_check_fmt2(const std::string& text);
 std::string sn_check_fmt3(const std::string& text);
@@ -18,19 +20,21 @@ std::string sn_check_fmt4(const std::string& text);
 
 namespace formats {
 
-// The lines of a description that tell of one device: "dev1 GEN3 x8 cfw= 1. 2. 3. 4 BOARD=NAME".
+// The lines of a description file that belong to one device, such as "dev1 GEN3 x8 cfw= 1. 2. 3. 4 BOARD=NAME".
 using device_lines = std::vector<std::string_view>;
 device_lines lines_of_device(std::string_view text, uint32_t number);
 
 struct pcie_link {
-    std::string_view width, speed; // as in the list of devices; empty: any
+    std::string_view width, speed; // as the list of devices prints them; empty if any is allowed
 };
 
-// Versions hold blanks, so where a value ends shows only beside the one that it is compared with.
+// Whether the rest of a line begins with VALUE, and VALUE isn't only the beginning of a longer value. The expected
+// value has to be known, because versions contain blanks: the line alone doesn't show where its value ends.
 bool begins_with_value(std::string_view rest_of_line, std::string_view value);
 
 }
 
 formats::pcie_link readdev_get_pcie(const formats::device_lines& lines);
-std::optional<std::string_view> readdev_get_value(const formats::device_lines& lines, std::string_view key); // and on
+// Returns what follows "KEY=", up to the end of the line. Returns nothing if no line contains it.
+std::optional<std::string_view> readdev_get_value(const formats::device_lines& lines, std::string_view key);
 std::optional<std::string_view> readdev_get_board(const formats::device_lines& lines);

@@ -1,42 +1,50 @@
-// MAC addresses as texts, "02:7d:5a:00:00:01", and the files that deal them out: ranges and profiles.
+// Reads MAC addresses such as "02:7d:5a:00:00:01", and the two kinds of files that tell the tool which addresses to
+// use: a range of free addresses, and a profile.
 #pragma once
 #include "formats/text.h"
 #include <optional>
 
-int batch_parse_mac(std::string_view text, std::string& mac); // twelve digits, with or without colons; 0 or 1
-uint32_t mac_str_to_u32(std::string_view text);               // its first four octets
-uint32_t mac_str_hi16_to_u32(std::string_view mac);           // its first two
-uint32_t mac_str_lo24_to_u32(std::string_view mac);           // its last three, which may stand alone
+// Accepts twelve hexadecimal digits, with or without colons. Returns 0, or 1 if TEXT is invalid.
+int batch_parse_mac(std::string_view text, std::string& mac);
+uint32_t mac_str_to_u32(std::string_view text);     // returns the first four bytes
+uint32_t mac_str_hi16_to_u32(std::string_view mac); // returns the first two bytes
+// Returns the last three bytes of the address. MAC may also consist of only these three bytes.
+uint32_t mac_str_lo24_to_u32(std::string_view mac);
 
-// The lower halves from NEXT up to END, which isn't given out, behind one upper half.
+// A range of free MAC addresses. PREFIX is the upper three bytes of all of them. The lower three bytes begin with NEXT
+// and end before END.
 struct fmac_range_t {
     uint32_t prefix, next, end;
 };
 std::optional<fmac_range_t> tcl_al_read_fmac(std::string_view text);
-int tcl_al_get_fmac(fmac_range_t& range, uint32_t count, std::string& first); // -1: there aren't so many
+// Gives the next COUNT addresses of the range, beginning with FIRST. Returns 0, or -1 if the range has fewer addresses
+// left.
+int tcl_al_get_fmac(fmac_range_t& range, uint32_t count, std::string& first);
 
 namespace formats {
 
-bool is_station_mac(std::string_view mac); // not a group's, nor all zeros
+bool is_station_mac(std::string_view mac); // false for a group address, and for all zeros
 std::string mac_range_text(const fmac_range_t& range);
-std::string mac_plus(std::string_view mac, uint32_t offset); // in its last three octets, without a carry
+// Returns the address MAC + OFFSET. Only the last three bytes change: there is no carry into the others.
+std::string mac_plus(std::string_view mac, uint32_t offset);
 
-// Which addresses a board gets, counted from its first one.
+// Defines which functions of a board get a MAC address, and how far each address is from the board's first one.
 struct mac_profile {
-    enum kind : uint32_t { primary = 1, bmc = 601 }; // their options of `nvm cfg`
+    enum kind : uint32_t { primary = 1, bmc = 601 }; // the numbers of these two options in `nvm cfg`
     struct record {
-        uint32_t ordinal; // the PCI function
+        uint32_t ordinal; // the number of the PCI function
         kind type;
         uint32_t increment;
 
         const char* name() const { return type == bmc ? "BMC" : "primary"; }
     };
     std::vector<record> records;
-    uint32_t stride; // to the next board's first address
+    uint32_t stride; // from this board's first address to that of the next board
 };
 
 }
 
-// Adds what it has to tell to MESSAGES, where NAME is the file's.
+// Returns the profile, or nothing if TEXT is invalid. MESSAGES gets the error messages. NAME is the file's name, for
+// these messages.
 std::optional<formats::mac_profile> parse_profile_file(std::string_view text, const std::string& name,
                                                        std::string& messages);

@@ -1,4 +1,5 @@
-// What belongs to the maker of the adapters: placeholders, to be replaced by the real ones in this file only.
+// The ids and names that belong to the maker of the adapters. They are placeholders. The next owner replaces them by
+// the real ones, and has to change only this file.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -6,28 +7,32 @@
 namespace maker {
 
 inline constexpr uint16_t vendor_id = 0x7D5A;
-inline constexpr uint8_t oui[3] = {0x02, 0x7D, 0x5A}; // the first half of every MAC address; a locally administered one
+// The first three bytes of every MAC address. They mark it as locally administered.
+inline constexpr uint8_t oui[3] = {0x02, 0x7D, 0x5A};
 inline constexpr uint16_t vf_device_id = 0x166F;
-inline constexpr uint16_t oem_vendor_id = 0x7D5B; // the customer whose boards keep their family version elsewhere
-// A link partner that sends these 20 bits in its next pages is taken to offer the first of their speeds.
+// The subsystem vendor id of a customer whose boards store their family version in the VPD keyword VA, not V0.
+inline constexpr uint16_t oem_vendor_id = 0x7D5B;
+// If a link partner sends these 20 bits in its next pages during autonegotiation, the tool assumes that the partner
+// offers the first of the speeds that next pages can contain.
 inline constexpr uint32_t next_page_partner = 0x7D5A0;
 
-// Customers whose packages carry the product name and the family version of the board's VPD.
+// Customers for whom the tool can make packages from a board. Such a package contains the product name and the family
+// version from the board's VPD.
 struct customer {
-    uint16_t id;                 // the subsystem vendor of their boards
-    const char* version_keyword; // of the VPD
-    uint16_t va_subsystem = 0;   // but this board of theirs keeps it in VA
+    uint16_t id;                 // the subsystem vendor id of the customer's boards
+    const char* version_keyword; // the VPD keyword that contains the family version
+    uint16_t va_subsystem = 0;   // a board with this subsystem id uses the keyword VA instead
 };
 inline constexpr customer customers[] = {{oem_vendor_id, "VA"}, {0x7D5C, "V0", 0x0A01}, {0x7D5D, "V0"}};
 
 enum class chip { nimbra_a, nimbra_b, skarrow, tavik, quillet };
 
-// What sets a part off from the others of its chip.
+// What distinguishes a board from others with the same chip.
 enum trait : uint8_t {
-    fiber = 1, // the medium of its ports
+    fiber = 1, // the medium of the ports
     copper = 2,
     smartnic = 4,
-    no_metal_id = 8,     // the register of its metal revision isn't to be read
+    no_metal_id = 8,     // the register with the metal revision must not be read
     forgets_address = 16 // its function's address is to be read anew after a load
 };
 
@@ -83,7 +88,7 @@ inline constexpr part parts[] = {
     {0x1725, chip::quillet, "QL-25"},
 };
 
-constexpr const part* find_part(uint32_t device_id) { // null: not one of ours
+constexpr const part* find_part(uint32_t device_id) { // returns null if the id is unknown
     for (const part& row : parts) {
         if (row.device_id == device_id) return &row;
     }
@@ -95,18 +100,19 @@ constexpr bool has(uint32_t device_id, trait wanted) {
     return found && (found->traits & wanted);
 }
 
-inline constexpr std::array<uint16_t, 2> twins = {0x16E2, 0x16D9}; // they take the same package
+// Boards with these two device ids use the same package.
+inline constexpr std::array<uint16_t, 2> twins = {0x16E2, 0x16D9};
 
-// The ids that the tool assumes of a board without configuration.
+// The ids that the tool uses for a board without a configuration.
 struct assumed_ids {
-    uint32_t port, subsystem;      // with the vendor's
-    uint16_t function, function_2; // two words of a function's configuration
+    uint32_t port, subsystem;      // each with the vendor id in its low half
+    uint16_t function, function_2; // two values in the configuration of a function
 };
 inline constexpr assumed_ids nimbra = {0x16D10000 | vendor_id, 0x04020000 | vendor_id, 0x16AE, 0x160A};
 inline constexpr assumed_ids skarrow = {0x16F00000 | vendor_id, 0x16F00000 | vendor_id, 0x16AE, 0x160A};
 inline constexpr assumed_ids tavik = {0x17500000 | vendor_id, 0x17500000 | vendor_id, 0x1750, 0x1750};
 
-// The parts on the simulated boards.
+// The device ids of the simulated boards.
 namespace simulated {
 inline constexpr uint16_t nimbra = 0x16D7, skarrow = 0x16F0, tavik = 0x1750, quad = 0x1751, quillet = 0x1720;
 }

@@ -1,4 +1,4 @@
-// Tables that give codes their names.
+// Finds the name of a code in a table.
 #pragma once
 #include <cstdint>
 #include <iterator>
@@ -18,7 +18,8 @@ constexpr const char* name_of(std::span<const code_name> table, uint32_t code, c
     return otherwise;
 }
 
-// For tables whose codes rise: one that stands twice, or in the wrong place, is a slip.
+// Whether the codes of a table are in rising order. A static_assert with this function finds codes that are listed
+// twice or in the wrong place.
 constexpr bool in_order(const auto& table, auto code) {
     for (size_t i = 1; i < std::size(table); ++i) {
         if (table[i].*code <= table[i - 1].*code) return false;
