@@ -13,7 +13,8 @@ bool have_one_name(const nvm_dir_entry_t& a, const nvm_dir_entry_t& b) {
     return a.type == b.type && a.ordinal == b.ordinal && a.ext == b.ext;
 }
 
-// The firmware may keep several logs of its own under one name.
+// Whether two entries have the same name, or use the same part of the NVRAM. Only the firmware's own logs may have the
+// same name.
 bool are_in_conflict(const nvm_dir_entry_t& a, const nvm_dir_entry_t& b) {
     if (a.type == b.type && a.ordinal == b.ordinal) return a.ext == b.ext && !formats::is_firmware_log(a.type);
     return ranges_overlap(a.offset, a.length, b.offset, b.length);
@@ -21,7 +22,8 @@ bool are_in_conflict(const nvm_dir_entry_t& a, const nvm_dir_entry_t& b) {
 
 bool is_item(const nvm_dir_entry_t& entry) { return entry.type != NVM_TYPE_UNUSED; }
 
-// The firmware may begin, change or end a log of its own during any write.
+// Whether the entry is an item that only this tool writes. The firmware may create, change or remove its own logs at
+// any time.
 bool is_ours(const nvm_dir_entry_t& entry) { return is_item(entry) && !formats::is_firmware_log(entry.type); }
 
 bool is_damaged(const formats::directory& before, const formats::directory& after) {
@@ -69,13 +71,13 @@ const nvm_dir_entry_t* find_stray(const formats::directory& entries) {
 }
 
 std::string damage_of_entry(const nvm_dir_entry_t& stray) {
-    const bool is_own = stray.type == NVM_TYPE_FCFG || stray.type == NVM_TYPE_VPD; // these can't be kept then
+    const bool is_own = stray.type == NVM_TYPE_FCFG || stray.type == NVM_TYPE_VPD; // the board can't keep these then
     return "Directory entry of " + formats::item_name(stray) + " is damaged: " + whole_board +
            (is_own ? "." : "; -set_pkg -keep_mac -keep_vpd leaves it its addresses and its VPD.");
 }
 
 std::string damage_of_directory(const formats::directory& entries) {
-    const auto is_firmware = [](const nvm_dir_entry_t& entry) { // or comes with it
+    const auto is_firmware = [](const nvm_dir_entry_t& entry) { // or is installed together with it
         return is_item(entry) && entry.type != NVM_TYPE_FCFG && entry.type != NVM_TYPE_VPD &&
                entry.type != NVM_TYPE_PKG_LOG;
     };
@@ -84,7 +86,7 @@ std::string damage_of_directory(const formats::directory& entries) {
     return stray ? damage_of_entry(*stray) : "";
 }
 
-// For each write erases the whole sector first.
+// The whole directory is written at once, because each write erases the whole sector first.
 std::string write_directory(const formats::directory& entries, const formats::directory& changed) {
     formats::directory there(entries.size()), now;
     if (nvm_raw_read(nvm_dir_offset + sizeof(nvm_dir_header_t), formats::bytes_of_row(there)) != 0 || there != entries)
@@ -120,7 +122,8 @@ std::string change_items(const std::function<void()>& write) {
     if (nvm_fetch_dir_entries(after) != 0) return unreadable_directory;
     if (!is_damaged(before, after)) return damage_of_new(before, after);
 
-    // A wrong name or flag can't be seen later. If a package is unfinished, its mark says more.
+    // Nobody could find a wrong name or a wrong flag later. So the board gets an unfinished mark. If it already has
+    // one, that stays, because it says more.
     if (board_mark().empty()) begin_package(formats::unfinished_mark({}, {}), false);
     return format(
         "The write has damaged the NVRAM's directory. Note the addresses and the VPD, %s, and give them anew.",

@@ -54,7 +54,7 @@ bool run_command(monitor& line, uint32_t offset, uint32_t flags) {
     return poll(line, command, done, done, most_polls);
 }
 
-// The data registers carry the NVRAM's first byte in their highest bits.
+// The controller's data registers have the NVRAM's first byte in their highest bits, so the bytes are swapped.
 bool nvram_read_dword(monitor& line, uint32_t offset, uint32_t& word, uint32_t flags) {
     line.write(command, done);
     if (!run_command(line, offset, flags)) return false;
@@ -68,7 +68,8 @@ bool nvram_write_dword(monitor& line, uint32_t offset, uint32_t word, uint32_t f
     return run_command(line, offset, flags | writing);
 }
 
-// The chip's own processors use the controller too: it is ours from the lock to its release, Ctrl-C or not.
+// Runs STEP for each 32-bit word, and locks the controller meanwhile, because the chip's own processors use it too.
+// Ctrl-C has no effect until the lock is released.
 template <class Step> int for_each_dword(size_t size, Step step) {
     const host::hold_ctrl_c until_released;
     monitor line(chip::duart_grc), end(chip::duart_grc);
@@ -77,12 +78,12 @@ template <class Step> int for_each_dword(size_t size, Step step) {
         line.modify(access_enable, reads_and_writes, reads_and_writes);
         for (uint32_t at = 0; in_time && at < size; at += 4)
             in_time = step(line, at, (at == 0 ? first : 0) | (at + 4 == size ? last : 0));
-        end.modify(access_enable, reads_and_writes, 0); // whatever failed before
+        end.modify(access_enable, reads_and_writes, 0); // also after a failure
     } else if (line.ok()) {
         debug_break("Debug Break Message: Cannot get access to nvram interface.\n", timed_out);
     }
     monitor lock(chip::duart_grc);
-    in_time &= release_nvram_lock(lock); // also takes back a request that wasn't granted
+    in_time &= release_nvram_lock(lock); // also withdraws a request that wasn't granted
 
     if (!line.ok() || !end.ok() || !lock.ok())
         return debug_break("Condition failed: if(stat != UA_STATUS_OK)\n", failed);
@@ -105,7 +106,7 @@ int dg_dev_duart_nvm_write(uint32_t offset, formats::bytes data) {
         return invalid_parameter();
 
     return for_each_dword(data.size(), [&](monitor& line, uint32_t at, uint32_t flags) {
-        const uint32_t in_page = (offset + at) % page; // no burst crosses a page's end
+        const uint32_t in_page = (offset + at) % page; // a burst must not cross the end of a page
         flags |= (in_page == 0 ? first : 0) | (in_page == page - 4 ? last : 0);
         return nvram_write_dword(line, offset + at, formats::get<uint32_t>(data, at), flags);
     });

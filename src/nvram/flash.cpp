@@ -19,27 +19,27 @@ constexpr uint32_t busy = 1;
 constexpr uint32_t sector = 4096;
 constexpr int controller_busy = 4, part_busy = 5;
 
-// All known parts agree on these.
+// All known flash chips have these commands.
 constexpr uint32_t write_disable = 0x04, read_status = 0x05, write_enable = 0x06, read_id = 0x9F;
 
-struct mode_bits { // that tell the controller a mode
+struct mode_bits { // the controller's bits for a mode
     uint32_t in_control, in_modes;
 };
 constexpr mode_bits read_modes[] = {{}, {1 << 23}, {1 << 25}, {0, 1 << 30}, {1 << 24}, {0, 1u << 31}};
 constexpr mode_bits program_modes[] = {{}, {1 << 26}, {0, 1 << 29}, {0, 1 << 28}};
 constexpr uint32_t sector_erase = 0, single_program = 0, dual_read = 2;
 
-struct opcodes_by_mode { // 0: the part lacks the mode
+struct opcodes_by_mode { // the flash chip's command for each mode, or 0 if it lacks the mode
     uint8_t read[std::size(read_modes)], program[std::size(program_modes)], erase[3];
 };
 
 struct uart_flash_part_t {
-    uint32_t id; // the maker above the device
+    uint32_t id; // the highest byte is the maker's number
     uint32_t kib;
     const opcodes_by_mode& opcodes;
-    uint8_t plain_read_setting = 0xB; // of read mode 0
+    uint8_t plain_read_setting = 0xB; // for read mode 0
 };
-constexpr uint8_t fast_read_setting = 7; // dummy cycles of all the others
+constexpr uint8_t fast_read_setting = 7; // for all other read modes: the number of dummy cycles
 
 // clang-format off
 constexpr opcodes_by_mode dual_output = {{0x03, 0x0B, 0x3B},                   {0x02},                   {0x20, 0x52, 0x60}};
@@ -63,7 +63,8 @@ struct {
     nvm_dir_header_t directory{};
 } flash;
 
-// An opcode with BITS of data; answers what the part sent meanwhile.
+// Sends a command with BITS of data to the flash chip. Returns the flash chip's response, or 0 for commands without
+// one.
 uint32_t transfer(monitor& line, uint32_t code, uint32_t bits = 0, uint32_t data = 0) {
     constexpr int length_shift = 19; // in bytes, with the opcode
     const uint32_t length = (bits / 8 + 1) << length_shift;
@@ -76,7 +77,8 @@ uint32_t transfer(monitor& line, uint32_t code, uint32_t bits = 0, uint32_t data
     return response & ((1u << bits) - 1);
 }
 
-// Longer than any of the parts takes to erase a sector.
+// Waits until the flash chip or its controller is idle. Returns false after 5 seconds, which is longer than any of the
+// flash chips needs to erase a sector.
 template <class Status> bool becomes_idle(monitor& line, Status status) {
     constexpr int patience_ms = 5000;
     for (int ms = 0; ms < patience_ms; ++ms) {
@@ -94,7 +96,8 @@ uint32_t opcode_of(std::span<const uint8_t> by_mode, uint32_t mode) {
     return mode < by_mode.size() ? by_mode[mode] : 0;
 }
 
-// Whether it worked is told by reading back: a protected part takes everything and changes nothing.
+// Erases a sector, programs it, and reads it back. A write-protected flash chip accepts all commands and changes
+// nothing, so only reading back shows whether the sector was programmed.
 int uart_flash_program_page(uint32_t offset, formats::bytes page) {
     if (uart_flash_erase(sector_erase, offset) != 0) say("UART_NVRAM WARNNING!! erase failed addr %x\n", offset);
 
@@ -106,7 +109,7 @@ int uart_flash_program_page(uint32_t offset, formats::bytes page) {
         status = uart_flash_wait_ready(line);
     }
     monitor end;
-    end.modify(spi::control, programming, 0); // whatever failed before
+    end.modify(spi::control, programming, 0); // also after a failure
     if (end.read(spi::control) & programming || !end.ok()) return -1;
     if (status != 0) return status;
 
@@ -123,8 +126,8 @@ int write_in_sector(uint32_t offset, formats::bytes data) {
 
     std::ranges::copy(data, &page[offset - start]);
 
-    // A character that the monitor missed spoils a word for good, until the sector is erased again. That happens to a
-    // few sectors of every image.
+    // If the debug monitor in the chip has missed a character, a word of the sector stays wrong until the sector is
+    // erased again. That happens to a few sectors of every image, so the sector is programmed up to six times.
     constexpr int attempts = 6;
     int status = -1;
     for (int attempt = 0; status == -1 && attempt < attempts; ++attempt) status = uart_flash_program_page(start, page);

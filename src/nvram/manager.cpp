@@ -16,7 +16,7 @@ namespace {
 
 using image_bytes = std::vector<uint8_t>;
 
-// Each of the two paths has a region A and a region B, which end with their CRC.
+// The NVRAM has two "paths", one for each port. Each path has a region A and a region B, which end with their CRC.
 struct region {
     uint32_t offset, length;
 };
@@ -24,7 +24,8 @@ constexpr region regions_a[] = {{256, 848}, {2024, 848}}, regions_b[] = {{1104, 
 
 constexpr uint32_t legacy_entries = 16;
 
-// Bytes of the legacy options: where each path keeps them, and how far a port's lie from the other's.
+// A range of bytes of the legacy configuration: where it is stored on each path, and how far the bytes of port 1 are
+// from those of port 0.
 struct option_range {
     uint32_t first, last, on_path[2], port_distance;
 };
@@ -35,7 +36,8 @@ constexpr option_range option_ranges[] = {
     {464, 579, {1108, 2876}, 116},
 };
 
-// The other options lie in images of the legacy directory, which no board of this family has.
+// Returns the message for an option that is stored elsewhere: in an image of the legacy directory, which no board of
+// this family has.
 const char* why_no_offset(uint32_t byte) {
     constexpr uint32_t partitions = 732, niv = 796, niv_profiles = 948, shared = 6068; // the first byte of each
     if (byte < option_ranges[0].first || byte >= shared) return "CFG_SHARED image does not exist in NVM ! \n";
@@ -49,7 +51,8 @@ void modify_register(uint32_t address, uint32_t cleared, uint32_t set) {
     if (dg_reg_read(address, &value) == 0) dg_reg_write(address, (value & ~cleared) | set);
 }
 
-// A controller that is strapped to find the flash by itself must be told the part's commands before a write.
+// Prepares the NVM controller for a write. If the controller is strapped to detect the flash chip by itself, it must
+// first be told the flash chip's commands.
 void configure_auto_mode() {
     constexpr uint32_t commands = 0x86418, straps = 0x86430;
     constexpr uint32_t auto_mode = 0x8, second_vendor = 0x8;
@@ -89,7 +92,8 @@ int write_bytes(uint32_t offset, formats::bytes data) {
     return um_nvram_write(*device, offset, data);
 }
 
-// A damaged block reads as defaults, which must not become a board's identity.
+// Copies the board's serial number and EC number into an image that replaces the VPD block. If the board's block is
+// damaged, nothing is copied, because such a block reads as default values.
 int keep_identity(image_bytes& image, uint32_t options) {
     if (!(options & (nvm_keep_ec | nvm_keep_sn)) || image.size() <= vpd_block_offset) return 0;
 
@@ -111,7 +115,7 @@ int keep_identity(image_bytes& image, uint32_t options) {
     return 0;
 }
 
-// In the NVRAM's byte order, with its padding.
+// Returns a copy of the image in the NVRAM's byte order, padded at its end.
 image_bytes working_copy(formats::bytes image, uint32_t options) {
     const size_t spare = options & nvm_spare_bytes ? 4 : 0, unit = 4 + spare;
     image_bytes copy(image.begin(), image.end());
@@ -119,7 +123,7 @@ image_bytes working_copy(formats::bytes image, uint32_t options) {
     return options & nvm_swap ? copy : formats::swapped_words(copy);
 }
 
-// False: the image holds none of them.
+// Updates the CRCs of the regions A that the image contains. Returns false if it contains none.
 bool seal_regions_in(image_bytes& image) {
     bool any = false;
     for (const region& r : regions_a) {

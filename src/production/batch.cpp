@@ -1,4 +1,4 @@
-// The order of the steps, the verdict, and the change from one board to the next.
+// Carries out a production run: the order of its steps, the result, and the change from one board to the next.
 #include "production/batch.h"
 #include "chip/firmware/manuf.h"
 #include "chip/firmware/requests.h"
@@ -34,7 +34,7 @@ constexpr step* steps[] = {
 };
 // clang-format on
 
-// The firmware re-programming front end: the whole command line goes to a script.
+// Passes the whole command line to the script that reprograms boards.
 int batch_run_bwr(Tcl_Interp* interp, words command) {
     shell::set(interp, "::sys", "NO_CHIP_RESET", "0");
     command[0] = "tdwxbwr";
@@ -54,7 +54,7 @@ bool has_conflict(const batch_options_t& options) {
     return options.mac_sources > 1;
 }
 
-// Without PCI the tool is mostly started for its prompt: then the run has nothing to show.
+// Without PCI, the tool is mostly started for its prompt. Then the run prints nothing about the board.
 bool shows_board(const batch_options_t& options) {
     return options.mode != run_mode::no_pci || !options.cfgchk_file.empty();
 }
@@ -84,7 +84,8 @@ bool is_of_run(const board& board, const platform::Location& at) {
     });
 }
 
-// The start has left it out of the devices, so that nobody would miss it.
+// Returns a port of the run's boards that is hidden from PCI, or null. When the program started, it left such a port
+// out of the list of devices, so the board would pass without it. If -dev names the devices, that is allowed.
 const pci_dev_info_t* find_dead_port(const board& board) {
     if (board.options.device_given) return nullptr;
     const auto found = std::ranges::find_if(br_devices(), [&](const pci_dev_info_t* device) {
@@ -97,11 +98,11 @@ next meet_board(board& board) {
     const batch_options_t& options = board.options;
     if (options.mode != run_mode::no_pci) print_line(options);
 
-    if (dg_current() && dg_current()->hidden) select_first_device(board); // a dead adapter can't speak for the others
+    if (dg_current() && dg_current()->hidden) select_first_device(board); // a hidden device can't be asked
     chip::fw_version version;
     const bool asks = dg_current() && !can_skip_chip_reset(board.interp);
     const bool answered = asks && fw_get_hwrm_version(*device::selected(), version) == chip::ok;
-    if (asks) ask_firmware(board); // of several adapters, others may answer
+    if (asks) ask_firmware(board); // also if the first adapter doesn't respond: others may
     if (shows_board(options)) {
         os_if_unload_drv();
         tcl_al_show_banner();
@@ -124,7 +125,8 @@ next meet_board(board& board) {
     return next::step;
 }
 
-// A device that was pulled out or has fallen silent among the last tests would pass, without its address.
+// Checks that all devices still respond. Otherwise a device that was pulled out or has stopped during the last tests
+// would pass, and the result would lack its MAC address.
 next check_presence(board& board) {
     for (const uint32_t number : board.devices) {
         board.at = number;
@@ -139,7 +141,8 @@ next check_presence(board& board) {
     return next::verdict;
 }
 
-// A step that selects other devices doesn't hand them on.
+// Runs all steps. Each step begins with the first device selected, because the step before it may have selected another
+// one.
 next take_steps(board& board) {
     for (step* const take : steps) {
         board.at = board.devices.front();
@@ -163,7 +166,8 @@ next check_firmware_status(board& board) {
     return board.fail(code::firmware_crash);
 }
 
-// One verdict stands for all adapters of the run.
+// One result stands for all adapters of the run. So this prints which device has failed, and which options were applied
+// only to the first adapter.
 void tell_adapters_apart(const board& board) {
     std::string others;
     for (size_t i = 1; i < board.devices.size(); ++i) {
@@ -192,7 +196,7 @@ void print_verdict(board& board) {
     }
     if (board.code != 0) {
         warn("Result = FAIL\nErrorcode = %d\nErrorDescription = %s\n", board.code, batch_err_text(board.code));
-        const bool is_spared = board.no_reset && is_chip_tavik(interp); // -noreset holds for this one too
+        const bool is_spared = board.no_reset && is_chip_tavik(interp); // -noreset also prevents this restart
         if (selected && !is_spared && is_present(board.devices.front())) restart_firmware(board);
     } else if (board.nothing_to_do) {
         warn("Result = SKIP\n");
@@ -209,13 +213,14 @@ void print_verdict(board& board) {
     }
 }
 
-// Without a verdict, the exit status is all there would be: and that can't hold every code.
+// Prints the diagnostic code of a run that ends without a result. The exit status isn't enough, because it can't hold
+// every code.
 int stopped(int code) {
     warn("Stopped with error %d: %s\n", code, batch_err_text(code));
     return code;
 }
 
-// False: the run ends with this board.
+// Carries out the run for one board. Returns false if the run ends with this board.
 bool produce(board& board) {
     const std::string& log = board.options.log_file;
     if (!log.empty()) evaluate(board.interp, {"log", "open", log});
@@ -232,7 +237,8 @@ bool produce(board& board) {
     return then == next::verdict;
 }
 
-// A stray key must not program the board anew that has just passed.
+// Waits until the operator has changed the board. Returns false if the operator types "exit". From a keyboard, only an
+// empty line goes on, because a stray key must not program the same board again.
 bool operator_brings_next_board() {
     constexpr size_t longest = 99;
     for (;;) {
@@ -245,7 +251,8 @@ bool operator_brings_next_board() {
     }
 }
 
-// The next board gets what the host has given the first: without it every good one would fail behind a bad one.
+// Whether the host has given the device its PCI addresses. The next board gets the same addresses. Without them, every
+// good board after a faulty one would fail.
 bool has_addresses(const pci_dev_info_t& device) {
     const auto& bars = device.pci_info.bar;
     for (uint32_t i = 0; i < pci_cfg::bar_count; ++i) {
@@ -256,17 +263,18 @@ bool has_addresses(const pci_dev_info_t& device) {
 
 next restore_adapter(board& board) {
     if (!evaluate(board.interp, {"pci", "init"})) return next::end;
-    dg_refresh_cur_dev(); // what chip it has tells how to wait for its firmware
+    dg_refresh_cur_dev(); // how to wait for the firmware depends on the chip
     return next::step;
 }
 
-// One that doesn't start is for the steps to tell.
+// Doesn't check that the firmware has started: a later step reports it if not.
 next await_firmware(board& board) {
     evaluate(board.interp, {"_reset::await_firmware"});
     return next::step;
 }
 
-// Nothing that is known of the first board counts for this one, but for the list of its devices. False: it has others.
+// Forgets all that is known of the first board, except the list of its devices. Returns false if the next board has
+// other devices.
 bool set_devices_up_anew(const board& next_board) {
     const auto count = [&](const std::vector<pci_dev_rec_t>& functions) {
         return std::ranges::count_if(
@@ -278,14 +286,16 @@ bool set_devices_up_anew(const board& next_board) {
         if (!is_of_run(next_board, device->pci_info.location)) continue;
         const bool was_hidden = device->hidden;
         device::set_up_anew(*device);
-        // Without -dev, a board fails by itself if a port that worked on the first board is dead.
+        // If a port worked on the first board, but doesn't work on this one, the run can go on: without -dev, this
+        // board fails because of the port.
         const bool is_tested = std::ranges::count(next_board.devices, device->idx + 1) != 0;
         same &= device->hidden == was_hidden || (is_tested && !next_board.options.device_given);
     }
     return same;
 }
 
-// It has no addresses yet, and its firmware is still starting.
+// Prepares the next board, which has no PCI addresses yet, and whose firmware is still starting. Returns false if the
+// run can't go on with this board.
 bool power_next_board_up(Tcl_Interp* interp, const batch_options_t& options) {
     constexpr uint32_t longest_ms = 10'000, step_ms = 10;
     board next_board = {interp, options};
@@ -305,9 +315,9 @@ bool power_next_board_up(Tcl_Interp* interp, const batch_options_t& options) {
 }
 
 int produce_boards(Tcl_Interp* interp, const batch_options_t& options) {
-    for (std::string given_mac = options.mac;; given_mac.clear()) { // the next board needs its own
+    for (std::string given_mac = options.mac;; given_mac.clear()) { // -mac is only for the first board
         board board = {interp, options};
-        if (dg_get_no_pci_mode()) board.devices = {1}; // the one on the debug UART
+        if (dg_get_no_pci_mode()) board.devices = {1}; // the board on the debug UART
         if (!given_mac.empty()) board.macs = {given_mac};
 
         const bool swaps = options.mode == run_mode::sysop && !options.no_swap;

@@ -10,7 +10,7 @@ struct description {
     const char* text;
 };
 
-// The line's own programs compare these texts: their slips and the blanks at their ends stay.
+// Programs of the production lines compare these texts. So their misspellings and the blanks at their ends must stay.
 constexpr description descriptions[] = {
     {0, "No error "},
     {1, "Register test fails "},

@@ -20,7 +20,7 @@
 
 namespace {
 
-// An array of the chip under test. After the first access that fails, all read as 0.
+// A memory of the chip under test. After the first access that fails, all words read as 0.
 class memory {
 public:
     memory(uint32_t first, uint32_t words) : start(first), size(words) {}
@@ -39,13 +39,14 @@ public:
     bool reached = true;
 };
 
-// Returns a value for each word that tells whether two words share a cell. It differs in bit 0 when one address line
-// does, because the other bits may be missing.
+// Returns the test value for the word INDEX. All words have different values, so the test finds two words that share
+// one memory cell. If only one address line differs, the values differ in bit 0, because a narrow memory may lack the
+// other bits.
 uint32_t mark(uint32_t index) { return index << 1 | (std::popcount(index) & 1); }
 
-// How the words of a memory form entries. No table tells the width of most memories.
+// How many 32-bit words form an entry of the memory, and how many bits an entry has. Most memories' width isn't known.
 struct entry_layout {
-    // The bits that an entry has at least in its word COLUMN.
+    // Returns a mask of the bits that an entry is known to have in its word COLUMN.
     uint32_t known(uint32_t column) const {
         const uint32_t before = 32 * column;
         return bits >= before + 32 ? ~0u : bits > before ? (1u << (bits - before)) - 1 : 0;
@@ -54,8 +55,8 @@ struct entry_layout {
     uint32_t words, bits;
 };
 
-// Returns whether entries can have LENGTH words if the words keep the bits of WIDTH. An entry has no gap: only its last
-// bits may be missing.
+// Whether entries can have LENGTH words if the words keep the bits of WIDTH. An entry has no gap: only its last bits
+// may be missing.
 bool is_packed(std::span<const uint32_t> width, size_t length) {
     uint32_t most = 0;
     for (size_t i = 0; i < width.size(); ++i) {
@@ -67,11 +68,11 @@ bool is_packed(std::span<const uint32_t> width, size_t length) {
     return true;
 }
 
-// Returns an error message, or an empty string. THERE becomes the number of words that the chip has: behind the end of
-// a memory it reads as 0xDEADDEAD, or no word keeps a bit. The latter end can only be a multiple of STEP.
-//
-// A word must keep each bit that the same word of any other entry keeps, and each that an entry is known to have.
-// Bits may be missing only at the end of an entry: a gap in all entries is a broken data line.
+// Tests a memory. Returns an error message, or an empty string. THERE becomes the number of words that the chip has.
+// After the end of a memory, words read as 0xDEADDEAD, or keep no bit. An end of the second kind counts only if it is
+// at a multiple of STEP. A word must keep each bit that the same word of any other entry keeps, and each bit that an
+// entry is known to have. Bits may be missing only at the end of an entry: if a bit is missing in the middle of all
+// entries, a data line is broken.
 std::string march(memory& array, uint32_t step, entry_layout entry, uint32_t& there) {
     constexpr uint32_t odd = 0x55555555;
     there = array.size;
@@ -114,8 +115,9 @@ int answer_complaint(Tcl_Interp* interp, const std::string& complaint) {
 
 }
 
-// Name, address and size of each: the bits of a register that can be read and written, the words of an array. Then
-// what it is in place of plain storage: a test may write only what has nothing there.
+// Returns the registers or the memories of a block of the chip, with four values for each: name, address, size and
+// kind. The size of a register is the number of bits that can be read and written. The size of a memory is its number
+// of words. The kind is empty for plain storage. A test may write only to plain storage.
 int tcl_al_block_rows_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     if (argc != 3) return shell::fail_args(interp, "_regtest::rows block registers|arrays");
     const lm_device* const device = device::selected();
@@ -136,8 +138,9 @@ int tcl_al_block_rows_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* con
     return shell::answer(interp, list);
 }
 
-// Fails with the first word that doesn't keep what is written to it. Otherwise returns how many of the words the chip
-// has. The memory gets its contents back either way. An entry's bits are 0 if its width isn't known.
+// Tests a memory. Fails with a message for the first word that doesn't keep what is written to it. Otherwise returns
+// how many of the words the chip has. In both cases the memory gets its old contents back. ENTRY_BITS is 0 if the width
+// of an entry isn't known.
 int tcl_al_march_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     constexpr uint32_t most_words = 1 << 24, longest_entry = 32;
     uint32_t start, words, step, there = 0;
@@ -158,7 +161,8 @@ int tcl_al_march_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const ar
     return fault.empty() ? shell::answer_number(interp, there) : shell::fail(interp, fault);
 }
 
-// As `try SCRIPT finally UNDO`, without which Ctrl-C ends the process: so that waits.
+// Runs SCRIPT and then UNDO, even if SCRIPT fails, like Tcl's `try SCRIPT finally UNDO`. Ctrl-C has no effect until
+// UNDO has run, because it would end the process before that.
 int tcl_al_finally_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     if (argc != 3) return shell::fail_args(interp, "ts_finally script undo");
     const host::hold_ctrl_c until_undone;
@@ -168,7 +172,8 @@ int tcl_al_finally_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const 
     return TCL_ERROR;
 }
 
-// Unlike `exec` without a shell, and with every word. What the program prints goes to the log.
+// Runs a program without a shell, and passes each argument unchanged, which Tcl's `exec` doesn't do. The program's
+// output is written to the file LOG.
 int tcl_al_run_program_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     if (argc < 3) return shell::fail_args(interp, "_prvsn::run log program ?word ...?");
     std::vector<char*> words;
@@ -190,7 +195,8 @@ int tcl_al_run_program_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* co
     return shell::fail(interp, format("%s failed: see %s", words[0], Tcl_GetString(argv[1])));
 }
 
-// Nothing when the time is up or the input has ended. These are a person's seconds, not the virtual clock's.
+// Returns the key that the operator presses, or nothing if the time is up or the input has ended. SECONDS are real
+// ones, not those of the tool's virtual clock.
 int tcl_al_wait_key_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     constexpr uint32_t glances_a_second = 10, longest = 24 * 3600;
     uint32_t seconds;
@@ -235,7 +241,7 @@ int tcl_al_check_items_cmd(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]
     return answer_complaint(interp, nvram::damage_of_items());
 }
 
-// Fails with what is wrong in the file. The adapter isn't touched.
+// Fails with a message if the file isn't a valid description of a VPD. Doesn't access the adapter.
 int tcl_al_check_vpd_text_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     if (argc != 2) return shell::fail_args(interp, "_reprog::check_vpd_text file");
     std::vector<uint8_t> file;

@@ -9,15 +9,17 @@ int last_end = 0; // the key that ended the last entry
 
 bool is_enter(int key) { return key == '\r' || key == '\n'; }
 
-// A letter outside ASCII has several bytes, which are shown and taken back as one.
+// Returns where the last character of TEXT begins. A letter outside ASCII has several bytes, which are shown and
+// deleted together.
 size_t start_of_last_character(std::string_view text) {
     size_t start = text.size() - 1;
     while (start > 0 && (text[start] & 0xC0) == 0x80) --start;
     return start;
 }
 
-// A line ends in CR LF on some hosts, and a scanner may send its own end before that: all of it ends one entry. A
-// terminal makes two LF of CR LF; they follow at once, and a person's next key doesn't.
+// Returns the first key of an entry. Before that, it skips the rest of the last entry's end: on some hosts a line ends
+// in CR LF, and a scanner may send a character of its own before that. A terminal turns CR LF into two LF. The second
+// LF follows at once, but a person's next key doesn't.
 int first_key() {
     constexpr int pause_ms = 50;
     platform::Console& console = host::current().console;

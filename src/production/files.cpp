@@ -21,13 +21,14 @@ bool failed(const std::string& name) {
     return false;
 }
 
-// Who shares the old file can write the new one. Only root gives a file away; others can keep its group.
+// Gives the new file the owner and the group of the old one, so that the same people can write it. Only root may change
+// the owner. Other users can still keep the group.
 void keep_owner(int file, const struct stat& old) {
     if (fchown(file, old.st_uid, old.st_gid) == 0) return;
     [[maybe_unused]] const int ignored = fchown(file, static_cast<uid_t>(-1), old.st_gid);
 }
 
-// The file has its old text or its new one, wherever the power goes.
+// Writes the range file. If the power fails meanwhile, the file has either its old text or its new one.
 bool tcl_al_write_fmac(const fmac_range_t& range, const std::string& path, int folder) {
     struct stat old;
     if (access(path.c_str(), W_OK) != 0 || stat(path.c_str(), &old) != 0) return failed(path);
@@ -37,7 +38,7 @@ bool tcl_al_write_fmac(const fmac_range_t& range, const std::string& path, int f
     }
 
     const std::string text = formats::mac_range_text(range), draft = path + ".new";
-    unlink(draft.c_str()); // of a run that was cut off
+    unlink(draft.c_str()); // left by a run that was interrupted
     const descriptor file(open(draft.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
     if (file >= 0) keep_owner(file, old);
     const bool written = file >= 0 && fchmod(file, old.st_mode & 0777) == 0 &&
@@ -87,7 +88,8 @@ bool production::read_text_file(const std::string& name, std::string& text) {
 int production::take_addresses(const std::string& name, uint32_t count, std::string& first) {
     constexpr char unusable[] = "File not found, improper format, or not writable.";
 
-    // Through a link the file itself must move on. The lock is its folder's, for the file is replaced.
+    // If NAME is a symbolic link, the file that it leads to must be updated. The file's folder is locked, and not the
+    // file, because the file is replaced.
     std::error_code error;
     const std::filesystem::path path = std::filesystem::canonical(name, error);
     if (error) return refuse(code::bad_range_file, unusable);

@@ -16,15 +16,16 @@ using formats::decimal_number;
 
 namespace {
 
-// `misuse` and `bad_mac` bring the usage screen; `refused` has said why.
+// What became of an option. After `misuse` and `bad_mac`, the tool prints the list of all options. After `refused`, the
+// reason has been printed already.
 enum outcome { taken, misuse, bad_mac, refused, finished };
 
-// The words that are left, and what those before them have set.
+// The arguments that are still to be read, and the options that have been set so far.
 struct parser {
     Tcl_Interp* interp;
     batch_options_t& options;
     std::span<const std::string> left;
-    std::string name; // of the option that is being read
+    std::string name; // the option that is being read
 
     std::string take() { return std::exchange(left, left.subspan(1)).front(); }
     bool has_value() const { return !left.empty() && !left[0].empty() && left[0][0] != '-'; }
@@ -50,7 +51,7 @@ void add_usable(std::vector<uint32_t>& devices, uint32_t first, size_t last) {
     std::ranges::sort(devices);
 }
 
-// "2", "1-4" or "@".
+// Adds the devices that WORD names: "2", "1-4", or "@" for all.
 bool add_devices(std::vector<uint32_t>& devices, std::string_view word) {
     uint32_t first = 1, last = static_cast<uint32_t>(br_devices().size());
     if (const size_t dash = word.find('-'); dash != word.npos) {
@@ -212,7 +213,8 @@ outcome promote_otp(parser& p) {
     return needs(std::ranges::all_of(values, [&](uint32_t& value) { return p.value(value); }));
 }
 
-// "lock", "unlock", or one of OTHERS with so many files.
+// Reads the operation of -fru or -seeprom: "lock", "unlock", or one of OTHERS. One of OTHERS is followed by as many
+// file names as FILES says.
 outcome operation(parser& p, words& read, const words& others, size_t files) {
     read.resize(1);
     if (!p.value(read[0])) return misuse;
@@ -235,27 +237,30 @@ outcome provision(parser& p) {
 }
 
 outcome cert_tool(parser& p) {
-    uint32_t number; // of the tool: nothing goes by it
+    uint32_t number; // the number of the signing tool, which has no effect
     return needs(p.value(p.options.cert_tool) && (!p.has_value() || p.value(number)));
 }
 
-// The start has read these three.
+// These three options were used when the program started. Here they are only skipped.
 outcome no_init(parser&) { return taken; }
 
 outcome bus(parser& p) {
-    if (p.left.empty()) return misuse; // the start has ignored it: the run would program the adapters of every bus
+    // When the program started, a -bus without a value had no effect. So the run would program the adapters of every
+    // bus.
+    if (p.left.empty()) return misuse;
     if (p.has_value()) p.take();
     return taken;
 }
 
 outcome script_words(parser& p) {
-    // The start has taken a "-bus" here for a script's word: the run would program the adapters of every bus.
+    // When the program started, a "-bus" at this place was taken for an argument of the scripts. So the run would
+    // program the adapters of every bus.
     if (p.left.empty() || p.left[0] == "-bus") return misuse;
     while (!p.left.empty() && !p.left[0].starts_with('-')) p.take();
     return taken;
 }
 
-outcome version(parser&) { Tcl_Exit(0); } // the banner has shown it
+outcome version(parser&) { Tcl_Exit(0); } // the version was printed when the program started
 
 outcome help(parser&) {
     batch_usage("");
@@ -311,7 +316,7 @@ std::optional<int> read_option(parser& p) {
     return read == finished ? 0 : read == bad_mac ? code::mac_input : code::bad_option;
 }
 
-// Puts the words of the file in the place of "@FILE".
+// Replaces "@FILE" by the arguments that the file contains.
 bool expand_parameter_file(words& line) {
     constexpr size_t longest_name = 31;
     std::string name = line[0].substr(1, longest_name), text;
@@ -329,7 +334,8 @@ bool expand_parameter_file(words& line) {
         warn("\nFailed to get number of arguments in file.\n");
         return false;
     }
-    // The adapters were chosen before the file was read: the run would program those that these words keep it from.
+    // These options choose the adapters, but the adapters were chosen before the file was read. If the options were
+    // accepted here, the run would program adapters that they exclude.
     for (const char* const word : {"-bus", "-no_pci", "-noinit"}) {
         if (!std::ranges::count(from_file, word)) continue;
         warn("%s counts only on the command line: put it behind @%s\n", word, name.c_str());

@@ -27,7 +27,7 @@ bool read_device_id(Tcl_Interp* interp, int& id) {
     return false;
 }
 
-// The tests of a group as they are by default on this chip: with no chip, off.
+// Sets the tests of a group to their defaults for CHIP. If CHIP is 0, all of them are turned off.
 void set_group(test_matrix& matrix, test_table table, size_t group, uint8_t chip) {
     if (group >= groups_of(table).size()) return;
     std::ranges::transform(groups_of(table)[group].tests, matrix.groups[group].begin(),
@@ -76,7 +76,8 @@ int nictest_select(Tcl_Interp* interp, test_table table, std::string_view text, 
         const auto group = static_cast<size_t>(letter - 'A');
         size_t number = 0;
         if (const char* const next = std::from_chars(at, end, number).ptr; next != at) {
-            // One line of words may serve both kinds of run: it switches off what only the other one has.
+            // The same arguments may be used with and without -sysop. So a test that only the other table has can be
+            // turned off, but not on.
             const size_t own = group < groups_of(table).size() ? groups_of(table)[group].tests.size() : 0;
             if (number - 1 >= (value == choice::off ? matrix.groups[group].size() : own)) return refuse_text(value);
             matrix.at({letter, number}) = value;

@@ -21,7 +21,8 @@ namespace {
 constexpr int passed = 0, skipped = -1, failed = 1, no_answer_of_operator = 2;
 constexpr size_t head_width = 50;
 
-// While this variable exists, the suites leave their remarks in it and don't break into the test's line.
+// While this variable exists, the test scripts write their remarks into it. Otherwise the remarks would be printed in
+// the middle of the test's line.
 constexpr char remarks_variable[] = "::_ts::remarks";
 
 struct result {
@@ -30,7 +31,7 @@ struct result {
     std::string remarks, messages;
 };
 
-// Blinks at the end of the test's line, for a person who waits.
+// Shows a blinking "Running.." at the end of the test's line, for people who wait.
 class running_banner {
 public:
     running_banner() {
@@ -55,7 +56,8 @@ private:
     bool shown = false;
 };
 
-// The commands' messages and the driver's traces would break into the test's line too.
+// Collects the messages of commands and of the driver during a test. Otherwise they would be printed in the middle of
+// the test's line.
 class held_messages {
 public:
     held_messages() { text.clear(); }
@@ -125,8 +127,9 @@ std::string indented(std::string_view text) {
     return lines;
 }
 
-// Messages explain a failure; else they are for the log, or for one who has asked for more output. A reason for which
-// a row of tests are skipped is told once.
+// Prints the result of a test. The test's messages are printed only if it has failed, or if the command `output` asks
+// for more. Otherwise they are only written to the log file. If several tests in a row are skipped for the same reason,
+// the reason is printed once.
 void print_result(const result& test, const result& before) {
     const bool bad = test.answer != passed && test.answer != skipped;
     const char* const word = bad ? "failed" : test.answer == passed ? "passed" : "skipped";
@@ -137,7 +140,7 @@ void print_result(const result& test, const result& before) {
     if (bad || test.remarks != before.remarks) shell::print(indented(test.remarks));
 }
 
-// Answers the code of a test that failed, else 0.
+// Counts the result of a test. Returns the diagnostic code if the test has failed, or 0.
 int count(const nictest_entry_t& test, int answer, test_counts& counts) {
     ++(answer == passed ? counts.successes : answer == skipped ? counts.skips : counts.failures);
     if (answer == passed || answer == skipped) return 0;

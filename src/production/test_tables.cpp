@@ -4,7 +4,7 @@ using namespace production::chip_bits;
 
 namespace {
 
-// People name a test by its place, as in "-t A8": a new one goes to the end of its group.
+// People choose a test by its place in the table, as in "-t A8". So a new test must be added at the end of its group.
 // clang-format off
 constexpr nictest_entry_t register_tests[] = {
     {"regtest -b bderbd",          "Block BDERBD Register Test",          NA | NB | SK, 126}, // 1

@@ -1,4 +1,5 @@
-// The commands by which the configuration script loads the blocks of older chips, changes their bits and stores them.
+// The commands with which the configuration script loads the configuration blocks of older chips, changes their bits
+// and stores them.
 #include "device/access.h"
 #include "device/current.h"
 #include "device/hmem.h"
@@ -30,11 +31,12 @@ struct loaded_block {
     std::span<uint8_t> bytes() { return std::span(buffer).first(formats::layout_of(kind).size); }
 };
 
-// Scripts know a block by an address that is only a name, and never comes twice.
+// The loaded blocks, by the address that scripts use for them. The address is only a name: nothing is stored there, and
+// no address is used twice.
 std::map<uint64_t, loaded_block> loaded;
 uint64_t last_address = 0;
 
-using block_set = std::array<loaded_block*, kinds>; // by kind; null: not given
+using block_set = std::array<loaded_block*, kinds>; // by kind, or null if the command names no such block
 using ordinal_set = std::array<uint16_t, kinds>;
 
 int find_ordinals(Tcl_Interp* interp, formats::directory& entries, ordinal_set& ordinals) {
@@ -48,7 +50,7 @@ int find_ordinals(Tcl_Interp* interp, formats::directory& entries, ordinal_set& 
     return TCL_OK;
 }
 
-// BLOCK is null for the address 0.
+// Finds the block that WORD names. If WORD is 0, BLOCK becomes null.
 int find_block(Tcl_Interp* interp, Tcl_Obj* word, loaded_block*& block) {
     uint64_t address;
     if (hmem_addr_get(interp, word, &address) != TCL_OK) return TCL_ERROR;
@@ -115,7 +117,7 @@ struct bit_field {
     formats::field bits() const { return {static_cast<uint16_t>(low), static_cast<uint8_t>(size)}; }
 };
 
-// A script counts bits from the end of the block's header.
+// Finds the bits that a script reads or writes. Scripts count bits from the end of the block's header.
 int find_field(Tcl_Interp* interp, args words, bit_field& field) {
     loaded_block* block;
     uint32_t offset;
@@ -246,7 +248,8 @@ int tcl_nvm_show_nvm_offset(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* c
     return TCL_OK;
 }
 
-// BLOCK is the place of the option's block in the answer of nvm_load. An option outside the blocks is given without it.
+// Prints what the running firmware uses for an option. BLOCK is the position of the option's block in the list that
+// nvm_load returns. It is left out for an option that isn't stored in a block.
 int tcl_nvm_show_shmem_offset(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     uint32_t offset, size, block, place = 0;
     if (argc != 3 && argc != 4) return shell::fail_args(interp, "nvmcfgT::shmem_show_offset <offset> <size> [<block>]");

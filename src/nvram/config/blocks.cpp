@@ -11,7 +11,7 @@ namespace {
 
 constexpr const char* names[] = {"SCFG", "PCFG", "FCFG", "OOBM CFG", "VCFG", "VCFG"}; // by kind
 
-// A field of a block: its dword, and its bits there.
+// A field of a configuration block: the number of its 32-bit word, and its bits in that word.
 struct place {
     size_t dword;
     formats::field bits;
@@ -24,7 +24,7 @@ uint32_t get(const nvram::config_block& block, place where) {
 
 const char* name_of(xcfg_kind kind) { return names[static_cast<size_t>(kind)]; }
 
-// These answer their complaint; empty: none.
+// Returns an error message, or an empty string.
 std::string read_block(const formats::directory& entries, const nvm_dir_entry_t& entry, xcfg_kind kind,
                        nvram::config_block& block) {
     const std::string failed = format("Failed to read %s.", name_of(kind));
@@ -49,7 +49,8 @@ std::string refresh(const formats::directory& entries, const nvm_dir_entry_t& en
     return format("Failed to write %s.", name_of(kind));
 }
 
-// The firmware looks at two port blocks, sixteen function blocks, and the last of each other kind.
+// Whether the firmware uses the block. It uses two port blocks, sixteen function blocks, and the last block of each
+// other kind.
 bool is_in_use(const formats::directory& entries, const nvm_dir_entry_t& entry) {
     if (entry.type == NVM_TYPE_PCFG) return entry.ordinal < 2;
     if (entry.type == NVM_TYPE_FCFG) return entry.ordinal < 16;

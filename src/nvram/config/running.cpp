@@ -1,4 +1,4 @@
-// The copies of the configuration blocks that the running firmware made when it started, and goes by.
+// Finds the copies of the configuration blocks that the running firmware made when it started, and still uses.
 #include "device/access.h"
 #include "formats/firmware/anchors.h"
 #include "formats/firmware/device.h"

@@ -1,5 +1,5 @@
-// Configuration options as variables of the firmware: nvm getvar and nvm setvar, and what the configuration script
-// reads them with on newer chips.
+// nvm getvar and nvm setvar, and the commands with which the configuration script reads options on newer chips. These
+// chips keep each option as a variable of the firmware.
 #include "chip/firmware/requests.h"
 #include "device/current.h"
 #include "formats/bits.h"
@@ -18,7 +18,7 @@ using variable = std::array<uint32_t, 256>;
 
 constexpr uint32_t most_bits = 8 * sizeof(variable);
 
-// As the configuration script knows it.
+// What the configuration script knows of an option.
 struct option {
     uint16_t id = 0;
     uint32_t size = 0, elements = 0, element_size = 0, first_instance = 0; // sizes in bits
@@ -30,10 +30,10 @@ struct option {
 
 enum class look { bytes, address, decimal_bytes, decimal, text, fields, hex_words };
 
-// Options whose elements have a width, or a look, of their own.
+// Options whose elements have an unusual width, or are shown in an unusual way.
 struct special {
     uint16_t id;
-    uint8_t width; // 0: as the script says
+    uint8_t width; // in bits; 0: the width that the script gives
     ::look look;
     uint8_t fields = 0;
 };
@@ -63,7 +63,8 @@ bool ask_script(Tcl_Interp* interp, const char* procedure, uint16_t id, uint32_t
            shell::number(interp, Tcl_GetObjResult(interp), answer, 0, most_bits);
 }
 
-// An option that the script doesn't know is 8 bytes.
+// Asks the configuration script for the size and the form of an option. If the script doesn't know the option, its size
+// is 8 bytes.
 bool describe(Tcl_Interp* interp, uint32_t id, option& option) {
     option.id = static_cast<uint16_t>(id);
     uint32_t shared;
@@ -90,7 +91,7 @@ int find_option(Tcl_Interp* interp, Tcl_Obj* word, option& option) {
     return describe(interp, static_cast<uint32_t>(id), option) ? TCL_OK : TCL_ERROR;
 }
 
-// A variable that was never set is 0.
+// Reads an option from the firmware. An option that was never set reads as 0.
 chip::status fetch(const option& option, uint32_t instance, variable& value) {
     value = {};
     lm_device* const device = device::selected();
@@ -101,7 +102,8 @@ chip::status fetch(const option& option, uint32_t instance, variable& value) {
     return status == chip::no_variable ? chip::ok : status;
 }
 
-// A denial is no error: the script looks for the word.
+// Sets the result for an option that couldn't be read. If the firmware denies access, that is no Tcl error, because the
+// script looks for the text ERR_ACCESS_DENIED.
 int answer_unread(Tcl_Interp* interp, const option& option, chip::status status) {
     if (status == chip::access_denied) return shell::answer(interp, "ERR_ACCESS_DENIED");
     return shell::fail(interp, format("Option %u could not be read.", option.id));
@@ -143,12 +145,12 @@ variable pack(const option& option, std::span<const uint32_t> numbers) {
 bool read_numbers(Tcl_Interp* interp, Tcl_Obj* list, std::vector<uint32_t>& numbers) {
     args words;
     if (!shell::elements(interp, list, words)) return false;
-    if (words.empty()) return shell::number(interp, list, numbers.emplace_back()); // for its message
+    if (words.empty()) return shell::number(interp, list, numbers.emplace_back()); // sets the error message
     return std::ranges::all_of(words,
                                [&](Tcl_Obj* word) { return shell::number(interp, word, numbers.emplace_back()); });
 }
 
-// The highest field first.
+// Returns the fields of an option as text, the highest field first.
 std::string fields_text(const variable& value, const special& form) {
     std::string text;
     for (uint32_t i = form.fields; i-- > 0;) {
@@ -184,7 +186,7 @@ std::string value_text(const option& option, const variable& value) {
     return bytes_text(formats::bytes_of(shown).first(size).subspan(unused), form.look);
 }
 
-// The words are: option ?size? ?instance?. The size is the script's to tell.
+// Reads the arguments: option ?size? ?instance?. The size is ignored, because the configuration script knows it.
 int read_request(Tcl_Interp* interp, int argc, Tcl_Obj* const argv[], option& option, uint32_t& instance) {
     if (argc < 2 || argc > 4)
         return shell::fail_args(interp, format("%s addr [nbytes]", Tcl_GetString(argv[0])).c_str());
@@ -228,7 +230,7 @@ int tcl_nvm_set_var(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const arg
     return tcl_al_nvm_setvar_cmd(interp, shell::arguments(argc, argv));
 }
 
-// One element a call; the first of them fetches the variable.
+// Returns one element of an option in each call. The first call reads the whole option from the firmware.
 int tcl_al_nvm_get_bits_cfgh_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     static struct {
         std::tuple<const lm_device*, uint16_t, uint32_t> of;

@@ -1,4 +1,4 @@
-// nvm: the NVRAM of the selected adapter.
+// nvm: reads and changes the NVRAM of the selected adapter.
 #include "device/device.h"
 #include "nvram/flash.h"
 #include "nvram/items.h"
@@ -111,7 +111,7 @@ int configure(Tcl_Interp* interp, args words) {
 
 int check_configuration(Tcl_Interp* interp, args words) { return shell::call(interp, "nvmcfgT::nvm_chk", words); }
 
-enum needs : uint8_t { nothing = 0, pci = 1, ownership = 2 }; // no other driver has the device
+enum needs : uint8_t { nothing = 0, pci = 1, ownership = 2 }; // ownership: no other driver uses the device
 
 struct row {
     const char* name;

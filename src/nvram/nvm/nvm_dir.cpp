@@ -1,4 +1,4 @@
-// nvm dir, erase, crc and cfgchk: the directory, and what its items tell of themselves.
+// nvm dir, erase, crc and cfgchk: show the directory of the NVRAM, and show, check, repair or erase its items.
 #include "device/device.h"
 #include "formats/crc.h"
 #include "formats/nvram/version.h"
@@ -16,7 +16,8 @@ namespace {
 
 constexpr char invalid_index[] = " Invalid Dir index.";
 
-// People count the items from 1, the firmware its slots, with the empty ones, from 0.
+// An item with its two numbers. People count the items from 1. The firmware counts its slots from 0, and counts empty
+// slots too.
 struct listed : nvm_dir_entry_t {
     uint16_t slot;
     uint32_t number;
@@ -50,7 +51,8 @@ std::string name_of(const listed& item) {
 
 std::string lengths_of(const listed& item) { return format("%06x(%06x) ", item.data_length, item.length); }
 
-// Of the last package that the log tells of; empty when it tells of none.
+// Returns the version of the last package in the package log, an empty text if the log names no package, or nothing if
+// the log can't be read.
 std::optional<std::string> package_version(const nvm_dir_entry_t& entry) {
     std::vector<uint8_t> log;
     std::string text;
@@ -65,14 +67,16 @@ std::optional<std::string> version_column(const listed& item) {
     return text && text->empty() ? formats::version_text({}) : text;
 }
 
-// Behind the first MiB a chip that boots securely keeps a second master block and directory.
+// Returns where the item ends. A chip with secure boot keeps a second master block and a second directory at 1 MiB. If
+// an item ends there, they count as a part of it.
 uint64_t end_of(const listed& item, bool boots_securely) {
     constexpr uint32_t second_start = 0x100000, second_end = 0x103000;
     const uint64_t end = uint64_t{item.offset} + item.length;
     return boots_securely && end == second_start ? second_end : end;
 }
 
-// With the NVRAM's size: in the order of their places, and the gaps between them.
+// Prints all items. If TOTAL, the size of the NVRAM, is given, the items are sorted by their offsets, and the free gaps
+// between them are shown.
 int print_listing(Tcl_Interp* interp, std::vector<listed> items, std::optional<uint32_t> total) {
     const bool boots_securely = std::ranges::count(items, NVM_TYPE_SBI, &listed::type) > 0;
     if (total) std::ranges::stable_sort(items, {}, &listed::offset);
@@ -98,7 +102,7 @@ int print_listing(Tcl_Interp* interp, std::vector<listed> items, std::optional<u
 
 int clean_up(Tcl_Interp* interp) {
     constexpr char no_header[] = "Get Dir Header failed.";
-    constexpr uint32_t most_entries = 50; // of a directory that is cleaned up
+    constexpr uint32_t most_entries = 50; // a larger directory isn't cleaned up
     uint32_t count = 0, entry_length = 0;
     if (nvm_get_dir_info(count, entry_length) != 0) return shell::fail(interp, no_header);
     if (count > most_entries || entry_length != sizeof(nvm_dir_entry_t)) {
@@ -145,7 +149,8 @@ int check_all(Tcl_Interp* interp) {
     return TCL_OK;
 }
 
-// Written again, an item gets a fresh checksum from the firmware.
+// Prints the checksums of an item. If the item doesn't match its checksum, it is written again, because the firmware
+// then computes a new one. With FIX, a wrong CRC at the item's end is corrected first.
 int repair(Tcl_Interp* interp, const listed& item, bool fix) {
     std::vector<uint8_t> data;
     if (nvram::read_item(item, data) != 0) return shell::fail(interp, unreadable_item);
@@ -180,7 +185,8 @@ constexpr keyword keywords[] = {
     {"qba", NVM_TYPE_QBA}, {"pciecrc", NVM_TYPE_PCIE},
 };
 
-// Empty: this item has none to tell.
+// Returns the version that `nvm cfgchk` prints for an item, an empty text if the item has none, or nothing if the item
+// can't be read.
 std::optional<std::string> checked_version(const listed& item) {
     if (item.type == NVM_TYPE_PCIE) return format("%08x", item.checksum);
     if (item.type == NVM_TYPE_PKG_LOG) {

@@ -1,4 +1,4 @@
-// nvm prg, fill, clear, blank and usrblk: writes by address, past the directory.
+// nvm prg, fill, clear, blank and usrblk: write the NVRAM by byte offset, and ignore its directory.
 #include "chip/firmware/requests.h"
 #include "device/current.h"
 #include "device/device.h"
@@ -15,7 +15,7 @@ namespace {
 
 constexpr char already_cleared[] = "NVRAM is already cleared";
 
-// Where the boot code looks for an NVRAM's start: newer chips know three places.
+// A place where the boot code looks for the beginning of the NVRAM's contents. Newer chips have three such places.
 struct area {
     uint32_t offset, length;
     const char* name; // in a message
@@ -66,7 +66,7 @@ int parse_prg(Tcl_Interp* interp, args words, prg_words& asked) {
     return asked.file ? TCL_OK : shell::fail(interp, "Neither memory location nor file name specified.");
 }
 
-// With Tcl's message, and the complaint behind it.
+// Reads a number. If WORD isn't one, the result is Tcl's error message, followed by COMPLAINT.
 bool read_number(Tcl_Interp* interp, Tcl_Obj* word, uint32_t& value, const char* complaint) {
     if (shell::number(interp, word, value)) return true;
     Tcl_AppendResult(interp, complaint, nullptr);
@@ -175,8 +175,9 @@ int tcl_al_nvm_blank_cmd(Tcl_Interp* interp, args) {
     return shell::answer(interp, "'nvm blank' successful");
 }
 
-// A user block is an image of the legacy code directory, for which this family's firmware keeps no room. As none can be
-// stored, a smaller one that is there isn't deleted.
+// A user block is an image of the legacy code directory. This family's firmware reserves no room for one, so this
+// command always fails. It doesn't delete a smaller block that the board may have, because no larger one could be
+// stored.
 int tcl_al_nvm_usrblk_cmd(Tcl_Interp* interp, args words) {
     const std::string_view how = words.size() == 2 ? shell::view(words[0]) : "";
     if (how != "-s" && how != "-f") return shell::fail_args(interp, "nvm usrblk -s <size> or -f <file name>");

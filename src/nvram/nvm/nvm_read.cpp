@@ -1,4 +1,4 @@
-// nvm read, show and dump: the NVRAM's bytes, to the console or into a file.
+// nvm read, show and dump: print bytes of the NVRAM, or write them into a file.
 #include "device/commands/show.h"
 #include "device/device.h"
 #include "nvram/items.h"
@@ -17,7 +17,7 @@ device::block last_shown;
 
 bool is_negative(uint32_t number) { return number > INT32_MAX; }
 
-// Asked before a buffer is made for it.
+// Whether the range is inside the NVRAM. The caller checks this before it reserves memory for the data.
 bool lies_inside(uint64_t start, uint64_t size) {
     uint32_t total = 0;
     return nvram::size(total) == 0 && start + size <= total;
@@ -43,7 +43,8 @@ int read_dword(Tcl_Interp* interp, uint32_t address) {
     return shell::answer(interp, shell::hex(value));
 }
 
-// The switches are accepted for old scripts' sake, and change nothing.
+// Removes the options from the arguments. They have no effect, but old scripts still give them. Returns false if an
+// option is unknown, or if the number of other arguments is wrong.
 bool drop_switches(args words, std::vector<Tcl_Obj*>& plain) {
     for (Tcl_Obj* const word : words) {
         const std::string_view text = shell::view(word);
@@ -67,7 +68,8 @@ int range_to_dump(Tcl_Interp* interp, args words, uint32_t& offset, uint32_t& le
     return lies_inside(offset, length) ? TCL_OK : shell::fail(interp, bad_address);
 }
 
-// An earlier dump may be all that is left of a board: it is never overwritten, and half a dump never left behind.
+// Writes a dump into a new file. An existing dump is never overwritten, because it may be all that is left of a board.
+// If the write fails, the file is left empty.
 int write_new_file(Tcl_Interp* interp, Tcl_Obj* path, formats::bytes data) {
     const Tcl_Channel file = Tcl_FSOpenFileChannel(interp, path, "ab", 0666);
     if (!file) return TCL_ERROR;

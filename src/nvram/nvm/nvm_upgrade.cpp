@@ -1,4 +1,5 @@
-// nvm upgrade and chk_pkgcfg: one item from a file, or the items of a package.
+// nvm upgrade writes one item from a file, or the items of a package. nvm chk_pkgcfg returns whether a package contains
+// configuration.
 #include "chip/lm_device.h"
 #include "formats/crc.h"
 #include "formats/nvram/modules.h"
@@ -61,7 +62,7 @@ struct upgrade {
     std::vector<uint8_t> file;
 };
 
-// An option with what belongs to it; takes these words off.
+// Reads an option and its values, and removes them from WORDS.
 bool parse_option(args& words, upgrade& asked) {
     const auto option = std::ranges::find(type_options, shell::view(words[0]), &type_option::name);
     if (option == std::end(type_options) || words.size() < 2) return false;
@@ -119,7 +120,7 @@ int check_package(Tcl_Interp* interp, bytes file, std::vector<pkg_manifest_item_
     return shell::fail(interp, program_failed);
 }
 
-// The ports that the board has, as far as they lack an iSCSI configuration or are to lose theirs.
+// Returns the ports of the board that get a new iSCSI configuration: those without one or, with -ibcfg, all ports.
 std::set<uint16_t> ports_to_configure(const formats::directory& entries, const upgrade& asked) {
     constexpr uint16_t most_ports = 2;
     std::set<uint16_t> ports;
@@ -135,8 +136,9 @@ void append_crc(nvm_dir_entry_t& entry, std::vector<uint8_t>& data) {
     entry.checksum = formats::crc32(data);
 }
 
-// The boot image, and the package's one configuration for each of those ports. A package of four items brings it
-// without its CRC; any other always has one for port 0.
+// Builds the package for `nvm upgrade -ib`. It has the iSCSI boot image, and the given package's configuration for each
+// port that needs one. If the given package has four items, its configuration lacks the CRC. Otherwise port 0 always
+// gets a configuration.
 int nvm_pkg_merge_iboot(Tcl_Interp* interp, upgrade& asked) {
     bytes properties;
     std::vector<pkg_manifest_item_t> items;
@@ -167,7 +169,8 @@ int nvm_pkg_merge_iboot(Tcl_Interp* interp, upgrade& asked) {
     return TCL_OK;
 }
 
-// An item that a failed write has left damaged has no version: the same command mends it.
+// Refuses an image that isn't newer than the board's item, unless -F is given. An item that a failed write has damaged
+// has no version, so the same command can repair it.
 int check_version(Tcl_Interp* interp, const upgrade& asked) {
     formats::directory entries;
     if (nvm_fetch_dir_entries(entries) != 0) return nvram::unlock(interp) ? TCL_OK : TCL_ERROR;
@@ -217,7 +220,8 @@ int refuse_append_header(Tcl_Interp* interp, bytes file) {
 int install_image(Tcl_Interp* interp, upgrade& asked) {
     const lm_device* const device = device::selected();
     if (!device) return shell::fail(interp, program_failed);
-    const bool secure_boot = asked.type >= NVM_TYPE_SBI && asked.type <= NVM_TYPE_CRT; // these aren't looked at
+    // these images aren't checked
+    const bool secure_boot = asked.type >= NVM_TYPE_SBI && asked.type <= NVM_TYPE_CRT;
     if (asked.file.empty() || !(secure_boot || validate(asked.file, asked.type)))
         return shell::fail(interp, invalid_image);
     if (asked.type == NVM_TYPE_QBA && !nvm_fix_option_rom_ids(asked.file, device->vendor_id, device->device_id))
@@ -226,7 +230,7 @@ int install_image(Tcl_Interp* interp, upgrade& asked) {
     say("Programming %s size:%zu.  It may take up to 15-%d sec\n", asked.name.c_str(), asked.file.size(),
         nvram::longest_write_seconds);
     formats::directory entries;
-    nvm_fetch_dir_entries(entries); // an unreadable one has no flags to keep
+    nvm_fetch_dir_entries(entries); // if it can't be read, no flags are kept
     if (nvm_write_item(nvram::renewed(entries, asked.type, asked.ordinal), asked.file) != 0)
         return shell::fail(interp, program_failed);
     if (asked.type == NVM_TYPE_VPD) nvram::set_vpd_present(interp, true);
@@ -256,7 +260,7 @@ int install_package(Tcl_Interp* interp, const upgrade& asked) {
     if (missing.empty()) return TCL_OK;
 
     say("Not installed: item%s. Run the command again with -F.\n", missing.c_str());
-    std::string reason; // asked for now: an item that was erased later has shifted the numbers of others
+    std::string reason; // found out only now, because an erased item changes the slots of others
     for (nvram::item_task unused; const pkg_manifest_item_t& item : items) {
         if (reason.empty()) reason = nvram::read_directive(item, unused);
     }
@@ -271,7 +275,8 @@ int restart_firmware(Tcl_Interp* interp) {
     return TCL_ERROR;
 }
 
-// A boot image that comes alone holds both stages: an older second one must not run.
+// A boot image that is installed alone contains both stages. So an older second stage on the board is removed, because
+// it must not run.
 int remove_second_stage(Tcl_Interp* interp) {
     uint16_t slot = 0;
     const int status = nvm_find_dir_index(NVM_TYPE_CFW2, 0, slot);

@@ -1,4 +1,5 @@
-// The VPD that a board keeps when a package replaces all items: unfinished.cpp tells the steps.
+// The VPD that a board keeps when a package replaces all its items. The steps of that are described at the top of
+// unfinished.cpp.
 #include "formats/nvram/vpd_text.h"
 #include "formats/text.h"
 #include "nvram/items.h"

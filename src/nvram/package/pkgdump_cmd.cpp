@@ -1,4 +1,4 @@
-// nvm pkgdump: all items of the NVRAM as a package.
+// nvm pkgdump: writes all items of the NVRAM into a package file.
 #include "device/access.h"
 #include "device/current.h"
 #include "formats/maker.h"
@@ -14,7 +14,7 @@ namespace {
 
 using shell::args;
 
-constexpr uint32_t subsystem_ids = 0x2C; // the registers begin with the function's configuration header
+constexpr uint32_t subsystem_ids = 0x2C; // the registers begin with the PCI configuration header
 
 struct dump {
     Tcl_Interp* interp;
@@ -51,11 +51,11 @@ void print_directory(const formats::directory& entries) {
     }
 }
 
-std::string vpd_field(Tcl_Interp* interp, const char* name) { // empty: it can't be read
+std::string vpd_field(Tcl_Interp* interp, const char* name) { // or an empty string if it can't be read
     return shell::run(interp, {"vpd", "read", name}) == TCL_OK ? Tcl_GetStringResult(interp) : "";
 }
 
-// Null: the maker itself, or nobody we know.
+// Returns the customer whom the board was made for, or null if that is the maker itself or isn't known.
 const maker::customer* nvm_get_customer_id(const dump& dump, uint32_t id) {
     uint32_t named;
     if (id == maker::vendor_id && dump.has_vpd && formats::hex_number(vpd_field(dump.interp, "MN"), named)) {
@@ -139,7 +139,7 @@ bool build(const dump& dump, std::vector<uint8_t>& file) {
     return true;
 }
 
-// Answers the part of the package that the file didn't take; null: none.
+// Writes the package into the file. Returns the name of the part that couldn't be written, or null.
 const char* write_parts(Tcl_Channel file, formats::bytes package, size_t items) {
     const size_t listing = items * sizeof(pkg_manifest_item_t);
     const size_t data_start = sizeof(pkg_header_t) + pkg_stream_size + sizeof(pkg_manifest_hdr_t) + listing;
@@ -162,7 +162,7 @@ const char* write_parts(Tcl_Channel file, formats::bytes package, size_t items) 
 
 }
 
-// The file is touched last: a board that fails doesn't cost the dump that was there.
+// The file is opened last. So an older dump of the same name isn't lost if the board can't be read.
 int tcl_al_nvm_pkgdump_cmd(Tcl_Interp* interp, args words) {
     dump dump{interp, shell::view(words[0]).starts_with("-force")};
     if (dump.force && words.size() < 2)

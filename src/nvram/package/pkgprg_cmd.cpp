@@ -1,5 +1,5 @@
-// nvm pkgprg replaces all that the NVRAM holds by a package. nvm pkginstall writes a package's items, and keeps the
-// others. unfinished.cpp tells the steps.
+// nvm pkgprg replaces all items of the NVRAM by those of a package. nvm pkginstall writes a package's items, and keeps
+// the others. The steps of both are described at the top of unfinished.cpp.
 #include "device/current.h"
 #include "host/console.h"
 #include "nvram/items.h"
@@ -21,7 +21,7 @@ struct job {
     ::mode mode;
     bool validate = false, reset = true, check_ids = true;
     bool leaves_mark = false; // the caller removes the unfinished mark, when the board has its addresses and its VPD
-    bool takes_mark = false;  // the unfinished mark on the board is this run's own
+    bool takes_mark = false;  // this run has already written the unfinished mark that is on the board
 
     std::string kept_addresses; // FUNCTION,ADDRESS,...
     std::vector<uint8_t> kept_vpd;
@@ -29,8 +29,10 @@ struct job {
     std::vector<uint8_t> file;
     std::vector<pkg_manifest_item_t> items;
 
-    bool begun = false;                // the board has its unfinished mark
-    std::optional<formats::bytes> log; // what replaces the package log in the end, because that has the unfinished mark
+    bool begun = false; // this command has written the unfinished mark
+    // What replaces the package log in the end. Until then, the board needs its own package log for the unfinished
+    // mark.
+    std::optional<formats::bytes> log;
     uint32_t programmed = 0, item_mask = 0;
     std::string result;
 
@@ -62,7 +64,7 @@ void read_options(job& job, args words) {
     }
 }
 
-// The checks answer their complaint; empty: none.
+// The following checks return an error message, or an empty string.
 
 std::string invalid_file(const job& job, const std::string& reason = "") {
     return "Invalid pkg file. " + reason + (job.mode == mode::install ? "pkginstall failed." : "pkgprg failed.");
@@ -87,7 +89,8 @@ std::string check_content(const job& job) {
     return formats::file_is_sound(job.file) ? "" : invalid_file(job, "Detected CRC mismatch in the package. ");
 }
 
-// A package that replaces all items must bring function blocks, because the addresses are stored in them.
+// Checks that the package has items and, if it replaces all items, that it has function blocks, because the MAC
+// addresses are stored in them.
 std::string check_purpose(const job& job) {
     const auto brings = [&](auto is_wanted) {
         return std::ranges::any_of(job.items, [&](const pkg_manifest_item_t& item) {
@@ -101,9 +104,10 @@ std::string check_purpose(const job& job) {
     formats::directory entries, blocks;
     if (nvm_fetch_dir_entries(entries) != 0) return nvram::unreadable_directory;
     std::ranges::copy_if(entries, std::back_inserter(blocks), is_function);
-    const bool makes_blocks = is_chip_nimbra_or_skarrow(job.interp); // when an address is written
+    const bool makes_blocks = is_chip_nimbra_or_skarrow(job.interp); // when a MAC address is written
     bool fits = brings(is_function) || (blocks.empty() && !makes_blocks);
-    if (!job.kept_addresses.empty() && nvram::board_mark().empty()) { // else it was checked before the board changed
+    // otherwise this was checked before the board changed
+    if (!job.kept_addresses.empty() && nvram::board_mark().empty()) {
         if (const nvm_dir_entry_t* const stray = nvram::find_stray(blocks)) return nvram::damage_of_entry(*stray);
         const auto is_brought = [&](const nvm_dir_entry_t& own) {
             return brings([&](const auto& item) { return is_function(item) && item.ordinal == own.ordinal; });
@@ -143,14 +147,16 @@ std::string check_device(const job& job) {
                   revision);
 }
 
-// The firmware gives items whole blocks, but doesn't tell their size. Smaller ones show in the places of the items.
+// Returns the size of the blocks in which the firmware reserves room for items. The firmware doesn't report that size.
+// It is 4096 bytes, or less if an item on the board begins at a smaller boundary.
 uint32_t block_of(const formats::directory& entries) {
     uint32_t places = 4096;
     for (const nvm_dir_entry_t& entry : entries) places |= entry.type != NVM_TYPE_UNUSED ? entry.offset : 0;
     return places & -places; // the lowest bit
 }
 
-// Where the firmware places the items is its own matter: only their sizes are added up.
+// Checks that the NVRAM has room for all items. Only their sizes are added up, because the firmware decides where it
+// stores them.
 std::string check_room(const job& job) {
     uint32_t size = 0;
     formats::directory entries;
@@ -179,7 +185,8 @@ std::string check_room(const job& job) {
     return entries.size() <= nvm_dir_most_entries ? "" : invalid_file(job, "The directory has no room for its items. ");
 }
 
-// An item that was renewed on a damaged directory might cost another.
+// Checks the directory before `nvm pkginstall -validate`. If the directory is damaged, writing one item could destroy
+// another.
 std::string check_directory(const job& job) {
     if (job.mode == mode::program || !job.validate) return {};
     formats::directory entries;
@@ -188,15 +195,16 @@ std::string check_directory(const job& job) {
     return damage.empty() ? "" : "PKG: " + damage;
 }
 
-// Only the same package can complete the items of another `nvm pkginstall`. `nvm pkgprg` replaces them all.
+// Checks that no other package is unfinished. An interrupted `nvm pkginstall` can be completed only by the same
+// package. `nvm pkgprg` is always possible, because it replaces all items.
 std::string check_mark(const job& job) {
     std::string own = job.mark();
-    own.pop_back(); // older versions of this tool have added more words
+    own.pop_back(); // older versions of this tool wrote more text after this
     if (job.mode == mode::program || job.takes_mark || nvram::board_mark().starts_with(own)) return {};
     return nvram::unfinished_package();
 }
 
-// All that can be known before the first byte of the board changes.
+// Makes all checks that are possible before anything on the board changes.
 int check(job& job, std::string_view name) {
     if (const std::string complaint = read_manifest(job); !complaint.empty()) return job.fail(complaint);
     nvram::print_package_summary(name, job.file, job.items);
@@ -315,7 +323,7 @@ int take_item(job& job, size_t index) {
     return task.program ? program_item(job, index) : TCL_OK;
 }
 
-// Ctrl-C waits for all of it: a board with half a package may not start.
+// Ctrl-C has no effect until the whole package is written, because a board with half a package may not start.
 int write_package(job& job) {
     const host::hold_ctrl_c whole_package;
     if (job.mode == mode::program && (begin(job) != TCL_OK || erase_directory(job) != TCL_OK)) {

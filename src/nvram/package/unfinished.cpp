@@ -22,12 +22,13 @@ constexpr uint32_t least_room = 512;
 constexpr uint32_t flash_sector = 4096; // a power failure in a longer write could take the unfinished mark
 
 struct package_log {
-    nvm_dir_entry_t entry;    // for the next write
-    std::string mark;         // the unfinished mark, or an empty text
-    formats::log_lines lines; // the others
+    nvm_dir_entry_t entry;    // the directory entry for the next write
+    std::string mark;         // the unfinished mark, or an empty string
+    formats::log_lines lines; // all other lines
 };
 
-// Returns an error message, or an empty string. If only the log is damaged, its entry is there for a new log.
+// Reads the package log. Returns an error message, or an empty string. If only the log is damaged, its directory entry
+// is still filled in, so that a new log can be written.
 std::string read_log(package_log& log) {
     log = {};
     formats::directory entries;
@@ -46,18 +47,21 @@ std::string read_log(package_log& log) {
     return {};
 }
 
-// The unfinished mark stands first, so it stays where it was when lines are added or removed.
+// Writes the package log. The unfinished mark is its first line, so the mark stays in its place when lines are added or
+// removed.
 bool write_log(const package_log& log, bool validate) {
     const uint32_t room = log.mark.empty() ? log.entry.length : std::min(log.entry.length, flash_sector);
     std::vector<uint8_t> text = formats::package_log_of(log.mark, log.lines, room);
-    // After a power failure a new directory entry can lead to the old text, which must not be cut short.
+    // After a power failure, a new directory entry can point to the old text. So the new text is padded to the old
+    // length, because the old text must not be cut short.
     text.resize(std::max<size_t>(text.size(), std::min(log.entry.data_length, room)));
     return nvm_write_item(log.entry, text) == 0 && (!validate || compare_with_board(log.entry, text).empty());
 }
 
 }
 
-// An erased entry in which a bit has flipped can look like another log, but an empty one.
+// If a bit flips in an erased entry, the entry can look like another package log, but like an empty one. So empty logs
+// are ignored.
 const nvm_dir_entry_t* find_package_log(const formats::directory& entries) {
     const auto found = std::ranges::find_if(entries, [](const nvm_dir_entry_t& entry) {
         return is_package_log(entry) && formats::is_sound(entry) && entry.data_length > 0;
@@ -82,7 +86,8 @@ std::string unfinished_package() {
 std::string find_stored(std::string_view option, std::string& value) {
     const std::string mark = board_mark(), name = " " + std::string(option);
     value = formats::stored_in_mark(mark, option).value_or("");
-    // Older versions of this tool have left the board its own items, and named only the option.
+    // Older versions of this tool didn't erase the board's items, and the unfinished mark had only the name of the
+    // option.
     const bool in_items = formats::contains(mark, name + " ") || formats::contains(mark, name + "\n");
     if (mark.empty() || in_items || !value.empty()) return {};
     return unfinished_package() + name + " isn't possible, because nothing was kept.";

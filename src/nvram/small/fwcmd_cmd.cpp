@@ -1,4 +1,5 @@
-// fwcmd: a firmware image into the chip's memory, and the firmware's restart. The result is 0 or 1.
+// fwcmd: writes a firmware image into the chip's memory, or restarts the firmware. The result is 0, or 1 if that
+// failed.
 #include "chip/firmware/requests.h"
 #include "device/access.h"
 #include "device/current.h"
@@ -20,7 +21,7 @@ int failed(Tcl_Interp* interp, const std::string& message) {
 }
 
 int tcl_al_fwcmd_upload(Tcl_Interp* interp, args words) {
-    constexpr size_t end_mark = 12; // zeros
+    constexpr size_t end_mark = 12; // bytes of zeros
     uint32_t address;
     if (words.size() != 2 || !shell::number(nullptr, words[0], address) || address % 4 != 0)
         return failed(interp, "Wrong number of parameters or format: see fwcmd usage\n");

@@ -1,4 +1,4 @@
-// Commands of the production line. They answer with a word, which scripts and the batch run test.
+// Commands for the production line. Their result is a word or a number, which scripts and the production run check.
 #include "chip/chip_id.h"
 #include "chip/firmware/requests.h"
 #include "host/console.h"
@@ -30,7 +30,8 @@ bool read_pattern(std::string_view text, std::array<uint8_t, 8>& pattern) {
     return formats::put(pattern, 0, words);
 }
 
-// The request has 16 bits for it.
+// Returns the number in WORD, or USUAL if that is 0 or no number. Larger numbers become 65535, because the request has
+// 16 bits for them.
 uint16_t number_or(Tcl_Obj* word, uint16_t usual) {
     uint32_t value = 0;
     shell::number(nullptr, word, value);
@@ -42,7 +43,8 @@ bool step(bool done, const char* name) {
     return done;
 }
 
-// Some chips have their directory elsewhere, and perhaps a boot image here, also when a lost directory tells of none.
+// Whether no item is stored where the test writes its pattern. If the directory can't be read, this is false for Tavik
+// and Quillet, because they may have a boot image there.
 bool scratch_is_free(const lm_device& device) {
     formats::directory entries;
     if (nvm_fetch_dir_entries(entries) != 0 || entries.empty()) return !lm_is_tavik(device) && !lm_is_quillet(device);
@@ -51,7 +53,7 @@ bool scratch_is_free(const lm_device& device) {
     });
 }
 
-// Whatever becomes of the pattern, the area gets back what it held.
+// Writes a test pattern and reads it back. Then the area gets its old contents back, even if the test has failed.
 bool nvram_keeps_pattern(lm_device& device, const page& backup) {
     page pattern, read;
     std::iota(pattern.begin(), pattern.end(), uint8_t{0});
@@ -88,7 +90,8 @@ int tcl_al_get_otp_cmd(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
     return verdict(interp, read);
 }
 
-// What is burnt stays: a word that isn't exactly a value that the chip can take burns nothing.
+// One-time-programmable bits can't be cleared again. So if a value isn't a number, or the chip can't take it any more,
+// nothing is written.
 int tcl_al_set_otp_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     if (argc < 4) return shell::fail_args(interp, "see set_otp usage");
 

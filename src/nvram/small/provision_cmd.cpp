@@ -1,4 +1,4 @@
-// provision: the steps that give a board its certificate. The procedures of the namespace _prvsn do them.
+// provision: the steps that give a board its certificate. The procedures of the Tcl namespace _prvsn carry them out.
 #include "nvram/commands.h"
 #include "shell/print.h"
 #include "shell/words.h"
@@ -36,7 +36,7 @@ int run_step(Tcl_Interp* interp, const char* procedure, args words) {
     return code;
 }
 
-// The step's second word is its file.
+// Runs a step whose second argument is a file name. If the step succeeds, prints what has happened to the file.
 int run_file_step(Tcl_Interp* interp, const char* procedure, args words, const char* kind, const char* outcome) {
     const int code = run_step(interp, procedure, words);
     if (code == TCL_OK) say("%s \"%s\" %s.\n", kind, Tcl_GetString(words[1]), outcome);

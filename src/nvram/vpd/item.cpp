@@ -9,7 +9,7 @@ using nvram::trace_vpd;
 
 namespace {
 
-// 0, also when there is no item and ENTRY stays empty.
+// Finds the directory entry of the VPD item. If there is none, ENTRY is empty, and the function still returns 0.
 int get_vpd_image_len(Tcl_Interp* interp, nvm_dir_entry_t& entry) {
     const std::string chip = shell::get(interp, "::current", "CHIP_CFG");
     if (chip == "ZV2" || chip == "NJB_E" || chip == "KQ_E") return 1;
@@ -25,7 +25,7 @@ int get_vpd_image_len(Tcl_Interp* interp, nvm_dir_entry_t& entry) {
     return 0;
 }
 
-// How the table fills an area of SIZE bytes.
+// Prints how the table fills an area of SIZE bytes, if the command `output` asks for that.
 void trace_layout(const vpd_table_t& table, size_t size) {
     const size_t required = calc_vpd_info_total_length(table);
     const size_t before_tags = table.identifier.size() + 2 * vpd_header_size;
@@ -126,7 +126,8 @@ int store_vpd(Tcl_Interp* interp, const vpd_item_t& item, size_t size) {
     shell::print(complaints);
     if (image.empty()) return shell::fail(interp, "Failed to create VPD image!\n");
 
-    // A new checksum would hide the damage, unless this is the very item that an interrupted write was to leave.
+    // A damaged item isn't written again, because a new checksum would hide the damage. The exception is an interrupted
+    // write that is now completed: then the directory has the checksum of this very image.
     if (!item.sound && !formats::has_checksum(item.entry, image)) return shell::fail(interp, damaged_vpd);
 
     const nvm_dir_entry_t entry = {NVM_TYPE_VPD, item.entry.ordinal, item.entry.ext, item.entry.attr};

@@ -1,4 +1,5 @@
-// vpd: the fields of the vital product data, in its item of the NVRAM or, without one, in the fixed block.
+// vpd: reads and changes the fields of the VPD (vital product data). They are stored in an item of the NVRAM or, on
+// boards without that item, in the VPD block, which has a fixed place.
 #include "device/current.h"
 #include "device/device.h"
 #include "nvram/commands.h"
@@ -31,15 +32,17 @@ int refuse_name(const char* option, const std::string& name, const char* valid) 
     return TCL_ERROR;
 }
 
-// Over the UART only the fixed block is reached. Beside an item it is out of date, and nobody on PCI looks at it.
+// Without PCI, the tool can only use the VPD block. If the board also has a VPD item, the block is out of date, and the
+// tool doesn't use it on PCI.
 void warn_of_unreached_item() {
     formats::directory entries;
     if (uart_flash_init() == 0 && nvm_fetch_dir_entries(entries) == 0 && nvram::has_vpd(entries))
         say("Warning: without PCI this is the fixed VPD block, not the board's VPD item. They may differ.\n");
 }
 
-// The item may have come or gone with a raw image since the device was asked. If the directory can't be read, the
-// item's road says why.
+// Whether the command uses the VPD item, and not the VPD block. The directory is read each time, because a raw image
+// may have added or removed the item since the device was selected. If the directory can't be read, returns true,
+// because the functions for the item then report the reason.
 bool uses_item(Tcl_Interp* interp, const char* option) {
     if (dg_get_no_pci_mode()) {
         warn_of_unreached_item();
@@ -136,7 +139,7 @@ int write_to_item(Tcl_Interp* interp, const std::string& name, std::string_view 
     return nvram::store_vpd(interp, item, item.area_size());
 }
 
-// What is damaged may still be looked at.
+// Reads the VPD item to show it. A damaged item is shown too, after a warning.
 int read_to_show(Tcl_Interp* interp, vpd_item_t& item) {
     const int code = get_vpd_image(interp, item);
     if (code == TCL_OK && !item.sound) say("Warning: %s\n", nvram::damaged_vpd);
@@ -178,7 +181,8 @@ int tcl_al_vpd_write_cmd(Tcl_Interp* interp, args words) {
     return uses_item(interp, "write") ? write_to_item(interp, name, value) : write_to_block(interp, name, value);
 }
 
-// The new item replaces the old one in one request: erased first, it could be lost whole.
+// The new item replaces the old one in one request. If the old item were erased first, a failure could cost the board
+// its whole VPD.
 int tcl_al_vpd_delete_cmd(Tcl_Interp* interp, args words) {
     std::string name(shell::view(words[0]));
     if (vpd_check_field_name(name) != 0) return refuse_name("delete", name, "PN/EC/MN/SN/YA/FN/CC/FC/YB/Vx");

@@ -1,4 +1,4 @@
-// The MAC addresses of a board: where they come from, and how they get into its configuration.
+// The MAC addresses of a board: where they come from, and how they are written into its configuration.
 #include "device/current.h"
 #include "device/device.h"
 #include "device/selection.h"
@@ -13,7 +13,7 @@ namespace {
 
 constexpr mac_profile::kind primary = mac_profile::primary, bmc = mac_profile::bmc;
 
-// An address of a function: its option in the configuration, and its name in messages.
+// A kind of MAC address that a PCI function has: the number of its option for `nvm cfg`, and its name in messages.
 struct address_kind {
     uint32_t option;
     const char* name;
@@ -77,7 +77,7 @@ bool batch_prompt_mac(const std::string& name, std::string& mac) {
 
 size_t addresses_needed(const board& board) { return board.profile ? 1 : board.devices.size(); }
 
-// How far the range moves on.
+// Returns how many addresses this board takes out of the range file.
 uint32_t addresses_to_take(const board& board) {
     constexpr char who[] = "parse_and_process_args";
     const auto devices = static_cast<uint32_t>(board.devices.size());
@@ -101,7 +101,8 @@ next take_from_range(board& board) {
     return next::step;
 }
 
-// Counted on past ff:ff:ff, they would begin again with the addresses of the maker's first board.
+// Whether the last three bytes of the address are small enough to count on from FIRST for the whole board. After
+// ff:ff:ff, the count would begin again at 00:00:00, with the addresses of the maker's first board.
 bool has_room_to_count_on(const board& board, const std::string& first) {
     constexpr uint32_t last = 0xFFFFFF;
 
@@ -114,7 +115,7 @@ bool has_room_to_count_on(const board& board, const std::string& first) {
     return false;
 }
 
-// Those that the command line hasn't given.
+// Asks the operator for the addresses that the command line hasn't given.
 next ask_operator(board& board) {
     const std::string line(52, '-');
     tell(colour::success, "\n%s\n%s\n", line.c_str(), line.c_str());
@@ -137,7 +138,7 @@ next ask_operator(board& board) {
     return has_room_to_count_on(board, board.macs[0]) ? next::step : board.stop(code::primary_mac);
 }
 
-// An entry of ::current with another value, as long as this lives.
+// Gives an entry of the Tcl array ::current another value until this object is destroyed.
 class lent_entry {
 public:
     lent_entry(Tcl_Interp* of, const char* name, std::string_view value)
@@ -154,7 +155,7 @@ private:
     std::string before;
 };
 
-// Meanwhile `nvm cfg` works on this function, and not on the selected one.
+// While this object exists, `nvm cfg` works on the function ORDINAL, and not on the selected one.
 struct other_function {
     other_function(Tcl_Interp* interp, uint32_t ordinal)
         : mode(interp, "IS_SPECIAL_NVM_MODE", "1"),
@@ -162,7 +163,7 @@ struct other_function {
     lent_entry mode, number;
 };
 
-// Whether it took shows when the address is read back.
+// Writes a MAC address. Doesn't check whether it was stored: the caller reads it back.
 void write_address(Tcl_Interp* interp, uint32_t option, const std::string& mac) {
     std::optional<lent_entry> factory_mode;
     if (is_chip_tavik(interp) || is_chip_skarrow2(interp)) factory_mode.emplace(interp, "IS_NVM_FACTORY_MODE", "1");
@@ -192,13 +193,14 @@ next program_mac_addr(board& board, const std::string& mac, const address_kind& 
     if (!restart_firmware(board)) return board.fail(code::fastboot);
     if (board.no_reset) return next::step;
 
-    std::string told; // by the firmware, as the verdict will show it
+    std::string told; // the address that the firmware reports, and that the result will show
     if (batch_parse_mac(dg_get_info().mac, told) == 0 && told == mac) return next::step;
     warn("\nError: %s address %s is programmed, but the firmware tells %s\n", kind.name, mac.c_str(), told.c_str());
     return board.fail(code::primary_mac);
 }
 
-// 0, or the code of the first address that didn't take.
+// Writes the addresses of a profile, and reads them back. Returns 0, or the diagnostic code of the first address that
+// wasn't stored.
 int program_mac_by_profile(Tcl_Interp* interp, const std::string& base, const mac_profile& profile) {
     tell(colour::success, "Program MAC addresses:\n");
     const bool kept = keeps_items([&] {
@@ -225,7 +227,7 @@ bool check_mac_stride(const std::string& mac, uint32_t stride) {
 
 }
 
-// Before anything else, so that a wrong profile costs neither addresses nor a board.
+// This step comes before the others, so that a wrong profile uses up no addresses and changes no board.
 next production::load_profile(board& board) {
     const batch_options_t& options = board.options;
     if (!options.profile_index && options.profile_file.empty()) return next::step;

@@ -1,4 +1,5 @@
-// The steps that compare a board with what it should be: its description, LLDP, and the tests.
+// The steps that check a board: its versions and options against the file of -cfgchk, its LLDP parameters, and the
+// tests.
 #include "device/current.h"
 #include "device/device.h"
 #include "formats/line_files.h"
@@ -11,17 +12,19 @@ using namespace production;
 
 namespace {
 
-// As a description and `nvm cfgchk` name them, with the code for a version that differs.
+// The items whose versions are compared. Both the file of -cfgchk and the command `nvm cfgchk` use these names. Each
+// item has the diagnostic code for a wrong version.
 constexpr std::pair<const char*, int> versioned_items[] = {{"cfw", 331},     {"cfw2", 332}, {"qba", 333},
                                                            {"pciecrc", 334}, {"qcm", 335},  {"iscsi", 336}};
 
-// Of the selected device, as it is now and not as the start found it.
+// Returns the present state of the selected device, and not its state when the program started.
 um_dev_info_t fresh_info(Tcl_Interp* interp) {
     refresh_device(interp);
     return dg_get_info();
 }
 
-// Lists what a description compares: a word that is misspelt there, such as "Gen4", is missing in the list.
+// Returns a list of what the file of -cfgchk compares for a device. If a value is misspelt in the file, such as "Gen4",
+// the operator sees that it is missing in the list.
 std::string what_is_compared(const formats::device_lines& lines) {
     const auto [width, speed] = readdev_get_pcie(lines);
     std::string list;
@@ -87,14 +90,15 @@ next check_lldp_of(board& board, uint32_t number) {
     return next::step;
 }
 
-// The run goes on without it, but nobody knows whether the board would start again.
+// Resets the board after the tests. If that fails, the run goes on, but the board fails, because nobody knows whether
+// it would start again.
 void reset_after_tests(board& board, const char* failure) {
     if (reset_all(board)) return;
     say("%s\n", failure);
     board.fail(code::fastboot);
 }
 
-// One iteration of the tests, over all devices.
+// One iteration of the tests, on all devices.
 class test_round {
 public:
     test_round(production::board& tested, uint64_t number) : board(tested), iteration(number) {}
@@ -118,7 +122,8 @@ public:
     bool needs_reset() const { return nictest_need_reset(interp, chosen); }
 
 private:
-    // A port's further functions have nothing of their own to test.
+    // Whether the selected device is the first function of its port. The other functions of a port have nothing of
+    // their own to test.
     bool is_port(uint32_t number) const {
         const uint32_t function = current_number(interp, "FUNC"), port = current_number(interp, "PORT_ID");
         if (function != port) {
@@ -130,7 +135,8 @@ private:
         return false;
     }
 
-    // One cable joins two copper ports: the first of them has tested it.
+    // Skips the tests of the external cable for the second of two copper ports. One cable joins both ports, so the
+    // tests of the first port have tested it.
     void spare_cable(uint32_t number) {
         if (options.mode != run_mode::sysop) return;
         const bool is_partner = number % 2 == 0 && previous_copper == number - 1;
@@ -148,7 +154,7 @@ private:
     }
 
     next test(uint32_t number) {
-        if (get_port_max(interp) == 0) { // every function would be skipped, and the board pass untested
+        if (get_port_max(interp) == 0) { // without ports, the board would pass without a test
             warn("Device %u has no ports.\n", number);
             return board.fail(code::selection);
         }
@@ -201,9 +207,9 @@ private:
         }
     }
 
-    // Nothing fails such a board, whatever its state.
+    // Warns of adapters on which no test ran. Such a board passes, whatever its state.
     void warn_if_untested() const {
-        std::map<uint8_t, unsigned> tests_run; // by adapter: some tests are for its first port only
+        std::map<uint8_t, unsigned> tests_run; // by adapter, because some tests run only on its first port
         for (const auto& [number, count] : counts) tests_run[adapter_of(number)] += count.total() - count.skips;
 
         std::string untested;
@@ -225,7 +231,7 @@ private:
     test_matrix chosen;
     std::optional<uint32_t> previous_copper;
     std::map<uint32_t, test_counts> counts; // by device
-    std::map<uint32_t, std::string> speeds; // of its link before the tests
+    std::map<uint32_t, std::string> speeds; // of each device's PCIe link before the tests
 };
 
 }
@@ -264,7 +270,8 @@ next production::run_tests(board& board) {
     if (options.mode == run_mode::no_pci || !options.fru.empty()) return next::step;
     if (dg_get_no_pci_mode()) return board.fail(code::no_device);
 
-    // Such a run hasn't read the configuration yet, and would skip a third and fourth port as further functions.
+    // With -sysop and -noreset, the tool hasn't read the board's configuration yet. Without it, the third and the
+    // fourth port would be taken for further functions of other ports, and skipped.
     if (can_skip_chip_reset(board.interp)) ask_firmware(board);
 
     bool needs_reset = false;

@@ -1,4 +1,4 @@
-// Walks over the devices of a run, and their resets.
+// Runs a step on each device or each adapter of a production run, and resets the adapters.
 #include "chip/firmware/manuf.h"
 #include "device/access.h"
 #include "device/current.h"
@@ -23,7 +23,8 @@ bool has_dazorez(Tcl_Interp* interp) {
     return is_chip_tavik(interp) || is_chip_quillet(interp) || is_chip_skarrow2(interp);
 }
 
-// One that is still starting has been waited for in vain. A Dazorez doesn't tell.
+// Whether the firmware is still starting. If so, the tool has already waited for it in vain. Tavik, Quillet and
+// Skarrow2 don't report it.
 bool is_starting(Tcl_Interp* interp) {
     constexpr formats::field stage{24, 4};
     constexpr uint32_t running = 6;
@@ -32,7 +33,8 @@ bool is_starting(Tcl_Interp* interp) {
            formats::get(state, stage) != running;
 }
 
-// So too when the NVRAM is empty. With this run's own package only its addresses or its VPD are missing.
+// Whether the NVRAM of the selected adapter is incomplete: it is empty or damaged, or has the unfinished mark of
+// another run. The unfinished mark of this run doesn't count, because only the addresses or the VPD are missing then.
 bool is_half_written(const board& board) {
     formats::directory entries;
     if (nvm_fetch_dir_entries(entries) != 0) return false;
@@ -41,7 +43,8 @@ bool is_half_written(const board& board) {
     return std::ranges::none_of(board.programmed, is_selected) && !nvram::board_mark().empty();
 }
 
-// One that is half-written may not come up again, and the next run needs it to write the rest: it is left running.
+// Restarts the firmware, and returns whether it runs. If the NVRAM is incomplete, the firmware isn't restarted: it
+// might not start again, and the next run needs it to write the rest.
 bool start_firmware_anew(const board& board) {
     return !is_starting(board.interp) && (is_half_written(board) || attempt(board.interp, {"reset", "rodod"}));
 }
@@ -59,13 +62,14 @@ next production::on_each_device(board& board, const std::function<next(uint32_t)
 
 next production::on_each_adapter(board& board, step* work) {
     std::vector<std::string> reached;
-    for (const uint32_t number : std::vector(board.devices)) { // the work may lose some
+    for (const uint32_t number : std::vector(board.devices)) { // WORK may remove devices from the list
         if (!std::ranges::count(board.devices, number)) continue;
         board.at = number;
         if (do_select_device(board.interp, number) != 0) return board.fail(code::selection);
 
         const std::string adapter = shell::get(board.interp, "::current", "CARD_IDX");
-        const bool is_dead = dg_current() && dg_current()->hidden; // a dead port can't tell whether it is the first
+        // a hidden device doesn't report whether it is the first port
+        const bool is_dead = dg_current() && dg_current()->hidden;
         if (std::ranges::count(reached, adapter) && (is_dead || !is_first_port_func(board.interp))) continue;
         reached.push_back(adapter);
         if (const next then = work(board); then != next::step) return then;
@@ -99,7 +103,7 @@ void production::ask_firmware(board& board) {
     std::ranges::copy_if(board.devices, std::back_inserter(board.answered), tells_address);
 }
 
-// The selection after a refresh is what asks the firmware again.
+// After `device refresh`, the firmware is asked again only when the device is selected.
 bool production::refresh_device(Tcl_Interp* interp) {
     return evaluate(interp, {"device", "refresh"}) &&
            evaluate(interp, {"device", shell::get(interp, "::current", "DEV"), "-no_display"});

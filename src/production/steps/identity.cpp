@@ -1,4 +1,4 @@
-// The serial number and the deviation string of a board, from the line into its VPD.
+// The serial number and the deviation string of a board: how they are read, and how they are written into its VPD.
 #include "formats/line_files.h"
 #include "nvram/vpd.h"
 #include "production/files.h"
@@ -17,13 +17,13 @@ constexpr keyword_file deviation_file = {"devn_rev_string", "VB", "VB"};
 
 struct serial_format {
     std::string (*check)(const std::string& text);
-    const char* mark; // in messages
+    const char* mark; // the format's name in messages
     size_t kept_from;
 };
 constexpr serial_format serial_formats[] = {
     {sn_check_fmt1, "", 0}, {sn_check_fmt2, " (sn2)", 12}, {sn_check_fmt3, " (sn3)", 0}, {sn_check_fmt4, " (sn4)", 0}};
 
-// Empty, with a message: there is none.
+// Returns the value that a file gives for a keyword. If there is none, prints a message and returns an empty string.
 std::string read_value(const std::string& name, const keyword_file& kind) {
     std::string text, messages;
     if (!read_text_file(name, text)) {

@@ -1,4 +1,4 @@
-// What the steps that write the NVRAM find there, and leave.
+// The steps that check whether a board's NVRAM is complete and undamaged, and that remove the unfinished mark.
 #include "device/current.h"
 #include "nvram/items.h"
 #include "nvram/package.h"
@@ -14,7 +14,7 @@ bool writes_nvram(const board& board) {
 }
 
 next check_package_log(board& board) {
-    if (!writes_nvram(board) && nvram::board_mark().empty()) return next::step; // tests don't need a sound NVRAM
+    if (!writes_nvram(board) && nvram::board_mark().empty()) return next::step; // tests don't need an undamaged NVRAM
 
     const std::string complaint = nvram::unfinished_package();
     if (complaint.empty()) return next::step;
@@ -45,24 +45,27 @@ bool production::keeps_items(const std::function<void()>& write) {
     return complaint.empty();
 }
 
-// Before addresses and tests: another station may have begun a package in vain. One of this run has told so itself.
+// Looks for an unfinished mark before addresses are written and tests run, because another station may have failed to
+// program the board. If this run has written a package itself, a failure has been reported already.
 next production::check_package(board& board) {
     const batch_options_t& options = board.options;
     if (!options.image.empty() || !options.package.empty()) return next::step;
-    const bool is_silent = board.answered.empty() && !can_skip_chip_reset(board.interp); // else nobody has asked it yet
+    // with -sysop and -noreset, the firmware hasn't been asked yet
+    const bool is_silent = board.answered.empty() && !can_skip_chip_reset(board.interp);
     const bool judges =
         options.wants_tests() || !options.cfgchk_file.empty() || options.lldp_check || options.provision;
     return (judges && !is_silent) || writes_nvram(board) ? on_each_adapter(board, check_package_log) : next::step;
 }
 
-// Before -cfgchk, because a wrong description mustn't leave the board unfinished.
+// Removes the unfinished mark if no VPD is to be written. This step comes before -cfgchk, because a wrong file there
+// must not leave the board unfinished.
 next production::finish_without_vpd(board& board) { return board.options.vpd ? next::step : finish_package(board); }
 
 next production::finish_package(board& board) {
     return board.programmed.empty() ? next::step : on_each_adapter(board, finish_adapter);
 }
 
-// After the tests, which write the NVRAM too.
+// This step comes after the tests, because they write the NVRAM too.
 next production::check_nvram(board& board) {
     return writes_nvram(board) ? on_each_adapter(board, check_items) : next::step;
 }

@@ -1,4 +1,5 @@
-// The steps that write a board's firmware, its one-time values, FRU, SEEPROM and certificate.
+// The steps that write a board's firmware, its one-time-programmable values, its FRU and SEEPROM memories, and its
+// certificate.
 #include "device/current.h"
 #include "device/device.h"
 #include "production/files.h"
@@ -11,14 +12,16 @@ using namespace production;
 
 namespace {
 
-// What can't be undone reaches no adapter but the first, unless the command line names it.
+// Runs WORK on the adapters that -dev names. Without -dev, WORK runs only on the first adapter, because what it does
+// can't be undone.
 next on_named_adapters(board& board, const char* option, step* work) {
     if (board.options.device_given) return on_each_adapter(board, work);
     board.first_only.emplace_back(option);
     return work(board);
 }
 
-// These steps stand alone, with "-none" and at most a log. COUNT is that of the whole line without the log.
+// Whether the command line has only this step's option, "-none", and perhaps "-log". COUNT is the number of arguments
+// without the log, but with the program's name.
 bool stands_alone(const batch_options_t& options, size_t count) {
     return options.no_tests && options.word_count == count + (options.log_file.empty() ? 0 : 2);
 }
@@ -28,7 +31,8 @@ next refuse_company(board& board, const char* name) {
     return board.stop(code::bad_option);
 }
 
-// Set apart from the tool's own lines: the firmware may write what it likes, also a verdict.
+// Prints the firmware's trace, indented. The firmware may write any text, even "Result = PASS", and nobody must take
+// that for a line of the tool.
 void show_firmware_trace(Tcl_Interp* interp) {
     const shell::message_output usual =
         shell::set_message_output([](std::string_view line) { shell::print("        " + std::string(line)); });
@@ -36,7 +40,8 @@ void show_firmware_trace(Tcl_Interp* interp) {
     shell::set_message_output(usual);
 }
 
-// The command answers 0 when it is done, and up to MOST when there was nothing to do.
+// Runs a command for the one-time-programmable values. The command returns 0 if it has succeeded, or 1 if there was
+// nothing to do. Results above MOST are failures.
 next run_otp_command(board& board, const words& command, int most, const char* failure, int code) {
     const bool evaluated = attempt(board.interp, command);
     const int answer = evaluated ? integer_result(board.interp).value_or(-1) : -1;
@@ -63,7 +68,8 @@ int batch_fru_result_code(std::string_view text) {
     return found == std::end(results) ? code::unknown : found->second;
 }
 
-// CODE is for a command that fails without answering a result's name.
+// Runs the command `fru` or `seeprom`, which returns the name of a result. If the command fails without one, the board
+// fails with CODE.
 next run_eeprom_command(board& board, const char* name, words command, int code) {
     command.insert(command.begin(), name);
     if (attempt(board.interp, command)) code = batch_fru_result_code(Tcl_GetStringResult(board.interp));
@@ -82,7 +88,8 @@ bool nvm_program_package(board& board, words command) {
     Tcl_Interp* const interp = board.interp;
     const batch_options_t& options = board.options;
     const uint8_t adapter = adapter_of(board.at);
-    const bool has_package = std::erase(board.programmed, adapter) > 0; // of this run's -fnvm
+    // whether this run's -fnvm has written a package
+    const bool has_package = std::erase(board.programmed, adapter) > 0;
     if (access(command[2].c_str(), R_OK) != 0) {
         warn("Warning! File does not exist!\n");
         return false;
@@ -103,7 +110,8 @@ bool nvm_program_package(board& board, words command) {
     return false;
 }
 
-// New firmware may bring fewer functions; but none may go that was named, nor all of an adapter.
+// Updates the list of devices after new firmware was written, because it may provide fewer functions. The board fails
+// if a device is missing that -dev names, or if an adapter has no device left.
 next count_devices_again(board& board) {
     std::vector<uint32_t> present = board.devices;
     std::erase_if(present, std::not_fn(is_present));
@@ -176,7 +184,7 @@ void show_signing_log(const std::string& folder) {
     }
 }
 
-// The adapters of a run needn't have the same chip.
+// The chip is checked for each adapter, because the adapters of a run may have different chips.
 next provision_adapter(board& board) {
     const batch_options_t& options = board.options;
     Tcl_Interp* const interp = board.interp;
@@ -195,7 +203,7 @@ next provision_adapter(board& board) {
     if (!attempt(interp, {"is_fastboot_mode"})) return stop("check fastboot");
     if (*Tcl_GetStringResult(interp) != '1' && !attempt(interp, {"fwutil", "nocfg"})) return stop("run fastboot");
 
-    const descriptor no_other_run = lock_folder("."); // they all use these two files
+    const descriptor no_other_run = lock_folder("."); // all runs in this folder use the same two files
     if (!attempt(interp, {"provision", "export_csr", "0", "csr.der", "overwrite"})) return stop("export CSR");
 
     words sign = {"provision", "sign_cert", "csr.der", "cert.der", options.cert_tool.empty() ? "-" : options.cert_tool};
@@ -237,7 +245,7 @@ next production::blank_nvram(board& board) {
     return board.options.blank ? on_named_adapters(board, "-blank", blank_adapter) : next::step;
 }
 
-// Before anything else, so that wrong words cost neither addresses nor a board.
+// This step comes before the others, so that a wrong command line uses up no addresses and changes no board.
 next production::check_fru_words(board& board) {
     if (board.options.fru.empty() || has_fru_words(board.options)) return next::step;
     warn("\nWarning: -fru lock/unlock/validate can be issued with -none and -log."
