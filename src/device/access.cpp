@@ -11,24 +11,28 @@ namespace {
 
 constexpr uint32_t duart_port = port_min;
 
-// Configuration space reaches any word of BAR 0: first its offset, then the data. So a chip register is reached as
-// through BAR 0, by a window at 0x1000 that shows a page. On some chips its register lies at 0x400, where others have
-// that of a window which nobody uses.
+// Any 32-bit word of BAR 0 can be reached through the PCI configuration space: write its offset into BAR 0 to
+// window_offset, then read or write window_data. The registers of the chip appear in BAR 0 at 0x1000, one page of 4 KiB
+// at a time. The register that selects this page is at 0x400 on some chips and at 0x404 on the others, so the tool
+// writes both. That does no harm, because nobody uses what the other register selects.
 constexpr uint32_t window_offset = 0x78, window_data = 0x80;
 constexpr uint32_t page_registers[] = {0x400, 0x404}, window_view = 0x1000, in_page = 0xFFF;
 
 std::optional<platform::Location> pcicfg_dut_bdf;
 
-// Until one is chosen it is the host's first function, which without PCI would be taken for the adapter.
+// Returns the device under test, or null if there is none. If none was chosen, this is the first function of the host;
+// but in no-PCI mode that function must not be taken for the adapter.
 platform::PciFunction* dut() {
     return pcicfg_dut_bdf || !dg_get_no_pci_mode() ? host::pci_function(pcicfg_dut_get_bdf()) : nullptr;
 }
 
-// Only of our adapters: others, such as the host's bridge, keep registers of their own at these offsets.
+// Makes a register of the chip accessible through window_data. Refuses functions of other makers, such as the host's
+// bridge, because they have other registers at these offsets.
 int open_window(uint32_t address) {
     uint32_t vendor = 0;
     if (pcicfg_dut_read(pci_cfg::vendor_id, 2, &vendor) != 0) return -1;
-    if (vendor != maker::vendor_id && vendor != pci_cfg::nobody) return -1; // a virtual function has no id
+    // a virtual function's vendor id reads as all ones
+    if (vendor != maker::vendor_id && vendor != pci_cfg::nobody) return -1;
 
     for (const uint32_t page : page_registers) {
         if (pcicfg_dut_write(window_offset, 4, page) != 0 || pcicfg_dut_write(window_data, 4, address & ~in_page) != 0)
@@ -49,7 +53,7 @@ int dg_reg_write(uint32_t address, uint32_t value) {
     return current && current->hidden ? dg_reg_write_indirect(address, value) : dg_reg_write_direct(address, value);
 }
 
-// No chip has all ones for its release.
+// The release register of a chip never has the value 0xFFFFFFFF.
 bool device::answers() {
     uint32_t release = 0;
     return dg_reg_read(GRC_EMULATION_RELEASE_ID, &release) == 0 && release != UINT32_MAX;
@@ -125,7 +129,7 @@ uint8_t pcicfg_dut_find_cap(uint8_t id) {
     header &= ~multi_function;
     if (!(flags & has_list) || header > cardbus) return 0;
 
-    // A list that leads back into itself ends with the number of its possible places.
+    // If the list of capabilities is a loop, the search ends after as many steps as there are places for capabilities.
     uint32_t position = header == cardbus ? cardbus_capabilities : pci_cfg::capabilities;
     for (uint32_t step = 0; step < places; ++step) {
         uint32_t offset = 0, found = 0;

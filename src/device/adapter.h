@@ -1,16 +1,22 @@
-// Functions that share an adapter.
+// Finds the PCI functions that belong to the same adapter.
 #pragma once
 #include "device/device.h"
 
 bool dg_is_same_adapter(const pci_dev_info_t& a, const pci_dev_info_t& b);
-int dg_get_other_pf_idx(std::span<const uint32_t> numbers); // the adapter's first device not among them; -1: none
+// Returns the number of the first device that is on the same adapter as the device numbers[0], but isn't one of
+// NUMBERS. Returns -1 if there is none.
+int dg_get_other_pf_idx(std::span<const uint32_t> numbers);
 
-// Selects the next adapter, or the current device when it is the last one. -1: none is selected.
+// Selects the first device of the next adapter, or selects the current device again if it is on the last adapter.
+// Returns 0, or -1 if no device is selected.
 int dg_select_other_asic();
 
 namespace device {
 
-bool shares_adapter(const lm_device& device, const pci_dev_info_t& function); // DEVICE may be a virtual function
-lm_device& first_function(lm_device& device); // of its adapter, which keeps what they all share
+// Whether DEVICE, which may be a virtual function, is on the same adapter as FUNCTION.
+bool shares_adapter(const lm_device& device, const pci_dev_info_t& function);
+// Returns the first function of the adapter that DEVICE is on. The state that all functions of an adapter share is
+// stored there.
+lm_device& first_function(lm_device& device);
 
 }

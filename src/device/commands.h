@@ -1,4 +1,4 @@
-// The commands that look at and choose adapters.
+// The commands that list and select devices, and that read and write their registers and memories.
 #pragma once
 #include <cstdint>
 #include <tcl.h>
@@ -8,9 +8,9 @@ Tcl_ObjCmdProc tcl_al_bar_cmd, tcl_al_bits_cmd, tcl_al_hmem_cmd;
 
 extern const char tcl_al_device_usage[], tcl_al_pci_usage[], tcl_al_pcicfg_usage[], tcl_al_reg_usage[];
 
-// Publishes the selected device in ::current. SELECTION: its number in bits 16-31, the virtual function's
-// below; 0 when none is selected.
+// Writes what is known about the selected device to the Tcl array ::current. SELECTION has the device's number in bits
+// 16-31, and the number of the virtual function in bits 0-15. It is 0 if no device is selected.
 void tcl_al_update_cur_dev(Tcl_Interp* interp, uint32_t selection);
 
-extern bool reprog_mode;    // a front end drives the tool: `device` lists in XML
-extern uint32_t asic_count; // adapter chips that are handled together: 1 or 2
+extern bool reprog_mode;    // another program controls the tool: `device` prints XML
+extern uint32_t asic_count; // the number of chips on a board: 1 or 2

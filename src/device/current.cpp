@@ -1,4 +1,4 @@
-// ::current, where scripts and commands read what the selected device is.
+// Fills the Tcl array ::current, from which scripts and commands learn what the selected device is.
 #include "device/current.h"
 #include "chip/chip_id.h"
 #include "device/commands.h"
@@ -21,11 +21,11 @@ void set(Tcl_Interp* interp, const char* entry, uint32_t number) { set(interp, e
 
 const char* configuration_name(const um_dev_info_t& info) {
     // clang-format off
-    constexpr const char* unnamed = nullptr; // it goes by the name of a Nimbra A, or of its FPGA
+    constexpr const char* unnamed = nullptr; // named below: as a Nimbra A, or as its FPGA
     constexpr const char* names[] = { // in the order of chip_cfg::id
         unnamed, "KQ2_A",                   // nimbra_a, skarrow2
-        unnamed, "NJB_A", "KQ_E", "KQ_A",   // Nimbra B and Skarrow, each behind its platform
-        "TQ_E", "TQ_A", "QJ_E", "QJ_A",     // so are Tavik and Quillet
+        unnamed, "NJB_A", "KQ_E", "KQ_A",   // the platform (an FPGA or an emulator) comes first
+        "TQ_E", "TQ_A", "QJ_E", "QJ_A",     // the same for Tavik and Quillet
         unnamed, unnamed,                   // tavik_b0
         "KQ2_E", "KQ2_E", "KQ2_E", "KQ2_E", // platforms of the Skarrow2
         unnamed, "KQ2_A",                   // moss_hollow, skarrow2_full
@@ -76,7 +76,7 @@ void publish_port(Tcl_Interp* interp, const um_dev_info_t& info) {
     set(interp, "PORT_MAX", ports_in(info.port_map));
 }
 
-// A virtual function shows its own ids and the place of its parent.
+// For a virtual function, the ids are its own, but the place on the PCI bus is that of its physical function.
 void publish_pci(Tcl_Interp* interp, const um_dev_info_t& info, const pci_dev_info_t& physical) {
     set(interp, "PCI_SPEED", info.pcie_speed);
     set(interp, "BUS_TYPE", info.bus_type);

@@ -1,4 +1,4 @@
-// What commands ask about the selected device. The answers come from the Tcl array ::current, which `device N` fills.
+// Answers questions about the selected device, from the Tcl array ::current, which the command `device N` fills.
 #pragma once
 #include <cstdint>
 #include <tcl.h>

@@ -14,7 +14,7 @@ namespace {
 
 using device::any, device::any_id;
 
-std::vector<pci_dev_info_t> functions; // never moves while devices and the selection point into it
+std::vector<pci_dev_info_t> functions; // must not be resized while `devices` and `current` point into it
 std::vector<pci_dev_info_t*> devices;
 pci_dev_info_t* current = nullptr;
 bool scanned = false, no_pci_mode = false;
@@ -62,7 +62,7 @@ int dg_pci_scan(uint32_t segment, uint32_t bus) {
                        at.bus, at.device, at.function);
             continue;
         }
-        const auto neighbour = std::ranges::find_if( // those of another segment may lie between them
+        const auto neighbour = std::ranges::find_if( // functions of another segment may come between them
             devices, [&](const pci_dev_info_t* other) { return other->pci_info.location.shares_bus(at); });
         function.board_idx = neighbour != devices.end() ? (*neighbour)->board_idx : boards++;
         function.idx = static_cast<uint32_t>(devices.size());
@@ -161,7 +161,9 @@ int dg_refresh_cur_dev() {
 }
 
 void dg_read_dev_info_all() {
-    const pci_dev_info_t* silent = nullptr; // the other functions of its adapter needn't be asked
+    // The last device whose firmware didn't respond. The other functions of its adapter aren't asked, because they have
+    // the same firmware.
+    const pci_dev_info_t* silent = nullptr;
     for (const pci_dev_info_t* const device : devices) {
         if (device->hidden) continue;
         if (silent && dg_is_same_adapter(*silent, *device)) {

@@ -1,55 +1,67 @@
-// The table of PCI functions, and the one that commands work on.
+// The table of all PCI functions of the host, and the selected device, which commands work on.
 #pragma once
 #include "chip/dev_info.h"
 #include "host/pci.h"
 
 struct pci_dev_info_t {
-    pci_dev_rec_t pci_info{};          // as the scan read it
-    uint32_t device_control = 0;       // as the scan read it, for a restore
-    uint32_t sriov_cap = 0;            // its offset; 0: none
-    uint32_t vf_bar[6] = {};           // of its virtual functions, as device_control
-    std::unique_ptr<lm_device> device; // null: no adapter of ours
-    bool hidden = false;               // listed, but not configured: its registers lie behind the configuration window
+    pci_dev_rec_t pci_info{};          // what the scan of the PCI bus has read
+    uint32_t device_control = 0;       // this register's value at the scan; `pci init` writes it back
+    uint32_t sriov_cap = 0;            // the offset of the SR-IOV capability, or 0
+    uint32_t vf_bar[6] = {};           // BARs of the virtual functions; `pci init` writes them back
+    std::unique_ptr<lm_device> device; // null if the function isn't one of our adapters
+    // It is listed, but its set-up failed. Its registers are reached through the configuration space.
+    bool hidden = false;
     uint8_t board_idx = 0;
     uint16_t max_vfs = 0;
-    uint32_t idx = 0; // in br_devices, its device number - 1; of a virtual function: in its parent's vf_devices
+    // The device's number - 1, which is its place in br_devices. For a virtual function, its place in vf_devices of its
+    // physical function.
+    uint32_t idx = 0;
     std::vector<pci_dev_info_t> vf_devices;
-    pci_dev_info_t* parent_pf_dev = nullptr; // null: a physical function
+    pci_dev_info_t* parent_pf_dev = nullptr; // null if this is a physical function
 };
 
 namespace device {
-inline constexpr uint32_t any = 0xFFFFFFFF, any_id = 0xFFFF; // as a filter; the second for vendors and devices
+// match everything in a search; any_id is for vendor and device ids
+inline constexpr uint32_t any = 0xFFFFFFFF, any_id = 0xFFFF;
 }
 
-int dg_pci_scan(uint32_t segment, uint32_t bus);                      // once
-std::span<pci_dev_info_t> dg_pci_devices();                           // every function of the host
-std::span<pci_dev_info_t* const> br_devices();                        // the adapters': device number n is entry n - 1
-pci_dev_info_t* dg_dev_info_by_idx(uint32_t number, uint32_t vf = 0); // both from 1; null: no such device
+// Scans the PCI bus, unless this is already done. Returns 0.
+int dg_pci_scan(uint32_t segment, uint32_t bus);
+std::span<pci_dev_info_t> dg_pci_devices();    // all PCI functions of the host
+std::span<pci_dev_info_t* const> br_devices(); // only our adapters: device N is entry N - 1
+// The numbers start at 1; VF 0 means the physical function. Returns null if there is no such device.
+pci_dev_info_t* dg_dev_info_by_idx(uint32_t number, uint32_t vf = 0);
 
-std::vector<pci_dev_rec_t> dg_pci_list(bool with_vfs); // each virtual function behind its parent
+std::vector<pci_dev_rec_t> dg_pci_list(bool with_vfs); // a virtual function follows its physical function
 std::vector<pci_dev_rec_t> dg_pci_search(uint32_t device_id, uint32_t vendor_id, uint32_t class_code);
 
-// The selected device. A selection also sets the function that pcicfg_dut_read and its kin reach.
-pci_dev_info_t* dg_current(); // null: none
+// The selected device. To select one also makes it the device under test of device/access.h.
+pci_dev_info_t* dg_current(); // null if no device is selected
 void dg_select_dev(pci_dev_info_t& device);
 void dg_unselect_dev();
-const char* dg_get_drv_state(); // "SETUP"; empty: none is selected
+const char* dg_get_drv_state(); // the driver's state, such as "SETUP", or "" if no device is selected
 
-// The device's information as of now. Of the current one when hidden: only the size of its NVRAM.
-bool dg_get_dev_info(const pci_dev_info_t& device, um_dev_info_t& info); // false: there is none
+// Fills INFO with the device's present state. Returns false if DEVICE isn't one of our adapters.
+bool dg_get_dev_info(const pci_dev_info_t& device, um_dev_info_t& info);
+// Returns the same for the selected device. If the device is hidden, only the size of its NVRAM is filled in.
 um_dev_info_t dg_get_info();
-uint32_t dg_get_nvram_size(); // by the chip's strap register; 128 KiB when that can't be read
-int dg_refresh_cur_dev();     // reads identity and chip again; -4: no device
-void dg_read_dev_info_all();  // and through the firmware, of every adapter that answers
-bool dg_reset_fastboot();     // ends a diagnostic start of the firmware that nobody asked for: true, it starts anew
+// Reads the size of the NVRAM in bytes from the chip, or returns 128 KiB if the chip can't be read.
+uint32_t dg_get_nvram_size();
+// Reads the PCI identity and the chip of the selected device again. Returns 0, -1 if the device doesn't respond, or
+// device::invalid_parameters if no device is selected.
+int dg_refresh_cur_dev();
+void dg_read_dev_info_all(); // Reads the NVRAM's data about each device through the firmware.
+// The firmware can start in a diagnostic mode. If it has done so without a test that asked for it, this function
+// restarts the firmware and returns true.
+bool dg_reset_fastboot();
 
-// No-PCI mode: no scan, registers over the debug UART.
+// In no-PCI mode, the tool doesn't scan the PCI bus, and reaches the chip only through its debug UART.
 bool dg_get_no_pci_mode();
 void dg_set_no_pci_mode();
 
 namespace device {
 
-lm_device* selected(); // the function of dg_current; null: none
-void forget_all();     // once their drivers are unloaded: the next scan starts anew
+lm_device* selected(); // the driver's object for dg_current(), or null
+void forget_all();     // Empties the table, so that the next scan starts again. Unload the drivers first.
 
 }

@@ -10,7 +10,7 @@ namespace {
 
 device::driver_calls upper = {};
 
-// Of an adapter's functions, only the last one that was set up carries the flag.
+// Sets the flag last_func of DEVICE, and clears it for the other functions of the same adapter.
 void dg_set_last_func(pci_dev_info_t& device) {
     for (pci_dev_info_t* const other : br_devices()) {
         if (dg_is_same_adapter(*other, device)) other->device->last_func = other == &device;
@@ -89,7 +89,8 @@ int device::unload(pci_dev_info_t& device) {
 void device::set_up_anew(pci_dev_info_t& device) {
     device.vf_devices.clear();
     auto fresh = std::make_unique<lm_device>(*device.pci_info.io);
-    fresh->hwrm = std::move(device.device->hwrm); // a board that nobody has changed may still write its answers
+    // the firmware of the old board, if it is still there, may write responses to this memory
+    fresh->hwrm = std::move(device.device->hwrm);
     fresh->loans = std::move(device.device->loans);
     device.device = std::move(fresh);
     device.hidden = false;
@@ -99,7 +100,7 @@ void device::set_up_anew(pci_dev_info_t& device) {
 void dg_drv_poll_all() {
     if (dg_get_no_pci_mode() || !dg_current() || !upper.drv_poll) return;
 
-    const host::critical_section no_interrupts; // each device is serviced here, not by its timer as well
+    const host::critical_section no_interrupts; // so that a device's timer doesn't service it at the same time
     for (pci_dev_info_t* const device : br_devices()) {
         poll(*device);
         for (pci_dev_info_t& vf : device->vf_devices) poll(vf);

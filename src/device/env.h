@@ -1,29 +1,34 @@
-// The device layer's start, background poll and end.
+// Sets up all devices when the tool starts, services them while it runs, and gives them back when it ends.
 #pragma once
 #include "device/device.h"
 #include <tcl.h>
 
-int dg_env_init(bool scan, uint32_t segment, uint32_t bus); // 0, or a negative status
-void dg_setup_dev();                                        // every driver instance from FOUND to SETUP
-int dg_cleanup();                                           // gives every device back
+// Scans the PCI bus, or opens the serial port of the debug UART if SCAN is false. Returns 0, or a negative status.
+int dg_env_init(bool scan, uint32_t segment, uint32_t bus);
+void dg_setup_dev(); // reads the identity and the chip of each device
+// Unloads all drivers and empties the table of devices. Returns 0, or another number if a driver couldn't be unloaded.
+int dg_cleanup();
 
-const char* diag_status_str(int status); // "Success" for 0, and those of the statuses below
+const char* diag_status_str(int status); // a status as text: "Success" for 0
 
 namespace device {
 
-// What a call answers that fails. A plain -1 is a failure, too.
+// The status codes that functions of this module return when they fail.
 enum : int { failure = -1, no_resources = -2, invalid_parameters = -4, aborted = -10 };
 
-// The only calls that go up: the driver's life cycle hands them over at its start.
+// The functions of the module driver/ that this module calls. This module may not include driver/, so driver/ passes
+// them to set_driver when the tool starts.
 struct driver_calls {
-    int (*fini_drv)(lm_device& device);  // unload it and give everything back
-    void (*drv_poll)(lm_device& device); // service it as an interrupt would
+    int (*fini_drv)(lm_device& device);  // unloads the device's driver
+    void (*drv_poll)(lm_device& device); // does what an interrupt of the device would do
 };
 void set_driver(const driver_calls& calls);
-int unload(pci_dev_info_t& device); // 0 or -1; its driver instance is gone either way
+// Unloads the device's driver and deletes its object, even if unloading fails. Returns 0 or -1.
+int unload(pci_dev_info_t& device);
 
-void set_up_anew(pci_dev_info_t& device); // nothing that is known of the board before it counts for this one
+// Sets the device up again and forgets all that was known about it, because another board may be in its place now.
+void set_up_anew(pci_dev_info_t& device);
 
 }
 
-void dg_drv_poll_all(); // the poll hook's work: services every device
+void dg_drv_poll_all(); // Services every device. The tool calls this again and again while it waits.

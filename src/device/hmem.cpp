@@ -13,7 +13,7 @@ std::vector<dg_hmem_entry_t> dg_hmem_tbl;
 
 constexpr uint32_t fresh_memory = 0xDEADBEEF;
 
-// Comes with the name that it has unless the user gives one.
+// Returns an unused entry of the table. The entry has the name that a buffer gets if the user gives none.
 dg_hmem_entry_t& hmem_get_free_entry() {
     auto entry = std::ranges::find(dg_hmem_tbl, hmem_type::free, &dg_hmem_entry_t::type);
     if (entry == dg_hmem_tbl.end()) entry = dg_hmem_tbl.insert(entry, dg_hmem_entry_t{});

@@ -1,4 +1,5 @@
-// Named buffers in the host's memory, for `hmem` and the scripts.
+// Buffers in the host's memory that have a name, for the command `hmem` and for scripts. Adapters can read and write
+// them.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -10,7 +11,7 @@
 enum class hmem_type { free, virt, phys, mapped };
 constexpr size_t hmem_name_size = 30;
 
-// An adapter reaches a buffer at the same address as the tool.
+// A buffer. Adapters and the tool use the same address for it.
 struct dg_hmem_entry_t {
     hmem_type type = hmem_type::free;
     uint64_t address = 0;
@@ -18,24 +19,28 @@ struct dg_hmem_entry_t {
     std::string name;
 };
 
-// Each answers 0 or a status code of the device layer.
+// Each of these functions returns 0, or a negative status of device/env.h.
 int dg_hmem_alloc_mem(uint32_t size, std::string_view name, hmem_type type, uint64_t* address);
 int dg_hmem_map(uint64_t physical, uint32_t size, uint64_t* address);
 int dg_hmem_free(uint64_t address);
-int dg_hmem_read(uint64_t address, uint32_t width, uint32_t* value); // 1, 2 or 4 bytes, aligned down
+// WIDTH is 1, 2 or 4 bytes. The address is rounded down to a multiple of it.
+int dg_hmem_read(uint64_t address, uint32_t width, uint32_t* value);
 int dg_hmem_write(uint64_t address, uint32_t width, uint32_t value);
-int dg_hmem_fill(uint64_t address, uint32_t size, uint32_t value); // whole dwords, aligned up
-int dg_hmem_fill_increment(uint64_t address, uint32_t size);       // bytes 0, 1, 2 ...
+// Repeats VALUE as a 32-bit word. The address is rounded up to a multiple of 4, and the size is rounded down.
+int dg_hmem_fill(uint64_t address, uint32_t size, uint32_t value);
+int dg_hmem_fill_increment(uint64_t address, uint32_t size); // writes the bytes 0, 1, 2 and so on
 
-const dg_hmem_entry_t* dg_hmem_find_entry(uint64_t address); // null: none begins there
-std::span<const dg_hmem_entry_t> dg_hmem_entries();          // free ones between them
+const dg_hmem_entry_t* dg_hmem_find_entry(uint64_t address); // null if no buffer begins at ADDRESS
+std::span<const dg_hmem_entry_t> dg_hmem_entries();          // includes unused entries, whose type is `free`
 
-// A host address as commands take it: one integer, or {low high}.
+// Reads an address of the host's memory from a command's argument: one integer, or the list {low high} of its two
+// halves. Returns TCL_OK, or TCL_ERROR with a message as the result.
 int hmem_addr_get(Tcl_Interp* interp, Tcl_Obj* word, uint64_t* address);
 
 namespace device {
 
-// Any memory that the tool shares with adapters; empty when part of it isn't.
+// Returns the SIZE bytes of host memory at ADDRESS, or an empty span if the tool doesn't share all of them with
+// adapters.
 std::span<uint8_t> host_memory(uint64_t address, uint64_t size);
 
 }

@@ -1,12 +1,14 @@
-// The script that resets functions with the help of the adapter's firmware: mcpFlr.tcl of the working folder.
+// Resets PCI functions with the script mcpFlr.tcl, which is in the working folder. The script needs the help of the
+// adapter's firmware.
 #pragma once
 #include <cstdint>
 #include <tcl.h>
 
 namespace device {
 
-// Both answer the code of the evaluation.
-int prepare_reset_script(Tcl_Interp* interp);              // reads the file, and has it prepare the firmware
-int run_reset_script(Tcl_Interp* interp, uint32_t master); // through that device; a failure is said
+// Both functions return the Tcl code of the script, such as TCL_OK.
+int prepare_reset_script(Tcl_Interp* interp); // loads the script, which then prepares the firmware
+// Resets through the device with the number MASTER. Prints a message if the script fails.
+int run_reset_script(Tcl_Interp* interp, uint32_t master);
 
 }

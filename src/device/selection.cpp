@@ -9,7 +9,7 @@
 
 namespace {
 
-// DEVICE is a number, or one with the number of a virtual function.
+// Whether DEVICE is a hidden device. DEVICE is a name such as "2" or "2.1".
 bool is_hidden(std::string_view device) {
     uint32_t number = 0;
     std::from_chars(device.data(), device.data() + device.size(), number);
@@ -17,10 +17,11 @@ bool is_hidden(std::string_view device) {
     return selected && selected->hidden;
 }
 
-// A filter that can't be read lets no adapter through: a batch would program the wrong board otherwise.
+// Returns a segment or a bus from the option -bus. If it can't be read, returns a number that no adapter has: otherwise
+// a production run could program the wrong board.
 uint32_t read_filter(Tcl_Obj* filters, int index, const char* what) {
     using device::any;
-    constexpr uint32_t none = 0x10000; // beyond every segment and bus
+    constexpr uint32_t none = 0x10000; // greater than each segment and bus
     Tcl_Obj* word = nullptr;
     if (!filters || Tcl_ListObjIndex(nullptr, filters, index, &word) != TCL_OK || !word) return any;
 

@@ -10,11 +10,11 @@ namespace {
 
 using namespace pci_cfg::sriov;
 
-constexpr uint32_t enabled = 1, vfs_on = enabled | 0x18; // with their memory, in an ARI hierarchy
+constexpr uint32_t enabled = 1, vfs_on = enabled | 0x18; // also enables the functions' memory and the ARI hierarchy
 
 struct vf_layout {
     uint32_t count = 0, first_offset = 0, stride = 0, device_id = 0;
-    std::array<uint64_t, 3> bar{}, bar_size{}; // of the first function; the others follow
+    std::array<uint64_t, 3> bar{}, bar_size{}; // of the first virtual function; the others follow it
 };
 
 int um_vf_disable(lm_device& pf) {
@@ -22,7 +22,7 @@ int um_vf_disable(lm_device& pf) {
     const int cap = os_if_pci_find_sriov_cap(pf.pci_io);
     if (cap <= 0) return -1;
 
-    constexpr uint32_t patience_ms = 1000; // as PCI Express grants it
+    constexpr uint32_t patience_ms = 1000; // PCI Express allows a device this time
     const uint32_t offset = static_cast<uint32_t>(cap) + control;
     if (pf.pci_io.config_write(offset, 4, 0) != 0) return -1;
     for (uint32_t ms = 0, answer = 0; ms <= patience_ms; ++ms) {
@@ -41,14 +41,15 @@ int um_vf_enable(lm_device& pf, uint32_t cap, uint16_t count) {
 
     platform::PciFunction& io = pf.pci_io;
     if (io.config_read(cap + control, 4, answer) != 0) return -1;
-    if (answer & enabled && um_vf_disable(pf) != 0) return -1; // another program's: their number can't change meanwhile
+    // Another program has enabled virtual functions. Their number can only be changed while they are disabled.
+    if (answer & enabled && um_vf_disable(pf) != 0) return -1;
     if (io.config_write(cap + vf_count, 2, count) != 0 || io.config_write(cap + control, 4, vfs_on) != 0) return -1;
     if (io.config_read(cap + control, 4, answer) != 0) return -1;
-    os_if_mdelay(100); // nobody may ask them before
+    os_if_mdelay(100); // PCI Express forbids accesses to the new functions before
     return hwrm_iov_enable(pf, count) == 0 ? 0 : -1;
 }
 
-// A BAR answers all ones with the mask of its size.
+// Reads a BAR's address and its size. To read the size, it writes all ones: the bits that stay 0 show the size.
 int read_bar(platform::PciFunction& io, uint32_t offset, uint64_t& address, uint64_t& size) {
     constexpr uint32_t ones = 0xFFFFFFFF;
 
@@ -81,7 +82,8 @@ int um_get_vfs_pci_info(platform::PciFunction& io, uint32_t cap, vf_layout& layo
     return 0;
 }
 
-// The capability tells what a virtual function's own configuration space doesn't.
+// Sets up a virtual function from the SR-IOV capability of its physical function, because a virtual function's own
+// configuration space doesn't have these values.
 int set_up_vf(pci_dev_info_t& vf, const pci_dev_info_t& pf, const vf_layout& layout) {
     constexpr uint8_t interrupt_line = 10;
 

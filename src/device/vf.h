@@ -1,6 +1,10 @@
-// Virtual functions of the selected physical function.
+// Enables and disables the virtual functions of a physical function.
 #pragma once
 #include "device/device.h"
 
-int dg_vf_en(uint16_t count);                             // all of them or none; 0, or a negative status
-int dg_vfs_cleanup(pci_dev_info_t& pf, bool disable_iov); // false: a reset of the functions follows
+// Enables COUNT virtual functions of the selected device and sets up their drivers. If one of them fails, all are
+// disabled again. Returns 0, or a negative status.
+int dg_vf_en(uint16_t count);
+// Unloads the drivers of PF's virtual functions and forgets these functions. DISABLE_IOV also disables them in the
+// chip; it is false if a reset has already done so. Returns 0 or -1.
+int dg_vfs_cleanup(pci_dev_info_t& pf, bool disable_iov);

@@ -6,7 +6,8 @@
 namespace {
 
 constexpr uint8_t vpd_capability = 3;
-constexpr uint32_t address_register = 2, data_register = 4, ready = 0x8000; // the flag stands above the address
+// the flag `ready` is the bit above the address
+constexpr uint32_t address_register = 2, data_register = 4, ready = 0x8000;
 
 bool read_dword(uint32_t capability, uint32_t address, uint32_t& value) {
     constexpr int polls = 100;

@@ -1,9 +1,11 @@
-// The vital product data of the device under test, as its PCI capability gives it without the firmware's help.
+// Reads the vital product data (VPD) of the device under test through the VPD capability of its PCI configuration
+// space. This needs no request to the firmware.
 #pragma once
 #include <cstdint>
 #include <span>
 #include <string>
 
-// The number of bytes read, fewer when the function stops answering; -1: it has no such capability.
+// Returns the number of bytes that were read, or -1 if the function has no VPD capability. The number is smaller than
+// the size of DATA if the function stops responding.
 int dg_read_vpd_pcicfg(std::span<uint8_t> data);
-std::string dg_read_vpd_family_version(); // empty: there is none
+std::string dg_read_vpd_family_version(); // "" if the VPD has no such version

@@ -1,4 +1,4 @@
-// bar: the memory behind the BARs of the selected device.
+// The command `bar`: reads and writes the memory behind the BARs of the selected device.
 #include "device/access.h"
 #include "device/commands.h"
 #include "device/commands/show.h"
@@ -35,7 +35,7 @@ int read_bar(Tcl_Interp* interp, uint8_t bar, args words) {
     const int status = dg_bar_read(bar, offset, nbytes, &value);
     if (status != 0) return device::print_status("Read operation failed", status);
 
-    // All 64 bits, also where an integer of Tcl's would be negative.
+    // Not as an integer of Tcl, because that is negative if bit 63 is set.
     return nbytes == 8 ? shell::answer(interp, format("0x%" PRIx64, value)) : shell::answer(interp, shell::hex(value));
 }
 
@@ -61,7 +61,7 @@ int write_bar(Tcl_Interp* interp, uint8_t bar, args words) {
 }
 
 int show_bar(Tcl_Interp* interp, uint8_t bar, args words) {
-    static device::block last; // one for all BARs
+    static device::block last; // shared by all BARs
 
     if (words.size() > 2) return shell::fail_args(interp, "bar <bar index: 0,1 or 2> show <begin addr> <nbytes>");
     return device::show_block(interp, words, last, [bar](uint32_t offset, uint32_t* value) {
@@ -72,7 +72,8 @@ int show_bar(Tcl_Interp* interp, uint8_t bar, args words) {
     });
 }
 
-// A braced word counts as a list only after some list command took it for one: a typed text is refused.
+// Writes a list of 32-bit words. The list must be a Tcl list object, as commands such as `list` return it. A list that
+// is typed in braces is text, and is refused.
 int fill_bar(Tcl_Interp* interp, uint8_t bar, args words) {
     uint32_t offset;
     args data;

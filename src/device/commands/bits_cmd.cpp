@@ -1,4 +1,4 @@
-// bits: the mask of a list of bit positions.
+// The command `bits`: returns a mask in which the bits at the given positions are set, or clear.
 #include "device/commands.h"
 #include "shell/words.h"
 #include <vector>
@@ -8,7 +8,8 @@ namespace {
 constexpr size_t most_positions = 31;
 constexpr const char* actions[] = {"clear", "set", nullptr};
 
-// WORD is one number, of which the low five bits count, or a list of positions, which are checked.
+// Adds the bit positions in WORD. Of a single number only the low five bits are used, but in a list each number must be
+// from 0 to 31.
 int add_positions(Tcl_Interp* interp, Tcl_Obj* word, std::vector<uint8_t>& positions) {
     shell::args numbers;
     if (!shell::elements(interp, word, numbers)) return TCL_ERROR;

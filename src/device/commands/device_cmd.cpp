@@ -1,4 +1,4 @@
-// device: lists the adapters' functions and chooses the one that commands work on.
+// The command `device`: lists the devices, and selects the one that other commands work on.
 #include "device/commands/device_cmd.h"
 #include "device/commands.h"
 #include "device/commands/show.h"
@@ -31,7 +31,8 @@ constexpr uint32_t no_such_number = UINT32_MAX;
 
 bool refresh_pending = false;
 
-// What a refresh leaves to the next command: every device's set-up, and its configuration through the firmware.
+// The second part of `device refresh`, which the next `device` command carries out: sets up all devices, and reads
+// their configuration through the firmware.
 void set_up_devices(Tcl_Interp* interp) {
     dg_setup_dev();
     if (dg_reset_fastboot()) shell::run(interp, {"_reset::await_firmware"});
@@ -57,7 +58,7 @@ int refresh(Tcl_Interp* interp, args) {
     return shell::fail(interp, std::string("Failed to refresh the device: ") + diag_status_str(status));
 }
 
-// A negative number is well formed, and names no device.
+// A number that is negative or too large is accepted here. It becomes no_such_number, which no device has.
 bool parse_number(std::string_view text, uint32_t& number) {
     uint64_t value;
     if (str_to_u64(text, 0, &value) != 0) return false;
@@ -66,7 +67,7 @@ bool parse_number(std::string_view text, uint32_t& number) {
     return true;
 }
 
-// "2" or "2.1": a device and its virtual function.
+// Reads "2", or "2.1" for virtual function 1 of device 2.
 bool parse_device(std::string_view word, uint32_t& number, uint32_t& vf) {
     const size_t dot = word.find('.');
     vf = 0;
@@ -90,7 +91,8 @@ int tcl_al_device_select(Tcl_Interp* interp, std::string_view word) {
     return TCL_OK;
 }
 
-// Nothing is known of the devices then: the number only names the port, for scripts and the prompt.
+// Selects a device in no-PCI mode. The tool knows nothing about the devices then, so the number only says which port
+// scripts use and what the prompt shows.
 int tcl_al_device_select_no_pci(Tcl_Interp* interp, std::string_view word) {
     const bool dotted = word.find('.') != word.npos;
     const char* const unknown = dotted ? "Invalid device number" : "Invalid device number.";

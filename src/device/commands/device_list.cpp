@@ -1,4 +1,4 @@
-// The lists of `device`: a table for people, XML for a front end.
+// Prints the list of devices for the command `device`: as a table, or as XML for a program that controls the tool.
 #include "chip/chip_id.h"
 #include "chip/firmware/requests.h"
 #include "device/access.h"
@@ -16,7 +16,7 @@
 
 namespace {
 
-// How the answers of `vpd read` begin that are no value.
+// How the results of `vpd read` begin if they are error messages instead of a value.
 constexpr std::string_view vpd_errors[] = {"Requested tag is not found in VPD info!", " Get HWRM version failed.",
                                            "VPD field ", "Unknown VPD field"};
 
@@ -32,8 +32,8 @@ std::string family_version_of(const pci_dev_info_t& device) {
     return version;
 }
 
-// The family's version, if the VPD has one. Else the adapter's first function asks the firmware, and the others show
-// the same.
+// Returns the family version from the VPD, if there is one. Otherwise it is the firmware's version: the first function
+// of the adapter asks the firmware, and the other functions show the same version.
 std::string shown_version(const pci_dev_info_t& device, const um_dev_info_t& info) {
     static chip::fw_version last{};
     static platform::Location asked{};
@@ -57,7 +57,8 @@ bool is_vpd_text(std::string_view text) {
     return std::ranges::none_of(vpd_errors, [&](std::string_view error) { return text.starts_with(error); });
 }
 
-// From the NVRAM's VPD. Some customers keep it in another field; the manufacturer's id tells.
+// Returns the family version from the VPD in the NVRAM. Boards that are made for some customers have it in the field VA
+// instead of V0. The manufacturer's id, in the field MN, shows which boards these are.
 std::string stored_family_version(Tcl_Interp* interp) {
     constexpr size_t longest = 15;
     const std::string oem = format("%04x", maker::oem_vendor_id);
@@ -177,6 +178,7 @@ int device::list_devices(Tcl_Interp* interp) {
 int device::list_all_devices(Tcl_Interp*, shell::args) {
     disp_devices();
     for (const pci_dev_info_t* device : br_devices()) disp_dev_line(*device);
-    if (dg_current() && dg_current()->hidden) dg_os_set_color(colour::hidden); // the prompt's
+    // the prompt of a hidden device has this colour
+    if (dg_current() && dg_current()->hidden) dg_os_set_color(colour::hidden);
     return TCL_OK;
 }

@@ -1,4 +1,4 @@
-// The virtual functions of `device`.
+// The subcommands of `device` for virtual functions.
 #include "device/commands/device_cmd.h"
 #include "device/commands/show.h"
 #include "device/current.h"
@@ -11,7 +11,7 @@
 
 namespace {
 
-// The selected device, if virtual functions can hang on it.
+// Returns the selected device if it can have virtual functions. Otherwise returns null, with a message as the result.
 pci_dev_info_t* get_physical(Tcl_Interp* interp) {
     pci_dev_info_t* const device = dg_current();
     if (device && !device->parent_pf_dev && device->max_vfs > 0) return device;

@@ -13,8 +13,8 @@
 namespace {
 
 constexpr int lanes = 16;
-constexpr int eye_columns = 41; // 1/32 UI apart
-constexpr int eye_rows = 127;   // the first on top
+constexpr int eye_columns = 41; // 1/32 UI apart; a UI (unit interval) is the time of one bit
+constexpr int eye_rows = 127;   // the first row has the highest voltage
 constexpr double target_ber = 1e-12, tail_scale = 0.5;
 constexpr int microvolts_per_row = 3520;
 constexpr double ui_per_column = 1.0 / 32, mv_per_row = microvolts_per_row / 1000.0;
@@ -28,7 +28,7 @@ struct eye_scan {
     lane_result (*run)(lm_device& device, int lane);
 };
 
-// The firmware's answers, as they come.
+// What the firmware returns, byte for byte.
 struct eye_projection {
     int32_t settings[24];
     uint16_t pass, left, right, top, bottom;
@@ -48,13 +48,14 @@ constexpr const char* setting_names[] = {
 // clang-format on
 constexpr int setting_shd = 20;
 
-// Two points outside the opening, from which its edge at the target rate is drawn on.
+// Two points outside the opening of the eye. The line through them shows where the edge is at the target error rate,
+// which is too low to be measured.
 struct eye_points {
     int edge, step = 2;
     double near_rate = 1e-8, far_rate = 1e-5;
 };
 
-constexpr double least_rise = 1e-7; // between the two points
+constexpr double least_rise = 1e-7; // of the error rate from the near point to the far one
 
 template <typename Answer> bool retrieve(lm_device& device, int lane, size_t size, method how, Answer& answer) {
     std::vector<uint8_t> data(size);
@@ -89,7 +90,7 @@ lane_result scan_hw(lm_device& device, int lane) {
     return eye.pass ? lane_result::passed : lane_result::failed;
 }
 
-// N of an error rate of about 1e-N.
+// Returns the digit N if the error rate is about 1e-N.
 char error_digit(uint64_t bits, uint64_t errors) {
     char digit = '1';
     for (errors *= 10; errors < bits && digit < '8'; errors *= 10) ++digit;
@@ -118,7 +119,7 @@ bool is_compared(const eye_counts& eye) {
     return std::ranges::any_of(eye.bits[eye_columns / 2], [](uint32_t bits) { return bits > 0; });
 }
 
-// Prints the margins at the target rate. False: the eye is closed.
+// Prints how far the eye is open at the target error rate. Returns false if the eye is closed.
 bool eyescan_extrapolate(std::span<const double> row, std::span<const double> column) {
     say("\nExtrapolating for BER at 1e-12...\n");
     const auto width = find_eye_edges(row, ui_per_column), height = find_eye_edges(column, mv_per_row);
@@ -159,7 +160,7 @@ lane_result scan_sw(lm_device& device, int lane) {
     std::vector<double> centre_row, centre_column;
     for (int column = 0; column < eye_columns; ++column) centre_row.push_back(error_rate(eye, column, eye_rows / 2));
     for (int row = 0; row < eye_rows; ++row) centre_column.push_back(error_rate(eye, eye_columns / 2, row));
-    if (!is_compared(eye)) centre_row.clear(); // without errors, for want of bits: that is no opening
+    if (!is_compared(eye)) centre_row.clear(); // no errors were found because no bits were compared: the eye isn't open
     return eyescan_extrapolate(centre_row, centre_column) ? lane_result::passed : lane_result::failed;
 }
 
@@ -184,9 +185,11 @@ eye_points eye_high_side_points(int edge, std::span<const double> rates) {
     return {edge};
 }
 
-// Standard deviations from the centre at which an error rate is reached.
+// Returns how many standard deviations from the centre a bit error rate is reached, if the noise is normally
+// distributed.
 double ber_to_q(double ber) {
-    // The two-sided tail of the normal distribution by tenths of a standard deviation, to four digits.
+    // The part of a normal distribution that is more than 0, 0.1, 0.2 ... standard deviations from the centre, on both
+    // sides. It is rounded to four digits.
     static const std::array<double, 101> tail = [] {
         std::array<double, 101> values;
         for (size_t i = 0; i < values.size(); ++i) {
@@ -204,11 +207,12 @@ double ber_to_q(double ber) {
     return 0.1 * (static_cast<double>(i - 1) + (share - tail[i - 1]) / (tail[i] - tail[i - 1]));
 }
 
-// In positions. OUTWARD leads from the opening to its points: -1 or 1.
+// Returns the position of the eye's edge at the target error rate. OUTWARD is the direction from the opening to the two
+// points: -1 or 1.
 double eye_edge_at_ber(const eye_points& points, int outward) {
     const double near = points.edge + outward, far = points.edge + outward * points.step;
     const double near_q = ber_to_q(points.near_rate), far_q = ber_to_q(points.far_rate);
-    if (near_q == far_q) return near; // both rates beyond one half: no slope to follow
+    if (near_q == far_q) return near; // both error rates are too high: there is no slope
     return near + (ber_to_q(target_ber) - near_q) * (far - near) / (far_q - near_q);
 }
 

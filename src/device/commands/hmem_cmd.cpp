@@ -1,4 +1,4 @@
-// hmem: buffers in host memory that an adapter can reach.
+// The command `hmem`: works on buffers in the host's memory that adapters can reach.
 #include "device/commands.h"
 #include "device/commands/show.h"
 #include "device/env.h"
@@ -210,7 +210,7 @@ int tcl_al_hmem_usage(Tcl_Interp*, args) {
     return TCL_OK;
 }
 
-// Both addresses are one word each, or low and high half.
+// Reads two addresses and a size. Each address is one argument, or two: its low half and its high half.
 int parse_blocks(Tcl_Interp* interp, args words, const char* expected, two_blocks& blocks) {
     if (words.size() != 3 && words.size() != 5) return shell::fail_args(interp, expected);
 

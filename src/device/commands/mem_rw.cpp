@@ -19,7 +19,7 @@ int read_items(shell::args words, uint32_t width, std::span<uint8_t> data) {
 
         uint64_t item = 0;
         if (obj_to_u64(words[i], &item) != 0) return refuse("Error: Invalid mem data\n");
-        std::memcpy(&data[i * width], &item, width); // its low bytes: chip and host are both little-endian
+        std::memcpy(&data[i * width], &item, width); // copies the low bytes, because chip and host are little-endian
     }
     return 0;
 }
@@ -51,13 +51,13 @@ int tcl_mem_rw_parse(shell::args words, mem_op op, uint32_t width, bool secondar
     }
 
     const size_t size = op == mem_op::fill ? width : length / width * width;
-    // Not filled: a wild length must cost nothing until the service has refused it.
+    // The buffer isn't cleared, so that a much too large length takes no time before SERVICE refuses it.
     const std::unique_ptr<uint8_t[]> buffer(size > 0 ? new (std::nothrow) uint8_t[size] : nullptr);
     if (!buffer) return refuse("Error: Cannot alloc mem data\n");
     const std::span data(buffer.get(), size);
     if (op != mem_op::read && read_items(words.subspan(2), width, data) != 0) return 1;
 
-    // Whatever else the service checks: DATA has no room for a part of an item.
+    // SERVICE may check this too, but DATA has no space for a part of an item.
     if (length % width != 0) {
         constexpr const char* names[] = {"read", "write", "fill"};
         say("Error: mem %s len %u not divisible by width (%u byte)\n", names[static_cast<uint32_t>(op)], length, width);

@@ -1,4 +1,5 @@
-// pci: the host's PCI functions, and the configuration space of the selected adapter after a reset.
+// The command `pci`: lists the PCI functions of the host, and writes the configuration space of the selected adapter
+// again after a reset has cleared it.
 #include "device/access.h"
 #include "device/adapter.h"
 #include "device/commands.h"
@@ -29,7 +30,8 @@ namespace {
 
 using shell::args;
 
-// False, with a message: the bits don't stay.
+// Switches on memory access and bus mastering. Returns false, after an error message, if the function doesn't keep
+// these bits.
 bool enable_function() {
     using namespace pci_cfg;
     uint32_t before = 0, after = 0;
@@ -71,7 +73,7 @@ int restore_function(const pci_dev_info_t& saved) {
     return 0;
 }
 
-// Every function of the selected adapter.
+// Restores the configuration space of each function of the selected adapter.
 int restore_pci_cfg() {
     const pci_dev_info_t* const selected = dg_current();
     if (!selected) {

@@ -1,4 +1,4 @@
-// reg: the chip's registers.
+// The command `reg`: reads and writes the registers of the chip.
 #include "chip/addresses.h"
 #include "device/access.h"
 #include "device/commands.h"
@@ -21,7 +21,8 @@ namespace {
 
 using shell::args;
 
-// The roads to a register differ; what the subcommands do with it doesn't.
+// A subcommand of `reg`, with the functions by which it reaches a register. So `read`, `iread`, `dread` and `cread`
+// share the same code.
 struct reg_option {
     const char* name;
     int (*run)(Tcl_Interp* interp, args words, const reg_option& option);
@@ -29,7 +30,7 @@ struct reg_option {
     int (*write)(uint32_t address, uint32_t value);
 };
 
-constexpr uint32_t chunk_size = 4096; // read and shown at once
+constexpr uint32_t chunk_size = 4096; // in bytes, so that a long list can be interrupted
 
 bool get_register(Tcl_Interp* interp, Tcl_Obj* word, uint32_t& address) {
     if (!shell::number(interp, word, address)) return false;
@@ -56,7 +57,7 @@ int tcl_al_reg_read(Tcl_Interp* interp, args words, const reg_option& option) {
 int tcl_al_reg_show(Tcl_Interp* interp, args words, const reg_option& option) {
     static device::block last;
 
-    // The debug UART takes a round trip for each register.
+    // Through the debug UART each register takes a long time, so the size is limited.
     const uint32_t limit = dg_get_no_pci_mode() ? device::show_limit(interp) : UINT32_MAX;
     device::block wanted;
     if (words.size() > 2) return shell::fail_args(interp, "reg show|ishow [<begin addr> [<nbytes>] ]");

@@ -1,4 +1,5 @@
-// What the commands that reach the hardware share: which block a "show" means, how it prints, and how they fail.
+// Helps the subcommands `show` of several commands: reads which block of registers or memory to show, reads the block
+// and prints it. Also prints their error messages.
 #pragma once
 #include "shell/words.h"
 #include <functional>
@@ -15,10 +16,11 @@ struct block {
 
 using dword_reader = std::function<int(uint32_t address, uint32_t* value)>;
 
-// Shows the block that WORDS name as [start [size]], without any the one that follows LAST, and makes it LAST.
+// Shows the block that WORDS give as [start [size]], and stores it in LAST. Without WORDS, it shows the block that
+// follows LAST.
 int show_block(Tcl_Interp* interp, shell::args words, block& last, const dword_reader& read);
 
-// The steps of it. A size above LIMIT is cut.
+// The steps of show_block. If the size is above LIMIT, only LIMIT bytes are shown.
 int parse_block(Tcl_Interp* interp, shell::args words, const block& last, uint32_t limit, block& wanted);
 int read_block(Tcl_Interp* interp, const block& wanted, const dword_reader& read, std::vector<uint32_t>& dwords);
 void print_block(Tcl_Interp* interp, uint64_t start, std::span<const uint32_t> dwords,
@@ -26,10 +28,11 @@ void print_block(Tcl_Interp* interp, uint64_t start, std::span<const uint32_t> d
 
 block next_block(const block& last);
 uint32_t show_limit(Tcl_Interp* interp);
-uint64_t shown_size(uint32_t size, uint32_t limit); // whole dwords; says when it is cut
-bool shows_bytes(Tcl_Interp* interp);               // by ::sys(DISP_BYTE)
+// Rounds SIZE up to a multiple of 4. Prints a message if it is above LIMIT, and then uses LIMIT.
+uint64_t shown_size(uint32_t size, uint32_t limit);
+bool shows_bytes(Tcl_Interp* interp); // whether to print bytes, by ::sys(DISP_BYTE)
 
-// Both print a line as a message, and answer TCL_ERROR with the empty result that scripts count on.
+// Both functions print an error message, and return TCL_ERROR with an empty result, because scripts expect that.
 int print_status(const char* what, int status); // "WHAT: Failure"
 int refuse(const std::string& reason);
 
