@@ -1,18 +1,20 @@
-# The global arrays of register names, in the order of BLK_LIST. An element is a register's
-# name in lower case, its value the address. An entry of several words also has an element
-# NAME_UNUSED with the address of its last byte.
+# Defines the global arrays by which scripts find the address of a register, such as GRC(chip_num). The name of an
+# element is the register's name in lower case, and its value is the address. If a register has more than 32 bits, or is
+# an array, there is a second element NAME_UNUSED with the address of its last byte. The variable BLK_LIST contains the
+# names of the arrays in the order of this file.
 #
-#   map       ARRAY BLOCK FIRST LAST ?ELEMENTS?   the registers of BLOCK from FIRST to LAST
-#   map       ARRAY ELEMENTS                      a block without a table
-#   processor ARRAY ELEMENTS BLOCK WINDOWS        a processor's own address map, not in BLK_LIST: besides ELEMENTS
-#                                                 those of the array BLOCK, where it has them; WINDOWS is a list of
-#                                                 ITS_ADDRESS FIRST LAST ...
-#   config    ARRAY BLOCK FIRST LAST ?ELEMENTS?   PCI configuration space, not in BLK_LIST
-#   later     ARRAYS NAMES                        patterns: registers of later chips, left out
+#   map       ARRAY BLOCK FIRST LAST ?ELEMENTS?   the registers of BLOCK with addresses from FIRST to LAST
+#   map       ARRAY ELEMENTS                      a block without a table: only ELEMENTS
+#   processor ARRAY ELEMENTS BLOCK WINDOWS        the addresses as one of the chip's processors sees them: ELEMENTS, and
+#                                                 the elements of the array BLOCK that are inside WINDOWS, a list of
+#                                                 PROCESSOR_ADDRESS FIRST LAST ... This array isn't in BLK_LIST
+#   config    ARRAY BLOCK FIRST LAST ?ELEMENTS?   the PCI configuration space. This array isn't in BLK_LIST
+#   later     ARRAYS NAMES                        leaves out elements that match these patterns, because only later
+#                                                 chips have these registers
 #
-# ELEMENTS (NAME ADDRESS ...) take the place of the table's elements of the same name or address.
-# An array may still have a few registers of later chips: the tables don't say which chip a
-# register came with.
+# ELEMENTS is a list of NAME ADDRESS ... These elements replace those of the table that have the same name or the same
+# address. Some arrays still contain registers that only later chips have, because the tables don't say with which chip
+# a register was added.
 
 later *    {*_p5 *_mp wrap_mstr dbgmux_regs}
 later DBG  {*_p5_* *upper_* trigger_indirect[23]_* init_done intr_buffer_address_msb}
@@ -113,7 +115,8 @@ map DBR_CFLQ       {blk_disable 0x6200400 cfl_mintf_wr_data_side_UNUSED 0x620072
 map DBR_CFLS       {blk_disable 0x6200800 cfl_mintf_wr_data_side_UNUSED 0x6200b2f}
 map DBR_CFLC       {blk_disable 0x6200c00 cfl_mintf_wr_data_side_UNUSED 0x6200f2f}
 map LED            LED             0x6300000 0x6300148 {port_mode 0x6300000}
-# Message windows have 128 bytes, and their triggers lie 0x100 behind them. KONG's windows are placed by that.
+# A message window has 128 bytes. Its trigger register follows 0x100 bytes after the start of the window. The addresses
+# of KONG's windows are derived from this rule.
 map GRCPF {
     rodod_comm      0x0   rodod_comm_UNUSED      0x7f   rodod_comm_trigger      0x100
     rodod_root_comm 0x200 rodod_root_comm_UNUSED 0x27f  rodod_root_comm_trigger 0x300

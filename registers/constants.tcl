@@ -1,9 +1,10 @@
-# The scripts of field constants: each stands for global variables of the fields of its blocks.
-# A field of several bits has BLOCK_REGISTER_FIELD_MASK and BLOCK_REGISTER_FIELD_SFT, a field of
-# one bit BLOCK_REGISTER_FIELD.
+# Lists the scripts that define constants for bit fields. When the tool loads such a script, it sets global variables
+# for all fields of a block. A field of several bits has the variables BLOCK_REGISTER_FIELD_MASK and
+# BLOCK_REGISTER_FIELD_SFT (the shift). A field of one bit has the variable BLOCK_REGISTER_FIELD.
 #
-#   constants SCRIPT BLOCK ?NAME?          the fields of BLOCK, whose constants begin with NAME
-#   constant  SCRIPT NAME HIGH:LOW         a field that no table describes
+#   constants SCRIPT BLOCK ?NAME?    adds all fields of BLOCK to SCRIPT. The variables begin with NAME, or with BLOCK if
+#                                    NAME is missing
+#   constant  SCRIPT NAME HIGH:LOW   adds one field that is in no table
 
 constants avs_creg.tcl AVS
 constant  avs_creg.tcl AVS_STATUS_IN 7:0
@@ -78,7 +79,8 @@ constants trp_creg.tcl TRP
 constants twe_creg.tcl TWE
 constants txp_creg.tcl TXP0           TXP
 
-# The MAC's registers have 64 bits: in fields named HI, bits count from the upper word's begin.
+# The registers of the Ethernet MAC have 64 bits. If the name of a field ends in HI, its bits are counted from the start
+# of the upper 32 bits.
 constant xlmac_c0.tcl XLMAC_CTRL_TX_EN                 0:0
 constant xlmac_c0.tcl XLMAC_CTRL_RX_EN                 1:1
 constant xlmac_c0.tcl XLMAC_CTRL_LOCAL_LPBK            2:2

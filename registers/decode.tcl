@@ -1,10 +1,12 @@
 #!/usr/bin/env tclsh
-# Checks the register tables, and decodes a register by them.
+# Checks the register tables, and explains the value of a register with the text that the command
+# `reg read ADDRESS -detail` prints.
 #
-#   decode.tcl                              a line for each block: rows, kinds, fields; then what is wrong
-#   decode.tcl ADDRESS VALUE                the decoded text
-#   decode.tcl -xlmac INDEX FIRST SECOND    the same for the Ethernet MAC: register index, and the two words read
-#   decode.tcl -rows BLOCK                  the block's rows, flat
+#   decode.tcl                             counts the registers and fields of each block, and then lists all mistakes
+#   decode.tcl ADDRESS VALUE               explains VALUE, as read from the register at ADDRESS
+#   decode.tcl -xlmac INDEX FIRST SECOND   the same for a register of the Ethernet MAC: its index, and the two 32-bit
+#                                          words that were read
+#   decode.tcl -rows BLOCK                 prints all rows of a block, with every table that it uses
 
 source -encoding utf-8 [file join [file dirname [file normalize [info script]]] tables.tcl]
 
@@ -26,7 +28,8 @@ namespace eval registers {
         return [join $out "  "]
     }
 
-    # The register at the address, else the array that covers it.
+    # Returns the row of the register at ADDRESS. If there is none, returns the row of the array that contains ADDRESS,
+    # or an empty list.
     proc find {block address} {
         variable rows
         foreach row $rows($block) { if {[lindex $row 0] == $address && [lindex $row 1] ne "words"} { return $row } }
@@ -68,7 +71,7 @@ namespace eval registers {
         return [format "%s\n%s_%s: %05x=%08x%s" $head $prefix $name $address $value $body]
     }
 
-    # A 64-bit register shows the second word first.
+    # Explains a 64-bit register. Of the two words that were read, the second one is printed first.
     proc decode_pair {block index first second} {
         set row [find $block $index]
         if {$row eq ""} { return [format "\n(Unknown %s GRC: 0x%05x=%08x)\n" $block $index $first] }
@@ -96,7 +99,8 @@ namespace eval registers {
         return [string range $text 0 8190]
     }
 
-    # A register may lie inside an array, and then wins; two of a kind may not overlap.
+    # Returns the mistakes in the rows of a block. A register may have an address inside an array: the address then
+    # belongs to the register. But two registers, or two arrays, must not overlap.
     proc row_faults {block} {
         variable rows; variable indexed
         set faults {}; set names {}; set ends {words 0 single 0}

@@ -1,23 +1,25 @@
 #!/usr/bin/env tclsh
-# Writes the register tables as the constant arrays of src/registers/tables.h, and for the simulated adapter which
-# addresses keep nothing of what is written, as src/adapter/unwritable.h has them.
+# Turns the register tables into C++ source code. The build runs this script, and compiles the two files that it writes:
 #
 #   generate.tcl TABLES ADDRESSES
+#   TABLES      the register tables, as the constant arrays that src/registers/tables.h declares
+#   ADDRESSES   the addresses that don't keep what is written to them, for the simulated adapter
+#               (src/adapter/unwritable.h)
 #
-# Texts are offsets into one pool of NUL-terminated texts. They are stored as they print,
-# with their line breaks and indents, so that the decoder only copies them.
+# All texts are stored in one long string, the text pool. The arrays contain the offset of each text in this pool. A
+# text is stored exactly as the tool prints it, with line breaks and indents, so the decoder only has to copy it.
 
 source -encoding utf-8 [file join [file dirname [file normalize [info script]]] tables.tcl]
 
 namespace eval registers {
-    variable pool [dict create {} 0]   ;# text -> offset
+    variable pool [dict create {} 0]   ;# text -> its offset in the text pool
     variable pool_size 1
-    variable elements {}               ;# list of {array name address}
+    variable elements {}               ;# the elements of the arrays that scripts use: list of {array name address}
     variable config_elements {}        ;# the same for the PCI configuration space
-    variable later_names {}            ;# patterns of "ARRAY NAME"
+    variable later_names {}            ;# list of patterns for "ARRAY NAME": elements that are left out
     variable block_list {}
     variable constants {}              ;# script -> list of {name high low}
-    variable row_kinds {{{} zv2}}      ;# list of {why chip}: from the chip on such rows aren't plain storage
+    variable row_kinds {{{} zv2}}      ;# list of {why chip}: why the tests skip a register, and from which chip on
 
     proc offset {text} {
         variable pool; variable pool_size
@@ -29,13 +31,13 @@ namespace eval registers {
         return [dict get $pool $text]
     }
 
-    # A register's name in the arrays and constants, where the block's name isn't repeated.
+    # Returns the name of a register without the name of its block. The arrays and constants use this short name.
     proc short_name {block name} {
         set own [regsub {\d+$} [regsub {^GRC_} $block {}] {}]_
         return [expr {[string match $own* $name] ? [string range $name [string length $own] end] : $name}]
     }
 
-    # The commands of arrays.tcl.
+    # The commands of arrays.tcl, which are explained there.
     proc map {array args} {
         variable elements; variable block_list
         lappend block_list $array
@@ -90,7 +92,7 @@ namespace eval registers {
         return 0
     }
 
-    # The commands of constants.tcl.
+    # The commands of constants.tcl, which are explained there.
     proc constants {script block {prefix {}}} {
         variable rows; variable constants
         if {$prefix eq ""} { set prefix $block }
@@ -108,7 +110,8 @@ namespace eval registers {
         dict lappend constants $script [list $name {*}[split $range :]]
     }
 
-    # Of a row that isn't plain storage, its place in row_kinds; else 0.
+    # Returns 0 if this row is a register or an array that only stores values. Otherwise, returns the index of the
+    # reason in row_kinds.
     proc kind_index {block row} {
         variable row_kinds
         lassign [kind_of $block $row] - - why chip
@@ -143,7 +146,8 @@ namespace eval registers {
         close $out
     }
 
-    # A block's registers come before its arrays, so that each can be searched by address.
+    # Writes the blocks with their registers. For each block, the registers come first and the arrays after them. Both
+    # are sorted by address, so the tool can search each of them quickly.
     proc write_blocks {out} {
         variable rows; variable indexed; variable windows; variable block_index; variable row_kinds
         foreach window $windows { if {[lindex $window 1] eq "window"} { set options([lindex $window 2]) [lindex $window 3] } }
@@ -220,7 +224,8 @@ namespace eval registers {
         puts $out "const uint32_t constants_script_count = [llength $scripts];\n"
     }
 
-    # Rows beyond their block's windows are left out: another block has their addresses.
+    # Writes the list of addresses that don't keep what is written to them. If the address of a register belongs to the
+    # window of another block, the register is left out.
     proc write_unwritable {file} {
         variable rows; variable windows
         set owners {}
@@ -246,7 +251,7 @@ namespace eval registers {
         puts $out "const uint32_t unwritable_count = [llength $lines];\n\}"
         close $out
     }
-    # Neighbours of the same chip become one range.
+    # Joins neighbouring address ranges into one range, if they have the same chip.
     proc joined {ranges} {
         set list {}
         lassign {} start end chip

@@ -1,10 +1,14 @@
-# What isn't plain storage, though its row says RW or is an array: the register and memory tests leave it alone.
+# Lists registers and arrays that do more than store a value, although their row in the table looks like plain storage:
+# its access is RW, or it is an array. The register and memory tests of the production line leave them alone.
 #
-#   reports WHAT PATTERNS          it only tells: nothing that is written stays
-#   in_use  WHAT PATTERNS ?CHIP?   it acts, or the chip works with it; with a CHIP: on that one and later ones
+#   reports WHAT PATTERNS          registers that only report something, and don't keep what is written to them
+#   in_use  WHAT PATTERNS ?CHIP?   registers that start something, or that the running chip uses. If CHIP is given, this
+#                                  is only true for this chip and later ones
 #
-# PATTERNS are for the names of registers and arrays, as NAME or BLOCK/NAME; the first that matches holds. WHAT is the
-# reason of a test that is skipped because its block has nothing else. The texts tell what later chips no longer have.
+# PATTERNS match the names of registers and arrays, as NAME or BLOCK/NAME. If several patterns match a name, the first
+# one decides. WHAT is a short text: if a block has no register that may be tested, its test is skipped and prints this
+# text as the reason. Registers that a later chip has removed aren't listed here, because their text in the table says
+# so.
 
 in_use "self-tests of memories" {*BIST* WRAP_MSTR}
 in_use "probes of inner interfaces" {*_SINTF_DEBUG_ADDR *_MINTF_WR_DATA_SIDE*}
@@ -19,7 +23,7 @@ in_use "commands" {
     GRC_KONG/CAG_DATA? GRC_BONO/CAG*_DATA? GRC_BONO/CFC?_CONTEXT_*
 }
 
-# An address chooses what is behind them, and a write may go on to it.
+# An address register selects the table entry that these registers show. Writing to them may change this entry.
 in_use "windows into tables" {
     *TCAM *TCAM_A0 *TCAM_ZV2_ONLY *TCAM_W? *TCAM_MASK* *TCAM_DATA_W? LKUPP?_MASK_W? *_CAM_ADDR *_CAM_DATA
     *_DR ACT*_SADR VNIC_LOOKUP_TABLE_P45 PM_IF_ADDR QUEUE_LUT_DATA TDI/S?_*_CHANNEL TDI/S?_*_REG_SELECT TDI/*_COUNTER_DATA
@@ -30,14 +34,15 @@ in_use "windows for debugging" {
     CPUI_DATA* DB_PROC_DATA DB_PROC_SIDE LOCAL_QPC_DATA WQE_BUF_DATA QPC_SNAPSHOT_DATA MP_CMDQ_DATA
 }
 
-# A Tavik has more rings and queues than a page has registers: their states go on behind.
+# These arrays have room for 1024 rings or queues. A Tavik has more of them, so their states continue in the addresses
+# after the array. Therefore the registers ECO_RESERVED, which follow such arrays, aren't free on a Tavik.
 in_use "states of rings and queues" {
     *_RING_CONTROL *_RING_STATUS *_PTE_CONTROL BD_*_IDX CAG_*_INDEX CAG_CAG_FLUSH BDE_STATUS_0 QUEUE_STATUS*
     PF_VECTOR_CTRL RINGS_CREDIT_TABLE
 }
 in_use "states of rings and queues" {CAG/ECO_RESERVED MQTDI/ECO_RESERVED MQREBD/ECO_RESERVED} tavik
 
-# Not every word of them is there, and in the last one lies the NVRAM's controller.
+# Some words of these arrays don't exist in the chip. The last array also contains the registers that control the NVRAM.
 in_use "tables with gaps" {IP_QOS_VALUE ACT_DSCP_RMP BDETBD/BDE_RCB_2_3_HOST_PHY_ADR0}
 
 reports "debug outputs" {*DBG_OUT_DATA* PCICH_STAT_MEM_RD_DATA* ?E_CFA/DBG *_RD_DATA_SIDE* TBM?_RSV_DEBUG_COS_DATA}
