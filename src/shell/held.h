@@ -1,10 +1,10 @@
-// What the interpreter counts or keeps for us, given back at the end of a scope.
+// Objects that return something to the interpreter at the end of a scope.
 #pragma once
 #include <tcl.h>
 
 namespace shell {
 
-// A reference to an object.
+// Keeps a Tcl object alive by holding a reference to it.
 class held {
 public:
     explicit held(Tcl_Obj* new_or_shared) : object(new_or_shared) { Tcl_IncrRefCount(object); }
@@ -18,7 +18,8 @@ private:
     Tcl_Obj* object;
 };
 
-// Commands that run while it lives leave the result and the error information as they were.
+// Saves the interpreter's result and error information, and restores them at the end of the scope. So other commands
+// can run in between.
 class kept_result {
 public:
     explicit kept_result(Tcl_Interp* of, int code = TCL_OK) : interp(of), state(Tcl_SaveInterpState(of, code)) {}

@@ -1,4 +1,4 @@
-// Usage texts: of the tool's commands, and of those that scripts describe with add_help.
+// The usage texts that `help` prints: those of the tool's commands, and those that scripts add with `add_help`.
 #pragma once
 #include "shell/tcl.h"
 
@@ -6,4 +6,5 @@ int tcl_al_help_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const arg
 int tcl_al_add_help_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]);
 extern const char tcl_al_help_usage[];
 
-void tcl_al_add_usage_info(std::string_view command, std::string_view text); // the first text of a command stays
+// if the command has a text already, that text stays
+void tcl_al_add_usage_info(std::string_view command, std::string_view text);

@@ -1,17 +1,19 @@
-// The interpreter and what the tool changes in it.
+// Creates the Tcl interpreter, and changes what the tool needs to be different in it.
 #pragma once
 #include "shell/tcl.h"
 
 namespace shell {
 
 Tcl_Interp* create_interpreter(const char* program);
-int init_interpreter(Tcl_Interp* interp); // its library, then our changes to its commands
-void close_files(Tcl_Interp* interp);     // those that scripts have open, for an end that passes the interpreter by
+int init_interpreter(Tcl_Interp* interp); // loads Tcl's own library, then changes some of Tcl's commands
+// Closes the files that scripts have opened. It is needed after Ctrl-C, when the process ends without the interpreter.
+void close_files(Tcl_Interp* interp);
 
-// Runs POLL before every command that the interpreter invokes and in every wait; null: costs nothing again.
+// From now on, POLL is called before every command of the interpreter and in every wait. Null ends this.
 void set_background_poll(void (*poll)());
 
-// Variable errors name the variable only on demand (set_tcl_error); messages for people go through this.
+// Error messages about variables contain the variable's name only if this was switched on, as `set_tcl_error` does.
+// error_text returns the interpreter's error message for a person, by the same rule.
 void show_variable_names(bool on);
 std::string error_text(Tcl_Interp* interp);
 

@@ -1,4 +1,4 @@
-// What every command needs of the interpreter.
+// The functions by which commands use the Tcl interpreter.
 #pragma once
 #include <cstdint>
 #include <initializer_list>
@@ -6,27 +6,29 @@
 #include <string_view>
 #include <tcl.h>
 
-// How an integer object prints: whole, or its low 16 or 8 bits.
+// How an integer is printed: the whole number, or only its low 16 or 8 bits.
 enum : int { int_decimal, int_hex, int_decimal16, int_hex16, int_hex8, int_decimal8 };
-void Tcl_SetIntObjFormat(Tcl_Obj* integer, int format); // any other format changes nothing
+void Tcl_SetIntObjFormat(Tcl_Obj* integer, int format); // other formats have no effect
 
 namespace shell {
 
-Tcl_Interp* interpreter(); // the one of this process, for code that runs without one
+Tcl_Interp* interpreter(); // the only interpreter of this process, for code that has no pointer to it
 
-// An integer that prints in hexadecimal.
+// Makes an integer that is printed in hexadecimal.
 Tcl_Obj* hex(uint64_t value);
 
-// Evaluates the words as one command at global level: text in them is never script.
+// Runs WORDS as one command at the global level. Each word stays one argument, whatever characters it contains, so text
+// from outside can't become script.
 int run(Tcl_Interp* interp, std::initializer_list<std::string_view> words);
 
-// Entries of the shared arrays ::sys and ::current; an unset one reads as "".
+// Read and set an entry of the Tcl arrays that commands and scripts share, such as ::sys and ::current. An entry that
+// isn't set reads as "".
 std::string get(Tcl_Interp* interp, const char* array, const char* entry);
 void set(Tcl_Interp* interp, const char* array, const char* entry, std::string_view value);
 
-// Sets the result to TEXT; answers TCL_ERROR.
+// Makes TEXT the result of the command, and returns TCL_ERROR.
 int fail(Tcl_Interp* interp, std::string_view text);
-int fail_args(Tcl_Interp* interp, const char* expected); // wrong # args: should be "EXPECTED"
+int fail_args(Tcl_Interp* interp, const char* expected); // the message is: wrong # args: should be "EXPECTED"
 
 Tcl_Obj* text(std::string_view value);
 std::string_view view(Tcl_Obj* object);

@@ -1,8 +1,8 @@
-// Long operations give way to registered callbacks, at most once a second.
+// During long operations, registered functions are called, at most once a second.
 #pragma once
 #include <cstdint>
 
-using yield_callback = int (*)(void* context); // 0: it acted
+using yield_callback = int (*)(void* context); // returns 0 if it has done something
 
 struct dg_yield_rec_t;
 int dg_yield_register(yield_callback callback, void* context, const char* name, uint32_t value,

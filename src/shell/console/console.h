@@ -1,18 +1,20 @@
-// The interpreter's standard channels on the host's console: line editor in, pager and log out.
+// Connects the interpreter's standard input and output to the console. Input comes from the line editor. Output is
+// copied to the log, and can pause after each page.
 #pragma once
 #include <string_view>
 
 namespace shell {
 
-void open_console(); // before the first interpreter
+void open_console(); // call it before the first interpreter is created
 
-bool may_pause(); // a person reads and can press a key, and ::sys(BATCH) doesn't begin with 1
+// Whether the output may pause: a person reads it and can press a key, and ::sys(BATCH) doesn't begin with 1.
+bool may_pause();
 
-// Whoever quits the pager drops the rest of one output, which may come in several parts.
+// If the user quits an output at a pause, the rest of it is dropped. start_output says that a new output begins.
 void start_output();
 bool output_was_quit();
 
-// While one lives, output runs on as under `log -nopause`.
+// While an object of this type exists, output doesn't pause, as after `log -nopause`.
 struct without_pauses {
     without_pauses();
     ~without_pauses();
@@ -22,7 +24,8 @@ struct without_pauses {
 
 }
 
-void tcl_io_puts(std::string_view text); // straight to the console, past pager and log
-void tcl_io_flush();                     // what the standard output still holds
+void tcl_io_puts(std::string_view text); // prints directly on the console, without pauses and without the log
+void tcl_io_flush();                     // writes what the standard output has buffered
 
-int dg_os_prompt_getkey(std::string_view prompt); // waits for a key and ends the line; the log gets none of it
+// Waits for a key, then starts a new line. The prompt and the key aren't copied to the log.
+int dg_os_prompt_getkey(std::string_view prompt);

@@ -3,11 +3,14 @@
 #include <span>
 #include <string>
 
-// One line, with its end unless it fills the buffer; 0 bytes at the end of input. On a pipe nothing is echoed.
+// Reads one line. The line's end is included, unless the line fills the buffer. Returns the number of bytes, or 0 at
+// the end of the input. If the input is a pipe, nothing is echoed.
 size_t tcl_io_read(std::span<char> buffer);
 
-// While set, the history keys end the line: a command reads answers, not commands.
+// While this is true, Up, Down and F3 only end the line. It is set while a command asks a question, because the history
+// contains commands, not answers.
 extern bool tcl_io_history_off;
 
-// The history entry one step older or newer than POSITION (-1: none yet), which moves there.
+// Returns the next older or newer entry of the history, and moves POSITION to it. A POSITION of -1 means the newest
+// end.
 std::string tcl_io_history_recall(bool newer, int& position);

@@ -1,4 +1,4 @@
-// The log file: a copy of everything that the console shows, input and output.
+// The log file, which gets a copy of all input and output of the console.
 #pragma once
 #include "shell/tcl.h"
 
@@ -6,12 +6,12 @@ int tcl_al_log_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv
 extern const char tcl_al_log_usage[];
 void tcl_al_log_cleanup();
 
-void tcl_io_log_write(std::string_view text); // nothing while no log is open
+void tcl_io_log_write(std::string_view text); // has no effect while no log is open
 
 namespace shell {
 
-void log_test_time();                  // from now on a log ends with its duration as that of a test
-void log_trace(std::string_view text); // of a log opened for debugging
-bool log_forbids_pause();              // the pager must not stop
+void log_test_time();                  // from now on, a log that is closed ends with the duration of a test
+void log_trace(std::string_view text); // writes to a log that was opened with `log open_debug`
+bool log_forbids_pause();              // whether `log -nopause` has switched off the pauses
 
 }

@@ -3,9 +3,9 @@
 
 namespace shell {
 
-void interactive_loop(Tcl_Interp* interp); // until the end of input
+void interactive_loop(Tcl_Interp* interp); // reads and runs commands until the end of the input
 
-// Evaluates a typed command and puts it into the history, unless it is empty or the same as the one before.
+// Runs a command that the user has typed. Adds it to the history, unless it is empty or equal to the previous one.
 int record_and_eval(Tcl_Interp* interp, std::string_view command);
 
 }

@@ -1,5 +1,4 @@
-// Files that the program carries inside itself; the build writes them from scripts/, microcode/ and from the
-// interpreter's library folder.
+// The files inside the program. The build makes them from scripts/, microcode/ and the folder of Tcl's library.
 #pragma once
 #include <span>
 #include <string_view>
@@ -11,7 +10,7 @@ struct embedded {
 };
 
 extern const std::span<const embedded> library_files; // sorted by name
-extern const std::span<const embedded> scripts_files; // in load order
+extern const std::span<const embedded> scripts_files; // in the order in which they are loaded
 extern const std::span<const embedded> microcode_files;
 
 }

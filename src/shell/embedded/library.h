@@ -3,9 +3,9 @@
 
 namespace shell {
 
-// Where the interpreter finds its own library: a folder that exists only inside the program.
+// The folder in which Tcl finds its own library. It exists only inside the program.
 inline constexpr std::string_view library_folder = "/tdwxmt/library";
 
-void mount_library(); // before the first interpreter
+void mount_library(); // call it before the first interpreter is created
 
 }

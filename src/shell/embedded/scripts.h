@@ -1,11 +1,11 @@
-// The scripts that the program carries: evaluated at the start as if they were files of their names.
+// Runs the embedded scripts when the tool starts, as if each were a file with its name.
 #pragma once
 #include "shell/embedded/archive.h"
 #include "shell/tcl.h"
 
 int Tcl_SourceEmbeddedFile(Tcl_Interp* interp, const shell::embedded& script);
 
-// All of SCRIPTS in order; one that fails is reported, and the rest loads. DATA sets what a name without a text
-// stands for, and answers false when it doesn't know the name.
+// Runs all SCRIPTS in their order. If one fails, the tool prints its error and goes on with the next. Scripts without a
+// text only set variables: for these, DATA is called with the name. It returns false if it doesn't know the name.
 void tcl_al_load_scripts(Tcl_Interp* interp, std::span<const shell::embedded> scripts,
                          bool (*data)(Tcl_Interp*, std::string_view name));
