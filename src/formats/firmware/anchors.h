@@ -1,5 +1,5 @@
-// What the firmware keeps in its memory for those who debug it, beside the structures that are shown as they are:
-// anchors, memory map, traces and the history of requests.
+// Structures in the firmware's memory that help to debug it, and that `cdbg` doesn't print as they are: the anchors,
+// which say where other data is, the memory map, the traces, and the history of HWRM requests.
 #pragma once
 #include <cstdint>
 #include <optional>
@@ -7,10 +7,13 @@
 namespace firmware {
 
 inline constexpr uint32_t scratchpad = 0x00100000, longest_scratchpad = 0xA0000;
-inline constexpr uint32_t rodod_anchor = scratchpad + 0x1FC, srt_anchor = 0; // each holds the address of a header
+// Each of these two words of the firmware's memory contains the address of a header, from which all other data is
+// found.
+inline constexpr uint32_t rodod_anchor = scratchpad + 0x1FC, srt_anchor = 0;
 
-// Returns the register at which the host has a word of the scratchpad, or 0 if ADDRESS lies elsewhere. Some firmware
-// counts its pointers from the start of the scratchpad.
+// Returns the register through which the host can read the word at ADDRESS of the scratchpad, or 0 if ADDRESS isn't in
+// the scratchpad. ADDRESS may also be an offset from the start of the scratchpad, because some firmware stores offsets
+// instead of addresses.
 constexpr uint32_t scratchpad_register(uint32_t address) {
     constexpr uint32_t as_host_sees_it = 0x03100000;
     const uint32_t offset = address < scratchpad ? address : address - scratchpad;
@@ -19,10 +22,11 @@ constexpr uint32_t scratchpad_register(uint32_t address) {
 
 inline constexpr uint32_t thermal_signature = 0x54454D50;
 
-// Registers of the management processor, as the host reaches them.
+// Registers of the management processor, at the addresses that the host uses.
 inline constexpr uint32_t control_register = 0x03040000, control_reset = 1 << 0, control_halt = 1 << 1;
 inline constexpr uint32_t state_register = 0x03040004;
-inline constexpr uint32_t time_register = 0x030400B0; // tenths of a second; the firmware stamps its records with it
+// Counts tenths of a second. The firmware uses it for the time stamps in its records.
+inline constexpr uint32_t time_register = 0x030400B0;
 
 struct mem_info {
     static constexpr uint32_t valid = 0x4D656D49;
@@ -39,21 +43,24 @@ struct mem_region {
     }
 };
 
-// The head of a ring of text, or of register accesses; CURSOR is the address of what the firmware writes next.
+// The start of a trace: a ring that contains either text or register accesses. CURSOR is the address at which the
+// firmware writes next.
 struct trace_head {
     static constexpr uint32_t valid = 0xABCD1234;
     uint32_t magic, cursor;
 };
-inline constexpr uint32_t no_debug_mode = 0xDEADDEAD; // in the place of a ring's address
+// This value replaces the address of a trace if the firmware isn't in its debug mode.
+inline constexpr uint32_t no_debug_mode = 0xDEADDEAD;
 
 struct register_access {
-    static constexpr uint32_t ring_size = 0x600, writes = 1u << 31; // the records begin at the size of one
-    uint32_t number, address, value;                                // no address: no record
+    // The first record is at offset sizeof(register_access) of the ring.
+    static constexpr uint32_t ring_size = 0x600, writes = 1u << 31;
+    uint32_t number, address, value; // if the address is 0, the record is empty
 };
 
 struct ape_trace_anchor {
     static constexpr uint32_t address = 0x6112453C, valid = 0x41504554;
-    uint32_t signature, start, size; // START as the APE sees it
+    uint32_t signature, start, size; // START is an address of the APE
 };
 
 struct uart_control {
@@ -65,15 +72,15 @@ struct uart_control {
 struct hwrm_history {
     static constexpr uint32_t valid = 0x12345678, type_filter_dwords = 25, vf_filter_dwords = 4;
     uint32_t magic;
-    uint8_t count, current; // the entry that is written next
+    uint8_t count, current; // CURRENT is the entry that is written next
     uint16_t unused;
-    uint32_t entries, pf_mask, channel; // these functions are logged, and this channel unless it is 0
-    uint32_t type_filter, vf_filter;    // addresses of bitmaps: what has its bit set is left out
+    uint32_t entries, pf_mask, channel; // the functions in PF_MASK are recorded, and CHANNEL unless it is 0
+    uint32_t type_filter, vf_filter;    // addresses of bitmaps; a request isn't recorded if its bit is set
 };
 
 struct hwrm_history_entry {
     static constexpr uint16_t response = 0xBEEF;
-    uint32_t time; // 0: empty
+    uint32_t time; // 0 if the entry is empty
     uint16_t length_and_channel, code;
     uint8_t message[128];
 
@@ -81,14 +88,16 @@ struct hwrm_history_entry {
     constexpr uint32_t channel() const { return length_and_channel >> 7u; }
 };
 
-// The requests at both ends of the range share the type filter; 0x0220 and 0xFF10 even share a bit.
+// Returns the number of a request's bit in the type filter, or nothing if the filter has no bit for it. Only requests
+// with low and with high numbers have one. 0x0220 and 0xFF10 share a bit.
 constexpr std::optional<uint32_t> filter_bit(uint32_t type) {
     if (type <= 0x0220) return type;
     if (type >= 0xFF10 && type <= 0xFFFF) return type - 0xFCF0;
     return {};
 }
 
-// What is filtered unless somebody says otherwise: statistics, debug and NVRAM requests, which come in floods.
+// The requests that aren't recorded by default. They are so frequent that the history would contain hardly anything
+// else: requests for statistics, for debugging and for the NVRAM.
 struct type_range {
     uint16_t first, last;
 };

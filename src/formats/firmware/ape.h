@@ -1,10 +1,10 @@
-// What the APE's firmware, and that of the TANG, publish in their shared memory.
+// Data in the shared memory of two processors, the APE and the TANG. Their firmware writes it, and the tool prints it.
 #pragma once
 #include <cstdint>
 
 namespace firmware::ape {
 
-// Addresses as the APE sees them.
+// These are addresses of the APE. The host uses other addresses for the same memory.
 inline constexpr uint32_t shared_memory = 0x60220000, shared_size = 0x2000;
 inline constexpr uint32_t header_address = shared_memory + 0x80;
 inline constexpr uint32_t request_mailbox = shared_memory + 0x100, response_mailbox = shared_memory + 0x180;
@@ -21,12 +21,13 @@ struct header {
     uint8_t name[16];
     uint32_t version, features, behaviour;
     uint16_t event_offset, event_length;
-    uint16_t log_offset, log_length; // from the start of the shared memory, in bytes
-    uint32_t log_index;              // the number of the last entry; the first one has 1
+    uint16_t log_offset, log_length; // LOG_OFFSET is in bytes, from the start of the shared memory
+    uint32_t log_index;              // the number of the newest entry; the first entry has number 1
 };
 static_assert(sizeof(header) == 14 * 4);
 
-// Those from 0x40 to 0x4F are stamped in milliseconds, all others in seconds.
+// The events in the log. The time stamps of events 0x40 to 0x4F are in milliseconds, and those of all others in
+// seconds.
 enum class log_event : uint8_t {
     rmu_egress = 0x08,
     rmu_egress_filters = 0x09,
@@ -53,18 +54,19 @@ enum class log_event : uint8_t {
 };
 
 struct log_entry {
-    uint32_t event; // its code in the low byte, its parameter above
-    uint32_t time;  // the top four bits count repetitions
+    uint32_t event; // the lowest byte is the log_event, the other bits are its parameter
+    uint32_t time;  // the highest four bits count how often the event was repeated
 };
 
-// An asynchronous event, as a driver gets it.
+// An event that the firmware reports to a driver without having been asked.
 struct event {
     static constexpr uint32_t slots = 16;
     static constexpr uint16_t asynchronous = 0x2E, link_change = 0x00, driver_unloads = 0x20, driver_loads = 0x21;
 
     uint16_t type, id;
     uint32_t data2;
-    uint32_t pass_and_time; // how often the ring has been filled in the low byte, tenths of a second above
+    // The lowest byte counts how often the ring has been filled. The other bits are the time in tenths of a second.
+    uint32_t pass_and_time;
     uint32_t data1;
 };
 
@@ -72,14 +74,14 @@ struct request_log_header {
     static constexpr uint32_t valid = 0x676F6C68;
 
     uint32_t signature;
-    uint16_t offset, slots; // of the records, from this header
+    uint16_t offset, slots; // OFFSET is the distance from this header to the records
     uint32_t written, unused;
 };
 
 struct request_record {
     static constexpr uint32_t response = 1u << 31;
 
-    uint32_t message; // bits 0-11 its type, 12-19 its sequence number, 20-28 its channel
+    uint32_t message; // bits 0-11: type, 12-19: sequence number, 20-28: channel
     uint32_t microseconds;
 };
 
@@ -100,7 +102,7 @@ struct ncsi_channel {
 };
 static_assert(sizeof(ncsi_channel) == 256);
 
-// Between the network, the management controller and the host.
+// Counts the traffic in each direction between the network (n), the management controller or BMC (b), and the host (h).
 struct ncsi_traffic {
     struct {
         uint64_t packets, bytes;

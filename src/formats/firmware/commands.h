@@ -1,4 +1,5 @@
-// The commands of a firmware's debug mailbox. Each has an area of its own at the start of the mailbox's buffer.
+// The commands that a host can write to the firmware's debug mailbox. A command's parameters are at the start of the
+// mailbox's buffer.
 #pragma once
 #include <cstdint>
 
@@ -7,7 +8,7 @@ namespace firmware {
 enum class mailbox_status : uint32_t { idle, requested, in_progress };
 enum class command_type : uint32_t { memory = 1, cache = 2 };
 
-// Those results that somebody acts on; the mailbox's layout names all.
+// The results that the tool reacts to. The table in mailbox.h has the names of all results.
 enum command_result : int16_t {
     done = 0,
     failed = -1,
@@ -24,7 +25,7 @@ enum command_result : int16_t {
 };
 
 struct memory_command {
-    enum : uint8_t { read, write, fill }; // the input of a fill is its one item
+    enum : uint8_t { read, write, fill }; // a fill has one item as its input, and repeats it
     static constexpr uint32_t unchecked = 1;
 
     uint8_t op, width;
@@ -35,7 +36,7 @@ struct memory_command {
 struct cache_command {
     static constexpr uint32_t flush = 1, invalidate = 2;
 
-    uint32_t unused, flags, address, length; // no length: the whole cache
+    uint32_t unused, flags, address, length; // if LENGTH is 0, the complete cache is meant
 };
 
 }

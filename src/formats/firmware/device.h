@@ -1,4 +1,4 @@
-// The firmware's main block of state, for the whole device.
+// Describes the structure hw_device_info, in which the firmware keeps the state of the complete adapter.
 #pragma once
 #include "formats/firmware/functions.h"
 #include "formats/firmware/history.h"

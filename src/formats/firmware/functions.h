@@ -1,4 +1,4 @@
-// The firmware's records of physical and virtual functions.
+// Describes the structures in which the firmware keeps the state of each physical and virtual PCI function.
 #pragma once
 #include "formats/firmware/layout.h"
 

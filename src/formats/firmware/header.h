@@ -1,4 +1,5 @@
-// The headers from which all else in a firmware's shared memory is found, with the record of its last crash.
+// Describes the headers of the firmware's shared memory. They contain the addresses of all other structures, and the
+// record of the last crash.
 #pragma once
 #include "formats/firmware/layout.h"
 

@@ -1,4 +1,4 @@
-// What the firmware remembers of its events, errors, writes and slow requests.
+// Describes the histories that the firmware keeps of its events, its errors, its NVRAM writes and its slow requests.
 #pragma once
 #include "formats/firmware/layout.h"
 

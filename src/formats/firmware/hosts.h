@@ -1,4 +1,4 @@
-// How the PCIe interface is split among several hosts.
+// Describes how the adapter's PCIe interface is divided among several hosts.
 #pragma once
 #include "formats/firmware/layout.h"
 

@@ -1,5 +1,6 @@
-// How a structure of the firmware is laid out, and how each of its members is shown. The tables beside this file
-// are the one place for their offsets: `cfw_shmem["size"]` is looked up, and checked, by the compiler.
+// Describes the structures in the firmware's memory: where each member is, and how `cdbg` prints it. The tables for
+// this are in the other headers of this folder. No other file repeats an offset: code writes `cfw_shmem["size"]`, and
+// the compiler looks it up and reports a name that doesn't exist.
 #pragma once
 #include <cstdint>
 #include <span>
@@ -11,27 +12,30 @@ namespace firmware {
 enum class form : uint8_t {
     // Numbers.
     hex, hexdec, dec, signed_dec, number,
-    // One value in words.
+    // Numbers with a meaning, which is printed in words.
     location, nvram_offset, version, uptime, since_power_on, timestamp, date, calendar, chip_config, temperature,
     fixed_point, voltage, thermal_state, dword_count, dma_length, mbufs, channel, target, event, ring, request, error,
     fault_status,
-    // All bytes of the member as one value.
+    // All bytes of the member are printed as one value.
     text, version64, mac, ipv6, host_address, request_set, event_set, sfp_eeprom, hex_dump, dcbx_entries,
-    // Members with a layout: one of them, or an array shown element by element or as the rows of a table.
+    // Members that are structures. An array of them is printed either one after the other, or as a table.
     structure, variant, list, table,
-    // Not decoded; a gap.
+    // Not decoded, and a gap between two members.
     lldp_config, hole,
 };
 // clang-format on
 
-// Which elements of an array are worth showing.
+// Which elements of an array are printed.
 enum class filter : uint8_t { all, valid, with_queues, used_ring, used_completion_ring, used_channel };
 
-// Holds when one of the members has a bit of the mask set, or has the value EQUALS; always without members.
+// A condition is true if one of MEMBERS has a bit of MASK set. If EQUALS isn't 0, it is true if one of them has that
+// value instead. Without MEMBERS, it is always true.
 struct condition {
-    const char* members = nullptr; // their names, with blanks between them
+    const char* members = nullptr; // the names of the members, separated by blanks
     uint32_t mask = UINT32_MAX;
     uint32_t equals = 0;
+    // From this depth on, the condition is always true. The user of `cdbg` sets the depth: the higher it is, the more
+    // details are printed.
     int or_from_depth = INT32_MAX;
 };
 
@@ -41,7 +45,7 @@ struct shape {
     constexpr shape(uint16_t bytes, uint16_t elements = 0) : width(bytes), count(elements) {}
     constexpr shape(const layout& inner, uint16_t elements = 0);
 
-    uint16_t width, count; // of an element; 0: no array
+    uint16_t width, count; // WIDTH is the size of one element; COUNT is 0 if the member isn't an array
     const layout* type = nullptr;
 };
 
@@ -51,17 +55,19 @@ struct member {
     shape holds;
     form shown;
     struct {
-        const char* names = nullptr;  // of values: "0=OFF 1=ON"
-        const char* groups = nullptr; // of bits, in the lines that they are shown in: "RX(0:0) TX(1:1){0=OFF 1=ON}"
-        uint32_t valid = 0;           // the one value of a signature or version
-        uint8_t name_width = 0;       // where it is more than the longest name's
+        const char* names = nullptr; // of the values: "0=OFF 1=ON"
+        // The names of groups of bits, as in "RX(0:0) TX(1:1){0=OFF 1=ON}". A line break here is also printed.
+        const char* groups = nullptr;
+        uint32_t valid = 0;     // the only valid value of a signature or a version
+        uint8_t name_width = 0; // if it is larger than the length of the longest name
         condition only_if;
         struct {
             uint32_t least = 0, most = 0;
         } bounds;
         filter elements = filter::all;
-        const char* title = nullptr; // of its column, where that isn't its name
-        bool named_in_rows = false;  // its groups of bits; otherwise a row has their numbers
+        const char* title = nullptr; // the title of its column in a table, if that isn't its name
+        // Whether the rows of a table have the names of a group's values, and not their numbers.
+        bool named_in_rows = false;
     } with;
 
     constexpr uint32_t size() const { return holds.width * (holds.count ? holds.count : 1u); }
@@ -73,11 +79,12 @@ struct layout {
     uint16_t size;
     std::span<const member> members;
     struct {
-        condition key; // an entry that fails it is empty
+        condition key; // If this condition is false, the structure is empty, and isn't printed.
         struct {
-            const char* header = nullptr; // with an '@' for each hole; null: made from the members
-            const char* row = nullptr;    // formats the index, then each member's value or bit groups
-            uint8_t rule = 0;             // its length, where that isn't the header's
+            // Contains an '@' for each gap. If it is null, the header is made from the members.
+            const char* header = nullptr;
+            const char* row = nullptr; // a format for the index and the values of all members
+            uint8_t rule = 0;          // the length of the line below the header, if it differs from the header's
         } columns;
     } with;
 
@@ -92,7 +99,8 @@ struct layout {
 
 constexpr shape::shape(const layout& inner, uint16_t elements) : width(inner.size), count(elements), type(&inner) {}
 
-// The bytes of a member or of one of its elements, and their value. RECORD is a whole copy of the structure.
+// Return the bytes of a member, the bytes of one of its elements, and the number that such bytes contain. RECORD must
+// be a complete copy of the structure.
 std::span<const uint8_t> bytes_of(std::span<const uint8_t> record, const member& wanted);
 std::span<const uint8_t> element(std::span<const uint8_t> record, const member& wanted, uint32_t index);
 uint64_t value_of(std::span<const uint8_t> little_endian);

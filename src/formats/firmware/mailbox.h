@@ -1,4 +1,4 @@
-// The mailbox through which a firmware takes debug commands.
+// Describes the mailbox through which the firmware receives debug commands.
 #pragma once
 #include "formats/firmware/layout.h"
 

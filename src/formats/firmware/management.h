@@ -1,4 +1,5 @@
-// The management side of the firmware: its shared memory, its MACs, its ports and their modules.
+// Describes the memory that the firmware shares with the management controller: temperatures, MACs, ports, and the
+// optical modules in the ports.
 #pragma once
 #include "formats/firmware/layout.h"
 

@@ -1,11 +1,13 @@
-// The objects of the firmware's operating system, as far as the tool reads them. Each kind is kept in a ring.
+// The objects of the firmware's operating system: tasks, queues, timers and so on. Only the members that the tool reads
+// have names. All objects of one kind are linked in a ring.
 #pragma once
 #include <cstdint>
 
 namespace firmware {
 
-inline constexpr uint32_t stack_fill = 0xA5A5A5A5;  // what a stack holds where it was never used
-inline constexpr uint32_t nu_list_initial_isr = 12; // where nu_list points at the stack of the first interrupt routine
+inline constexpr uint32_t stack_fill = 0xA5A5A5A5; // the value of stack memory that was never used
+// The offset in nu_list of the pointer to the stack of the first interrupt routine.
+inline constexpr uint32_t nu_list_initial_isr = 12;
 
 struct nu_ring { // what each member of nu_list points at
     uint32_t first, count;
@@ -71,7 +73,7 @@ struct nu_semaphore {
     uint32_t waiting, first_waiter;
 };
 
-struct nu_waiter { // at a queue or a semaphore
+struct nu_waiter { // a task that waits at a queue or a semaphore
     nu_node node;
     uint32_t task;
 };

@@ -1,4 +1,4 @@
-// The manufacturing record at the start of the one-time-programmable rows.
+// Describes the record from the chip's production, which is at the start of its one-time-programmable memory.
 #pragma once
 #include "formats/firmware/layout.h"
 

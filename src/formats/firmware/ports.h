@@ -1,4 +1,4 @@
-// The firmware's record of a port, with the configuration of its port macro and PHY.
+// Describes the firmware's record of a port, with the configuration of its MAC and its PHY.
 #pragma once
 #include "formats/firmware/layout.h"
 

@@ -1,4 +1,4 @@
-// The firmware's class-of-service queues.
+// Describes the firmware's class-of-service queues.
 #pragma once
 #include "formats/firmware/layout.h"
 

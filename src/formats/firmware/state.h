@@ -1,4 +1,5 @@
-// The firmware's smaller records: resources and their owners, I2C, NVRAM access, watchers of the pipelines.
+// Describes smaller structures of the firmware: resources and their owners, I2C transfers, access to the NVRAM, and
+// supervision of the transmit and receive pipelines.
 #pragma once
 #include "formats/firmware/layout.h"
 

@@ -1,5 +1,5 @@
-// The heads of the operating system's lists and the block of a task, as they are shown. objects.h has what the
-// lists hold.
+// Describes how the lists of the firmware's operating system and its record of a task are printed. The objects in these
+// lists are in objects.h.
 #pragma once
 #include "formats/firmware/layout.h"
 

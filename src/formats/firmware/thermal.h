@@ -1,4 +1,5 @@
-// The block in which the firmware keeps its temperatures, and takes the host's wishes about them.
+// The structure in which the firmware stores its temperatures. The host can write to it, for example to replace the
+// measured values by others for a test.
 #pragma once
 #include <cstdint>
 
@@ -13,7 +14,7 @@ struct thermal_block {
 
 enum thermal_flag : uint32_t {
     injection_enabled = 1 << 0,
-    injection_requested = 1 << 1, // the firmware clears it when it has taken the values
+    injection_requested = 1 << 1, // the firmware clears this bit after it has read the values
     statistics_enabled = 1 << 2,
     history_requested = 1 << 3,
 };

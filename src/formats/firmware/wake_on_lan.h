@@ -1,4 +1,4 @@
-// The firmware's wake-on-LAN filters, and why it woke the host last.
+// Describes the firmware's wake-on-LAN filters, and its record of why it last woke the host.
 #pragma once
 #include "formats/firmware/layout.h"
 

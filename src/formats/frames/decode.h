@@ -1,4 +1,5 @@
-// A frame taken apart into its outermost headers, as views of its bytes.
+// Divides a frame into its headers and its payload, without copying it. Only the outermost headers are decoded, not
+// those inside a tunnel.
 #pragma once
 #include "formats/frames/network.h"
 
@@ -8,17 +9,18 @@ struct l2_kind {
     enum class framing { ethernet, raw, snap, other };
 
     const char* name;
-    const char* title; // for people
+    const char* title; // the name that is printed
     framing framed;
     uint8_t length, tags;
 };
 
 struct l2_header {
     const l2_kind* kind;
-    uint16_t type; // of what follows; behind MPLS labels 0 when they don't tell
+    uint16_t type; // the EtherType of what follows; 0 if it is unknown after MPLS labels
 };
 
-// A header that the frame lacks, or doesn't hold whole, is empty; what there is of it counts as payload.
+// If the frame doesn't contain a header, or contains only a part of it, the header's span is empty. The part that
+// exists then belongs to the payload.
 struct l2_decoded_frame {
     l2_header l2;
     bytes frame;

@@ -1,13 +1,14 @@
-// A frame in words, header by header, through its tunnels.
+// Describes a frame in words, header by header. If the frame contains a tunnel, the headers inside it are described,
+// too.
 #pragma once
 #include "formats/frames/fields.h"
 
 namespace formats {
 
-// Of a frame without its Ethernet CRC. The names of a tunnel's outer headers begin with "t_". A header that isn't
-// there whole ends the list.
+// Returns the name and the value of each header field. FRAME must not include the Ethernet CRC. If the frame contains a
+// tunnel, the names of the outer headers' fields begin with "t_". The list ends at the first incomplete header.
 field_list l2_dump_frame(bytes frame);
 
-std::string numbered(const char* name, size_t number); // "payload007"
+std::string numbered(const char* name, size_t number); // returns, for example, "payload007"
 
 }

@@ -1,4 +1,4 @@
-// Names with their values as texts: what a dump tells, and what a check found.
+// A list of names with their values as texts. The description of a frame and the result of a check have this form.
 #pragma once
 #include "formats/bytes.h"
 #include <string>
@@ -14,7 +14,7 @@ struct field_list {
     void add(std::string name, const char* format, ...) __attribute__((format(printf, 3, 4)));
 };
 
-// Addresses as people write them. BYTE is the format of one byte of a MAC address.
+// Return the usual text of an address. BYTE is the printf format for one byte of a MAC address.
 std::string mac_text(bytes address, const char* byte = "%02x", char separator = ':');
 std::string ipv6_text(bytes address);
 

@@ -1,12 +1,14 @@
-// A frame written down in a file: "[60] 0xff, 0xff, /* a comment */ 0x02, ...".
+// Reads a frame from a text file. The file contains the frame's length and its bytes: "[60] 0xff, 0xff, /* a comment */
+// 0x02, ...".
 #pragma once
 #include "formats/bytes.h"
 
 namespace formats {
 
 struct packet_log {
-    uint32_t length = 0;        // as announced
-    std::vector<uint8_t> start; // the frame's first bytes, or all of them
+    uint32_t length = 0;        // the number in brackets
+    std::vector<uint8_t> start; // all bytes that the file contains, which may be fewer than LENGTH
+    // Contains an error message, or null if the text is valid.
     const char* fault = nullptr;
 };
 

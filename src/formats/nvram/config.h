@@ -1,5 +1,5 @@
-// Configuration blocks of the NVRAM: a header that tells where each group of options lies, the groups, and the CRC-32
-// of all of it in the last word.
+// The configuration items of the NVRAM. Each consists of a header, groups of options, and a CRC-32 in the last four
+// bytes. The header says where each group is and how long it is.
 #pragma once
 #include "formats/bytes.h"
 #include "formats/nvram/nvram.h"
@@ -7,9 +7,11 @@
 enum class xcfg_kind { shared, port, function, oobm, hcapi_rm, security };
 
 inline constexpr uint32_t xcfg_header_size = 132;
-inline constexpr uint32_t nvm_cfg_size = 800; // of every kind but the resource manager's
+// The size of every kind except hcapi_rm, the configuration of the resource manager.
+inline constexpr uint32_t nvm_cfg_size = 800;
 
-// BLOCK has the size of its kind. Writes the header and the CRC, and leaves the options.
+// Writes the header and the CRC of a configuration item, and doesn't change its options. BLOCK must have the size that
+// its kind needs.
 void initialize_nvm_xcfg_metadata_block(std::span<uint8_t> block, xcfg_kind kind);
 
 namespace formats {

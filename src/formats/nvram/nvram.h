@@ -1,10 +1,10 @@
-// The NVRAM's master block, its directory and the types of its items.
+// The layout of the NVRAM, the board's flash memory: its master block, its directory, and the types of its items.
 #pragma once
 #include "formats/bytes.h"
 #include <string>
 
 enum nvm_type : uint16_t {
-    NVM_TYPE_UNUSED = 0, // an empty slot
+    NVM_TYPE_UNUSED = 0, // an unused entry of the directory
     NVM_TYPE_PKG_LOG = 1,
     NVM_TYPE_UPDATE = 2,
     NVM_TYPE_CFWP = 3,
@@ -67,8 +67,8 @@ enum nvm_type : uint16_t {
 
 struct nvm_dir_entry_t {
     uint16_t type, ordinal, ext, attr;
-    uint32_t offset, length;        // the room that the item has
-    uint32_t data_length, checksum; // CRC-32 of the data
+    uint32_t offset, length;        // LENGTH is the space that is reserved for the item
+    uint32_t data_length, checksum; // DATA_LENGTH is the part in use, and CHECKSUM its CRC-32
 
     bool operator==(const nvm_dir_entry_t&) const = default;
 };
@@ -82,38 +82,46 @@ inline constexpr uint32_t nvm_dir_magic = 0x30726944; // "Dir0"
 inline constexpr uint32_t nvm_dir_offset = 0x2000, nvm_dir_most_entries = 128;
 inline constexpr uint32_t nvm_first_item = 0x4000;
 
-struct nvm_master_block_t { // at offset 0
+struct nvm_master_block_t { // the first bytes of the NVRAM
     uint32_t magic, length, block_size;
     uint32_t dir_offset, redirection_offset;
     uint32_t reserved_size, total_size, unused;
 };
 inline constexpr uint32_t nvm_master_magic = 0x34574454;
 
-std::string nvm_dir_type_name(uint32_t type); // "CFW"; "UNK-0x38" for a type without one
-const char* pkg_dir_type_name(uint32_t type); // "rododBoot"; null for a type without one
+std::string nvm_dir_type_name(uint32_t type); // returns, for example, "CFW", or "UNK-0x38" if the type has no name
+const char* pkg_dir_type_name(uint32_t type); // returns, for example, "rododBoot", or null if the type has no name
 
 namespace formats {
 
-using directory = std::vector<nvm_dir_entry_t>; // by slot, with the empty ones
+// Contains unused entries, too, so that an index is the entry's number on the board.
+using directory = std::vector<nvm_dir_entry_t>;
 
 constexpr nvm_dir_header_t directory_header(uint32_t entries) {
     return {nvm_dir_magic, sizeof(nvm_dir_header_t), entries, sizeof(nvm_dir_entry_t), {}};
 }
 
-// The bytes of a directory of these measures; 0 also for measures that no directory has.
+// Returns the size of a directory in bytes. Returns 0 if no real directory has so many entries, or entries of such a
+// length.
 size_t directory_size(uint32_t count, uint32_t entry_length);
 directory parse_directory(bytes records, uint32_t entry_length);
 
-const nvm_dir_entry_t* find_entry(const directory& entries, uint16_t type, uint16_t ordinal); // the first; null: none
-uint16_t slot_of(const directory& entries, const nvm_dir_entry_t& entry);                     // one of them
+// Returns the first such entry, or null if there is none.
+const nvm_dir_entry_t* find_entry(const directory& entries, uint16_t type, uint16_t ordinal);
+// Returns the entry's index; ENTRY must be an element of ENTRIES.
+uint16_t slot_of(const directory& entries, const nvm_dir_entry_t& entry);
 
-std::string item_name(const nvm_dir_entry_t& entry);         // "FCFG 1"
-bool is_sound(const nvm_dir_entry_t& entry);                 // its data fits its room, and that the largest NVRAM
-bool has_checksum(const nvm_dir_entry_t& entry, bytes data); // DATA is what the entry promises, if it promises
+std::string item_name(const nvm_dir_entry_t& entry); // returns, for example, "FCFG 1"
+// Whether the data fits into the reserved space, and this space into the largest NVRAM.
+bool is_sound(const nvm_dir_entry_t& entry);
+// Whether the checksum in ENTRY is that of DATA. This is also true if the entry says that it has no checksum, or if the
+// item is empty and was never written.
+bool has_checksum(const nvm_dir_entry_t& entry, bytes data);
 
 bool is_processor_image(uint16_t type);
 bool is_configuration(uint16_t type);
-bool is_firmware_log(uint16_t type); // the firmware writes it by itself, and needn't renew its checksum
-bool ends_with_crc(uint16_t type);   // its last dword is the CRC-32 of the data before it
+// The firmware writes these items itself, and doesn't have to update their checksum.
+bool is_firmware_log(uint16_t type);
+bool ends_with_crc(uint16_t type); // the last four bytes are the CRC-32 of the bytes before them
 
 }

@@ -1,4 +1,5 @@
-// A firmware package: a header, properties, a manifest of items for the NVRAM, their data, and the CRC-32 of it all.
+// Reads and writes firmware packages. A package is a file with a header, properties, a list of items for the NVRAM (the
+// manifest), the data of these items, and a CRC-32 of everything before it.
 #pragma once
 #include "formats/bytes.h"
 #include "formats/nvram/nvram.h"
@@ -39,43 +40,52 @@ struct pkg_manifest_hdr_t {
 struct pkg_manifest_item_t {
     pkg_action directive;
     char description[63];
-    nvm_dir_entry_t entry; // its offset is the data's in the file
+    nvm_dir_entry_t entry; // the offset is that of the data in the file
 };
 inline constexpr uint32_t pkg_magic = 0x30474B50; // "PKG0"
-inline constexpr size_t pkg_stream_size = 512;    // of the packages that we write
+inline constexpr size_t pkg_stream_size = 512;    // the space for properties in the packages that the tool writes
 
 pkg_status pkg_get_header(formats::bytes file, pkg_header_t& header);
 pkg_status pkg_get_prop_stream(formats::bytes file, formats::bytes& stream);
 pkg_status pkg_get_manifest_header(formats::bytes file, pkg_manifest_hdr_t& manifest);
-pkg_status pkg_get_items(formats::bytes file, std::vector<pkg_manifest_item_t>& items); // their data lies in the file
+// Returns an error if the data of an item isn't completely in the file.
+pkg_status pkg_get_items(formats::bytes file, std::vector<pkg_manifest_item_t>& items);
 pkg_status pkg_get_crc(formats::bytes file, uint32_t& crc);
-const char* pkg_install_action_name(pkg_action action); // null: there is no such action
+const char* pkg_install_action_name(pkg_action action); // returns null if the action is unknown
 
-// A stream of properties: type, length and value, one after the other. Those that read also take a whole package.
+// The properties of a package are stored one after the other, each with its type, its length and its value.
+// pkg_tlv_list() and pkg_tlv_find() also accept a complete package.
 struct pkg_property_t {
     pkg_property type;
     formats::bytes value;
 };
 std::vector<pkg_property_t> pkg_tlv_list(formats::bytes stream);
-int pkg_tlv_find(formats::bytes stream, pkg_property type, formats::bytes& value); // its length, or a status
+// Returns the length of the value, or a negative pkg_status.
+int pkg_tlv_find(formats::bytes stream, pkg_property type, formats::bytes& value);
 size_t pkg_tlv_end(formats::bytes stream);
-int pkg_tlv_set(std::span<uint8_t> stream, pkg_property type, formats::bytes value); // the length kept, or a status
+// Returns the length of the space for the value, or a negative pkg_status.
+int pkg_tlv_set(std::span<uint8_t> stream, pkg_property type, formats::bytes value);
 
-std::string pkg_utc_timestamp(std::time_t time); // empty: no date
+std::string pkg_utc_timestamp(std::time_t time); // returns an empty string if TIME is invalid
 
 namespace formats {
 
 bytes item_data(bytes file, const pkg_manifest_item_t& item);
-bool item_is_sound(bytes file, const pkg_manifest_item_t& item); // by its checksum, if it claims to have one
-bool file_is_sound(bytes file);                                  // by its trailer, if it has one
-std::string property_text(bytes stream, pkg_property type);      // empty: there is none
+// Whether the data has the checksum that the manifest states. True if the manifest says that the item has no checksum.
+bool item_is_sound(bytes file, const pkg_manifest_item_t& item);
+// Whether the CRC at the end of the package is correct. True if the package has none.
+bool file_is_sound(bytes file);
+// Returns an empty string if the property doesn't exist.
+std::string property_text(bytes stream, pkg_property type);
 
 struct package_item {
     pkg_action directive;
-    nvm_dir_entry_t entry; // its offset and data length are filled in
+    nvm_dir_entry_t entry; // build_package() fills in the offset and the data length
     bytes data;
 };
-pkg_action dump_directive(uint16_t type); // a board keeps the configuration that it has
+// Returns what a package that was made from a board does with an item: if another board already has its own
+// configuration, the package doesn't replace it.
+pkg_action dump_directive(uint16_t type);
 std::vector<uint8_t> build_package(bytes stream, std::span<const package_item> items);
 
 // The package log is an item of the NVRAM: a text with a line for each package that was programmed. If a package was

@@ -1,12 +1,14 @@
-// Vital product data: PCI resources (a name, keywords, a checksum) as an item of the NVRAM or as its fixed block.
+// Reads and writes vital product data (VPD): the product name, the serial number and other keywords of the board. The
+// board stores them as PCI resources, with a checksum. Some boards have an NVRAM item for them, and others a block at a
+// fixed place.
 #pragma once
 #include "formats/bytes.h"
 #include <string>
 
-// The item: a revision word, then the resources.
+// The NVRAM item begins with a revision number of 32 bits. The resources follow.
 
 inline constexpr uint32_t vpd_revision = 1;
-inline constexpr size_t vpd_header_size = 3; // of a resource and of a keyword
+inline constexpr size_t vpd_header_size = 3; // the header of a resource, and also that of a keyword
 inline constexpr size_t vpd_longest_value = 240;
 
 struct vpd_tag_t {
@@ -14,20 +16,22 @@ struct vpd_tag_t {
 };
 struct vpd_table_t {
     std::string identifier;
-    std::vector<vpd_tag_t> tags;   // without the checksum's
-    std::vector<uint8_t> writable; // the resource that belongs to the board's owner, as it stands; empty: there is none
+    std::vector<vpd_tag_t> tags; // without the keyword RV, which contains the checksum
+    // The resource that the board's owner may write, as it is stored. Empty if there is none.
+    std::vector<uint8_t> writable;
 
-    vpd_tag_t* find(std::string_view name); // null: there is none
+    vpd_tag_t* find(std::string_view name); // returns null if there is no such keyword
 };
 
-int vpd_check_field_name(std::string& name); // makes it upper case; 0: valid
+int vpd_check_field_name(std::string& name); // converts NAME to upper case; returns 0, or 1 if the name is invalid
 
 size_t calc_vpd_info_total_length(const vpd_table_t& table);
-// SIZE is that of the resources. Empty, with the reason in COMPLAINTS, when the table is too large or too small for it.
+// Returns the item. SIZE is the size of the resources. If the table doesn't fit into SIZE, or leaves too much of it
+// unused, returns an empty vector and adds an error message to COMPLAINTS.
 std::vector<uint8_t> create_vpd_image(const vpd_table_t& table, size_t size, uint32_t revision,
                                       std::string& complaints);
 
-// The fixed block, of boards without the item.
+// The block at a fixed place, for boards without the NVRAM item.
 
 inline constexpr uint32_t vpd_block_offset = 1344, vpd_block_size = 256;
 
@@ -35,11 +39,12 @@ struct vpd_info_t {
     std::string product_name, part_number, ec_number, serial_number, manufacturing_id, asset_tag, v0, v1;
 };
 
-// False: the block is damaged, and defaults may stand in the fields. They may be shown, but belong on no board.
-// An erased block isn't damaged: its fields are empty.
+// Reads the fixed block. Returns false if the block is damaged. Then INFO may contain default values. They may be
+// printed, but must not be written to a board. An erased block isn't damaged: all fields are empty.
 bool dg_parse_vpd(vpd_info_t& info, formats::bytes block, std::string& complaints);
-std::vector<uint8_t> dg_vpd_build_image(const vpd_info_t& info); // the whole block; empty: the fields don't fit
-void dg_vpd_default_fields(vpd_info_t& info, uint32_t mask);     // bit 0: the first field
+// Returns the complete block, or an empty vector if the fields don't fit.
+std::vector<uint8_t> dg_vpd_build_image(const vpd_info_t& info);
+void dg_vpd_default_fields(vpd_info_t& info, uint32_t mask); // bit 0 of MASK is the first field
 
 namespace formats {
 
@@ -47,14 +52,14 @@ struct vpd_field {
     const char *name, *title;
     std::string vpd_info_t::*member;
     size_t longest;
-    bool stored; // the block has a place for it
+    bool stored; // whether the fixed block contains this field
 };
-const vpd_field* find_vpd_field(std::string_view name); // null: the block doesn't know it
+const vpd_field* find_vpd_field(std::string_view name); // returns null if the field doesn't exist
 
 bool read_vpd_item(vpd_table_t& table, bytes item, std::string& complaints);
 
-// Of resources as the PCI capability gives them: where their read-only area ends (0: there is none), and the version
-// of the adapter's family in it.
+// RESOURCES is what the board's PCI capability for VPD returns. The first function returns where the read-only resource
+// ends, or 0 if there is none. The second one returns the version of the adapter's family from this resource.
 size_t vpd_read_only_end(bytes resources);
 std::string vpd_family_version(bytes resources);
 

@@ -1,4 +1,5 @@
-// VPD as people write it: the file that describes a whole item, and the patch that changes some of its keywords.
+// Reads and writes VPD as a text. A file describes all VPD of a board, and a patch changes some of its keywords. This
+// is a file:
 //
 //     [REVISION = 1]
 //     [REGION = VPD-R, 200]
@@ -11,20 +12,25 @@ namespace formats {
 
 struct vpd_description {
     uint32_t revision = 0;
-    size_t size = 0; // as declared
+    size_t size = 0; // the size that the file states for the resources
     vpd_table_t table;
 
-    size_t required_size() const; // as a file counts it: with the revision word, without the resources' headers
+    // The size that is compared with the size in the file. It includes the revision number, but not the headers of the
+    // resources.
+    size_t required_size() const;
 };
 
-// False, or empty: see the complaints. The last one does both steps.
+// Return false or an empty vector if the text is invalid, and add an error message to COMPLAINTS. vpd_text_to_image()
+// does the work of the other two.
 bool read_vpd_text(vpd_description& vpd, std::string_view text, std::string& complaints);
 std::vector<uint8_t> vpd_image_of(const vpd_description& vpd, std::string& complaints);
 std::vector<uint8_t> vpd_text_to_image(std::string_view text, std::string& complaints);
 
-std::string vpd_table_to_text(const vpd_table_t& table); // without the writable fields, for which a file has no place
+// The text doesn't contain the writable fields, because the format of the file has no place for them.
+std::string vpd_table_to_text(const vpd_table_t& table);
 
-// Lines such as R.SN = "ABC"; keywords that the table lacks are passed over. False: a value is too long.
+// Changes keywords of the table. PATCH has lines such as R.SN = "ABC". Keywords that the table doesn't contain are
+// skipped. Returns false if a value is too long.
 bool patch_vpd_table(vpd_table_t& table, std::string_view patch);
 
 }
