@@ -1,6 +1,7 @@
-// Both engines from their reset to a working default.
+// Brings both classification engines, receive and transmit, from their reset into a working default state.
 #pragma once
 #include "chip/lm_device.h"
 
-// 1: the memories don't get ready, or the host has none for the EEM tables. What it takes goes back at the unload.
+// Returns 0, or 1 if the engines' memories don't become ready, or if the EEM tables (see lookups/eem.h) can't be set
+// up. The table entries that this function takes are freed when the driver is unloaded.
 int lm_cfa_init(lm_device& device);

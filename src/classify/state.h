@@ -1,4 +1,5 @@
-// What the classification code keeps of a function, and what the functions of an adapter share.
+// The state of the classification engines: what the tool remembers for each PCI function, and what all functions of an
+// adapter share.
 #pragma once
 #include "classify/actions/action_layouts.h"
 #include "classify/actions/regions.h"
@@ -6,7 +7,7 @@
 
 namespace classify {
 
-// The formats as the engineer's commands number them.
+// The formats of action records, in the numbering of the engineer's commands.
 enum act_format : uint8_t { fmt_0, fmt_1, fmt_2, fmt_3, fmt_4, fmt_full, fmt_mg, fmt_5, fmt_6 };
 
 }
@@ -16,7 +17,7 @@ struct cfa_act_rec_fields_t {
     std::array<classify::action_values, 9> formats{}; // by act_format
 };
 
-// The entries in use, a bit each, in one engine's tables.
+// Which entries of one engine's tables are in use. Each entry has one bit.
 struct cfa_dev_state_t {
     template <size_t entries> using bitmap = std::array<uint32_t, entries / 32>;
     struct sram_bitmaps {
@@ -31,69 +32,71 @@ struct cfa_dev_state_t {
         bool operator==(const ipv6_prefix&) const = default;
     };
 
-    const classify::sram_plan* plan = nullptr; // null until the first function is loaded
+    const classify::sram_plan* plan = nullptr; // null until the first function's driver is loaded
     sram_bitmaps sram;
     bitmap<128> l2_contexts{}, profiles{};
     bitmap<16384> em_records{};
     bitmap<512> wildcards{}, source_properties{};
-    std::vector<ipv6_prefix> ipv6_prefixes; // by their numbers
+    std::vector<ipv6_prefix> ipv6_prefixes; // a prefix's index is its short number
 };
 
 namespace classify {
 
-// The record that was activated last. Only the transmit side keeps more than its format.
+// The action record that was activated last. On the receive side, only its format is kept.
 struct activation {
     uint8_t format = fmt_0;
     uint16_t index = 0, encap_idx = 0, sp_idx = 0;
     bool bd_action = false, spif = false;
-    uint8_t vlan_action = 0; // above 1: how the send path is to insert tags
+    uint8_t vlan_action = 0; // above 1: how packets are to be sent with VLAN tags
     bool ttl = false;
 };
 
-// A full record that waits for its key in the external exact-match (EEM) tables.
+// A full action record that is prepared for the external exact-match (EEM) tables, but has no key there yet.
 enum eem_flags : uint8_t { eem_counters = 1, eem_action_in_sram = 2, eem_encap_in_host = 4 };
 struct eem_staging {
     uint8_t flags = 0;
     action_record action{};
-    uint32_t index = 0;                         // of the record, should it go to the SRAM
-    std::span<uint8_t> action_at{}, encap_at{}; // where they went in host memory
+    uint32_t index = 0;                         // the record's index, if it is written to the action SRAM
+    std::span<uint8_t> action_at{}, encap_at{}; // where the record and its outer headers are in host memory
 };
 
 struct staged_key {
     bool present = false;
     uint32_t mask = 0;
-    uint32_t action = 0; // the address of the record that it is to lead to
+    uint32_t action = 0; // the address of the action record to which the key will lead
 };
 
 struct engine_state {
     cfa_act_rec_fields_t fields;
     activation active;
 
-    // SRAM addresses of the action and the source record written last, and the pointer to the encapsulation record.
+    // The SRAM addresses of the action record and the source record that were written last, and the pointer to the
+    // encapsulation record that was written last.
     uint32_t action_address = 0, source_address = 0, encap_pointer = 0;
-    uint16_t action_index = 0;             // of that action record: its extended record has the same
-    uint32_t filtered_action = 0xFFFFFFFF; // the address of the one that a filter leads to
+    uint16_t action_index = 0;             // the index of that action record; its extended record has the same index
+    uint32_t filtered_action = 0xFFFFFFFF; // the address of the action record to which a filter leads
 
     std::array<staged_key, 3> keys{}; // by lookup_kind
     cfa_profile_t profile;
 
     eem_staging eem;
-    uint8_t eem_idx = 0;           // the table that takes the next key
-    uint32_t eem_filter_index = 0; // the L2 context of the last one
+    uint8_t eem_idx = 0;           // the EEM table to which the next key is added
+    uint32_t eem_filter_index = 0; // the L2 context of the filter that was set last for an EEM key
 };
 
-struct flow_key { // one of each kind serves both directions
+struct flow_key { // the engineer's keys: one of each kind, for both directions
     uint8_t key_id = 0;
     uint32_t index = 0;
     cfa_flow_key_t fields;
 };
 
-// An unload may assign a fresh one, once the driver's resources are given back.
+// What the engineer has prepared. When the driver is unloaded, this struct may be replaced by a new one, but only after
+// the driver's resources are freed.
 struct staging {
     std::array<engine_state, 2> sides{}; // by engine
     std::array<flow_key, 3> keys{};      // by lookup_kind
     bool veb_enable = false;
-    std::array<uint32_t, 2> rx_hashes{}; // CRC and lookup3 of the receive key placed last
+    std::array<uint32_t, 2> rx_hashes{}; // the CRC and the lookup3 hash of the receive key that was added last
 };
 
 struct state : staging {

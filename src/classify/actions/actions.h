@@ -1,32 +1,45 @@
-// Writing action records: as they are given, or from the fields that the engineer has staged.
+// Writes action records into the chip's memory. An action record says what happens to a packet that a lookup has
+// matched.
 #pragma once
 #include "classify/state.h"
 
-// FORMAT is 0 to 7. On p4 chips the record is converted from the older layout, unless the format has this bit.
+// A bit of lm_cfa_add_ar's FORMAT: the record already has the layout of p4 chips. Without this bit, the record has the
+// layout of older chips, and is converted if the chip is a p4 (see chip/chip_id.h).
 inline constexpr uint8_t cfa_native_layout = 0x80;
+// Writes an action record at INDEX, or in a free place if INDEX is any_index. FORMAT is 0 to 7, as the region registers
+// number the formats. ADDRESS receives the record's address in the action SRAM. Returns 0, or 1 if the record can't be
+// placed.
 int lm_cfa_add_ar(lm_device& device, classify::engine side, uint8_t format, classify::action_record record,
                   uint32_t index, uint32_t& address);
 
-// The extended record that belongs to the action record written last.
+// Writes the extended record of the action record that was written last. An extended record holds the fields for which
+// the action record has no room. lm_cfa_add_ext_ar takes the finished bits, lm_cfa_add_xar composes them from the
+// fields.
 int lm_cfa_add_ext_ar(lm_device& device, classify::engine side, uint16_t kind, uint8_t bits, uint64_t record,
                       uint32_t* address = nullptr);
 void lm_cfa_add_xar(lm_device& device, classify::engine side, const classify::action_values& fields);
 
-// Activates the staged fields of an act_format, on any chip. One that chip or side lacks does nothing, and succeeds.
+// Writes the action record that the engineer has prepared with the action commands. FORMAT is one of act_format. If
+// this chip or this side has no such format, nothing is written and the function returns 0.
 int lm_cfa_action_records(lm_device& device, classify::engine side, uint8_t format, uint32_t index);
 
 namespace classify {
 
-inline constexpr uint32_t most_records = 256; // of a format, however large its region
+inline constexpr uint32_t most_records = 256; // of one format, however large its region is
 
 struct action_slot {
     cfa_sram_region region;
     uint32_t index;
 };
+// Returns a place for an action record at INDEX, or a free place if INDEX is any_index. Returns nothing if there is
+// none.
 std::optional<action_slot> take_action_slot(lm_device& device, engine side, uint8_t format, uint32_t index);
-uint32_t write_action(lm_device& device, engine side, const action_slot& slot, const action_record& record); // address
+// Returns the record's address.
+uint32_t write_action(lm_device& device, engine side, const action_slot& slot, const action_record& record);
 
-uint8_t region_format(uint8_t format);                         // of an act_format
-uint16_t default_target(const lm_device& device, engine side); // the function's VNIC, or the bit of its port
+// Translates an act_format into the number that the region registers use.
+uint8_t region_format(uint8_t format);
+// Receive: the function's VNIC; transmit: the bit of its port.
+uint16_t default_target(const lm_device& device, engine side);
 
 }

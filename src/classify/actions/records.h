@@ -1,18 +1,22 @@
-// What action records point to: encapsulations, source addresses, multicast groups and NAT tables.
+// Writes the records that action records point to: encapsulations (outer headers), source addresses, multicast groups
+// and NAT tables.
 #pragma once
 #include "classify/actions/action_layouts.h"
 #include "classify/engine.h"
 #include "classify/lookups/flow_key.h"
 #include "formats/maker.h"
 
-// Outer headers to put in front of a packet. A packet's tunnel block is the bytes of a cfa_tunnel_t.
+// The outer headers that the chip puts in front of a packet. The member tun_encap of a packet record holds the bytes of
+// a cfa_tunnel_t.
 struct cfa_encap_t {
     enum : uint32_t { second_tag = 1, first_tag = 2, mac = 4, network = 8, ports = 0x10, tunnel = 0x20 };
     struct tag {
         uint16_t tpid = 0, tci = 0;
     };
 
-    uint32_t kind = 0; // those flags; the kinds of network header in bits 8-10, transport 11-13, tunnel 14-16
+    // The flags above. Bits 8 to 10 hold the kind of network header, bits 11 to 13 that of the transport header, and
+    // bits 14 to 16 that of the tunnel.
+    uint32_t kind = 0;
     std::array<tag, 2> tags{};
     chip::mac_address dst_mac{};
     std::array<uint32_t, 6> network_header{};
@@ -26,7 +30,8 @@ struct cfa_source_t {
 
     uint32_t family = mac_only;
     chip::mac_address mac{};
-    std::array<uint32_t, 4> address{}; // IPv4 as a number in the first; IPv6 as its bytes
+    // An IPv4 address is a number in the first element; an IPv6 address is stored as its bytes.
+    std::array<uint32_t, 4> address{};
 };
 
 struct cfa_tunnel_t {
@@ -47,8 +52,10 @@ inline constexpr cfa_source_t default_source{.mac = {maker::oui[0], maker::oui[1
 inline constexpr cfa_encap_t default_encap{.kind = cfa_encap_t::mac,
                                            .dst_mac = {maker::oui[0], maker::oui[1], maker::oui[2], 0x11, 0x22, 0x33}};
 
-inline constexpr uint8_t encap_class = 5; // the size that headers are stored in, however few they are
-std::vector<uint8_t> build_encap(lm_device& device, const cfa_encap_t& headers); // as it lies in memory
+// Headers are always stored in records of this size class, even if a smaller one would do.
+inline constexpr uint8_t encap_class = 5;
+// Returns the record's bytes as the chip's memory holds them.
+std::vector<uint8_t> build_encap(lm_device& device, const cfa_encap_t& headers);
 int store_encap(lm_device& device, engine side, uint8_t size_class, std::span<const uint8_t> image, uint32_t index,
                 uint32_t& pointer);
 

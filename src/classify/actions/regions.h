@@ -1,9 +1,10 @@
-// The action SRAM of an engine and the regions into which it is divided.
+// The action SRAM is the memory in which an engine keeps its action records and what they point to. This file describes
+// the regions into which it is divided.
 #pragma once
 #include "classify/engine.h"
 
 struct cfa_sram_region {
-    uint32_t base = 0, count = 0, width = 0; // in bytes; without entries it is absent
+    uint32_t base = 0, count = 0, width = 0; // in bytes; a region with a count of 0 doesn't exist
 
     constexpr uint32_t address(uint32_t index) const { return base + index * width; }
     constexpr uint32_t index_of(uint32_t at) const { return (at - base) / width; }
@@ -21,21 +22,23 @@ enum nat_table : uint8_t {
     destination_port
 };
 
-struct sram_plan {                              // both engines have the same
+struct sram_plan {                              // the same for both engines
     std::array<cfa_sram_region, 8> actions{};   // by format
     std::array<cfa_sram_region, 32> extended{}; // by kind
     std::array<cfa_sram_region, 6> encaps{};    // by size class
-    std::array<cfa_sram_region, 3> sources{};   // a MAC address alone, with IPv4, with IPv6
+    std::array<cfa_sram_region, 3> sources{};   // a MAC address alone, with an IPv4 address, with an IPv6 address
     std::array<cfa_sram_region, 6> nat{};
     cfa_sram_region multicast{}, counters{}, eem_actions{}, eem_encaps{}, flow_state{}, meter_indexes{}, meters{};
 };
 
 const sram_plan& plan_for(const lm_device& device);
-void write_region_registers(lm_device& device, const sram_plan& plan); // of chips before p4
-uint32_t action_sram(const lm_device& device);                         // its address
+void write_region_registers(lm_device& device, const sram_plan& plan); // only for chips before p4
+uint32_t action_sram(const lm_device& device);                         // returns the address of the action SRAM
 
 struct encap_region : cfa_sram_region {
-    uint32_t first_pointer = 0; // pointers count the records of all regions
+    // A pointer to an encapsulation record is the record's number, counted through all regions. This is the number of
+    // the region's first record.
+    uint32_t first_pointer = 0;
 };
 std::optional<uint32_t> extended_region_base(lm_device& device, engine side, uint16_t kind);
 std::optional<uint32_t> nat_table_base(lm_device& device, engine side, nat_table table);
@@ -44,10 +47,12 @@ std::optional<uint32_t> nat_table_base(lm_device& device, engine side, nat_table
 
 void lm_cfa_init_sram_regions_p4(lm_device& device, const classify::sram_plan& plan);
 
-// As the engine's registers tell them. Size classes 0 to 6 have records of 2, 8, 16 ... 256 bytes.
+// These return a region as the engine's registers describe it, or nothing if the registers describe no such region. The
+// records of the size classes 0 to 6 have 2, 8, 16, 32, 64, 128 and 256 bytes.
 std::optional<cfa_sram_region> lm_cfa_get_ar_region(lm_device& device, classify::engine side, uint8_t format);
 std::optional<classify::encap_region> lm_cfa_get_encap_region(lm_device& device, classify::engine side,
                                                               uint8_t size_class);
 
-// What lookups and contexts carry for the record at this address of the SRAM; 0 for an address in no region.
+// Returns the pointer by which lookups and contexts name the record at this address of the action SRAM. Returns 0 if
+// the address is in no region.
 uint32_t lm_cfa_act_rec_base(lm_device& device, classify::engine side, uint32_t address);

@@ -1,4 +1,6 @@
-// The first stage of an engine: a packet's L2 context, and the transmit side's bridge (VEB).
+// The first stage of an engine finds a packet's L2 context from its MAC address, VLAN tags and source. This file writes
+// the table of these contexts, and that of the transmit engine's bridge (VEB), which decides to which ports a packet is
+// sent.
 #pragma once
 #include "classify/lookups/tcam.h"
 
@@ -20,26 +22,34 @@ struct cfa_l2_filter_t {
 
 namespace classify {
 
-inline constexpr uint32_t l2_context_entries = 1024; // of the TCAM, its remap table, and the VEB's two
-inline constexpr uint32_t look_up = 0x80000000;      // in a remap's source or target: a lookup is to find it
+// The size of the context TCAM, of its remap table, and of both tables of the VEB.
+inline constexpr uint32_t l2_context_entries = 1024;
+// In the source or the target of a context: the next stages shall look it up.
+inline constexpr uint32_t look_up = 0x80000000;
 
-// The target of the context at INDEX, if it leads on to the lookups of this profile.
+// Returns the target of the context at INDEX, for a context whose packets go on to the lookups of this profile.
 inline uint32_t lookup_target(const cfa_profile_t& profile, uint32_t index) {
     return look_up | uint32_t{profile.function} << 10 | index;
 }
 
 }
 
+// These write or delete an entry of the TCAM that finds the contexts. Each returns 0, or 1 if there is no such entry or
+// none is free. TAKEN receives the index of the entry that was written.
 int lm_cfa_add_prof_l2_ctxt_tcam_record(lm_device& device, classify::engine side, const cfa_l2_filter_t& filter,
                                         uint32_t index, uint32_t* taken = nullptr);
 int lm_cfa_del_prof_l2_ctxt_tcam_record(lm_device& device, classify::engine side, uint32_t index);
 
-// What a context leads to, and what a source interface does when none matches. SOURCE is a source record's pointer;
-// TARGET an action record's, or a VNIC or port map while action records are off.
+// The first function sets what the context at INDEX leads to. The second one sets what happens to a packet that matches
+// no context: there, INDEX is the number of the source interface. SOURCE is the pointer to a source record. TARGET is
+// the pointer to an action record, or, while action records are switched off, a VNIC or a bit map of ports.
 int lm_cfa_cfg_prof_ctxt_remap(lm_device& device, classify::engine side, uint32_t index, uint32_t source,
                                uint32_t target);
 int lm_cfa_cfg_spif_ctxt(lm_device& device, classify::engine side, uint32_t index, uint32_t source, uint32_t target,
-                         bool bd_action = false); // transmit: the packet's descriptor names the action
+                         // BD_ACTION, transmit only: the packet's descriptor names the action record
+                         bool bd_action = false);
 
+// These write entry INDEX of the VEB's TCAM, and the ports to which this entry leads. Each returns 0, or 1 if there is
+// no such entry.
 int lm_cfa_add_veb_tcam_record(lm_device& device, uint32_t index, const cfa_l2_filter_t& filter);
 int lm_cfa_cfg_te_veb_rmp(lm_device& device, uint32_t index, uint16_t ports);

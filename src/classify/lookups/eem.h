@@ -1,16 +1,19 @@
-// External exact match (EEM): hash tables and records in the host's memory.
+// External exact match (EEM): the engine looks up keys in hash tables in the host's memory, which also holds the
+// records of the flows.
 #pragma once
 #include "classify/lookups/keys.h"
 #include "classify/state.h"
 
 namespace classify {
 
-// Takes the memory that the side's settings ask for, until the unload, and shows it to the engine.
+// Tells the engine where the EEM tables of this side are in the host's memory, if the settings ask for such tables. The
+// engine stops using them when the driver is unloaded. Returns 0, or 1 if a table is too large or has no memory.
 int set_up_eem(lm_device& device, engine side);
 
 }
 
-// The entry of the engine's cache of pending flows that has this hash, under MASK.
+// The engine keeps the flows whose lookup is still pending in a small cache. Returns the index of the cache entry that
+// has this hash, or nothing. Only the bits in MASK are compared.
 std::optional<uint8_t> lm_cfa_check_eem_cache(lm_device& device, classify::engine side, uint32_t hash,
                                               classify::hash_kind kind, uint32_t mask);
 
@@ -19,5 +22,6 @@ struct cfa_eem_tcam_entry_t {
     uint16_t action;
     uint8_t priority;
 };
-// Without an ENTRY the data stay, and only the masks are written.
+// Writes entry INDEX of the EEM TCAM. If ENTRY is null, the entry's data stay as they are, and only the masks are
+// written.
 void lm_cfa_wr_eem_tcam(lm_device& device, classify::engine side, uint8_t index, const cfa_eem_tcam_entry_t* entry);

@@ -1,4 +1,4 @@
-// A flow's key as the engineer gives it, field by field.
+// The key of a flow, field by field, as the engineer enters it.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -6,7 +6,7 @@
 
 namespace classify {
 
-// Every field is a number: of an address, the first byte is the highest.
+// The value of every field is a number. The first byte of an address is the number's highest byte.
 __extension__ using key_value = unsigned __int128;
 
 enum lookup_kind : uint8_t { exact_match, wildcard, source_property };
@@ -16,7 +16,7 @@ enum class key_field : uint8_t {
     l2_src, l2_dst, l2_etype, l2_ivid, l2_ovid, l2_ctxt, tl2_src, tl2_dst, tl2_ivid, tl2_ovid, tl2_etype,
     l3_src, l3_dst, l3_ip6src, l3_ip6dst, l3_proto, tl3_src, tl3_dst, tl3_proto, l4_src, l4_dst, tl4_src, tl4_dst,
     svif, lcos, tunl_type, tunl_flag, tunl_ctxt, tunl_id, l3_hdr_type, lk_pri, tl3_ip6src, tl3_ip6dst,
-    parif, // keys have room for it, but no rule names it
+    parif, // part of some keys, but no command sets it
 };
 
 enum class key_form : uint8_t { u8, u16, u32, mac, ipv4, ipv6 };
@@ -24,7 +24,7 @@ enum class key_form : uint8_t { u8, u16, u32, mac, ipv4, ipv6 };
 struct key_field_row {
     std::string_view name;
     key_form form;
-    std::array<uint32_t, 3> presence; // by lookup_kind
+    std::array<uint32_t, 3> presence; // the field's bit in cfa_lookup_t::present, by lookup_kind
 };
 
 inline constexpr key_field_row key_fields[] = { // by key_field
@@ -71,7 +71,7 @@ constexpr uint32_t presence_of(key_field field, lookup_kind kind) {
 
 }
 
-// A value may be wider than its place in a key: it is cut there.
+// The values of all fields. If a value is wider than the field in a key, the key holds only its lowest bits.
 struct cfa_flow_key_t {
     std::array<classify::key_value, std::size(classify::key_fields)> values{};
 
@@ -81,12 +81,13 @@ struct cfa_flow_key_t {
 
 struct cfa_profile_t {
     uint8_t profile_id = 0, ip_info = 0, l3l4_hdr_info = 0, tunl_hdr_info = 0;
-    uint8_t function = 0; // what the L2 context hands to the profile stage; 0 before p4
+    uint8_t function = 0; // the PCI function, as the L2 context passes it on to the profile stage; 0 on chips before p4
 };
 
-// A key for one of the three lookups.
+// A key for one of the three kinds of lookup.
 struct cfa_lookup_t {
     uint8_t key_id = 0; // the key type
+    // A presence bit (see key_fields) for each field that is given.
     uint32_t present = 0;
     cfa_flow_key_t key{};
     cfa_profile_t profile{};

@@ -1,4 +1,4 @@
-// Where the fields lie in the keys of the engine's lookups.
+// The position of each field in the keys of the engine's lookups.
 #pragma once
 #include "classify/lookups/flow_key.h"
 #include "formats/bits.h"
@@ -9,25 +9,26 @@ namespace classify {
 enum class generation : uint8_t { zv2, p3, p4, p45, count };
 inline constexpr auto generations = static_cast<size_t>(generation::count);
 
-// Exact-match and wildcard keys are strings of bits that begin with the profile's byte.
+// Exact-match and wildcard keys are strings of bits. Their first byte holds the profile's id.
 struct key_part {
     key_field name;
-    uint16_t start; // bits before it
-    uint8_t width;  // an IPv6 address of 72 bits is its last nine bytes
+    uint16_t start; // the number of bits before it
+    uint8_t width;  // for an IPv6 address, 72 bits hold the number of its prefix and its lower half
 };
 struct key_layout {
-    uint16_t bits = 0; // 0: there is no such key type
+    uint16_t bits = 0; // 0 if there is no such key type
     std::vector<key_part> parts{};
 };
 key_layout em_key_layout(uint32_t type, generation chip);
-key_layout wildcard_key_layout(uint32_t type); // the highest slice of 80 bits has the key's beginning
+key_layout wildcard_key_layout(uint32_t type); // the key begins in the highest of its 80-bit slices
 
-// The first row of an exact-match record. The key follows from bit 108 down, and goes on at the next row's bit 127.
+// Fields in the first row of an exact-match record. A row has 128 bits. The key begins at bit 108 and runs downwards.
+// It continues at bit 127 of the next row.
 namespace em_record {
 inline constexpr formats::field valid{127, 1}, action{111, 16}, priority{109, 2};
 }
 
-// Words beside the TCAMs.
+// Fields of the words that belong to each TCAM entry, and are stored in a memory of their own.
 namespace wildcard_record {
 inline constexpr formats::field priority{0, 2}, action{2, 16}, valid{18, 1};
 }
@@ -36,7 +37,7 @@ inline constexpr formats::field wildcard_key{0, 4}, wildcard_profile{4, 8}, wild
 inline constexpr formats::field em_mask{13, 10}, em_key{23, 5}, em_profile{28, 8}, em_on{36, 1};
 }
 
-// Entries of the L2-context and the VEB TCAM. A field without width is one that the layout lacks.
+// The fields of an entry of the L2-context TCAM and the VEB's TCAM. If a layout lacks a field, the field's width is 0.
 struct l2_layout {
     formats::field svif{}, ivid{}, ovid{}, mac{}, num_tag{}, t_ivid{}, t_ovid{}, t_mac{}, t_num_tag{}, tunnel_type{},
         key_type{}, parif{}, valid{};
@@ -53,7 +54,8 @@ inline constexpr l2_layout l2_context_layouts[] = { // by generation
 inline constexpr l2_layout veb_layout =
     {.ivid = {0, 12}, .ovid = {12, 12}, .mac = {24, 48}, .num_tag = {72, 2}, .parif = {74, 4}, .valid = {79, 1}};
 
-// Entries of the source-property TCAM. Key type 0 has the IPv4 address, 1 the IPv6 prefix and its number, 2 only the MAC.
+// The fields of an entry of the source-property TCAM. An entry of key type 0 holds an IPv4 address, one of key type 1
+// holds an IPv6 prefix and its short number, and one of key type 2 holds only a MAC address.
 struct sp_layout {
     formats::field valid, interface, svif;
     formats::field l3_hdr_type{72, 4}, prefix_number{64, 8}, prefix{0, 64}, ipv4{0, 32}, mac{0, 48};

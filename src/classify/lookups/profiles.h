@@ -1,8 +1,9 @@
-// The second stage: a packet's profile says which lookups are made, with which keys.
+// The second stage of an engine finds a packet's profile. The profile says which lookups are made, and with which types
+// of key.
 #pragma once
 #include "classify/lookups/tcam.h"
 
-// A key of the profile TCAM of p4 chips. A value stands at the number of its presence bit.
+// A key of the profile TCAM, which only p4 chips have. Bit N of PRESENT says that the key compares values[N].
 struct cfa_profile_key_t {
     static constexpr uint8_t function = 26;
 
@@ -12,22 +13,26 @@ struct cfa_profile_key_t {
 
 classify::ternary lm_cfa_pack_prof_tcam_key(const cfa_profile_key_t& key);
 
-// With any index but any_index the entry is that of the key's profile function.
+// Writes an entry of the profile TCAM. If INDEX is any_index, a free entry is taken. With any other INDEX, the entry is
+// chosen by the key's profile function. TAKEN receives the entry's number. Returns 0, or 1 if no entry is available.
 int lm_cfa_add_prof_tcam_record(lm_device& device, classify::engine side, const cfa_profile_key_t& key, uint32_t index,
                                 uint32_t& taken);
 
-// Before p4: each lookup is switched on with a profile id, or off. 1 on p4 chips, which have no such table.
+// Only for chips before p4: switches the exact-match and the wildcard lookup on with the given profile id, or off if
+// there is none. Returns 0, or 1 on p4 chips and if INDEX is too large.
 int lm_cfa_cfg_prof_lookup(lm_device& device, classify::engine side, uint32_t index, std::optional<uint8_t> em_profile,
                            std::optional<uint8_t> tcam_profile);
 
-// The short number by which keys name the upper half of an IPv6 address. A full table starts anew.
+// Returns the short number by which keys name PREFIX, the upper half of an IPv6 address. A new prefix is added to the
+// engine's table of prefixes. If the table is full, its numbers are given out again from 0.
 uint8_t lm_cfa_add_ipv6sn_record(lm_device& device, classify::engine side, uint64_t prefix,
                                  uint64_t mask = ~uint64_t{0});
 
 namespace classify {
 
-// These tell the lookup's profile its key type, on any chip. NUMBERED: the exact-match presence bits of the IPv6
-// addresses that the key has by their numbers.
+// These enter a lookup's key type in the profile that the lookup names, on any chip. NUMBERED holds the exact-match
+// presence bits of the IPv6 addresses whose prefix is replaced by a short number in the key. Each returns 0, or 1 if
+// the profile has no entry.
 int use_em_key(lm_device& device, engine side, const cfa_lookup_t& lookup, uint16_t fields, uint32_t numbered,
                uint32_t index);
 int use_wildcard_key(lm_device& device, engine side, const cfa_lookup_t& lookup, uint32_t numbered, bool beside_em,

@@ -1,4 +1,5 @@
-// Ternary entries, and their way into a TCAM through its select, mask and data registers.
+// Writes entries into the engine's TCAMs. A TCAM (ternary memory) compares a key with all its entries at once, and only
+// in the bits that an entry's mask selects.
 #pragma once
 #include "classify/engine.h"
 #include "classify/lookups/key_layouts.h"
@@ -20,13 +21,14 @@ enum order : uint8_t { upwards, downwards };
 
 struct tcam_registers {
     uint32_t select, mask, data;
-    uint8_t mask_words, data_words; // the last data word stores the entry
-    order mask_layout;              // downwards: the first register holds the highest word
+    uint8_t mask_words, data_words; // writing the last data register stores the entry
+    order mask_layout;              // downwards: the first mask register holds the highest word
+    // The order in which the mask registers are written.
     order mask_writes;
 };
 
 void write_entry(lm_device& device, engine side, const tcam_registers& tcam, uint32_t index, const ternary& entry);
 
-generation generation_of(const lm_device& device); // of the lookups, to which zv2 is p3
+generation generation_of(const lm_device& device); // never returns zv2: for the lookups, a zv2 chip is like a p3
 
 }
