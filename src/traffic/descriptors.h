@@ -1,4 +1,5 @@
-// The descriptors by which the driver follows a packet through a ring, and the buffers that packets are received in.
+// By a descriptor, the driver follows a packet through a ring. A receive descriptor also has the buffer in which a
+// packet is received. If a frame is larger than that, it continues in the buffers of an aggregation ring.
 #pragma once
 #include "chip/lm_device.h"
 #include "traffic/packet.h"
@@ -6,19 +7,19 @@
 
 struct lm_packet_t {
     uint32_t ring = 0;
-    uint32_t size = 0;      // of the packet that is sent, or of what the buffer has got
-    traffic::packet record; // being sent, or telling what was received
+    uint32_t size = 0;      // the size of the packet that is sent, or the number of bytes that the buffer has received
+    traffic::packet record; // the packet that is being sent, or that was received
 
-    // Of a transmit descriptor.
-    uint32_t entries = 0;             // that it takes of the ring
-    std::array<uint8_t, 8> dst_mac{}; // and the two bytes behind it
+    // These members are only used for sending.
+    uint32_t entries = 0;             // the number of ring entries that the packet takes
+    std::array<uint8_t, 8> dst_mac{}; // the destination address and the two bytes after it
 
-    // Of a receive or aggregation descriptor.
-    std::span<uint8_t> buffer; // the chip reaches it at the same address
-    uint16_t index = 0;        // of the entry that posted it
-    uint8_t padding = 0;       // before the frame
-    uint8_t agg_left = 0;      // aggregation buffers still to come
-    bool is_void = false;      // it holds no whole frame
+    // These members are only used in receive and aggregation rings.
+    std::span<uint8_t> buffer; // has the same address for the chip
+    uint16_t index = 0;        // the index of the ring entry that gave the buffer to the chip
+    uint8_t padding = 0;       // the number of bytes before the frame
+    uint8_t agg_left = 0;      // the number of aggregation buffers that are still missing
+    bool is_void = false;      // the buffer doesn't hold a complete frame
     uint32_t tpa_flags2 = 0;
     std::vector<lm_packet_t*> aggregation;
 };
@@ -29,20 +30,24 @@ using packet_list = std::vector<lm_packet_t*>;
 
 enum stall : uint32_t { no_descriptor = 1, no_entries = 2 };
 
-// Those of one ring.
+// All descriptors of one ring.
 struct descriptors {
     std::vector<lm_packet_t> all;
     std::deque<lm_packet_t*> free_descq, active_descq; // active: handed to the chip, the oldest first
-    std::deque<lm_packet_t*> aggregating, incomplete;  // waiting for their flow's end, and for aggregation buffers
+    // These wait for the end of their flow, and for their aggregation buffers.
+    std::deque<lm_packet_t*> aggregating, incomplete;
     uint32_t stalls = 0; // why a transmit ring has refused packets since its last completion
 };
 
 }
 
-// For every chain of the device, on its resource stack. 0, or -1 without memory.
+// Creates the descriptors and buffers for all rings of the device. They are freed together with the driver's resources.
+// Returns 0, or -1 if memory runs out.
 int um_init_resc(lm_device& device);
 
-int um_tx_avail(lm_device& device, uint32_t ring, uint32_t& avail); // free descriptors; -4: there is no such ring
+// AVAIL receives the number of free descriptors. Returns 0, or -4 if there is no such ring.
+int um_tx_avail(lm_device& device, uint32_t ring, uint32_t& avail);
 
 inline constexpr uint32_t all_rings = 0xFFFFFFFF;
-int um_tx_bd_reset(lm_device& device, uint32_t ring); // forgets what is under way; -1: there is no such ring
+// Forgets the packets that are being sent on this ring, or on all rings. Returns 0, or -1 if there is no such ring.
+int um_tx_bd_reset(lm_device& device, uint32_t ring);

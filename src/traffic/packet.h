@@ -1,4 +1,5 @@
-// The packet record: a frame, and what the driver is to do with it or has found out about it.
+// A packet record holds a frame. If the frame is to be sent, the record says how. If the frame was received, the record
+// says what the adapter has found out about it.
 #pragma once
 #include "formats/frames/fields.h"
 #include <array>
@@ -27,21 +28,24 @@ enum : uint32_t {
 };
 // clang-format on
 
-// Outer headers for the adapter to insert: the encapsulation part in bytes 0 to 67, then the source part.
+// Outer headers that the adapter is to put before a frame. Bytes 0 to 67 describe the encapsulation, and the other
+// bytes the source.
 using l2_tun_encap_t = std::array<uint8_t, 96>;
 
 struct l2_packet_t {
     enum class direction : uint8_t { transmit = 1, received = 2 };
 
     direction origin = direction::transmit;
-    uint32_t length = 0;   // of a received frame: without its CRC
-    uint32_t pipe = 0;     // the ring
-    uint16_t vlan_tci = 0; // to insert, or taken out by the adapter
+    uint32_t length = 0;   // for a received frame, without the CRC
+    uint32_t pipe = 0;     // the number of the ring
+    uint16_t vlan_tci = 0; // the VLAN tag that the adapter inserts, or that it has removed from the frame
 
-    // The frame: a piece for each buffer descriptor, or the buffers that it came in. Those of a transmit record lie
-    // where the adapter reaches them, at their addresses; none is empty, and they adjoin unless it is in fragment form.
+    // The bytes of the frame. There is a piece for each buffer descriptor, or for each buffer in which the frame was
+    // received. No piece is empty. The pieces of a transmit record are in memory that the adapter can read. They follow
+    // each other without gaps, unless the record is in fragment form (see l2_main_is_frag_form).
     std::vector<std::span<uint8_t>> pieces;
-    std::shared_ptr<uint8_t[]> memory; // keeps the pieces; null in a record over a ring's buffers
+    // Owns the bytes of the pieces. It is null while they are in the buffers of a receive ring.
+    std::shared_ptr<uint8_t[]> memory;
 
     struct {
         uint32_t flags = 0;
@@ -50,16 +54,16 @@ struct l2_packet_t {
         uint8_t status = 1; // 0 while the adapter has it
         uint32_t vntag_val = 0, tseq = 0;
         l2_tun_encap_t tun_encap{};
-    } tx; // all 0 in a received record, as rx is in the other
+    } tx; // how to send the frame; the member rx is only used in received records
 
     struct {
         uint32_t flags = 0;
         uint16_t ip_checksum = 0, l4_checksum = 0, hash_type = 0;
         uint8_t agg_num = 0;
-        uint32_t crc = 0; // the four bytes behind the frame, the first one highest
+        uint32_t crc = 0; // the four bytes after the frame; the first one is the highest
         uint32_t hash = 0, err_sts = 0, hw_status = 0, vntag_val = 0, ring = 0, hds_hdr_len = 0;
         uint32_t metadata = 0, meta_format = 0, tpa_ts = 0, tpa_offset = 0, cfa_code = 0, cfa_hash0 = 0, cfa_hash1 = 0;
-        uint32_t descriptor = 0; // of its ring, while it lies in that one's buffers
+        uint32_t descriptor = 0; // the index of the ring's descriptor, while the frame is in the ring's buffers
     } rx;
 
     bool is_received() const { return origin == direction::received; }
@@ -67,44 +71,52 @@ struct l2_packet_t {
 
 namespace traffic {
 
-// Scripts and rings share a record. Its bytes never move: who holds it may hand their addresses to the adapter,
-// whatever a script frees or splits meanwhile.
+// Scripts and rings share a record. The bytes of a frame never move in memory, so the adapter can read them even if a
+// script frees or splits the packet meanwhile.
 using packet = std::shared_ptr<l2_packet_t>;
 
 inline constexpr uint32_t most_pieces = 33, longest_frame = 0xFFFF, longest_push = 512;
 inline constexpr uint32_t torix_length = 12, torix2_length = 16;
 
-uint32_t total_of(const l2_packet_t& record); // of its pieces
+uint32_t total_of(const l2_packet_t& record); // the number of bytes in all pieces
 
-// The frame in one piece: where it lies, or gathered into ROOM.
+// Returns the frame as one piece. If the frame's pieces aren't adjacent in memory, they are copied into ROOM.
 formats::bytes frame_of(const l2_packet_t& record, std::vector<uint8_t>& room);
-uint32_t stacking_header_length(const l2_packet_t& record);                 // as its flags say
-formats::bytes bare_frame(const l2_packet_t& record, formats::bytes frame); // without that header and our own CRC
-std::string address_text(const void* place);                                // the low and the high half
+// 0 if the record's flags name no such header
+uint32_t stacking_header_length(const l2_packet_t& record);
+// Returns the frame without its stacking header, and without a CRC that the tool has written.
+formats::bytes bare_frame(const l2_packet_t& record, formats::bytes frame);
+// Returns two numbers: the lower half of the address, then the upper half.
+std::string address_text(const void* place);
 std::string fragment_addresses(const l2_packet_t& record);
 
 }
 
-// Memory that the adapter reaches, for one frame or several. Null, with a message: there is none.
+// Allocates memory that the adapter can read, for one or more frames. If there is none, prints a message and returns
+// null.
 std::shared_ptr<uint8_t[]> l2_bmgmt_alloc_buffer(size_t size);
 
 bool l2_main_is_frag_form(const l2_packet_t& record);
-uint8_t* l2_main_get_byte(const l2_packet_t& record, uint32_t index); // null: beyond the frame
+uint8_t* l2_main_get_byte(const l2_packet_t& record, uint32_t index); // null if INDEX is beyond the frame
 
 struct l2_crc_t {
     uint32_t stored, computed;
 };
-std::optional<l2_crc_t> l2_main_check_crc(const l2_packet_t& record); // nothing: it carries no Ethernet CRC
+std::optional<l2_crc_t> l2_main_check_crc(const l2_packet_t& record); // nothing if the record has no Ethernet CRC
 
-// New records with bytes of their own; null when there is no memory.
-traffic::packet l2_main_duplicate_packet(const l2_packet_t& record); // gathers fragments into one
+// Each of these returns a new record with its own copy of the frame, or null if memory runs out.
+traffic::packet l2_main_duplicate_packet(const l2_packet_t& record); // joins fragments into one piece
 traffic::packet l2_main_convert_rx_to_tx(const l2_packet_t& record);
-traffic::packet l2_main_fragment_frame(const traffic::packet& record, bool contiguous); // null too if received
+// Splits the frame into fragments. If RECORD is split already, returns RECORD itself. If it was received, returns null.
+traffic::packet l2_main_fragment_frame(const traffic::packet& record, bool contiguous);
 traffic::packet l2_main_genmagic(std::span<const uint8_t, 6> mac, uint32_t offset);
 
-void l2_main_free_packet(traffic::packet& record); // lets go of it; a ring that still sends it keeps it alive
+// Gives up this reference to the record. If a ring is still sending the packet, the record exists until the ring has
+// finished.
+void l2_main_free_packet(traffic::packet& record);
 
-// False when the record isn't of the kind that takes it.
+// Each of these changes a record. It returns false if the change isn't possible: the last one needs a received record,
+// and the others need a record for sending.
 bool l2_main_set_bd_lengths(l2_packet_t& record, std::span<const uint32_t> lengths);
 bool l2_main_set_push(l2_packet_t& record);
 bool l2_main_set_lso(l2_packet_t& record, uint16_t mss, uint8_t option_words, bool variant);

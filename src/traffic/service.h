@@ -1,11 +1,13 @@
-// Where the driver's life cycle and the packet protocol call the rings.
+// The functions of the rings that the packet protocol and the driver's start and end call.
 #pragma once
 #include "traffic/rings/receive.h"
 
-// 0, and um_proto_complete_tx_packet follows in time; or a negative status. Without a running driver the packet is
-// completed at once, and the status is -10.
+// Sends a packet, and returns 0 or a negative status. After a 0, um_proto_complete_tx_packet is called as soon as the
+// adapter has sent the packet. If the driver isn't running, the packet isn't sent. It is then completed at once, and
+// the status is -10.
 int um_send_packet(lm_device& device, const traffic::packet& record);
-void um_return_rx_packet(lm_device& device, const l2_packet_t& record); // its buffers are free again
+void um_return_rx_packet(lm_device& device, const l2_packet_t& record); // gives the packet's buffers back to their ring
 
-uint32_t um_isr_handler(lm_device& device); // services the completion rings; answers in how many rounds
-void um_poll(lm_device& device);            // as an interrupt would, also while they are off
+// Handles the entries of all completion rings; returns the number of rounds that this took.
+uint32_t um_isr_handler(lm_device& device);
+void um_poll(lm_device& device); // does what an interrupt would do, even while interrupts are off

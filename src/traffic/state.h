@@ -1,4 +1,4 @@
-// What the traffic engine keeps of a function.
+// What this module remembers for each PCI function.
 #pragma once
 #include "traffic/descriptors.h"
 #include "traffic/proto.h"
@@ -6,15 +6,16 @@
 
 namespace traffic {
 
-// An unload leaves nothing of it.
+// All of this is reset when the driver is unloaded.
 struct state {
-    std::vector<descriptors> tx, rx, agg; // by ring, as the device's chains
+    std::vector<descriptors> tx, rx, agg; // one element for each ring of the device
     um_proto_t proto;
-    uint32_t pushed = 0, push_completions = 0; // packets sent through the doorbell, and completions that say so
-    bool crc_kept = false;                     // the chip leaves a frame's CRC in the buffers
+    // The number of packets that were sent through the doorbell, and of completions that confirm this.
+    uint32_t pushed = 0, push_completions = 0;
+    bool crc_kept = false; // whether the chip leaves the CRC of a received frame in the buffer
     lm_blast_t blast;
 
-    // Of the interrupt service.
+    // These belong to the interrupt service.
     bool in_service = false;
     packet_list completed;
     uint64_t entries_taken = 0, debug_breaks = 0;

@@ -34,12 +34,12 @@ struct action_slot {
 // Returns a place for an action record at INDEX, or a free place if INDEX is any_index. Returns nothing if there is
 // none.
 std::optional<action_slot> take_action_slot(lm_device& device, engine side, uint8_t format, uint32_t index);
-// Returns the record's address.
+// Writes the record to this place of the action SRAM, and returns its address.
 uint32_t write_action(lm_device& device, engine side, const action_slot& slot, const action_record& record);
 
 // Translates an act_format into the number that the region registers use.
 uint8_t region_format(uint8_t format);
-// Receive: the function's VNIC; transmit: the bit of its port.
+// Returns where packets go by default: to the VNIC of the PCI function (receive), or to its port, as a bit (transmit).
 uint16_t default_target(const lm_device& device, engine side);
 
 }

@@ -1,4 +1,4 @@
-// Specs and packets as values of the interpreter, and what their two commands share.
+// Makes packet specs and packets available as Tcl values, and holds what the commands l2spec and l2pkt share.
 #pragma once
 #include "shell/words.h"
 #include "traffic/packet.h"
@@ -10,17 +10,20 @@ namespace traffic {
 
 Tcl_Obj* new_spec_object();
 
-// Null for any other value: no text ever becomes a spec or a packet. A packet that was freed holds no record.
+// Return the spec or the packet that a Tcl value holds, or null for any other value. A text is never converted into a
+// spec or a packet. If the packet was freed, the result points to a null record.
 l2_spec_t* spec_in(Tcl_Obj* object);
 packet* packet_in(Tcl_Obj* object);
 
-// Null, and the result says why: WRONG for what is no packet.
+// Returns the record of the packet that a Tcl value holds. If there is none, returns null and leaves an error message
+// as the result. WRONG is the message for a value that isn't a packet.
 inline constexpr char no_packet[] = "Converting to L2pkt object denied", no_record[] = "Null L2pkt structure";
 l2_packet_t* record_in(Tcl_Interp* interp, Tcl_Obj* object, const char* wrong = no_packet);
 
 bool is_list_object(Tcl_Obj* object);
 
-// The elements of a value that reads as a list. The value keeps its type, and a spec or a packet is no list.
+// The elements of any Tcl value that can be read as a list. The value keeps its type. A spec or a packet doesn't count
+// as a list.
 class list_view {
 public:
     explicit list_view(Tcl_Obj* object);
@@ -35,12 +38,15 @@ private:
     Tcl_Obj* list = nullptr;
 };
 
+// Returns RESULT to the script, and also stores it in the variable.
 int answer_and_set(Tcl_Interp* interp, Tcl_Obj* result, Tcl_Obj* variable);
 
-// The fields as a flat list; with the name of an array they go there, and the result is 1.
+// Returns the names and values of the fields as a flat list. If ARRAY is given, stores them in this Tcl array and
+// returns 1.
 int answer_fields(Tcl_Interp* interp, const formats::field_list& fields, Tcl_Obj* array = nullptr);
 
-// Like shell::dispatch, but options may be abbreviated, and `expected` holds only what follows the option.
+// These find and run an option of a command. Options may be abbreviated. In contrast to shell::dispatch, the usage
+// texts in TABLE begin after the option's name.
 const shell::option* find_option(Tcl_Interp* interp, shell::args command, const shell::option* table,
                                  const char* expected);
 int run_option(Tcl_Interp* interp, shell::args command, const shell::option& chosen);

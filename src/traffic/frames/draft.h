@@ -1,4 +1,5 @@
-// One frame in the making: from the payload outward, and first as it will be on the wire.
+// Builds one frame, from the payload outward. At first the frame is complete, as it will be on the wire. Then the parts
+// that the adapter will compute are removed from it.
 #pragma once
 #include "formats/frames/packet_log.h"
 #include "host/random.h"
@@ -10,17 +11,18 @@
 namespace traffic {
 
 struct draft {
-    l2_spec_t& spec; // its counters move on
+    l2_spec_t& spec; // its counters are advanced
     const layout& at;
     room frame;
     host::random_numbers& chance;
-    uint16_t& next_id; // of IP packets
+    uint16_t& next_id; // the next value for the id field of an IP header
 
-    // For the checker: what the spec leaves to chance or to a counter is taken from this frame.
+    // Empty, except in the checker: there it is the frame that is examined. If the spec leaves a value to chance or to
+    // a counter, the value is copied from this frame.
     formats::bytes model = {};
 
-    std::optional<uint32_t> id = {};          // this frame's, once it has taken one
-    std::optional<l2_tun_encap_t> encap = {}; // of a tunnel that the adapter is to build
+    std::optional<uint32_t> id = {};          // the id in this frame's IP headers, once it has been chosen
+    std::optional<l2_tun_encap_t> encap = {}; // the description of a tunnel whose headers the adapter is to build
 
     room from(size_t offset) const { return frame.subspan(offset); }
     void adopt(size_t offset, size_t size) const { writer(frame, offset).bytes(formats::within(model, offset, size)); }
@@ -31,29 +33,31 @@ struct draft {
 
 void build_frame(draft& work);
 
-// Takes out what the spec has the adapter compute: checksums become their seeds, and the frame loses an inner CRC.
+// Removes what the spec leaves to the adapter. Each checksum is replaced by the value from which the adapter starts,
+// and an inner CRC is removed.
 void leave_sums_to_adapter(draft& work);
 
-// What an adapter makes of an encapsulation block, in front of CARRIED bytes. What the spec leaves to chance or to a
-// counter is taken from FOUND, which is as long.
+// Returns the outer headers that an adapter builds from BLOCK before a frame of CARRIED bytes. FOUND holds the headers
+// that were received. If the spec leaves a value to chance or to a counter, the value is copied from FOUND.
 std::vector<uint8_t> inserted_headers(const l2_spec_t& spec, const l2_tun_encap_t& block, size_t carried,
                                       formats::bytes found);
 
-// The steps of build_frame, before l2_build_l2_header.
-void build_content(draft& work); // the innermost network header and all behind it
+// These are the steps of build_frame before l2_build_l2_header.
+void build_content(draft& work); // the innermost network header and everything after it
 void build_tunnel(draft& work);
 
 void build_ipv4(draft& work, size_t offset, l2_ipv4_params_t params, std::optional<uint32_t> checksum);
 void sum_transport(draft& work, size_t ip_header, size_t offset, uint8_t protocol);
-void build_ethernet(draft& work, size_t offset, const tagging& tags, uint16_t type); // an inner header
+// Writes an inner Ethernet header.
+void build_ethernet(draft& work, size_t offset, const tagging& tags, uint16_t type);
 uint16_t inner_type(const layout& at);
 uint32_t take_id(draft& work);
 
 }
 
-void l2_build_l2_header(traffic::draft& work); // the outermost
+void l2_build_l2_header(traffic::draft& work); // writes the outermost Ethernet header
 void l2_main_fill_payload(traffic::draft& work, traffic::room payload);
-void l2_main_generate_tcp_options(traffic::draft& work, uint32_t size); // behind the TCP header
+void l2_main_generate_tcp_options(traffic::draft& work, uint32_t size); // writes the options after the TCP header
 
-// A logged frame in place of the built one, with the spec's addresses.
+// Replaces the frame's bytes by those of the packet log, but keeps the spec's MAC addresses.
 void l2_main_generate_pktlog_packet(traffic::draft& work, const formats::packet_log& log);

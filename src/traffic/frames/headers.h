@@ -1,4 +1,4 @@
-// Protocol headers, written into zeroed bytes. Checksums are left to the caller.
+// Writes the headers of network protocols. The memory must be filled with zeros before. The caller adds the checksums.
 #pragma once
 #include "formats/frames/network.h"
 #include "traffic/spec/spec.h"
@@ -7,7 +7,8 @@ namespace traffic {
 
 using room = std::span<uint8_t>;
 
-// Writes numbers in network order, cut to their width, as far as there is room.
+// Writes numbers one after the other, in network byte order. If a number is too large, its upper bits are dropped. What
+// doesn't fit into the memory isn't written.
 class writer {
 public:
     explicit writer(room place, size_t start = 0) : rest(place.subspan(std::min(start, place.size()))) {}
@@ -19,7 +20,8 @@ public:
     writer& u16(uint32_t value) { return u8(value >> 8).u8(value); }
     writer& u32(uint32_t value) { return u16(value >> 16).u16(value); }
     writer& bytes(formats::bytes data) {
-        std::copy_n(data.data(), std::min(data.size(), rest.size()), rest.data()); // ranges::copy goes byte by byte
+        // Not std::ranges::copy, because it copies byte by byte.
+        std::copy_n(data.data(), std::min(data.size(), rest.size()), rest.data());
         return skip(data.size());
     }
     writer& skip(size_t count) {
@@ -39,9 +41,9 @@ inline constexpr uint32_t control_length = 46, fcoe_length = 38, vft_length = 8,
 uint32_t ptpv1_length(uint32_t kind); // 0: there is no such message
 uint32_t ptpv2_length(uint32_t kind);
 uint32_t gre_length(uint32_t variant);
-uint32_t nge_options(uint32_t flags); // the second byte of the header, for a tunnelFlag
+uint32_t nge_options(uint32_t flags); // the second byte of an NGE header, for this tunnelFlag of a spec
 uint32_t extension_length(word kind);
-uint8_t next_header_of(word kind); // in IPv6
+uint8_t next_header_of(word kind); // the number that stands for this header in the field "next header" of IPv6
 
 }
 
@@ -55,7 +57,7 @@ struct l2_tcp_params_t {
 
 uint16_t l2_ethertype_of_l3(traffic::word l3);
 
-// Bodies of their frames.
+// Each of these writes everything that follows the Ethernet header of its frame.
 void l2_build_arp_request(traffic::room body, formats::bytes mac, uint32_t sender, uint32_t target);
 void l2_build_rarp_request(traffic::room body, formats::bytes mac);
 void l2_build_pause_frame(traffic::room body, uint32_t time);
@@ -63,7 +65,8 @@ void l2_build_pfc_frame(traffic::room body, uint32_t classes, std::span<const ui
 void l2_build_ptpv1_message(traffic::room body, uint32_t kind);
 void l2_build_ptpv2_message(traffic::room body, uint32_t kind);
 
-// PACKET reaches from the header to the end of what it carries.
+// PACKET is the memory of the header and of everything that the header's packet carries. Length fields are computed
+// from it.
 void l2_build_ipv4_header(traffic::room packet, const l2_ipv4_params_t& ip);
 void l2_build_ipv6_header(traffic::room packet, const l2_spec_t& spec, uint32_t traffic_class, uint32_t next_header);
 void l2_build_ipv6_ext_header(traffic::room packet, traffic::word kind, uint8_t next_header);
@@ -72,11 +75,12 @@ void l2_build_tcp_header(traffic::room packet, const l2_tcp_params_t& tcp);
 void l2_build_bth(traffic::room packet);
 void l2_build_fcoe_header(traffic::room packet, bool with_vft);
 
-// Variants other than 0 are malformed, each in its own way.
+// VARIANT 0 is a well-formed header. Each other variant is malformed in its own way.
 void l2_build_gre_header(traffic::room packet, uint32_t variant, uint16_t carried);
 void l2_build_nvgre_header(traffic::room packet, uint32_t variant, uint32_t vsid);
 void l2_build_vxlan_header(traffic::room packet, uint32_t variant, uint32_t vni);
 void l2_build_nge_header(traffic::room packet, uint32_t variant, uint32_t vni, uint32_t option_flags);
 
-// Answers the entry: a frame and an encapsulation block hold it in different orders.
+// Returns the label's entry as a number. The caller stores it, because a frame and an encapsulation block need
+// different byte orders.
 uint32_t l2_build_mpls_label(uint32_t label, uint32_t traffic_class, bool bottom, uint32_t ttl);

@@ -1,4 +1,5 @@
-// Burst mode measures raw throughput: all frames are sent from the same memory, and what arrives is only counted.
+// Burst mode measures the highest throughput. To save time, all frames are sent from the same memory, and frames that
+// arrive are only counted.
 #pragma once
 #include "formats/frames/network.h"
 #include "traffic/packet.h"
@@ -6,18 +7,21 @@
 struct lm_device;
 struct lm_bd_chain_t;
 
-// An empty one is off.
+// The state of burst mode. If MEMORY is null, burst mode is off.
 struct lm_blast_t {
-    std::shared_ptr<uint8_t[]> memory; // of the frames
-    uint32_t min = 0, max = 0;         // their lengths, without the CRC, go up by one from min to max, again and again
-    uint32_t frames = 1;               // that a poll sends; with 0, all that arrives is counted
-    uint32_t delay = 0;                // in microseconds, behind each frame that was sent or has arrived
-    uint32_t curr_len = 0;             // of the next frame; 0: polls send none
+    std::shared_ptr<uint8_t[]> memory; // holds the bytes of all frames
+    // The frames' lengths, without the CRC. Each frame is one byte longer than the one before it. After MAX, the
+    // lengths start again at MIN.
+    uint32_t min = 0, max = 0;
+    // The number of frames that one poll sends. If it is 0, no frames are sent, and all frames that arrive are counted.
+    uint32_t frames = 1;
+    uint32_t delay = 0;    // in microseconds, after each frame that was sent or has arrived
+    uint32_t curr_len = 0; // the length of the next frame; if it is 0, polls send no frames
     uint8_t opaque_counter = 0;
 
     struct count {
         uint32_t packets = 0;
-        uint64_t bytes = 0; // with the CRCs
+        uint64_t bytes = 0; // includes the CRCs
 
         void add(uint32_t length) {
             ++packets;
@@ -26,16 +30,19 @@ struct lm_blast_t {
     } sent, received;
 };
 
-void lm_blast_packets(lm_device& device, uint32_t ring); // a poll's, as far as the ring has room
+void lm_blast_packets(lm_device& device, uint32_t ring); // sends the frames of one poll, or fewer if the ring is full
 
 namespace traffic {
 
-// Both answer null, or why they failed: then the mode is as it was, except that a burst which can't end sends nothing
-// more.
-const char* start_burst(lm_device& device, lm_blast_t wanted); // its lengths, frames and delay
-const char* stop_burst(lm_device& device); // once what is under way has come back, or has had the time to
+// These start and end a burst. Each returns null, or a text that says why it failed. After a failure, burst mode is as
+// it was before. There is one exception: if stop_burst fails, no more frames are sent.
+// uses only the lengths, the number of frames and the delay of WANTED
+const char* start_burst(lm_device& device, lm_blast_t wanted);
+// Waits until the frames that were sent have come back, or until nothing has happened for 100 ms.
+const char* stop_burst(lm_device& device);
 
-void count_sent(lm_blast_t& blast, lm_bd_chain_t& chain);          // the oldest frame of the ring
-void count_received(lm_blast_t& blast, const l2_packet_t& record); // unless it is no burst's
+void count_sent(lm_blast_t& blast, lm_bd_chain_t& chain); // counts the oldest frame of the ring as sent
+// Counts a received frame. While frames are sent, only frames of a burst are counted.
+void count_received(lm_blast_t& blast, const l2_packet_t& record);
 
 }

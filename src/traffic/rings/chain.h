@@ -1,14 +1,16 @@
-// Walking a chain. A broken precondition is a fault of the ring code, and ends the program.
+// A chain is the memory of one ring. These functions move through its entries. If they are called when the chain
+// doesn't allow it, the ring code has a fault, so the program ends.
 #pragma once
 #include "chip/instance/chains.h"
 #include "formats/rings.h"
 #include <cstring>
 
-// A ring that the host fills.
-uint8_t* lm_bd_chain_produce_bd(lm_bd_chain_t& chain);               // the entry to fill; there must be room
-void lm_bd_chain_bds_consumed(lm_bd_chain_t& chain, uint32_t count); // the chip is done with the oldest ones
+// These are for a ring that the host fills.
+// returns the entry to fill; the ring must have a free entry
+uint8_t* lm_bd_chain_produce_bd(lm_bd_chain_t& chain);
+void lm_bd_chain_bds_consumed(lm_bd_chain_t& chain, uint32_t count); // the chip has finished the COUNT oldest entries
 
-// A completion ring: both, for each entry that is taken.
+// These are for a completion ring. Call both of them, in this order, for each entry that is taken.
 void lm_bd_chain_bd_produced(lm_bd_chain_t& chain);
 const uint8_t* lm_bd_chain_consume_bd(lm_bd_chain_t& chain);
 

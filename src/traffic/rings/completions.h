@@ -1,10 +1,12 @@
-// Reading the completion rings, and ringing doorbells. A ring that isn't in use holds nothing.
+// Reads the completion rings, in which the chip reports what it has finished, and writes to the doorbells, the
+// registers that tell the chip of new entries. A ring that isn't in use counts as empty.
 #pragma once
 #include "chip/lm_device.h"
 #include "traffic/rings/chain.h"
 #include <optional>
 
-bool lm_get_interrupt_status(const lm_device& device, uint32_t ring); // an entry waits; all_rings: on any
+// Whether an entry waits in this ring, or in any ring if RING is all_rings.
+bool lm_get_interrupt_status(const lm_device& device, uint32_t ring);
 bool lm_is_rx_completion(const lm_device& device, cmpl_type type, uint32_t ring);
 bool lm_is_hwrm_completion(const lm_device& device, uint32_t ring);
 bool lm_is_tx_completion(const lm_device& device, uint32_t ring, uint32_t& tx_ring);
@@ -15,11 +17,12 @@ void lm_cmp_ring_arm(lm_device& device, uint32_t ring);
 
 namespace traffic {
 
-// Of a ring on which an entry waits.
+// Call these only if an entry waits in the ring.
 completion next_completion(const lm_device& device, uint32_t ring);
 completion take_completion(lm_device& device, uint32_t ring);
 
-// The second entry of a completion becomes valid by itself. Until it is, neither is taken.
+// Some completions consist of two entries, and the second entry may arrive later than the first. take_pair waits for
+// the second entry. If it doesn't arrive, take_pair takes neither of them and returns nothing.
 struct completion_pair {
     completion head;
     completion_tail tail;
@@ -28,10 +31,12 @@ bool has_two_entries(const completion& head);
 bool has_second_entry(const lm_device& device, uint32_t ring);
 std::optional<completion_pair> take_pair(lm_device& device, uint32_t ring);
 
-void acknowledge(lm_device& device, uint32_t ring);               // what was taken; the interrupt stays off
-void ring_twice(lm_device& device, uint32_t cid, uint32_t value); // as the chip wants a producer told
+// Tells the chip which entries were taken, and leaves the interrupt off.
+void acknowledge(lm_device& device, uint32_t ring);
+// Writes VALUE twice, because the chip requires this for a producer index.
+void ring_twice(lm_device& device, uint32_t cid, uint32_t value);
 
-// What a script or the adapter can cause is told and counted, and the program goes on.
+// Reports and counts a condition that a script or the adapter can cause. The program continues.
 void debug_break(lm_device& device, const char* message, host::trace_point at = trace_error);
 
 }

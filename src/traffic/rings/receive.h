@@ -1,12 +1,13 @@
-// Stocking the receive rings with buffers, and finding the packets in their completions.
+// Gives free buffers to the receive rings, and finds the received packets by the completions of these rings.
 #pragma once
 #include "traffic/descriptors.h"
 
-// Hands a ring's free buffers to the chip, PACKET (if any) first; answers how many. IS_TPA: its aggregation ring.
+// Hands the free buffers of a ring to the chip, and returns their number. If PACKET isn't null, its buffer is added
+// first. If IS_TPA is true, RING is the number of an aggregation ring.
 uint32_t lm_post_buffers(lm_device& device, uint32_t ring, lm_packet_t* packet, bool is_tpa);
-int lm_post_all_buffers(lm_device& device, uint32_t ring); // -1: there is no such receive ring
+int lm_post_all_buffers(lm_device& device, uint32_t ring); // returns 0, or -1 if there is no such receive ring
 
-// Each appends what is complete to OUT, and stops at the first completion that is another's.
+// Each of these appends to OUT what is complete. It stops at the first completion that another function has to handle.
 void lm_get_packets_rcvd(lm_device& device, uint32_t ring, uint32_t cmp_ring, traffic::packet_list& out);
 void lm_get_packets_aggrd(lm_device& device, uint32_t ring, uint32_t agg_ring, uint32_t cmp_ring,
                           traffic::packet_list& out);
@@ -14,6 +15,7 @@ void lm_get_packets_aggrd_ejection(lm_device& device, uint32_t agg_ring, uint32_
 
 namespace traffic {
 
-uint32_t agg_ring_of(const lm_device& device, uint32_t ring); // receive rings take turns at them; 0 without any
+// Returns the aggregation ring that this receive ring uses, or 0 if there is none. Several receive rings may share one.
+uint32_t agg_ring_of(const lm_device& device, uint32_t ring);
 
 }

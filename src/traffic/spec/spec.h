@@ -1,4 +1,4 @@
-// The packet spec: a run of test frames, described. The members are named as scripts name the attributes.
+// A packet spec describes a series of test frames. Its members have the names that scripts use for the attributes.
 #pragma once
 #include "formats/frames/fields.h"
 #include "formats/maker.h"
@@ -9,7 +9,7 @@ struct l2_spec_t {
     using word = traffic::word;
     using enum traffic::word;
 
-    // A value, and whether it is "specified", "random" or not in use.
+    // A value, and how it is used: as it is given ("specified"), replaced by a random one ("random"), or not at all.
     struct number {
         word mode;
         uint32_t value;
@@ -25,8 +25,8 @@ struct l2_spec_t {
     static constexpr mac_address broadcast = {unicast, {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}};
     static constexpr mac_address makers = {unicast, {maker::oui[0], maker::oui[1], maker::oui[2]}};
 
-    uint32_t pktCnt = 1, maxPktLen = 1518, minPktLen = 64; // lengths count the CRC
-    number pktLenMode = {fixed, 1};                        // with the step
+    uint32_t pktCnt = 1, maxPktLen = 1518, minPktLen = 64; // the lengths include the CRC
+    number pktLenMode = {fixed, 1};                        // the value is the step from one length to the next
     number payloadPttn = {increment, 0xFF}, SN = {none, 0xFFFFFFFF};
     std::string pktlog;
     uint32_t randomSeed = 0;
@@ -58,11 +58,12 @@ struct l2_spec_t {
     ipv6_address ipv6DA = {specified, {0x1111, 0x2222, 0x3333, 0x4444, 0x5555, 0x6666, 0x7777, 0x8888}};
     ipv6_address ipv6SA = {specified, {0x8888, 0x7777, 0x6666, 0x5555, 0x4444, 0x3333, 0x2222, 0x1111}};
 
-    number tcpSP = {specified, 100}, tcpDP = {specified, 200}; // UDP takes the values, whatever the modes
+    // UDP always uses these values, even if the mode is "random"
+    number tcpSP = {specified, 100}, tcpDP = {specified, 200};
     word tcpOptionType = all, tcpRandOption = off, tcpChksumGen = software;
     uint32_t tcpOptionSize = 0, tcpOptionTsVal = 0, tcpTSType = 0, tcpChksumVal = 0;
     number tcpSeq = {none, 0}, tcpAck = {none, 0}, tcpPush = {none, 0};
-    uint32_t since_push = 0; // packets
+    uint32_t since_push = 0; // the number of packets since the last one with the TCP flag PSH
     uint32_t tcpFin = 0, tcpCwr = 0, tcpEce = 0, tcpFSyn = 0, tcpFAck = 0, tcpFUrg = 0, tcpFRst = 0;
 
     word tunnel = none, tunnelHwInsert = software, tunnell3Type = ip, tunnelIpChksumGen = software;
@@ -74,6 +75,7 @@ struct l2_spec_t {
     uint32_t tunnelvlanType = 0x8100, tunnelvlanQoSVal = 0;
 };
 
-// False, with a message and the spec as it was, when there is no such attribute or it takes no such value.
+// Sets an attribute. If there is no such attribute, or if it doesn't take this value, prints a message, leaves the spec
+// unchanged, and returns false.
 bool l2_main_set_spec_attr(l2_spec_t& spec, const char* name, const char* value);
 formats::field_list l2_main_convert_spec_to_list(const l2_spec_t& spec);

@@ -1,4 +1,5 @@
-// The words that a spec's attributes take, coded by their place in the table of value names.
+// The words that the attributes of a packet spec take as values, such as "random". The number of a word is its place in
+// the table of names in words.cpp.
 #pragma once
 #include <cstdint>
 #include <string_view>
@@ -23,5 +24,6 @@ const char* name_of(word code);
 
 }
 
+// The first name of the table that occurs in the text.
 traffic::word l2_main_find_value_name(std::string_view text);  // the first name that occurs in it
-traffic::word l2_main_match_value_name(std::string_view text); // the name that is all of it
+traffic::word l2_main_match_value_name(std::string_view text); // the name that is equal to the text
