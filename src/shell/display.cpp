@@ -14,23 +14,23 @@ uint8_t shown_colour = default_colour;
 
 struct layout {
     uint32_t per_line;
-    uint32_t step;       // the address column counts bytes for dwords, values for the other widths
-    const char* missing; // in place of each value before the first
-    const char* run;     // in place of the address, for lines that collapse
+    uint32_t step;       // How much the address column counts on for each value: 1, or 4 for 32-bit values.
+    const char* missing; // printed in place of each value before the first one
+    const char* run;     // printed in place of the address, for lines that were left out
 };
 
 constexpr layout words_layout = {8, 1, ".... ", "..."};
 constexpr layout dwords_layout = {8, 4, "........ ", "......."};
 constexpr layout qwords_layout = {4, 1, "........ ........ ", "......."};
 
-// Adds value number I to the text; true when it is the one that collapses.
+// Adds value number I to the text. Returns true if it is the value that may be left out.
 using add_value = std::function<bool(std::string& text, size_t i)>;
 
 void add_hex(std::string& text, uint64_t value, int digits) {
     for (int shift = 4 * (digits - 1); shift >= 0; shift -= 4) text += "0123456789abcdef"[value >> shift & 0xF];
 }
 
-// A wide address has its upper digits once, on a line of their own.
+// If an address is longer than seven digits, its upper digits are printed once, on a line of their own.
 bool is_wide(uint32_t address) { return address >> 28 != 0; }
 
 void add_label(std::string& text, bool wide, uint32_t start, uint32_t line_size) {
@@ -52,7 +52,7 @@ std::string dump(const layout& layout, size_t count, uint32_t address, std::opti
     bool in_run = false;
     for (size_t i = 0; i < count;) {
         const uint32_t start = address + static_cast<uint32_t>(i) * layout.step;
-        const uint32_t missing = start % line_size / layout.step; // only before the first line's values
+        const uint32_t missing = start % line_size / layout.step; // only the first line can begin with missing values
         const size_t end = std::min(count, i + layout.per_line - missing);
 
         std::string values;
@@ -78,7 +78,7 @@ std::string dump(const layout& layout, size_t count, uint32_t address, std::opti
 
 std::string disp_8bit_array(std::span<const uint8_t> bytes, uint64_t address) {
     std::string text;
-    auto missing = static_cast<uint32_t>(address % bytes_per_line); // only before the first line's bytes
+    auto missing = static_cast<uint32_t>(address % bytes_per_line); // only the first line can begin with missing bytes
 
     for (uint64_t line = address - missing; !bytes.empty(); line += bytes_per_line, missing = 0) {
         const auto shown = bytes.first(std::min<size_t>(bytes.size(), bytes_per_line - missing));

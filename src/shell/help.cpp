@@ -19,7 +19,7 @@ struct entry {
 
 std::vector<entry> entries;
 
-// The first line of each text.
+// Returns the first line of each usage text.
 std::string list_commands() {
     std::string text;
     for (const entry& entry : entries) {
@@ -35,7 +35,7 @@ int unknown_command(Tcl_Interp* interp, Tcl_Obj* word) {
     for (const entry& entry : entries) names.push_back(entry.command.c_str());
     names.push_back(nullptr);
 
-    // A look-up remembers its table in the word, so it gets a word of its own.
+    // Tcl stores the result of this look-up in the object, so it gets a copy.
     const shell::held copy(Tcl_DuplicateObj(word));
     int index;
     Tcl_GetIndexFromObj(interp, copy, names.data(), "command", TCL_EXACT, &index);

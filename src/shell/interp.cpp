@@ -32,7 +32,7 @@ void read_time(Tcl_Time* time, ClientData) {
     time->usec = static_cast<long>(now / 1000 % 1'000'000);
 }
 
-// The interpreter panics when it gets none.
+// Tcl calls this function if it gets no memory.
 [[noreturn]] void end_without_memory(const char* form, ...) {
     va_list arguments;
     va_start(arguments, form);
@@ -42,7 +42,7 @@ void read_time(Tcl_Time* time, ClientData) {
     std::exit(EXIT_FAILURE);
 }
 
-// `after` and `vwait` hand their waits over: the host's clock moves, and nothing is left to wait for.
+// Replaces Tcl's real waits, as in `after` and `vwait`. The virtual clock moves on, and no real time passes.
 void wait_time(Tcl_Time* time, ClientData) {
     os_if_mdelay(static_cast<uint32_t>(time->sec * 1000 + time->usec / 1000));
     os_if_udelay(static_cast<uint32_t>(time->usec % 1000));
@@ -54,7 +54,7 @@ int handle_ctrl_c(ClientData, Tcl_Interp*, int code) {
     return code;
 }
 
-// 0: WORD names none.
+// Returns the level that WORD names, or 0 if it names none.
 uint32_t level_named(Tcl_Obj* word) {
     constexpr std::string_view names[] = {"FATAL", "WARNING", "INFORM", "VERBOSE"};
     const int index = find_str_in_table(names, shell::view(word));
@@ -93,7 +93,7 @@ int open_file(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     return stock_open.objProc(stock_open.objClientData, interp, argc, argv);
 }
 
-// The host has one way to start a program: a command line without options.
+// Replaces Tcl's `exec`. The host can start a program only by one command line, without options.
 int Tcl_ExecObjCmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     constexpr size_t longest_line = 255;
 
@@ -109,7 +109,7 @@ int Tcl_ExecObjCmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv
     tcl_io_flush();
     const int status = std::system(line.c_str());
     if (status == 0) return TCL_OK;
-    if (WIFSIGNALED(status) && WTERMSIG(status) == SIGINT) platform::interrupt(); // it was meant for us as well
+    if (WIFSIGNALED(status) && WTERMSIG(status) == SIGINT) platform::interrupt(); // Ctrl-C was meant for the tool too
     Tcl_AddErrorInfo(interp, "exec command error");
     return TCL_ERROR;
 }
@@ -121,7 +121,7 @@ int poll_before_command(ClientData, Tcl_Interp*, int, const char*, Tcl_Command, 
     return TCL_OK;
 }
 
-// By the error's code: a script's own "can't read ..." may well be about a file.
+// Looks at the error's code, not at its text, because a script's own message "can't read ..." may be about a file.
 bool failed_on_variable(Tcl_Interp* interp) {
     constexpr std::string_view codes[] = {"TCL LOOKUP VARNAME", "TCL LOOKUP ELEMENT", "TCL READ VARNAME",
                                           "TCL WRITE VARNAME",  "TCL UNSET VARNAME",  "TCL UPVAR"};
@@ -137,7 +137,7 @@ Tcl_Interp* shell::create_interpreter(const char* program) {
     Tcl_SetPanicProc(end_without_memory);
     Tcl_SetTimeProc(read_time, wait_time, nullptr);
     Tcl_FindExecutable(program);
-    Tcl_SetSystemEncoding(nullptr, "utf-8"); // like the tool's own texts, whatever the locale
+    Tcl_SetSystemEncoding(nullptr, "utf-8"); // the tool's own texts are UTF-8, whatever the locale is
     mount_library();
     open_console();
     the_interpreter = Tcl_CreateInterp();
@@ -151,11 +151,13 @@ int shell::init_interpreter(Tcl_Interp* interp) {
     Tcl_SetVar2(interp, "tcl_library", nullptr, folder.c_str(), TCL_GLOBAL_ONLY);
     Tcl_Obj* const encodings = text(folder + "/encoding");
     Tcl_SetEncodingSearchPath(Tcl_NewListObj(1, &encodings));
-    Tcl_SetVar2(interp, "tcl_pkgPath", nullptr, "", TCL_GLOBAL_ONLY); // no packages that the host happens to have
+    // so that no packages are found that the host happens to have
+    Tcl_SetVar2(interp, "tcl_pkgPath", nullptr, "", TCL_GLOBAL_ONLY);
     if (Tcl_Init(interp) != TCL_OK) return TCL_ERROR;
-    Tcl_SetVar(interp, "auto_path", folder.c_str(), TCL_GLOBAL_ONLY); // nor those of the folder that it starts in
+    // nor packages in the folder in which the tool was started
+    Tcl_SetVar(interp, "auto_path", folder.c_str(), TCL_GLOBAL_ONLY);
 
-    // Working out the paths of modules takes a tenth of a start: that waits for the first `package require`.
+    // To find out the paths of modules takes a tenth of the start. So it waits for the first `package require`.
     const std::string find_modules = "::apply {{folder args} {\n"
                                      "    ::tcl::tm::path add $folder\n"
                                      "    package unknown {::tcl::tm::UnknownHandler ::tclPkgUnknown}\n"
@@ -185,7 +187,8 @@ void shell::close_files(Tcl_Interp* interp) {
     args names;
     elements(nullptr, list, names);
     for (Tcl_Obj* const name : names) {
-        if (view(name).starts_with("std")) continue; // we may be inside a call of the console
+        // not the console's channels, because this function may have been called from inside one of them
+        if (view(name).starts_with("std")) continue;
         if (Tcl_Channel file = Tcl_GetChannel(interp, Tcl_GetString(name), nullptr))
             Tcl_UnregisterChannel(interp, file);
     }

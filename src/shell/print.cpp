@@ -6,12 +6,12 @@
 
 namespace {
 
-constexpr uint32_t level_bits = 0xFF; // a level may come as a trace code, with classes above it
+constexpr uint32_t level_bits = 0xFF; // a level may be a trace code, which has classes above these bits
 
 uint32_t print_level = print_error;
 shell::message_output write_message = shell::print;
 
-// A script may have closed the channel.
+// Writes to a standard channel, unless a script has closed it.
 void write(int standard, std::string_view text) {
     Tcl_Channel channel = Tcl_GetStdChannel(standard);
     if (!channel) return;

@@ -24,7 +24,7 @@ constexpr char register_version[] = "4.5.38\n", hwrm_version[] = "1.10.2.65";
 
 using shell::args;
 
-// By way of the command, so that it works over every road to the chip.
+// Uses the command `reg read`, because that works with PCI and over the debug UART.
 bool read_register(Tcl_Interp* interp, std::string_view address, uint32_t& value) {
     return shell::run(interp, {"reg", "read", address}) == TCL_OK &&
            shell::number(interp, Tcl_GetObjResult(interp), value);
@@ -96,7 +96,8 @@ struct delay_unit {
 };
 constexpr delay_unit delay_units[] = {{"ms", delay_ms}, {"us", delay_us}, {"ticks", delay_ticks}, {}};
 
-constexpr const char* level_names[] = {"fatal", "warning", "inform", "verbose", nullptr}; // from print_error on
+// in the order of the levels, from print_error on
+constexpr const char* level_names[] = {"fatal", "warning", "inform", "verbose", nullptr};
 
 }
 
@@ -138,7 +139,7 @@ int tcl_al_set_tcl_error_cmd(ClientData, Tcl_Interp*, int argc, Tcl_Obj* const a
     return TCL_OK;
 }
 
-// One key for a script; nothing at the end of the input.
+// Returns one key to a script, or an empty text at the end of the input.
 int tcl_getc(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const[]) {
     if (argc != 1) return shell::fail_args(interp, "getc :too many args");
 

@@ -17,7 +17,7 @@ void Tcl_SetIntObjFormat(Tcl_Obj* integer, int format) {
     char* const end = decimal ? std::to_chars(digits, text + sizeof text, value).ptr
                               : std::to_chars(digits, text + sizeof text, static_cast<uint64_t>(value), 16).ptr;
 
-    // The object stays an integer; only the text that it prints as is ours.
+    // The object stays an integer. Only the text that is printed for it changes.
     Tcl_InvalidateStringRep(integer);
     integer->length = static_cast<int>(end - text);
     integer->bytes = Tcl_Alloc(static_cast<unsigned>(integer->length) + 1);

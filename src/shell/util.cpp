@@ -8,7 +8,7 @@
 
 namespace {
 
-// -1 unless the whole text is a number.
+// Returns the number, or -1 if the text isn't a number.
 int decimal(std::string_view text) {
     uint32_t number;
     return formats::decimal_number(text, number) && number <= INT_MAX ? static_cast<int>(number) : -1;

@@ -15,7 +15,8 @@ int dispatch(Tcl_Interp* interp, args words, const option* table, const char* ex
 }
 
 bool number(Tcl_Interp* interp, Tcl_Obj* word, uint32_t& value) {
-    constexpr Tcl_WideInt complement_of_ones = ~Tcl_WideInt{UINT32_MAX}; // the only one that is no `int` to Tcl
+    // The result of `~0xffffffff` in Tcl. Its lower 32 bits are 0, but Tcl_GetIntFromObj refuses it.
+    constexpr Tcl_WideInt complement_of_ones = ~Tcl_WideInt{UINT32_MAX};
     int integer = 0;
     Tcl_WideInt wide;
     const bool is_zero = Tcl_GetWideIntFromObj(nullptr, word, &wide) == TCL_OK && wide == complement_of_ones;

@@ -6,7 +6,7 @@
 #include <string>
 
 struct dg_yield_rec_t {
-    yield_callback callback; // null: deregistered while the callbacks ran
+    yield_callback callback; // null if it was removed while the callbacks were running
     void* context;
     std::string name;
     uint32_t value, action_count;
@@ -16,7 +16,7 @@ namespace {
 
 constexpr uint64_t yield_period_ms = 1000;
 
-std::list<dg_yield_rec_t> yield_records; // newest first
+std::list<dg_yield_rec_t> yield_records; // the newest one first
 uint64_t last_yield = 0;
 bool yielding = false;
 

@@ -15,11 +15,11 @@ constexpr int page_lines = 24, line_width = 80, channel_buffer = 4096;
 
 int lines_shown = 0;
 int pauses_held_off = 0;
-bool quit = false; // the reader has seen enough of this output
+bool quit = false; // whether the user has quit the present output at a pause
 
 struct chunk {
     size_t size;
-    bool is_line; // else it holds bytes that a page can't be counted by
+    bool is_line; // false if it contains bytes that move the cursor, so that lines can't be counted
 };
 
 int read_line(ClientData, char* buffer, int size, int*) {
@@ -62,10 +62,10 @@ bool write_direct(bool error, std::string_view text) {
     return false;
 }
 
-// The pager stops inside one long output, never between short ones.
+// Prints a text, and pauses after each full page. It pauses only within one long output, never between two short ones.
 int write_pages(ClientData error, const char* bytes, int size, int* reason) {
     std::string_view text(bytes, static_cast<size_t>(size));
-    const bool paged = host::current().console.screen(); // a file or a pipe takes all at once
+    const bool paged = host::current().console.screen(); // a file or a pipe gets everything at once
     while (!text.empty() && !quit) {
         const chunk next = paged ? next_chunk(text) : chunk{text.size(), false};
         quit = page_is_full() && !wants_more();

@@ -15,15 +15,15 @@ namespace {
 constexpr int key_end_of_text = 4; // Ctrl-D
 constexpr int key_rubout = 127;
 
-int recalled = -1; // the history event that Up or Down showed last
+int recalled = -1; // the history entry that Up or Down has shown last, or -1 if there was none
 
-// The line on the screen and in memory; the screen's cursor always stands where `at` is.
+// The line that the user is editing. The screen's cursor is always at the character number AT.
 struct line {
     std::string text;
     size_t at = 0;
 
     void insert(const std::string& more);
-    void remove(); // the character under the cursor
+    void remove(); // removes the character under the cursor
     void left();
     void right();
     void home();
@@ -97,13 +97,14 @@ void line::show_rest(std::string_view filler) {
     show(rest + std::string(characters(rest), '\b'));
 }
 
-// A recalled command of several lines stands on one, where the cursor can go through it.
+// Prints a part of the line. A command from the history may have several lines. These are shown as one, so that the
+// cursor can move through it.
 void line::show(std::string part) {
     std::ranges::replace(part, '\n', ' ');
     tcl_io_puts(part);
 }
 
-// Nothing when the command fails.
+// Runs a command and returns its result, or an empty text if it fails.
 std::string answer_of(std::initializer_list<std::string_view> words) {
     Tcl_Interp* const interp = shell::interpreter();
     const shell::kept_result of_last_command(interp);
@@ -114,7 +115,7 @@ std::string history_event(int event) { return answer_of({"history", "event", std
 
 int newest_event() { return std::atoi(answer_of({"history", "nextid"}).c_str()) - 1; }
 
-// F1 copies the next character of an earlier command.
+// F1 copies the next character of the command that was last shown from the history.
 void copy_character(line& line) {
     if (recalled == 0) return;
 
@@ -124,19 +125,20 @@ void copy_character(line& line) {
     if (*next) line.insert(std::string(next, Tcl_UtfNext(next)));
 }
 
-// A key, and the bytes of its character, which come as a key each.
+// A key that was pressed. If it is a UTF-8 character, its bytes arrive as one key each, and are collected here.
 struct stroke {
     int key;
     std::string character;
 };
 
-// Of a broken character, from a terminal without UTF-8, nothing stays.
+// Reads one key. An incomplete UTF-8 character, from a terminal that doesn't use UTF-8, is dropped.
 stroke read_stroke() {
     stroke typed = {};
     for (int lead = 0; typed.character.empty() || (lead & 0xC0) == 0xC0;) {
         const int key = os_if_console_getkey();
         const char byte = static_cast<char>(key);
-        if (key < 0x80) return key == '\t' ? stroke{' ', " "} : stroke{key, {byte}}; // a pasted tab parts words
+        // a tab in pasted text separates words
+        if (key < 0x80) return key == '\t' ? stroke{' ', " "} : stroke{key, {byte}};
 
         if (!inside_character(byte)) {
             typed = {key, {byte}};
@@ -149,7 +151,7 @@ stroke read_stroke() {
     return typed;
 }
 
-// Answers true when the key ends the line.
+// Changes the line as the key says. Returns true if the key ends the line.
 bool edit(line& line, const stroke& typed) {
     switch (typed.key) {
     case '\r':
@@ -162,7 +164,7 @@ bool edit(line& line, const stroke& typed) {
     case key_end_of_input: return true;
     case key_end_of_text:
         if (!line.text.empty()) return false;
-        tcl_io_puts("\n"); // what follows isn't ours
+        tcl_io_puts("\n"); // other output may follow, so it gets a new line
         return true;
     case key_backspace:
     case key_rubout:

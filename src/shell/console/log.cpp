@@ -32,7 +32,7 @@ template <bool with_traces> int open_log(Tcl_Interp*, shell::args words) {
 
     log_state = {file, name, time_of_day(), with_traces, false};
     tcl_io_log_write(format("\nLog open time: %s\n", std::ctime(&log_state.opened)));
-    if (!log_state.file) return TCL_ERROR; // it took not even this, and has said why
+    if (!log_state.file) return TCL_ERROR; // if even this line couldn't be written, the message was already printed
 
     for (Tcl_Obj* const word : words.subspan(1)) {
         if (formats::same_letters(shell::view(word), "-nopause")) {

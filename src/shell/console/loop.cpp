@@ -19,7 +19,7 @@ void prompt(Tcl_Interp* interp, bool partial) {
 
     const char* const value = Tcl_GetVar(interp, partial ? "tcl_prompt2" : "tcl_prompt1", TCL_GLOBAL_ONLY);
     if (value) {
-        const std::string script = value; // it may set its own variable
+        const std::string script = value; // a copy, because the script may change the variable that contains it
         if (Tcl_EvalEx(interp, script.c_str(), -1, TCL_EVAL_GLOBAL) == TCL_OK) {
             tcl_io_flush();
             return;
@@ -30,7 +30,7 @@ void prompt(Tcl_Interp* interp, bool partial) {
     if (!partial) shell::print("% ");
 }
 
-// Answers the number of characters, -1 at the end of input.
+// Returns the number of characters, or -1 at the end of the input.
 int read_line(std::string& text) {
     Tcl_Channel in = Tcl_GetStdChannel(TCL_STDIN);
     if (!in) return -1;
@@ -54,7 +54,8 @@ void show_result(Tcl_Interp* interp, int code) {
 
 void shell::interactive_loop(Tcl_Interp* interp) {
     std::string command, line;
-    bool refused = false; // the command is still read to its end: the rest of a block must not run by itself
+    // If a command is refused, it is still read to its end. Otherwise the rest of a block would run by itself.
+    bool refused = false;
     for (;;) {
         tcl_io_history_off = false;
         prompt(interp, !command.empty());

@@ -16,7 +16,8 @@ struct reader {
     size_t at = 0;
 };
 
-// The name inside the library of PATH: "" for the folder itself; null data when it lies elsewhere.
+// Returns the part of PATH after the library's folder, or "" for the folder itself. Returns null data if PATH isn't in
+// the library.
 std::string_view inside(Tcl_Obj* path) {
     Tcl_Obj* const normal = Tcl_FSGetNormalizedPath(nullptr, path);
     if (!normal) return {};
@@ -104,7 +105,8 @@ Tcl_Channel open_path(Tcl_Interp* interp, Tcl_Obj* path, int mode, int) {
     return Tcl_CreateChannel(&reader_type, name.c_str(), new reader{file->text}, TCL_READABLE);
 }
 
-// What lies directly in a folder and matches PATTERN; without a pattern, the path itself.
+// Adds the files and folders to RESULT that are directly in a folder and match PATTERN. Without a pattern, adds PATH
+// itself.
 int match_folder(Tcl_Interp*, Tcl_Obj* result, Tcl_Obj* path, const char* pattern, Tcl_GlobTypeData* types) {
     const std::string_view name = inside(path);
     const int wanted = types && types->type ? types->type : TCL_GLOB_TYPE_FILE | TCL_GLOB_TYPE_DIR;

@@ -9,7 +9,7 @@ std::string place(const shell::embedded& script, int line) {
     return format("\n    (file \"%.150s\" line %d)", std::string(script.name).c_str(), line);
 }
 
-// A `return` in a script ends the script, not its caller.
+// Lets a `return` in a script end only the script, and not the code that has loaded it.
 int end_of_return(Tcl_Interp* interp) {
     Tcl_Obj* const options = Tcl_GetReturnOptions(interp, TCL_RETURN);
     const shell::held key(shell::text("-level"));
