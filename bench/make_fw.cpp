@@ -1,5 +1,5 @@
-// make_fw FOLDER: for each simulated board the next release of its firmware, as a package (BOARD.pkg) and as an image
-// of its NVRAM (BOARD.img). The build runs it.
+// Writes sample firmware for each simulated board: the next release as a package (BOARD.pkg), and as an image of the
+// NVRAM (BOARD.img). The build runs this program as `make_fw FOLDER`.
 #include "adapter/board.h"
 #include "adapter/chip.h"
 #include "adapter/nvram/factory.h"
@@ -14,7 +14,8 @@ constexpr formats::version release = {1, 1, 0, 0};
 constexpr std::string_view release_name = "1.1.0.0";
 constexpr std::string_view vpd_patch = "R.V0 = \"FFV1.1.0.0\"\n";
 
-// A board keeps its VPD and its configuration, and only learns the new version.
+// Builds the package. A board on which it is installed keeps its VPD and its configuration. In the VPD, only the
+// version number of the firmware changes.
 std::vector<uint8_t> package_of(const adapter::Chip& chip) {
     std::array<uint8_t, pkg_stream_size> stream{};
     pkg_tlv_set(stream, pkg_property::description,
@@ -33,7 +34,7 @@ std::vector<uint8_t> package_of(const adapter::Chip& chip) {
     return formats::build_package(stream, items);
 }
 
-// Up to the end of the last item.
+// Returns the content of the NVRAM up to the end of its last item.
 formats::bytes image_of(const adapter::Nvram& nvram) {
     uint32_t end = 0;
     for (const nvm_dir_entry_t& entry : nvram.directory()) end = std::max(end, entry.offset + entry.length);
@@ -50,7 +51,7 @@ bool make(const std::filesystem::path& folder, const std::string& name) {
     platform::Clock clock{0};
     platform::Arena memory{1 << 20};
     adapter::Board board(clock, memory, name, folder);
-    std::filesystem::remove(folder / (name + ".nvram")); // the board keeps it mapped
+    std::filesystem::remove(folder / (name + ".nvram")); // the board still has it in memory
     if (!board.error().empty()) {
         std::cerr << board.error() << "\n";
         return false;

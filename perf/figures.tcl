@@ -1,5 +1,5 @@
-# What the tool promises of its speed, each figure with its limit. `run` starts this in an empty folder.
-#   tclsh figures.tcl PROGRAMS PATTERN
+# Lists all figures of the tool's speed, each with its limit. perf/run starts this script in an empty folder.
+#   tclsh figures.tcl PROGRAMS PATTERN   PROGRAMS is the folder with the built programs
 source [file dirname [info script]]/measure.tcl
 lassign $argv programs pattern
 set shell $programs/tdwxsh
@@ -7,14 +7,14 @@ set production $programs/tdwxmt
 set probe $programs/probe
 set root [file normalize [file dirname [info script]]/..]
 
-# The ms of a command in a new bench shell.
+# Returns how many milliseconds SCRIPT takes in a new bench shell. BEFORE runs first, and isn't timed.
 proc command {script {before {}} {board nimbra}} {
     start $::shell $board
     ask $before
     ms [each $script]
 }
 
-# A hundred frames of 1,518 bytes, looped back at the MAC.
+# Defines loop_frames, which sends 100 frames of 1,518 bytes. The MAC loops them back, and loop_frames checks them.
 set looping {
     lmdev hwrm on
     lmdev set_medium XMAC_LB
@@ -30,7 +30,8 @@ set looping {
     }
 }
 
-# Two images that differ in nearly every byte take turns: no block is ever already right.
+# Defines program_both, which writes two images to the NVRAM, one after the other, and reads each of them back. The
+# images differ in nearly every byte, so the tool can't skip a block because it already has the right content.
 set programming {
     proc read_file {path} { set file [open $path rb]; try { read $file } finally { close $file } }
     nvm dump 0.bin
@@ -46,7 +47,7 @@ set programming {
     }
 }
 
-# The seconds of a command in a new clone of the last commit, without a compiler's cache.
+# Returns how many seconds COMMAND takes in a new clone of the last commit. The cache of the compiler isn't used.
 proc in_fresh_clone {command} {
     file delete -force clone
     exec git clone -q $::root clone
@@ -66,7 +67,7 @@ figure "what the living firmware adds to a start" < 2 ms {
     start $::probe
     ms [each start_firmware]
 }
-# Nothing, as far as it can be told: a fiftieth of what a whole `reg read` may take.
+# This limit is a fiftieth of the time that a whole `reg read` may take, so nobody would notice the difference.
 figure "what the living firmware adds to a reg read elsewhere" < 5 ns {
     start $::probe
     expr {1e6 * ([each read_1000_living] - [each read_1000_lifeless])}

@@ -1,7 +1,8 @@
-# How a figure is timed and printed. The clock is this script's: that of the tool is virtual.
+# Measures and prints the figures of figures.tcl. This script uses its own clock, because the tool's clock is simulated.
 
-# The seconds of one round, from the fastest of some batches. BATCH is a command that takes a number of rounds; it
-# gets so many that they outweigh the call.
+# Returns how many seconds one round takes. BATCH is a command that takes a number of rounds, and runs them. Several
+# batches are timed, and the fastest one counts. A batch has so many rounds that the time for starting it doesn't
+# matter.
 proc fastest {batch} {
     for {set rounds 1} {[set best [elapsed $batch $rounds]] < 0.02} {set rounds [expr {4 * $rounds}]} {}
     for {set left [expr {$best < 0.5 ? 8 : 2}]} {$left > 0} {incr left -1} {
@@ -12,13 +13,13 @@ proc fastest {batch} {
 
 proc elapsed {batch rounds} { expr {[lindex [time { {*}$batch $rounds }] 0] / 1e6} }
 
-# The seconds from the start of a program to its end, which must be a good one.
+# Returns how many seconds PROGRAM takes from its start to its end. If its exit code isn't 0, this is an error.
 proc whole_run {program} {
     fastest [list apply {{program rounds} { time { exec $program < /dev/null > /dev/null } $rounds }} $program]
 }
 
-# Starts an interpreter for `ask` and `each`, in place of the one before. What it prints is thrown away; its answers
-# come over its standard error.
+# Starts PROGRAM, in which `ask` and `each` then run their scripts. It replaces the program that was started before. The
+# normal output of PROGRAM is thrown away, and results are read from its error output.
 proc start {program {board nimbra} args} {
     stop
     lassign [chan pipe] ::answers far_end
@@ -35,6 +36,7 @@ proc stop {} {
     unset ::questions
 }
 
+# Runs SCRIPT in the started program, and returns its result.
 proc ask {script} {
     puts $::questions "puts \$answers \[list \[[list catch $script result]\] \[string map {\\n { }} \$result\]\]"
     if {[gets $::answers answer] < 0} { error "the program has ended" }
@@ -42,7 +44,7 @@ proc ask {script} {
     return -code $code $result
 }
 
-# The seconds that SCRIPT takes there, in the loop of a procedure.
+# Returns how many seconds SCRIPT takes in the started program. It runs there in a loop, inside a procedure.
 proc each {script} {
     ask [list proc batch {rounds} [list for {set i 0} {$i < $rounds} {incr i} $script]]
     fastest {apply {{rounds} { ask [list batch $rounds] }}}
@@ -54,7 +56,8 @@ proc row {what measured limit verdict} { puts [format "%-58s %16s   %-20s %s" $w
 
 set missed 0
 
-# A row of the table. SCRIPT answers the figure in UNIT; RELATION is how it must stand to LIMIT.
+# Measures a figure and prints it as a row of the table. SCRIPT returns the figure, measured in UNIT. RELATION compares
+# the figure with LIMIT: if it is <, the figure must be smaller than LIMIT.
 proc figure {what relation limit unit script} {
     if {![string match *$::pattern* $what]} return
     if {[catch { apply [list {} $script] } measured]} {

@@ -1,4 +1,5 @@
-// An interpreter whose commands do what no command of the tool does alone, so that it can be timed.
+// A Tcl interpreter for perf/figures.tcl. Its commands do single pieces of work that no command of the tool does alone,
+// so that these pieces can be timed.
 #include "../tests/bench.h"
 #include "adapter/blocks.h"
 #include "adapter/chip.h"
@@ -15,7 +16,7 @@
 namespace {
 
 constexpr uint32_t chip_top = 0x4010348, chip_top_value = 0x127;
-constexpr int calls = 1000; // so many that the command around them doesn't count
+constexpr int calls = 1000; // so many that the time for the Tcl command doesn't matter
 
 Bench* bench;
 std::vector<std::unique_ptr<adapter::Board>> boards;
@@ -40,7 +41,8 @@ int decode_1000(ClientData, Tcl_Interp*, int, Tcl_Obj* const[]) {
     return TCL_OK;
 }
 
-// Those of the chip's blocks that make its firmware live, or all others, or both.
+// Creates a simulated chip with only some of its blocks. LIVING adds the blocks that simulate the running firmware, and
+// OTHERS adds all other blocks. Returns null if the NVRAM can't be opened.
 std::unique_ptr<adapter::Chip> new_chip(bool living, bool others) {
     using namespace adapter;
     constexpr std::array of_firmware = {
@@ -66,7 +68,7 @@ template <bool living> int read_1000(ClientData, Tcl_Interp* interp, int, Tcl_Ob
 }
 
 int plug_256(ClientData, Tcl_Interp*, int, Tcl_Obj* const[]) {
-    while (os_if_pci_scan(0).size() < 256) { // virtual functions that are off don't answer, and don't count
+    while (os_if_pci_scan(0).size() < 256) { // disabled virtual functions aren't counted
         boards.push_back(std::make_unique<adapter::Board>(bench->clock, bench->memory, "", bench->folder));
         boards.back()->plug_into(bench->host);
     }
@@ -92,7 +94,7 @@ constexpr std::pair<const char*, Tcl_ObjCmdProc*> commands[] = {
 }
 
 int main() {
-    platform::expect_heap_use(16 << 20); // as the tool does at its start: else page faults are what is timed
+    platform::expect_heap_use(16 << 20); // as the tool does when it starts. Otherwise, page faults are timed
     Bench host;
     bench = &host;
     Tcl_Interp* const interp = shell::interpreter();

@@ -1,4 +1,4 @@
-// A host with a simulated board, for tests of the rooms that work on adapters.
+// A simulated computer with a simulated board, for the C++ tests of modules that work with adapters.
 #pragma once
 #include "adapter/board.h"
 #include "device/env.h"
@@ -22,8 +22,8 @@ struct Bench {
         board->plug_into(host);
         host::attach(host);
         if (!shell::interpreter()) {
-            shell::create_interpreter("test");                           // messages go through its console channel
-            Tcl_RegisterChannel(nullptr, Tcl_GetStdChannel(TCL_STDOUT)); // which other interpreters' ends mustn't close
+            shell::create_interpreter("test");                           // because it prints the messages
+            Tcl_RegisterChannel(nullptr, Tcl_GetStdChannel(TCL_STDOUT)); // so that no interpreter closes it
         }
     }
     ~Bench() {
@@ -31,7 +31,7 @@ struct Bench {
         std::filesystem::remove_all(folder);
     }
 
-    // The first function of the board, in SETUP and selected.
+    // Sets up the devices of the board, selects the first one, and returns it.
     lm_device& device() {
         dg_pci_scan(0xFFFFFFFF, 0xFFFFFFFF);
         dg_setup_dev();

@@ -1,4 +1,5 @@
-// A host for tests of the tool's rooms: a console that remembers, a small memory, nothing else attached.
+// A simulated computer for C++ tests. It has a clock, 1 MiB of memory, and a console that keeps what is written to it,
+// but no PCI devices.
 #pragma once
 #include "host/host.h"
 #include "platform/keys.h"

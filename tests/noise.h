@@ -1,5 +1,5 @@
-// Random input for the suites whose names end in Noise. `./test` gives the same each time; `./test fuzz` runs them
-// again and again with other seeds.
+// Random numbers for the C++ test suites whose names end in Noise. `./test` always uses the same numbers. `./test fuzz`
+// repeats these suites with other numbers each time.
 #pragma once
 #include <cstdint>
 #include <cstdlib>

@@ -1,4 +1,5 @@
-// In the fuzzer's place: gives a target each file of its folder once. An empty folder fails.
+// The main function of the programs that test a parser with saved files (tests/fuzz/). It passes each file of a folder
+// to the parser once. If the folder is empty, the test fails.
 #include <cstdint>
 #include <filesystem>
 #include <fstream>

@@ -1,8 +1,10 @@
 #!/bin/sh
-# run.sh PROGRAMS TEST [TCLSH]: runs a test file inside the bench shell, in an empty folder with a board of its own;
-# or in tclsh, for what drives the programs from outside.
-# A line "# board: WORDS" in the test chooses the board; "# words: ..." starts the production tool with these;
-# "# no start.tcl" leaves out the file without which the tool serves a front end.
+# run.sh PROGRAMS TEST [TCLSH]: runs the test file TEST in an empty folder with a new board. Most files run
+# inside the bench shell. With TCLSH, the file runs in tclsh: this is for tests that start the tool's programs themselves.
+# These lines of a test file change how it runs:
+#   "# board: WORDS"   chooses the board, as TDWX_BOARD does
+#   "# words: WORDS"   runs the file in the production tool, which gets these options
+#   "# no start.tcl"   leaves out the file start.tcl. Without this file, the production tool only does re-programming
 set -e
 board=$(sed -n 's/^# board: //p' "$2")
 words=$(sed -n 's/^# words: //p' "$2")

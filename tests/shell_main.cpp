@@ -1,12 +1,13 @@
-// The tool as the command tests run it: the bench shell, or with words the production tool. `load {} Board` gives it
-// one more command, which reaches behind the adapter:
-//   board fail WORD...   switches faults on, as the words of TDWX_BOARD do
-//   board repair         switches all off
-//   board requests       how many have come to the firmware
-//   board held           "memory BLOCKS ids COUNT": what the tool has taken of the host and of the firmware
-//   board acting ADDRESS WORDS   those of the registers that are more than storage
-//   board set ADDRESS VALUE      what the chip shows in a register from now on, also in one that nobody can write
-// On a host with several, `board N ...` means the Nth; else it is the first.
+// The program in which the *.test files run. It is the bench shell, or the production tool if it gets options. After
+// `load {} Board`, it has the command `board`, which works on the simulated adapter during a test. If the computer has
+// several boards, `board N ...` works on the Nth board, and without N on the first one.
+//   board fail FAULT...          switches on faults, which are named as in TDWX_BOARD
+//   board repair                 switches off all faults
+//   board requests               returns how many requests the firmware has received
+//   board held                   returns "memory BLOCKS ids COUNT": how many blocks of the computer's memory and how
+//                                many ids of the firmware are in use
+//   board acting ADDRESS COUNT   returns which of COUNT registers, from ADDRESS on, do more than store a value
+//   board set ADDRESS VALUE      sets what a register shows from now on, even if nobody can write to this register
 #include "adapter/chip.h"
 #include "adapter/simulation.h"
 #include "formats/text.h"

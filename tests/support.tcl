@@ -1,19 +1,19 @@
-# What the tests inside the tool share, and those in tclsh.
-set argv {} ;# the tool's words, not those of tcltest
+# Functions that many tests use, both inside the tool and in tclsh.
+set argv {} ;# these are options of the tool, and tcltest must not read them
 package require tcltest
 namespace import tcltest::test tcltest::customMatch
-catch { load {} Board } ;# the tool's command `board`: see shell_main.cpp
+catch { load {} Board } ;# adds the command `board`, which shell_main.cpp explains. In tclsh, this fails
 
-# What SCRIPT fails with; "ok" when it doesn't.
+# Returns the error message with which SCRIPT fails, or "ok" if it doesn't fail.
 proc refusal {script} { expr {[catch { uplevel 1 $script } message] ? $message : "ok"} }
 
-# Runs SCRIPT on a board with these faults, and repairs it.
+# Runs SCRIPT while the board has these faults. Afterwards, the board has no faults.
 proc broken {faults script} {
     board fail {*}$faults
     try { uplevel 1 $script } finally { board repair }
 }
 
-# How many requests SCRIPT sends to the firmware.
+# Returns how many requests SCRIPT sends to the firmware.
 proc requests_of {script} {
     set before [board requests]
     uplevel 1 $script
@@ -32,7 +32,7 @@ proc write_file {path bytes} {
     try { puts -nonewline $file $bytes } finally { close $file }
 }
 
-# What SCRIPT shows on the console, its result left aside.
+# Returns what SCRIPT prints on the console. The result of SCRIPT is ignored.
 namespace eval capture {
     variable text
     proc transform {what args} {
@@ -51,7 +51,8 @@ proc printed {script} {
     return $capture::text
 }
 
-# All that SCRIPT tells: the lines of the trace less their prefixes, what it prints, and what it fails with or "ok".
+# Returns all texts that SCRIPT produces: first the lines of the trace without their prefixes, then what SCRIPT prints,
+# and then its error message, or "ok" if it doesn't fail.
 proc told {script} {
     log open_debug told.log
     set text [printed { set result [refusal [list uplevel #0 $script]] }]
@@ -61,14 +62,15 @@ proc told {script} {
     return [join [lmap {line message} $traces { set message }] ""]$text$result
 }
 
-# A random number below LIMIT, for the files *noise.test. `./test` gives the same each time; `./test fuzz` runs them
-# again and again with other seeds.
+# Random numbers for the files *noise.test: `noise LIMIT` returns a number below LIMIT, and `any` returns one of its
+# arguments. `./test` always uses the same numbers. `./test fuzz` repeats these files with other numbers each time.
 expr {srand([info exists env(TDWX_SEED)] ? $env(TDWX_SEED) : 1)}
 proc noise {{limit 0x100000000}} { expr {(int(rand() * 0x10000) << 16 | int(rand() * 0x10000)) % $limit} }
 proc any {args} { lindex $args [noise [llength $args]] }
 
-# Runs a test file and ends the process. Only the file `complete` tells run.sh that every test ran and passed, for a
-# process may end early with any code. And the file isn't sourced, for that hides a `return` between the tests.
+# Runs a test file, and ends the process. If every test has run and passed, it creates the file `complete`. Only this
+# file tells run.sh of the success, because a process that ends too early can have any exit code. The test file isn't
+# run with `source`, because `source` would ignore a `return` between two tests.
 proc run_test {path} {
     set proof [file normalize complete]
     info script $path

@@ -1,11 +1,12 @@
-// In gtest_main's place: a program without tests fails, and so does one that a test ends.
+// The main function of all C++ tests. It replaces the one of GoogleTest, which reports success if a program has no
+// tests. If a test ends the whole process, this also counts as a failure.
 #include <cstdlib>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
 int main(int count, char** words) {
     testing::InitGoogleTest(&count, words);
-    static const pid_t self = getpid(); // a test's child may end as it likes
+    static const pid_t self = getpid(); // a test may start other processes, which end as they like
     static bool ended = false;
     std::atexit([] {
         if (!ended && getpid() == self) _exit(1);

@@ -22,7 +22,7 @@ struct HostTest : testing::Test, FakeHost {
     ~HostTest() override { os_if_isr_cleanup(); }
 };
 
-// What ran, in order: callbacks get their own number as context.
+// The numbers of the callbacks that have run, in order. Each callback gets its number as its context.
 std::vector<int> ran;
 
 void note(void* number) { ran.push_back(static_cast<int>(reinterpret_cast<intptr_t>(number))); }
@@ -123,7 +123,7 @@ TEST_F(HostTest, InterruptRoutinesRunByLineWhileAttached) {
 TEST_F(HostTest, TimerWaitsForTheOutermostSection) {
     const isr_handler slow = [](void* context) {
         note(context);
-        os_if_mdelay(1); // no ticks inside a tick, nor after it
+        os_if_mdelay(1); // during this wait, no other tick runs, and none runs later in its place
     };
     ran.clear();
     os_if_attach_isr(1, slow, number(1));
@@ -141,7 +141,7 @@ TEST_F(HostTest, WaitsServeThePollHookInSteps) {
     static int polls = 0;
     host::set_poll_hook([] {
         ++polls;
-        os_if_udelay(1000); // doesn't poll inside itself
+        os_if_udelay(1000); // during this wait, the hook isn't called again
     });
     const uint64_t start = os_if_read_cycles();
     os_if_udelay(250);
@@ -167,7 +167,7 @@ TEST_F(HostTest, TraceShowsErrorsOfAnyClass) {
 }
 
 TEST_F(HostTest, TraceFormatHasItsOwnRules) {
-    const char* volatile no_text = nullptr; // the compiler would object to a null that it sees
+    const char* volatile no_text = nullptr; // if the compiler could see this null pointer, it would warn
     os_if_trace_printf(trace_error, "%5x|%05d|%5d|%d|%u", 0x1Fu, -42, -42, INT32_MIN, UINT32_MAX);
     os_if_trace_printf(trace_error, "|%s %4s 100%% %X", no_text, "ab", 0xABCu);
     EXPECT_EQ(console.written, "   1f|-0042|-  42|-2147483648|4294967295|(null)   ab 100% abc");
@@ -179,7 +179,7 @@ TEST_F(HostTest, TraceFormatHasItsOwnRules) {
     EXPECT_EQ(console.written, longest);
 }
 
-// Configuration space as dwords; what isn't there reads as 0.
+// A PCI function that has only a configuration space, stored as 32-bit words. Other addresses read as 0.
 struct FakeFunction : platform::PciFunction {
     platform::Location at;
     std::map<uint32_t, uint32_t> config;

@@ -30,7 +30,7 @@ TEST(Clock, TicksAtTheirTimeWithinWaits) {
     std::vector<uint64_t> ticks;
     clock.every(100'000, [&] {
         ticks.push_back(clock.now() - 1000);
-        clock.wait(1000); // doesn't run the tick inside itself
+        clock.wait(1000); // the tick doesn't run again during this wait
     });
 
     clock.wait(350'000);
@@ -65,7 +65,7 @@ TEST(Clock, EventsRunInsideWaitsEachAtItsTime) {
     const auto note = [&](char what) { seen.emplace_back(what, clock.now() - 1000); };
     clock.every(100'000, [&] {
         note('t');
-        clock.wait(60'000); // other events run inside a tick
+        clock.wait(60'000); // other events run during this wait
     });
     clock.later(150'000, [&] { note('b'); });
     clock.later(50'000, [&] {
@@ -166,7 +166,7 @@ TEST(Arena, LargeBlockCostsNothingUntilTouched) {
     ASSERT_NE(block, nullptr);
     arena.give(block);
     arena.take(size);
-    EXPECT_LT(resident_bytes(), before + (128 << 20)); // the address sanitiser's own share is an eighth
+    EXPECT_LT(resident_bytes(), before + (128 << 20)); // the address sanitiser itself uses an eighth of the block
 }
 
 TEST(Arena, EndsTheProcessWithAWordWhenThereIsNoMemory) {
@@ -187,7 +187,7 @@ TEST(Interrupt, MarksOnce) {
 }
 
 TEST(Interrupt, LetsAWriteEndBeforeTheProcessDoes) {
-    for (const bool is_ignored : {false, true}) { // as nohup does
+    for (const bool is_ignored : {false, true}) { // nohup starts programs with SIGHUP ignored
         int told[2];
         ASSERT_EQ(pipe(told), 0);
         const pid_t process = fork();
@@ -209,7 +209,7 @@ TEST(Interrupt, LetsAWriteEndBeforeTheProcessDoes) {
     }
 }
 
-// A terminal whose other end the test holds: it types, and reads the screen.
+// A terminal for tests: the test types into it, and reads what its screen shows.
 struct Pty {
     int person = -1, line = -1;
 
@@ -225,7 +225,7 @@ struct Pty {
 
     void type(std::string_view keys) const { ASSERT_EQ(write(person, keys.data(), keys.size()), ssize_t(keys.size())); }
 
-    // True when the screen shows TEXT next; what was written may arrive in parts.
+    // Whether the screen shows TEXT next. The text may arrive in several parts.
     bool shows(std::string_view text) const {
         std::string shown(text.size(), '\0');
         for (size_t size = 0; size < shown.size();) {
@@ -261,13 +261,13 @@ TEST_F(TerminalTest, KeysOfAllKindsOfTerminals) {
         {"\x1bOR\x1b[13~\x1b[[C", {key_f3, key_f3, key_f3}},
         {"\x1b", {key_escape}},
         {"\x1b\x1b[A", {key_escape, key_up}},
-        {"\x1b[1;5A\x1b[200~\x1b[[Bx", {'x'}},                    // unknown ones leave nothing behind
-        {"a\x14\x16\x17\x18\x19\x1d\x1e\x15", {'a', key_escape}}, // Ctrl-T and others aren't Up and others
+        {"\x1b[1;5A\x1b[200~\x1b[[Bx", {'x'}},                    // unknown keys are ignored
+        {"a\x14\x16\x17\x18\x19\x1d\x1e\x15", {'a', key_escape}}, // Ctrl-T isn't taken for Up
         {"\xc3\xa9\r", {0xC3, 0xA9, '\n'}},
     };
     Terminal terminal(clock, line, line, line);
     EXPECT_TRUE(terminal.keyboard());
-    EXPECT_FALSE(terminal.key_waiting(0)); // from now on no echo and no editing by the system
+    EXPECT_FALSE(terminal.key_waiting(0)); // from now on, the system doesn't echo or edit the typed text
 
     for (const auto& test : cases) {
         type(test.typed);
@@ -344,7 +344,7 @@ TEST_F(TerminalTest, DrawsTheOpenLineAgainAfterAStopOrAResize) {
     EXPECT_TRUE(shows("\x1b[1A\r\x1b[J% a\u00e9b|\b"));
 }
 
-// The process sits at its own terminal, reads a key in colour, and is ended there by a signal or by Ctrl-C.
+// A new process prints in colour at its own terminal, and waits for a key. Then a signal or Ctrl-C ends it.
 TEST(Terminal, EndsCleanly) {
     const struct {
         const char* what;

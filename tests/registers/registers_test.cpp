@@ -35,7 +35,7 @@ std::string evaluate(const interpreter& interp, const std::string& script) {
 
 TEST(registers, print_in_words) {
     const reading readings[] = {
-        // Access, width and description; a description that is empty, or isn't there
+        // Registers with a description, without one, and with a long one
         {0x403100c, 0xffffffff,
          "\nCLKCTRL_CLK_TS_DISABLE: 403100c=ffffffff(ACCESS:RW  DataWidth:4)\n"
          "This register disables time sync clk clients.\n"},
@@ -45,7 +45,7 @@ TEST(registers, print_in_words) {
          "Reg removed in Tavik B0!!! De-bounce Timer Setting for CPU sleep status\n"
          "signals. Unit is in Number of 25MHz Clock Cycles. Default is 32 25MHz\nClocks.\n"},
 
-        // Fields: filled to 40 characters, longer than that, signed, none
+        // Fields: with short names, with long names, with a negative value, and not documented
         {0x4010348, 0x127,
          "\nIPC_CHIP_TOP: 4010348=00000127(ACCESS:  DataWidth:9)\nMulti Field Register. \n    Debug\n"
          "      debug_cm (5:0) :        0x27 (39 decimal)  \n    Debug\n"
@@ -61,12 +61,12 @@ TEST(registers, print_in_words) {
          "      PCIE_D0USTATE (31:0) : 0x80000001 (-2147483647 decimal)\n"},
         {0x4032004, 0xa5, "\nAVS_STATUS: 4032004=000000a5(ACCESS:  DataWidth:8)\nMulti Field Register.\n"},
 
-        // Arrays answer between their words, registers don't
+        // An address between two words of an array belongs to the array, but one inside a register is unknown
         {0x4032049, 0x12,
          "\nAVS_WRAP_MSTR[0x2]: 4032049=00000012\nMASTER_TAP_MODULE Registers, Ref=master_tap_module.\n"},
         {0x4031001, 1, "\n(Unknown CLKCTRL GRC: 0x4031001=00000001)\n"},
 
-        // The PCI configuration space has a layout of its own, and registers inside an array
+        // The registers of the PCI configuration space are printed in another way. They may also be inside an array
         {0x38, 0x12345678, "\nPCIER_REG_RESERVED: 00038=12345678(ACCESS:Unknown Access  DataWidth:32)\n"},
         {0x11c, 0x80000000,
          "\nPCIER_REG_HEADER_LOG1: 0011c=80000000(ACCESS:RO  DataWidth:32) "
@@ -78,13 +78,13 @@ TEST(registers, print_in_words) {
     expect_texts(readings);
 }
 
-// Each register with a value of known bits, and the lines that must tell them.
+// Each register has a value whose meaning is known, and the printed text must contain these lines.
 TEST(registers, tell_what_a_board_is_asked_for) {
     const struct {
         uint32_t address, value;
         std::vector<std::string> lines;
     } cases[] = {
-        // A link of 16 lanes at 8 GT/s, whose ASPM is off; a capability of 16 GT/s
+        // The PCIe link has 16 lanes at 8 GT/s, and its power management (ASPM) is off. The device could run at 16 GT/s
         {0xbc, 0x11030040, {"LINK_WIDTH (25:20) : 0x10 ", "LINK_SPEED (19:16) : 0x3 ", "ASPM_CONTROL (1:0) : 0x0 "}},
         {0xb8, 0x00000104, {"MAX_LINK_WIDTH (9:4) : 0x10 ", "MAX_LINK_SPEED (3:0) : 0x4 "}},
         {0x110, 0x00001040, {"REPLAY_TIMEOUT (12:12) : 0x1 ", "BAD_TLP (6:6) : 0x1 ", "RECEIVER_ERROR (0:0) : 0x0 "}},
@@ -94,14 +94,14 @@ TEST(registers, tell_what_a_board_is_asked_for) {
          {"LTR_CAP_NEXT (31:20) : 0x1b8 ", "LTR_CAP_VER (19:16) : 0x1 ", "LTR_CAP_ID (15:0) : 0x18 "}},
         {0x244, 0x0028001f, {"L1SUB_PWR_ON_VALUE (23:19) : 0x5 ", "PM_L1_2_SUPP (0:0) : 0x1 "}},
 
-        // The processors' clocks, before and after they were removed
+        // Two registers for the clocks of the processors. A later chip has removed the fields of the second one
         {0x3042030,
          0x01f00009,
          {"RODOD_RUNTIME_APE_CLK_ALT_EN_STA (0:0) : 0x1 ", "RODOD_APE_FCLK_ENABLE_STA (3:3) : 0x1 ",
           "RODOD_BONO_CLK_SLOWDN_STA (24:20) : 0x1f "}},
         {0x6400024, 0x00030400, {"TLP_CLK_ENABLE_TQ_A0 (10:10) : 0x1 ", "PCI_CFG_CLK_SLOWDN_SW_TQ_A0 (20:16) : 0x3 "}},
 
-        // Two of the DMA engines: PF 3's VF 18, and a second transfer under way
+        // Two DMA engines: one works for virtual function 18 of function 3, and the other is doing its second transfer
         {0x3907130,
          0x01001203,
          {"KONG_pfid_5_A0 (4:0) : 0x3 ", "KONG_vfid_5_A0 (19:8) : 0x12 ", "KONG_vfid_valid_5_A0 (24:24) : 0x1 "}},
@@ -131,7 +131,7 @@ TEST(registers, belong_to_the_block_of_their_window) {
          "DBGMUX register for selecting a line to output\n"},
         {0xffffffff, 0, "\n(Unknown GRC_PRIMATE_PKT_DEBUG GRC: 0xffffffff=00000000)\n"},
 
-        // Above the debug multiplexers the complex goes on
+        // After the addresses of the debug multiplexers, there are more registers of the Dazorez
         {0xc0000e04, 1,
          "\nGRC_PRIMATE_AMAC_IO_STATUS: c0000e04=00000001(ACCESS:  DataWidth:18)\nMulti Field Register.\n"},
         {0xb0403128, 0xffffffff,
@@ -156,7 +156,8 @@ TEST(registers, cut_a_text_that_is_too_long) {
     EXPECT_EQ(text.data()[text.size()], '\0');
 }
 
-// The tables have a checker, which must find nothing, and a decoder of their own, with which the program must agree.
+// The script registers/decode.tcl checks the tables, and must find no mistake. It also explains the values of
+// registers, and the program must print the same texts.
 TEST(registers, print_as_their_sound_tables_say) {
     interpreter interp = make_interpreter();
     ASSERT_EQ(Tcl_EvalFile(interp.get(), "registers/decode.tcl"), TCL_OK) << Tcl_GetStringResult(interp.get());
@@ -200,14 +201,15 @@ TEST(registers, have_names_in_scripts) {
     };
     for (auto [name, value] : values) EXPECT_EQ(evaluate(interp, std::string("set ::") + name), value) << name;
 
-    EXPECT_EQ(evaluate(interp, "info exists ::GRC(eco_reserved_UNUSED)"), "0"); // a single word
+    EXPECT_EQ(evaluate(interp, "info exists ::GRC(eco_reserved_UNUSED)"), "0"); // this register has only one word
     EXPECT_EQ(evaluate(interp, "array size ::PCIE"), "518");
     EXPECT_EQ(evaluate(interp, "array size ::KONG"), "389");
     EXPECT_EQ(evaluate(interp, "array size ::DBG"), "472"); // without the registers of later chips
     EXPECT_EQ(evaluate(interp, "list [llength $::BLK_LIST] [lindex $::BLK_LIST 0] [lindex $::BLK_LIST end]"),
               "96 PXP XLMAC");
 
-    // A marker closes its entry: no other element lies between them, and none has the address of another.
+    // The element NAME_UNUSED follows directly after NAME: no other register has an address between them. No two
+    // elements have the same address.
     EXPECT_EQ(evaluate(interp, R"(
         set bad {}
         foreach block [lsearch -all -inline -not -exact [concat $::BLK_LIST CPU_RODOD CPU_APE CPU_TANG CPU_KONG CPU_BONO] XLMAC] {
@@ -236,10 +238,11 @@ TEST(registers, have_constants_for_their_fields) {
     EXPECT_EQ(evaluate(interp, "set ::AVS_CONTROL_LOCK_CPU_START"), "0x100");
     EXPECT_EQ(evaluate(interp, "list $::XLMAC_MODE_SPEED_MODE_MASK $::XLMAC_TX_CTRL_TX_THRESHOLD_HI_MASK"),
               "0x70 0x3c0");
-    EXPECT_EQ(evaluate(interp, "info vars ::IPC_*"), ""); // from a script that didn't run
+    EXPECT_EQ(evaluate(interp, "info vars ::IPC_*"), ""); // the script with these constants hasn't run
 }
 
-// The simulated adapter takes its habits from the same list, so a wrong pattern shows only here.
+// The simulated adapter is built from the same list (registers/kinds.tcl). So a wrong pattern in the list wouldn't be
+// noticed in any other test.
 TEST(registers, that_are_no_plain_storage_are_known) {
     using enum chip_cfg::generation;
     const struct {
@@ -253,7 +256,7 @@ TEST(registers, that_are_no_plain_storage_are_known) {
         {"RMP", "APE_BUF_SIZE_PORT_A0", nimbra_a, ""},
         {"RMP", "APE_BUF_SIZE_PORT_A0", nimbra_b, "what this chip no longer has"},
         {"BMTBM", "DBG_OUT_DATA", nimbra_b, "debug outputs"},
-        {"STAT", "CTX_STAT_CONTEXT", nimbra_b, ""}, // chooses whose counters show
+        {"STAT", "CTX_STAT_CONTEXT", nimbra_b, ""}, // selects whose counters are shown
         {"STAT", "CTX_STAT_TE_UNI_PKT", nimbra_b, "counters"},
         {"STAT", "L1_CTX_HOLDING", nimbra_b, "windows into contexts"},
         {"RSTCTRL", "PERST_ASSERT_CNT_0", nimbra_b, "counters"},

@@ -81,7 +81,7 @@ TEST(Display, ColourChangesReachTheConsoleOnce) {
     for (const uint8_t colour : std::initializer_list<uint8_t>{3, 3, 1}) dg_os_set_color(colour);
     dg_os_reset_color();
     dg_os_reset_color();
-    EXPECT_EQ(host.console.colours, (std::vector{3, 4, -1})); // 1 shows as red
+    EXPECT_EQ(host.console.colours, (std::vector{3, 4, -1})); // the tool's colour 1 is red, which is 4 on the console
 }
 
 }

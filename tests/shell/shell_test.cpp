@@ -1,4 +1,4 @@
-// The console's line editor and pager, and the loader of the embedded scripts.
+// Tests the line editor and the pager of the console, and the loader of the embedded scripts.
 #include "fake_host.h"
 #include "shell/console/console.h"
 #include "shell/console/editor.h"
@@ -46,8 +46,8 @@ TEST_F(Shell, EditsInsideTheLine) {
         {{'a', 0, 'b', '\r'}, "ab\n"},
         {{'a', 'b', key_home, key_right, key_backspace, key_end, 'c', '\r'}, "bc\n"},
         {{key_left, key_delete, key_backspace, 'x', key_escape, 'y', '\r'}, "y\n"},
-        {{0xC3, 0xA9, 'x', key_left, key_backspace, '\r'}, "x\n"},  // a letter of two bytes goes as one
-        {{0xA9, key_left, 0xE9, key_home, 0xFF, 'x', '\r'}, "x\n"}, // halves of letters are none
+        {{0xC3, 0xA9, 'x', key_left, key_backspace, '\r'}, "x\n"},  // Backspace deletes both bytes of a letter
+        {{0xA9, key_left, 0xE9, key_home, 0xFF, 'x', '\r'}, "x\n"}, // incomplete letters are ignored
     };
     for (auto& [keys, line] : cases) {
         type(keys);
@@ -59,7 +59,7 @@ TEST_F(Shell, RecallsWholeCommandsFromTheHistory) {
     std::string first = "set a " + std::string(300, 'x');
     record(first);
     record("set b 2");
-    record("set b 2"); // repeated: recorded once
+    record("set b 2"); // a repeated line is recorded only once
     type({key_up, key_up, '\r'});
     EXPECT_EQ(read(), first + "\n");
     type({key_up, key_up, key_down, '\r'});
@@ -76,7 +76,7 @@ TEST_F(Shell, RecallsWholeCommandsFromTheHistory) {
     fake.console.written.clear();
     type({key_up, '\r'});
     EXPECT_EQ(read(), "set c {\n}\n");
-    EXPECT_EQ(fake.console.written, "set c { }\n"); // on one line, where the cursor reaches all of it
+    EXPECT_EQ(fake.console.written, "set c { }\n"); // on one line, so that the cursor can reach all of it
 }
 
 TEST_F(Shell, HandsOutBytesOfAPipeAsTheyAre) {
@@ -103,7 +103,7 @@ TEST_F(Shell, PagesOneLongOutputOnly) {
 
     fake.console.written.clear();
     type({'q'});
-    shell::print(lines(5000)); // comes to the pager in parts
+    shell::print(lines(5000)); // the pager gets this text in several parts
     EXPECT_EQ(fake.console.written, lines(24) + std::string(more) + "\n");
 
     fake.console.written.clear();
@@ -185,7 +185,7 @@ TEST_F(Shell, ReportsABrokenScriptAndLoadsTheRest) {
 TEST_F(Shell, ShowsIntegersInTheirFormat) {
     const char* texts[] = {"4660", "0x1234", "4660", "0x1234", "0x34", "52", "52"};
     Tcl_Obj* value = Tcl_NewIntObj(0x1234);
-    for (int format = 0; format < 7; format++) { // there is no format 6
+    for (int format = 0; format < 7; format++) { // format 6 doesn't exist
         Tcl_SetIntObjFormat(value, format);
         EXPECT_STREQ(Tcl_GetString(value), texts[format]);
     }

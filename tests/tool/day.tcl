@@ -1,6 +1,10 @@
-# One day of a board: the line programs it, the bench looks at it. What one command wrote, every other must show.
-# Each step is a new start of a program, in one folder. The board's own file sets `board`, `cpu`, `ports`
-# and `roads`: the values of `lmdev hwrm` with which it has a link and traffic.
+# Follows one board for a day: the production tool programs and tests it, and then an engineer examines it in the bench
+# shell. What one command has written, all other commands must show. Each step starts a program again in the same
+# folder, so the board keeps its NVRAM. The test file of each board sets these variables first:
+#   board   the name of the board, as in TDWX_BOARD
+#   cpu     the command for the processor of its firmware
+#   ports   the number of its ports
+#   roads   the values of `lmdev hwrm` with which the board has a link and can send frames: on, off or both
 source [file join [file dirname [info script]] .. production support.tcl]
 new_bench
 
@@ -11,7 +15,7 @@ set programming [list -fnvm_pkginstall fw/$board.pkg -mac [lindex $addresses 0] 
 proc at_the_bench {script} { start tdwxsh $::board $script {} }
 proc over_the_uart {script} { start tdwxmt $::board $script -no_pci }
 
-# What the last program printed in the brackets of PATTERN, as often as it did.
+# Searches the output of the last program for PATTERN. For each match, returns the part that is in brackets.
 proc shown {pattern} { lmap {- part} [regexp -all -inline -line $pattern $::output] { set part } }
 
 test a_wrong_file_fails {} -body {
@@ -27,7 +31,7 @@ test the_next_run_mends_the_board {} -body {
 } -result [list {0 PASS} $bare]
 
 if {"off" in $roads} {
-    # The second port has no test that the first lacks, and would double the time.
+    # Only the first port is tested. The second port has the same tests, so it would only double the time.
     test the_default_tests_pass {} -body {
         list [produce {-dev 1} $board] [lsort -unique [shown {^ +([A-H])\d\d\..*: passed}]]
     } -result {{0 PASS} {A B C D E G H}}
@@ -49,7 +53,7 @@ test the_short_tests_find_a_bad_board {} -body {
     produce {-sysop -no_swap} "$board crystal=900"
 } -result {255 FAIL 446}
 
-# Which test meets the gap, and so the code, differs from chip to chip.
+# The error code isn't checked: on each chip, another test is running when the board is pulled.
 test a_board_that_is_pulled_among_the_short_tests_fails {} -body {
     lassign [produce {-sysop -no_swap} "$board removed=2500"] status verdict
     list [expr {$status != 0}] $verdict [said ": passed"]
@@ -127,7 +131,8 @@ test an_installation_leaves_no_dead_driver_behind {} -body {
 } -result {SETUP 3}
 
 if {"off" in $roads} {
-    # With action records a frame goes where its record says, whatever the medium: the port behind the last turns it back.
+    # A frame with an action record is sent where this record says, whatever the medium is. Here, the record names the
+    # port that follows the last one, and this port loops the frame back.
     test a_filter_is_printed_and_obeyed {} -body {
         at_the_bench "lmdev set_act_rec tx enable; load_drv PA_LB
             lmdev set_act_rec tx fmt_0 5 {vnic [expr {$board eq "nimbra" ? 4 : 16}]}

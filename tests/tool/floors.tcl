@@ -1,4 +1,4 @@
-# Includes point down only: a room knows the floors below its own.
+# Checks that each module includes only modules of lower layers. In the list, modules in braces have the same layer.
 set floors {{platform formats} host shell registers chip device {port classify} traffic driver nvram debug
             production tool adapter}
 foreach floor $floors {
@@ -25,7 +25,7 @@ foreach folder [lsort [glob -type d -directory $source *]] {
     test ${room}_includes_only_lower_floors {} -body {
         set wrong {}
         foreach path [files_below $folder] {
-            if {[string match */tool/main.cpp $path]} continue ;# the one file that plugs the adapter in
+            if {[string match */tool/main.cpp $path]} continue ;# only this file may include the simulated adapter
             foreach {- used} [regexp -all -inline -line {^#include "(\w+)/} [read_file $path]] {
                 if {![may_use $room $used]} { lappend wrong "[file tail $path] includes $used" }
             }

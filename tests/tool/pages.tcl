@@ -1,11 +1,14 @@
-# The examples of the README and of docs/ stay true. Each runs in a clone of its own, with a new board.
-#   ```console   "$ " begins a line for the system's shell, and what stands behind a prompt is typed. The rest must be
-#                shown; "..." stands for any text, and blanks don't count.
-#   ```tcl       must run without an error, on the board that a line "# board: WORDS" names.
+# Runs the examples in the README and in docs/, and checks that they are still true. Each example runs in a new copy of
+# the project, with a new board. There are two kinds of examples:
+#   ```console   a text from the screen. After "$ " is a command for the system's shell, and after the tool's prompt is
+#                a command for the tool. All other text must be printed by them. "..." stands for any text, and blanks
+#                are ignored
+#   ```tcl       a script, which must run without an error. A line "# board: WORDS" in it chooses the board
 set programs [file dirname [file link fw]]
 set source [file normalize [file dirname [info script]]/../..]
 
-# Runs LINES in the system's shell and answers what they show. Here ./run doesn't build.
+# Runs LINES in the system's shell, with INPUT as their input, and returns what they print. The script ./run doesn't
+# build anything here.
 proc in_new_clone {lines input} {
     set clone [exec mktemp -d]
     file mkdir $clone/bench
@@ -25,7 +28,7 @@ proc in_new_clone {lines input} {
 
 proc squeezed {text} { regsub -all {\s+} $text {} }
 
-# Empty when the transcript is true; else what was shown in its place.
+# Returns an empty string if the example prints what it should. Otherwise, returns what it has printed instead.
 proc replay {transcript} {
     set lines {}
     set typed {}
@@ -40,7 +43,8 @@ proc replay {transcript} {
             append wanted $line\n
         }
     }
-    # A pipe shows prompts and results only when it is told to. The last prompt meets the end of the input.
+    # If the input is a pipe, the tool prints prompts and results only with tcl_interactive. After the last command,
+    # there is one more prompt, which is removed.
     if {$typed ne {}} { set typed "set tcl_interactive 1\n$typed" }
     set shown [in_new_clone $lines $typed]
     regsub {tdwxmt \S+>\s*$} $shown {} shown

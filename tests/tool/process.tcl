@@ -1,9 +1,9 @@
-# The programs as a person or a production line starts them: words, pipes, signals, exit codes.
+# Tests the programs from outside, as a person or a production line starts them: options, pipes, signals and exit codes.
 set folder [pwd]
 file link programs [file dirname [file link fw]]
-set programs [string map {{ } {\ }} $folder/programs] ;# for the lines that a shell reads
+set programs [string map {{ } {\ }} $folder/programs] ;# the path, for commands that run in the system's shell
 
-# Runs a program of ours with INPUT; answers its exit code and the lines after the banner.
+# Runs one of our programs with INPUT. Returns its exit code, and what it has printed after the banner.
 proc run {program input args} {
     set code 0
     if {[catch { exec $::folder/programs/$program {*}$args << $input 2>@1 } text options]} {
@@ -13,7 +13,7 @@ proc run {program input args} {
     return [list $code [regsub {^UEFI tdwxmt_x64[^\n]*\n[^\n]*\n\n*} $text {}]]
 }
 
-# Of a project that only copies a file, for a whole build takes minutes.
+# This test uses a small project that only copies a file, because a build of the real project takes minutes.
 test a_copied_checkout_with_its_build_folder_builds_itself {} -body {
     file mkdir old/.ci
     exec grep -v {^ *install_missing$} [file dirname [info script]]/../../.ci/build > old/.ci/build ;# it may ask for a password
@@ -134,7 +134,8 @@ test a_last_word_that_is_lost_is_no_success {} -body {
     list [catch { close $pipe } - options] [lindex [dict get $options -errorcode] 2]
 } -result {1 1}
 
-# Ctrl-C comes when the tool sleeps in SCRIPT. Answers the exit code and what reached a file that was still open.
+# Starts the tool with SCRIPT, and presses Ctrl-C when SCRIPT waits. Returns the exit code of the tool, and the content
+# of a file that was still open.
 proc interrupted_in {script} {
     file delete started kept
     set pipe [open "|$::programs/tdwxsh 2>@1" r+]
@@ -181,7 +182,8 @@ test ctrl_c_during_a_request_ends_the_tool_before_its_next_command {} -body {
     lindex [run board_shell "load {} Board; board fail interrupt\ncatch {device refresh}\nexit 0"] 0
 } -result 1
 
-# Ctrl-C comes with the first write of a test. The next run needs the board as it was.
+# Ctrl-C is pressed when a test has written to the board for the first time. The test must then restore the board before
+# the tool ends, because the next run needs the board as it was.
 foreach {board suite write look} {
     nimbra rmu_lpbk             reg    {reg read 0x34266a0}
     nimbra {regtest -b bmtbm}   reg    {reg read [lindex [_regtest::storage_of bmtbm registers] 1]}
@@ -209,8 +211,8 @@ test a_reader_that_leaves_ends_the_program {} -body {
     exec cat code
 } -result 1
 
-# Runs the production tool at a terminal. AHEAD is typed before it asks; then it waits for each text of DIALOGUE in turn,
-# and types what stands behind it.
+# Runs the production tool at a terminal, and returns what the terminal shows. AHEAD is typed at once. DIALOGUE is a
+# list of TEXT TYPED ...: when the terminal shows TEXT, TYPED is typed.
 proc at_terminal {words ahead dialogue} {
     set pipe [open "|script -qec {$::programs/tdwxmt $words} /dev/null" r+]
     fconfigure $pipe -translation binary -blocking 0 -buffering none
