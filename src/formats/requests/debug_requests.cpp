@@ -6,10 +6,10 @@ namespace formats {
 
 namespace {
 
-// A row for each indirect_access_type.
+// The rows are in the order of indirect_access_type.
 // clang-format off
 constexpr indirect_table tables[][4] = {
-    // The other chips             Nimbra B                     Skarrow                      Tavik.
+    // the other chips             Nimbra B                     Skarrow                      Tavik
     {{ 4, 0xB344F000, 0xB344F010}, { 4, 0xB344F000, 0xB344F010}, { 4, 0xB344F000, 0xB344F010}, { 4, 0x8244F000, 0x8244F010}},
     {{ 8, 0xB344F030, 0xB344F040}, { 8, 0xB344F030, 0xB344F040}, { 8, 0xB344F030, 0xB344F040}, { 8, 0x8244F030, 0x8244F040}},
     {{ 4, 0xB121E000, 0xB121E010}, { 4, 0xB121E000, 0xB121E010}, { 4, 0xB121E000, 0xB121E010}, { 4, 0x8021E000, 0x8021E010}},

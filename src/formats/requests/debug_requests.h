@@ -1,10 +1,10 @@
-// The firmware's debug requests: memory and tables as its processor sees them. They have a window and a doorbell of
-// their own in BAR 0, so they get through beside a driver's.
+// The debug requests, by which the host reads and writes memory and tables of the firmware's processor. They use their
+// own request window and doorbell in BAR 0, so the tool can send them while a driver sends other requests.
 #pragma once
 #include "formats/requests/hwrm.h"
 
 inline constexpr uint32_t hwrm_dbg_window = 0x000, hwrm_dbg_doorbell = 0x100;
-inline constexpr uint32_t hwrm_dbg_most_read = 256; // dwords of one request
+inline constexpr uint32_t hwrm_dbg_most_read = 256; // the largest number of 32-bit words that one request reads
 
 namespace debug_request {
 inline constexpr uint16_t read_direct = 0xFF10, read_indirect = 0xFF11, write_direct = 0xFF12;
@@ -61,9 +61,10 @@ enum indirect_access_type : uint8_t {
 
 namespace formats {
 
-// The entry whose number is written to INDEX shows at DATA. Both are addresses of the management processor.
+// Tables that have to be read through two registers: write the number of an entry to INDEX, then read the entry at
+// DATA. Both are addresses of the management processor.
 struct indirect_table {
-    uint32_t dwords; // of an entry; 0: this chip has no such table
+    uint32_t dwords; // the size of an entry, or 0 if this chip doesn't have the table
     uint32_t index, data;
 };
 

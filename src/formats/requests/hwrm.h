@@ -1,5 +1,6 @@
-// Requests to the adapter's firmware, as tool and firmware read them: little-endian, naturally aligned.
-// A response ends with its valid byte, which the firmware writes last.
+// HWRM requests and responses. HWRM is the protocol by which the tool asks the firmware to do something. All numbers
+// begin with their lowest byte. The firmware writes the last byte of a response, VALID, after all others, so that the
+// tool knows when the response is complete.
 #pragma once
 #include <cstdint>
 
@@ -60,9 +61,10 @@ enum hwrm_error : uint16_t {
     HWRM_ERR_CMD_NOT_SUPPORTED = 0xFFFF,
 };
 
-// The request window and its doorbell in BAR 0.
+// To send a request, the tool writes it to this window in BAR 0, and then writes to the doorbell.
 inline constexpr uint32_t hwrm_window = 0x200, hwrm_window_size = 128, hwrm_doorbell = 0x300;
-inline constexpr uint32_t hwrm_kong_window = 0xC00, hwrm_kong_doorbell = 0xD00; // the same, to KONG's firmware
+// These two have the same purpose, but belong to the firmware of the KONG, another processor of the chip.
+inline constexpr uint32_t hwrm_kong_window = 0xC00, hwrm_kong_doorbell = 0xD00;
 
 struct hwrm_req_hdr_t {
     uint16_t req_type, cmpl_ring, seq_id, target_id;
@@ -85,7 +87,7 @@ struct hwrm_ver_get_output {
     uint8_t unused_1, valid;
 };
 
-struct hwrm_func_qcaps_input { // FUNC_QCFG's too
+struct hwrm_func_qcaps_input { // also for FUNC_QCFG
     hwrm_req_hdr_t hdr;
     uint16_t fid, unused[3];
 };
@@ -119,7 +121,7 @@ struct hwrm_func_cfg_input {
 struct hwrm_nvm_variable_input { // NVM_GET_VARIABLE and NVM_SET_VARIABLE
     hwrm_req_hdr_t hdr;
     uint64_t data_addr;
-    uint16_t data_len, option_num, dimensions, index[4]; // the length in bits
+    uint16_t data_len, option_num, dimensions, index[4]; // DATA_LEN is in bits
     uint8_t flags, unused;
 };
 inline constexpr uint8_t hwrm_nvm_factory_default = 0x80;
@@ -146,7 +148,7 @@ struct hwrm_nvm_erase_dir_entry_input {
 };
 struct hwrm_nvm_find_dir_entry_input {
     hwrm_req_hdr_t hdr;
-    uint32_t enables; // 1: by index only
+    uint32_t enables; // 1 if only dir_idx is used to find the entry
     uint16_t dir_idx, dir_type, dir_ordinal, dir_ext;
     uint8_t opt_ordinal, unused[3];
 };
@@ -182,11 +184,11 @@ struct hwrm_nvm_write_input {
     uint16_t dir_type, dir_ordinal, dir_ext, dir_attr;
     uint32_t dir_data_length;
     uint16_t option, flags;
-    uint32_t dir_item_length, unused[2], checksum; // the sum of the data's dwords
+    uint32_t dir_item_length, unused[2], checksum; // CHECKSUM is the sum of the data's 32-bit words
 };
 struct hwrm_dbg_erase_nvm_input {
     hwrm_req_hdr_t hdr;
-    uint32_t flags, unused; // 1: everything
+    uint32_t flags, unused; // FLAGS is 1 to erase everything
 };
 
 struct hwrm_fw_reset_input {
@@ -198,7 +200,7 @@ struct hwrm_selftest_retrieve_serdes_data_input {
     uint64_t resp_data_addr;
     uint32_t resp_data_offset;
     uint16_t data_len;
-    uint8_t flags, options, unused[8]; // the low four bits of the options: the lane
+    uint8_t flags, options, unused[8]; // the lowest four bits of OPTIONS are the lane
 };
 inline constexpr uint8_t hwrm_eye_projection = 0x08, hwrm_pcie_serdes_test = 0x10;
 
@@ -208,7 +210,7 @@ struct hwrm_mfg_fru_write_control_input {
 };
 struct hwrm_mfg_otp_cfg_input {
     hwrm_req_hdr_t hdr;
-    uint32_t enables; // bit 0 crid, 1 srt_rev_id, 2 crt_rev_id
+    uint32_t enables; // bit 0 for crid, bit 1 for srt_rev_id, bit 2 for crt_rev_id
     uint16_t crid_cfg_value, srt_rev_id_cfg_value, crt_rev_id_cfg_value, unused[3];
 };
 struct hwrm_mfg_otp_qcfg_input {

@@ -1,17 +1,19 @@
-// The requests by which a driver brings a function up, and takes it down again.
+// The HWRM requests by which a driver starts a PCI function, and stops it again.
 #pragma once
 #include "formats/requests/hwrm.h"
 
-inline constexpr uint16_t hwrm_none = 0xFFFF; // in place of an id
-inline constexpr uint16_t hwrm_self = 0xFFFF; // in place of a function
+inline constexpr uint16_t hwrm_none = 0xFFFF; // used as an id, it means "none"
+inline constexpr uint16_t hwrm_self = 0xFFFF; // used as the number of a function, it means the sender
 
-// What every request that takes an id answers. Only a ring has a logical id; a filter's id fills the place of both.
+// The response to every request that allocates something. Only a ring has a logical id. The id of a filter is longer,
+// and fills both members.
 struct hwrm_alloc_output {
     hwrm_resp_hdr_t hdr;
     uint16_t id, logical_ring_id;
     uint8_t unused[11], valid;
 };
-struct hwrm_free_input { // of a VNIC, a ring group, an RSS context or a filter; each has its own width, from 16 on
+// Frees a VNIC, a ring group, an RSS context or a filter. Their ids have different lengths of at least 16 bits.
+struct hwrm_free_input {
     hwrm_req_hdr_t hdr;
     uint64_t id;
 };
@@ -40,16 +42,17 @@ struct hwrm_func_buf_rgtr_input {
     uint64_t req_buf_page_addr[10], error_buf_addr, resp_buf_addr;
 };
 
-enum hwrm_ring_type : uint8_t { hwrm_ring_l2_cmpl = 0, hwrm_ring_tx = 1, hwrm_ring_rx = 2 }; // aggregation rings are RX
+// The type of an aggregation ring is hwrm_ring_rx.
+enum hwrm_ring_type : uint8_t { hwrm_ring_l2_cmpl = 0, hwrm_ring_tx = 1, hwrm_ring_rx = 2 };
 inline constexpr uint8_t hwrm_int_mode_msix = 2;
 struct hwrm_ring_alloc_input {
     hwrm_req_hdr_t hdr;
     uint32_t enables;
     uint8_t ring_type, unused[3];
-    uint64_t page_tbl_addr; // with depth 0 the entries themselves
+    uint64_t page_tbl_addr; // if page_tbl_depth is 0, this is the address of the ring's entries
     uint32_t fbo;
-    uint8_t page_size, page_tbl_depth, unused_1[2]; // the size as a power of two
-    uint32_t length;                                // in entries
+    uint8_t page_size, page_tbl_depth, unused_1[2]; // a page has 2 to the power of PAGE_SIZE bytes
+    uint32_t length;                                // the number of entries
     uint16_t logical_id, cmpl_ring_id, queue_id, unused_2[3], ring_arb_cfg, unused_3[3];
     uint32_t stat_ctx_id, unused_4, max_bw;
     uint8_t int_mode, unused_5[11];
@@ -61,11 +64,11 @@ struct hwrm_ring_free_input {
 };
 struct hwrm_ring_grp_alloc_input {
     hwrm_req_hdr_t hdr;
-    uint16_t cr, rr, ar, sc; // completion, receive and aggregation ring, statistics context
+    uint16_t cr, rr, ar, sc; // the completion ring, receive ring, aggregation ring and statistics context
 };
 struct hwrm_queue_qcfg_input {
     hwrm_req_hdr_t hdr;
-    uint32_t flags, queue_id; // flags: 0 transmit, 1 receive
+    uint32_t flags, queue_id; // FLAGS is 0 for transmit, 1 for receive
 };
 
 struct hwrm_vnic_alloc_input {
@@ -85,7 +88,7 @@ struct hwrm_vnic_tpa_cfg_input {
     uint16_t vnic_id, max_agg_segs, max_aggs, unused;
     uint32_t max_agg_timer, min_agg_len;
 };
-inline constexpr uint32_t hwrm_rss_entries = 128, hwrm_rss_key_size = 40; // an entry is a byte
+inline constexpr uint32_t hwrm_rss_entries = 128, hwrm_rss_key_size = 40; // each entry has one byte
 struct hwrm_vnic_rss_cfg_input {
     hwrm_req_hdr_t hdr;
     uint32_t hash_type, unused;
@@ -96,7 +99,7 @@ struct hwrm_vnic_rss_cfg_input {
 struct hwrm_cfa_l2_filter_alloc_input {
     enum : uint32_t { has_l2_addr = 1, has_l2_addr_mask = 2, has_dst_id = 0x8000 };
     hwrm_req_hdr_t hdr;
-    uint32_t flags, enables; // flags: 0 transmit, 1 receive
+    uint32_t flags, enables; // FLAGS is 0 for transmit, 1 for receive
     uint8_t l2_addr[6], unused[2], l2_addr_mask[6];
     uint16_t l2_ovlan, l2_ovlan_mask, l2_ivlan, l2_ivlan_mask, unused_1;
     uint8_t t_l2_addr[6], unused_2[2], t_l2_addr_mask[6];
@@ -125,11 +128,13 @@ struct hwrm_cfa_l2_set_rx_mask_input {
 
 inline constexpr uint8_t hwrm_lpbk_local = 1;
 struct hwrm_port_phy_cfg_input {
-    enum : uint32_t { reset_phy = 1, force = 4 };                                         // flags
-    enum : uint32_t { has_auto_fields = 0x1B, has_lpbk = 0x40, has_force_pause = 0x100 }; // enables
+    // Bits of FLAGS.
+    enum : uint32_t { reset_phy = 1, force = 4 };
+    // Bits of ENABLES.
+    enum : uint32_t { has_auto_fields = 0x1B, has_lpbk = 0x40, has_force_pause = 0x100 };
     hwrm_req_hdr_t hdr;
     uint32_t flags, enables;
-    uint16_t port_id, force_link_speed; // speeds in 100 Mbit/s
+    uint16_t port_id, force_link_speed; // all speeds are in units of 100 Mbit/s
     uint8_t auto_mode, auto_duplex, auto_pause, unused;
     uint16_t auto_link_speed, auto_link_speed_mask;
     uint8_t wirespeed, lpbk, force_pause, unused_1;

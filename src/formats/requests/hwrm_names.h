@@ -1,7 +1,7 @@
-// The firmware's request types and error codes in words.
+// Returns the names of HWRM requests and of the firmware's error codes.
 #pragma once
 #include <cstdint>
 
-// "HWRM_RING_ALLOC" and "INVALID_PARAMS"; "Unknown decode" for a code that has no name.
+// They return, for example, "HWRM_RING_ALLOC" and "INVALID_PARAMS", or "Unknown decode" if the code has no name.
 const char* hwrm_req_name(uint16_t type);
 const char* hwrm_err_name(uint16_t error);
