@@ -62,7 +62,7 @@ void um_hw_pm_reset(lm_device& device) {
 
 void lm_hw_pm_stop(lm_device& device) {
     job at(device);
-    if (is_real(device)) lm_hw_pm_open_loop(at); // an emulated port is set up only once
+    if (is_real(device)) lm_hw_pm_open_loop(at); // an emulated port is set up only once, so its loopback stays
     lm_hw_pm_disable_port(at);
 }
 

@@ -1,4 +1,4 @@
-// The link of a port that the firmware runs, from the port's record in the firmware's memory.
+// Reads the link's speed from the firmware's memory, for a port that the firmware controls.
 #include "formats/firmware/anchors.h"
 #include "formats/firmware/device.h"
 #include "formats/firmware/header.h"
@@ -9,7 +9,7 @@ namespace {
 
 using namespace firmware;
 
-// 0: there is nothing, or it can't be read.
+// Returns a 32-bit word of the firmware's memory, or 0 if it can't be read.
 uint32_t read(lm_device& device, uint32_t address) {
     const uint32_t place = scratchpad_register(address), value = place != 0 ? lm_reg_rd(device, place) : 0;
     return value != UINT32_MAX ? value : 0;

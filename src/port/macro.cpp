@@ -10,7 +10,7 @@ struct pause_switch {
     uint64_t shown, also_switched = 0;
 };
 
-// By kind and direction.
+// The first index is the kind of flow control, the second one the direction.
 constexpr pause_switch switches[2][2] = {
     {{port::xlmac_pfc_ctrl, XLMAC_PFC_CTRL_RX_PFC_EN_HI},
      {port::xlmac_pfc_ctrl, XLMAC_PFC_CTRL_TX_PFC_EN_HI, XLMAC_PFC_CTRL_PFC_REFRESH_EN_HI}},

@@ -1,4 +1,4 @@
-// IS_PORT_PAM4: how the port signals, as the firmware has it in the port's record.
+// The command IS_PORT_PAM4: returns whether the port's link uses PAM4. The firmware's record of the port shows this.
 #include "device/access.h"
 #include "device/device.h"
 #include "port/bring_up.h"

@@ -1,5 +1,5 @@
-// Where the driver core meets the PHYs: what the link is asked to be, what it is said to be, and the firmware of an
-// external PHY.
+// The link of a PCI function for the rest of the tool: requests a speed, reports the state of the link, and reads the
+// firmware of an external PHY from the NVRAM.
 #pragma once
 #include "chip/lm_device.h"
 #include "port/vlink/records.h"
@@ -7,27 +7,30 @@
 
 namespace port {
 
-// A part of the external PHY's firmware item, read ahead.
+// A part of the external PHY's firmware that was read from the NVRAM in advance.
 struct firmware_window {
     uint16_t dir_idx = 0;
     uint32_t item_length = 0, start = 0;
     std::vector<uint8_t> bytes;
 };
 
-uint32_t mbps_of(uint8_t speed_code); // 0: negotiated, or no such code
+// Converts a speed code to Mb/s. Returns 0 for autonegotiation and for unknown codes.
+uint32_t mbps_of(uint8_t speed_code);
 
-// Takes a reading of the port for the reported link. SPEED is in Mbit/s.
+// Stores the state of the link that was just read from the port. SPEED is in Mb/s.
 void report_link(lm_device& device, bool up, uint32_t speed);
 
 }
 
-// The PHY step of a chip's start, by the device's settings. Both answer 0, or 6 for a speed that there isn't.
+// Set the speed and the flow control that the port requests from its link. lm_init_phy takes them from the device's
+// settings, and reads the link's state. Both return 0, or 6 if there is no such speed.
 int lm_init_phy(lm_device& device);
 int lm_set_phy_link_params(lm_device& device, uint32_t medium, uint32_t flow_control, uint8_t phy_num);
 
-bool um_phy_get_link_state(lm_device& device, uint32_t& medium); // true: it is up
+// whether the link is up; MEDIUM receives its speed code and medium
+bool um_phy_get_link_state(lm_device& device, uint32_t& medium);
 
-// The firmware in the NVRAM. 0, or -1: there is none, OFFSET is outside it, or it can't be read. A last dword that
-// isn't whole is filled with zeros.
+// Read the firmware of an external PHY from the NVRAM. They return 0, or -1 if the NVRAM has none, if OFFSET is behind
+// its end, or if it can't be read. If the last 32-bit word is incomplete, it is filled up with zeros.
 int lm_phy_ext_fw_open(lm_device& device, uint32_t& length);
 int lm_phy_ext_fw_read_dword(lm_device& device, uint32_t offset, uint32_t& dword);

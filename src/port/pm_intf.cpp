@@ -13,11 +13,11 @@ constexpr uint32_t mdio_command = 0x1001, mdio_ext_address = 0x4000000;
 constexpr chip::patience block_wait = {50000, 1}, mii_wait = {10000, 1};
 
 constexpr size_t most_dwords = 64;
-constexpr pm_register memory_access = global_register(0x15); // 1 while a memory is read or written
+constexpr pm_register memory_access = global_register(0x15); // is set to 1 while a memory is read or written
 
 constexpr uint32_t mii_command = 0x4010220, mii_control = 0x4010228;
 constexpr uint32_t mii_running = 1 << 29, mii_address = 0, mii_write = 1 << 26, mii_read = 2 << 26;
-constexpr uint32_t clause22 = 7 << 12, clause45 = clause22 | 8; // on the bus of the external PHYs
+constexpr uint32_t clause22 = 7 << 12, clause45 = clause22 | 8; // for PHYs outside the chip
 
 struct transaction {
     uint32_t command, address;
@@ -34,7 +34,8 @@ void time_out(lm_device& device, const char* message, host::trace_point at = tra
     if (state& own = state_of(device); own.accesses == state::in_sequence) own.accesses = state::stalled;
 }
 
-// A request that stayed would be granted later, and never given back.
+// Waits until the command block is free for the tool. If that takes too long, the request is withdrawn: otherwise the
+// block would be reserved later, and nobody would release it.
 bool PM_wait(lm_device& device) {
     lm_reg_wr(device, pm_control, request);
     if (chip::poll(device, pm_control, granted, granted, block_wait)) return true;
@@ -50,7 +51,7 @@ bool pm_intf_complete(lm_device& device) {
     return finished;
 }
 
-// On a block that is granted.
+// Sends a command and reads its results. The command block must be reserved for the tool.
 int carry_out(lm_device& device, const transaction& step) {
     lm_reg_wr(device, pm_command, step.command);
     lm_reg_wr(device, pm_address, step.address);
@@ -76,7 +77,7 @@ int transact_quietly(lm_device& device, const transaction& step) {
     return PM_wait(device) ? carry_out(device, step) : -1;
 }
 
-// The two types of port macro keep the value in different halves of the reply.
+// The two types of port macro return the value in different halves of the response.
 struct mdio_kind {
     uint32_t write_address, reply_shift;
 };
@@ -132,7 +133,7 @@ std::optional<uint16_t> pm_intf_miim_access(lm_device& device, uint32_t clause, 
     return {};
 }
 
-// PART is the register of clause 22, the device of clause 45.
+// PART is the number of the register in clause 22, and of the PHY's device (MMD) in clause 45.
 constexpr uint32_t mii_target(uint8_t phy, uint16_t part) { return (phy & 31u) << 21 | (part & 31u) << 16; }
 
 std::optional<uint16_t> clause45_access(lm_device& device, uint32_t target, uint16_t reg, uint32_t command) {

@@ -1,4 +1,5 @@
-// The ways into the port macro: its command block, and the MII controller for the PHYs outside the chip.
+// Reads and writes the port macro, the block of the chip that has the MACs and the SerDes of all ports. This works
+// through a command block of the chip. PHYs outside the chip are reached through the chip's MII controller.
 #pragma once
 #include "chip/lm_device.h"
 
@@ -8,7 +9,7 @@ inline constexpr uint32_t pm_control = 0x250000, pm_command = 0x250004, pm_statu
 inline constexpr uint32_t pm_address = 0x25000C, pm_write_data = 0x250010, pm_read_data = 0x250014;
 inline constexpr uint32_t pm_register_command = 0x800;
 
-// A 64-bit register: a port's, or the whole macro's.
+// The address of a 64-bit register. It belongs to one port, or to the whole port macro (`global`).
 struct pm_register {
     uint16_t number;
     uint8_t port = 0;
@@ -21,10 +22,11 @@ struct pm_register {
 };
 constexpr pm_register global_register(uint16_t number) { return {number, 0, true}; }
 
-inline constexpr uint16_t no_phy = 0xFFFF; // what an MII read gives when nobody answers
+inline constexpr uint16_t no_phy = 0xFFFF; // the result of an MII read if no PHY responds
 
-// While one lives, the first time-out is traced and sticks: later accesses fail at once and in silence, so that a
-// dead block costs a bring-up one wait and one line.
+// An object of this class stands for a sequence of accesses, such as the bring-up of a port. After the first time-out
+// in the sequence, all later accesses fail at once and without a message. So a block that doesn't work costs only one
+// wait and one line in the trace.
 class sequence {
 public:
     explicit sequence(lm_device& function);
@@ -38,25 +40,29 @@ private:
 
 }
 
-// All answer 0, or -1 when the block isn't granted or doesn't finish; what was to be read then stays as it was.
-// A single register read that isn't granted is silent, every other failure is traced.
+// The functions that return an int return 0. They return -1, and leave the result as it was, if the command block isn't
+// free or doesn't finish. Failures are traced. The exception is a read of a single register, outside a sequence, while
+// the command block isn't free.
 int pm_intf_mac_reg_read(lm_device& device, port::pm_register reg, uint64_t& value);
 int pm_intf_mac_reg_write(lm_device& device, port::pm_register reg, uint64_t value);
 
-// The macro's memories, by address word; at most 255 bytes, in whole dwords.
+// Read or write the memories of the port macro, in whole 32-bit words and at most 255 bytes at once.
 int pm_intf_sbus_read(lm_device& device, uint32_t address, uint32_t* dwords, uint8_t bytes);
 int pm_intf_sbus_write(lm_device& device, uint32_t address, const uint32_t* dwords, uint8_t bytes);
 
-// Callbacks of the SerDes bus; DEVICE is the lm_device. A value above 0xFFFF is mask << 16 | data.
+// Read or write a register of the SerDes. The SerDes drivers call these functions; DEVICE points to the lm_device. To
+// change only some bits, write mask << 16 | data.
 int pm_intf_bus_read(void* device, uint32_t phy, uint32_t address, uint32_t& value);
 int pm_intf_bus_write(void* device, uint32_t phy, uint32_t address, uint32_t value);
-// Those of a port macro of type 4. An entry of memory INDEX (0 to 11) has up to nine dwords.
+// The same for a port macro of type 4 (vostrel). It also has 12 memories, INDEX 0 to 11, whose entries have up to nine
+// 32-bit words.
 int pm_intf_bus_read_ext(void* device, uint32_t phy, uint32_t address, uint32_t& value);
 int pm_intf_bus_write_ext(void* device, uint32_t phy, uint32_t address, uint32_t value);
 int pm_intf_bus_mem_read(void* device, uint32_t index, uint32_t address, uint32_t* dwords);
 int pm_intf_bus_mem_write(void* device, uint32_t index, uint32_t address, const uint32_t* dwords);
 
-// External PHYs. A cycle that doesn't end is traced, and reads as no_phy.
+// Read or write a register of a PHY outside the chip, by clause 22 or clause 45 of IEEE 802.3. If an access doesn't
+// finish, this is traced, and a read returns no_phy.
 uint16_t pm_intf_miim_c22_read(lm_device& device, uint8_t phy, uint16_t reg);
 uint16_t pm_intf_miim_c45_read(lm_device& device, uint8_t phy, uint8_t mmd, uint16_t reg);
 int pm_intf_miim_c22_write(lm_device& device, uint8_t phy, uint16_t reg, uint16_t value);

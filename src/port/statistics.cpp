@@ -8,7 +8,8 @@ namespace {
 
 constexpr uint64_t version = 1;
 
-// Every access over the UART is a round trip: no request, no release, and no waiting for the end.
+// Selects a counter through the debug UART. That is slow, so the function neither reserves the command block nor waits
+// until the command has finished.
 bool select_over_uart(port::pm_register counter) {
     constexpr uint32_t busy = 1, most_reads = 50000;
     uint32_t status = busy;
@@ -36,7 +37,7 @@ int dg_uart_clear_mac_stat(port::pm_register counter) {
 }
 
 std::array<uint64_t, 69> lm_get_stats(const lm_device& device) {
-    // Unicast, multicast and broadcast follow each other.
+    // Each total is the sum of three counters in a row: unicast, multicast and broadcast.
     constexpr size_t in_octets = 1, in_unicast_octets = 13, in_packets = 6, in_unicast_packets = 7;
 
     std::array<uint64_t, 69> values = device.stats.mirror_stats;

@@ -1,4 +1,5 @@
-// xlmac: the 64-bit registers of the port's MAC. Through dg_reg_*, so it needs no driver and works without PCI.
+// The command `xlmac`: reads and writes the 64-bit registers of the port's MAC. It doesn't need the driver, and also
+// works in no-PCI mode.
 #include "device/access.h"
 #include "device/commands/show.h"
 #include "device/current.h"
@@ -16,12 +17,12 @@ using shell::args;
 constexpr uint32_t request_access = 2, end_access = 0x200, granted = 1 << 17, data_pending = 1;
 constexpr char write_words[] = "reg write <addr> <hi_word value> <lo_word value>";
 
-// On real silicon the MAC stands behind the other blocks of the port macro.
+// In a real chip, the MAC's registers begin at number 0x600 of the port macro. An emulated chip has only the MAC.
 uint32_t platform_offset(Tcl_Interp* interp) {
     return shell::get(interp, "::current", "CHIP_BUILD") == "ASIC" ? 0x600 : 0;
 }
 
-// An access is tried also without the grant.
+// Reserves the command block of the port macro. If the block doesn't become free, the access is tried anyway.
 void xlmac_pa_wait() {
     constexpr int polls = 5000;
     dg_reg_write(pm_control, request_access);

@@ -1,4 +1,5 @@
-// What a SerDes port offers its partner, and the flow control that the two end up with.
+// Autonegotiation of a port without an external PHY: the speeds that the port offers, and the flow control that both
+// sides agree on.
 #include "formats/names.h"
 #include "port/link/steps.h"
 
@@ -6,12 +7,12 @@ namespace {
 
 using namespace port;
 
-constexpr uint8_t symmetric = 1, asymmetric = 2; // in either half of a pause word
-constexpr uint8_t ieee_only = 2;                 // of an_prot
+constexpr uint8_t symmetric = 1, asymmetric = 2; // bits of either half of a pause word
+constexpr uint8_t ieee_only = 2;                 // a value of an_prot
 
 struct offer {
     uint16_t ability;
-    uint32_t on_backplane, on_cable; // the driver's bits
+    uint32_t on_backplane, on_cable; // bits of the SerDes driver
 };
 // clang-format off
 constexpr offer base_page[] = {
@@ -35,7 +36,8 @@ uint32_t offered(std::span<const offer> page, uint32_t abilities, uint8_t medium
     return speeds;
 }
 
-// 25G goes into the base page or into the next ones, never both.
+// Sets the speeds that the port offers. 25G is offered in the base page if only IEEE modes are used, and otherwise in
+// the next pages.
 void offer_speeds(const lm_pm_port_config_t& config, phyhub_autoneg_ability_t& ability) {
     const uint32_t all = config.autoneg_cap, but_25g = all & ~uint32_t{can_25g};
     const bool ieee = config.an_prot == ieee_only;
@@ -50,7 +52,7 @@ uint32_t fec_request(uint16_t options) {
     return options & fec_negotiated && asked != 0 ? asked : PHYHUB_AN_FEC_ABLE;
 }
 
-// Before the pages have been exchanged, the partner counts as our like.
+// Returns the pause bits of both sides. Until the partner has sent its bits, they are assumed to be the same as ours.
 uint8_t lm_hw_pm_get_an_pause(job& at) {
     constexpr uint16_t own_abilities = 0xC1C4, status = 0xC1E9, complete = 0x8000;
     const uint16_t partner_page = at.config.core_type == vostrel ? 0xC1D3 : 0xC1D5;
@@ -59,7 +61,7 @@ uint8_t lm_hw_pm_get_an_pause(job& at) {
     return static_cast<uint8_t>(own << 2 | partner);
 }
 
-// IEEE 802.3, Annex 28B.
+// Returns the flow control that both sides agree on, by IEEE 802.3, Annex 28B.
 uint8_t resolve_pause(uint8_t word) {
     const int own = word >> 2, partner = word & 3;
     if (own & partner & symmetric) return pause_both;

@@ -9,7 +9,7 @@ namespace {
 using namespace port;
 using chip::board_word, chip::mode_word, chip::speed_mask, chip::phy_type_and_address;
 
-// Offsets in the NVRAM's shared item, and in a port's.
+// Offsets in the NVRAM: the first line in the item that all ports share, the others in the item of one port.
 constexpr size_t lane_maps = 188, lane_polarities = 192;
 constexpr size_t leds = 148, flow_word = 164, eee = 168, fec = 183, pins = 200, second_phy = 208,
                  second_speed_mask = 228;
@@ -68,22 +68,23 @@ void negotiate(const chip::manuf_block& own, lm_pm_port_config_t& config) {
     if (mask & can_10g) config.autoneg_cap |= can_eee_10g;
 }
 
-// The port macro has nothing below 100 Mb/s.
+// Returns the speed that the user has asked for. Speeds below 100 Mb/s are replaced, because the port macro doesn't
+// support them.
 uint32_t forced_speed(uint8_t code) { return mbps_of(code) >= 100 ? mbps_of(code) : usual_speed; }
 
-// A MAC in loopback has nobody to negotiate with: it runs at the speed of the port mode.
+// A port in MAC loopback has no partner to negotiate with, so it runs at the speed of its port mode.
 void loop_at_full_speed(lm_pm_port_config_t& config) {
     config.an_enabled = false;
     config.speed = traits_of(config).speed;
 }
 
-// For each place, the lane or port that comes to lie there.
+// Returns the lane or port at each place, in four bits for each place.
 uint32_t order_of(uint8_t port_layout) {
     constexpr uint32_t orders[] = {0x3210, 0x3201, 0x3210, 0x2301, 0x1032, 0x0123};
     return orders[port_layout < std::size(orders) ? port_layout : 0];
 }
 
-// Four fields of WIDTH bits; what lies above them stays.
+// Puts the four lowest fields of VALUE, which have WIDTH bits each, into a new order. The bits above them don't change.
 uint32_t rearranged(uint32_t value, uint32_t width, uint32_t order) {
     uint32_t result = value >> 4 * width << 4 * width;
     for (uint32_t place = 0; place < 4; ++place)

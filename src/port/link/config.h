@@ -1,11 +1,11 @@
-// What a port is to be like: the board's wiring from the NVRAM, and what the user has asked for.
+// The configuration of a port: how the board is wired, from the NVRAM, and what the user has asked for.
 #pragma once
 #include "chip/lm_device.h"
 #include "port/link/modes.h"
 
 namespace port {
 
-inline constexpr uint32_t usual_speed = 10000; // in Mb/s, like every speed here
+inline constexpr uint32_t usual_speed = 10000; // in Mb/s, as all speeds in this module
 inline constexpr uint8_t no_pin = 255;
 
 // clang-format off
@@ -23,12 +23,12 @@ enum option : uint16_t {
     with_rs_fec = 0x20, with_training = 0x40, no_link_flap = 0x80, fec_negotiated = 0x8000,
 };
 // clang-format on
-inline constexpr uint8_t backplane = 1;   // of interface_type
-inline constexpr uint8_t ports_swap = 16; // of board_cfg_flags
+inline constexpr uint8_t backplane = 1;   // a value of interface_type
+inline constexpr uint8_t ports_swap = 16; // a flag in board_cfg_flags
 
 constexpr bool is_10gbase_t(uint8_t phy) { return phy == phy_qp456 || phy == phy_qp488e || phy == phy_qp494; }
 
-// A nibble, or a bit, for each lane.
+// How the lanes are connected on the board. swap_... has four bits for each lane, polarity_... has one.
 struct lane_wiring {
     uint32_t swap_rx = 0, swap_tx = 0;
     uint8_t polarity_rx = 0, polarity_tx = 0;
@@ -41,11 +41,12 @@ struct lane_taps {
 
 }
 
-// The members of the firmware's pm_phy_cfg that the port code reads, under the same names.
+// The configuration of a port. It has those members of the firmware's structure pm_phy_cfg that this module needs,
+// under the same names.
 struct lm_pm_port_config_t {
-    uint32_t speed = 0; // 0: negotiated
+    uint32_t speed = 0; // 0 if the speed is negotiated
     uint16_t mtu = 0;
-    uint8_t port_idx = 0, pm_port_num = 0; // the second: the MAC's slot
+    uint8_t port_idx = 0, pm_port_num = 0; // pm_port_num is the place of the port's MAC in the port macro
     bool an_enabled = false;
     uint8_t an_prot = 0, interface_type = 0;
     uint16_t autoneg_cap = 0, option_flag = 0;
@@ -59,9 +60,10 @@ struct lm_pm_port_config_t {
     port::lane_wiring lanes;
     std::array<port::lane_taps, 4> taps{};
 
-    bool phy_selection = false; // the port goes out through the board's second PHY
+    bool phy_selection = false; // the port uses the board's second PHY
     uint8_t external_phy_type = 0, external_phy_address = 0, ext_phy2_type = 0;
-    uint8_t sfp_ctrl_tx_laser = 0, sfp_ctrl_pwr_dis = 0, qsfp_ctrl_lp_mode = 0, qsfp_ctrl_reset = 0; // pins
+    // numbers of GPIO pins
+    uint8_t sfp_ctrl_tx_laser = 0, sfp_ctrl_pwr_dis = 0, qsfp_ctrl_lp_mode = 0, qsfp_ctrl_reset = 0;
     uint8_t fw_led_mode = 0, led_mode = 0, led0_speeds = 0, led1_speeds = 0;
 };
 
@@ -71,5 +73,7 @@ inline port::mode_traits traits_of(const lm_pm_port_config_t& config) {
     return port::traits_of(config.port_mode, config.phy_selection);
 }
 uint8_t lm_hw_pm_get_phy_type(const lm_pm_port_config_t& config);
-port::lane_wiring lm_hw_pm_get_lane_map(const lm_pm_port_config_t& config); // as the core is to be told
-uint32_t lm_hw_pm_get_swap_word(const lm_pm_port_config_t& config);         // a nibble for each port: where it lies
+// the order in which the SerDes core gets the lanes
+port::lane_wiring lm_hw_pm_get_lane_map(const lm_pm_port_config_t& config);
+// the place of each port, in four bits for each
+uint32_t lm_hw_pm_get_swap_word(const lm_pm_port_config_t& config);

@@ -1,5 +1,5 @@
-// The copper PHYs between a port and its cable: the 10GBASE-T ones, which negotiate in the port's place, and the
-// gigabit one, which only needs to be set up.
+// The external copper PHYs. A 10GBASE-T PHY negotiates with the link partner instead of the port. A gigabit PHY only
+// has to be set up.
 #include "port/link/mdio.h"
 #include "port/link/steps.h"
 
@@ -13,7 +13,7 @@ constexpr phy_register an_control = {7, 0xFFE0}, offer_pause = {7, 0xFFE4}, part
 constexpr phy_register offer_1g = {7, 0xFFE9}, partner_1g = {7, 0xFFEA};
 constexpr phy_register link_status = {30, 0x400D}, mailbox_command = {30, 0x4005}, mailbox_status = {30, 0x4037};
 constexpr uint16_t first_mailbox_word = 0x4038;
-constexpr int pause_shift = 10; // of half a pause word, in offer_pause and partner_pause
+constexpr int pause_shift = 10; // of our bits in offer_pause, and of the partner's in partner_pause
 
 constexpr uint16_t get_eee_mode = 0x8008, set_eee_mode = 0x8009, native_eee = 10;
 using mailbox_words = std::array<uint16_t, 5>;
@@ -23,7 +23,8 @@ copper_phy phy_of(const job& at) { return {at.device, at.config.external_phy_add
 bool is_free(uint16_t mailbox) { return mailbox != 2 && mailbox != 0xBBBB; }
 bool is_done(uint16_t mailbox) { return mailbox == 4 || mailbox == 8; }
 
-// A command either takes WORDS or, when none are given, answers with them.
+// Sends a command to the PHY's firmware. If WORDS are given, they are the command's arguments; otherwise the function
+// returns the results. Returns nothing if the PHY doesn't respond.
 std::optional<mailbox_words> lm_hw_pm_ext_phy_mbox_cmd(const copper_phy& phy, uint16_t command,
                                                        const std::optional<mailbox_words>& words = {}) {
     constexpr chip::patience wait = {20, 100'000};
@@ -40,20 +41,21 @@ std::optional<mailbox_words> lm_hw_pm_ext_phy_mbox_cmd(const copper_phy& phy, ui
     return results;
 }
 
-// A PHY that doesn't answer counts as one without it.
+// Whether the PHY uses Energy-Efficient Ethernet (EEE). If it doesn't respond, the result is false.
 bool uses_eee(const copper_phy& phy) {
     const uint16_t mode = lm_hw_pm_ext_phy_mbox_cmd(phy, get_eee_mode).value_or(mailbox_words{})[0];
     return mode == 1 || mode == 2 || mode == native_eee || mode == no_phy;
 }
 
-// The link doesn't depend on it. Of a PHY that never started, enough has been said.
+// Switches EEE on or off. If that fails, the bring-up goes on, because the link doesn't need EEE. The failure isn't
+// traced if the PHY's start has failed already.
 void lm_hw_pm_ext_phy_set_mode(const job& at, bool eee) {
     const mailbox_words arguments = {eee ? native_eee : uint16_t{0}, 0, 0x04AA, 0x04A9, 0};
     if (!lm_hw_pm_ext_phy_mbox_cmd(phy_of(at), set_eee_mode, arguments) && at.shared.powered_up)
         at.fail(trace_error, "The PHY at address %d didn't take its EEE mode\n", at.config.external_phy_address);
 }
 
-// True: the mode is another than before.
+// Sets up EEE. Returns true if this has changed the PHY's mode.
 bool set_eee(const job& at) {
     constexpr uint16_t eee_1g = 4, eee_10g = 8, tx_lpi = 2;
     const uint16_t can = at.config.autoneg_cap, options = at.config.option_flag;
@@ -67,7 +69,7 @@ bool set_eee(const job& at) {
     return wanted != before;
 }
 
-// True: the offer is another than before.
+// Sets what the PHY offers its partner. Returns true if this has changed the offer.
 bool offer_speeds_and_pause(const job& at) {
     constexpr uint16_t at_10g = 0x1000, at_1g = 0x0300;
     const copper_phy phy = phy_of(at);
@@ -95,7 +97,8 @@ uint32_t speed_in(uint16_t status) {
     return status != no_phy && status & either_link ? speeds[status >> 3 & 3] : 0;
 }
 
-// This PHY may come up below what both sides can do; a second negotiation mends that.
+// The PHY qp494 sometimes comes up with a slower speed than both sides support. Then this function starts a second
+// negotiation and returns true.
 bool lm_hw_pm_ext_phy_an_restart(const job& at, uint32_t speed) {
     constexpr uint16_t has_10g = 0x0800, has_1g = 0x0C00, receiver_ok = 0x2000;
     if (lm_hw_pm_get_phy_type(at.config) != phy_qp494 || speed == 10000) return false;
@@ -113,7 +116,7 @@ bool lm_hw_pm_ext_phy_an_restart(const job& at, uint32_t speed) {
     return true;
 }
 
-// SPEED 0: the link is down.
+// SPEED is 0 if the link is down.
 void lm_hw_pm_ext_phy_config_speed(const copper_phy& phy, uint32_t speed) {
     phy.change({1, 0xA82F}, 0xFFFF, 128);
     phy.change({1, 0xA838}, 0xFFFF, 17);
@@ -122,7 +125,7 @@ void lm_hw_pm_ext_phy_config_speed(const copper_phy& phy, uint32_t speed) {
     phy.change({1, 0xA8EC}, 0x8080, 0x8080);
 }
 
-// The gigabit PHY's further registers lie behind an index and a data register.
+// The other registers of the gigabit PHY are reached through two registers, one for the number and one for the data.
 constexpr uint16_t expansion_index = 30, expansion_data = 31;
 
 uint16_t lm_hw_pm_gphy_exp_read(lm_device& device, uint8_t phy, uint16_t reg) {

@@ -1,4 +1,4 @@
-// A port's MAC: speed, frame size, flow control and loopback.
+// The MAC of a port: sets its speed, the largest frame, its flow control and its loopback.
 #include "host/time.h"
 #include "port/link/steps.h"
 #include "port/link/xlmac.h"
@@ -23,7 +23,7 @@ uint64_t speed_mode(uint32_t speed) {
 constexpr uint32_t slot_enables = 0xC;
 uint32_t slot_register(const job& at) { return 0x251060 + 4u * at.config.pm_port_num; }
 
-// Of the chip's side of the port. ENABLES stay set.
+// Resets the chip's side of the port for a moment. The bits ENABLES are set, and stay set.
 void pulse_port_reset(job& at, uint32_t enables) {
     constexpr uint32_t port_config = 0x250060;
     const uint32_t reset = 0x100u << at.config.port_idx, value = lm_reg_rd(at.device, port_config) | enables;
@@ -38,7 +38,7 @@ constexpr uint64_t pfc_on =
 uint32_t high(uint64_t value) { return static_cast<uint32_t>(value >> 32); }
 uint32_t low(uint64_t value) { return static_cast<uint32_t>(value); }
 
-// Answers PAUSE_CTRL and LLFC_CTRL.
+// Sets the directions of normal flow control. Returns the new values of PAUSE_CTRL and LLFC_CTRL.
 std::pair<uint64_t, uint64_t> set_pause_ways(job& at, uint8_t ways) {
     const auto set = [&](xlmac_register index, uint64_t rx, uint64_t tx) {
         return at.modify(xlmac(at.device, index), rx | tx, (ways & pause_rx ? rx : 0) | (ways & pause_tx ? tx : 0));
@@ -47,7 +47,8 @@ std::pair<uint64_t, uint64_t> set_pause_ways(job& at, uint8_t ways) {
             set(xlmac_llfc_ctrl, XLMAC_LLFC_CTRL_RX_LLFC_EN, XLMAC_LLFC_CTRL_TX_LLFC_EN)};
 }
 
-// The two kinds are never on together: the other goes off first.
+// Switches on flow control for each priority (PFC). Normal flow control is switched off first, because the two are
+// never on together.
 void pause_priorities(job& at) {
     set_pause_ways(at, pause_none);
     const uint64_t pfc = at.modify(xlmac(at.device, xlmac_pfc_ctrl), 0, pfc_on | XLMAC_PFC_CTRL_PFC_STATS_EN_HI);
@@ -74,7 +75,7 @@ void lm_hw_pm_config_pause_pfc(job& at) {
     pause_whole_link(at, lm_hw_pm_ext_phy_cap(at));
 }
 
-// The SerDes follows what the PHY has agreed on with its partner.
+// Sets the SerDes to the speed that the external PHY has negotiated with its partner.
 void follow_external_phy(job& at, uint32_t speed) {
     const phyhub_phy_inf_config_t interface = pmm_speed_to_interface_config_get(at, speed);
     if (interface.type == at.own().interface_in_use) return;
@@ -83,7 +84,7 @@ void follow_external_phy(job& at, uint32_t speed) {
     if (!lm_hw_pm_ext_phy_speed_match(at)) phyhub_phy_interface_config_set(at.own_lanes(), 0, interface);
 }
 
-// The port macro's own registers around the MAC.
+// Enables the port in the port macro's registers outside the MAC.
 void open_port(job& at) {
     constexpr uint16_t port_enable = 0x207, port_config = 0x208, macro_enable = 0x20B;
     at.modify({port_config, at.config.port_idx}, 0x30, 0);
@@ -91,7 +92,7 @@ void open_port(job& at) {
     at.write(global_register(macro_enable), 15);
 }
 
-// The bridge between an emulated MAC and the chip, both ways.
+// Holds or releases the bridges that connect an emulated MAC to the chip, one for each direction.
 void hold_bridge(job& at, bool held) {
     constexpr uint32_t egress_config = 0x4040020, ingress_config = 0x4040074;
     const uint32_t enable = 1u << (26 - at.config.port_idx), reset = 1u << (30 - at.config.port_idx);

@@ -1,4 +1,4 @@
-// A 10GBASE-T PHY on the management bus.
+// Reads and writes the registers of an external 10GBASE-T PHY over the MDIO bus.
 #pragma once
 #include "host/time.h"
 #include "port/pm_intf.h"
@@ -20,7 +20,8 @@ struct copper_phy {
         pm_intf_miim_c45_write(device, address, reg.mmd, reg.number, static_cast<uint16_t>(value));
     }
 
-    // The bits of MASK become those of VALUE. False: they were so already, and nothing was written.
+    // Changes the bits of MASK to those of VALUE. Returns false if they had these values already; then nothing is
+    // written.
     bool change(phy_register reg, uint32_t mask, uint32_t value) const {
         const uint32_t before = read(reg), after = (before & ~mask) | value;
         if (after != before) write(reg, after);

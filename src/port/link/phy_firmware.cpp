@@ -1,4 +1,4 @@
-// The firmware of the 10GBASE-T PHYs goes from the NVRAM into all of them at once.
+// Loads the firmware of the external 10GBASE-T PHYs from the NVRAM into all PHYs at once.
 #include "port/link/mdio.h"
 #include "port/link/steps.h"
 #include "port/phy.h"
@@ -11,15 +11,15 @@ constexpr phy_register memory_command = {1, 0xA817}, address_low = {1, 0xA819}, 
                        data_low = {1, 0xA81B}, data_high = {1, 0xA81C};
 constexpr uint16_t end_burst = 0, write_word = 9, start_burst = 56; // memory commands
 constexpr phy_register broadcast_address = {30, 0x4107}, broadcast_mode = {30, 0x4117}, processor_hold = {30, 0x4181};
-constexpr uint16_t pma_reset = 0x8000, pma_running = 0x2040;                   // of pma_control
-constexpr uint32_t boot_control = 0xC3000000, qp494_boot_control = 0xF0003000; // in a PHY's memory
+constexpr uint16_t pma_reset = 0x8000, pma_running = 0x2040;                   // values of pma_control
+constexpr uint32_t boot_control = 0xC3000000, qp494_boot_control = 0xF0003000; // addresses in a PHY's memory
 
-// Clears the memory of the oldest PHY's processor, and leaves it spinning.
+// A program for the processor of the oldest PHY, qp456. It clears the processor's memory and then loops without end.
 constexpr uint32_t boot_stub_address = 0xFFFF0000;
 constexpr uint32_t boot_stub[] = {0xE59F1018, 0xEE091F11, 0xE3A00000, 0xE3A01806, 0xE8A00002,
                                   0xE1500001, 0x3AFFFFFC, 0xEAFFFFFE, 0x00040021};
 
-// The PHYs of the port macro, one for each port.
+// The external PHYs that get the firmware, one for each port.
 struct download {
     uint8_t type;
     std::vector<copper_phy> phys;
@@ -44,7 +44,7 @@ void write_each_memory(const download& to, uint32_t address, uint32_t value) {
 }
 
 void lm_hw_pm_ext_phy_dl_prepare(const download& to) {
-    if (to.type == phy_qp494) { // the others listen to the first
+    if (to.type == phy_qp494) { // the other PHYs receive what is sent to the first one
         to.write_each(broadcast_address, static_cast<uint16_t>((to.phys[0].address & 31) << 5 | 0x0401), 1);
         return to.write_each(broadcast_mode, 0xF001, 1);
     }

@@ -1,4 +1,5 @@
-// The lanes of one port: their speed, their FEC, the module's pins, and the link that comes of it.
+// Sets up the lanes of one port: speed, forward error correction (FEC) and the pins of the module. Reads the state of
+// the link.
 #include "chip/gpio.h"
 #include "port/link/steps.h"
 #include <algorithm>
@@ -45,7 +46,8 @@ int set_interface(job& at, phyhub_phy_inf_config_t interface) {
     return at.fail(trace_error, "Failed setting interface config\n");
 }
 
-// Not every core has every kind at every speed. That only matters when it was asked for, and the link may still come.
+// Sets FEC and link training. Not every SerDes core has them at every speed. If one is missing that the configuration
+// asks for, this is traced, and the bring-up goes on, because the link may still come up.
 void set_fec_and_training(job& at) {
     const phyhub_phy_access_t lanes = at.own_lanes();
     const uint16_t options = at.config.option_flag;
@@ -77,7 +79,8 @@ int start_line(job& at) {
     return lm_hw_pm_autoneg_set(at) == 0 ? 0 : at.fail(trace_error, "Failed setting AN mode\n");
 }
 
-// Past the driver, on all four lanes: 0xD133 counts the drivers that no tap uses.
+// Sets the transmitters of all four lanes, without the SerDes driver. Register 0xD133 has the number of output drivers
+// that no tap uses.
 void trim_transmitters(job& at) {
     constexpr uint32_t pmd_of_lane0 = 0x08000000, pmd_of_all = 0x08060000;
     at.write_core(pmd_of_all | 0xD0D2, at.read_core(pmd_of_lane0 | 0xD0D2) | 1);
@@ -94,12 +97,12 @@ int trace_core(job& at) {
 }
 
 void set_single_port_mode(job& at, bool on) {
-    at.read_core(main0_setup); // the second reading counts
+    at.read_core(main0_setup); // the first read may return an old value
     const uint32_t setup = at.read_core(main0_setup) & ~single_port_mode;
     at.write_core(main0_setup, on ? setup | single_port_mode : setup);
 }
 
-// Lanes that negotiate for themselves find their speed without us.
+// Sets the port's speed. If the port negotiates its speed itself, there is nothing to set.
 int take_speed(job& at) {
     port_record& port = at.own();
     port.link_speed = 0;
@@ -128,7 +131,7 @@ int lm_hw_pm_phy_init(job& at) {
     return 0;
 }
 
-// Ports at 1G can run on either PLL, and follow the others.
+// Changes the PLL setting of the ports at 1G. They can use either setting, so they take that of the other ports.
 void lm_hw_pm_reconfigure_port(job& at, bool high_speed) {
     for (uint32_t i = 0; i < at.shared.ports.size(); ++i) {
         port_record& port = at.shared.ports[i];
@@ -173,7 +176,7 @@ bool loops_at_phy(const lm_pm_port_config_t& config) {
     return config.lpbk >= loop_internal_phy && config.lpbk <= loop_external;
 }
 
-// While no port has a link, any may negotiate as if it had the core alone; the first link ends that.
+// While no port has a link, each port may negotiate as if it had the SerDes core for itself. The first link ends this.
 void lm_hw_pm_config_multi_lane(job& at) {
     constexpr uint32_t at_25g = 2;
     const std::vector<port_record>& ports = at.shared.ports;
@@ -213,7 +216,8 @@ phyhub_phy_inf_config_t pmm_speed_to_interface_config_get(const job& at, uint32_
 }
 
 uint32_t lm_hw_pm_get_link_status(job& at) {
-    if (!at.has_port() || loops_at_phy(at.config)) return 0; // the link of an earlier load is no loop
+    // The port may still have a link from an earlier bring-up, but that is not the loopback that was asked for.
+    if (!at.has_port() || loops_at_phy(at.config)) return 0;
 
     const uint32_t speed = at.behind_10gbase_t() ? lm_hw_pm_ext_phy_link_status(at) : serdes_link_speed(at);
     lm_hw_pm_set_link_led(at, speed != 0);

@@ -1,4 +1,4 @@
-// The port macro as a whole: its PLL, its reset, the layout of its ports and the start of the SerDes core.
+// Powers up the whole port macro: starts its PLL, resets it, defines its ports and starts the SerDes core.
 #include "host/time.h"
 #include "port/bring_up.h"
 #include "port/link/steps.h"
@@ -36,7 +36,7 @@ bool lm_hw_pm_check_lcpll(job& at) {
 void lm_hw_pm_reset_port_macro(job& at) {
     constexpr pm_register core_control = global_register(0x214);
     constexpr uint64_t held = 24, released = 5;
-    // Two registers of the chip go first; what they do isn't documented.
+    // It isn't documented what the next two registers do.
     if (is_real_nimbra(at)) lm_reg_wr(at.device, 0x401012C, 0);
     lm_reg_wr(at.device, 0x25104C, 0x3FF);
     at.write(core_control, held);
@@ -44,7 +44,7 @@ void lm_hw_pm_reset_port_macro(job& at) {
     at.write(core_control, released);
 }
 
-// The core shows its id once it has a clock.
+// Sets the reference clock and waits until the SerDes core shows its id. It can't do that without a clock.
 void lm_hw_pm_config_refclk(job& at) {
     constexpr uint32_t serdes_id = 0x900E, further_straps[] = {0x401013C, 0x4010140, 0x401014C};
     if (at.device.chip_cfg_id != chip_cfg::nimbra_b || at.config.core_type == vostrel) return;
@@ -56,7 +56,7 @@ void lm_hw_pm_config_refclk(job& at) {
 
 int lm_hw_pm_init_port_table(job& at, uint8_t mode) {
     const mode_traits layout = traits_of(mode, at.config.phy_selection);
-    at.shared.ports.clear(); // with their speeds, which would still choose the PLL
+    at.shared.ports.clear(); // also clears their speeds, which would still influence the PLL
     if (layout.ports == 0) return at.fail(trace_error, "Port mode %d is not supported\n", mode);
 
     const uint32_t first = layout.first_lanes;
@@ -102,7 +102,7 @@ std::string why_core_failed(const job& at, int status, int own_code) {
 int lm_hw_pm_probe_core(job& at) {
     constexpr uint32_t address_strap = 0x4010154;
     if (is_real_nimbra(at)) lm_reg_wr(at.device, address_strap, at.config.core_addr);
-    uint32_t found, identified; // the configuration has the last word
+    uint32_t found, identified; // both are ignored: the configuration decides the type
     phyhub_core_probe(at.handle(0).access, found, identified);
     at.shared.core_type = driver_for(at);
 

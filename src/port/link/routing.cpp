@@ -1,4 +1,5 @@
-// What the chip is told of its ports: how they lie, which MAC is whose, and what their LEDs show.
+// Connects the ports to the rest of the chip: sets the port mode and the order of the ports, enables each port, and
+// controls its LEDs.
 #include "host/time.h"
 #include "port/link/steps.h"
 #include <optional>
@@ -7,21 +8,21 @@ namespace {
 
 using namespace port;
 
-// Each MAC port has a block of registers in a bank, which begins with these.
+// The registers of one MAC port form a block. Each block begins with these registers.
 constexpr uint32_t led_mode = 0, led0_speeds = 4, led1_speeds = 8;
-constexpr uint32_t link_is_down = 1; // in its enable register
+constexpr uint32_t link_is_down = 1; // a bit of the block's register `enable`
 
 struct bank {
     uint32_t mode, swap, second_swap, control;
     uint32_t first_block, block_bytes;
-    uint32_t enable, disable;            // in a block
-    uint32_t enable_kept, enable_forced; // bits
+    uint32_t enable, disable;            // offsets in a block
+    uint32_t enable_kept, enable_forced; // bits of the register `enable`
 };
 // clang-format off
 constexpr bank nimbra_a_bank = {0x4010254, 0x4010258, 0x401025C, 0x4010260,  0x4010264, 20,  12, 16,  ~0x10u,  0x1001};
 constexpr bank later_bank    = {0x6300000, 0x6300004, 0x6300008, 0x630000C,  0x6300020, 32,  24, 28,  0xFEEEE, 0x16201101};
 // clang-format on
-constexpr uint32_t mode_is_set = 0x100; // of control
+constexpr uint32_t mode_is_set = 0x100; // a bit of the register `control`
 
 bool is_nimbra_a(const job& at) { return at.device.chip_cfg_id == chip_cfg::nimbra_a; }
 
@@ -40,14 +41,16 @@ uint32_t lm_hw_pm_get_port_swap(const job& at) {
     return lm_hw_pm_get_swap_word(at.config) >> 4 * (at.config.port_idx % most_ports) & 0xF;
 }
 
-// Where the port lies: a Nimbra A goes by its PHY, the later chips by its MAC.
+// Returns the number of the port's block. On a Nimbra A this is the number of its PHY, on later chips the number of its
+// MAC.
 uint32_t place_of(const job& at) { return is_nimbra_a(at) ? lm_hw_pm_get_port_swap(at) : at.config.port_idx; }
 
 void trace_place(const job& at) {
     chip::trace(at.device, trace_verbose, is_nimbra_a(at) ? "PHY port_idx=%x!\n" : "MAC port_idx=%x!\n", place_of(at));
 }
 
-// Nimbra A has two blocks, of which its first revision uses one.
+// Returns the number of the port's block, or nothing if there is none. A Nimbra A has two blocks, but its first
+// revision uses only one.
 std::optional<uint32_t> block_number(const job& at) {
     constexpr uint32_t revision_and_metal = 0xFFF0;
     if (is_nimbra_a(at)) return at.device.chip_id & revision_and_metal && lm_hw_pm_get_port_swap(at) != 0 ? 1 : 0;
