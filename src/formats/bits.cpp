@@ -5,7 +5,7 @@ namespace formats {
 
 namespace {
 
-// The share of a field that lies in one word.
+// The part of a field that is in one 32-bit word.
 struct piece {
     size_t word;
     unsigned shift, width;

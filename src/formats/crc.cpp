@@ -5,7 +5,7 @@
 namespace formats {
 
 uint32_t crc32(bytes data, uint32_t before) {
-    if (data.empty()) return before; // to zlib a null pointer is the question for the start value
+    if (data.empty()) return before; // with a null pointer, zlib would return the start value instead
     return static_cast<uint32_t>(crc32_z(before, data.data(), data.size()));
 }
 

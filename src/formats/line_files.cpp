@@ -17,7 +17,7 @@ std::string check_case(const std::string& text) {
     return upper == text ? "" : format("Not upper case: %s vs. %s\n", text.c_str(), upper.c_str());
 }
 
-// Takes the first word off the line.
+// Removes the first word from LINE, and returns it.
 std::string next_word(std::string_view& line) {
     line.remove_prefix(std::min(line.find_first_not_of(' '), line.size()));
     const std::string word(line.substr(0, line.find(' ')));
@@ -46,7 +46,7 @@ std::string value_in(std::string_view line, std::string_view keyword, std::strin
     return {};
 }
 
-// "dev1" isn't the beginning of "dev10".
+// Whether LINE contains the name of a device, such as "dev1". A longer number, as in "dev10", is another device.
 bool names_device(std::string_view line, const std::string& name) {
     for (size_t at = line.find(name); at != line.npos; at = line.find(name, at + 1)) {
         if (line.substr(at + name.size(), 1).find_first_of(digits) == line.npos) return true;
@@ -67,7 +67,7 @@ void take_first(std::string_view line, std::span<const mark> marks, std::string_
 
 }
 
-// A tab or any line's end parts words as a blank does: none may be lost.
+// Returns the words of a text. Tabs and all kinds of line ends separate words, as blanks do.
 std::vector<std::string> parse_text_file_args(std::string_view text) {
     std::string plain(text);
     std::ranges::replace_if(plain, is_control, ' ');

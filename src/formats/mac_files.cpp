@@ -8,13 +8,14 @@ using formats::mac_profile;
 namespace {
 
 constexpr uint32_t half = 0xFFFFFF, unset = UINT32_MAX;
-constexpr size_t lower_half_at = 9; // in an address's text
+constexpr size_t lower_half_at = 9; // the position of the fourth byte in the text of an address
 
 std::string octets(uint32_t value) {
     return format("%02x:%02x:%02x", value >> 16 & 0xFF, value >> 8 & 0xFF, value & 0xFF);
 }
 
-// The first COUNT octets of a text with colons, the first one highest; one that is missing or no number counts as 0.
+// Returns the first COUNT bytes of an address as one number, with the first byte as the highest. A byte that is missing
+// or isn't a hexadecimal number counts as 0.
 uint32_t packed_octets(std::string_view text, size_t count) {
     std::vector<std::string_view> digits = formats::split(text, ':');
     digits.resize(count);
@@ -30,7 +31,7 @@ std::string_view first_word(std::string_view text) {
 
 bool is_setting(std::string_view line) { return !line.starts_with('#') && contains(line, "="); }
 
-// A profile while it is read. Its functions answer false after a message.
+// Reads a profile line by line. If a function returns false, it has added an error message to MESSAGES.
 class profile_reader {
 public:
     profile_reader(const std::string& file_name, std::string& said) : name(file_name), messages(said) {}
@@ -118,7 +119,7 @@ private:
     std::string& messages;
     mac_profile profile = {{}, unset};
     unsigned line_number = 0;
-    int started = 0; // records
+    int started = 0; // how many records have begun so far
     bool has_version = false;
 };
 
@@ -150,7 +151,7 @@ uint32_t mac_str_lo24_to_u32(std::string_view mac) {
 }
 
 bool formats::is_station_mac(std::string_view mac) {
-    constexpr uint32_t group = 0x01000000; // in the first octet
+    constexpr uint32_t group = 0x01000000; // this bit of the first byte marks a group address
     return !(mac_str_to_u32(mac) & group) && (mac_str_to_u32(mac) != 0 || mac_str_lo24_to_u32(mac) != 0);
 }
 
@@ -158,7 +159,8 @@ std::string formats::mac_plus(std::string_view mac, uint32_t offset) {
     return std::string(mac.substr(0, lower_half_at)) + octets(mac_str_lo24_to_u32(mac) + offset);
 }
 
-// A number that is misread would give out old addresses again: whatever isn't plainly one spoils the file.
+// Reads the range of free addresses. If a number in the file is invalid, the complete file is refused: a wrong number
+// could lead to addresses that other boards already have.
 std::optional<fmac_range_t> tcl_al_read_fmac(std::string_view text) {
     constexpr std::pair<std::string_view, uint32_t fmac_range_t::*> keys[] = {{"mac_addr_pref", &fmac_range_t::prefix},
                                                                               {"mac_addr_start", &fmac_range_t::next},

@@ -4,7 +4,7 @@
 #include <cstdio>
 
 std::string format_list(const char* format, va_list arguments) {
-    char line[256]; // nearly every text fits, and is formatted once
+    char line[256]; // long enough for nearly every text, so that it is formatted only once
     va_list again;
     va_copy(again, arguments);
     const auto length = static_cast<size_t>(std::max(std::vsnprintf(line, sizeof line, format, arguments), 0));
@@ -35,8 +35,8 @@ std::string str_to_upper(std::string_view text) {
 
 namespace {
 
-// The bytes of the UTF-8 character that TEXT begins with; 0: a control character. A byte that belongs to none is a
-// character of its own, for the console takes it as Latin-1.
+// Returns the number of bytes of the UTF-8 character at the start of TEXT, or 0 if it is a control character. A byte
+// that isn't valid UTF-8 counts as a character of its own, because the console prints it as Latin-1.
 size_t visible_character(std::string_view text) {
     const auto lead = static_cast<uint8_t>(text[0]);
     if (lead < 0x80) return lead >= ' ' && lead != 0x7F;

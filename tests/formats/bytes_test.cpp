@@ -14,7 +14,7 @@ TEST(Bytes, AReaderThatRanOutStaysOut) {
     EXPECT_EQ(in.be32(), 0x05060708u);
     EXPECT_TRUE(in.ok());
 
-    EXPECT_EQ(in.get<uint32_t>(), 0u); // two bytes are left
+    EXPECT_EQ(in.get<uint32_t>(), 0u); // only two bytes are left
     EXPECT_EQ(in.get<uint8_t>(), 0);
     EXPECT_TRUE(in.take(0).empty());
     EXPECT_FALSE(in.ok());

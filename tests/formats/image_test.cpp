@@ -48,7 +48,7 @@ TEST(Image, MarkersGoOnlyBehindABlock) {
 Bytes rom(uint8_t code_type, uint16_t revision, bool last) {
     Bytes image(512);
     put(image, 0, 0x01AA55);
-    image[0x18] = 0x22; // no multiple of four
+    image[0x18] = 0x22; // deliberately not a multiple of four
     image[0x22 + 16] = 1;
     put(image, 0x22 + 18, revision);
     image[0x22 + 20] = code_type;
@@ -79,7 +79,7 @@ TEST(Image, VersionsOfAnOptionRomsChain) {
 
     chain[0x22 + 12] = 3;
     chain[0x22 + 26] = 1;
-    chain[0x22 + 16] = 0; // would lead back to itself
+    chain[0x22 + 16] = 0; // a length of 0 would lead to the same image again
     EXPECT_EQ(listed(chain), "20. 5. 3. 0 PCI30_CLP QBA");
 }
 

@@ -6,7 +6,7 @@ using namespace std::string_literals;
 
 namespace {
 
-// SIZE zeros, with these texts at their offsets.
+// Returns SIZE zeros, with the given texts at the given offsets.
 std::string image(size_t size, std::initializer_list<std::pair<size_t, std::string>> parts) {
     std::string data(size, '\0');
     for (const auto& [offset, text] : parts) data.replace(offset, text.size(), text);
@@ -45,7 +45,8 @@ TEST(Package, EachLengthIsChecked) {
         {file(manifest(21, 0, 0, 0)), pkg_manifest_outside},
         {file(manifest(20, 2, 1, 24) + image(49, {})), pkg_manifest_outside},
         {file(manifest(20, 2, 1, 24) + image(50, {})), pkg_ok},
-        {file(manifest(20, 1, 1, 24) + image(25, {{9, "\x38"}, {17, "\2"}})), pkg_manifest_outside}, // data at 56 of 57
+        // Two bytes of data at offset 56, but the file has only 57 bytes.
+        {file(manifest(20, 1, 1, 24) + image(25, {{9, "\x38"}, {17, "\2"}})), pkg_manifest_outside},
     };
     for (const auto& [content, status] : cases) {
         std::vector<pkg_manifest_item_t> items;
@@ -78,7 +79,7 @@ TEST(Package, TheLogKeepsItsNewestLines) {
     EXPECT_EQ(text_in(package_log_of("mark\n", lines, 15)), "mark\nthree\n\0"s);
     EXPECT_EQ(text_in(package_log_of("", lines, 14)), "two\nthree\n\0\0"s);
     EXPECT_EQ(text_in(package_log_of("", {"0123456\n"}, 4)),
-              "0123456\n\0\0\0\0"s); // without the NUL older text would show
+              "0123456\n\0\0\0\0"s); // without the NUL, an older text in the flash would follow
 }
 
 TEST(Package, AnUnfinishedMarkIsOnlyTakenWhole) {
@@ -104,7 +105,7 @@ TEST(Package, EachKindOfImageTellsItsVersion) {
         uint16_t type;
         std::string data;
         int kind;
-        std::string expected; // or the status
+        std::string expected; // the text, or the number of the error
         uint16_t flags = 0;
     } cases[] = {
         {4, firmware, 0, "1.2.3.4"},

@@ -8,7 +8,8 @@ using namespace std::string_literals;
 
 namespace {
 
-// A block with the name "n" and these keywords, whose checksum is summed from FIRST on.
+// Returns a fixed block with the product name "n" and these keywords. FIRST is the offset at which the calculation of
+// its checksum begins.
 std::string block_with(const std::string& keywords, long first = 0) {
     std::string block = "\x82\x01\0n\x90\x78\0"s + keywords + "RV\x01";
     block += static_cast<char>(-std::accumulate(block.begin() + first, block.end(), 0));
@@ -46,7 +47,7 @@ TEST(VpdBlock, TellsWhatItMadeOfOddOnes) {
         {block_with("PN\x14" + std::string(20, 'p') + "SN\x01s"), true, "pppppppppppppppp", "s", "found 20 instead"},
         {block_with("SN\x01s", 1), false, "CVN960021A1", "0123456789", "Invalid checksum in RV field"},
         {block_with("YA\x01y"), false, "CVN960021A1", "0123456789", "unknow field YA found"},
-        {block_with("SN\x76s\0"s), false, "", "s", "No RV field found"}, // a length that was cut
+        {block_with("SN\x76s\0"s), false, "", "s", "No RV field found"}, // the length was only partly written
         {"\x82\x02" + block_with("SN\x01s").substr(2), false, "", "", ""},
         {"\x82\x7F" + block_with("SN\x01s").substr(2), false, "", "", "No valid VPD header found"},
         {std::string(256, '\xFF'), true, "", "", "No valid VPD header found"},

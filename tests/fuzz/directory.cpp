@@ -1,4 +1,4 @@
-// A directory's header and entries as the flash holds them, and behind them the bytes that its items name.
+// The input is a copy of the flash memory: the header of the NVRAM directory, its entries, and the data of the items.
 #include "formats/nvram/image.h"
 #include "target.h"
 

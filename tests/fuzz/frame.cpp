@@ -1,4 +1,4 @@
-// Received frames: whatever their headers claim, decoder and dump stay inside them.
+// The input is a received frame. The decoder must not read outside it, whatever lengths its headers state.
 #include "formats/frames/decode.h"
 #include "formats/frames/dump.h"
 #include "target.h"

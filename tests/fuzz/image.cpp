@@ -1,4 +1,4 @@
-// A file for `nvm upgrade` or `nvm prg`, or an item of a board, taken as each type of image.
+// The input is a file for `nvm upgrade` or `nvm prg`, or an item of the NVRAM. It is read as each type of image.
 #include "formats/nvram/image.h"
 #include "target.h"
 

@@ -1,4 +1,4 @@
-// A text of the production line, taken as each of its files.
+// The input is a text file from the production line. It is read as each kind of these files.
 #include "formats/line_files.h"
 #include "formats/mac_files.h"
 #include "target.h"

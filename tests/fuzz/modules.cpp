@@ -1,4 +1,4 @@
-// A list of optical modules: a table as long as it says, or a complaint.
+// The input is a list of optical modules. The result must be a table of the stated length, or an error message.
 #include "formats/nvram/modules.h"
 #include "target.h"
 

@@ -1,4 +1,4 @@
-// A package file; and the same bytes as a stream of properties, and as the package log.
+// The input is read as a package file, as a stream of properties, and as the package log.
 #include "formats/nvram/package.h"
 #include "target.h"
 

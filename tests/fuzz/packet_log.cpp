@@ -1,4 +1,4 @@
-// A packet log never gives more bytes than it announces.
+// The input is the text of a frame. The result must not be longer than the length that the text states.
 #include "formats/frames/packet_log.h"
 #include "target.h"
 

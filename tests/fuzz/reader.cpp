@@ -1,4 +1,5 @@
-// Records that tell their own length: whatever they claim, the reader hands out only bytes that are there.
+// The input consists of records that begin with their own length. If a length is too large, the reader must not return
+// bytes after the end of the input.
 #include "formats/crc.h"
 #include "target.h"
 

@@ -1,6 +1,9 @@
 #!/bin/sh
-# run.sh [NAME ...]: searches for faults, FUZZ_SECONDS for each name. A NAME is a fuzz target, or tests on random
-# input: ROOM/unit for that room's Noise suites, ROOM/FILE for a file *noise.test. Without names: all of them.
+# run.sh [NAME ...] searches for faults, for FUZZ_SECONDS seconds with each name. Without names, it uses all of them. A
+# name is one of these:
+#   - a fuzz target, such as package
+#   - MODULE/unit: the C++ tests of a module that use random input (the Noise suites)
+#   - MODULE/FILE: a file of Tcl tests whose name ends in noise.test
 set -e
 source=$(CDPATH= cd "$(dirname "$0")/../.." && pwd)
 seconds=${FUZZ_SECONDS:-120}
@@ -12,7 +15,8 @@ all_names() {
     find . -name '*noise.test' | sed 's|\./\([^/]*\).*/\(.*\)\.test|\1/\2|'
 }
 
-# What the fuzzer learns stays in the build folder. Without the value profile it doesn't get past 16-bit tags.
+# The fuzzer keeps the inputs that it finds in the build folder. Without -use_value_profile, it gets stuck where a
+# parser compares 16 bits with a fixed value.
 fuzz() {
     folder=$source/build/fuzz
     ALSO_INSTALL="clang libclang-rt-dev" PROJECT=tests/fuzz \

@@ -1,3 +1,5 @@
+// The input is a frame that the adapter shall divide into TCP segments. The headers that are found must be inside the
+// frame.
 #include "formats/frames/segmentation.h"
 #include "target.h"
 

@@ -1,4 +1,5 @@
-// A fuzz target is NAME.cpp, which defines fuzz(), and the folder NAME with inputs to start from.
+// A fuzz target calls a parser with random input. It consists of NAME.cpp, which defines the function fuzz(), and of
+// the folder NAME, which contains the first inputs.
 #pragma once
 #include "formats/bytes.h"
 #include <cstdlib>

@@ -1,4 +1,4 @@
-// An item of a package or a board, asked for each version of each type.
+// The input is an item of a package or of a board. Each kind of version is read from it, for each type of item.
 #include "formats/nvram/version.h"
 #include "target.h"
 

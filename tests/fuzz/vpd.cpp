@@ -1,4 +1,5 @@
-// VPD as a board gives it: the item, the fixed block, the PCI capability. What was read can be written, and read again.
+// The input is VPD in each form in which a board stores it: the NVRAM item, the fixed block and the PCI capability. If
+// VPD can be read, it must be possible to write it and to read it again.
 #include "formats/nvram/vpd.h"
 #include "target.h"
 

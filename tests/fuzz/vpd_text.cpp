@@ -1,4 +1,4 @@
-// A VPD file, or a patch: an item that can be read, or a complaint.
+// The input is a VPD file, or a patch for VPD. The result must be an item that can be read again, or an error message.
 #include "formats/nvram/vpd_text.h"
 #include "target.h"
 

@@ -39,7 +39,7 @@ const l2_kind& tagged_kind(bytes frame) {
     return second == ether::fcoe ? fcoe_vlan : raw_vlan;
 }
 
-// Only the explicit null labels say what they carry.
+// Finds out what follows one or two MPLS labels. Only the explicit null labels say whether that is IPv4 or IPv6.
 l2_header behind_labels(bytes frame) {
     constexpr uint8_t bottom_of_stack = 1;
 
@@ -48,7 +48,8 @@ l2_header behind_labels(bytes frame) {
     return {&kind, label == 0 ? ether::ipv4 : label == 2 ? ether::ipv6 : uint16_t{0}};
 }
 
-// Steps over a header that is there whole.
+// Returns the first SIZE bytes of REST, and removes them from it. If REST is shorter, it stays as it is, and the result
+// is empty.
 bytes take(bytes& rest, size_t size) {
     const bytes taken = slice(rest, 0, size);
     rest = rest.subspan(taken.size());

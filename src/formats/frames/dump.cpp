@@ -9,7 +9,7 @@ namespace formats {
 
 namespace {
 
-constexpr int most_layers = 16; // a frame may be nothing but tunnels
+constexpr int most_layers = 16; // limits the time for a frame that contains only tunnels
 
 // clang-format off
 constexpr code_name type_names[] = {
@@ -59,7 +59,8 @@ void dump_fcoe(field_list& out, bytes packet) {
     add_verdict(out, "fcoeCRC", get<uint32_t>(packet, end), crc32(packet.first(end).subspan(header::fcoe_start)));
 }
 
-// Only UDP has to write a checksum of 0 as all ones. In TCP both are right.
+// The checksum 0 may also be written as 0xFFFF. UDP requires that, because there 0 means "no checksum". In TCP, both
+// are correct.
 void add_tcp_verdict(field_list& out, const carrier& ip) {
     const uint16_t stored = be16(ip.rest(), in_tcp::checksum);
     const uint16_t computed = transport_checksum(ip.packet, ip.protocol, ip.segment());

@@ -7,7 +7,7 @@ namespace {
 
 constexpr uint16_t gre_checksum = 0x8000, gre_key = 0x2000, gre_sequence = 0x1000;
 
-// 0: none that we step over.
+// Returns the length of an IPv6 extension header, or 0 if the header isn't an extension that this file can skip.
 size_t extension_length(uint8_t kind, uint8_t length_byte) {
     switch (kind) {
     case protocol::hop_by_hop:

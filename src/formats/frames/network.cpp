@@ -11,7 +11,8 @@ uint16_t folded(uint64_t sum) {
     return static_cast<uint16_t>(sum);
 }
 
-// The sum doesn't care for the order of bytes or the width of words: eight bytes at a time, as they lie.
+// Returns the ones' complement sum of DATA. This sum doesn't depend on the byte order or on the size of the words, so
+// the loop reads eight bytes at once, without converting them.
 uint16_t sum_of(bytes data) {
     uint64_t sum = 0;
     size_t at = 0;
@@ -58,11 +59,12 @@ uint16_t transport_checksum(bytes ip_header, uint8_t protocol, bytes segment) {
 
     const uint32_t pseudo_header = pseudo_header_sum(ip_header, protocol) + static_cast<uint32_t>(segment.size());
     const uint16_t checksum = l2_inet_checksum(segment, checksum_field(protocol), pseudo_header);
-    return checksum != 0 ? checksum : 0xFFFF; // to UDP, 0 says that there is none
+    return checksum != 0 ? checksum : 0xFFFF; // in UDP, 0 means that there is no checksum
 }
 
 uint32_t invariant_crc(bytes packet, size_t bth, bool behind_udp) {
-    constexpr size_t link_header = 8; // stands in for one that Ethernet doesn't have
+    // The CRC includes an InfiniBand header that doesn't exist on Ethernet. Eight bytes of ones replace it.
+    constexpr size_t link_header = 8;
     constexpr size_t reserved_in_bth = 4;
 
     std::vector<uint8_t> headers(link_header, 0xFF);
@@ -71,11 +73,11 @@ uint32_t invariant_crc(bytes packet, size_t bth, bool behind_udp) {
         if (link_header + at < headers.size()) headers[link_header + at] |= bits;
     };
 
-    // What routers change on the way counts as all ones.
+    // Routers change these fields, so the CRC is calculated as if they contained only ones.
     if (is_ipv4(packet)) {
         for (const size_t at : {in_ipv4::tos, in_ipv4::ttl, in_ipv4::checksum, in_ipv4::checksum + 1}) mask(at);
     } else {
-        mask(0, 0x0F); // traffic class and flow label fill the first word
+        mask(0, 0x0F); // the traffic class and the flow label, in the first four bytes
         for (const size_t at : {1u, 2u, 3u, in_ipv6::hop_limit}) mask(at);
     }
     if (behind_udp) {

@@ -7,7 +7,7 @@ namespace {
 
 constexpr char incomplete_ip[] = "Complete IP header expected.\n", incomplete_tcp[] = "Complete TCP header expected.\n";
 
-// Each step moves `length` over a header, or leaves a fault.
+// The state of the search. Each step checks one header and adds its size to LENGTH, or sets FAULT to an error message.
 struct walk : segment_headers {
     bytes frame;
     uint8_t carried = protocol::none;
@@ -33,7 +33,7 @@ void pass_ethernet(walk& at) {
     }
 }
 
-// 0: it is no extension header.
+// Returns the length of an IPv6 extension header, or 0 if KIND isn't an extension header.
 uint32_t extension_length(uint8_t kind, bytes extension) {
     switch (kind) {
     case protocol::fragment:

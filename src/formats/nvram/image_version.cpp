@@ -1,4 +1,5 @@
-// The version of an image, from wherever its kind keeps it: a header, a trailer, the chain of an option ROM.
+// Finds the version of an image. Depending on the kind of image, the version is in its header, in its trailer, or in
+// the headers of an option ROM.
 #include "formats/bits.h"
 #include "formats/nvram/image.h"
 #include "formats/nvram/package.h"
@@ -10,7 +11,8 @@ using formats::bytes, formats::get, formats::item_reader, formats::version_data;
 namespace {
 
 constexpr size_t header_size = 96, four_numbers = 4 * sizeof(uint16_t);
-constexpr char second_line[] = "\n                                             "; // under a listing's version column
+// Begins a second version, below the first one in the list of items.
+constexpr char second_line[] = "\n                                             ";
 
 template <class Plain> bool read_into(const item_reader& read, uint32_t offset, Plain& value) {
     return read(offset, formats::bytes_of(value));
@@ -20,7 +22,8 @@ std::string dotted(unsigned major, unsigned minor, unsigned build, unsigned patc
     return format("%2u.%2u.%2u.%2u", major, minor, build, patch);
 }
 
-// Unlike a package's reader, a listing knows no FCODE, and shows three numbers.
+// Returns the versions of an option ROM's images as the list of items prints them: with three numbers, and without a
+// name for FCODE. pkg_format_version() prints the same data in another way.
 std::string records(bytes data) {
     std::string text;
     for (formats::reader in(data); in.left() >= rom_record_size;) {
@@ -134,7 +137,8 @@ namespace formats {
 
 std::string version_text(const version& numbers) { return dotted(numbers[0], numbers[1], numbers[2], numbers[3]); }
 
-// Bit 7 of the word is the fifth bit of the major number.
+// The 16 bits of code_revision are, from the highest: four bits of the major number, four of the minor number, the
+// major number's fifth bit, and seven bits of the build number.
 version rom_revision(const rom_pci_data_t& image) {
     const auto bits = [&](uint16_t low, uint8_t width) { return get(image.code_revision, field{low, width}); };
     return {static_cast<uint8_t>(bits(7, 1) << 4 | bits(12, 4)), static_cast<uint8_t>(bits(8, 4)),
@@ -149,7 +153,7 @@ bool version_is_compared(uint16_t type) {
     return is_processor_image(type) || type == NVM_TYPE_QBA || type == NVM_TYPE_QCM || type == NVM_TYPE_IBOOT;
 }
 
-// Of an option ROM the whole word counts, one byte more than a listing shows.
+// For an option ROM, all four numbers of the version are compared. The list of items shows only three of them.
 version compared_version(bytes image, uint16_t type) {
     constexpr uint32_t rom_version_at = 28;
     if (type != NVM_TYPE_QBA) return version_is_compared(type) ? *nvm_get_image_version_bytes(image, type) : version{};

@@ -14,7 +14,7 @@ enum given : uint32_t { vendor_given = 1, oui_given = 2, part_given = 4 };
 
 struct module {
     uint32_t flags;
-    char vendor[longest_text]; // filled with blanks
+    char vendor[longest_text]; // blanks fill the rest
     uint8_t oui[3], unused;
     char part[longest_text];
 };
@@ -23,7 +23,7 @@ struct module_line {
     std::string_view vendor, oui, part;
 };
 
-// 0, or 1 when a field is missing. The part number ends at a blank.
+// Returns 0, or 1 if a field is missing. The part number ends at its first blank.
 int fmod_split_line(std::string_view line, module_line& fields) {
     const std::vector<std::string_view> pieces = split(line, ',');
     if (pieces.size() < 3) return 1;
@@ -53,7 +53,7 @@ std::string too_long(const char* name) {
     return format("Module file error: %s string length is longer than %zu\n", name, longest_text);
 }
 
-// Answers its complaint; empty: none.
+// Adds the module that LINE describes. Returns an error message, or an empty string.
 std::string add_module(std::vector<module>& modules, std::string_view line) {
     module_line fields;
     if (fmod_split_line(line, fields) != 0) {

@@ -137,7 +137,7 @@ bool is_sound(const nvm_dir_entry_t& entry) {
 }
 
 bool has_checksum(const nvm_dir_entry_t& entry, bytes data) {
-    constexpr uint32_t erased = 0xFFFFFFFF; // of an item that has never been written
+    constexpr uint32_t erased = 0xFFFFFFFF; // the checksum of an item that was never written
     if (data.empty() && entry.checksum == erased) return true;
     return entry.attr & nvm_attr_no_checksum || crc32(data) == entry.checksum;
 }

@@ -12,20 +12,22 @@ constexpr uint32_t descriptor_size = offsetof(pkg_manifest_item_t, entry), crc_s
 constexpr size_t property_header = 3;
 constexpr std::string_view begin_of_mark = "Unfinished package ";
 
-// From the manifest's header up to the trailer.
+// Returns the part of the file between the start of the manifest and the trailer.
 bytes manifest_room(bytes file) {
     const auto header = get<pkg_header_t>(file);
     return file.first(file.size() - header.trailer_length).subspan(header.manifest_offset);
 }
 
-// Other makers' records may be shorter or longer than ours.
+// Copies a record from a package to a structure of the tool. Packages from other makers may have shorter or longer
+// records.
 void copy_known(bytes record, std::span<uint8_t> known) {
     std::copy_n(record.begin(), std::min(record.size(), known.size()), known.begin());
 }
 
 size_t offset_in(bytes stream, bytes part) { return static_cast<size_t>(part.data() - stream.data()); }
 
-// Up to the end mark. False: the last one's value reaches past the stream, and is left out.
+// Lists the properties up to the end mark. Returns false if the value of the last property is longer than the rest of
+// the stream; then this property isn't listed.
 bool walk(bytes stream, std::vector<pkg_property_t>& found) {
     for (reader in(stream); in.left() >= property_header;) {
         const auto type = in.get<pkg_property>();
@@ -43,7 +45,7 @@ void remove_property(std::span<uint8_t> stream, bytes value) {
     std::fill(std::copy(following.begin(), following.end(), rest.begin()), rest.end(), 0);
 }
 
-// The last word of a mark that stores something.
+// Returns the last word of an unfinished mark that stores options: a CRC of the text before it.
 std::string checksum_of(std::string_view mark) { return format(" %08X\n", crc32(bytes_in(mark))); }
 
 std::string log_column(const std::string& text, size_t longest) {
@@ -148,7 +150,8 @@ int pkg_tlv_set(std::span<uint8_t> stream, pkg_property type, bytes value) {
     if (end + property_header + value.size() > stream.size()) return pkg_no_room;
     if (present) {
         remove_property(stream, old);
-        return pkg_tlv_set(stream, type, value); // a second one of the type would hide ours
+        // The stream may contain a second property of this type, which has to be replaced, too.
+        return pkg_tlv_set(stream, type, value);
     }
     put(stream, end, type);
     put(stream, end + 1, static_cast<uint16_t>(value.size()));
@@ -254,6 +257,7 @@ std::vector<uint8_t> formats::package_log_of(std::string_view mark, const log_li
         newest.insert(0, *line);
     }
     std::string text = std::string(mark) + newest;
-    text.resize(text.size() / 4 * 4 + 4); // behind the log the flash may still hold the text of an older one
+    // Ends with a NUL, because the flash may still contain the text of an older log after this one.
+    text.resize(text.size() / 4 * 4 + 4);
     return {text.begin(), text.end()};
 }

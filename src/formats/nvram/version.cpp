@@ -57,7 +57,8 @@ pkg_status extended_version(bytes image, uint32_t header, int kind, pkg_version_
 
 pkg_status firmware_version(bytes image, int kind, pkg_version_t& version) {
     constexpr uint8_t has_extended_header = 0x10;
-    constexpr size_t name_size = 16; // without an extended header it goes on over that one's offset
+    // If there is no extended header, the name also uses the four bytes of extended_header.
+    constexpr size_t name_size = 16;
     if (image.size() < sizeof(fw_image_hdr_t)) return pkg_bad_length;
 
     const auto header = get<fw_image_hdr_t>(image);
@@ -80,7 +81,7 @@ pkg_status setup_menu_version(bytes image, int kind, pkg_version_t& version) {
                      : as_text(version, std::string(text_at(image, name_at, longest_version)) + ".0");
 }
 
-// Up to the last image, or the first that is none.
+// Returns the PCI data of the ROM's images. The list ends with the last image, or before the first invalid one.
 std::vector<rom_pci_data_t> option_rom_images(bytes rom) {
     std::vector<rom_pci_data_t> images;
     for (size_t start = 0;; start += size_t{images.back().blocks} * rom_block) {
@@ -148,7 +149,8 @@ pkg_status trailer_version(bytes image, int kind, pkg_version_t& version) {
 
 using version_reader = pkg_status (*)(bytes image, int kind, pkg_version_t& version);
 
-// Of the images that have the kinds 0 and 1; null: this is none of them.
+// Returns the function that reads versions of kind 0 and 1 from such an item, or null if items of this type don't have
+// both.
 version_reader two_kinds_reader(uint16_t type, uint16_t flags) {
     if (is_processor_image(type) || type == NVM_TYPE_MWDATA || type == NVM_TYPE_CHDMPFW) return firmware_version;
     if (type == NVM_TYPE_QBA) return option_rom_version;

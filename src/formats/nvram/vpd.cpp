@@ -9,7 +9,9 @@ using namespace formats;
 namespace {
 
 constexpr uint8_t identifier_tag = 0x82, read_only_tag = 0x90, writable_tag = 0x91, end_tag = 0x78;
-constexpr uint8_t large_resource = 0x80, small_length = 0x07; // bits of a tag
+// If large_resource is set in a tag, the next two bytes contain the length of the resource. Otherwise, the length is in
+// the bits small_length of the tag.
+constexpr uint8_t large_resource = 0x80, small_length = 0x07;
 constexpr size_t block_resources = 128;
 
 // clang-format off
@@ -24,7 +26,7 @@ constexpr vpd_field fields[] = {
     {"V1",           "v1",               &vpd_info_t::v1,               16, false},
 };
 // clang-format on
-constexpr uint32_t stored_keywords = 0x5E; // PN, EC, SN, MN and V0, as a mask of the fields
+constexpr uint32_t stored_keywords = 0x5E; // a mask of the fields PN, EC, SN, MN and V0
 
 struct keyword {
     std::string_view name, data;
@@ -50,7 +52,8 @@ void put_keyword(std::vector<uint8_t>& area, std::string_view name, size_t lengt
     put(area, static_cast<uint8_t>(length));
 }
 
-// The keyword RV fills what the others leave. Empty when that is nothing, or more than its length can say.
+// Returns the resources. The keyword RV contains the checksum, and fills the space that the others leave. Returns an
+// empty vector if there is no space for RV, or more than its length of one byte allows.
 std::vector<uint8_t> build_resources(const vpd_table_t& table, size_t size) {
     std::vector<uint8_t> area{identifier_tag};
     put(area, static_cast<uint16_t>(table.identifier.size()));
@@ -72,7 +75,7 @@ std::vector<uint8_t> build_resources(const vpd_table_t& table, size_t size) {
     return area;
 }
 
-// 0, or -1 when the block keeps no such keyword.
+// Returns 0, or -1 if the fixed block can't contain this keyword.
 int dg_vpd_get_field(vpd_info_t& info, const keyword& found, std::string& complaints) {
     const vpd_field* const field = find_vpd_field(found.name);
     if (!field || !field->stored) return -1;
@@ -85,8 +88,9 @@ int dg_vpd_get_field(vpd_info_t& info, const keyword& found, std::string& compla
     return 0;
 }
 
-// Whether the checksum holds; nothing when there is none, as after a length that was written only in part. AREA is
-// where the read-only resource begins: some makers sum from there on.
+// Returns whether the checksum is correct, or nothing if there is no checksum. That happens if a length was only partly
+// written. AREA is the offset of the read-only resource: some makers calculate the checksum from there, and not from
+// the start of the block.
 std::optional<bool> read_block_keywords(vpd_info_t& info, bytes block, size_t area, std::string& complaints) {
     for (reader in(block.subspan(area + vpd_header_size)); in.left() >= vpd_header_size;) {
         const size_t at = block.size() - in.left();
@@ -106,7 +110,7 @@ std::optional<bool> read_block_keywords(vpd_info_t& info, bytes block, size_t ar
     return {};
 }
 
-// Where the read-only resource begins; npos: nowhere.
+// Returns the offset of the read-only resource, or npos if there is none.
 size_t find_read_only(bytes resources) {
     resources = resources.first(std::min(resources.size(), block_resources));
     for (size_t at = 0; at < resources.size();) {
@@ -168,7 +172,7 @@ bool dg_parse_vpd(vpd_info_t& info, bytes block, std::string& complaints) {
     reader in(block);
     const uint8_t tag = in.get<uint8_t>();
     const std::string_view identifier = text_in(in.take(in.get<uint16_t>())), name = up_to_nul(identifier);
-    const size_t longest = fields[0].longest; // and its NUL
+    const size_t longest = fields[0].longest; // without the NUL at the end
     if (tag != identifier_tag || !in.ok() || name.size() > longest || identifier.size() > longest + 1) {
         complaints += "** Error: No valid VPD header found\n";
         return tag != identifier_tag;

@@ -12,14 +12,14 @@ constexpr size_t npos = std::string_view::npos;
 
 enum class region { none, read_only, writable };
 
-struct description : vpd_description { // while its lines are read
+struct description : vpd_description { // the state while a file is read
     region inside = region::none;
 };
 
-// The readers of a line answer their complaint; empty: none.
+// These functions read one line each. They return an error message, or an empty string.
 std::string error(const std::string& text) { return "VPD file parsing error: " + text + "\n"; }
 
-// What follows MARK in a title, up to its bracket.
+// Returns what follows MARK in a title such as "[REGION = VPD-R, 200]", up to the bracket.
 std::string_view title_value(std::string_view line, char mark) {
     const size_t at = line.find(mark, line.find('='));
     if (at == npos) return {};
@@ -99,7 +99,8 @@ std::string read_field(description& vpd, std::string_view line) {
 std::string read_line(description& vpd, std::string_view line) {
     if (line.starts_with('#') || line.starts_with(';') || line.find_first_of("=,") == npos) return {};
 
-    const std::string title = str_to_upper(line.substr(0, line.find('"'))); // a field's data may hold any word
+    // The data after the quotation mark is cut off, because it may contain the words REVISION and REGION.
+    const std::string title = str_to_upper(line.substr(0, line.find('"')));
     if (title.find("REVISION") != npos) return read_revision(vpd, title);
     if (title.find("REGION") != npos) return read_region(vpd, title);
     return read_field(vpd, line);
@@ -166,7 +167,7 @@ std::string vpd_table_to_text(const vpd_table_t& table) {
     text += format("[REVISION = %u]\n[REGION = VPD-R, %zu]\nPRODUCT NAME = Text, \"%s\"\n", vpd_revision, size,
                    printable(table.identifier).c_str());
     for (const auto& [name, data] : table.tags) {
-        if (data.empty()) continue; // a file can't say that
+        if (data.empty()) continue; // the format of the file doesn't allow empty values
         text += printable(name) + (is_plain(data) ? " = Text, \"" + data : " = Binary, \"" + hex_text(data, " "));
         text += "\"\n";
     }
