@@ -1,7 +1,7 @@
-# A board of few items, and packages for it, for the tests that run a command many times.
+# A board with few items, and packages for it, for tests that run a command many times.
 source [file dirname [info script]]/support.tcl
 
-# The items beside the log: a sum of their data, and whether it is what their entry promises.
+# Returns all items except the package log: for each a sum of its data, and whether the data matches its checksum.
 proc contents {} {
     lsort -stride 2 [dict map {key entry} [dict remove [directory] {1 0}] {
         set data [flash [dict get $entry offset] [dict get $entry size]]
@@ -9,7 +9,7 @@ proc contents {} {
     }]
 }
 
-# A small board keeps the many runs short.
+# Fewer items make each of the many runs shorter.
 foreach key [dict keys [directory]] {
     if {$key ni {{1 0} {5 0} {7 0} {9 0} {40 0} {41 0} {42 0}}} { nvm erase [entry [lindex $key 0] number [lindex $key 1]] }
 }

@@ -1,4 +1,4 @@
-# What the tests of the NVRAM share. They look at the board's own file, not through the tool.
+# Procedures for the tests of the NVRAM. They read and write the file that has the board's NVRAM, without the tool.
 
 proc flash {{offset 0} {size 0x400000}} {
     set file [open [glob *.nvram] rb]
@@ -12,11 +12,11 @@ proc poke {offset bytes} {
     try { puts -nonewline $file $bytes } finally { close $file }
 }
 
-# The board as it was at the start of the test file.
+# The contents of the board's NVRAM when the test file started.
 set factory [read_file [glob *.nvram]]
 proc new_board {} { poke 0 $::factory }
 
-# The items in the order of their slots: {TYPE ORDINAL} gives a dictionary of the entry.
+# Returns the items in the order of their slots: a dictionary from {TYPE ORDINAL} to the fields of the directory entry.
 proc directory {} {
     if {[binary scan [flash 0x2000 12] a4x4i magic count] != 2 || $magic ne "Dir0"} return
     set items {}
@@ -32,7 +32,7 @@ proc directory {} {
 proc entry {type field {ordinal 0}} { dict get [directory] [list $type $ordinal] $field }
 proc item {type {ordinal 0}} { flash [entry $type offset $ordinal] [entry $type size $ordinal] }
 
-# The items whose data isn't what their entry promises.
+# Returns the items whose data doesn't match the checksum in their directory entry.
 proc damaged_items {} {
     dict keys [dict filter [directory] script {key entry} {
         expr {[zlib crc32 [flash [dict get $entry offset] [dict get $entry size]]] != [dict get $entry crc]}
@@ -41,18 +41,18 @@ proc damaged_items {} {
 
 proc sealed {bytes} { return $bytes[binary format i [zlib crc32 $bytes]] }
 
-# The result of SCRIPT, without what it prints.
+# Returns the result of SCRIPT, and drops what SCRIPT prints.
 proc quietly {script} {
     printed { set result [uplevel 1 $script] }
     return $result
 }
 
-# A processor's image with this first code byte and version, such as {1 2 0 0}.
+# Returns a firmware image for the processor with the code KIND, and with a version such as {1 2 0 0}.
 proc firmware {kind version {size 6000}} {
     sealed [binary format ic4x16c4 0x1A4E5643 [list 0 $kind 19 3] [lreverse $version]][string repeat $kind $size]
 }
 
-# ITEMS: for each its directive, type, ordinal and data.
+# Returns a package. ITEMS has four elements for each item: its directive, type, ordinal and data.
 proc package_of {items} {
     set count [expr {[llength $items] / 4}]
     set file [binary format a4iia4i4 PKG0 4 12 Man0 [list 20 $count 64 24]]
@@ -66,14 +66,14 @@ proc package_of {items} {
     sealed $file$contents
 }
 
-# What SCRIPT prints and answers when it fails.
+# Returns what SCRIPT prints, and its error message, or "no failure".
 proc failure {script} {
     set text [printed { set code [catch { uplevel 1 $script } message] }]
     expr {$code ? "$text$message" : "no failure"}
 }
 
-# Runs COMMAND again after one that failed with TEXT. If it refuses, the commands that it names come first, as typed.
-# Answers what it fails with in the end.
+# Runs COMMAND again after it has failed with TEXT. If COMMAND is refused, the command that the message names is run
+# first. Returns the error message of the last run, or "no failure".
 proc again {command text} {
     set refused [failure $command]
     set fix [expr {[string match {nvm cfg*} $command] ? {nvm crc -fix \d+} : {nvm erase \d+}}]
@@ -88,7 +88,7 @@ proc again {command text} {
     failure $command
 }
 
-# The exit code of another process on this board, whose COMMAND meets Ctrl-C after so many requests.
+# Runs COMMAND in another process on this board, with Ctrl-C after that many requests. Returns the exit status.
 proc interrupted {requests command} {
     write_file script "load {} Board; board fail after=$requests interrupt; $command; exit 0\n"
     exec "/proc/[pid]/exe < script > /dev/null; echo \$? > code"

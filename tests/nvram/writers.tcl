@@ -1,7 +1,8 @@
-# The subcommands that write, each with what prepares the board for it and what tells the board's state.
+# The subcommands of `nvm` that write. For each there is a command that prepares the board, and one that returns the
+# board's state.
 source [file dirname [info script]]/support.tcl
 
-# What the board holds, wherever its items lie.
+# Returns the items and the checksums of their data, but not the places of the items.
 proc contents {} {
     lsort [lmap {key entry} [directory] { list $key [zlib crc32 [flash [dict get $entry offset] [dict get $entry size]]] }]
 }

@@ -1,4 +1,5 @@
-// Only a script that answers 0 has done its work. Ours always answer a number, so others stand in for them here.
+// A Tcl command of a test or of a production run has succeeded only if it returns 0. The tool's own scripts always
+// return a number, so these tests replace them by scripts that don't.
 #include "bench.h"
 #include "device/commands.h"
 #include "production/batch.h"
@@ -8,7 +9,7 @@
 
 namespace {
 
-// The body of a script's command, and whether it passes.
+// The body of a Tcl command, and whether its result counts as success.
 constexpr std::pair<const char*, bool> scripts[] = {
     {"return 0", true}, {"return passed", false}, {"return", false}, {"error 0", false}};
 

@@ -1,4 +1,4 @@
-// The memory test on memories that a board of the simulated adapter doesn't have.
+// The memory test, on faulty and unusual memories that no board of the simulated adapter has.
 #include "adapter/chip.h"
 #include "bench.h"
 #include "production/commands.h"

@@ -1,4 +1,4 @@
-# The production tool as a line starts it, each time in a folder of its own with a new board and the sample files.
+# Runs the production tool as a production line does, each time in a new folder with a new board and the sample files.
 set programs [file dirname [file link fw]]
 set samples [file join [file dirname [file normalize [info script]]] .. .. bench]
 set home [pwd]
@@ -22,7 +22,8 @@ proc start {program board input words} {
     return [string trim [read_file status]]
 }
 
-# Answers the exit status, then the verdict and the code as far as they are printed. All it printed is in $output.
+# Runs the production tool. Returns its exit status, followed by the results and the diagnostic codes that it prints.
+# $output has all that it printed.
 proc produce {words {board nimbra} {input {}}} {
     set status [start tdwxmt $board $input $words]
     set told [regexp -all -inline -line {^(?:Result = |Errorcode = |Stopped with error )(\w+)} $::output]
@@ -31,7 +32,7 @@ proc produce {words {board nimbra} {input {}}} {
 
 proc said {text} { expr {[string first $text $::output] >= 0 ? 1 : $::output} }
 
-# What SCRIPT answers in the bench shell, on the board as the run left it.
+# Returns what SCRIPT returns in the bench shell, on the board as the production run left it.
 proc afterwards {script {board nimbra}} {
     if {[start tdwxsh $board "puts \"=>\[$script\]\"" {}] != 0} { error $::output }
     lindex [regexp -inline -line {^=>(.*)} $::output] 1
@@ -40,7 +41,8 @@ proc afterwards {script {board nimbra}} {
 proc addresses {{board nimbra}} { afterwards {lmap n {1 2} { device $n; nvm cfg 1= }} $board }
 proc range_start {} { lindex [regexp -inline {start = +(\w+)} [read_file MACID.TXT]] 1 }
 
-# ROWS: name, words, board, input, what `produce` answers, and a text that it prints.
+# Runs one test for each row: its name, the arguments, the board, the operator's input, what `produce` must return, and
+# a text that the run must print.
 proc outcomes {rows} {
     foreach {name words board input result text} $rows {
         test $name {} -setup new_bench -result [list $result 1] -body [list apply {{words board input text} {

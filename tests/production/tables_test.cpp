@@ -1,4 +1,4 @@
-// What holds for the tables of the line's tests, whatever tests they have.
+// Checks the two tables of tests for the production line, whatever tests they have.
 #include "formats/text.h"
 #include "production/codes.h"
 #include "production/nictest.h"
@@ -17,7 +17,7 @@ std::vector<nictest_entry_t> tests_of(test_table table) {
     return all;
 }
 
-// Words such as "Register" say nothing about which test it is.
+// Whether TEXT names the test. Common words such as "Register" don't count, because they are in many names.
 bool names(std::string_view text, const char* test) {
     const std::set<std::string_view> common = {"", "BLOCK", "REGISTER", "MEMORY", "LOOPBACK", "TEST"};
     const std::string name = str_to_upper(test), said = str_to_upper(text);

@@ -1,4 +1,4 @@
-# What the tests of single suites share.
+# Procedures for the tests of single test suites.
 proc answer {command faults} {
     set remarks [printed { set answer [if {$faults eq {}} $command else { broken $faults $command }] }]
     list $answer $remarks
@@ -6,7 +6,8 @@ proc answer {command faults} {
 
 proc what_is_held {} { list [board held] $::current(DRV_STATE) [lmdev hwrm] }
 
-# ROWS: a command, the board's words, the answer, and a text among its remarks. None may keep anything.
+# Runs one test for each row: a command, the faults of the board, what the command must return, and a text that it must
+# print. Afterwards the command must have released all memory, and left the driver as it was.
 proc verdicts {rows} {
     foreach {command faults answer text} $rows {
         test "$command on {$faults}" {} -result [list $answer 1 1] -body [list apply {{command faults text} {
