@@ -1,4 +1,4 @@
-# Descriptor <n> of KONG's removed host DMA engine.
+# Descriptor <n> of the engine by which the processor KONG copied host memory. Later chips don't have this engine.
 
 removed 0x00 HOSTDMA_DESC_SAHI_<n> 32 {31:0 source_address_hi_<n>_A0}
 removed 0x04 HOSTDMA_DESC_SALO_<n> 32 {31:0 source_address_lo_<n>_A0}

@@ -1,4 +1,4 @@
-# How long a processor complex waits for the NVRAM.
+# Time limits for a processor's accesses to the NVRAM.
 
 bits 0x0 NVRAM_APB_TO0 17 {
     15:0  apb_timeout_counter      {Time-out of apb transactions to the NVRAM slave, 0 == off}
