@@ -1,14 +1,15 @@
-# What all test suites share: their words, their cases, and the counts that make their answer.
+# The framework for test suites: it reads their arguments, runs their cases, and counts what has passed and failed.
 #
 #   ts_suite demo_test {-case RANGE -v {}} "What it checks." {
 #       if {![has_module]} { ts_skip "there is no module" }
 #       ts_case 1 "first case" { ts_check {[reg read 0x10] == 5} "the register lost its value" }
 #   }
 #
-# A suite answers 1 when anything failed, else 0 when anything passed, else -1: what checked nothing never passes.
+# A suite returns 1 if anything has failed. Otherwise it returns 0 if anything has passed, and -1 if nothing was
+# checked. So a suite that has checked nothing never passes.
 namespace eval _ts {
-    variable suite {} ;# of the one that runs: its options, words, passes, failures and case
-    variable remarks  ;# exists while the production run collects them
+    variable suite {} ;# of the running suite: its options, arguments, passes, failures and case
+    variable remarks  ;# exists only during a production run, which collects the remarks
     variable most_failures_told 8
 
     proc usage {name options} {
@@ -36,7 +37,7 @@ namespace eval _ts {
         return $found
     }
 
-    # An error is a failure; ts_skip only ends the script.
+    # Runs SCRIPT. An error counts as a failure of the suite; ts_skip only ends SCRIPT.
     proc attempt {level script} {
         try {
             uplevel $level $script
@@ -60,7 +61,7 @@ namespace eval _ts {
         }
     }
 
-    # RANGES as in "3", "1-100" or "1,4-6".
+    # Whether NUMBER is in RANGES, such as "3", "1-100" or "1,4-6".
     proc is_among {number ranges} {
         foreach range [split $ranges ,] {
             if {![regexp {^(\d+)(?:-(\d+))?$} $range - first last]} { error "bad cases \"$ranges\"" }
@@ -70,8 +71,9 @@ namespace eval _ts {
     }
 }
 
-# Makes the command NAME, with its help. OPTIONS: for each the name of its value, or {}; "--" stands for plain words.
-# BODY runs as a procedure of the namespace that defines it.
+# Defines a test suite as the command NAME, with its help text. OPTIONS lists each option and the name of its value, or
+# an empty name if it takes none. The option "--" stands for arguments that aren't options. BODY runs as a procedure in
+# the namespace of the caller.
 proc ts_suite {name options purpose body} {
     interp alias {} ::$name {} ::_ts::run $name $options [uplevel 1 { namespace current }] $body
     set answers "Answers 0 for passed, -1 for skipped, 1 for failed."
@@ -85,7 +87,8 @@ proc ts_arg_value {option {absent {}}} {
 }
 proc ts_words {} { dict get $::_ts::suite words }
 
-# Runs SCRIPT unless "-case" leaves its number out. Its failure or skip doesn't end the suite.
+# Runs SCRIPT as case NUMBER of the suite, unless the option "-case" excludes this number. If SCRIPT fails or is
+# skipped, the suite goes on.
 proc ts_case {number title script} {
     if {![::_ts::is_among $number [ts_arg_value -case $number]]} return
     dict set ::_ts::suite case "$title: "
@@ -99,10 +102,12 @@ proc ts_remark {text} {
 
 proc ts_skip {reason} { throw {TS SKIP} $reason }
 
-# For a suite that asks which chip it has, sends requests, or shares the host's memory with the adapter.
+# Skips the test in no-PCI mode. Call this in a suite that must know the chip, sends requests to the firmware, or shares
+# the host's memory with the adapter.
 proc ts_need_pci {} { if {$::sys(NO_PCI)} { ts_skip "this test runs only over PCI" } }
 
-# Ends the suite or its case with a failure that the caller can tell from others: the answer is CODE in place of 1.
+# Ends the suite or its case with a failure. The suite then returns CODE instead of 1, so that the caller can tell this
+# failure from others.
 proc ts_give_up {code reason} {
     dict set ::_ts::suite code $code
     error $reason
@@ -113,7 +118,7 @@ proc ts_log_pass {} {
     return
 }
 
-# A board that is gone fails everything: the first few tell it.
+# Counts a failure. Only the first few are printed, because every check fails if the board doesn't respond.
 proc ts_log_failure {text} {
     dict incr ::_ts::suite failures
     if {[dict get $::_ts::suite failures] <= $::_ts::most_failures_told} {
@@ -122,14 +127,15 @@ proc ts_log_failure {text} {
     return
 }
 
-# Counts CONDITION, an expression, as a pass or as the failure that TEXT tells; answers it.
+# Evaluates the expression CONDITION and counts it as passed or failed. TEXT is the message for a failure. Returns
+# whether CONDITION is true.
 proc ts_check {condition text} {
     set holds [uplevel 1 [list expr "!!($condition)"]]
     if {$holds} { ts_log_pass } else { ts_log_failure $text }
     return $holds
 }
 
-# Makes the procedure NAME, and a help text from its arguments.
+# Defines the procedure NAME, with a help text that lists its arguments.
 proc ts_command {name arguments purpose body} {
     proc ::$name $arguments $body
     set words [lmap argument $arguments {
@@ -143,10 +149,10 @@ ts_command timestamp {} "Answer date and time as two columns of a log" {
     join [clock format [clock seconds] -format {%Y-%m-%d %H:%M:%S}] $::current(TS_DELIM)
 }
 
-# Opens PATH as a file's name, even where `open` would see a pipeline in it.
+# Opens the file PATH. Plain `open` would run a program if PATH began with "|".
 proc ts_open {path access} { open [file join . $path] $access }
 
-# Runs SCRIPT with each physical function selected in turn.
+# Runs SCRIPT once for each physical function, while that function is selected.
 proc ts_on_each_device {script} {
     if {$::current(TOTAL_DEV) eq "NONE"} { error "the devices are known only while one is selected on PCI" }
     set selected $::current(DEV)
@@ -160,12 +166,13 @@ proc ts_on_each_device {script} {
     }
 }
 
-# `hmem` and the requests have an address of 64 bits as its low half and its high one.
+# Convert a 64-bit address from and to a list of its low and its high half. `hmem` and the requests to the firmware use
+# such lists.
 proc ts_whole {halves} { expr {[lindex $halves 0] | [lindex $halves 1] << 32} }
 proc ts_halves {address} { list [expr {$address & 0xffffffff}] [expr {$address >> 32}] }
 
-# Runs SCRIPT with the address of so many bytes that the adapter can reach in the variable NAME.
-# After a request that timed out the firmware may still write there: then they are never given back.
+# Runs SCRIPT with a buffer of host memory that the adapter can reach. The variable NAME has its address. If a request
+# in SCRIPT has timed out, the buffer is never freed, because the firmware may still write to it.
 proc ts_with_buffer {name bytes script} {
     upvar 1 $name address
     set address [ts_whole [hmem palloc $bytes script]]
@@ -174,7 +181,7 @@ proc ts_with_buffer {name bytes script} {
     return -options $options $result
 }
 
-# So many 32-bit words of the host's memory.
+# Returns COUNT 32-bit words of the host's memory.
 proc ts_host_words {address count} {
     set words {}
     for {set word 0} {$word < $count} {incr word} {
@@ -183,7 +190,8 @@ proc ts_host_words {address count} {
     return $words
 }
 
-# So many words as the processor of the firmware has them: it reads for us, if it wants to.
+# Returns COUNT 32-bit words of the memory of the firmware's processor. The firmware reads them for the tool. If it
+# refuses to, the test is skipped.
 proc ts_firmware_words {address count} {
     try {
         ts_with_buffer buffer [expr {4 * $count}] {
@@ -195,44 +203,46 @@ proc ts_firmware_words {address count} {
     }
 }
 
-# The numbers of the selected chip's ports.
+# Returns the numbers of the selected chip's ports.
 proc ts_ports {} {
     if {$::current(PORT_MAX) == 0} { error "the ports are known only of a device that is selected on PCI" }
     lrange {0 1 2 3} 0 $::current(PORT_MAX)-1
 }
 
-# WORD as a number from 0 to MOST; WHAT names it in the error.
+# Returns WORD as a number from 0 to MOST. WHAT is its name in the error message.
 proc ts_number {what word {most 0xffffffff}} {
     if {[string is entier -strict $word] && $word >= 0 && $word <= $most} { return [expr {$word}] }
     error "bad $what \"$word\": should be a number from 0 to $most"
 }
 
-# What WORD stands for in the dictionary CHOICES.
+# Returns the value of WORD in the dictionary CHOICES. WHAT is its name in the error message.
 proc ts_choice {what word choices} {
     if {[dict exists $choices $word]} { return [dict get $choices $word] }
     error "bad $what \"$word\": should be one of [join [dict keys $choices] {, }]"
 }
 
-# The address of a word in a table of registers.
+# Returns the address of entry INDEX in a table of 32-bit registers.
 proc ts_element {table index} { expr {$table + 4 * $index} }
 
-# An adapter that has left the bus reads as all ones, which no chip has for its release, and takes any write. So this
-# comes before a good verdict.
+# Fails if the adapter doesn't respond. If an adapter has left the PCI bus, reads return all ones and writes seem to
+# work. So this must be checked before a test may pass. No chip has all ones in its release register.
 proc ts_need_adapter {} {
     if {[reg read $::GRC(emulation_release_id)] == 0xffffffff} { error "the adapter doesn't answer" }
 }
 
-# As `reg write`, but fails when the adapter is gone.
+# Writes a register like `reg write`, but fails if the adapter doesn't respond.
 proc ts_write {address value} {
     reg write $address $value
     ts_need_adapter
 }
 
-# Waits up to MS for the bits MASK of a register to be WANTED, with a look every STEP, and answers its value.
+# Waits up to MS milliseconds until the bits MASK of a register have the value WANTED, and returns the register's value.
+# It reads the register every STEP milliseconds. COMPLAINT is the error message for a time-out.
 proc ts_await {address mask wanted complaint {ms 50} {step 1}} {
     set end [expr {[clock milliseconds] + $ms}]
     while {1} {
-        set last [expr {[clock milliseconds] >= $end}] ;# before it looks: a busy host may pause in between
+        # decided before the read, because a busy host may pause between the two
+        set last [expr {[clock milliseconds] >= $end}]
         set value [reg read $address]
         if {$value == 0xffffffff} ts_need_adapter
         if {($value & $mask) == $wanted} { return $value }

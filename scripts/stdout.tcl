@@ -1,5 +1,5 @@
 namespace eval _stdout {
-    variable copy {} ;# the file's channel
+    variable copy {} ;# the channel of the file that gets a copy of the output
 
     proc puts_and_copy {args} {
         variable copy

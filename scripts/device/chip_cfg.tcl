@@ -1,4 +1,5 @@
-# What is known of each chip configuration, under both keys: $MAX_PORTS(KQ_A) is $KQ_A(MAX_PORTS). A "-" isn't known.
+# The properties of each chip configuration. Each can be read in two ways: $MAX_PORTS(KQ_A) is the same as
+# $KQ_A(MAX_PORTS). A "-" means that the value isn't known.
 apply {{parameters chips} {
     foreach {chip values} $chips {
         foreach parameter $parameters value $values {

@@ -4,11 +4,12 @@ package provide _hwrm2util 1.0
 namespace eval _hwrm2util {
     variable sequence 0 timeout_ms 2000
     variable window_words 32 response_size 512 unanswered 0xdeadbeef
-    variable channels {main {0x200 0x300} kong {0xc00 0xd00} debug {0 0x100}} ;# a window in BAR 0, and its doorbell
+    # for each channel: a window in BAR 0 for the request, and its doorbell
+    variable channels {main {0x200 0x300} kong {0xc00 0xd00} debug {0 0x100}}
     variable header_size 16
-    variable awaited {} ;# by device and channel: the buffers that the firmware may still write
+    variable awaited {} ;# for each device and channel: the buffers that the firmware may still write to
 
-    # The answer's last byte is written last, and is 1.
+    # Waits until the response to a request is complete. The firmware writes its last byte last, and this byte is 1.
     proc wait_for_answer {address} {
         variable timeout_ms
         variable response_size
@@ -24,17 +25,19 @@ namespace eval _hwrm2util {
         throw {TS SILENT} "the firmware doesn't answer"
     }
 
-    # Sends a request: its type, and the 32-bit words behind the header. Returns the answer's words, whatever they say.
+    # Sends a request to the firmware. BODY has the 32-bit words after the header. Returns the words of the response,
+    # even if the firmware refuses the request.
     proc exchange {type body {channel main}} {
         namespace upvar ::_hwrm2util sequence sequence response_size size awaited awaited
-        if {$channel eq "main" && $type >= 0xff10 && $type <= 0xff12} { set channel debug } ;# they look into memories
+        # these requests read memories
+        if {$channel eq "main" && $type >= 0xff10 && $type <= 0xff12} { set channel debug }
         lassign [dict get $::_hwrm2util::channels $channel] window doorbell
         set sequence [expr {($sequence + 1) & 0xffff}]
         set address [ts_whole [hmem palloc $size hwrm]]
         hmem fill $address $size 0
         hmem write $address $::_hwrm2util::unanswered
 
-        # Nothing of an earlier, longer request may stay in the window.
+        # The request is filled up with zeros, so that nothing of an earlier, longer request stays in the window.
         set request [list [expr {$type | 0xffff << 16}] [expr {$sequence | 0xffff << 16}] {*}[ts_halves $address] \
             {*}$body]
         lappend request {*}[lrepeat [expr {$::_hwrm2util::window_words - [llength $request]}] 0]
@@ -47,7 +50,8 @@ namespace eval _hwrm2util {
         }
         dict lappend awaited $::current(DEV),$channel $address
         set answer [wait_for_answer $address]
-        foreach done [dict get $awaited $::current(DEV),$channel] { hmem free $done } ;# it answers in order
+        # the firmware responds in order, so all earlier buffers are free too
+        foreach done [dict get $awaited $::current(DEV),$channel] { hmem free $done }
         dict unset awaited $::current(DEV),$channel
         return $answer
     }
@@ -63,7 +67,8 @@ namespace eval _hwrm2util {
         }
     }
 
-    # A template's fields. For each name: offset, bits, count (0: no array), and its named values.
+    # Returns the fields of a template. For each name: its offset, its size in bits, the number of elements (0 if it
+    # isn't an array), and the names of its values.
     proc fields_of {name} {
         set fields {}
         foreach entry $::template($name) {
@@ -87,7 +92,8 @@ namespace eval _hwrm2util {
 
     proc format_of {bits} { dict get {8 c 16 s 32 i 64 w} $bits }
 
-    # An array takes a list of its first elements, one of bytes also colon pairs.
+    # Converts the value of a field to a list of numbers. An array takes a list of its first elements. An array of bytes
+    # also takes a text such as 02:7d:5a.
     proc numbers {name place value} {
         lassign $place - bits count names
         if {[dict exists $names $value]} { return [dict get $names $value] }
@@ -102,7 +108,8 @@ namespace eval _hwrm2util {
         return $numbers
     }
 
-    # The words behind the header. WORDS: values in the order of the fields, or each behind -FIELD.
+    # Returns the 32-bit words after the header of a request. WORDS has the values in the order of the fields, or each
+    # value after its -FIELD.
     proc generate_hwrm_body {template words} {
         set fields [get_hwrm_args $template]
         set waiting [dict keys $fields]
@@ -124,13 +131,13 @@ namespace eval _hwrm2util {
         return $body
     }
 
-    # Empty when the field lies behind the end of a short answer.
+    # Returns the value of a field, or nothing if the response is too short to contain it.
     proc extract_value {bytes place} {
         lassign $place offset bits count
         if {[binary scan $bytes "@$offset [format_of $bits]u[expr {max(1, $count)}]" value]} { return $value }
     }
 
-    # The fields that BYTES reach, by name.
+    # Returns a dictionary of all fields that BYTES contain.
     proc values_of {template bytes} {
         dict map {name place} [fields_of $template] {
             if {[set value [extract_value $bytes $place]] eq {} || $name eq "valid"} continue
@@ -178,7 +185,7 @@ namespace eval _hwrm2util {
         set answer [exchange $type [generate_hwrm_body ${name}_input [lsearch -all -inline -not -exact $args -quiet]] \
                         $channel]
 
-        # The valid byte ends an answer of any length, and is no part of another field.
+        # The last byte of a response only says that the response is complete, so it is cut off here.
         set bytes [string range [binary format i* $answer] 0 [expr {([lindex $answer 1] >> 16) - 2}]]
         set refused [expr {[lindex $answer 0] & 0xffff}]
         set template [expr {$refused ? "hwrm_resp_hdr" : "${name}_output"}]
@@ -238,7 +245,7 @@ ts_command hwrm_timeout_ms {{ms {}}} "Tell or set how long scripts wait for the 
     return $::_hwrm2util::timeout_ms
 }
 
-# Runs SCRIPT, which may wait so long for each of the firmware's answers.
+# Runs SCRIPT. Within it, each request may wait MS milliseconds for its response.
 proc ts_with_patience {ms script} {
     set usual [hwrm_timeout_ms]
     hwrm_timeout_ms $ms

@@ -13,8 +13,8 @@ namespace eval _soc {
         error "bad address \"$word\": should be a multiple of 4 with at most 48 bits"
     }
 
-    # Runs SCRIPT while the window shows ADDRESS, with the register at which the host has it in the variable NAME.
-    # Then the window is put back, for the firmware may use it too.
+    # Runs SCRIPT while the window shows ADDRESS. The variable NAME then has the register address at which the host sees
+    # it. Afterwards the window is moved back, because the firmware may use it too.
     proc with_window {name address script} {
         variable window
         variable window_bits
@@ -33,7 +33,7 @@ namespace eval _soc {
         return $result
     }
 
-    # Moves the window wherever the words cross its end.
+    # Reads COUNT 32-bit words. If they cross the end of the window, the window is moved.
     proc words {address count} {
         variable window_bits
         set size [expr {1 << $window_bits}]
@@ -63,7 +63,7 @@ ts_command soc_reg_show {address {bytes 4}} "Show registers of the chip's SoC" {
     set address [_soc::address $address]
     set end [expr {$address + [ts_number size $bytes [expr {(1 << 48) - $address}]]}]
     while {$address < $end} {
-        set count [expr {min(($end - $address + 3) / 4, 1024)}] ;# read and shown at once
+        set count [expr {min(($end - $address + 3) / 4, 1024)}] ;# so many words are read and printed at once
         foreach {a b c d e f g h} [_soc::words $address $count] {
             set line [lmap word [list $a $b $c $d $e $f $g $h] {
                 if {$word eq {}} break

@@ -1,11 +1,11 @@
-# The PCI Express side of the selected function.
+# The PCI Express link and the PCI capabilities of the selected function.
 package provide _pcietools 1.0
 
 namespace eval _pcietools {
-    variable express 0x10 ;# the capability's id
+    variable express 0x10 ;# the id of the PCI Express capability
     variable link_control 0x10 link_status 0x12 link_control_2 0x30
 
-    # Id and offset of each capability.
+    # Returns the id and the offset of each PCI capability.
     proc capabilities {} {
         set found {}
         for {set at [pcicfg read 0x34 1]} {$at != 0} {set at [pcicfg read [expr {$at + 1}] 1]} {
@@ -23,7 +23,7 @@ namespace eval _pcietools {
         expr {$at + $offset}
     }
 
-    # Runs SCRIPT with `pcicfg` on another function.
+    # Runs SCRIPT while `pcicfg` works on the PCI function at PLACE.
     proc on_function {place script} {
         set before [pci setdut]
         set selected $::current(DEV)
@@ -48,7 +48,7 @@ ts_command find_cap_offset {id} "Answer where a PCI capability lies, or 0 when t
     return 0
 }
 
-# Only the bridge above an adapter trains their link.
+# The bridge above the adapter has to start the training, because an adapter can't.
 ts_command force_gen_link {{generation 1}} "Retrain the PCI Express link at this generation" {
     set retrain 0x20
     ts_number generation $generation 15

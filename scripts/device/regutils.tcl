@@ -1,7 +1,8 @@
 namespace eval _regutils {
-    variable msix 0x11 saved {} ;# the tables, by device
+    variable msix 0x11 saved {} ;# the saved MSI-X tables, one for each device
 
-    # The BAR, and the offset of each word of the MSI-X table in it. BARs have 64 bits: two registers each.
+    # Returns the number of the BAR that has the MSI-X table, and the offset of each 32-bit word of the table in this
+    # BAR. BARs have 64 bits, so each takes two registers in the configuration space.
     proc msix_words {} {
         set at [find_cap_offset $::_regutils::msix]
         if {$at == 0} { error "the function has no MSI-X capability" }

@@ -1,7 +1,8 @@
-# A firmware that starts anew is silent for seconds, and has forgotten what it granted to any function.
+# Resets functions, processors and chips. After a restart, the firmware doesn't respond for some seconds, and it has
+# forgotten which rings and buffers the functions had.
 namespace eval _reset {
-    variable start_ms 24000 ;# no firmware takes longer
-    variable settle_ms 1000 ;# nor any reset to act
+    variable start_ms 24000 ;# the longest time that a firmware needs to start
+    variable settle_ms 1000 ;# the longest time until a reset takes effect
 
     proc unload_drivers {} {
         if {$::sys(NO_PCI)} return
@@ -9,13 +10,14 @@ namespace eval _reset {
         ts_on_each_device { if {$::current(CARD_IDX) == $adapter} { catch unload_drv } }
     }
 
-    # Whatever the answer says.
+    # Whether the firmware responds to a request, even if it refuses it.
     proc is_answered {} {
         try { send_hwrm_req 0x0000 0x00020a01 } trap {TS SILENT} {} { return 0 } on error {} {}
         return 1
     }
 
-    # What answers within the first second may be as it was before the reset, and the adapter may be off the bus.
+    # Waits until the adapter responds again. The first second doesn't count, because the reset may not have taken
+    # effect yet. After that, the adapter may have left the PCI bus for some time.
     proc await_adapter {end} {
         variable settle_ms
         delay_msec $settle_ms
@@ -26,7 +28,7 @@ namespace eval _reset {
         variable start_ms
         set end [expr {[clock milliseconds] + $start_ms}]
         await_adapter $end
-        if {$::sys(NO_PCI) || [RODOD_PRESENT]} { ;# a RodOD tells when there is somebody to be asked
+        if {$::sys(NO_PCI) || [RODOD_PRESENT]} { ;# this processor has a register that shows when its firmware runs
             set left_ms [expr {$end - [clock milliseconds]}]
             ts_await $::RODOD(bpe_stat) 0xf000000 0x6000000 "RodOD reset time out" $left_ms 10
         }
@@ -39,7 +41,7 @@ namespace eval _reset {
         }
     }
 
-    # Writes a processor's register, and returns once the firmware runs.
+    # Writes a register that restarts a processor, and returns when its firmware runs again.
     proc start_anew {register value} {
         unload_drivers
         reg write $register $value
@@ -65,16 +67,17 @@ ts_command primate_reset {} "Restart the processors of a Tavik, Quillet or Skarr
 ts_command reset {{what all}} "Reset the function (mac), restart the firmware (rodod), or have both reset (all)" {
     if {$what ni {all mac rodod}} { error "reset: unknown option \"$what\", should be all, mac or rodod" }
 
-    # A halted processor takes no requests.
+    # If the firmware's processor is halted, it can't take a request for a reset, so it is restarted first.
     if {$what eq "rodod" || ($what eq "all" && [_hwdbg::is_halted])} {
         if {!$::sys(NO_PCI) && [PRIMATE_PRESENT]} { primate_reset } else { reset_cpu RODOD }
     }
     if {$what eq "rodod"} return
 
     lassign {1 2 5000} this_function with_pcie patience_ms
-    catch unload_drv ;# the function is about to lose its rings; a driver that doesn't stop is one more reason
+    # the reset takes the driver's rings away; if the driver can't be stopped, the reset is needed all the more
+    catch unload_drv
     ts_with_patience $patience_ms { test_hwrm_func_reset -quiet -func_reset_level $this_function }
-    if {$what eq "all"} { test_hwrm_fw_reset -quiet -selfrst_status $with_pcie } ;# at the next warm boot
+    if {$what eq "all"} { test_hwrm_fw_reset -quiet -selfrst_status $with_pcie } ;# takes effect at the next warm boot
     return
 }
 

@@ -1,10 +1,10 @@
-# The boot of a Tavik, Quillet or Skarrow2 by hand, for a board whose flash holds no firmware that starts: the host puts
-# an image into the chip's SRAM, and the boot ROM starts that.
+# Starts a Tavik, Quillet or Skarrow2 whose flash memory has no firmware that works: the host copies an image to the
+# chip's SRAM, and the chip's boot ROM starts it ("fast boot").
 package provide _util_rom 1.0
 
 namespace eval _util_rom {
     variable mode 0xc000e000 pointer 0xc000e004 progress 0xc000e00c diagnostics 0xc000e008
-    variable reset 1 fast 4 sram_is_open 0x10000 ;# the first two of the mode
+    variable reset 1 fast 4 sram_is_open 0x10000 ;# `reset` and `fast` are bits of the register `mode`
     variable persistent 0xc0080300 persistent_words 16
     variable sram 0x20000000 sram_size 0x400000 as_host_sees_it 0x80000000
 
@@ -22,13 +22,13 @@ namespace eval _util_rom {
         expr {([reg read $::_util_rom::mode] & $::_util_rom::fast) != 0}
     }
 
-    # Each of the four processors has its registers of progress.
+    # Returns a progress register of one of the four processors.
     proc progress_of {register cpu} {
         need_rom
         reg read [expr {$register + 8 * [ts_number processor $cpu 3]}]
     }
 
-    # Resets all processors, and keeps to fast boot where it is on.
+    # Resets all processors. If fast boot is on, it stays on.
     proc restart {{bits 0}} {
         variable reset
         need_rom
@@ -37,7 +37,8 @@ namespace eval _util_rom {
         return
     }
 
-    # Firmware may be running from the SRAM: without a pointer the ROM keeps the processors back.
+    # Gives the host access to the SRAM. Firmware may be running there, so the pointer to it is cleared first: without a
+    # pointer, the boot ROM doesn't start the processors after the reset.
     proc open_sram {} {
         namespace upvar ::_util_rom pointer pointer progress progress sram_is_open open fast fast
         ts_write $pointer 0
@@ -72,7 +73,7 @@ ts_command print_rpb {} "Show how far the boot ROM has come on each processor, a
 ts_command soft_reset {} "Reset the processors, and don't wait for their firmware" _util_rom::restart
 
 ts_command wait_for_primatefw_boot {} "Wait up to 24 s for the firmware to answer" {
-    _util_rom::need_chip ;# a reset may have taken the adapter off the bus
+    _util_rom::need_chip ;# don't ask the adapter: after a reset it may not be on the PCI bus yet
     _reset::await_firmware
 }
 

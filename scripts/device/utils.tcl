@@ -1,13 +1,14 @@
 ts_command ping_rodod {} "Answer 0 when the processor that runs the firmware answers, else 1" {
-    # Without PCI there are no requests. A RodOD's state register tells then. A Dazorez has none that the debug UART
-    # reaches, so an answer of the chip must do.
+    # Without PCI, the tool can't send requests. If the processor is a RodOD, its state register shows whether it runs.
+    # A Dazorez has no such register that the debug UART can read, so it is enough if the chip responds.
     if {$::sys(NO_PCI)} {
         set running 6
         if {[catch { _hwdbg::has_dazorez } dazorez]} { return 1 }
         if {$dazorez} { return 0 }
         return [expr {[catch { reg read $::RODOD(bpe_stat) } state] || ($state >> 24 & 0xf) != $running}]
     }
-    lassign {0x0000 0x00020a01} ver_get interface_1_10_2 ;# without its template: every load of a driver asks
+    # sent without its template, because this runs each time a driver is loaded
+    lassign {0x0000 0x00020a01} ver_get interface_1_10_2
     return [catch { send_hwrm_req $ver_get $interface_1_10_2 }]
 }
 

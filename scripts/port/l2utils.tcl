@@ -1,9 +1,9 @@
-# Frames through the selected function, for the traffic tests and for the bench.
+# Sends and receives frames through the selected function, for the traffic tests and for the shell.
 package provide _l2utils 1.0
 
 namespace eval _l2utils {
-    variable patience_ms 100 ;# for a frame that is on its way
-    variable all 1000000     ;# as the count of `l2pkt receive`
+    variable patience_ms 100 ;# how long to wait for a frame
+    variable all 1000000     ;# as the count of `l2pkt receive`: all frames
 
     proc need_idle_driver {} {
         ts_need_pci
@@ -15,7 +15,8 @@ namespace eval _l2utils {
         error "device $::current(DEV) has no running driver: \"load_drv\" first"
     }
 
-    # For a suite: runs SCRIPT with a driver of its own, loaded by the firmware (HWRM on) or by the tool (off).
+    # For a suite: loads a driver, runs SCRIPT, and unloads the driver. If HWRM is `on`, the port is brought up through
+    # the firmware; otherwise the tool does it itself.
     proc with_driver {hwrm medium script} {
         if {[IS_QJ] && !$hwrm} { ts_skip "without its firmware this chip carries no frames" }
         if {[is_vf] && $hwrm} { ts_skip "the firmware brings up no virtual function" }
@@ -28,7 +29,7 @@ namespace eval _l2utils {
             try { uplevel 1 $script } finally { chip_unload }
         } finally {
             lmdev hwrm $hwrm_before
-            if {[ts_arg_exists -link_speed]} { lmdev set_speed AUTONEG } ;# a load that failed has left it
+            if {[ts_arg_exists -link_speed]} { lmdev set_speed AUTONEG } ;# a failed load leaves the speed as it was set
         }
     }
 
@@ -45,8 +46,9 @@ namespace eval _l2utils {
         return $bytes
     }
 
-    # By which a test knows its own frames: the place and the bytes of the addresses that all PACKETS share. A broadcast may
-    # be anybody's. Two tell: an address is the same in all, or random in each.
+    # Returns the places and the bytes of the MAC addresses that all PACKETS share, so that a test can recognise its own
+    # frames. The broadcast address isn't used, because others send to it too. It is enough to compare two packets,
+    # because an address is either the same in all packets or random in each.
     proc marks_of {packets} {
         set marks {}
         set packets [list [lindex $packets 0] [lindex $packets end]]
@@ -66,7 +68,8 @@ namespace eval _l2utils {
         return 1
     }
 
-    # The firmware's LLDP comes from the port's own address, and goes to the next bridge.
+    # Whether PACKET has one of the addresses in MARKS. The firmware's LLDP frames don't count. They have the port's own
+    # source address, and are sent to the multicast address of the nearest bridge.
     proc has_mark {marks packet} {
         foreach {place address} $marks {
             if {![has_bytes $packet $place $address]} continue
@@ -75,8 +78,9 @@ namespace eval _l2utils {
         return 0
     }
 
-    # What arrives until there are COUNT frames, or patience ends. With MARKS only frames count that have one: a port also
-    # carries those of the firmware and of the management controller.
+    # Waits until COUNT frames have arrived, or until the time is up, and returns them. If MARKS are given, frames
+    # without such an address are left out, because the port also receives frames of the firmware and of the management
+    # controller.
     proc await {count {marks {}}} {
         set frames {}
         for {set ms 0} {$ms < $::_l2utils::patience_ms && [llength $frames] < $count} {incr ms} {
@@ -89,19 +93,21 @@ namespace eval _l2utils {
         return $frames
     }
 
-    # For a suite: sends its packets, and answers those that come back.
+    # For a suite: sends PACKETS, and returns those that come back.
     proc loop {packets} {
         l2pkt send $packets
         await [llength $packets] [marks_of $packets]
     }
 
-    # The address that the loaded driver gave its filter. What is known from before the load may be older.
+    # Returns the MAC address of the loaded driver. The device is selected again first, because ::current may still have
+    # the address from before the load.
     proc own_address {} {
         device $::current(DEV) -no_display
         insert_colons $::current(MAC_ADDR)
     }
 
-    # For a suite: answers whether FRAMES are the COUNT of SPEC. HEAD begins its remark.
+    # For a suite: checks that FRAMES are the COUNT frames that SPEC describes, and returns whether they are. Each error
+    # message begins with HEAD.
     proc check_frames {head spec frames count} {
         if {![ts_check {[llength $frames] == $count} "$head[llength $frames] of $count frames came back"]} { return 0 }
         foreach frame $frames {
@@ -123,7 +129,7 @@ ts_command load_drv {{medium {}}} "Load the driver anew, with a medium of `lmdev
     chip_unload
     if {$medium ne {}} { lmdev set_medium $medium }
     try { driver load } on error {reason options} {
-        lmdev set_medium HW_DEFAULT ;# no unload follows that would open the loop
+        lmdev set_medium HW_DEFAULT ;# otherwise a loopback would stay set, because no unload follows
         return -options $options [string trimright "the driver doesn't load: $reason" {: }]
     }
 }
@@ -143,7 +149,7 @@ ts_command gen_pkt {args} "Answer the packets of a spec with these attributes an
 
 ts_command gen_raw_pkt {bytes} "Answer a packet that holds this list of bytes, padded to 60" {
     while {[llength $bytes] < 60} { lappend bytes 0 }
-    set packet [lindex [gen_pkt maxPktLen [expr {[llength $bytes] + 4}]] 0] ;# a spec counts the CRC
+    set packet [lindex [gen_pkt maxPktLen [expr {[llength $bytes] + 4}]] 0] ;# the length in a spec includes the CRC
     set at -1
     l2pkt modify $packet [lmap byte $bytes { list [incr at] $byte }]
     return $packet
@@ -183,7 +189,8 @@ ts_command l2pkt_loop {packets} "Send packets, and answer those that come back" 
     _l2utils::await [llength $packets]
 }
 
-# These work with the driver as it is loaded. The halves of a test may run on two functions that a cable joins.
+# These suites use the driver that is loaded. If a cable connects two ports, tx_test can run on one and rx_test on the
+# other.
 ts_suite tx_test {-- {ATTRIBUTE VALUE ...}} "Sends the frames of a spec; the adapter must give their room back." {
     _l2utils::need_running_driver
     driver poll
@@ -198,7 +205,8 @@ ts_suite rx_test {-- {ATTRIBUTE VALUE ...}} "Takes the frames that arrive, and c
 Among others' frames it knows them by their addresses, so one must be no broadcast and not random." {
     _l2utils::need_running_driver
     set wanted [gen_pkt {*}[ts_words]]
-    set marks [_l2utils::marks_of [concat $wanted [gen_pkt {*}[ts_words]]]] ;# not what is random
+    # made from two sets of packets, to leave out random addresses
+    set marks [_l2utils::marks_of [concat $wanted [gen_pkt {*}[ts_words]]]]
     set frames [_l2utils::await [llength $wanted] $marks]
     _l2utils::check_frames {} [_l2utils::spec [ts_words]] $frames [llength $wanted]
 }
@@ -210,7 +218,8 @@ ts_suite raw_test {-- {BYTE ...}} "Sends a frame of these bytes, which must come
     ts_check {[compare_pkts $sent [_l2utils::loop $sent]] == 0} "the frame doesn't come back as it was sent"
 }
 
-# All ports at once, which cables join, or which have plugs. A frame's source address names the port that sent it.
+# A test of all ports at once. The ports are connected by cables, or have loopback plugs. The source address of a frame
+# shows which port has sent it.
 ts_command mpstress_prep {} "Load the drivers of all ports by the firmware (lmdev hwrm on), and wait for their links" {
     lmdev hwrm on
     ts_on_each_device { load_drv HW_DEFAULT }
@@ -228,7 +237,7 @@ ts_command mpstress_update_mac {spec} "Make the selected port the source of a sp
 }
 
 namespace eval _l2utils {
-    # The spec in SPECS, by address, of the port that sent FRAME.
+    # Returns the spec of the port that has sent FRAME. SPECS has one for each MAC address.
     proc spec_of_sender {specs frame} {
         set source [string map {- {}} [string trim [dict get [l2pkt dump $frame] macSA]]]
         if {[dict exists $specs $source]} { return [dict get $specs $source] }
@@ -263,11 +272,11 @@ ts_suite l2pkt_mpstress {-count FRAMES} \
     }
 }
 
-# Bursts of frames. EACH is `eval` for the selected function, or ts_on_each_device for all at once.
+# Measures bursts of frames. EACH is `eval` for the selected function, or ts_on_each_device for all functions at once.
 namespace eval _l2utils {
-    # Answers the seconds that it took, and for each function its number and what `blast count` says.
+    # Sends a burst. Returns how many seconds it took, and for each function its number and the result of `blast count`.
     proc burst {each args} {
-        lassign {20 50 {}} rounds frames started ;# a port that isn't polled just then has buffers for so many
+        lassign {20 50 {}} rounds frames started ;# a port has receive buffers for so many frames while it isn't polled
         try {
             {*}$each {
                 need_running_driver
@@ -286,21 +295,23 @@ namespace eval _l2utils {
         return [list $seconds $counts]
     }
 
-    # In the background a port would still send to one that has stopped.
+    # Sends a burst from all ports. The background poll is off meanwhile: it would let a port send to another one that
+    # has stopped already.
     proc burst_from_all {args} {
         set polled [driver bgpoll]
         driver bgpoll 0
         try { burst ts_on_each_device {*}$args } finally { driver bgpoll $polled }
     }
 
-    # Of the frames (2) or the bytes (3) that arrived.
+    # Returns how many frames (WHAT is 2) or bytes (WHAT is 3) arrived in a second.
     proc received_per_second {burst what} {
         lassign $burst seconds counts
         foreach {device count} $counts { incr sum [lindex $count $what] }
         expr {$sum / $seconds}
     }
 
-    # For a suite. All ports send the same number of frames, so each must get as many, whoever sent them.
+    # For a suite: checks a burst from all ports. All ports send the same number of frames, so each port must receive
+    # that number, whoever has sent them.
     proc check_burst {burst} {
         foreach {device count} [lindex $burst 1] {
             lassign $count sent - received

@@ -1,10 +1,11 @@
-# The LEDs of the ports.
+# Shows and controls the LEDs of the ports.
 namespace eval _led {
-    # Of the traffic LED's control register: whether the link or these bits drive it, lit, blinking.
+    # Bits of the control register of the traffic LED: whether the other two bits control the LED instead of the link,
+    # whether it is lit, and whether it blinks.
     variable mask 0x111
     variable states {auto 0x000  off 0x001  on 0x011  blink 0x111}
 
-    # Names and addresses.
+    # Returns the names and the addresses of the port's LED registers.
     proc registers {port} {
         if {$port ni [ts_ports]} { error "bad port \"$port\": must be [join [ts_ports] {, }]" }
         lassign {0x6300020 32 {0 4 8 24 28}} first stride offsets

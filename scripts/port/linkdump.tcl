@@ -1,7 +1,7 @@
 package provide _access_phy 1.0
 
 namespace eval _access_phy {
-    # PCS register, lowest bit and mask.
+    # For each line: the PCS register, the lowest bit of the value, and its mask.
     variable status {
         "SerDes model"      0x900e 0  0x3f
         "port mode"         0x9000 4  0x7

@@ -1,11 +1,12 @@
-# The PHYs inside and outside the chip, and the module in the cage.
+# Reads and writes the PHYs inside and outside the chip, and the optical module of the port.
 package provide _access_phy 1.0
 
 namespace eval _access_phy {
     variable clause22 0x7000 clause45 0x7008
     variable operations {address 0 write 1 read 2}
 
-    # PART is the register of clause 22, the device of clause 45.
+    # Carries out one access on the MDIO bus. PART is the number of the register in clause 22, and of the PHY's device
+    # in clause 45.
     proc cycle {clause operation phy part data} {
         set mii_command $::IPC(nw_serdes_mdio_comm)
         set running 0x20000000
@@ -14,10 +15,11 @@ namespace eval _access_phy {
         reg write $::IPC(nw_serdes_mdio_mode) $clause
         reg write $mii_command [expr {$running | $word}]
         ts_await $mii_command $running 0 "the MII cycle doesn't end"
-        format 0x%04x [expr {[reg read $mii_command] & 0xffff}] ;# what it has read is there only now
+        # the register has the result only after the cycle has ended
+        format 0x%04x [expr {[reg read $mii_command] & 0xffff}]
     }
 
-    # REGISTER is a number of clause 22, or DEVICE.NUMBER of clause 45.
+    # Reads or writes a register of an external PHY. REGISTER is a number for clause 22, or DEVICE.NUMBER for clause 45.
     proc external {operation phy register {value 0}} {
         variable clause22
         variable clause45

@@ -1,11 +1,12 @@
-# What lies behind the port macro's command block. Of the SerDes core qsc_* are the PCS's registers, pmi_* the PMD's;
-# pbus_* are the port macro's own and its MACs'.
+# Reads and writes what the port macro's command block gives access to. The commands qsc_* work on the PCS registers of
+# the SerDes core, pmi_* on its PMD registers, and pbus_* on the registers of the port macro and its MACs.
 namespace eval _serdes {
-    variable core 1 ;# its MDIO address
+    variable core 1 ;# the MDIO address of the SerDes core
     variable pcs 0 pmd 1
     variable control 0x250000 command 0x250004 status 0x250008 address 0x25000c data_in 0x250010 data_out 0x250014
 
-    # Sends words, and answers COUNT others. The block is shared with the firmware: asked for, and given back in any case.
+    # Sends 32-bit words to the command block, and returns COUNT words. The firmware uses the block too, so it is
+    # reserved first, and always released afterwards.
     proc transact {kind place words count} {
         namespace upvar ::_serdes control control command command address address data_in data_in data_out data_out
         lassign {2 0x20000 0x200 2} request granted release done
@@ -50,7 +51,8 @@ namespace eval _serdes {
         }
     }
 
-    # PORT is a number, or `global` for what the ports share. The low word comes first.
+    # Reads or writes a register of the port macro. PORT is a port's number, or `global` for the registers that all
+    # ports share. The low word comes first.
     proc over_pbus {port register words count} {
         set of_port [expr {$port eq "global" ? 0x2000000 : [ts_number port $port 3]}]
         transact 0x800 [expr {$of_port | [ts_number register $register 0xffff] << 8}] $words $count

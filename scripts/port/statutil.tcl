@@ -1,4 +1,4 @@
-# The MACs' counters, port by port.
+# Shows and clears the counters of the MACs.
 ts_command dump_port_stats {{port {}}} "Show the counters of a port's MAC, by default of the selected one" {
     if {$port eq {}} { set port $::current(PORT_ID) }
     puts "Port [ts_number port $port [lindex [ts_ports] end]]"
