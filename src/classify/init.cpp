@@ -33,7 +33,8 @@ constexpr uint32_t partition_ipv4 = 0xC0C0C0C0; // 192.192.192.192
 
 constexpr std::array<uint32_t, 16> decap_functions{0, 0x40, 0x20, 0x10, 8, 4, 2, 1};
 
-// Instructions that edit headers, each with its class. The rest of the chip's microcode is the maker's to fill in.
+// Instructions for editing headers, each followed by its class. The other instructions of the chip's microcode aren't
+// known to this tool, and are set to 0.
 constexpr std::array<uint32_t, 512> header_edits{0x4000, 5, 0x800080, 1, 0x800001, 1, 0x3840080, 4, 0x320483, 5};
 
 void write_both(lm_device& device, uint32_t address, uint32_t value) {
@@ -46,7 +47,7 @@ void set_for_all_partitions(lm_device& device, engine side, uint32_t table, uint
     for (uint32_t i = 0; i < partitions; ++i) write(device, side, table + 4 * i, pointer);
 }
 
-// Once for an adapter.
+// Divides the action SRAM into regions. This is done once for each adapter, not for each function.
 void lay_out_sram(lm_device& device, engine side) {
     cfa_dev_state_t& tables = tables_of(device, side);
     if (tables.plan == &plan_for(device)) return;
@@ -54,9 +55,10 @@ void lay_out_sram(lm_device& device, engine side) {
     tables.plan = &plan_for(device);
     tables.sram = {};
     tables.l2_contexts = tables.profiles = {};
-    for (auto& size_class : tables.sram.encaps) size_class[0] = 1; // a pointer of 0 means none
+    for (auto& size_class : tables.sram.encaps) size_class[0] = 1; // because a pointer of 0 means "none"
     tables.sram.counters[0] = 1;
-    if (side == tx) tables.sram.actions[full_format][0] = ~0u; // the functions' default records, by their VNICs
+    // Reserved for the default records of the functions, in the order of their VNICs.
+    if (side == tx) tables.sram.actions[full_format][0] = ~0u;
 }
 
 bool memories_get_ready(lm_device& device) {
@@ -90,7 +92,8 @@ void configure(lm_device& device) {
     change(device, rx, prof_cfg1, port, port);
 }
 
-// Records that another function has placed stay where they are found.
+// Writes random seeds for the hashes. If there are seeds already, they are kept, because the records of other functions
+// are found by them.
 void seed_hashes(lm_device& device) {
     if (read(device, rx, lkup_lkup3_init_cfg) != 0 || read(device, tx, lkup_lkup3_init_cfg) != 0) return;
 
@@ -104,7 +107,8 @@ void free_at_unload(lm_device& device, std::span<uint32_t> bitmap, uint32_t inde
     chip::on_release(device, [bitmap, index] { lm_cfa_free_idx(bitmap, index); });
 }
 
-// In the older layout: the writer converts it. Answers with its address.
+// Writes a full action record, and returns its address. VALUES are composed in the layout of older chips, because
+// lm_cfa_add_ar converts the record.
 uint32_t add_action(lm_device& device, engine side, const action_values& values, uint32_t index) {
     uint32_t address = unset;
     const action_record record = compose(action_layout_of(full_format, false, side == tx), values);
@@ -129,7 +133,7 @@ void add_default_actions(lm_device& device) {
     receiving[vnic] = default_target(device, rx);
     state_of(device, rx).action_address = add_action(device, rx, receiving, any_index);
 
-    dropping[drop] = 1; // what no lookup finds, or no profile
+    dropping[drop] = 1; // for packets that no lookup or no profile matches
     for (const engine side : {rx, tx}) {
         if (!state_of(device, side).fields.enable) continue;
 

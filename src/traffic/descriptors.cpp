@@ -15,12 +15,12 @@ void make_descriptors(traffic::descriptors& pool, uint32_t ring, uint32_t count)
 }
 
 uint64_t receive_buffer_size(const chip::settings& settings, uint32_t ring) {
-    constexpr uint32_t headers = 90; // room beside the MTU
+    constexpr uint32_t headers = 90; // added to the MTU
     if (settings.placement != chip::placement::normal) return settings.rx_buf_len[ring];
     return (uint64_t{settings.rx_padding} + settings.mtu[ring] + headers + cache_line - 1) / cache_line * cache_line;
 }
 
-// Few large blocks, each ending on a whole buffer. A buffer begins on a cache line, whatever its size.
+// Gives each descriptor a buffer. The buffers are allocated in a few large blocks. Each buffer begins on a cache line.
 bool give_buffers(lm_device& device, std::span<lm_packet_t> packets, uint64_t size) {
     constexpr uint64_t least_block = 0xE000;
     const uint64_t stride = std::max((size + cache_line - 1) / cache_line, uint64_t{1}) * cache_line;
@@ -36,7 +36,8 @@ bool give_buffers(lm_device& device, std::span<lm_packet_t> packets, uint64_t si
     return true;
 }
 
-// Nothing tells the chip to start over, so the ring keeps its place.
+// Takes all descriptors back from a ring. The ring continues at its present position, because the chip isn't told to
+// start again.
 void reset_ring(traffic::descriptors& pool, lm_bd_chain_t& chain) {
     for (lm_packet_t* const descriptor : pool.active_descq) descriptor->record = nullptr;
     pool.free_descq.insert(pool.free_descq.end(), pool.active_descq.begin(), pool.active_descq.end());
@@ -83,7 +84,7 @@ int um_tx_avail(lm_device& device, uint32_t ring, uint32_t& avail) {
 int um_tx_bd_reset(lm_device& device, uint32_t ring) {
     if (ring != all_rings && ring >= device.settings.tx_ring_cnt) return -1;
 
-    um_isr_handler(device); // what has completed would find no packet afterwards
+    um_isr_handler(device); // first handles completed packets, because they couldn't be found afterwards
     auto& pools = traffic::state_of(device).tx;
     for (uint32_t i = 0; i < pools.size(); ++i) {
         if (ring == all_rings || ring == i) reset_ring(pools[i], device.rings.tx[i]);

@@ -16,7 +16,8 @@ bool pieces_adjoin(const l2_packet_t& record) {
 
 // Copies each piece to a place of its own in the record's new memory, with at least GAP bytes between them.
 bool move_to_new_memory(l2_packet_t& record, size_t gap) {
-    const size_t size = total_of(record) + gap * record.pieces.size() + 1; // a block can't be empty
+    // One byte more, because a block can't be empty.
+    const size_t size = total_of(record) + gap * record.pieces.size() + 1;
     const auto memory =
         record.is_received() ? std::make_shared_for_overwrite<uint8_t[]>(size) : l2_bmgmt_alloc_buffer(size);
     if (!memory) return false;
@@ -141,7 +142,8 @@ packet l2_main_convert_rx_to_tx(const l2_packet_t& record) {
 }
 
 packet l2_main_fragment_frame(const packet& record, bool contiguous) {
-    constexpr size_t gap = 16; // an adapter that doesn't follow each descriptor's address sends zeros
+    // With gaps, an adapter that ignores the descriptors' addresses sends zeros, so the fault is noticed.
+    constexpr size_t gap = 16;
     if (record->is_received()) return nullptr;
     if (l2_main_is_frag_form(*record)) return record;
 

@@ -1,4 +1,4 @@
-// A packet record in words.
+// Shows a packet record as a list of names and values.
 #include "formats/frames/dump.h"
 #include "formats/frames/network.h"
 #include "platform/arena.h"

@@ -20,7 +20,8 @@ int um_return_packet(lm_device& device, const l2_packet_t& record) {
     return 0;
 }
 
-// It goes back as it came: with its tag, and in the buffers that it lies in. Those don't hold its CRC.
+// Prepares a received packet for being sent back. It keeps its VLAN tag, and it is sent from the buffers in which it
+// was received. These buffers don't hold the packet's CRC.
 void um_proto_fix_rx_flags(l2_packet_t& record) {
     record.tx.flags = 0;
     if (record.rx.flags & RX_FLAG_VLAN_TAG) record.tx.flags |= TX_FLAG_INSERT_VLAN;
@@ -47,7 +48,7 @@ int um_proto_send(lm_device& device, const traffic::packet& record) {
     record->tx.tseq = um_get_next_tseq(device, record->pipe);
     const uint8_t before = std::exchange(record->tx.status, 0);
     const int status = um_send_packet(device, record);
-    if (status != 0) record->tx.status = before; // nothing will complete
+    if (status != 0) record->tx.status = before; // because no completion will follow
     return status;
 }
 
@@ -66,7 +67,8 @@ int um_proto_return_packet(lm_device& device, const l2_packet_t& record) {
     return is_enabled(device) ? um_return_packet(device, record) : failure;
 }
 
-// The record tells whose it is, not the mode: that may have changed while it was under way.
+// The record, not the current mode, tells whether the packet was received or sent, because the mode may have changed
+// while the packet was in flight.
 void um_proto_complete_tx_packet(lm_device& device, l2_packet_t& record) {
     if (record.is_received()) {
         um_return_packet(device, record);
@@ -84,5 +86,6 @@ void proto_indicate_rx_packet(lm_device& device, const traffic::packet& record) 
         return;
     }
     um_proto_fix_rx_flags(*record);
-    if (um_send_packet(device, record) != 0) um_return_packet(device, *record); // or its buffers were lost to the ring
+    // Otherwise the ring would lose these buffers.
+    if (um_send_packet(device, record) != 0) um_return_packet(device, *record);
 }

@@ -1,4 +1,4 @@
-// The interrupt service: completed packets go to the protocol, returned buffers back to their rings.
+// The interrupt service: gives completed packets to the packet protocol, and returned buffers to their rings.
 #include "traffic/service.h"
 #include "formats/bits.h"
 #include "formats/text.h"
@@ -16,7 +16,8 @@ namespace {
 // otherwise never end, because the background poll would send it new frames during each wait.
 uint32_t functions_in_service = 0;
 
-// Buffers go back in batches, unless the chip is running short of them.
+// Whether it is time to give free buffers back to the chip. This is done for many buffers at once, or earlier if the
+// chip has few buffers left.
 bool is_time_to_post(const lm_device& device, const descriptors& pool) {
     const uint32_t threshold = device.settings.rx_post_threshold;
     return pool.active_descq.size() <= threshold || pool.free_descq.size() >= threshold;
@@ -38,7 +39,7 @@ void recycle(lm_device& device, lm_packet_t& packet) {
         lm_post_buffers(device, packet.ring, nullptr, false);
 }
 
-// False: a buffer can't hold what it is said to.
+// Lists the pieces of a received frame. Returns false if the chip reports more bytes than a buffer can hold.
 bool list_pieces(const lm_device& device, const lm_packet_t& packet, l2_packet_t& record) {
     record.pieces.assign(1, packet.buffer.subspan(packet.padding, packet.size));
     record.length = packet.size;
@@ -52,7 +53,7 @@ bool list_pieces(const lm_device& device, const lm_packet_t& packet, l2_packet_t
     return true;
 }
 
-// It may lie in two buffers.
+// Moves the CRC from the end of the frame to the record. The CRC may be spread over two buffers.
 void take_crc(l2_packet_t& record) {
     for (uint32_t shift = 0; shift < 32 && !record.pieces.empty(); shift += 8, --record.length) {
         std::span<uint8_t>& last = record.pieces.back();
@@ -77,7 +78,8 @@ bool finish_record(lm_device& device, lm_packet_t& packet) {
     record.vlan_tci = static_cast<uint16_t>(record.rx.metadata);
     record.tx.flags = 0;
 
-    // TCP and UDP are named only with a good checksum; tag and UDP only of a frame that came in one buffer.
+    // The record says that a packet is TCP or UDP only if the checksum is right. It reports a VLAN tag or UDP only if
+    // the frame was received in one buffer.
     uint32_t& flags = record.rx.flags;
     flags |= record.vlan_tci != 0 ? RX_FLAG_FRAG_LIST | RX_FLAG_VLAN_TAG : RX_FLAG_FRAG_LIST;
     if (!(flags & RX_FLAG_L4_XSUM)) flags &= ~(RX_FLAG_TCP | RX_FLAG_UDP);
@@ -88,7 +90,8 @@ bool finish_record(lm_device& device, lm_packet_t& packet) {
     return true;
 }
 
-// The buffer that only ends an aggregation is no fault; a frame that lacks one of its buffers is.
+// Passes on a received frame. If a frame lacks one of its buffers, this is reported as an error. The empty buffer at
+// the end of an aggregation isn't an error.
 void hand_off(lm_device& device, lm_packet_t& packet) {
     lm_blast_t& blast = state_of(device).blast;
     if (!packet.is_void && finish_record(device, packet)) {
@@ -102,7 +105,7 @@ void hand_off(lm_device& device, lm_packet_t& packet) {
     recycle(device, packet);
 }
 
-// A record is two words, the high one first.
+// Adds up the counters of flows that the chip has sent. A record consists of two 32-bit words, the upper one first.
 void add_flow_counters(lm_device& device, formats::bytes records) {
     constexpr formats::field value{0, 36}, kind{36, 2}, flow_id{48, 14}, is_transmit{63, 1};
     constexpr uint64_t chip::flow_counts::*counters[2][2] = {
@@ -122,7 +125,7 @@ void add_flow_counters(lm_device& device, formats::bytes records) {
     }
 }
 
-// The list is kept from call to call, which then allocate nothing.
+// Returns an empty list. It is always the same list, so that its memory doesn't have to be allocated again.
 packet_list& empty_list(lm_device& device) {
     state_of(device).completed.clear();
     return state_of(device).completed;
@@ -139,7 +142,8 @@ void service_tx_intr(lm_device& device, uint32_t cmp_ring) {
     }
 }
 
-// The completions of aggregation buffers come on the receive ring's completion ring, or on the aggregation ring's own.
+// The chip reports aggregation buffers either on the completion ring of the receive ring, or on that of the aggregation
+// ring.
 void service_rx_intr(lm_device& device, uint32_t ring) {
     const chip::settings& settings = device.settings;
     const uint32_t cmp_ring = settings.rx_ring_client[ring];
@@ -162,7 +166,8 @@ void service_ejection(lm_device& device, uint32_t agg_ring) {
     }
 }
 
-// What nobody takes would block its ring for good. Half a completion may still become whole.
+// Removes a completion that no function has handled, because it would block its ring forever. If only the first half of
+// a completion has arrived, it stays, because the second half may still come.
 void drop_unhandled(lm_device& device, uint32_t cmp_ring) {
     if (!lm_get_interrupt_status(device, cmp_ring)) return;
 
@@ -174,10 +179,11 @@ void drop_unhandled(lm_device& device, uint32_t cmp_ring) {
     if (has_two_entries(next)) take_completion(device, cmp_ring);
 }
 
-// The firmware's channel polls for its answers: their completions only have to leave the ring.
+// Removes the completions of the firmware's responses from the ring. They aren't needed, because the tool polls for a
+// response.
 void service_hwrm_int(lm_device& device, uint32_t cmp_ring) { lm_get_hwrm_record(device, cmp_ring); }
 
-// False: nothing was taken.
+// Handles the entries of all rings once. Returns false if there was nothing to handle.
 bool pass_over_rings(lm_device& device) {
     const state& own = state_of(device);
     const uint64_t before = own.entries_taken;
@@ -191,8 +197,8 @@ bool pass_over_rings(lm_device& device) {
     return own.entries_taken != before;
 }
 
-// Sent and received packets alternate on a ring, and a pass takes one of each: a round has as many as the rings can
-// need. False: what is left can't be taken yet.
+// Handles entries until no ring has any. One pass handles a sent and a received packet of each ring, so the number of
+// passes is limited to the size of a ring. Returns false if the entries that are left can't be handled yet.
 bool um_service_all_rings(lm_device& device) {
     bool moving = true;
     for (uint32_t passes = device.rings.cmp[0].capacity; passes > 0 && moving; --passes) {
@@ -208,7 +214,7 @@ uint32_t service_rounds(lm_device& device) {
     if (!lm_get_interrupt_status(device, all_rings)) return 0;
 
     ++device.intr.intr_cnt;
-    device.intr.last_intr = 1; // all that the status tells: a ring had work
+    device.intr.last_intr = 1; // 1 means that a ring had entries; the chip reports nothing more
     for (uint32_t rounds = 1; rounds <= most_rounds; ++rounds) {
         ++device.intr.intr_rounds;
         if (!um_service_all_rings(device) || !lm_get_interrupt_status(device, all_rings)) return rounds;
@@ -230,7 +236,8 @@ void um_return_rx_packet(lm_device& device, const l2_packet_t& record) {
 uint32_t um_isr_handler(lm_device& device) {
     const host::critical_section no_interrupts;
     state& own = state_of(device);
-    if (std::exchange(own.in_service, true)) return 0; // a wait in here runs the background poll
+    // The background poll may call this function again while it waits.
+    if (std::exchange(own.in_service, true)) return 0;
 
     ++functions_in_service;
     const uint32_t rounds = service_rounds(device);

@@ -32,7 +32,7 @@ const rules pointers{{encap_ptr, 0x123}, {ip_ptr, 0x301}, {tcp_ptr, 0x801}};
 const rules counters{{ctr_ptr, 0x100},  {flow_st_ptr, 3},  {agg_ctr_ptr, 1},
                      {rate_ctr_ptr, 1}, {tcp_flag, 0x201}, {aging, 0x10}};
 
-// The function has VNIC 9 and port 2; its default encapsulation is 0x61.
+// In these cases, the PCI function has the VNIC 9 and the port 2, and its default encapsulation is 0x61.
 TEST(Activation, PutsEachFieldWhereItsFormatHasIt) {
     const rules pointing = with(flags, pointers), counting = with(flags, counters), all = with(pointing, counters);
     // clang-format off

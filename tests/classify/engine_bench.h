@@ -1,4 +1,4 @@
-// A function whose classification engines are set up, and its chip's registers as plain words.
+// A PCI function whose classification engines are set up. The chip's registers are plain memory.
 #pragma once
 #include "adapter/chip.h"
 #include "bench.h"
@@ -8,7 +8,7 @@
 
 using words = std::vector<uint32_t>;
 
-// What a chip's driver_flag holds once it is loaded.
+// The values of driver_flag for a chip of each generation, after the driver is loaded.
 inline constexpr uint32_t zv2_chip = 0, p3_chip = 0x2, p4_chip = 0x62, p45_chip = 0x162;
 
 inline constexpr uint32_t transmit = 0x1000000; // above the receive engine

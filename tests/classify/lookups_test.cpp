@@ -167,7 +167,7 @@ TEST(ExactMatch, KeepsNoRecordWhenBothBucketsAreFull) {
     EXPECT_EQ(index, 8u);
 }
 
-// The places are those at which the engine's own records show a field's lowest bit.
+// The numbers are the positions of each field's lowest bit in the engine's own records.
 TEST(ExactMatch, KeysHaveTheirFieldsWhereTheEngineLooks) {
     const struct {
         uint8_t type;
@@ -391,7 +391,7 @@ struct Eem : testing::Test {
         ASSERT_EQ(lm_cfa_action_records(bench.function, side, fmt_full, 40), 0);
     }
 
-    // What lies in an area of the first table, found as the engine finds it.
+    // Returns the content of an area of the first table. The area is found in the same way as the engine finds it.
     words area(engine side, uint32_t number, uint32_t offset, uint32_t count) {
         const auto bytes =
             bench.memory.at(bench.at((side == tx ? 0x2035000 : 0x1035000) + 8 * number) + offset, 4 * count);

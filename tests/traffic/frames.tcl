@@ -1,4 +1,4 @@
-# What the tests of frames share.
+# Procedures that the tests of frames share.
 proc spec {args} {
     set spec [l2spec gen]
     if {[llength $args]} { l2spec update $spec $args }
@@ -7,7 +7,7 @@ proc spec {args} {
 
 proc packet {args} { lindex [l2pkt gen [spec {*}$args]] 0 }
 
-# Of a packet's frame, in hexadecimal.
+# Returns the frame of a packet in hexadecimal.
 proc bytes {packet {from 0} {count 65535}} {
     set text ""
     for {set i $from} {$i < min($from + $count, [l2pkt length $packet])} {incr i} {
@@ -18,16 +18,16 @@ proc bytes {packet {from 0} {count 65535}} {
 
 proc dumped {packet args} { lmap name $args { string trim [dict get [l2pkt dump $packet] $name] } }
 
-# One field of each packet of a run.
+# Returns one field of each packet that a spec describes.
 proc each {name args} { lmap packet [l2pkt gen [spec {*}$args]] { lindex [dumped $packet $name] 0 } }
 
-# What SCRIPT shows while it fails; "ok" when it doesn't fail.
+# Returns what SCRIPT prints if it fails, or "ok" if it doesn't fail.
 proc complaint {script} {
     set shown [printed { set failed [catch { uplevel 1 $script }] }]
     expr {$failed ? [string trim $shown] : "ok"}
 }
 
-# What SCRIPT shows under `output inform`, without the addresses.
+# Returns what SCRIPT prints under `output inform`, without the addresses.
 proc informed {script} {
     output inform
     try { set shown [printed { uplevel 1 $script }] } finally { output fatal }

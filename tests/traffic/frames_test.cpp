@@ -1,4 +1,5 @@
-// What only the rings see of a packet, received packets written by hand, and specs full of noise.
+// Tests packets where no command can reach: what the rings get, received packets that are written by hand, and specs
+// with random content.
 #include "bench.h"
 #include "formats/crc.h"
 #include "noise.h"
@@ -146,7 +147,7 @@ TEST(Generator, GivesNoPartOfARunThatMemoryCannotHold) {
     EXPECT_NE(bench.memory.take(15 << 20), nullptr);
 }
 
-// Names, and behind each the values that it may get.
+// The names of attributes. Each name is followed by the values that it may get.
 const std::vector<std::vector<std::string>> choices = {
     {"minPktLen", "1", "30", "64"},
     {"maxPktLen", "64", "130", "300", "1518", "2100"},
@@ -216,7 +217,8 @@ std::string some_spec(Noise& noise) {
     return "pktCnt 3 randomSeed " + std::to_string(noise.word()) + " " + some_of(noise, choices);
 }
 
-// With the stacking header marked, and now and then with the first tag stripped.
+// Returns the packet as it would come back from the adapter. A stacking header is marked as such, and sometimes the
+// first VLAN tag is removed.
 packet looped_back(Noise& noise, const l2_packet_t& sent) {
     const buffer frame = wire_of(sent);
     uint32_t flags = RX_FLAG_L4_XSUM;

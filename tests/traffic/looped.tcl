@@ -1,8 +1,8 @@
-# What the tests of frames through the adapter share.
+# Procedures that the tests of frames share if they send them through the adapter.
 source [file join [file dirname [info script]] frames.tcl]
 lmdev hwrm on
 
-# Runs SCRIPT with a driver that was loaded after SETTINGS, on a port that is looped back.
+# Runs SCRIPT while a driver is loaded and the port is looped back. SETTINGS are made before the driver is loaded.
 proc looped {settings script} {
     lmdev set_medium XMAC_LB
     uplevel 1 $settings
@@ -16,7 +16,7 @@ proc back {packets} {
     l2pkt receive 10000
 }
 
-# How many frames of a run come back, and the fields that are wrong in them.
+# Returns how many frames of a spec come back, and the fields that are wrong in them.
 proc round_trip {args} {
     set spec [spec {*}$args]
     set packets [back [l2pkt gen $spec]]

@@ -1,4 +1,5 @@
-// What no command brings about, with completions written by hand; and the entries themselves, byte for byte.
+// Tests the rings in situations that no command can bring about, by completions that are written by hand. Also compares
+// the ring entries byte for byte.
 #include "adapter/chip.h"
 #include "adapter/parts/resources.h"
 #include "chip/instance/rings.h"
@@ -14,7 +15,8 @@ namespace {
 
 using words = std::array<uint32_t, 4>;
 
-// The test is the chip: the real one has lost its rings, and hears no doorbell.
+// In these tests, the test plays the chip's part. The simulated chip has lost its rings, and doesn't react to
+// doorbells.
 struct Rings : testing::Test, DriverBench {
     traffic::state& own = traffic::state_of(function);
     uint32_t written = 0;

@@ -41,7 +41,7 @@ constexpr action_layout p4_formats[7] = {
            {decap, {44, 4}}, {vnic, {48, 12}}, {mirror, {60, 2}}, {drop, {62, 1}}, {hit, {63, 1}}}}},
 };
 
-// Receive, transmit. Flow state, counter and ageing share one pointer.
+// The full format of p4 chips, for the receive and the transmit side. Flow state, counter and ageing share one pointer.
 constexpr action_layout p4_full[2] = {
     {128, {{{flow_st_ptr, {0, 14}}, {ctr_ptr, {0, 14}}, {ctr_en, {17, 1}},
             {tcp_flag, {18, 10}}, {encap_ptr, {28, 11}}, {ip_ptr, {39, 10}}, {tcp_ptr, {49, 16}}, {meter_ptr, {91, 10}},
@@ -53,7 +53,7 @@ constexpr action_layout p4_full[2] = {
             {mirror, {123, 2}}, {drop, {125, 1}}, {hit, {126, 1}}}}},
 };
 
-// Here drop and hit are the two bits of mirror.
+// In these records, the flags drop and hit are the two bits of the field mirror.
 constexpr action_layout eem_actions[2] = {
     {128, {{{flow_st_ptr, {0, 14}}, {ctr_ptr, {0, 14}}, {aging, {0, 14}}, {aging_en, {15, 1}}, {ctr_en, {17, 1}},
             {tcp_flag, {19, 10}}, {encap_ptr, {29, 11}}, {local_encap, {40, 1}}, {ip_ptr, {41, 10}}, {tcp_ptr, {51, 16}},
@@ -101,7 +101,8 @@ constexpr action_layout extended_transmit_nat[] = {
 
 constexpr action_layout no_layout;
 
-// The flags that the engineer gives; those that follow from others are 0 or 1 anyway.
+// Whether the engineer gives this field as a flag. A flag that compose derives from other fields isn't meant here: its
+// value is always 0 or 1.
 bool is_flag(act_field name) { return name == vlan || name == meter || name == drop || name == hit || name == ttl; }
 
 }
@@ -147,5 +148,5 @@ void lm_cfa_conv_full_ar_p4(classify::action_record& record) {
     values[ctr_ptr] = 0;
     values[ctr_en] = values[flow_st_ptr] != 0;
     record = compose(action_layout_of(full_format, true, true), values);
-    formats::set(record, {103, 1}, had_ttl); // the third of the four
+    formats::set(record, {103, 1}, had_ttl); // the third of the four TTL bits
 }

@@ -7,11 +7,11 @@ namespace {
 constexpr const char* writer_names[] = {"lm_cfa_add_ar_format0", "lm_cfa_add_ar_format1",    "lm_cfa_add_ar_format2",
                                         "lm_cfa_add_ar_format3", "lm_cfa_add_ar_format4",    "lm_cfa_add_ar_format5",
                                         "lm_cfa_add_ar_format6", "lm_cfa_add_ar_format_full"};
-constexpr uint16_t ttl_and_target = 25; // the one extended kind that is empty without a TTL
+constexpr uint16_t ttl_and_target = 25; // the only extended kind that is written as 0 if no TTL is given
 
 void convert_to_p4(uint8_t format, action_record& record) {
-    if (format == 0) record[0] &= 0xF3FF; // VLAN and meter are gone
-    if (format == 1) record[0] &= 7;      // all but the port map
+    if (format == 0) record[0] &= 0xF3FF; // p4 chips don't have the fields for VLAN and meter
+    if (format == 1) record[0] &= 7;      // only the bit map of ports is left
     if (format == full_format) lm_cfa_conv_full_ar_p4(record);
 }
 
@@ -85,6 +85,7 @@ void lm_cfa_add_xar(lm_device& device, engine side, const action_values& fields)
     if ((side == tx && layout.has(vlan) && fields[vlan] > 1) || (layout.has(encap_ptr) && fields[encap_idx]))
         own.active.vlan_action = static_cast<uint8_t>(fields[vlan]);
 
-    // A kind without a region goes unwritten: the engine has registers for four of them only.
+    // If there is no region for this kind, the extended record isn't written. This isn't an error, because the engine
+    // has registers for only four kinds.
     lm_cfa_add_ext_ar(device, side, fields[xar_fmt], layout.bits, formats::get(compose(layout, values), {0, 64}));
 }

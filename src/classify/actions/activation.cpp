@@ -10,7 +10,8 @@ namespace {
 
 constexpr uint32_t act_micr0 = 0x1000620, act_micr1 = 0x1000624, mirror_valid = 0x10000;
 constexpr uint32_t most_members = 254;
-constexpr uint32_t header_place = 6, header_places = 2; // among the eight of a group's first record
+// The group's header takes two of the eight pointer places in its first record.
+constexpr uint32_t header_place = 6, header_places = 2;
 
 template <class... Names> constexpr uint32_t set_of(Names... names) {
     return ((1u << static_cast<unsigned>(names)) | ... | 0u);
@@ -18,13 +19,15 @@ template <class... Names> constexpr uint32_t set_of(Names... names) {
 
 enum class mirrors : uint8_t { never, before, after_extended }; // when the mirror registers are written
 
-// What a format does beyond putting each field of its layout in its place.
+// What happens when a record of this format is activated, apart from writing each field to its place.
 struct format_rule {
     bool exists = false;
-    uint32_t extended = 0; // fields that an extended record takes over
+    uint32_t extended = 0; // fields that are written to the extended record instead, if there is one
     uint32_t ignored = 0;
     mirrors mirror_registers = mirrors::before;
-    bool flags_keep_mirror = false; // an extended record with TCP flags has no room for it
+    // The mirror field stays in the action record if TCP flags are given, because the extended record has no room for
+    // both.
+    bool flags_keep_mirror = false;
 };
 
 constexpr uint32_t pointers = set_of(encap_ptr, ip_ptr, tcp_ptr);
@@ -60,7 +63,7 @@ constexpr format_rule p4_rules[2][9] = {
 };
 // clang-format on
 
-// One activation.
+// One activation of an action record.
 struct job {
     lm_device& device;
     engine side;
@@ -97,7 +100,8 @@ action_record record_of(const job& work) {
     action_values values = own_fields(work);
 
     if (values[vnic] == 0) values[vnic] = default_target(work.device, work.side);
-    // On the receive side the field only asks for the default encapsulation, but in the older format 1.
+    // On the receive side, the field encap_ptr only says that the default encapsulation is wanted. The older format 1
+    // is an exception: there, the field is the pointer itself.
     const bool asks_for_default = work.side == rx && work.format != fmt_1 && values[encap_ptr];
     if (rewrites || asks_for_default) values[encap_ptr] = static_cast<uint16_t>(work.own.encap_pointer);
     if (!work.p4 && work.format == fmt_4) values[ip_ptr] &= 0x1FF;
@@ -109,7 +113,8 @@ action_record record_of(const job& work) {
     return compose(work.layout(), values);
 }
 
-// Mirrored packets take the one or two records before this one.
+// Writes the registers that say what happens to mirrored packets: these packets use the one or two records before this
+// one.
 void point_mirrors(const job& work, const action_slot& slot) {
     const auto point = [&](uint32_t address, uint32_t back) {
         const uint32_t record = slot.region.address((slot.index - back) % most_records);
@@ -120,7 +125,7 @@ void point_mirrors(const job& work, const action_slot& slot) {
     if (which == 2 || which == 3) point(act_micr1, 1);
 }
 
-// For the send path, which points this record at a packet's outer headers.
+// Remembers the record for the send path, which later makes the record point to a packet's outer headers.
 void remember(const job& work, uint32_t index) {
     const action_values& fields = work.fields;
     activation& active = work.own.active;
@@ -132,7 +137,7 @@ void remember(const job& work, uint32_t index) {
     const bool clears_vlan = work.format == fmt_3 || work.format == fmt_4 || work.format == fmt_full;
     if (fields[vlan] > 1 || (fields[vlan] == 0 && clears_vlan)) active.vlan_action = static_cast<uint8_t>(fields[vlan]);
     if (fields[ttl] && work.layout().has(ttl)) active.ttl = true;
-    if (work.p4 && work.format == fmt_1 && !fields[xar_en]) return; // a single byte has no room for a pointer
+    if (work.p4 && work.format == fmt_1 && !fields[xar_en]) return; // a record of one byte has no room for a pointer
 
     active.format = work.format;
     active.index = static_cast<uint16_t>(index);
@@ -183,7 +188,7 @@ int program_record(const job& work, uint32_t index) {
     return 0;
 }
 
-// The members are the action record written last and those behind it.
+// Writes a multicast group. Its members are the action record that was written last and the records after it.
 int program_group(const job& work, uint32_t index) {
     const uint32_t members = work.fields[mc_cnt];
     if (members > most_members) return 1;
@@ -213,7 +218,7 @@ int lm_cfa_action_records(lm_device& device, engine side, uint8_t format, uint32
     engine_state& own = state_of(device, side);
     if (!own.fields.enable) return 1;
 
-    own.eem = {.action = own.eem.action}; // which only the next full record replaces
+    own.eem = {.action = own.eem.action}; // the action stays until the next full record replaces it
     if (is_p4(device)) own.active.ttl = false;
     if (format > fmt_6) return 0;
 

@@ -10,15 +10,16 @@ namespace {
 
 constexpr uint32_t act_ecr0_cfg1 = 0x1000690, gre_set_k = 0x100;
 
-// The header of an encapsulation record.
+// The bits in the header of an encapsulation record.
 constexpr uint16_t encap_valid = 0x8000, has_two_tags = 0x1000, has_one_tag = 0x400, has_mac = 0x200;
-constexpr formats::field network_kind{8, 3}, transport_kind{11, 3}, tunnel_kind{14, 3}; // of the request
+// The bits of cfa_encap_t::kind that tell the kind of each header.
+constexpr formats::field network_kind{8, 3}, transport_kind{11, 3}, tunnel_kind{14, 3};
 enum network : uint32_t { ipv4 = 1, ipv6, one_label, two_labels };
 enum tunnel : uint32_t { vxlan = 1, nge, keyed_gre, gre };
 
 using image = std::vector<uint8_t>;
 
-// The SRAM holds each line of eight bytes as a number, the first byte highest.
+// Reverses each line of eight bytes, because the SRAM holds a line as a number whose highest byte is the first one.
 void turn_lines(image& record) {
     record.resize((record.size() + 7) / 8 * 8);
     for (auto line = record.begin(); line != record.end(); line += 8) std::reverse(line, line + 8);
@@ -35,8 +36,8 @@ void lm_cfa_set_encap_cfg1_flag(lm_device& device, bool on) {
         change(device, tx, act_ecr0_cfg1 + 8 * region, gre_set_k, on ? gre_set_k : 0);
 }
 
-// Each of these appends its part of the headers, and answers with its bits of the record's header. There the kinds
-// 1 to 4 have the codes 4 to 7, and those of a tunnel 2 to 5.
+// Each of these functions appends its part of the headers to the record, and returns the bits that describe this part
+// in the record's header. There, the kinds 1 to 4 have the codes 4 to 7. The kinds of tunnel have the codes 2 to 5.
 uint32_t put_link(image& record, const cfa_encap_t& headers) {
     const bool first = headers.kind & cfa_encap_t::first_tag, second = headers.kind & cfa_encap_t::second_tag;
     const auto put_tag = [&record](cfa_encap_t::tag tag) {

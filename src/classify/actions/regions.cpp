@@ -20,12 +20,12 @@ constexpr uint32_t reset_groups = 1 << 30;                               // actp
 constexpr uint32_t largest_encaps = 6 << 24;                             // act_eemecr: their size class
 constexpr uint32_t fewest_flows = 1 << 20, time_out_messages = 1 << 24;  // actp4_fscr
 
-// Registers that each describe one region of a family.
+// A row of registers. Each of them describes one region of the same family.
 struct region_registers {
     uint32_t first, stride;
-    uint32_t unit; // of the base
+    uint32_t unit; // the base is counted in units of this many bytes
     field base, size, kind;
-    uint32_t fewest = 0; // entries at size code 1; each further code doubles them
+    uint32_t fewest = 0; // the number of entries that size code 1 stands for; each further code doubles it
     uint32_t enable = 0;
     uint32_t count = 4;
 
@@ -47,7 +47,8 @@ constexpr region_registers p4_sources   {act_sptcr_l2,    4, 8, {0, 16}, {},    
 
 constexpr uint32_t encap_bytes(uint32_t size_class) { return size_class == 0 ? 2 : 4u << size_class; }
 
-// 1 to 7 for FEWEST entries and its doublings, else 0.
+// Returns the size code for a region of COUNT entries: 1 for FEWEST entries, 2 for twice as many, and so on up to 7.
+// Returns 0 if there is no code for COUNT.
 constexpr uint32_t size_code(uint32_t count, uint32_t fewest) {
     for (uint32_t code = 1; code <= 7; ++code) {
         if (count == fewest / 2 << code) return code;
@@ -55,7 +56,7 @@ constexpr uint32_t size_code(uint32_t count, uint32_t fewest) {
     return 0;
 }
 
-// Each region begins where the one before it ends.
+// Divides the action SRAM into regions. Each region begins where the one before it ends.
 constexpr sram_plan lay_out(bool p4) {
     sram_plan plan;
     uint32_t end = 0;
@@ -85,7 +86,8 @@ constexpr sram_plan lay_out(bool p4) {
 constexpr sram_plan older_plan = lay_out(false), p4_plan = lay_out(true);
 static_assert(size_code(p4_plan.meters.count, 16) != 0, "Incorrect flow meter struct count.");
 
-// Absent regions take no register, and those for which none is left stay unknown to the engine.
+// Writes the registers that describe these regions. A region without entries gets no register. If there are more
+// regions than registers, the engine doesn't learn of the last ones.
 void describe(lm_device& device, engine side, const region_registers& registers,
               std::span<const cfa_sram_region> regions) {
     uint32_t used = 0;

@@ -13,13 +13,14 @@ struct outer_headers {
     bool ttl;
 };
 
-// Of the four TTL bits of a full record, a tunnel takes those of the outer header.
+// Sets the TTL bits that concern the outer header. A full record has four TTL bits, and these are the upper two.
 void set_outer_ttl(action_record& record, const action_layout& layout) {
     const formats::field all = layout[ttl];
     formats::set(record, all.width == 4 ? formats::field{static_cast<uint16_t>(all.low + 2), 2} : all, 3);
 }
 
-// Nothing stays of what the engineer gave the record.
+// Replaces the action record by one that points to the outer headers. The fields that the engineer gave to the record
+// are lost.
 void rewrite_action(lm_device& device, const outer_headers& outer) {
     engine_state& own = state_of(device, tx);
     const uint8_t format = region_format(own.active.format);

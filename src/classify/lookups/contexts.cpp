@@ -22,7 +22,7 @@ constexpr tcam_registers veb_tcam =
     {0x1000790, 0x1000794, 0x10007A0, 3, 4, downwards, upwards};
 // clang-format on
 
-// The two words of a context.
+// The fields of a context, which has two 32-bit words.
 constexpr formats::field context_target{0, 17}, bypass_lookup{17, 1}, context_function{18, 3}, descriptor_action{42, 1},
     context_source{43, 16}, bypass_source_lookup{59, 1};
 
@@ -78,7 +78,8 @@ int lm_cfa_add_prof_l2_ctxt_tcam_record(lm_device& device, engine side, const cf
     return 0;
 }
 
-// The entry stays, for an interface that doesn't exist.
+// The entry isn't cleared. Instead, it gets the number of a source interface that doesn't exist, so no packet matches
+// it.
 int lm_cfa_del_prof_l2_ctxt_tcam_record(lm_device& device, engine side, uint32_t index) {
     if (index >= l2_context_entries) return 1;
 

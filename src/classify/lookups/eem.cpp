@@ -25,12 +25,13 @@ uint32_t bucket_mask(const eem_table& table) {
     return static_cast<uint32_t>(table.keys[0].size() / table.key_size - 1);
 }
 
-// An entry points to its record with 32 bits.
+// Returns the number of records that a table can hold. There is a limit, because the pointers to the records have 32
+// bits.
 uint32_t slots_of(const eem_table& table) {
     return static_cast<uint32_t>(std::min<size_t>(table.records.size(), UINT32_MAX) / table.record_size);
 }
 
-// One of a table's four areas, all in a row in memory: valid, its pages, and where it begins.
+// Describes one of a table's four memory areas to the engine: that it is valid, its number of pages, and its address.
 void write_pci_context(lm_device& device, engine side, uint32_t index, std::span<uint8_t> area) {
     const uint64_t address = platform::dma_address(area.data());
     write(device, side, pci_pcct + 16 * index, std::array{1u, static_cast<uint32_t>(area.size() / page), 0u, 0u});
@@ -45,16 +46,17 @@ int set_up_table(lm_device& device, engine side, uint32_t number, const chip::ee
     const std::array areas = {table.keys[0], table.keys[1], table.records, table.counters};
     const uint32_t context = pci_function(device) | number * (device.driver_flag & chip::real_silicon ? 16 : 4);
     const uint32_t config = lkup_eem_cfg + 4 * context;
-    chip::lend(device, [side, config](lm_device& owner) { write(owner, side, config, 0); }); // then its memory
+    // Switches the table off before its memory is freed.
+    chip::lend(device, [side, config](lm_device& owner) { write(owner, side, config, 0); });
     write(device, side, config, (wanted.short_keys ? 0x2000 : 0x3000) | wanted.flow_counts << 8);
     for (uint32_t i = 0; i < areas.size(); ++i) write_pci_context(device, side, 4 * context + i, areas[i]);
     return 0;
 }
 
-// A flow's slot in the record area, while it is filled.
+// The place in host memory where a flow's record is being built.
 struct flow_record {
     std::span<uint8_t> slot;
-    uint32_t offset; // of the slot
+    uint32_t offset; // the place's offset in the area of records
     action_record action;
     uint32_t size = sizeof action;
 };
@@ -74,7 +76,7 @@ void add_encap_in_host(lm_device& device, engine side, flow_record& record, cons
         image = build_encap(device, headers ? *headers : default_encap);
         std::ranges::copy(image, room.begin());
     } else {
-        state_of(device, side).eem.encap_at = room; // the send path has the headers
+        state_of(device, side).eem.encap_at = room; // the send path writes the headers later
     }
     record.size += headers ? static_cast<uint32_t>(image.size()) : encap_room;
 }
@@ -92,7 +94,8 @@ int add_encap_in_sram(lm_device& device, engine side, flow_record& record, const
     return 0;
 }
 
-// Answers with what the table's entry is to point to.
+// Writes a flow's record, and returns the pointer to it for the table's entry. Returns nothing if the record can't be
+// written.
 std::optional<uint32_t> store_record(lm_device& device, engine side, flow_record& record, const cfa_encap_t* headers,
                                      uint32_t index) {
     engine_state& own = state_of(device, side);
@@ -120,7 +123,8 @@ uint32_t entry_header(uint8_t flags, uint8_t priority, uint32_t key_bits, uint32
            (flags & uint32_t{eem_counters | eem_action_in_sram}) << 1;
 }
 
-// An entry is one number, lowest byte first: the header, the action pointer, and as much of the key as fits.
+// Writes an entry of a hash table. An entry is one number, lowest byte first. From the top, it consists of the header,
+// the pointer to the action, and as much of the key as fits.
 void lm_cfa_write_eem_entry(const eem_table& table, hash_kind kind, uint32_t hash, const em_key& key, uint32_t action,
                             uint32_t header) {
     const uint32_t size = table.key_size;
@@ -135,11 +139,13 @@ int classify::set_up_eem(lm_device& device, engine side) {
     const chip::settings::eem_direction& wanted = device.settings.eem[direction_of(side)];
     if (!is_p4(device) || !wanted.on) return 0;
 
-    chip::on_release(device, [&device, side] { state_of(device, side).eem = {}; }); // it points into the tables
+    // EEM staging points into the tables, so it is reset together with them.
+    chip::on_release(device, [&device, side] { state_of(device, side).eem = {}; });
     for (uint32_t number = 0; number < wanted.resources.size(); ++number) {
         if (set_up_table(device, side, number, wanted.resources[number]) != 0) return 1;
     }
-    const chip::eem_resource& first = wanted.resources[0]; // it is switched on last, when its tables are there
+    // The engine starts to use the tables only after all of them are set up.
+    const chip::eem_resource& first = wanted.resources[0];
     write(device, side, lkup_parif_to_pf_0, std::array{0x76543210u, 0xFEDCBA98u});
     change(device, side, lkup_cfg2, 0xFFFF0000,
            eem_on_per_function | first.flow_counts << 24 | (first.short_keys ? 0 : long_entries));
@@ -171,7 +177,8 @@ void lm_cfa_wr_eem_tcam(lm_device& device, engine side, uint8_t index, const cfa
     read(device, side, lkup_eem_tcam_w0, low);
     read(device, side, lkup_eem_tcam_w1, high);
 
-    // The key's first 55 bytes, from their end: 32 of them, and the rest from five bits earlier on.
+    // The key is one number (see em_key). The lower half of the entry holds its bits 8 to 263, and the upper half its
+    // bits 235 to 442.
     if (entry) {
         const auto key_from = [entry](size_t bit) {
             return static_cast<uint32_t>(formats::get(entry->key.words, {static_cast<uint16_t>(bit), 32}));
@@ -213,7 +220,8 @@ int lm_cfa_add_eem_record(lm_device& device, engine side, const cfa_lookup_t& lo
         return 1;
     }
 
-    // An index that is given chooses one table: an odd one the CRC's.
+    // If an index is given, the key is written to only one of the two tables: to that of the CRC if the index is odd,
+    // otherwise to that of the lookup3 hash.
     const uint32_t header = entry_header(own.eem.flags, lookup.priority() & 3, key->bits, record.size);
     for (const hash_kind kind : {crc_hash, lookup3_hash}) {
         const uint32_t hash = hash_of(device, side, *key, kind);

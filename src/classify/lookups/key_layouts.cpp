@@ -11,7 +11,8 @@ struct column {
     uint8_t width;
 };
 
-// Fields follow each other without gaps. Rows end at the first column without width.
+// A key type with its fields. Each field begins where the one before it ends. The list ends at the first column without
+// width.
 struct key_row {
     uint8_t type;
     uint16_t bits;
@@ -30,7 +31,7 @@ constexpr column t_sip{tl3_src, 32}, t_dip{tl3_dst, 32}, t_proto{tl3_proto, 8}, 
 constexpr column t_sip6{tl3_ip6src, 128}, t_dip6{tl3_ip6dst, 128};
 constexpr column short_t_sip6{tl3_ip6src, 72}, short_t_dip6{tl3_ip6dst, 72};
 
-// Types 0 and 1 name the source interface, which grew with the chips.
+// Key types 0 and 1 contain the number of the source interface, which is wider on newer chips.
 constexpr key_row p4_em_keys[] = {
     {0,  99,  {{{parif, 4}, {svif, 8}, dmac, ivid, etype, cos}}},
     {1,  199, {{{parif, 4}, {svif, 8}, dmac, smac, ovid, ivid, etype, dip, proto, cos}}},
@@ -50,7 +51,8 @@ constexpr key_row em_keys[] = {
     {7,  413, {{context, dmac, smac, sip6, dip6, proto, sport, dport, cos}}},
     {8,  109, {{context, t_type, t_flags, t_id, dmac, ivid}}},
     {9,  92,  {{context, t_type, t_flags, long_t_id, {tunl_ctxt, 32}, cos}}},
-    {10, 109, {{context, sip, dip, sport, dport}}, 3}, // the context takes five bits of the profile's byte
+    // The context begins in the first byte, and takes five bits of it.
+    {10, 109, {{context, sip, dip, sport, dport}}, 3},
     {11, 109, {{context, t_type, t_flags, t_id, smac, ivid}}},
     {12, 97,  {{context, dmac, ivid, etype, cos}}},
     {13, 97,  {{context, t_dmac, t_ivid, {tl2_etype, 16}}}},
@@ -67,7 +69,7 @@ constexpr key_row em_keys[] = {
     {25, 389, {{context, t_id, smac, sip6, dip6, proto, sport, dport, cos}}},
 };
 
-// Two bits before the context are spare, and so is the second byte of type 0.
+// The two bits before the context are unused. In type 0, the second byte is unused too.
 constexpr key_row wildcard_keys[] = {
     {0, 150, {{context, t_type, t_id, sip, dip, proto, sport, dport}}, 18},
     {1, 158, {{context, t_type, t_id, short_sip6, proto, sport, dport}}, 10},

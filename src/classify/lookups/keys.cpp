@@ -9,14 +9,15 @@ using namespace classify;
 namespace {
 
 constexpr key_part first_byte{{}, 0, 8};
-constexpr uint8_t numbered_width = 72; // of an IPv6 address: its prefix's number and its lower half
+// The width of an IPv6 address that is shortened to its prefix's number and its lower half.
+constexpr uint8_t numbered_width = 72;
 constexpr size_t hashed_words = 13;
 
-// In the order in which their prefixes get numbers.
+// The order in which the prefixes of these addresses get their numbers.
 constexpr key_field ipv6_addresses[] = {key_field::l3_ip6src, key_field::l3_ip6dst, key_field::tl3_ip6src,
                                         key_field::tl3_ip6dst};
 
-// Into a number of TOTAL bits, whose highest is the key's first.
+// Writes a value into a key of TOTAL bits. The key's first bit is the highest bit of the number in WORDS.
 void place(std::span<uint32_t> words, uint32_t total, const key_part& part, key_value value) {
     const auto low = static_cast<uint16_t>(total - part.start - part.width);
     const uint8_t lower = std::min<uint8_t>(part.width, 64);
@@ -33,7 +34,8 @@ bool has(const cfa_lookup_t& lookup, const key_part& part, lookup_kind kind) {
     return lookup.present & presence_of(part.name, kind);
 }
 
-// Answers with the exact-match presence bits of the IPv6 addresses whose upper half has given way to its number.
+// Replaces the upper half of each IPv6 address in the key by its short number, where the layout wants this. Returns the
+// exact-match presence bits of these addresses.
 uint32_t number_prefixes(lm_device& device, engine side, cfa_lookup_t& lookup, const key_layout& layout,
                          lookup_kind kind) {
     uint32_t numbered = 0;

@@ -24,9 +24,9 @@ constexpr tcam_registers sp_tcam          {0x1000484, 0x1000488, 0x10004A0, 3, 3
 constexpr tcam_registers p45_sp_tcam      {0x1000484, 0x10004C4, 0x10004E0, 3, 3, downwards, upwards};
 // clang-format on
 
-// Above the 80 bits of a wildcard slice: how many of them make the entry.
+// The bits above the 80 bits of a wildcard slice tell how many slices make up the entry.
 constexpr formats::field older_two_slices{80, 1};
-constexpr uint32_t p4_two_slices = 0x20000, p4_four_slices = 0x30000; // in its third word
+constexpr uint32_t p4_two_slices = 0x20000, p4_four_slices = 0x30000; // in the entry's third word
 
 uint8_t rows_for(uint16_t key_bits) {
     constexpr uint32_t in_first_row = 101;
@@ -49,7 +49,8 @@ void write_em_rows(lm_device& device, engine side, uint32_t index, const em_key&
         write(device, side, lkup_em_record_mem + 16 * (index + i), row(i));
 }
 
-// Four pointers to records. The CRC picks one in the lower half of the table, the other hash in the upper.
+// A bucket of the exact-match table holds four pointers to records. Each key has two buckets: the CRC selects one in
+// the lower half of the table, and the lookup3 hash selects one in the upper half.
 struct bucket {
     uint32_t address;
     std::array<uint16_t, 4> slots{};
@@ -82,7 +83,7 @@ bool take_free_slot(lm_device& device, engine side, const em_key& key, uint16_t 
     return false;
 }
 
-// In both buckets. A full one loses its first pointer.
+// Writes the pointer to the last slot of both buckets of a key. If a bucket is full, its first pointer is lost.
 void take_last_slots(lm_device& device, engine side, const em_key& key, uint16_t pointer) {
     for (const hash_kind kind : {crc_hash, lookup3_hash}) {
         bucket found = read_bucket(device, side, key, kind);
@@ -92,7 +93,8 @@ void take_last_slots(lm_device& device, engine side, const em_key& key, uint16_t
     }
 }
 
-// Some TCAMs are larger, but only 1,024 entries have a record word: registers lie behind those.
+// Returns the number of usable wildcard entries. Some chips have larger TCAMs, but only 1,024 entries have a record
+// word. The addresses after these words belong to other registers.
 uint32_t wildcard_entries(uint8_t chip_cfg_id) { return std::min(chip::cfa_sizes_of(chip_cfg_id).wildcards, 1024u); }
 
 void lm_cfa_wr_lkup_tcam(lm_device& device, engine side, uint32_t index, ternary slice, uint8_t slices) {
@@ -136,7 +138,7 @@ ternary sp_key(lm_device& device, engine side, const cfa_lookup_t& lookup) {
         match(l3_src, layout.ipv4, lookup.key[l3_src]);
         return key;
     }
-    match(l3_src, layout.prefix, prefix); // both kinds of address have this bit
+    match(l3_src, layout.prefix, prefix); // IPv4 and IPv6 addresses have the same presence bit
     if (lookup.present & has_prefix_number)
         key.match(layout.prefix_number, lm_cfa_add_ipv6sn_record(device, side, prefix));
     return key;

@@ -15,7 +15,8 @@ constexpr tcam_registers profile_tcam    {0x1016090, 0x10160A0, 0x10160B0, 3, 4,
 constexpr tcam_registers ipv6_prefix_tcam{0x1000110, 0x1000114, 0x1000120, 3, 3, downwards, upwards};
 // clang-format on
 
-// A field of one bit is a flag, unless being present is all that it says.
+// A field of the profile TCAM's key. If the field has one bit, this bit is the given value. But if ALWAYS_SET is true,
+// the bit is 1 whenever the field is present.
 struct profile_field {
     uint8_t presence;
     formats::field bits;
@@ -24,29 +25,31 @@ struct profile_field {
 
 // clang-format off
 constexpr profile_field profile_fields[] = {
-    // The inner headers
+    // The inner headers.
     {0, {0, 1}}, {2, {1, 4}}, {1, {6, 1}}, {4, {7, 1}, true}, {3, {8, 1}, true}, {5, {9, 1}}, {6, {10, 4}}, {7, {15, 1}},
     {10, {18, 2}}, {9, {20, 2}}, {8, {23, 1}, true},
-    // The tunnel's
+    // The tunnel's headers.
     {11, {24, 3}}, {12, {32, 1}}, {15, {33, 1}, true}, {16, {34, 4}}, {17, {39, 1}, true}, {19, {40, 1}, true},
     {18, {41, 1}, true}, {20, {42, 1}}, {21, {43, 4}}, {22, {48, 1}, true}, {25, {51, 2}}, {23, {53, 2}}, {24, {55, 1}, true},
-    // The profile function and the packet's type
+    // The profile function and the packet's type.
     {26, {66, 7}}, {27, {76, 4}},
 };
 // clang-format on
 constexpr formats::field profile_valid{80, 1};
 
-// The presence bits that ask for an IPv6 address whose prefix has a number.
+// The presence bits of the profile key that stand for an IPv6 address whose prefix is replaced by its short number.
 constexpr std::pair<key_field, uint8_t> numbered_addresses[] = {
     {key_field::l3_ip6src, 3}, {key_field::l3_ip6dst, 4}, {key_field::tl3_ip6src, 18}, {key_field::tl3_ip6dst, 19}};
 
-// The entries over which profile functions are spread: all, but on three chips no more than their platforms have.
+// Returns over how many entries the profile functions are spread. This is the size of the table. Three chips are an
+// exception: they use only as many entries as their FPGA or emulator has.
 uint32_t fixed_profile_entries(uint8_t id) {
     const bool keeps_to_few = id == chip_cfg::skarrow2_full || id == chip_cfg::tavik2_full || id == chip_cfg::tavik2;
     return keeps_to_few ? 16 : chip::cfa_sizes_of(id).profiles;
 }
 
-// Before p4 a profile has an entry for each value of the key's first two bits.
+// Writes the key type of a profile, for chips before p4. These have four entries for each profile, one for each value
+// of the key's first two bits.
 void configure_key(lm_device& device, engine side, uint32_t table, uint8_t profile, uint32_t value) {
     for (uint32_t ip_info = 0; ip_info < 4; ++ip_info) write(device, side, table + 4 * (ip_info << 6 | profile), value);
 }
@@ -106,7 +109,7 @@ int lm_cfa_cfg_prof_lookup(lm_device& device, engine side, uint32_t index, std::
                            std::optional<uint8_t> tcam_profile) {
     if (is_p4(device) || index >= lookup_entries) return 1;
 
-    constexpr uint32_t on = 0x40; // above the id, which stays while its lookup is off
+    constexpr uint32_t on = 0x40; // the bit above the profile's id; the id is kept while the lookup is off
     const auto changed = [](std::optional<uint8_t> profile) { return profile ? on | 0x3F : on; };
     const auto value = [](std::optional<uint8_t> profile) { return profile ? on | (*profile & 0x3Fu) : 0; };
     change(device, side, prof_lookup_mem_a0 + 4 * index, changed(em_profile) << 7 | changed(tcam_profile),
@@ -144,7 +147,8 @@ int classify::use_em_key(lm_device& device, engine side, const cfa_lookup_t& loo
     return 0;
 }
 
-// The exact key beside it may be one for other frames: then all share the profile.
+// If BESIDE_EM is true, the profile also has an exact-match key. That key may be meant for other frames, so the profile
+// then accepts all frames.
 int classify::use_wildcard_key(lm_device& device, engine side, const cfa_lookup_t& lookup, uint32_t numbered,
                                bool beside_em, uint32_t index) {
     using namespace profile_remap;

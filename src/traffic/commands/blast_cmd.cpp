@@ -1,4 +1,4 @@
-// blast: the selected function's burst mode.
+// The command blast: starts and ends the burst mode of the selected device, and counts its frames.
 #include "device/current.h"
 #include "device/device.h"
 #include "formats/text.h"

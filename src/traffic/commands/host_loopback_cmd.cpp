@@ -1,4 +1,4 @@
-// The switch behind set_host_lb and remove_host_lb.
+// The command that the scripts set_host_lb and remove_host_lb call.
 #include "device/device.h"
 #include "shell/words.h"
 #include "traffic/commands/commands.h"

@@ -12,16 +12,18 @@ using shell::args;
 constexpr char neither[] = "Argument is neither a packet or a list of packets\n";
 constexpr char skipping[] = "Skipping a non-l2pkt object\n";
 
-// Null when it went well, else what to say.
+// Changes a packet. Returns null, or an error message.
 using change = std::function<const char*(packet& record)>;
 
-// The text of a packet names its fragments, and that of a list its packets.
+// Deletes the texts that Tcl keeps for a changed packet and its list. The text of a packet contains the addresses of
+// its fragments, and the text of a list contains those of its packets.
 void forget_texts(Tcl_Obj* word, Tcl_Obj* item) {
     Tcl_InvalidateStringRep(item);
     Tcl_InvalidateStringRep(word);
 }
 
-// Goes on after a packet that refuses, and fails at the end.
+// Applies a change to each packet. If a packet can't be changed, the others still are, and the command fails at the
+// end.
 int change_each(Tcl_Interp* interp, Tcl_Obj* const& word, const change& apply) {
     args items;
     if (!items_of(word, items)) return shell::fail(interp, neither);
@@ -89,7 +91,8 @@ int split(Tcl_Interp* interp, args words) {
     std::vector<uint32_t> lengths;
     const bool with_lengths = words.size() > 1 && read_lengths(interp, list_view(words[1]), lengths);
     if (words.size() > 1 && !with_lengths) {
-        // A single word that is no number isn't taken for a list; a wrong number among several is an error.
+        // If the argument is a single word that isn't a number, it is ignored with a message. If one of several numbers
+        // is wrong, the command fails.
         if (is_list_object(words[1]) || lengths.size() > 1) return TCL_ERROR;
         shell::complain("Argument #2 is not a list, ignored\n");
     }
@@ -140,7 +143,7 @@ int mark_stacked(Tcl_Interp* interp, args words) {
     });
 }
 
-// Without a chain the first packet ends the command.
+// If there is no ring for RPC packets, the command fails at the first packet.
 int to_rpc(Tcl_Interp* interp, args words) {
     const std::optional<uint32_t> chain = dg_lmdev_get_rpc_chain_idx();
     if (args items; !chain && items_of(words[0], items)) {

@@ -1,4 +1,4 @@
-// l2pkt: makes packets, sends and receives them, and looks at them.
+// The command l2pkt: makes packets, sends and receives them, and examines them.
 #include "device/current.h"
 #include "platform/arena.h"
 #include "shell/print.h"
@@ -21,7 +21,7 @@ int fail_with_minus_one(Tcl_Interp* interp) {
     return TCL_ERROR;
 }
 
-// For the options that tell of a wrong word in errorInfo.
+// For the options that report a wrong argument in the Tcl variable errorInfo.
 int fail_in_error_info(Tcl_Interp* interp, const char* text) {
     const std::string result = Tcl_GetStringResult(interp);
     Tcl_ResetResult(interp);
@@ -59,7 +59,7 @@ int dump(Tcl_Interp* interp, args words) {
     return answer_fields(interp, fields, words.size() > 1 ? words[1] : nullptr);
 }
 
-// An empty list says that the frame is good, so one that couldn't be checked is an error.
+// An empty list means that the frame is good. So if a frame can't be checked, the command fails instead.
 int check(Tcl_Interp* interp, args words) {
     const l2_spec_t* const spec = spec_or_say(words[0]);
     const l2_packet_t* const record = spec ? record_or_say(interp, words[1]) : nullptr;
@@ -74,7 +74,7 @@ int answer_pair(Tcl_Interp* interp, int number, const std::string& text) {
     return shell::answer(interp, Tcl_NewListObj(2, pair));
 }
 
-// What follows the payload: the inner CRC, and in FCoE the mark of the frame's end.
+// Returns the length of what follows the payload: the inner CRC, and in FCoE also the mark of the frame's end.
 uint32_t trailer_of(const l2_packet_t& record) {
     if (record.rx.flags & RX_FLAG_FCOE) return formats::header::fcoe_trailer;
     return record.rx.flags & RX_FLAG_ROCE ? formats::header::crc : 0;
@@ -191,7 +191,8 @@ int is_sent(Tcl_Interp* interp, args words) {
                                  : answer_number(interp, record->tx.status);
 }
 
-// The adapter sees memory at the addresses that we do.
+// Returns the address of the packet's first byte. The options phys_addr and virt_addr return the same, because memory
+// has the same address for the tool and for the adapter.
 int address(Tcl_Interp* interp, args words) {
     const l2_packet_t* const record = record_in(interp, words[0]);
     const uint8_t* const first = record ? l2_main_get_byte(*record, 0) : nullptr;
@@ -252,6 +253,6 @@ int tcl_al_l2pkt_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const ar
 
     shell::option chosen = *found;
     if (chosen.run == l2pkt::post && shell::view(argv[1]) != "post")
-        chosen.run = l2pkt::send; // only the whole word posts
+        chosen.run = l2pkt::send; // an abbreviation of "post" does the same as "send"
     return run_option(interp, command, chosen);
 }

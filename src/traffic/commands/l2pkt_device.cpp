@@ -1,4 +1,4 @@
-// The options of l2pkt that work on the current device.
+// The options of l2pkt that use the selected device.
 #include "chip/instance/rings.h"
 #include "device/access.h"
 #include "device/device.h"
@@ -34,7 +34,8 @@ int dg_post_packet(std::span<const packet> records) {
     return status;
 }
 
-// The frame's length, or with KEEP a packet of our own. Null: nothing has come.
+// Takes a received packet. Returns a copy of the packet if KEEP is true, otherwise the frame's length. Returns null if
+// no packet has come.
 Tcl_Obj* dg_receive_packet(bool keep) {
     lm_device* const device = device::selected();
     const packet record = device ? um_proto_receive(*device) : nullptr;
@@ -46,7 +47,7 @@ Tcl_Obj* dg_receive_packet(bool keep) {
     return result;
 }
 
-// Without the entries of ::current, the first ring.
+// Selects the transmit ring that the Tcl array ::current names, or the first ring if the array names none.
 void choose_current_ring(Tcl_Interp* interp) {
     if (!device::selected()) return;
 
@@ -57,7 +58,7 @@ void choose_current_ring(Tcl_Interp* interp) {
     lm_hwrm_set_tx_ring_type(type ? type : "FIX", ring);
 }
 
-// A received packet goes as a copy.
+// Collects the packets to send. A received packet is copied, and the copy is sent.
 bool collect(Tcl_Interp* interp, Tcl_Obj* const& word, std::vector<packet>& records) {
     using namespace traffic;
     constexpr uint32_t longest_unsegmented = 9216;
@@ -135,7 +136,7 @@ int receive(Tcl_Interp* interp, args words) {
     return shell::answer(interp, list);
 }
 
-// The word "enable" has no effect: the packet protocol is on whenever the driver runs.
+// The argument "enable" has no effect, because the packet protocol is on whenever the driver is running.
 int loopback(Tcl_Interp* interp, args words) {
     const std::string selected = shell::get(interp, "::current", "DEV");
     lm_device* const device = device::selected();

@@ -1,4 +1,4 @@
-// l2spec: makes a spec, changes its attributes and tells them.
+// The command l2spec: makes a packet spec, changes its attributes, and shows them.
 #include "shell/print.h"
 #include "traffic/commands/commands.h"
 #include "traffic/commands/objects.h"
@@ -25,7 +25,7 @@ int dump(Tcl_Interp* interp, args words) {
     return answer_fields(interp, l2_main_convert_spec_to_list(*spec), words.size() > 1 ? words[1] : nullptr);
 }
 
-// Runs `array OPTION NAME` among the caller's variables.
+// Runs the Tcl command `array OPTION NAME`, with the caller's variables.
 bool ask_array(Tcl_Interp* interp, const char* option, Tcl_Obj* name) {
     Tcl_Obj* const words[] = {shell::text("::array"), shell::text(option), shell::text(shell::view(name))};
     return Tcl_EvalObjEx(interp, Tcl_NewListObj(std::size(words), words), 0) == TCL_OK;
@@ -42,7 +42,7 @@ int tcl_al_l2spec_apply_pairs(Tcl_Interp* interp, Tcl_Obj* object, const list_vi
         say("Bad assoc array or with zero entry\n");
         return TCL_ERROR;
     }
-    l2_spec_t* const spec = spec_in(object); // a trace on the array may have made something else of it
+    l2_spec_t* const spec = spec_in(object); // a trace on the array may have changed the value
     if (!spec) {
         say("Can't override a non-L2spec object\n");
         return TCL_ERROR;

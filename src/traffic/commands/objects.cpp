@@ -69,7 +69,7 @@ l2_packet_t* record_in(Tcl_Interp* interp, Tcl_Obj* object, const char* wrong) {
     return nullptr;
 }
 
-// The interpreter keeps an empty list as an empty text.
+// Tcl keeps an empty list as an empty text.
 bool is_list_object(Tcl_Obj* object) {
     static const Tcl_ObjType* const list_type = Tcl_GetObjType("list");
     return object->typePtr == list_type || (object->bytes && object->length == 0);
@@ -78,7 +78,7 @@ bool is_list_object(Tcl_Obj* object) {
 list_view::list_view(Tcl_Obj* object) {
     if (spec_in(object) || packet_in(object)) return;
 
-    // A copy of a list shares its elements, and keeps them whatever becomes of the original.
+    // The copy shares the list's elements, and keeps them even if the original list is deleted.
     Tcl_Obj* const copy = is_list_object(object) ? Tcl_DuplicateObj(object) : shell::text(shell::view(object));
     Tcl_IncrRefCount(copy);
     if (int count; Tcl_ListObjLength(nullptr, copy, &count) == TCL_OK) {

@@ -1,5 +1,6 @@
-// Nothing is kept of what was sent. The checker builds the frame again from the spec, and takes from the frame at hand
-// only what the spec leaves to chance or to a counter. Checksums are always its own.
+// The tool doesn't keep the packets that it sends. To check a frame, the checker builds it again from the spec. If the
+// spec leaves a value to chance or to a counter, the checker copies this value from the frame that it examines. It
+// always computes the checksums itself.
 #include "traffic/frames/checker.h"
 #include "formats/frames/layers.h"
 #include "shell/print.h"
@@ -15,21 +16,22 @@ using enum word;
 
 using buffer = std::vector<uint8_t>;
 
-// Kept from check to check, which then allocate nothing.
+// Buffers that are kept between checks, so that a check doesn't have to allocate memory.
 struct {
     buffer gathered, tagged, trial, nearest;
 } rooms;
 
+// The state of one check.
 struct inquiry {
-    l2_spec_t spec; // a copy, for frames without their stacking header
+    l2_spec_t spec; // a copy, changed to describe frames without their stacking header
     packet_log log;
     bool received;
-    uint32_t shortest = shortest_frame; // to which a frame may have been padded
-    bytes frame;                        // as on the wire
+    uint32_t shortest = shortest_frame; // a shorter frame is padded to this length
+    bytes frame;                        // as it is on the wire
     circumstances known;
-    size_t distance = SIZE_MAX; // of the nearest reference so far, in bytes
+    size_t distance = SIZE_MAX; // the number of bytes in which the best reference so far differs from the frame
     size_t carried = 0;
-    std::optional<l2_tun_encap_t> outer; // what the adapter was to put in front of it
+    std::optional<l2_tun_encap_t> outer; // the outer headers that the adapter was to put before the frame
 };
 
 void adapt_spec(inquiry& ask) {
@@ -40,7 +42,7 @@ void adapt_spec(inquiry& ask) {
     spec.maxPktLen -= stacking;
     ask.shortest -= stacking;
 
-    // A checksum that was sent wrong on purpose is still wrong.
+    // If the spec asks for a wrong checksum, the frame is still reported as wrong.
     if (spec.ipChksumGen == specified) spec.ipChksumGen = software;
     if (spec.tcpChksumGen == specified) spec.tcpChksumGen = software;
 }
@@ -53,7 +55,8 @@ void insert_tag(inquiry& ask, uint32_t tag) {
     ask.frame = rooms.tagged;
 }
 
-// The tags right behind the addresses, where an adapter inserts and strips one. A packet log overwrites ours.
+// Returns the tags directly after the MAC addresses. This is where an adapter inserts and removes a tag. If the frame
+// comes from a packet log, these are the log's tags, because they replace those of the spec.
 tagging first_tags(const inquiry& ask, word l3, bool tagged) {
     const tagging tags = outer_tags(ask.spec, l3, tagged);
     if (tags.by_adapter() != 0) return tags;
@@ -65,15 +68,16 @@ tagging first_tags(const inquiry& ask, word l3, bool tagged) {
     return is_tpid(type) ? tagging{software, {specified, control}, type, uint32_t{control} >> 13} : tagging{};
 }
 
-// Where our tag is left to chance: had the adapter inserted one, it would have stripped that and not the logged one.
+// Whether the first tag of a packet log is missing in the frame. This matters if the spec leaves its own tag to chance:
+// if the adapter had inserted that tag, it would have removed that tag again, and not the one of the log.
 bool has_lost_logged_tag(const inquiry& ask, bytes frame) {
     const bytes logged = slice(ask.log.start, header::macs, header::tag);
     return ask.spec.vlanMode == word::random && is_tpid(be16(logged, 0)) &&
            !std::ranges::equal(logged, slice(frame, header::macs, header::tag));
 }
 
-// Puts a tag that only the record has back into the frame. A missing one is noted and made up for, so that the
-// fields behind it are found in their places.
+// If the adapter has removed the VLAN tag, puts it back into the frame. If an expected tag is missing, notes this and
+// inserts the expected tag, so that the fields after it are found in their places.
 void restore_tag(inquiry& ask, const l2_packet_t& record, bytes frame, word l3) {
     const tagging possible = first_tags(ask, l3, !has_lost_logged_tag(ask, frame));
     const bool always = first_tags(ask, l3, ask.spec.vlanMode != word::random).insertion != none;
@@ -83,7 +87,7 @@ void restore_tag(inquiry& ask, const l2_packet_t& record, bytes frame, word l3) 
     ask.known.tag_from_record = record.tx.flags & TX_FLAG_INSERT_VLAN || record.rx.flags & RX_FLAG_VLAN_TAG;
     if (possible.insertion == none) return;
 
-    // A tag of 0 shows only in that there is metadata, or not at all.
+    // If the removed tag was 0, only the record's metadata show that there was one, and sometimes nothing does.
     if (ask.known.tag_from_record || record.rx.flags & RX_FLAG_VLAN_EXTRACT) {
         insert_tag(ask, (ask.received ? expected & 0xFFFF0000 : uint32_t{record.tx.vlan_tpid} << 16) | record.vlan_tci);
         ask.known.tag_from_record = false;
@@ -108,7 +112,7 @@ layout with_options_found(const inquiry& ask, shape guess) {
     return at;
 }
 
-// PART is a view of FRAME.
+// Writes a checksum into a part of the frame. PART must be a view of FRAME.
 void put_checksum(room frame, bytes part, size_t field, uint16_t checksum) {
     if (!part.empty())
         writer(frame.subspan(static_cast<size_t>(part.data() - frame.data()), part.size()), field).u16(checksum);
@@ -123,7 +127,8 @@ void finish_packet(room frame, const carrier& packet, word header_by, word trans
                      transport_checksum(own, packet.protocol, segment));
 }
 
-// The adapter's work on a logged frame, whose headers only it can tell. An outer UDP checksum of 0 asks for none.
+// Computes the checksums that the adapter has inserted into a frame from a packet log. If the outer UDP checksum is 0,
+// the frame has no such checksum.
 void finish_sums(const l2_spec_t& spec, room frame) {
     const carrier outer = carrier_in({ether::bridged, frame}), inner = carrier_in(tunnel_in(outer));
     if (inner.packet.empty()) return finish_packet(frame, outer, spec.ipChksumGen, spec.tcpChksumGen);
@@ -146,12 +151,14 @@ void build_reference(inquiry& ask, const layout& at, uint32_t length, buffer& re
     if (!spec.pktlog.empty() && ask.received) finish_sums(spec, work.frame);
     reference.resize(work.frame.size());
 
-    // Software pads a short frame before the adapter inserts anything; the adapter would pad it afterwards.
+    // The tool pads a short frame before the adapter inserts anything, so the frame on the wire is longer by what the
+    // adapter inserted.
     const size_t inserted = at.tags.by_adapter() + (ask.received ? at.adapters_crc : 0), size = ask.frame.size();
     if (reference.size() < size && (size == ask.shortest || size == ask.shortest + inserted)) reference.resize(size);
 }
 
-// The functions below answer true once a reference is the frame itself.
+// The functions below build references, which are frames that the spec allows. They return true as soon as a reference
+// is equal to the frame.
 bool try_length(inquiry& ask, const layout& at, uint32_t length) {
     build_reference(ask, at, length, rooms.trial);
     if (const size_t apart = bytes_apart(rooms.trial, ask.frame); apart < ask.distance) {
@@ -161,7 +168,8 @@ bool try_length(inquiry& ask, const layout& at, uint32_t length) {
     return ask.distance == 0;
 }
 
-// The frame's own length counts only where the spec allows it: else a cut frame would pass.
+// Tries the length of the examined frame, but only if the spec allows this length. Otherwise, a frame that was cut off
+// would pass the check.
 bool try_lengths(inquiry& ask, const layout& at) {
     const l2_spec_t& spec = ask.spec;
     if (spec.pktLenMode.mode == fixed || at.message != 0) return try_length(ask, at, spec.maxPktLen);
@@ -200,7 +208,8 @@ bool try_shapes(inquiry& ask, word l3) {
     return false;
 }
 
-// Leaves the nearest reference in its room, and the frame as that reference sees it.
+// Finds the reference that is most similar to the frame. The reference is left in rooms.nearest, and the frame, with
+// its tag restored to match, in ask.frame.
 void find_reference(inquiry& ask, const l2_packet_t& record, bytes frame) {
     std::pair nearest = {SIZE_MAX, none};
     for (const word l3 : choices(ask.spec.l3Type, random_l3)) {
@@ -211,7 +220,7 @@ void find_reference(inquiry& ask, const l2_packet_t& record, bytes frame) {
     restore_tag(ask, record, frame, nearest.second);
 }
 
-// How many bytes the adapter was to insert before the frame.
+// Returns how many bytes of outer headers the adapter was to put before the frame.
 size_t inserted_length(const l2_spec_t& spec, bytes whole) {
     const bool asked =
         spec.tunnelHwInsert == hardware && over_udp(spec.tunnel) && (spec.l3Type == ip || spec.l3Type == ipv6);

@@ -1,4 +1,4 @@
-// Two frames, field by field.
+// Compares two frames, field by field.
 #include "formats/crc.h"
 #include "shell/print.h"
 #include "traffic/frames/checker.h"
@@ -43,7 +43,7 @@ constexpr header_field udp_fields[] = {
 };
 // clang-format on
 
-// Of a field or a header: what it should be, and what it is.
+// A field or a header in both frames: as it should be, and as it was found.
 struct both {
     bytes reference, found;
 
@@ -118,7 +118,8 @@ void compare_udp(field_list& out, frames two, const circumstances& known) {
     constexpr uint16_t more_or_offset = 0x3FFF;
 
     compare_fields(out, two[&l2_decoded_frame::udp], udp_fields);
-    const bool is_fragment = be16(two.found.ipv4, in_ipv4::fragment) & more_or_offset; // no adapter can check its sum
+    // An adapter can't check the checksum of a fragment.
+    const bool is_fragment = be16(two.found.ipv4, in_ipv4::fragment) & more_or_offset;
     if (!known.lacks_udp_verdict || two.found.ipv4.empty() || is_fragment) return;
 
     if (!out.entries.empty() && out.entries.back().name == "udpChksum") {
@@ -176,7 +177,8 @@ void compare_frames(field_list& out, frames two, const circumstances& known) {
     compare_network(out, two, known);
     compare_payload(out, two[&l2_decoded_frame::payload]);
 
-    // What has no name of its own: an LLC header, MPLS labels, or headers that a cut has taken away.
+    // Some parts of a frame have no field name: an LLC header, MPLS labels, or headers that are missing because the
+    // frame was cut off. Differences in them are reported as macHdr or payload.
     if (out.entries.empty()) compare_first_byte(out, "macHdr", whole);
     if (out.entries.empty()) count_differences(out, "payload", whole);
 }

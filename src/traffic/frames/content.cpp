@@ -1,4 +1,4 @@
-// What a frame carries: its payload, and the transport and network headers in front of that.
+// Builds what a frame carries: its payload, and the transport and network headers before the payload.
 #include "formats/crc.h"
 #include "traffic/frames/draft.h"
 #include <numeric>
@@ -12,7 +12,7 @@ using enum word;
 
 constexpr uint32_t tcp_push = 0x08;
 
-// Doubles what there is until the payload is full.
+// Fills the payload with copies of the pattern. Each step doubles the part that is filled.
 void repeat(room payload, bytes pattern) {
     writer(payload).bytes(pattern);
     for (size_t done = pattern.size(); done < payload.size(); done *= 2)
@@ -20,7 +20,7 @@ void repeat(room payload, bytes pattern) {
 }
 
 void draw(room payload, host::random_numbers& chance) {
-    host::random_numbers own = chance; // stays in a register, where no byte can alias it
+    host::random_numbers own = chance; // a local copy is faster, because the compiler can keep it in a register
     for (uint8_t& byte : payload) byte = static_cast<uint8_t>(own.below(255) + 1);
     chance = own;
 }
@@ -86,7 +86,7 @@ uint8_t transport_protocol(const layout& at) {
     return at.l3 == ip && at.l4 == icmp ? protocol::icmp : next_header_of(at.l4);
 }
 
-// Behind the IP header, whose addresses the checksums cover.
+// Builds everything after the IP header. The IP header must exist already, because the checksums include its addresses.
 void build_transport(draft& work) {
     constexpr uint8_t echo_request = 8, echo_request_v6 = 128;
     const l2_spec_t& spec = work.spec;

@@ -1,4 +1,4 @@
-// The Ethernet headers of a frame, and the steps around them.
+// Builds the Ethernet headers of a frame, and calls the other steps of building it.
 #include "traffic/frames/draft.h"
 
 using namespace traffic;
@@ -14,7 +14,7 @@ void add_addresses(draft& work, size_t offset, const l2_spec_t::mac_address& to,
     if (from.mode == word::random) work.adopt(offset + header::mac, header::mac);
 }
 
-// Each of these answers the offset behind what it wrote.
+// Each of these returns the offset after what it has written.
 size_t add_tag(draft& work, size_t offset, const tagging& tags, uint32_t tag) {
     writer(work.frame, offset).u32(tag);
     if (tags.tag.mode == word::random) work.adopt(offset + 2, 2);
@@ -84,7 +84,8 @@ void traffic::build_ethernet(draft& work, size_t offset, const tagging& tags, ui
     writer(work.frame, add_software_tags(work, offset + header::macs, tags, draw_tag(work, tags))).u16(type);
 }
 
-// The adapter puts its tag right behind the addresses, so a vntag stands between that and ours.
+// The adapter inserts its tag directly after the MAC addresses. So a vntag comes after the adapter's tag, and before
+// the tags that the tool writes.
 void l2_build_l2_header(draft& work) {
     const l2_spec_t& spec = work.spec;
     const layout& at = work.at;
@@ -120,7 +121,8 @@ void traffic::leave_sums_to_adapter(draft& work) {
                 .u16(pseudo_header_sum(work.from(at.network), protocol::tcp));
         if (at.l4 == udp) writer(work.frame, at.transport + in_udp::checksum).u16(0);
         if (at.has_outer_udp() && spec.RoCEv2Mode == 0)
-            writer(work.frame, at.outer_udp + in_udp::checksum).u16(1); // 0 asks for none
+            // Not 0, because 0 means that the packet has no checksum.
+            writer(work.frame, at.outer_udp + in_udp::checksum).u16(1);
     }
     leave_inner_crc(work);
 }

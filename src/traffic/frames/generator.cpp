@@ -13,14 +13,17 @@ namespace {
 
 using enum word;
 
-uint16_t next_id = 1; // of IP packets, over all specs
+uint16_t next_id = 1; // for the id field of IP headers, over all specs
 
-// The frames of a run share blocks of the adapter's memory: one for each would take longer than the frame.
+// Memory for the frames of one series. The frames share blocks of the adapter's memory, because allocating a block for
+// each frame would take longer than building the frame.
 class frame_store {
 public:
-    // Empty when there is no memory. FOLLOWING frames of about this size will be asked for.
+    // Returns SIZE bytes, or an empty span if there is no memory. FOLLOWING is the number of frames of about this size
+    // that will be needed afterwards.
     room take(size_t size, size_t following) {
-        constexpr size_t usual_block = 24'000; // the arena gets larger ones anew from the system, page by page
+        // Larger blocks are slow, because the arena gets them from the system each time.
+        constexpr size_t usual_block = 24'000;
         constexpr size_t align = 8;
 
         const size_t needed = (size + align - 1) / align * align;
@@ -39,7 +42,7 @@ private:
     room rest;
 };
 
-// The values that a length or a gap takes, one packet after the other.
+// The values of a frame length or of a gap, one for each packet.
 struct series {
     word mode;
     uint32_t least, most, step;
@@ -85,7 +88,8 @@ word draw_l4() {
     return lot < 16 ? icmp : lot < 33 ? udp : tcp;
 }
 
-// The order of the draws is part of what a seed stands for.
+// Makes the choices that the spec leaves to chance. Don't change the order of the random numbers: the same seed must
+// always give the same packets.
 shape draw_shape(l2_spec_t& spec) {
     shape drawn =
         fullest_shape(spec, spec.l3Type == word::random ? random_l3[chance.below(std::size(random_l3))] : spec.l3Type);
@@ -103,7 +107,7 @@ shape draw_shape(l2_spec_t& spec) {
     return drawn;
 }
 
-// Notes the outermost tag in the record. One that the adapter inserts leaves the frame.
+// Copies the outermost tag into the record. If the adapter is to insert this tag, removes it from the frame.
 void take_tag(draft& work, l2_packet_t& record) {
     if (work.at.tags.insertion == none) return;
 
@@ -116,7 +120,7 @@ void take_tag(draft& work, l2_packet_t& record) {
     work.frame = work.from(header::tag);
 }
 
-// There is room behind the frame.
+// Appends the CRC. The memory after the frame is large enough for this.
 void append_crc(draft& work) {
     const size_t size = work.frame.size(), padded = std::max<size_t>(size, shortest_frame);
     work.frame = {work.frame.data(), padded + header::crc};
@@ -149,7 +153,7 @@ uint32_t transmit_flags(const draft& work) {
     return all;
 }
 
-// Cuts pieces off a frame, never an empty one.
+// Cuts a frame into pieces. No piece is ever empty.
 struct cutter {
     room rest;
     std::vector<room>& pieces;
@@ -168,7 +172,7 @@ void cut_at_random(cutter& frame, uint32_t count) {
         frame.cut(chance.below(static_cast<uint32_t>((frame.rest.size() + count - 1) / count)) + 1);
 }
 
-// The second piece; 0 for a frame without IP.
+// Returns the length of the second piece, which holds the IP header, or 0 if the frame has none.
 uint32_t network_piece(const layout& at) {
     if (at.is_ip()) return (at.l4 == tcp ? at.bth : at.transport) - at.network;
     if (!at.has_outer_ip()) return 0;

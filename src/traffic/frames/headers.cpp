@@ -125,12 +125,14 @@ void l2_build_ptpv1_message(room body, uint32_t kind) {
     if (is_event) {
         writer(body, 40).u32(ptp_seconds).u32(nanoseconds);
         writer(body, 54).bytes(ptpv1_clock).skip(2).u16(ptp_sequence).u32(stratum).bytes(bytes_in("DFLT"));
-        writer(body, 80).u32(1).skip(8).u32(stratum).skip(4).u16(1).bytes(ptpv1_clock); // the interval; the parent
+        // The interval, and the parent clock.
+        writer(body, 80).u32(1).skip(8).u32(stratum).skip(4).u16(1).bytes(ptpv1_clock);
     } else if (kind == follow_up) {
         writer(body, 40).u16(ptp_sequence).skip(2).u32(ptp_seconds).u32(nanoseconds);
     } else {
         writer(body, 40).u32(ptp_seconds).u32(nanoseconds);
-        writer(body, 48).u8(ethernet).skip(1).bytes(ptpv1_clock).u16(ptp_port).u16(ptp_sequence); // who asked
+        // The clock that asked.
+        writer(body, 48).u8(ethernet).skip(1).bytes(ptpv1_clock).u16(ptp_port).u16(ptp_sequence);
     }
 }
 
@@ -140,7 +142,7 @@ void l2_build_ptpv2_message(room body, uint32_t kind) {
     writer(body, 20).bytes(ptpv2_clock).u16(ptp_port).u16(ptp_sequence).u8(message.v2_control);
 
     writer out = writer(body, ptpv2_header_length).skip(2).u32(ptp_seconds).u32(message.nanoseconds);
-    if (kind >= delay_response) out.bytes(ptpv2_clock).u16(ptp_port); // who asked
+    if (kind >= delay_response) out.bytes(ptpv2_clock).u16(ptp_port); // the clock that asked
 }
 
 void l2_build_ipv4_header(room packet, const l2_ipv4_params_t& ip) {

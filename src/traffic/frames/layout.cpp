@@ -14,7 +14,7 @@ constexpr uint32_t most_options = 40;
 
 bool carries_ethernet(word tunnel) { return over_udp(tunnel) || tunnel == nvgre || tunnel == l2gre; }
 
-// The spec's tunnel, if it can carry such frames.
+// Returns the spec's tunnel, or none if that tunnel can't carry frames of this kind.
 word tunnel_for(const l2_spec_t& spec, word l3) {
     if (l3 == ip || l3 == ipv6) return spec.tunnel;
     if (l3 == fcoe || l3 == fcoe_vft) return carries_ethernet(spec.tunnel) ? spec.tunnel : none;
@@ -73,7 +73,8 @@ uint32_t message_length(const l2_spec_t& spec, const shape& decided) {
     return is_ptp_over_udp(spec, decided) ? ptpv1_length(spec.ptpType) : 0;
 }
 
-// The least maxPktLen that allows such a frame. Messages keep their own length, even above it.
+// Returns the smallest maxPktLen that allows such a frame. Messages such as ARP or PTP always have their own length,
+// even if it is greater than maxPktLen.
 uint32_t least_length(const layout& at) {
     constexpr uint32_t ptpv1_header_length = 40;
 
@@ -83,7 +84,7 @@ uint32_t least_length(const layout& at) {
     return at.overhead() + (at.message != 0 ? ptpv1_header_length : 0);
 }
 
-// Why frames of this kind can't be built; null when they can.
+// Returns why frames of this kind can't be built, or null if they can.
 const char* obstacle(const l2_spec_t& spec, const shape& fullest) {
     if (fullest.ip_options > most_options) return "An IP header holds at most 40 bytes of options";
     if (fullest.tcp_options > most_options) return "A TCP header holds at most 40 bytes of options";
@@ -141,7 +142,8 @@ shape fullest_shape(const l2_spec_t& spec, word l3) {
     return fullest;
 }
 
-// Around ARP, and where the adapter wraps FCoE, the tunnel's VLAN attributes are those of the outermost header.
+// Returns the VLAN tags of the outermost Ethernet header. Usually these are the spec's own tags. If a tunnel carries
+// ARP, or if the adapter puts FCoE into a tunnel, they are the spec's tunnel tags.
 tagging outer_tags(const l2_spec_t& spec, word l3, bool tagged) {
     const bool by_adapter = (l3 == fcoe || l3 == fcoe_vft) && spec.tunnelHwInsert == hardware;
     const bool exchanged = (l3 == arp || by_adapter) && tunnel_for(spec, l3) != none;
@@ -149,7 +151,8 @@ tagging outer_tags(const l2_spec_t& spec, word l3, bool tagged) {
 }
 
 uint32_t malformed_variant(const l2_spec_t& spec) {
-    return spec.badFormat != 0 || spec.tunnel == nge ? spec.badFormat : spec.tunnelFlag; // NGE's flags are its options
+    // For NGE, tunnelFlag holds the options.
+    return spec.badFormat != 0 || spec.tunnel == nge ? spec.badFormat : spec.tunnelFlag;
 }
 
 layout layout_of(const l2_spec_t& spec, const shape& decided) {

@@ -1,4 +1,4 @@
-// The options of a TCP header, for each size and type that a spec can ask for.
+// Writes the options of a TCP header, for each size and type that a spec can ask for.
 #include "traffic/frames/draft.h"
 
 using namespace traffic;
@@ -13,7 +13,7 @@ struct choice {
     uint32_t sack_blocks, padding;
 };
 
-// Of the type "all", for 4, 8, ... 40 bytes.
+// The options for the type "all". The rows are for a size of 4, 8, ... 40 bytes.
 // clang-format off
 constexpr choice mixtures[] = {
     {true,  false, false, 0, 1}, {true,  true,  false, 0, 1}, {false, false, true,  0, 1}, {false, true,  true,  0, 2},
@@ -21,7 +21,7 @@ constexpr choice mixtures[] = {
     {false, false, false, 4, 2}, {false, true,  false, 4, 2},
 };
 
-// By tcpTSType: what stands around time stamps that have 12 bytes to themselves.
+// The bytes before and after the time stamps, if the size is 12 bytes. The rows are in the order of tcpTSType.
 struct wrapping {
     std::string_view before, behind;
 };
@@ -65,7 +65,8 @@ void l2_main_generate_tcp_options(draft& work, uint32_t size) {
     constexpr uint32_t segment_size = 4992, wrapped_size = 12;
 
     choice chosen = choose(work.spec.tcpOptionType, size);
-    writer out(work.frame.first(work.at.bth), work.at.transport + formats::header::tcp); // what is too much is dropped
+    // Options that don't fit into the header are dropped.
+    writer out(work.frame.first(work.at.bth), work.at.transport + formats::header::tcp);
     const auto pad = [&] {
         if (chosen.padding <= 1) return;
         out.u8(no_operation);

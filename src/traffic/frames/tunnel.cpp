@@ -1,4 +1,5 @@
-// Tunnels: the outer headers built into the frame, or handed to the adapter in an encapsulation block.
+// Builds tunnels. Either the tool writes the outer headers into the frame, or it describes them to the adapter in an
+// encapsulation block.
 #include "traffic/frames/draft.h"
 
 namespace traffic {
@@ -8,8 +9,8 @@ namespace {
 using enum word;
 using namespace formats;
 
-// Places in the encapsulation block. Its numbers are in our order, but for those that the chip's record takes as they
-// lie: IPv4's id and fragment word, the IPv6 header, NGE's protocol and the VNI.
+// Offsets in the encapsulation block. The numbers in it are in host byte order. Some are an exception, because the
+// chip's record takes them as they are: IPv4's id and fragment field, the IPv6 header, NGE's protocol and the VNI.
 namespace place {
 constexpr size_t kind = 0, destination_mac = 12, network = 20, destination = 28, source_port = 44,
                  destination_port = 46, flags = 48, carried = 50, vni = 52, code = 64, family = 68, source_mac = 72,
@@ -46,7 +47,7 @@ void describe_labels(const l2_spec_t& spec, room block) {
 
 void describe_ipv4(draft& work, word tunnel, room block) {
     const l2_spec_t& spec = work.spec;
-    block[place::network] = 0x45; // the version, and five words
+    block[place::network] = 0x45; // the version, and a header of five 32-bit words
     block[place::protocol] = outer_protocol(tunnel, work.at.l3);
     if (work.at.is_ip()) {
         writer(block, place::tos).u8(spec.tos);
@@ -60,7 +61,7 @@ void describe_ipv4(draft& work, word tunnel, room block) {
 }
 
 void describe_ipv6(const l2_spec_t& spec, room block) {
-    constexpr uint32_t kind_step = 0x100; // from that of IPv4
+    constexpr uint32_t kind_step = 0x100; // the difference between the kinds for IPv6 and for IPv4
 
     std::array<uint8_t, header::ipv6> whole{};
     l2_build_ipv6_header(whole, spec, spec.ipv6Priority, outer_protocol(spec.tunnel, ipv6));
@@ -88,7 +89,7 @@ void describe_for_adapter(draft& work) {
     const l2_spec_t& spec = work.spec;
     const word tunnel = work.at.is_fcoe() ? nvgre : spec.tunnel;
     const auto row = std::ranges::find_if(kinds, [&](const auto& known) { return known.tunnel == tunnel; });
-    if (row == std::end(kinds)) return; // IP in IP
+    if (row == std::end(kinds)) return; // an adapter can't build IP in IP
 
     const room block = work.encap.emplace();
     put(block, place::kind, row->kind);
@@ -106,7 +107,8 @@ void describe_for_adapter(draft& work) {
 }
 
 void build_labels(draft& work) {
-    constexpr uint32_t drawn = 1, without_ttl = 1; // as tunnelID, as tunnelFlag
+    // The tunnelID that asks for a random label, and the tunnelFlag that sets the TTL to 0.
+    constexpr uint32_t drawn = 1, without_ttl = 1;
     const l2_spec_t& spec = work.spec;
     const uint32_t null_label = work.at.l3 == ipv6 ? 2 : 0; // tells the receiver what follows
     const uint32_t traffic_class = spec.tos >> 5, ttl_mask = spec.tunnelFlag == without_ttl ? 0 : 0xFF;

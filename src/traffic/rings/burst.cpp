@@ -12,10 +12,10 @@ namespace header = formats::header;
 
 namespace {
 
-constexpr uint16_t own_type = 0x88B5; // the one for local experiments
+constexpr uint16_t own_type = 0x88B5; // the EtherType for local experiments
 
-// A frame of more than 9000 bytes lies in 31 entries. It begins with a header that tells the counter; the rest of all
-// frames is the same.
+// A frame of more than 9,000 bytes takes 31 ring entries. The frame begins with a header of its own, which contains the
+// counter. The bytes after this header are the same for all frames.
 constexpr uint32_t longest_in_one = 9000 - header::crc, entries_of_long = 31;
 constexpr uint32_t header_size = 32, counter_place = 26, headers = 256 * header_size;
 
@@ -81,9 +81,9 @@ const char* traffic::start_burst(lm_device& device, lm_blast_t wanted) {
     if (device.state != drv_state::running) return "No driver is running: \"driver load\" first";
     if (own.tx.empty()) return "The driver has no transmit ring";
     if (own.blast.curr_len != 0) return "A burst is running already";
-    if (const char* const fault = stop_burst(device)) return fault; // the last one couldn't end
+    if (const char* const fault = stop_burst(device)) return fault; // if the last burst couldn't be ended
 
-    um_isr_handler(device); // what has come by now isn't the burst's
+    um_isr_handler(device); // frames that have arrived by now aren't counted
     const auto is_sending = [](const descriptors& pool) { return !pool.active_descq.empty(); };
     if (std::ranges::any_of(own.tx, is_sending)) return "Other frames are still being sent";
     if (!chip::answers(device)) return "The adapter doesn't answer";
@@ -91,7 +91,7 @@ const char* traffic::start_burst(lm_device& device, lm_blast_t wanted) {
     wanted.memory = l2_bmgmt_alloc_buffer(headers + wanted.max);
     if (!wanted.memory) return "There is no memory for a frame";
 
-    // To the port itself: a filter that heeds addresses lets it pass.
+    // The frames are addressed to the port itself, so they also pass a filter for addresses.
     const std::span bytes(wanted.memory.get(), headers + wanted.max);
     for (uint32_t at = 0; at <= headers; at += header_size) {
         for (const uint32_t place : {0u, header::mac}) formats::put(bytes, at + place, device.mac_addr);
@@ -111,7 +111,8 @@ const char* traffic::stop_burst(lm_device& device) {
     const lm_bd_chain_t& chain = device.rings.tx[0];
     blast.curr_len = 0;
     uint32_t sent = blast.sent.packets;
-    for (int idle_ms = 0; idle_ms < patience_ms; ++idle_ms) { // a slow link takes longer for a full ring
+    // The time starts again whenever a frame was sent, because a slow link needs longer for a full ring.
+    for (int idle_ms = 0; idle_ms < patience_ms; ++idle_ms) {
         um_isr_handler(device);
         if (!chain.pending && blast.received.packets >= blast.sent.packets) break;
         if (std::exchange(sent, blast.sent.packets) != blast.sent.packets) idle_ms = 0;

@@ -13,7 +13,8 @@ void stop_if(bool broken, const char* condition, host::trace_point at = trace_er
     std::abort();
 }
 
-// Moves an index and its entry on; the page table is looked at only where a page ends.
+// Moves an index and the pointer to its entry to the next entry. To save time, the page table is only read at the end
+// of a page.
 void step(const lm_bd_chain_t& chain, uint16_t& index, uint8_t*& entry) {
     if (++index == chain.capacity) index = 0;
     entry = index & chain.usable_bds_mask ? entry + chain.bd_size : traffic::entry_at(chain, index);

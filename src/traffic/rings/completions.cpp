@@ -7,7 +7,8 @@ using namespace traffic;
 
 namespace {
 
-// No entry is ever cleared: one is new when its phase is that of the pass which the host is in.
+// Whether the chip has written this entry since the host read it last. Entries are never cleared. Instead, the chip
+// inverts a bit, the phase, each time that it begins again at the ring's start.
 bool is_new(const uint8_t* entry, uint32_t passes_done) { return (entry[phase_byte] ^ passes_done) & 1; }
 
 bool holds_work(const lm_bd_chain_t& chain) { return chain.bd_chain_virt && is_new(chain.next_bd, chain.wrap_cnt); }
@@ -50,7 +51,8 @@ std::optional<completion> lm_get_hwrm_record(lm_device& device, uint32_t ring) {
     return record;
 }
 
-// Not through um_bar_write: a Tavik's aggregation rings have their doorbells behind the range which that allows.
+// This doesn't use um_bar_write, because that function allows only a limited range. On a Tavik, the doorbells of the
+// aggregation rings are after the end of that range.
 void lm_ring_doorbell(lm_device& device, uint32_t cid, uint32_t offset, uint32_t value) {
     device.pci_io.bar_write(1, cid * doorbell::window + (offset & (doorbell::window - 4)), sizeof value, value);
 }

@@ -15,7 +15,7 @@ constexpr char no_packet[] = "Condition failed: if(pkt == ((void *) 0))\n";
 struct buffer_ring {
     descriptors& pool;
     lm_bd_chain_t& chain;
-    uint32_t cid; // of its doorbell
+    uint32_t cid; // the number of its doorbell
 };
 
 buffer_ring buffer_ring_of(lm_device& device, uint32_t ring, bool is_tpa) {
@@ -24,7 +24,8 @@ buffer_ring buffer_ring_of(lm_device& device, uint32_t ring, bool is_tpa) {
     return {own.rx[ring], device.rings.rx[ring], ring};
 }
 
-// Of the buffer at INDEX. It names its ring too, for several may share a completion ring.
+// Returns the number by which a completion names the buffer at INDEX. It contains the ring too, because several rings
+// may share a completion ring.
 constexpr uint32_t buffer_opaque(uint32_t ring, uint32_t index, bool is_tpa) {
     return ring << 16 | index | (is_tpa ? 0xF000 : 0xE000);
 }
@@ -43,7 +44,8 @@ void post(const chip::settings& settings, lm_bd_chain_t& chain, lm_packet_t& pac
     produce(chain, entry);
 }
 
-// The chip may fill a buffer ahead of its turn. Its entry is free only when all older ones are.
+// Takes a buffer that the chip has filled. The chip may fill buffers in another order than they were posted, but a ring
+// entry is free only when all older entries are free too.
 lm_packet_t* take_posted(descriptors& pool, lm_bd_chain_t& chain, std::deque<lm_packet_t*>::iterator place) {
     lm_packet_t* const packet = *place;
     pool.active_descq.erase(place);
@@ -53,7 +55,8 @@ lm_packet_t* take_posted(descriptors& pool, lm_bd_chain_t& chain, std::deque<lm_
     return packet;
 }
 
-// No returned packet will post it: were all of a ring's buffers lost so, nothing would arrive again.
+// Gives a buffer back to the chip after its frame was lost. Nobody will return such a frame. Without this, the ring
+// would have no buffers left after some losses, and would receive nothing more.
 void post_again(lm_device& device, lm_packet_t& buffer, bool is_tpa) {
     if (is_tpa || !device.settings.rx_post_stop) {
         lm_post_buffers(device, buffer.ring, &buffer, is_tpa);
@@ -62,8 +65,9 @@ void post_again(lm_device& device, lm_packet_t& buffer, bool is_tpa) {
     }
 }
 
-// Null when the completion names no posted buffer, or more bytes than that holds. The frame is lost then, but not the
-// buffer: without a better word it is the oldest that the chip has used.
+// Returns the buffer that a completion names. Returns null if there is no such buffer, or if the completion reports
+// more bytes than the buffer can hold. The frame is then lost, but a buffer is given back to the ring: the named one,
+// or the oldest one if none is named.
 lm_packet_t* take_buffer(lm_device& device, uint32_t ring, bool is_tpa, const completion& done) {
     const auto [pool, chain, cid] = buffer_ring_of(device, ring, is_tpa);
     auto& active = pool.active_descq;
@@ -144,7 +148,7 @@ void report_errors(const lm_device& device, const completion_pair& done) {
         chip::trace(device, trace_error, "### %s: Rx COMP Summary Error Flag is Wrong\n", who);
 }
 
-// What a packet and the start of an aggregation tell alike.
+// Fills in the fields that the completions of a packet and of the start of an aggregation have in common.
 l2_packet_t& describe(const lm_device& device, lm_packet_t& packet, const completion_pair& done) {
     const bool plain_hash_type = device.driver_flag & (chip::p4 | chip::p35);
     if (!packet.record) packet.record = std::make_shared<l2_packet_t>();
@@ -188,7 +192,7 @@ void start_aggregation(lm_device& device, lm_packet_t& packet, const completion_
     state_of(device).rx[packet.ring].aggregating.push_back(&packet);
 }
 
-// The end uses up a buffer that holds nothing.
+// Handles the end of an aggregation. This completion also uses up a buffer, which holds nothing.
 void end_aggregation(lm_device& device, lm_packet_t& placeholder, const completion_pair& done, packet_list& out) {
     descriptors& pool = state_of(device).rx[placeholder.ring];
     placeholder.is_void = true;
@@ -223,7 +227,7 @@ uint32_t lm_post_buffers(lm_device& device, uint32_t ring, lm_packet_t* packet, 
     if (packet) pool.free_descq.insert(chain.bd_left > 1 ? pool.free_descq.begin() : pool.free_descq.end(), packet);
     if (device.is_vf && cid >= doorbells_of_a_vf) return 0;
 
-    // One entry stays free: to the chip a full ring would look like an empty one.
+    // One entry always stays free, because a full ring would look empty to the chip.
     uint32_t posted = 0;
     for (; chain.bd_left > 1 && !pool.free_descq.empty(); ++posted) {
         post(device.settings, chain, *pool.free_descq.front(), is_tpa);
@@ -247,7 +251,7 @@ void lm_get_packets_rcvd(lm_device& device, uint32_t ring, uint32_t cmp_ring, pa
             auto done = take_pair(device, cmp_ring);
             if (!done) return;
 
-            if (type == RX_TPA_END) done->head.len = 0; // these bytes mean nothing
+            if (type == RX_TPA_END) done->head.len = 0; // the completion's length has no meaning here
             if (lm_packet_t* const packet = take_buffer(device, ring, false, done->head))
                 take(device, *packet, *done, out);
             acknowledge(device, cmp_ring);
@@ -272,7 +276,7 @@ void lm_get_packets_aggrd(lm_device& device, uint32_t ring, uint32_t agg_ring, u
         if (buffer) {
             packet.aggregation.push_back(buffer);
         } else {
-            packet.is_void = true; // a frame with a hole isn't delivered
+            packet.is_void = true; // a frame with a missing part isn't delivered
         }
         if (--packet.agg_left != 0) continue;
 

@@ -1,4 +1,5 @@
-// From a packet record to its ring: the ring's choice, a descriptor, and what the record's flags ask of the chip.
+// Sends a packet record: chooses the ring, takes a free descriptor, and translates the record's flags into requests to
+// the chip.
 #include "chip/instance/rings.h"
 #include "device/env.h"
 #include "formats/frames/segmentation.h"
@@ -39,7 +40,8 @@ void add_requests(std::span<const request> table, uint32_t flags, extension& to)
     }
 }
 
-// False, with a message, for a frame that can't be cut into TCP segments.
+// Prepares a frame that the chip is to cut into TCP segments. If the frame can't be cut, prints a message and returns
+// false.
 bool tx_init_lso(lm_device& device, const l2_packet_t& record, lm_tx_info_t& info) {
     std::vector<uint8_t> room;
     const formats::segment_headers headers = formats::find_segment_headers(frame_of(record, room));
@@ -80,14 +82,14 @@ lm_frag_list_t um_dump_sgl(lm_packet_t& descriptor, const l2_packet_t& record) {
     return {record.pieces, descriptor.size};
 }
 
-// False, with a message, for a record without bytes.
+// Copies the destination address into the descriptor. If the record has no bytes, prints a message and returns false.
 bool tx_get_dst_mac_addr(lm_device& device, lm_packet_t& descriptor, const l2_packet_t& record) {
     if (record.pieces.empty()) {
         debug_break(device, "Debug Break Message: Invalid frag count.\n");
         return false;
     }
     for (uint32_t i = 0; i < descriptor.dst_mac.size(); ++i) {
-        const uint8_t* const byte = l2_main_get_byte(record, i); // the first piece may be shorter
+        const uint8_t* const byte = l2_main_get_byte(record, i); // the address may continue in the next piece
         descriptor.dst_mac[i] = byte ? *byte : 0;
     }
     return true;
@@ -99,7 +101,7 @@ int stalled(const lm_device& device, descriptors& pool, stall reason) {
     return no_resources;
 }
 
-// False, with a message, for a ring that doesn't exist or that no completion could name.
+// Whether there is such a ring, and whether completions can name it. If not, prints a message.
 bool can_send_by(lm_device& device, uint32_t ring) {
     const uint32_t rings = std::min(static_cast<uint32_t>(device.rings.tx.size()), most_sending_rings);
     if (ring >= rings) debug_break(device, format("invalid chain index (%d, %d)\n", ring, rings).c_str());

@@ -11,9 +11,9 @@ using namespace traffic;
 
 namespace {
 
-uint8_t opq_cnt = 0; // of all rings and devices
+uint8_t opq_cnt = 0; // one counter for all rings and devices
 
-// The condition that a packet fails; null when the entries can describe it.
+// Returns the message for a packet that the ring's entries can't describe, or null if they can.
 const char* obstacle(const lm_frag_list_t& list, bool push) {
     const auto unfit = [](auto fragment) { return fragment.empty() || fragment.size() > UINT16_MAX; };
 
@@ -24,7 +24,8 @@ const char* obstacle(const lm_frag_list_t& list, bool push) {
     return nullptr;
 }
 
-// A TPID that the chip doesn't know leaves the frame untagged.
+// Returns the field that tells the chip which VLAN tag to insert. If the chip doesn't know the tag's TPID, the frame is
+// sent without a tag.
 uint32_t tag_word(lm_device& device, const l2_packet_t& record) {
     const bool configured = (lm_reg_rd(device, tpid_register) & 0xFFFF) == record.tx.vlan_tpid;
     const uint16_t* const fixed = std::ranges::find(fixed_tpids, record.tx.vlan_tpid);
@@ -34,7 +35,8 @@ uint32_t tag_word(lm_device& device, const l2_packet_t& record) {
     return record.vlan_tci | tx_bd_extension::insert_tag | choice << tx_bd_extension::tpid_shift;
 }
 
-// The action record that was activated last may want tags to come from an encapsulation record.
+// Where the VLAN tags of a packet come from. The action record that was activated last can require that they come from
+// an encapsulation record.
 enum vlan_action : uint8_t { by_entry = 0, by_record = 2, outer_by_record = 3, both_by_record = 4 };
 
 void add_tags(cfa_encap_t& headers, uint8_t action, const l2_packet_t& record) {
@@ -48,7 +50,8 @@ void add_tags(cfa_encap_t& headers, uint8_t action, const l2_packet_t& record) {
     }
 }
 
-// Has the entry name the action record, if that is how it is found.
+// Stores the packet's outer headers in the chip. If the action record is found by the packet's descriptor, EXTENSION
+// gets the record's pointer.
 bool encapsulate(lm_device& device, const cfa_tunnel_t& tunnel, tx_bd_extension& extension) {
     classify::engine_state& engine = classify::state_of(device, classify::tx);
     if (lm_cfa_tx_encap(device, tunnel, std::exchange(engine.active.ttl, false)) != 0) {
@@ -61,7 +64,8 @@ bool encapsulate(lm_device& device, const cfa_tunnel_t& tunnel, tx_bd_extension&
     return true;
 }
 
-// None, with a message, when the chip has no place for the packet's outer headers.
+// Returns the second entry of the packet. If the chip can't insert the packet's outer headers, prints a message and
+// returns nothing.
 std::optional<tx_bd_extension> extension_for(lm_device& device, const l2_packet_t& record, const lm_tx_info_t& info) {
     tx_bd_extension extension = info.extension;
     if (!info.insert_tag && !info.encapsulate) return extension;
@@ -82,7 +86,7 @@ std::optional<tx_bd_extension> extension_for(lm_device& device, const l2_packet_
     return extension;
 }
 
-// What all entries of a packet have, with the fragment's own.
+// Returns a ring entry for one fragment of the packet.
 ring_bd entry_for(const lm_frag_list_t& list, size_t index, uint32_t opaque) {
     const std::span<uint8_t> fragment = list.fragments[index];
     const size_t count = (list.fragments.size() + 1) << ring_bd::count_shift & ring_bd::count_mask;
@@ -102,7 +106,8 @@ ring_bd long_entry_for(const lm_frag_list_t& list, uint32_t opaque, const lm_tx_
     return entry;
 }
 
-// The whole packet goes through the doorbell's window, round and round behind its first word.
+// Sends a packet by writing all its bytes to the doorbell. The bytes are written to the doorbell's window after its
+// first word. When the window's end is reached, writing continues after the first word again.
 void push(lm_device& device, uint32_t ring, const lm_frag_list_t& list, ring_bd first,
           const tx_bd_extension& extension) {
     first.flags_type |= ring_bd::packet_end;
@@ -218,7 +223,8 @@ void lm_get_packets_sent(lm_device& device, uint32_t cmp_ring, packet_list& out)
         report_errors(device, done);
         if (ring >= own.tx.size()) continue;
 
-        // Packets complete in their order, so a wrong opaque still ends the oldest, and the ring goes on.
+        // Packets complete in the order in which they were sent. So even if the completion names a wrong packet, the
+        // oldest one is finished, and the ring continues to work.
         lm_bd_chain_t& chain = device.rings.tx[ring];
         if (!own.tx[ring].active_descq.empty()) {
             out.push_back(release_packet(device, ring, done));

@@ -1,4 +1,4 @@
-// The attributes of a spec, by name.
+// The table of a spec's attributes: their names, their values, and how they are shown.
 #include "host/random.h"
 #include "shell/print.h"
 #include "traffic/packet.h"
@@ -19,10 +19,10 @@ struct attribute {
     const char* name;
     traffic::form form;
     bool (*dumped)(const spec&) = always;
-    void (*also)(spec&) = nullptr; // what else it sets
+    void (*also)(spec&) = nullptr; // sets other members too, if the attribute has this effect
 };
 
-// Attributes that bound each other.
+// Pairs of attributes that are the least and the greatest value of the same thing.
 constexpr struct {
     plain_member least, most;
 } ranges[] = {{&spec::minPktLen, &spec::maxPktLen}, {&spec::minIPG, &spec::maxIPG}};
@@ -114,7 +114,7 @@ bool read_tunnel_port(spec& s, const char* text) {
 
 std::string show_tunnel_port(const spec& s) { return std::to_string(s.tunnelL3DP); }
 
-// A preset leaves the slots behind its own as they are.
+// A preset fills only the first slots. The slots after these stay as they are.
 bool read_extensions(spec& s, const char* text) {
     const std::vector<word> presets[] = {{},
                                          {options},
@@ -143,13 +143,14 @@ std::string show_protocol(const spec& s) {
     return s.ipType == tcp ? "6" : s.ipType == udp ? "17" : s.ipType == icmp ? "1" : "random";
 }
 
-// A value that is drawn for each packet: any text is taken, and changes nothing.
+// If the member MODE is "random", the attribute accepts any text and ignores it, because the value is then chosen anew for
+// each packet.
 form unless_random(word_member mode, form value) {
     value.read = [=, read = value.read](spec& s, const char* text) { return s.*mode == word::random || read(s, text); };
     return value;
 }
 
-// The tunnel's addresses are never drawn, so their bytes always tell.
+// The tunnel's addresses are never random, so their bytes are always shown.
 form tunnel_mac(spec::mac_address spec::*member) {
     form address = mac_address(member);
     address.show = [=](const spec& s) { return formats::mac_text((s.*member).bytes); };
@@ -178,7 +179,7 @@ bool with_own_torix(const spec& s) { return with_torix(s) && s.torixValMode == s
 bool with_vntag(const spec& s) { return s.vntagType != none; }
 bool with_own_vntag(const spec& s) { return with_vntag(s) && s.vntagValMode == specified; }
 
-// In the order of the dump.
+// The order is that in which l2spec dump shows the attributes.
 std::span<const attribute> attributes() {
     constexpr char any_32_bits[] = "any 32-bit value", up_to_255[] = "positive value less than and equal to 255";
     constexpr word random = word::random;

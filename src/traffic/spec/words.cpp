@@ -5,7 +5,7 @@ using traffic::word;
 
 namespace {
 
-// The order counts: of several names in a text the first one here is taken.
+// Don't change the order: if a text contains several of these names, the first one in this list is taken.
 // clang-format off
 constexpr const char* l2_value_names[] = {
     "false", "true", "random", "fixed", "increment", "specified", "unspecified", "hardware", "software", "hard-soft",
