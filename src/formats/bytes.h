@@ -1,5 +1,5 @@
 // Converts numbers and structures to bytes, and back. The adapter's chip and the host both store the lowest byte of a
-// number first, so no byte has to be moved.
+// number first, so numbers are copied as they are.
 #pragma once
 #include <algorithm>
 #include <cstdint>

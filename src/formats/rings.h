@@ -68,7 +68,8 @@ struct completion {
 
     uint16_t flags_type, len;
     uint32_t opaque;
-    // The bits above V contain the errors of a sent packet, or the number of aggregation buffers of a received one.
+    // The lowest bit is V. The others are the errors of a sent packet, or a received packet's number of aggregation
+    // buffers.
     uint8_t info_v;
     uint8_t hash_type;
     uint16_t unused;
@@ -92,11 +93,11 @@ struct completion_tail {
     uint32_t cfa_word;
 };
 
-// The offset of the byte that contains V.
+// The offset in a completion of the byte info_v, whose lowest bit tells new completions from old ones.
 inline constexpr uint32_t phase_byte = 8;
 
-// Each number of a ring has its own window in BAR 1. The transmit ring, the receive ring and the completion ring with
-// this number share the window. The highest byte of the written value says which of them is meant.
+// The transmit ring, the receive ring and the completion ring with the same number share a window in BAR 1. The highest
+// byte of the value that is written to the window says which of the rings is meant.
 namespace doorbell {
 
 inline constexpr uint32_t window = 128, index_mask = 0xFFFFFF;

@@ -49,7 +49,7 @@ struct trace_head {
     static constexpr uint32_t valid = 0xABCD1234;
     uint32_t magic, cursor;
 };
-// This value replaces the address of a trace if the firmware isn't in its debug mode.
+// If the firmware isn't in its debug mode, it stores this value instead of the address of a trace.
 inline constexpr uint32_t no_debug_mode = 0xDEADDEAD;
 
 struct register_access {

@@ -20,7 +20,7 @@ enum class form : uint8_t {
     text, version64, mac, ipv6, host_address, request_set, event_set, sfp_eeprom, hex_dump, dcbx_entries,
     // Members that are structures. An array of them is printed either one after the other, or as a table.
     structure, variant, list, table,
-    // Not decoded, and a gap between two members.
+    // lldp_config isn't decoded, and a hole is a gap between two members.
     lldp_config, hole,
 };
 // clang-format on

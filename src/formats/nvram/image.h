@@ -50,7 +50,7 @@ inline constexpr uint32_t append_header_magic = 0x669955AA;
 
 namespace formats {
 
-// Major, minor, build and patch number; they compare in the order of the versions.
+// The major, minor, build and patch number of a version. The newer of two versions compares as the greater one.
 using version = std::array<uint8_t, 4>;
 std::string version_text(const version& numbers); // " 1. 2. 3. 4"
 

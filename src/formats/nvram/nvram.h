@@ -94,7 +94,7 @@ const char* pkg_dir_type_name(uint32_t type); // returns, for example, "rododBoo
 
 namespace formats {
 
-// Contains unused entries, too, so that an index is the entry's number on the board.
+// All entries of an NVRAM directory. Unused entries are included, so an entry's index is its number on the board.
 using directory = std::vector<nvm_dir_entry_t>;
 
 constexpr nvm_dir_header_t directory_header(uint32_t entries) {
@@ -106,13 +106,13 @@ constexpr nvm_dir_header_t directory_header(uint32_t entries) {
 size_t directory_size(uint32_t count, uint32_t entry_length);
 directory parse_directory(bytes records, uint32_t entry_length);
 
-// Returns the first such entry, or null if there is none.
+// Returns the first entry with this type and this ordinal, or null if there is none.
 const nvm_dir_entry_t* find_entry(const directory& entries, uint16_t type, uint16_t ordinal);
-// Returns the entry's index; ENTRY must be an element of ENTRIES.
+// Returns the index of ENTRY, which must be an element of ENTRIES.
 uint16_t slot_of(const directory& entries, const nvm_dir_entry_t& entry);
 
 std::string item_name(const nvm_dir_entry_t& entry); // returns, for example, "FCFG 1"
-// Whether the data fits into the reserved space, and this space into the largest NVRAM.
+// Whether the item's data fits into its reserved space, and this space is inside the largest possible NVRAM.
 bool is_sound(const nvm_dir_entry_t& entry);
 // Whether the checksum in ENTRY is that of DATA. This is also true if the entry says that it has no checksum, or if the
 // item is empty and was never written.
@@ -120,7 +120,7 @@ bool has_checksum(const nvm_dir_entry_t& entry, bytes data);
 
 bool is_processor_image(uint16_t type);
 bool is_configuration(uint16_t type);
-// The firmware writes these items itself, and doesn't have to update their checksum.
+// Whether the firmware itself writes items of this type. Their checksum in the directory may be out of date.
 bool is_firmware_log(uint16_t type);
 bool ends_with_crc(uint16_t type); // the last four bytes are the CRC-32 of the bytes before them
 

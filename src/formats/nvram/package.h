@@ -75,7 +75,7 @@ bytes item_data(bytes file, const pkg_manifest_item_t& item);
 bool item_is_sound(bytes file, const pkg_manifest_item_t& item);
 // Whether the CRC at the end of the package is correct. True if the package has none.
 bool file_is_sound(bytes file);
-// Returns an empty string if the property doesn't exist.
+// Returns the value of a property as a printable text, or an empty string if the property doesn't exist.
 std::string property_text(bytes stream, pkg_property type);
 
 struct package_item {

@@ -31,7 +31,7 @@ size_t calc_vpd_info_total_length(const vpd_table_t& table);
 std::vector<uint8_t> create_vpd_image(const vpd_table_t& table, size_t size, uint32_t revision,
                                       std::string& complaints);
 
-// The block at a fixed place, for boards without the NVRAM item.
+// Boards without the NVRAM item store their VPD in this block, which has a fixed offset in the NVRAM.
 
 inline constexpr uint32_t vpd_block_offset = 1344, vpd_block_size = 256;
 

@@ -2,6 +2,7 @@
 #pragma once
 #include <cstdint>
 
-// They return, for example, "HWRM_RING_ALLOC" and "INVALID_PARAMS", or "Unknown decode" if the code has no name.
+// Return the name of a request or of an error code, for example "HWRM_RING_ALLOC" or "INVALID_PARAMS". If the code has
+// no name, they return "Unknown decode".
 const char* hwrm_req_name(uint16_t type);
 const char* hwrm_err_name(uint16_t error);
