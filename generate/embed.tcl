@@ -1,14 +1,16 @@
-# Writes files into a C++ source, so that the program carries them.
-#   tclsh embed.tcl library OUTPUT FOLDER    the scripts, messages, encodings and images under FOLDER, by name
-#   tclsh embed.tcl microcode OUTPUT FOLDER  likewise
-#   tclsh embed.tcl scripts OUTPUT ORDER     the files that ORDER names, in its order: under its folder, or made by
-#                                            the build beside OUTPUT; a name without a file stands for data that the
-#                                            program sets itself
+# Writes files into C++ source code, so that the program contains them.
+#   tclsh embed.tcl library OUTPUT FOLDER     writes all files of the Tcl library that is in FOLDER: scripts, messages
+#                                             and encodings
+#   tclsh embed.tcl microcode OUTPUT FOLDER   writes all microcode images that are in FOLDER
+#   tclsh embed.tcl scripts OUTPUT ORDER      writes the scripts that the file ORDER lists, in this order. The scripts
+#                                             are in the folder of ORDER, or the build has written them to the folder of
+#                                             OUTPUT. If a script is in neither folder, its text is empty, and the
+#                                             program itself sets what the script would set
 
 proc literal {text} {
     set map {\\ {\\} \" {\"} \n "\\n\"\n\"" \r {\r} \t {\t} ? {\?}}
     set text [string map $map $text]
-    # Bytes without a name of their own, three octal digits each.
+    # All characters that aren't plain text are written as three octal digits.
     set out {}; set from 0
     foreach span [regexp -all -inline -indices {[^\n -~]} $text] {
         set at [lindex $span 0]

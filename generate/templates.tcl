@@ -1,11 +1,15 @@
-# Makes hwrmtmpl.tcl, the scripts' templates of the firmware's messages, from the structures that the tool sends.
-#   tclsh templates.tcl REQUESTS SCRIPT CHECKS     CHECKS: a C++ source in which the compiler confirms every offset
+# Writes hwrmtmpl.tcl. From this script, our other scripts know which fields an HWRM request or response has, and where.
+# It is made from the C++ structures that the tool sends.
+#   tclsh templates.tcl REQUESTS SCRIPT CHECKS   REQUESTS is the folder with the structures, and SCRIPT the script.
+#                                                CHECKS is a C++ file that is also written: with it, the compiler checks
+#                                                the offsets of all fields
 lassign $argv folder script checks
 set headers {hwrm.h hwrm_driver.h debug_requests.h}
 
-# Messages that have no structure of their own, or whose structure passes over fields that the tool never sets: the
-# structure, and for some of its members the fields that begin there. A request that isn't named here or in a header
-# has no body, such a response only its valid byte.
+# These requests and responses have no structure of their own, or their structure leaves out fields that the tool never
+# sets. Each row has the name, the structure that is used, and for some members of this structure the fields that take
+# their place. A request that is neither in this list nor in a header has only the common header. A response that is in
+# neither has only the common header and the valid byte.
 set variants {
     func_qcfg_input                   {func_qcaps_input}
     vnic_alloc_output                 {alloc_output id {uint16_t vnic_id;} logical_ring_id {}}
@@ -35,7 +39,8 @@ proc source_of {name} {
     try { regsub -all {//[^\n]*} [read $file] {} } finally { close $file }
 }
 
-# The members that DECLARATIONS lay out from OFFSET on: for each name its offset, bits and count (0: no array).
+# Returns the place of each member in DECLARATIONS, if the first one begins at OFFSET. For each name, the result has the
+# offset, the number of bits, and the number of elements. A member that isn't an array has 0 elements.
 proc members {declarations offset} {
     set found {}
     foreach {- bits names} [regexp -all -inline {uint(\d+)_t ([^;\{]+);} $declarations] {
@@ -55,7 +60,7 @@ proc size_of {members} {
     expr {$offset + $bits / 8 * max(1, $count)}
 }
 
-# Names and values of the enumerators in BODY.
+# Returns the names and values of the enumerators in BODY.
 proc enumerators {body} {
     set found {}
     set next 0
@@ -72,7 +77,8 @@ proc enumeration {name} {
     enumerators $body
 }
 
-# The single bits that a structure names: has_NAME is one of its enables, any other one of its flags or its mask.
+# Returns the single bits of MEMBER that a structure names. If the name of a bit begins with has_, the bit belongs to
+# the member `enables`. Otherwise, it belongs to the member `flags` or `mask`.
 proc bits_of {declarations member} {
     set found {}
     foreach {- body} [regexp -all -inline {enum : \w+ \{([^\}]*)\}} $declarations] {
@@ -165,7 +171,7 @@ dict for {command type} $types {
 }
 append made [list set template(input_list) $pairs] \n
 
-# The types as an enumeration, in which find_hwrm_cmd_id looks them up.
+# Adds an enumeration with the types of all requests. find_hwrm_cmd_id searches for a type there.
 set named_values [dict create req_type $types]
 append made [template cmd_nums 2 {req_type {0 16 0}}]
 write $script $made
