@@ -1,4 +1,4 @@
-# The transmit engine's arbiter among the classes of service.
+# The arbiter of the transmit engine, which decides which class of service sends next.
 namespace eval _tedec {
     variable last_queue 39
     variable tables {

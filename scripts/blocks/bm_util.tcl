@@ -1,4 +1,4 @@
-# The buffer managers: how the transmit and the receive memory are shared out among the classes of service.
+# The buffer managers. They divide the chip's transmit memory and receive memory among the classes of service.
 package provide _bmutils 1.0
 
 namespace eval _bmutils {
@@ -12,11 +12,12 @@ namespace eval _bmutils {
 
     proc register {side name} { set ::[ts_choice side $side $::_bmutils::blocks]($name) }
 
-    # The last class of service of a side, and the number of its buffers. If the chip isn't known, neither are its
-    # buffers, and the classes are those of two ports, which every chip has.
+    # Returns the number of the last class of service of a side, and the number of its buffers. If the chip isn't known,
+    # the number of buffers is empty, and the classes are those of a chip with two ports, because every chip has at
+    # least these.
     proc size_of {side} {
         lassign [concat [sizes] {20 {} 20 {}}] tx_queues tx_buffers rx_queues rx_buffers
-        set last_rx_cos [expr {$rx_queues - 1}] ;# the transmit side has one more, for the internal port
+        set last_rx_cos [expr {$rx_queues - 1}] ;# the transmit side has one more class, for the internal port
         ts_choice side $side [list tx [list $tx_queues $tx_buffers] rx [list $last_rx_cos $rx_buffers]]
     }
     proc shared {side pool} { expr {[reg read [register $side bm_total_max_shared_buf[incr pool]]]} }
@@ -99,12 +100,13 @@ ts_command verify_shared_mbuf {side} "Answer 1 when more buffers are shared out 
 ts_command enable_pause {} "Send and obey pause frames" { foreach side {tx rx} { lmdev pause link $side on } }
 ts_command disable_pause {} "Neither send nor obey pause frames" { foreach side {tx rx} { lmdev pause link $side off } }
 
-# The tests of flow control and classes loop the port at its MAC. Those by class load the driver without the firmware,
-# which has maps of its own: then the queue of class n is the port's n-th, and the function sends by the last.
+# The tests of flow control and of classes of service loop the frames back in the port's MAC. The tests of single
+# classes load the driver without the firmware, because the firmware sets its own maps of the classes. Then class n uses
+# the n-th queue of the port, and the function sends its frames in the last class.
 namespace eval _bmutils {
     variable own_class 7
-    variable longest_pause 65535 ;# in times of 512 bits
-    variable tries 3             ;# a busy host may be late, but not always
+    variable longest_pause 65535 ;# the unit is the time of 512 bits
+    variable tries 3             ;# a busy host may delay one frame, but hardly all of them
 
     proc without_firmware {script} {
         if {[PRIMATE_PRESENT]} { ts_skip "without the firmware this chip carries no frames" }
@@ -112,7 +114,7 @@ namespace eval _bmutils {
         ::_l2utils::with_driver off XMAC_LB { if {[::_l2test::await_loop]} $script }
     }
 
-    # Runs SCRIPT while the MAC obeys pause frames of one KIND, or of none.
+    # Runs SCRIPT while the MAC obeys only pause frames of one KIND, `link` or `pfc`. With any other KIND it obeys none.
     proc obeying {kind script} {
         foreach each {link pfc} {
             dict set before $each [lmdev pause $each rx]
@@ -121,8 +123,9 @@ namespace eval _bmutils {
         try { uplevel 1 $script } finally { dict for {each state} $before { lmdev pause $each rx $state } }
     }
 
-    # The microseconds until a frame is back that is sent behind another. Not with it: a MAC may take a while to stop.
-    # At the highest speeds a pause lasts as long as three commands, so there is none to spare.
+    # Sends FIRST and then FRAME, and returns after how many microseconds FRAME comes back. The two are sent separately,
+    # because the MAC may need some time to stop after a pause frame. Nothing else may come between them, because at the
+    # highest speeds a pause lasts only as long as three commands.
     proc return_us {first frame length} {
         l2pkt_rxflush
         l2pkt send $first
@@ -135,8 +138,8 @@ namespace eval _bmutils {
         error "no frame came back within $::_l2utils::patience_ms ms"
     }
 
-    # Answers whether a pause frame of these attributes holds a frame back, at so many Gbit/s: longer than a frame that
-    # pauses nothing, for host and chip may be slow themselves.
+    # Returns whether a pause frame with these ATTRIBUTES delays the next frame, at a speed of GBPS Gbit/s. The delay is
+    # compared with that after a normal frame, because host and chip may be slow themselves.
     proc holds {gbps attributes} {
         variable longest_pause
         variable tries
@@ -149,7 +152,7 @@ namespace eval _bmutils {
         expr {$held - $free > 0.5 * $longest_pause * 0.512 / $gbps}
     }
 
-    # How often a pause frame that arrived has stopped each class of the port, by the MAC's counters.
+    # Returns, for each class of the port, how many received pause frames have stopped it. The MAC counts them.
     proc stops_by_class {} { lmap counter {35 36 37 38 39 40 41 42} { pbus_reg_read $::current(PORT_ID) $counter } }
 
     # Sends frames that stay in the receive buffers of their class, because the receive engine is stopped. Returns the
@@ -208,7 +211,8 @@ namespace eval _bmutils {
 
     ts_suite rx_pfc_test {} "Sends the port a pause frame for each class, which must stop only its own." {
         without_firmware {
-            if {[scan [lindex [driver link_state] 1] %d gbps] != 1} { set gbps 10 } ;# a MAC without a link
+            # the MAC has no link, so its speed isn't known
+            if {[scan [lindex [driver link_state] 1] %d gbps] != 1} { set gbps 10 }
             obeying pfc {
                 for {set class 0} {$class < 8} {incr class} {
                     set pause [list pfcPause [format 0x%x:%d [expr {1 << $class}] $::_bmutils::longest_pause]]

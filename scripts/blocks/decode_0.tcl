@@ -1,4 +1,4 @@
-# The 16-byte entries of the rings, in words.
+# Shows entries of the chip's rings in words. An entry has 16 bytes.
 package provide _decode_mq 1.0
 
 namespace eval _decode_mq {

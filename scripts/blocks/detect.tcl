@@ -1,8 +1,9 @@
-# A block is stuck when two looks find the same work waiting in it.
+# Finds blocks of the chip that are stuck. A block is stuck if the same work is waiting in it at two checks in a row.
 namespace eval _detect {
     variable fifos_at_rest 0x03f7e040 fifo_bits 0x03ffffff
 
-    # Selector, its value, and the register whose halves then count the packets that came and went.
+    # For each block: a register and the value that selects its counters, and the register with the counters. Its halves
+    # count the packets that have entered and left the block.
     variable counters {TE {0x241000c 0x80000000 0x2410010}  TDC {0x180014 0x80000001 0x180018}}
 
     proc receive_work {} {

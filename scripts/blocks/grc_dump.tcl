@@ -1,11 +1,11 @@
 package provide _debug 1.0
 
 ts_command is_fastboot_mode {} "Answer 1 when the firmware that runs is the host's, and not the NVRAM's" {
-    expr {[reg read $::RODOD(bpe_stat)] >> 5 & 1} ;# the last boot's type
+    expr {[reg read $::RODOD(bpe_stat)] >> 5 & 1} ;# the type of the last boot
 }
 
 namespace eval _debug {
-    variable elsewhere {GRCPF GRCVF XLMAC} ;# their numbers are no addresses of the chip
+    variable elsewhere {GRCPF GRCVF XLMAC} ;# the numbers in these blocks aren't addresses of the chip
 
     proc blocks {pattern} {
         set found [lmap block [lsearch -all -inline -nocase $::BLK_LIST $pattern] {
@@ -16,7 +16,7 @@ namespace eval _debug {
         return $found
     }
 
-    # Name, address and bytes of each entry of a name array, by address.
+    # Returns the name, the address and the size in bytes of each register in an array of names, sorted by address.
     proc entries {array} {
         upvar #0 $array addresses
         set found {}

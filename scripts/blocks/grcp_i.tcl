@@ -1,4 +1,4 @@
-# The rules that say who may reach which registers. The chip keeps their masks inverted.
+# The protection rules, which decide who may access which registers. The chip stores the masks of the rules inverted.
 package provide _grcp 1.0
 
 namespace eval _grcp {

@@ -1,9 +1,10 @@
-# The transmit input: each ring's way through its arbiters and rate limiters. `cdbg tdi` shows all of them at once.
+# The transmit input: shows and sets how each ring passes its arbiters and rate limiters. The command `cdbg tdi` shows
+# all rings at once.
 namespace eval _tdi {
     variable tables {channel arb_input  queue ring_q  completion cmp_map  limiter rr_rl_mode  owner vf_map}
     variable modes {off 0 active 1 blocked 2}
 
-    # The window of each level, and its last entry.
+    # For each level: the name of its registers, and the number of its last entry.
     variable levels {
         ring {ring_rl 339}  s3_min {s3_rl_min 143}  s3_max {s3_rl_max 143}  s3_wfq {s3_wfq 699}
         s2_max {s2_rl 1}    s2_wfq {s2_wfq 143}     s1_wfq {s1_wfq 1}
@@ -15,12 +16,12 @@ namespace eval _tdi {
         ts_element $::TDI([ts_choice setting $name $::_tdi::tables]) $ring
     }
 
-    # Only rate limiters count their usage.
+    # Only rate limiters have the field `usage`.
     proc fields_of {level} {
         expr {[string match *_wfq $level] ? [dict remove $::_tdi::fields usage] : $::_tdi::fields}
     }
 
-    # Answers where the field's two words then show.
+    # Selects a field, and returns the addresses of the two registers that then show its value.
     proc select {level entry field} {
         lassign [ts_choice level $level $::_tdi::levels] window last
         reg write $::TDI(${window}_channel) [ts_number entry $entry $last]
@@ -77,7 +78,7 @@ ts_command set_arbiter_info {level entry field value} "Change one of the fields 
 
 ts_command l2pkt_flush {} "Drop the frames that were received, and answer their number" { l2pkt_rxflush }
 
-# Bursts of frames through the drivers as they are loaded, and so through the limits above.
+# Measure how fast frames pass, with the drivers that are loaded. The rate limits above apply to these frames.
 namespace eval _tdi {
     proc mbps {burst} { format %.1f [expr {8e-6 * [::_l2utils::received_per_second $burst 3]}] }
 }

@@ -1,6 +1,7 @@
 namespace eval _debug {
-    # Where a block has its multiplexer: the registers that select a line and its words, then the first of the words and
-    # their number. Later chips have it in a block of its own. Nothing: none is known.
+    # Finds the debug multiplexer of a block. Returns the registers that select a line and its words, the first register
+    # that shows the words, and the number of words. On later chips the multiplexer is a block of its own. Returns
+    # nothing if no multiplexer is known.
     proc multiplexer {block} {
         foreach owner [list $block ${block}_dbgmux] {
             if {[catch { ::_regtest::rows_of $owner registers } registers]} return

@@ -6,7 +6,7 @@ ts_command fwutil {{what ""}} "Make sure that the firmware takes requests; nocfg
 }
 
 namespace eval _hwdbg {
-    variable halt 0x2 ;# of RODOD(bpe_mode)
+    variable halt 0x2 ;# a bit of the register RODOD(bpe_mode)
 
     proc set_bits {address bits} { ts_write $address [expr {[reg read $address] | $bits}] }
 
@@ -35,15 +35,18 @@ ts_command dump_primate_trace {} "Show the firmware's trace, as `primate trace` 
 ts_command is_4port_mode {} "Answer 1 when the chip has four ports, else 0" { expr {$::current(PORT_MAX) == 4} }
 
 ts_command fw_sync {} "Have the firmware update its images' second copies" {
-    lassign {0x00c3 50000} request patience_ms ;# HWRM_FW_SYNC has no fields, and writes the flash
+    # HWRM_FW_SYNC takes long because it writes the flash memory; it has no fields
+    lassign {0x00c3 50000} request patience_ms
     ts_with_patience $patience_ms { send_hwrm_req $request }
     return
 }
 
-# The one-time values: the CRID, and the lowest revisions of SRT and CRT that the chip will start.
+# Values that can be written only once: the CRID, and the lowest revisions of the firmware parts SRT and CRT that the
+# chip starts.
 namespace eval _hwdbg {
     proc otp_values {} {
-        set burnt [test_hwrm_mfg_otp_qcfg -quiet -enables 0xf] ;# the firmware tells only what it is asked for
+        # the firmware returns only the values that are asked for
+        set burnt [test_hwrm_mfg_otp_qcfg -quiet -enables 0xf]
         dict map {name field} {crid crid srtrid srt_rev_id crtrid crt_rev_id} { dict get $burnt $field }
     }
 }
@@ -130,7 +133,7 @@ ts_command check_aer_errs {} "Show the errors that PCI Express has recorded, and
     return $count
 }
 
-# The rings as the chip has them, by its own numbers.
+# Shows the chip's registers of a ring. The rings have the chip's own numbers.
 namespace eval _hwdbg {
     variable transmit_rings 340
     variable rings {
@@ -142,7 +145,8 @@ namespace eval _hwdbg {
               decoders {completion completion_tail}}
     }
 
-    # WORDS is the size of a ring's entry in the table, and WORD the one to read.
+    # Returns the address of a ring's register. WORDS is the size of a ring's entry in the table, in 32-bit words, and
+    # WORD is the one to read.
     proc ring_register {kind ring name {words 1} {word 0}} {
         set about [ts_choice kind $kind $::_hwdbg::rings]
         set name [expr {[dict exists $about $name] ? [dict get $about $name] : "[dict get $about prefix]$name"}]

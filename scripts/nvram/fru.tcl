@@ -1,4 +1,4 @@
-# The FRU EEPROM. The answer is a word for the production run: PASS, or the name of an error.
+# Locks and unlocks the FRU EEPROM. The result is a word for the production run: PASS, or the name of an error.
 package provide _fruop 1.0
 
 ts_command fru {operation args} "Lock or unlock the FRU EEPROM: `fru lock`, `fru unlock`" {

@@ -1,9 +1,10 @@
-# `nvm cfg` and `nvm chk`: the options that nvm_meta.tcl describes. Older chips keep them in configuration blocks,
-# newer ones behind variables of the firmware. On its way a value is a list of its elements.
+# The commands `nvm cfg` and `nvm chk`. They read and write the configuration options that nvm_meta.tcl describes. On
+# older chips an option is in a configuration block of the NVRAM, on newer ones it is a variable of the firmware. The
+# procedures here pass each value as a list of its elements.
 package provide nvmcfgT 1.0
 
 namespace eval nvmcfgT {
-    variable entities {glob port func oobm hcapi security} ;# in the order of nvm_load's blocks
+    variable entities {glob port func oobm hcapi security} ;# in the order in which nvm_load returns the blocks
     variable block_names {SCFG PCFG FCFG OOB_MGMT_CFG HCRM SEC_CFG}
 
     proc family {} {
@@ -19,7 +20,7 @@ namespace eval nvmcfgT {
     proc in_block {id} { expr {[has_place $id] && [RODOD_PRESENT]} }
     proc block_of {id} { lsearch $nvmcfgT::entities [field $id entity_name] }
 
-    # What the commands on variables ask; 0 or empty for an option that isn't known.
+    # Used by the commands for variables. They return 0 or an empty text if the option isn't known.
     proc getSize {id} { expr {[is_address $id] ? 64 : [field $id size]} }
     proc getNumElements {id} { field $id numOfElements }
     proc getElementSize {id} { field $id elementSize }
@@ -31,14 +32,16 @@ namespace eval nvmcfgT {
         format {%d: %-47s:} $id "\[$scope\] [field $id name]"
     }
 
-    # A virtual function has its parent's options. FUNC is 0 for a dead port, PCI_FUNC for an adapter's ninth function.
+    # Returns the number of the function whose options are used. A virtual function has the options of its physical
+    # function. Both FUNC and PCI_FUNC are needed: FUNC is 0 if the port doesn't work, and PCI_FUNC is 0 for the ninth
+    # function of an adapter.
     proc function {} {
         if {$::current(IS_SPECIAL_NVM_MODE)} { return $::current(SPECIAL_NVM_MODE_FUNC_NUM) }
         expr {$::current(PCI_FUNC) | ([is_vf] ? 0 : $::current(FUNC))}
     }
     proc instance {id} { expr {[isShared $id] ? 0 : [function]} }
 
-    # An address is stored as two dwords: its first two bytes, then the other four.
+    # A MAC address is stored in two 32-bit words: its first two bytes, and then the other four.
     proc stored_elements {id elements} {
         if {![is_address $id]} { return $elements }
         lassign $elements a b c d e f
@@ -64,7 +67,8 @@ namespace eval nvmcfgT {
             nvm_free_structs {*}$blocks
         }
     }
-    # The firmware keeps some variables in blocks, and doesn't see that one is damaged.
+    # Fails if the option's configuration block is damaged. The firmware stores some variables in these blocks, and
+    # doesn't notice the damage itself.
     proc check_block {id} { if {[has_place $id]} { nvm_free_structs {*}[nvm_load] } }
 
     proc read_variable {id} {
@@ -74,7 +78,7 @@ namespace eval nvmcfgT {
         return $elements
     }
 
-    # VALUES is a dictionary of options. Those in blocks are stored together.
+    # VALUES is a dictionary of options and values. All options that are in blocks are stored at once.
     proc write_blocks {values} {
         if {$values eq {}} return
         set blocks [nvm_load]
@@ -125,7 +129,7 @@ namespace eval nvmcfgT {
         stored_elements $id $elements
     }
 
-    # WORD is ID= or ID=VALUE; anything else would name a board.
+    # Splits ID= or ID=VALUE. Any other word would be the name of a board, and no boards are known.
     proc split_word {word} {
         if {![regexp {^([^=]*)=(.*)$} $word - id text]} { error "unknown board \"$word\"" }
         if {$id ni [set [family]::IDs]} { error "unknown option \"$id\": \"nvm cfg\" lists them" }
@@ -140,7 +144,7 @@ namespace eval nvmcfgT {
         }] \n
     }
 
-    # As words that `nvm cfg` takes again, one a line.
+    # Writes all options to a file, one on each line, in the form that `nvm cfg` takes.
     proc dump {path} {
         set lines [lmap id [set [family]::IDs] { string cat $id= [value $id] }]
         set file [ts_open $path w]
@@ -154,7 +158,7 @@ namespace eval nvmcfgT {
             [expr {132 + $offset / 32 * 4}] [expr {$offset % 32}] [getSize $id]
     }
 
-    # Nothing is written unless every word is right.
+    # Sets and reads options. If one of the arguments is wrong, nothing is written.
     proc get_and_set {words} {
         set values {}
         set asked {}
@@ -183,7 +187,7 @@ namespace eval nvmcfgT {
         }
     }
 
-    # No board's defaults are known.
+    # Would compare the options with a board's defaults, but the defaults aren't known for any board.
     proc nvm_chk {args} {
         if {$args eq {}} { error {wrong # args: should be "nvm chk <board name> [-fix]"} }
         error "unknown board \"[lindex $args 0]\""

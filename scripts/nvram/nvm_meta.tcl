@@ -1,6 +1,6 @@
-# The options of `nvm cfg`, for each family of chips: the list IDs, the array nvm_cfg(ID,FIELD), and an array for each
-# enumeration. An option without an offset has no place in a block: it is a variable of the firmware on every chip.
-# The offset counts bits from the end of the block's header.
+# Describes the options of `nvm cfg`. Each family of chips has the list IDs, the array nvm_cfg(ID,FIELD), and an array
+# for each enumeration. An option with an offset is in a configuration block; the offset is in bits, from the end of the
+# block's header. An option without an offset is a variable of the firmware on all chips.
 apply {{} {
     set options {}
     foreach {id name entity place} {
@@ -23,7 +23,7 @@ apply {{} {
             numOfElements 1 elementSize 0 stringFormat {^(\d+)$} listType enum allowedList $texts]
     }
 
-    # Of these only the shape is known: the number of their elements, and the bits of each.
+    # The meaning of these options isn't known, only the number of their elements and the bits of each element.
     foreach {id count bits} {
         11 2 4   104 3 4   163 5 5   302 4 4   303 4 4   304 4 1   305 4 1   306 4 8   307 4 8   403 3 4
         453 4 16   454 4 16

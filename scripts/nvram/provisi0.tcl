@@ -1,12 +1,12 @@
-# The steps of `provision`. The requests are those of src/formats/requests/provisioning.h.
+# The steps of the command `provision`. Their requests are described in src/formats/requests/provisioning.h.
 package provide _prvsn 1.0
 
 namespace eval _prvsn {
     variable default_tool ../cert_tool/secureSignSPDM.linux.bin
-    variable room 4096 ;# for a signing request or a certificate
+    variable room 4096 ;# in bytes, for a signing request or a certificate
     variable types {export 0x211 import 0x212 state 0x213}
 
-    # Answers the firmware's number.
+    # Sends a request about a certificate slot, and returns the number that the firmware responds with.
     proc request {what slot {address 0} {length 0}} {
         if {![regexp {^[0-7]$} $slot]} { error "bad slot \"$slot\": must be 0 to 7" }
         lindex [send_hwrm_req [dict get $::_prvsn::types $what] [list {*}[ts_halves $address] $length $slot]] 2
@@ -26,12 +26,13 @@ namespace eval _prvsn {
         try { puts -nonewline $file [binary format c* $bytes] } finally { close $file }
     }
 
-    # TOOL is run as "TOOL CSR CERT ?prod?", and tells by its exit status whether it has written CERT.
+    # Runs the program TOOL as "TOOL CSR CERT ?prod?". It must write the file CERT, and return a non-zero exit status if
+    # it can't.
     proc sign_cert {csr cert tool args} {
         if {$args ni {{} prod}} { error "bad word \"$args\": must be prod" }
         if {$tool eq "-"} { set tool $::_prvsn::default_tool }
 
-        file delete -- $cert ;# the last board's
+        file delete -- $cert ;# the certificate of the last board
         run [file join [get_out_dir] sign.log] $tool $csr $cert {*}$args
         if {![file isfile $cert]} { error "$tool has written no certificate" }
     }

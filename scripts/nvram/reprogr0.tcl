@@ -1,5 +1,5 @@
-# The re-programming front end: in a folder without start.tcl the production tool hands it its words, and ends with its
-# answer, a code of the production run.
+# The command `tdwxbwr`, which replaces the whole NVRAM of an adapter. If the working folder has no start.tcl, the
+# production tool passes its arguments to this command, and ends with the code that it returns.
 package provide _reprog 1.0
 
 namespace eval _reprog {
@@ -20,7 +20,7 @@ Answers 0, or the code of what failed.
 
     proc stop {what reason} { throw [list REPROG $what] $reason }
 
-    # An error of SCRIPT is a failure of this kind, unless it tells its own.
+    # Runs SCRIPT. If it fails, WHAT says which kind of failure this is, unless SCRIPT has said so itself.
     proc step {what script} {
         try { uplevel 1 $script } trap REPROG {reason options} { return -options $options $reason } \
             on error {reason} { stop $what $reason }
@@ -58,7 +58,7 @@ Answers 0, or the code of what failed.
 
     proc select {device} { device $device -no_display }
 
-    # The numbers of the functions that share the NVRAM of DEVICE, which ends up selected.
+    # Returns the numbers of all functions that share the NVRAM of DEVICE, and selects DEVICE.
     proc functions_of {device} {
         if {![regexp {^[1-9]\d*$} $device] || $device > $::current(TOTAL_DEV)} { error "there is no device $device" }
         for {set other 1} {$other <= $::current(TOTAL_DEV)} {incr other} {
@@ -69,7 +69,7 @@ Answers 0, or the code of what failed.
         dict get $cards $::current(CARD_IDX)
     }
 
-    # `nvm cfg` for any function of the selected adapter, whether the host sees it or not.
+    # Runs `nvm cfg` for any function of the selected adapter, even if the host doesn't see this function.
     proc configure {function word} {
         set before [array get ::current *NVM_*MODE*]
         array set ::current [list IS_SPECIAL_NVM_MODE 1 SPECIAL_NVM_MODE_FUNC_NUM $function]
@@ -93,7 +93,7 @@ Answers 0, or the code of what failed.
         }]
     }
 
-    # The addresses that the board is to keep, also those of functions that the host doesn't see.
+    # Returns the MAC addresses that the board keeps, including those of functions that the host doesn't see.
     proc addresses_to_keep {functions} {
         set addresses [split [step package stored_addresses] ,]
         if {$addresses eq {}} {
@@ -101,7 +101,8 @@ Answers 0, or the code of what failed.
                 set is_seen [expr {$function in $functions}]
                 if {!$is_seen && $function >= [nvmcfgT::nvm_get_max_cfgs]} continue
                 if {[catch { configure $function 1= } address]} {
-                    # The firmware refuses a function that the chip lacks, though the NVRAM may have a block for it.
+                    # The firmware refuses a function that the chip doesn't have, although the NVRAM may have a block
+                    # for it.
                     if {!$is_seen && [string match "Option 1 *" $address]} continue
                     error "$address With -set_mac all functions get new addresses."
                 }
@@ -124,7 +125,7 @@ Answers 0, or the code of what failed.
         }
     }
 
-    # unfinished.cpp tells the steps by which a package gets onto a board.
+    # The steps by which a package is programmed are described in unfinished.cpp.
     proc reprogram {asked} {
         set functions [step selection { functions_of [dict get $asked -dev] }]
         set addresses {}

@@ -1,4 +1,5 @@
-# The vital product data as a host sees it: through the PCI capability. `vpd` shows what the NVRAM has.
+# Shows the vital product data (VPD) that a host reads through the VPD capability of the PCI function. The command `vpd`
+# shows the VPD in the NVRAM.
 namespace eval _vpd {
     variable capability 3 ready 0x8000
 
@@ -11,7 +12,7 @@ namespace eval _vpd {
 
     proc printable {bytes} { regsub -all {[^ -~]} [string trimright $bytes \0] . }
 
-    # START is where the keywords lie: the checksum covers everything before it.
+    # START is the offset of the first keyword. The checksum covers everything from offset 0 to the checksum itself.
     proc show_keywords {start length} {
         set data [bytes $start $length]
         for {set at 0} {[binary scan $data "@$at a2 cu" name size] == 2} {incr at [expr {3 + $size}]} {

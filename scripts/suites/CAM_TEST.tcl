@@ -1,8 +1,10 @@
 package provide _cam_search 1.0
 
-# A TCAM of a Tavik or Quillet searches for what would else be written into it.
+# Tests that the TCAMs of a Tavik or Quillet find a key. The key is written to the registers that otherwise take the
+# data of a new entry.
 namespace eval _cam_search {
-    # The control register stands before the select register, the result behind it.
+    # Searches for KEY. The control register is the one before the select register, and the result is in the one after
+    # it.
     proc search {tcam key} {
         set search_enable 0x4
         set control [expr {[dict get $tcam select] - 4}]
@@ -16,7 +18,8 @@ namespace eval _cam_search {
         }
     }
 
-    # The lowest entry that fits is found: no other comes before the first. The key is one that no frame has.
+    # Checks that the first entry is found. A search returns the lowest entry that matches, so no other entry can hide
+    # the first one. No frame has the key that is used here.
     proc check_search {tcam} {
         set hit_at_first 0x80000000
         set ones [lrepeat [dict get $tcam data_words] 0xffffffff]

@@ -1,12 +1,14 @@
-# The loopback tests. The firmware brings the port up: only it can loop a PHY, and it does so on every chip.
+# The loopback tests. The port is brought up through the firmware, because only the firmware can loop frames at the PHY,
+# and it can do so on every chip.
 package provide _l2test 1.0
 
 namespace eval _l2test {
-    # The media that close each loop. Their names mislead here: the driver asks the firmware for the PHY's loop with any
-    # of them, and for the MAC's, which comes first, only with PHY_LB. EXT_LB too loops inside the board.
+    # The medium of `load_drv` for each loopback. The names are misleading. The driver requests a loopback in the PHY
+    # for every loopback medium, even for EXT_LB. Only for PHY_LB it also requests one in the MAC, which frames reach
+    # first.
     variable media {mac PHY_LB  phy XGXS_LB  plug HW_DEFAULT}
 
-    # Runs of frames, each short enough for the transmit ring. Lengths count the CRC.
+    # Groups of frames, each small enough for the transmit ring. The lengths include the CRC.
     variable runs {
         {every short length} {pktCnt 100 pktLenMode increment minPktLen 64 maxPktLen 163}
         {lengths up to 1518} {pktCnt 64 pktLenMode increment:23 minPktLen 69 maxPktLen 1518}
@@ -16,20 +18,21 @@ namespace eval _l2test {
                               ipChksumGen hardware tcpChksumGen hardware}
     }
 
-    # Answers whether all frames came back as they were sent.
+    # Returns whether all frames came back as they were sent.
     proc check_run {title attributes} {
         set spec [::_l2utils::spec $attributes]
         set sent [l2pkt gen $spec]
         ::_l2utils::check_frames "$title: " $spec [::_l2utils::loop $sent] [llength $sent]
     }
 
-    # A link may take its time, and what is sent before is lost. Answers whether the loop carries frames by now.
+    # Waits until frames come back, and returns whether they do. The link may need some time, and frames that are sent
+    # before it is up are lost.
     proc await_loop {{attributes {}}} {
         set patience_s 12
         set last_ms [expr {[clock milliseconds] + 1000 * $patience_s}]
         while {[clock milliseconds] < $last_ms} {
             if {[::_l2utils::loop [gen_pkt {*}$attributes]] ne {}} {
-                delay_msec $::_l2utils::patience_ms ;# for those that were late
+                delay_msec $::_l2utils::patience_ms ;# wait for frames that are late
                 l2pkt_rxflush
                 return 1
             }
@@ -37,7 +40,8 @@ namespace eval _l2test {
         ts_check 0 "no frame came back within $patience_s s: the port has no link, or nothing loops it"
     }
 
-    # The first run that fails ends it: the others would tell the same. Answers whether none did.
+    # Checks one group of frames after the other, up to the first that fails, because the others would fail in the same
+    # way. Returns whether all have passed.
     proc check_each {runs {attributes {}}} {
         foreach {title run} $runs { if {![check_run $title [concat $run $attributes]]} { return 0 } }
         return 1
@@ -55,7 +59,7 @@ namespace eval _l2test {
 
     proc check_traffic {loop {attributes {}}} { check_runs $loop $::_l2test::runs $attributes }
 
-    # COUNT frames of every length in turn, in runs that the transmit ring has room for.
+    # Returns COUNT frames of all lengths, in groups that fit into the transmit ring.
     proc counted_runs {count} {
         lassign {64 23} longest_run step
         set runs {}
@@ -74,7 +78,7 @@ namespace eval _l2test {
         check_traffic $loop
     }
 
-    # The rings are always polled.
+    # The option -poll has no effect, because the rings are always polled.
     variable options {-case 3 -subcase 1 -poll {} -link_speed SPEED}
     ts_suite maclb_test $options "Loops frames at the MAC, and checks each." { numbered_test mac }
     ts_suite phylb_test $options "Loops frames at the PHY, and checks each." { numbered_test phy }
@@ -88,7 +92,7 @@ namespace eval _l2test {
 
     proc on_others {own script} { ts_on_each_device { if {$::current(DEV) != $own} $script } }
 
-    # Runs SCRIPT while the drivers of all functions but OWN turn back what arrives there.
+    # Runs SCRIPT while the drivers of all functions except OWN send back each frame that they receive.
     proc with_others_returning {own script} {
         if {$::current(TOTAL_DEV) < 2} { ts_skip "there is no other port" }
         ts_on_each_device ::_l2utils::need_idle_driver

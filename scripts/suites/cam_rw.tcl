@@ -1,10 +1,12 @@
 package provide _camtest 1.0
 
-# The classifier's TCAMs. One register selects an entry, others take its mask and its data, and the last word of data
-# stores both. On a Nimbra or Skarrow a TCAM is read by rows: the data of GROUP entries, then their masks. On a Tavik or
-# Quillet (GROUP 0) the mask's registers show it.
+# Tests the TCAMs of the classifier. One register selects an entry, and others take its mask and its data. Writing the
+# last word of the data stores both. To read an entry of a Nimbra or Skarrow, its rows are read: first the data of GROUP
+# entries, and then their masks. On a Tavik or Quillet, GROUP is 0, and the mask is read from the registers that also
+# take it.
 namespace eval _camtest {
-    # As the receive engine has them. Mask registers that count down begin with the highest word.
+    # The addresses are those of the receive engine. If the mask registers count `down`, the first one has the highest
+    # word.
     variable columns {title entries bits select mask mask_words counts data data_words group}
     variable nimbra {
         {L2 context}       1024 167 0x10000ac 0x1000180 6 up   0x10001c0 6 1
@@ -14,14 +16,14 @@ namespace eval _camtest {
         {IPv6 prefix}      256  65  0x1000110 0x1000114 3 down 0x1000120 3 1
     }
     variable skarrow [string map {167 171 89 93 0x10001c0 0x10003a0 0x1000488 0x10004c4 0x10004a0 0x10004e0} $nimbra]
-    variable bridge {bridge 1024 80 0x1000790 0x1000794 3 down 0x10007a0 4 1} ;# only the transmit engine has it
+    variable bridge {bridge 1024 80 0x1000790 0x1000794 3 down 0x10007a0 4 1} ;# only the transmit engine has this TCAM
     variable tavik {
         {L2 context} 1024 213 0xba121104 0xba121120 8 up 0xba121140 8 0
         profile      256  94  0xba121304 0xba121310 4 up 0xba121320 4 0
     }
     variable quillet {{L2 context} 128 213 0xba121104 0xba121120 8 up 0xba121140 8 0}
 
-    # Each as a dictionary, those of the receive engine first.
+    # Returns a dictionary for each TCAM. Those of the receive engine come first.
     proc tcams {} {
         variable columns
         variable bridge
@@ -63,7 +65,7 @@ namespace eval _camtest {
         lmap register [registers [dict get $tcam data] [dict get $tcam mask_words]] { reg read $register }
     }
 
-    # Data and mask, the lowest word first.
+    # Returns the data and the mask of an entry, each with the lowest word first.
     proc read_entry {tcam index} {
         set group [dict get $tcam group]
         if {$group == 0} {
@@ -85,7 +87,7 @@ namespace eval _camtest {
         write_data $tcam $data
     }
 
-    # Runs SCRIPT, and puts the entry back, and what was selected.
+    # Runs SCRIPT, and then restores the entry and the selection.
     proc with_entry {tcam index script} {
         set selected [reg read [dict get $tcam select]]
         set before [read_entry $tcam $index]
@@ -95,7 +97,8 @@ namespace eval _camtest {
         }
     }
 
-    # The bits of data and mask that were 0 and 1, beside neighbours of the other value. No frame fits such an entry.
+    # Returns the bits of data and mask that can be 0 and 1. Neighbouring bits have opposite values during the test. No
+    # frame matches such an entry.
     proc kept_bits {tcam index} {
         lassign {0x55555555 0xaaaaaaaa} even odd
         with_entry $tcam $index {
@@ -116,7 +119,7 @@ namespace eval _camtest {
         for {set bits [dict get $tcam bits]} {[llength $width] < $words} {incr bits -32} {
             lappend width [expr {(1 << max(0, min(32, $bits))) - 1}]
         }
-        lappend width {*}$width ;# of the data, and of the mask
+        lappend width {*}$width ;# once for the data, and once for the mask
         for {set index 0} {$index < [dict get $tcam entries]} {incr index} {
             set lost [lmap kept [kept_bits $tcam $index] all $width { format %08x [expr {$all & ~$kept}] }]
             ts_check {[string trim [join $lost {}] 0] eq {}} "entry $index loses bits of its data and mask: $lost"

@@ -1,4 +1,5 @@
-# The tests of the classification engines: an entry is programmed, and looped frames must obey it.
+# Tests the classification engines: each test programs an entry, and checks that looped frames are treated as the entry
+# says.
 package provide _cfa_ar 1.0
 package provide _cfa_tcam 1.0
 package provide _cfa_veb 1.0

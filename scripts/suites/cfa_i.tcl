@@ -1,8 +1,12 @@
 namespace eval _cfa_ar {
-    variable low 5 high 6 ;# the TCAM entries that the tests take: above the driver's, before the ports' defaults
-    variable profile 62   ;# of their keys, which stay in the chip: those of others have the profile 0, or a low one
+    # the TCAM entries that the tests overwrite: behind those of the driver, and before the defaults of the ports
+    variable low 5 high 6
+    # The profile of the keys that the tests add. These keys stay in the chip. Other keys have profile 0 or a low
+    # number.
+    variable profile 62
 
-    # The tool sets the chip up itself, with FEATURES: under the firmware the engines aren't its own.
+    # Runs SCRIPT with looped frames. The tool loads the driver with FEATURES and without the firmware, because the
+    # firmware would use the engines itself.
     proc looped {features script} {
         if {[ts_arg_value -lb XMAC] ne "XMAC"} { error "bad loopback \"[ts_arg_value -lb]\": must be XMAC" }
         if {$::current(FUNC) != 0} { ts_skip "the engines are tested through a board's first function" }
@@ -11,7 +15,8 @@ namespace eval _cfa_ar {
         try {
             foreach feature $features { lmdev {*}$feature enable }
             ::_l2utils::with_driver off XMAC_LB {
-                # The firmware may keep an earlier test's loop closed, which would hide that this one is open.
+                # The firmware may have left the MAC's loopback on after an earlier test. Then this check can't see
+                # whether the tool can switch it on.
                 set mac_looped 4
                 if {!([lindex [xlmac read 0] 1] & $mac_looped)} { error "the port's MAC doesn't take the loop" }
                 eval $script
@@ -23,17 +28,18 @@ namespace eval _cfa_ar {
 
     proc address {station} { return 2:0:0:0:0:$station }
 
-    # FRAME is a station, and the id of its outer tag if it has one. Then it has an inner one too: a chip may take a
-    # single tag for either.
+    # Sends FRAME and returns how many frames come back. FRAME is the last byte of the receiver's address and, if the
+    # frame has VLAN tags, the id of the outer tag. There are always two tags, because a chip may treat a single tag as
+    # the inner or as the outer one.
     proc comes_back {frame} {
         lassign $frame station tag
         set bytes [list 2 0 0 0 0 $station 2 0 0 0 0 9]
         if {$tag ne {}} { lappend bytes 0x81 0 0 $tag 0x81 0 0 3 }
-        lappend bytes 0x88 0xb5 ;# the type for local experiments
+        lappend bytes 0x88 0xb5 ;# the EtherType for local experiments
         llength [::_l2utils::loop [list [gen_raw_pkt $bytes]]]
     }
 
-    # FATES: a frame, then "passes" or "drops".
+    # Checks what happens to frames. FATES lists each frame and then "passes" or "drops".
     proc expect {fates} {
         foreach {frame fate} $fates {
             lassign $frame station tag
@@ -43,7 +49,8 @@ namespace eval _cfa_ar {
         }
     }
 
-    # Filters outlast the driver, and none can be deleted: they are turned to an interface that no frame comes from.
+    # Runs SCRIPT, and then switches off the filters that it has set. Filters stay when the driver is unloaded, and
+    # can't be deleted. So they are changed to match a source that no frame comes from (svif 255).
     proc with_filters {side script} {
         variable low
         variable high
@@ -52,7 +59,8 @@ namespace eval _cfa_ar {
         }
     }
 
-    # A filter leads to the record that was written last.
+    # Sets a filter and its action record. The record is written first, because a filter uses the record that was
+    # written last.
     proc filter {side entry format drop rules} {
         lmdev set_act_rec $side $format $entry [list drop $drop]
         lmdev set_l2_filter $side $entry {*}$rules
@@ -102,7 +110,7 @@ namespace eval _cfa_ar {
         }
     }
 
-    # The entry ends with the port that its frames take anyway.
+    # At the end the entry is set to the port to which its frames are sent without it, too.
     proc bridge_cases {} {
         variable low
         set station "mac [address 7]"
@@ -122,7 +130,8 @@ namespace eval _cfa_ar {
         }
     }
 
-    # With room in host memory for the keys of both directions, which the driver takes when it is loaded.
+    # Runs SCRIPT with tables in host memory for the keys of both directions. The driver reserves this memory when it is
+    # loaded.
     proc with_host_tables {script} {
         ::_l2utils::need_idle_driver
         try {
@@ -133,13 +142,13 @@ namespace eval _cfa_ar {
         }
     }
 
-    # A key for the station's frames to a TCP port. What no key finds is dropped, and so is what this one finds once its
-    # record says so.
+    # Adds a key that matches frames to one TCP port, and checks that it is found. Frames that match no key are dropped.
+    # When the key's action record says "drop", the frames to this port must be dropped, too.
     proc key_leads_to {side kind type port format marks} {
         variable low
         variable profile
         set version [expr {$kind eq "TCAM" && $type == 7 ? "ipv6" : "ip"}]
-        # Each word of an exact key's record then has something of the key.
+        # fills each word of an exact key's record with a part of the key
         set fields [expr {$kind eq "EM" ? [list "l2_dst [address 7]" {l3_src 10.0.0.1} {l3_dst 10.0.0.2}] : {}}]
         with_filters $side {
             foreach {drop fate} {0 passes 1 drops} {
@@ -157,7 +166,7 @@ namespace eval _cfa_ar {
         }
     }
 
-    # Wildcard keys of one, two and four slices.
+    # The wildcard keys take one, two and four slices of the TCAM.
     proc lookup_cases {} {
         foreach side {rx tx} {
             foreach {title kind type} {
@@ -168,13 +177,15 @@ namespace eval _cfa_ar {
         }
     }
 
-    # The engine looks there last: a key that is still in the chip mustn't find these frames.
+    # The engine searches the host's table last. So these tests use another TCP port than the keys that are still in the
+    # chip.
     proc host_key_cases {} {
         foreach side {rx tx} { ts_case [incr number] $side { key_leads_to $side EM 4 443 fmt_full {{eem_en 1}} } }
     }
 
-    # A group's first row has six members, each further one eight. Every second drops its copy: a word that is lost then
-    # shows, whatever becomes of frames by record 0, which it would name.
+    # Checks multicast groups. The first row of a group has six members, and each other row has eight. Every second
+    # member drops its copy of the frame. If a word of a row is lost, its members become record 0, and the number of
+    # copies is wrong, whether record 0 drops frames or not.
     proc group_cases {side} {
         variable low
         foreach {title members} {{one row} 6  {two rows} 14  {three rows} 22} {
@@ -196,13 +207,13 @@ namespace eval _cfa_ar {
         }
     }
 
-    # Of FLOW, the bytes and packets of a side.
+    # Returns the bytes and the packets that the counters of FLOW have for one side.
     proc counts {side flow} {
         lassign [lindex [stats get_s $flow] 0] - tx_bytes tx_packets rx_bytes rx_packets
         list [set ${side}_bytes] [set ${side}_packets]
     }
 
-    # What FRAMES add to a flow's counters once the adapter has handed them over, within a second.
+    # Sends FRAMES, and returns how much the counters of FLOW have grown. The adapter has a second to update them.
     proc growth {side flow frames} {
         set before [counts $side $flow]
         l2pkt_loop $frames
@@ -214,7 +225,8 @@ namespace eval _cfa_ar {
         lmap old $before new [counts $side $flow] { expr {$new - $old} }
     }
 
-    # The first counter and the last. It isn't known whether the bytes include the CRC.
+    # Tests the first and the last counter. It isn't known whether the bytes include the CRC, so both results are
+    # accepted.
     proc counter_cases {} {
         variable low
         foreach side {rx tx} {
@@ -235,7 +247,7 @@ namespace eval _cfa_ar {
         }
     }
 
-    # The register with the mark of a record, and its bit there.
+    # Returns the address of the register that has the aging mark of a record, and the mark's bit in it.
     proc mark_of {side format entry} {
         lassign [dict get {fmt_0 {0 16} fmt_3 {3 32} fmt_4 {4 64} fmt_full {7 128}} $format] number bits
         set engine [expr {$side eq "tx" ? 0x2000000 : 0x1000000}]
@@ -258,7 +270,7 @@ namespace eval _cfa_ar {
                         filter $side $low $format 0 [list "mac [address 7]"]
                         lassign [mark_of $side $format $low] register mark
                         foreach {station marked} {6 0  7 1  6 0} {
-                            lmdev set_act_rec $side $format $low {drop 0} ;# which takes the mark away
+                            lmdev set_act_rec $side $format $low {drop 0} ;# writing the record clears its mark
                             comes_back $station
                             ts_check {([reg read $register] & $mark) == $marked * $mark} \
                                 "a frame to [address $station] [expr {$marked ? "doesn't mark" : "marks"}] the record"

@@ -1,19 +1,22 @@
 package provide _chdmp_chk 1.0
 
 namespace eval _chdmp_chk {
-    # See src/formats/firmware/header.h. Both headers have the record at the same place.
+    # The header of the firmware's memory, which src/formats/firmware/header.h describes. Both kinds of header have the
+    # record at the same offset.
     variable anchor 0x31001fc signature 0xbeef1234 srt_anchor 0 srt_signature 0x53525448
     variable record 52 flags 20 dual_image 0x20000
 
-    # Where the firmware has its memories, their bytes, and where the host has them. Only a Dazorez has the second.
+    # For each memory: its address for the firmware, its size in bytes, and its address for the host. Only a Dazorez has
+    # the second memory.
     variable memories {0x100000 0xa0000 0x3100000  0x20000000 0x400000 0xa0000000}
 
-    # A crashed processor leaves one of these words and its registers: here, as the RodOD has the address.
+    # For each processor: the address (as the RodOD sees it) where it writes a signature and its registers when it
+    # crashes, and this signature.
     variable any_processor 0x434f5245
     variable crashes {RodOD 0x60000000 0x43524f43  APE 0x61124000 0x41524f43  KONG 0x60000080 0x4b524f43}
 
-    # Where the firmware has its header, where the host has it, and from where the firmware counts its pointers: some
-    # does from the start of the scratchpad.
+    # Finds the firmware's header. Returns its address for the firmware, its address for the host, and the origin of the
+    # firmware's pointers. Some firmware counts its pointers from the start of its memory.
     proc header {} {
         variable anchor
         variable signature
@@ -31,7 +34,7 @@ namespace eval _chdmp_chk {
         error "the firmware's shared memory isn't found"
     }
 
-    # The SRT's memory lies outside the registers.
+    # The SRT's memory is outside the registers, so the firmware has to read it.
     proc srt_header {} {
         variable srt_anchor
         variable srt_signature

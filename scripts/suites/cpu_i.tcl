@@ -1,4 +1,4 @@
-# What the host can ask the processors' hardware while their firmware runs. Nothing is written into their memories.
+# Tests the hardware of the chip's processors while their firmware runs. Nothing is written to their memories.
 namespace eval _cpu {
     proc test_block {processor block} {
         if {$processor ni {rodod ape tang kong bono}} { error "unknown processor \"$processor\"" }
@@ -36,7 +36,7 @@ namespace eval _cpu {
 
     proc registers_of {processor} { return ::[string toupper $processor] }
 
-    # A board that doesn't use KONG or BONO may hold them, or parts of them, in reset.
+    # Skips the test if a part of KONG or BONO is held in reset. A board that doesn't use these processors may do this.
     proc need_unit {processor block} {
         set resets {timer 0x1  mutex 0x2  hdma 0x40  ptudma 0x40}
         if {$processor ni {kong bono} || ![dict exists $resets $block]} return
@@ -48,8 +48,9 @@ namespace eval _cpu {
     }
 }
 
-# Each processor has sixteen mutexes for eight parties. Whether a register stands for a party and a bit for a mutex, or
-# the other way round, is told in two ways; so the test holds for both. A PLACE is a register's number and a bit's.
+# Each processor has 16 mutexes for eight parties. It isn't known whether each register stands for a party and each bit
+# for a mutex, or the other way round. So this test is written to be right in both cases. A PLACE is the number of a
+# register and the number of a bit.
 namespace eval _cpu {
     variable mutexes {rodod 0x3040800 ape 0x3427000 tang 0x3527000 kong 0x3903000 bono 0x3b03000}
     variable parties 8
@@ -59,7 +60,8 @@ namespace eval _cpu {
         reg write [ts_element [dict get $mutexes $processor] [lindex $place 0]] [expr {1 << [lindex $place 1]}]
     }
 
-    # Writing a grant's bit gives it back, or withdraws the request.
+    # Returns the address of a register that shows granted mutexes. Writing a bit there releases the mutex, or withdraws
+    # the request for it.
     proc mutex_grant {processor register} {
         variable mutexes
         variable parties
@@ -79,14 +81,16 @@ namespace eval _cpu {
         reg write [mutex_grant $processor [lindex $place 0]] [expr {1 << [lindex $place 1]}]
     }
 
-    # Two registers without a grant, and two bits that no register has: the highest of each.
+    # Returns two registers in which no mutex is granted, and two bits that are granted in no register. The highest ones
+    # are taken.
     proc free_mutexes {processor} {
         variable parties
         set used 0
         set registers {}
         set bits {}
         for {set register 0} {$register < $parties} {incr register} {
-            set granted [expr {[reg read [mutex_grant $processor $register]] & 0xffff}] ;# the other bits have no meaning
+            # only the low 16 bits have a meaning
+            set granted [expr {[reg read [mutex_grant $processor $register]] & 0xffff}]
             if {$granted == 0} { lappend registers $register }
             set used [expr {$used | $granted}]
         }
@@ -122,7 +126,8 @@ namespace eval _cpu {
         }
     }
 
-    # The running firmware may take one of them meanwhile: only a board that fails each time is broken.
+    # Tries the mutex test up to three times, because the firmware may take one of the mutexes meanwhile. A board that
+    # fails each time is broken.
     proc check_mutex {processor} {
         foreach last {0 0 1} {
             try {
@@ -135,13 +140,15 @@ namespace eval _cpu {
     }
 }
 
-# The timers against the host's clock. One look at all of them serves the tests of all processors: it is older each time.
+# Compares the processors' timers with the host's clock. One reading of all timers is the start for the tests of all
+# processors, so that each test needs to read the timers only once more.
 namespace eval _cpu {
-    variable timers {delay_tmr1 1 delay_tmr2 1000 sticky_tmr 100000} ;# the microseconds of a step
+    variable timers {delay_tmr1 1 delay_tmr2 1000 sticky_tmr 100000} ;# for each timer: the microseconds of one step
     variable wait_ms 150 tolerance 0.01
     variable first_look {}
 
-    # For each timer: its count, and the host's microseconds before and after, for a busy host pauses in between.
+    # Returns the count of each timer, and the host's time in microseconds before and after the read, because a busy
+    # host may pause in between.
     proc look {processors} {
         variable timers
         set seen {}
@@ -156,7 +163,7 @@ namespace eval _cpu {
         return $seen
     }
 
-    # What is wrong with a processor's timers between two looks.
+    # Returns the timers of a processor that were too slow or too fast between two readings.
     proc drifts {processor earlier later} {
         variable timers
         variable tolerance
@@ -174,7 +181,8 @@ namespace eval _cpu {
         return $wrong
     }
 
-    # Since the first look the processor may have been reset, or the board changed: only two new ones convict it.
+    # Checks the timers of a processor. If they seem wrong since the first reading, the processor may have been reset,
+    # or the board replaced. So only two new readings can make the test fail.
     proc check_timers {processor} {
         variable first_look
         variable wait_ms
@@ -188,11 +196,12 @@ namespace eval _cpu {
     }
 }
 
-# The RodOD reaches the other processors' memories and the registers too. Its firmware reads for us.
+# Tests how the RodOD accesses the registers and the memories of the other processors. Its firmware reads them for the
+# tool.
 namespace eval _cpu {
     variable words 64
-    # Where the host and the RodOD have a processor's memory; and, but for APE and TANG, a word that tells whose it is:
-    # where both have it, its bits, and what they are.
+    # For each processor: the address of its memory for the host and for the RodOD. KONG and BONO also have a word that
+    # identifies them: its two addresses, the bits to compare, and their value.
     variable spaces {
         ape  {0x3300000 0x61000000}
         tang {0x3500000 0x61200000}
@@ -202,7 +211,8 @@ namespace eval _cpu {
 
     proc words_by_host {address count} { ::_primate_hdma::words_at $address $count }
 
-    # Of words that don't change meanwhile, those that the RodOD reads otherwise: index, the host's and its own.
+    # Compares what the host and the RodOD read. Returns the index of each word that differs, with both values. Words
+    # that change meanwhile are left out.
     proc differences {host rodod count} {
         set before [words_by_host $host $count]
         set seen [ts_firmware_words $rodod $count]
@@ -237,20 +247,22 @@ namespace eval _cpu {
         check_same "[string toupper $owner]'s memory" $host $rodod $words
     }
 
-    # Number, revision and metal of the chip.
+    # Compares the chip's number, its revision and its metal revision.
     proc check_identity {} {
-        set registers 0xb1000000 ;# as the RodOD has them
+        set registers 0xb1000000 ;# the address of the registers for the RodOD
         if {[reg read $::GRC(chip_num)] == 0} { error "the chip has no number" }
         check_same "the chip's identity" $::GRC(chip_num) [expr {$registers + $::GRC(chip_num)}] 3
     }
 
-    # The request that asks for its own window is what lies there.
+    # Checks that the RodOD sees the requests of the host. The request that reads the request window must itself be in
+    # this window.
     proc check_channel {} {
         if {[is_vf]} { ts_skip "where the RodOD has a virtual function's window isn't known" }
         set type 0xff10
         set window [expr {0x60200000 + 0x100 * $::current(FUNC)}]
         lassign [ts_firmware_words $window 2] request sequence
-        # The firmware has read the request there, so an empty window doesn't mean that the RodOD can't see the host's.
+        # The firmware has already read the request from this window. So an empty window doesn't mean that the RodOD
+        # can't see what the host writes.
         if {($request & 0xffff) in {0 65535}} { ts_skip "the firmware empties the window before it answers a request" }
         ts_check {($request & 0xffff) == $type} "the RodOD doesn't find the host's request, but $request"
         ts_check {($sequence & 0xffff) == $::_hwrm2util::sequence} "the RodOD finds an older request"
@@ -261,10 +273,12 @@ namespace eval _cpu {
         variable words
         if {[string match NJ_* $::current(CHIP_CFG)]} { ts_skip "this chip's older DMA engine isn't known well enough" }
         lassign [dict get $spaces $processor] host rodod
-        ::_primate_hdma::check_copy $processor $host $words [list 0 $rodod $host] ;# own, RodOD's, host's address
+        # the address for the processor itself, for the RodOD and for the host
+        ::_primate_hdma::check_copy $processor $host $words [list 0 $rodod $host]
     }
 
-    # `hdma_test` doesn't tell whether the firmware has this test, which not every RodOD's has.
+    # Tests the RodOD's DMA to the host. If `hdma_test` fails, a second request finds out whether the firmware has this
+    # test at all, because not every firmware has it.
     proc check_host_dma {} {
         if {[hdma_test 0 0 0 0] eq "0"} { return [ts_log_pass] }
         try {

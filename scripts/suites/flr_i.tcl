@@ -9,7 +9,7 @@ namespace eval _flr {
         ts_check {[ping_rodod] == 0} "the firmware doesn't answer"
     }
 
-    # Whatever the first run left in the chip, the second must work after the reset.
+    # Sends frames before and after a reset. The reset must clear whatever the first frames have left in the chip.
     proc check_traffic {} {
         ::_l2test::check_traffic mac
         reset mac

@@ -1,16 +1,19 @@
-# Window N shows a page of the chip's registers at N * 4 KiB of BAR 0.
+# Tests the windows through which the host sees the chip's registers. Window N shows a page of 4 KiB at offset N * 4 KiB
+# of BAR 0.
 namespace eval _grc {
     variable windows {1 2 3 4 5 6 7 8 9 10 11 12 13 14 15}
-    variable memory 0x10ff000 ;# the last action records of the receive classifier
+    variable memory 0x10ff000 ;# the last action records of the receive classifier, which are overwritten and restored
 
-    # `reg` goes through window 1, so its register is the one that follows.
+    # Returns the address of the register that selects the page of window 0. The command `reg` uses window 1, whose
+    # register comes next.
     proc register_of_window_0 {page} {
         reg read $page
         foreach base {0x400 0x3fc} { if {[bar 0 read [expr {$base + 4}] 4] == $page} { return $base } }
         error "window 1 doesn't keep its page"
     }
 
-    # Runs SCRIPT while all windows show the page of ADDRESS, and puts them and COUNT words from there back.
+    # Runs SCRIPT while all windows show the page of ADDRESS. Then restores the windows, and COUNT words from ADDRESS
+    # on.
     proc with_windows {address count script} {
         variable windows
         set page [expr {$address & ~0xfff}]
@@ -39,7 +42,8 @@ namespace eval _grc {
         foreach word $words { bar 0 write [incr at 4] $word 4 }
     }
 
-    # The words differ from window to window, and from place to place.
+    # Writes COUNT words through one window and reads them through another. The words are different for each window and
+    # each address.
     proc check_pairs {address count width pairs} {
         with_windows $address $count {
             foreach {writer reader} $pairs {
@@ -51,7 +55,7 @@ namespace eval _grc {
         }
     }
 
-    # In the widest register of the transmit buffer manager, which every chip has.
+    # Uses the widest register of the transmit buffer manager, because every chip has it.
     proc check_word {} {
         variable windows
         foreach writer $windows {

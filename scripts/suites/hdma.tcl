@@ -1,11 +1,12 @@
-# Host DMA by a processor's own engine: one of its descriptors copies memory that the host can read by itself as well.
+# Tests the DMA engine of a processor. One of its descriptors copies memory to the host, and the test compares the copy
+# with what the host reads itself.
 namespace eval _primate_hdma {
     variable test_alias hdma
 
-    # First register and count of the descriptors.
+    # For each engine: the address of its first register, and the number of its descriptors.
     variable engines {kong {0x3909000 8} bono {0x3b09000 8} dazorez {0xc0028000 12}}
-    variable to_host 0x80000000 ;# the command's type; its length stands in the low bits
-    variable least_contents 8   ;# different words that tell a copy from an accident
+    variable to_host 0x80000000 ;# the type of the command; the low bits are the length
+    variable least_contents 8   ;# with fewer different words, a correct copy could be an accident
 
     proc registers_of {engine descriptor} {
         variable engines
@@ -13,8 +14,9 @@ namespace eval _primate_hdma {
     }
     proc command_of {engine descriptor} { expr {[registers_of $engine $descriptor] + 0x2c} }
 
-    # One that the firmware has never used, and about whose end nobody tells it. A command can't be taken back, for any
-    # write starts it: the test knows its own by the addresses that it has taken back.
+    # Returns a descriptor that the firmware has never used, and whose end isn't reported to anybody. The register of a
+    # used command can't be cleared, because every write to it starts the command. So a descriptor that this test has
+    # used before is recognised by its command, and by its addresses, which the test has cleared.
     proc free_descriptor {engine bytes} {
         variable engines
         variable to_host
@@ -31,7 +33,7 @@ namespace eval _primate_hdma {
         ts_skip "the firmware uses all descriptors of this DMA engine"
     }
 
-    # The words between the addresses and the command stay 0: plain memory, without hints for PCI Express.
+    # The words between the addresses and the command are 0. This means normal memory, without hints for PCI Express.
     proc prepare {engine descriptor source target} {
         lassign [ts_halves $target] low high
         set words [list 0 $source $high $low $::current(FUNC) 0 0 0 0 0 0]
@@ -50,7 +52,8 @@ namespace eval _primate_hdma {
         reg write [command_of $engine $descriptor] [expr {$to_host | $bytes}]
     }
 
-    # Whether it has copied. The state of a descriptor is 0: done, 1: at work, 2: failed.
+    # Waits until the descriptor has finished, and returns whether it has copied the data. The state of a descriptor is
+    # 0 if it is done, 1 if it is working, or 2 if it has failed.
     proc status {engine descriptor} {
         variable engines
         set register [expr {[lindex [dict get $engines $engine] 0] + ($descriptor < 8 ? 0 : 0x14)}]
@@ -58,7 +61,7 @@ namespace eval _primate_hdma {
         try {
             set states [ts_await $register [expr {1 << $shift}] 0 "the DMA engine doesn't finish"]
         } on error {reason} {
-            throw {TS SILENT} $reason ;# it may still write into the host's memory
+            throw {TS SILENT} $reason ;# the engine may still write to the host's memory, so the buffer isn't freed
         }
         expr {($states >> $shift & 3) == 0}
     }
@@ -69,7 +72,8 @@ namespace eval _primate_hdma {
         return $words
     }
 
-    # What the engine makes of COUNT words at SOURCE, as it has the address; none: it refuses.
+    # Lets the engine copy COUNT words from SOURCE, which is an address of the engine. Returns the copy, or nothing if
+    # the engine refuses.
     proc copied {engine source count} {
         variable engines
         set bytes [expr {4 * $count}]
@@ -77,19 +81,22 @@ namespace eval _primate_hdma {
         set before [words_at [registers_of $engine $descriptor] 11]
         ts_with_buffer buffer $bytes {
             hmem fill $buffer $bytes 0x5a5a5a5a
-            ts_finally { ;# one that doesn't finish needs its descriptor, and keeps it
+            # if the engine doesn't finish, the descriptor stays as it is, because the engine still needs it
+            ts_finally {
                 prepare $engine $descriptor $source $buffer
                 go $engine $descriptor $bytes
                 set has_copied [status $engine $descriptor]
                 write_words [registers_of $engine $descriptor] $before
-                reg write [expr {[lindex [dict get $engines $engine] 0] + 0x8}] [expr {1 << $descriptor}] ;# it is done
+                # clears the report that it is done
+                reg write [expr {[lindex [dict get $engines $engine] 0] + 0x8}] [expr {1 << $descriptor}]
             } {}
             set words [expr {$has_copied ? [ts_host_words $buffer $count] : {}}]
         }
         return $words
     }
 
-    # The host has the words at ADDRESS, the engine at the first of SOURCES that works. The memory may live meanwhile.
+    # Compares the engine's copy with the words that the host reads at ADDRESS. SOURCES are addresses that may be the
+    # right one for the engine; one of them must work. Words that change meanwhile are left out.
     proc check_copy {engine address count sources} {
         variable least_contents
         if {[is_vf]} { ts_skip "this test knows only a physical function's memory" }

@@ -1,7 +1,7 @@
 package provide _led_test 1.0
 
 namespace eval _led_test {
-    variable patience 1800 ;# seconds for the operator's answer
+    variable patience 1800 ;# the seconds that the operator has to answer
     variable no_answer 2
 
     proc ports {} { expr {[ts_arg_exists -a] ? [ts_ports] : [list $::current(PORT_ID)]} }
@@ -12,7 +12,7 @@ namespace eval _led_test {
         try { uplevel 1 $script } finally { foreach control $controls value $values { reg write $control $value } }
     }
 
-    # Answers whether all have taken it.
+    # Sets the LEDs, and returns whether all have accepted the state.
     proc show {ports state} {
         set taken 1
         foreach port $ports {
@@ -24,7 +24,8 @@ namespace eval _led_test {
         return $taken
     }
 
-    # Other keys are passed over, such as the end of the last answer's line.
+    # Asks the operator a question and waits for "y" or "n". Other keys are ignored, such as the Enter key after the
+    # last answer.
     proc operator_agrees {question} {
         variable patience
         variable no_answer
@@ -52,7 +53,7 @@ namespace eval _led_test {
         "Sets the traffic LED and reads it back. -a: of all ports; -l: the speeds that light the link LEDs too." {
         restoring [ports] { foreach state {on off blink auto} { show [ports] $state } }
         if {![ts_arg_exists -l]} return
-        set speeds [expr {[string match NJ_A* $::current(CHIP_CFG)] ? 7 : 8}] ;# the first chip has no 200G
+        set speeds [expr {[string match NJ_A* $::current(CHIP_CFG)] ? 7 : 8}] ;# the first chip doesn't support 200G
         foreach port [ports] {
             foreach name {speed0 speed1} {
                 ::_regtest::test_register "port $port: $name" [::_led::register $port $name] $speeds

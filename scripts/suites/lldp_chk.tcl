@@ -1,7 +1,8 @@
 package provide _lldp_chk 1.0
 
 namespace eval _lldp_chk {
-    # By the answer of the request that has found it. The firmware reads at most 4096 bytes at a time.
+    # Reads an item of the NVRAM. ITEM is the response to the request that has found it. The firmware reads at most 4096
+    # bytes at once.
     proc read_item {item} {
         set bytes {}
         while {[set left [expr {[dict get $item dir_data_length] - [string length $bytes]}]] > 0} {

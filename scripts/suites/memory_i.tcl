@@ -1,9 +1,10 @@
 namespace eval _memtest {
     proc mem_help {} { help memtest }
 
-    # A driver's rings lie in these memories: the adapter would write the next frame to where a test's pattern points.
+    # Skips the test if a driver is loaded. The driver's rings are in these memories, so the adapter would write the
+    # next frame to an address that is really a test pattern.
     proc need_idle_adapter {} {
-        if {$::current(DRV_STATE) eq "NONE"} return ;# without PCI
+        if {$::current(DRV_STATE) eq "NONE"} return ;# in no-PCI mode
         set adapter $::current(CARD_IDX)
         ts_on_each_device {
             if {$::current(CARD_IDX) != $adapter} continue
@@ -15,8 +16,9 @@ namespace eval _memtest {
         }
     }
 
-    # The memories whose entries take several words: how many, and how many bits an entry has at least, or 0 if that
-    # isn't known. The last words of an entry may be short or missing. The first pattern that matches holds.
+    # Memories whose entries have several 32-bit words: how many words, and how many bits an entry has at least, or 0 if
+    # that isn't known. The last words of an entry may be incomplete or missing. If several patterns match a memory, the
+    # first one is used.
     variable entries {
         */L2_CAM_MASK {4 79}  */L3L4_CAM_MASK {8 203}  RXP/PAUSE_CFG_? {2 20}
         */LKUP_EM_SEED_MEM {2 33}  */LKUP_EM_REC_POINTER_MEM {2 64}  */LKUP_EM_RECORD_MEM {4 128}
@@ -28,7 +30,8 @@ namespace eval _memtest {
         ?E_CFA/* {32 0}  RE_VNIC/* {32 0}  RE_TPA/* {32 0}  RE_PLC/* {32 0}  TWE/* {32 0}  TR?/* {32 0}
     }
 
-    # At least two entries of unknown width must fit into a memory, because the test compares them.
+    # Returns the number of words and of bits of a memory's entries. If the width of the entries isn't known, at least
+    # two of them must fit into the memory, because the test compares them.
     proc entry_of {memory words} {
         variable entries
         foreach {pattern entry} $entries {
@@ -40,8 +43,9 @@ namespace eval _memtest {
         return {1 0}
     }
 
-    # A memory with a word for each port, or for each of its ten queues, ends early on a chip with fewer ports. Returns
-    # the number of words of which such a memory has once, twice or more; for others all WORDS.
+    # Some memories have a word for each port, or for each of the ten queues of a port. On a chip with fewer ports, they
+    # are shorter. For such a memory, returns a number of words of which every chip has a multiple. For other memories,
+    # returns WORDS.
     proc step_of {words} {
         switch -glob $::current(CHIP_CFG):$words {
             KQ_*:41               { return 40 }

@@ -1,14 +1,15 @@
 package provide _omdmi 1.0
 
-# The firmware reads the ids of each port's module, and keeps a copy. The host can't reach the module itself.
+# Checks the ids of the port's optical module. The host can't reach the module itself, but the firmware reads the ids
+# and keeps a copy.
 namespace eval _omdmi {
-    # The copy's 256 bytes: of a QSFP, its ids' page first.
+    # Returns the 256 bytes of the copy. For a QSFP module, the page with its ids comes first.
     proc read_ids {} {
         ts_need_adapter
         try find_ids trap {TS SILENT} {} { ts_skip "the firmware doesn't answer, and only it can reach a module" }
     }
 
-    # For the records see src/formats/firmware/management.h.
+    # The firmware's records are described in src/formats/firmware/management.h.
     proc find_ids {} {
         lassign {156 0x13572468 32 2 32 0x10} management signature port_data ports module detected
         if {$::current(PORT_ID) >= $ports} { ts_skip "the firmware tells only of the first $ports ports' modules" }
@@ -30,7 +31,7 @@ namespace eval _omdmi {
         expr {$pointer == 0 ? 0 : $pointer + $origin}
     }
 
-    # The last byte is the sum of the others.
+    # The last byte must be the sum of all others.
     proc check_sum {name bytes} {
         set sum [expr {[tcl::mathop::+ {*}[lrange $bytes 0 end-1]] & 0xff}]
         ts_check {$sum == [lindex $bytes end]} \

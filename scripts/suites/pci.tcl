@@ -1,7 +1,8 @@
 package provide _pci 1.0
 
 namespace eval _pci {
-    # Written with ones, a BAR shows its size: a power of two, to which its address is aligned.
+    # Checks a BAR. If all ones are written to it, it shows its size. The size is a power of two, and the address must
+    # be a multiple of it.
     proc check_bar {offset} {
         set address [pcicfg read $offset]
         pcicfg write $offset 0xffffffff
@@ -30,7 +31,7 @@ namespace eval _pci {
         ts_case 2 BARs {
             set command [pcicfg read 4 2]
             ts_finally {
-                pcicfg write 4 [expr {$command & ~2}] 2 ;# no memory answers while its addresses move
+                pcicfg write 4 [expr {$command & ~2}] 2 ;# switches off memory access while the addresses change
                 foreach offset {0x10 0x18 0x20} { check_bar $offset }
             } {
                 pcicfg write 4 $command 2

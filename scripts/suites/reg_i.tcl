@@ -1,6 +1,7 @@
-# The register test, and what it shares with the memory test.
+# Tests the registers. The memory test also uses these procedures.
 namespace eval _regtest {
-    # Where BLK_LIST and the line's tests name a block otherwise than the register tables, which may not have it.
+    # Blocks whose names in BLK_LIST and in the tests of the production line differ from those in the register tables.
+    # An empty name means that the tables don't have the block.
     variable other_names {
         rodod grc_rodod  ape grc_ape  tang grc_tang  kong grc_kong  bono grc_bono  rxp_filter rxp_mgmt_filter
         txp_0 txp0  txp_1 txp1  txp_2 txp2  txp_3 txp3  txp_4 txp4  unused_blocks {}
@@ -10,7 +11,7 @@ namespace eval _regtest {
 
     proc blocks {} { expr {[ts_arg_exists -b] ? [list [ts_arg_value -b]] : [all_blocks]} }
 
-    # KIND: registers or arrays.
+    # Returns the registers or the arrays of a block. KIND is `registers` or `arrays`.
     proc rows_of {block kind} {
         variable other_names
         set block [string tolower $block]
@@ -18,7 +19,8 @@ namespace eval _regtest {
         if {$block ne {}} { rows $block $kind }
     }
 
-    # Name, address and size of what a test may write. The test of a single block without any is skipped.
+    # Returns the name, the address and the size of everything that a test may write. If a single block was asked for,
+    # and it has nothing to write, the test is skipped.
     proc storage_of {block kind} {
         set storage {}
         set others {}
@@ -33,11 +35,11 @@ namespace eval _regtest {
         return $storage
     }
 
-    # Whether the chip is known to have ports 0 to 3, and the loopback as port 4. A Nimbra has ports 0 and 1, and the
-    # loopback as port 2. Over the debug UART the chip isn't known.
+    # Whether the chip has ports 0 to 3, and the loopback as port 4. A Nimbra has ports 0 and 1, and the loopback as
+    # port 2. In no-PCI mode the chip isn't known, and the result is false.
     proc has_four_ports {} { regexp {^(KQ|TQ|QJ)} $::current(CHIP_CFG) }
 
-    # How many bits are left of a register with bits for each port.
+    # Registers that have some bits for each port, and how many bits they have on a chip with three ports.
     variable bits_of_three_ports {RXQ*_DEMUX 12  FC?_TO_PFC_MAP 9  LB_HDR_STRIP_EN 3  WOL_ENABLE 2}
 
     proc width_of {name width} {
@@ -48,8 +50,8 @@ namespace eval _regtest {
         return [expr {min($width, 32)}]
     }
 
-    # Tests every bit as 0 and as 1, beside neighbours that have the other value. Returns 0 if the chip doesn't have the
-    # register, otherwise 1.
+    # Tests each bit with 0 and with 1, while its neighbours have the opposite value. Returns 0 if the chip doesn't have
+    # the register, otherwise 1.
     proc test_register {name address width} {
         variable missing
         set mask [expr {(1 << $width) - 1}]
@@ -72,7 +74,7 @@ namespace eval _regtest {
         return 1
     }
 
-    # What a chip doesn't have reads so, and so does a dead block.
+    # The value of a register that the chip doesn't have. A block that doesn't work returns it for all its registers.
     variable missing 0xdeaddead
     proc need_some {block storage there} {
         variable missing

@@ -1,7 +1,8 @@
 package provide _rmu_lpbk 1.0
 
-# The MAC between the firmware and the board's management controller, looped in itself. Ingress runs from the firmware to
-# the MAC, egress back. The first byte of a word is the top one.
+# Tests the MAC between the firmware and the board's management controller, with a loopback inside the MAC. "Ingress" is
+# the direction from the firmware to the MAC, and "egress" the way back. The first byte of a frame is the highest byte
+# of a word.
 namespace eval _rmu_lpbk {
     variable lengths {60 61 62 63 64 512 1514}
     variable no_clock "the MAC is broken, or gets no clock from outside"
@@ -17,7 +18,8 @@ namespace eval _rmu_lpbk {
         expr {([PRIMATE_PRESENT] ? 0xb0401000 : 0x3426600) + [dict get $registers $register]}
     }
 
-    # Runs SCRIPT with both directions on, and the loop closed. Controllers take turns on the wire: here no frame waits.
+    # Runs SCRIPT with both directions enabled and the loopback on. Several controllers usually take turns on the wire.
+    # This is switched off, so that no frame has to wait.
     proc with_loop {script} {
         lassign {0x3 0x70 0x20} in_reset looped_and_enabled bypassed
         set mac [reg read [at mac_control]]
@@ -36,7 +38,8 @@ namespace eval _rmu_lpbk {
         }
     }
 
-    # The first four bytes of an address that no filter has: the firmware doesn't pass its frames on to the network.
+    # Returns the first four bytes of a MAC address that no filter has, because the firmware doesn't send frames from
+    # such an address to the network.
     proc unknown_source {} {
         set filters 8
         for {set filter 0} {$filter < $filters} {incr filter} {
@@ -47,8 +50,8 @@ namespace eval _rmu_lpbk {
         return $source
     }
 
-    # Returns a frame that goes to its own sender and has the type for local experiments. Its payload differs from word to
-    # word, so that each of the 32 data lines carries both a 0 and a 1.
+    # Returns a frame whose sender is also its receiver. It has the EtherType for local experiments. Its payload differs
+    # from word to word, so that each of the 32 data lines has both a 0 and a 1.
     proc frame {source length} {
         for {set word 0} {4 * $word < $length} {incr word} {
             append payload [binary format I [expr {$word * 0x9e3779b1}]]
@@ -61,7 +64,8 @@ namespace eval _rmu_lpbk {
         return $words
     }
 
-    # An earlier frame has time to leave. Whether it has needn't show: the firmware may have masked this event.
+    # Sends a frame. First waits until the frame before it has left. If the firmware has masked that event, the wait
+    # ends after 2 ms.
     proc send {frame} {
         lassign {0x4 0x1f00 11} empty mode_and_last_count last_count
         catch { ts_await [at ingress_status] $empty $empty {} 2 }
@@ -81,10 +85,10 @@ namespace eval _rmu_lpbk {
         error $complaint
     }
 
-    # Takes all frames out of the MAC. Returns those that can be the one that was sent: they have its source or, because
-    # the MAC may have damaged that, its length. The CRC may follow a frame.
-    # A frame that was read may stay in the MAC until the bit "drop" is set. The MAC may drop frames as long as that bit
-    # is set, so it is cleared at once.
+    # Takes all frames out of the MAC, and returns those that can be the one that was sent. They have its source address
+    # or its length, because the MAC may have damaged one of the two. The CRC may follow a frame.
+    #   A frame that was read may stay in the MAC until the bit "drop" is set. The MAC may drop frames as long as that
+    #   bit is set, so it is cleared at once.
     proc take_frames {source length} {
         lassign {0x7ff00c1 0x1 0xc0 0x2000000 40} waiting untouched begun drop most
         set frames {}
@@ -105,8 +109,9 @@ namespace eval _rmu_lpbk {
         return $frames
     }
 
-    # A running firmware takes what arrives. What it leaves alone for a while can be compared; but it may begin just then,
-    # so only a frame that is wrong each time counts, and each is read after another wait.
+    # Sends a frame and compares what comes back. The firmware takes frames that arrive, and may begin to do so during
+    # the comparison. So this is tried three times, with another wait before each read, and only a frame that is wrong
+    # each time counts as a failure.
     proc check_frame {source length} {
         variable no_clock
         set frame [frame $source $length]
@@ -128,7 +133,7 @@ namespace eval _rmu_lpbk {
         ts_need_pci
         with_loop {
             set source [unknown_source]
-            take_frames $source 0 ;# those from outside, which would leave no room for the test's
+            take_frames $source 0 ;# removes frames from outside, to make room for those of the test
             foreach length $lengths { check_frame $source $length }
         }
     }

@@ -3,7 +3,8 @@ package provide _xtal 1.0
 namespace eval _xtal {
     variable tolerance 0.01
 
-    # Microseconds, by the chip, and by the host before and after: a busy host pauses in between.
+    # Returns the microseconds of the chip's timer, and those of the host's clock before and after the read, because a
+    # busy host may pause in between.
     proc now {} {
         set timer [expr {[PRIMATE_PRESENT] ? 0xc0001008 : $::RODOD(delay_tmr1)}]
         set before [clock microseconds]

@@ -13,7 +13,7 @@ namespace {
 
 using device::any;
 
-// A function of which only the configuration space exists.
+// A PCI function that has only a configuration space.
 struct PlainFunction : platform::PciFunction {
     platform::Location at;
     std::map<uint32_t, uint8_t> bytes;
@@ -35,7 +35,8 @@ struct PlainFunction : platform::PciFunction {
     int bar_write(int, uint64_t, int, uint64_t) override { return -1; }
 };
 
-// Two adapters of two functions each, on bus 3 and another, and a device of the maker that isn't supported.
+// Two adapters with two functions each, on bus 3 and on another bus. There is also a device of the same maker that the
+// tool doesn't support.
 struct TwoAdapters : Bench {
     explicit TwoAdapters(uint16_t segment = 0, uint8_t bus = 5) : Bench("none") {
         for (const platform::Location at :
@@ -65,7 +66,7 @@ TEST(DeviceTable, NumbersTheAdaptersInTheOrderOfTheirPlaces) {
     dg_cleanup();
     ASSERT_EQ(dg_pci_scan(0, 5), 0);
     EXPECT_EQ(br_devices().size(), 2u);
-    EXPECT_EQ(dg_pci_devices().size(), 6u); // with the host's bridge
+    EXPECT_EQ(dg_pci_devices().size(), 6u); // includes the host's bridge
 }
 
 TEST(DeviceTable, KnowsWhichFunctionsShareAnAdapter) {
@@ -92,7 +93,7 @@ TEST(DeviceTable, TellsAdaptersOfTwoSegmentsApart) {
         segments.push_back(device->pci_info.location.segment);
         boards.push_back(device->board_idx);
     }
-    EXPECT_EQ(segments, (std::vector{0, 1, 1, 0})); // equal numbers keep the host's order
+    EXPECT_EQ(segments, (std::vector{0, 1, 1, 0})); // functions with equal numbers stay in the host's order
     EXPECT_EQ(boards, (std::vector{0, 1, 1, 0}));
 
     EXPECT_EQ(dg_get_other_pf_idx(std::array{1u}), 4);
@@ -132,9 +133,9 @@ TEST(DeviceTable, KeepsWhatItKnewWhenTheAdapterGoes) {
 TEST(RegisterAccess, ReachesTheSameRegisterOnEveryRoad) {
     Bench bench;
     uint32_t value = 0;
-    EXPECT_EQ(dg_reg_read(0x260048, &value), -1); // no device
+    EXPECT_EQ(dg_reg_read(0x260048, &value), -1); // no device is selected
     pcicfg_dut_set_bdf({0, 0, 0, 0});
-    EXPECT_EQ(dg_reg_write_indirect(0x2010, 1), -1); // that would write to the host's bridge
+    EXPECT_EQ(dg_reg_write_indirect(0x2010, 1), -1); // otherwise it would write to the host's bridge
 
     bench.device();
     EXPECT_EQ(dg_reg_write(0x2010, 0xCAFE), 0);
@@ -153,7 +154,7 @@ TEST(Capabilities, EndEvenWhenTheirListDoesNot) {
     function->config_write(6, 2, 0x10);
     function->config_write(0x34, 1, 0x50);
     function->config_write(0x50, 2, 0x6005);
-    function->config_write(0x60, 2, 0x5010); // and back to the first
+    function->config_write(0x60, 2, 0x5010); // a loop: back to the first capability
     PlainFunction& plain = *function;
     bench.host.functions.push_back(std::move(function));
 
@@ -163,7 +164,7 @@ TEST(Capabilities, EndEvenWhenTheirListDoesNot) {
     plain.config_write(6, 2, 0);
     EXPECT_EQ(pcicfg_dut_find_cap(0x10), 0);
 
-    pcicfg_dut_set_bdf({0, 8, 0, 0}); // nothing there
+    pcicfg_dut_set_bdf({0, 8, 0, 0}); // there is no such function
     uint32_t value = 0;
     EXPECT_EQ(pcicfg_dut_read(0, 4, &value), -1);
 }
@@ -171,7 +172,7 @@ TEST(Capabilities, EndEvenWhenTheirListDoesNot) {
 TEST(VirtualFunctions, ComeAndGoTogether) {
     Bench bench;
     bench.device();
-    EXPECT_EQ(dg_vf_en(9), -4); // more than there are
+    EXPECT_EQ(dg_vf_en(9), -4); // more than the device supports
     ASSERT_EQ(dg_vf_en(3), 0);
     ASSERT_EQ(dg_current()->vf_devices.size(), 3u);
 
@@ -183,10 +184,10 @@ TEST(VirtualFunctions, ComeAndGoTogether) {
     for (size_t bar = 0; bar < 3; ++bar)
         EXPECT_EQ(info.bar[bar] - dg_dev_info_by_idx(1, 2)->device->bar_addr[bar], 0x4000u);
     dg_select_dev(*vf);
-    EXPECT_EQ(dg_vf_en(1), -1); // only physical functions have some
+    EXPECT_EQ(dg_vf_en(1), -1); // a virtual function can't have virtual functions itself
 
     EXPECT_EQ(dg_vfs_cleanup(*dg_dev_info_by_idx(1), true), 0);
-    EXPECT_EQ(dg_current(), nullptr); // it is gone
+    EXPECT_EQ(dg_current(), nullptr); // the selected virtual function doesn't exist any more
     EXPECT_EQ(dg_dev_info_by_idx(1, 1), nullptr);
 }
 
@@ -210,7 +211,8 @@ TEST(VirtualFunctions, BelongToTheirParentAlsoFromTheNextBus) {
 }
 
 TEST(VirtualFunctions, AreTakenBackWhenOneOfThemFails) {
-    // Enabling takes some 30 accesses, each virtual function as many again.
+    // To enable virtual functions takes some 30 accesses, and some 30 more for each function. So the faults begin at
+    // different steps.
     for (const char* fault : {"removed=5", "removed=40", "removed=80", "dead=60"}) {
         Bench bench;
         bench.device();
@@ -221,7 +223,7 @@ TEST(VirtualFunctions, AreTakenBackWhenOneOfThemFails) {
         EXPECT_EQ(dg_vf_en(4), 0) << fault;
     }
 
-    Bench bench; // whose firmware runs the chip, and has no queues for them
+    Bench bench; // the firmware has no queues left for the virtual functions
     lm_device& device = bench.device();
     device.first_vf_id = 16;
     device.max_vfs = 8;

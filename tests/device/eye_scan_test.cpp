@@ -5,7 +5,8 @@
 
 namespace {
 
-// Errors of a receiver whose eye closes at both ends with normally distributed jitter; none are seen below 1e-9.
+// Returns the error rates of a receiver with normally distributed jitter, whose eye closes at LOW and at HIGH. Rates
+// below 1e-9 are 0, because no errors would be seen.
 std::vector<double> jitter(int count, double low, double high, double sigma) {
     std::vector<double> rates;
     for (int i = 0; i < count; i++) {
@@ -19,7 +20,7 @@ std::vector<double> jitter(int count, double low, double high, double sigma) {
 }
 
 TEST(EyeScan, FindsWhereJitterReachesTheTargetRate) {
-    constexpr double sigmas = 7.034; // of an error rate of 1e-12
+    constexpr double sigmas = 7.034; // the distance from the edge at which the error rate is 1e-12
     std::optional<eye_edges> edges = find_eye_edges(jitter(41, 4, 36, 1.2), 2);
     ASSERT_TRUE(edges);
     EXPECT_NEAR(edges->low, 2 * (4 + sigmas * 1.2), 0.2);
@@ -27,7 +28,8 @@ TEST(EyeScan, FindsWhereJitterReachesTheTargetRate) {
 }
 
 TEST(EyeScan, TakesAssumedRatesWhereTheScanSawNoEdge) {
-    // The opening reaches both ends: 1e-8 and 1e-5 are taken for the second and third position from there.
+    // There are no errors at all, so the code assumes the rates 1e-8 and 1e-5 at the second and the third position from
+    // each end.
     std::optional<eye_edges> edges = find_eye_edges(std::vector<double>(127, 0.0), 1);
     ASSERT_TRUE(edges);
     EXPECT_NEAR(edges->low, 2 + (7.034 - 5.612) / (5.612 - 4.265), 0.02);
@@ -37,7 +39,7 @@ TEST(EyeScan, TakesAssumedRatesWhereTheScanSawNoEdge) {
 TEST(EyeScan, SaysWhenThereIsNoOpening) {
     EXPECT_FALSE(find_eye_edges(std::vector<double>(41, 1e-3), 1));
 
-    std::vector<double> noise(41, 0.9); // no slope to follow
+    std::vector<double> noise(41, 0.9); // the same rate everywhere, so there is no slope
     noise[20] = 0;
     std::optional<eye_edges> edges = find_eye_edges(noise, 1);
     ASSERT_TRUE(edges);

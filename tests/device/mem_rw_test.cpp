@@ -4,7 +4,7 @@
 
 namespace {
 
-std::array<uint8_t, 32> memory; // the firmware's
+std::array<uint8_t, 32> memory; // stands for the firmware's memory
 
 int access(mem_op op, uint32_t address, uint32_t length, uint32_t width, std::span<uint8_t> data, bool secondary) {
     EXPECT_TRUE(secondary);

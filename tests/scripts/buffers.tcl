@@ -1,4 +1,4 @@
-# The chip's packet buffers, and the queues of its ports. SHARES: what all ports together take of the two memories.
+# The chip's packet buffers and the queues of its ports. SHARES is what all ports together use of the two memories.
 
 proc words {address count} {
     set words {}
@@ -6,7 +6,7 @@ proc words {address count} {
     return $words
 }
 
-# What a load sets for the queues of all ports.
+# Returns what loading a driver has set for the queues of all ports.
 proc queues {} {
     set priority_maps [list [words 0x210080 32] [words 0x211000 1024] [words 0x214000 32]]
     set pause_maps [list [words 0x216980 40] [words 0x216ac0 8] [words 0x216b00 20]]

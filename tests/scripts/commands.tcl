@@ -1,5 +1,6 @@
-# A slip in a script shows only when it runs. Answers the commands that take no words and fail; three are left out,
-# after which others can't work, and three that measure a loaded driver.
+# A mistake in a script shows only when the script runs. So this runs all commands that need no arguments, and returns
+# those that fail. Six commands are left out: three after which other commands can't work, and three that measure a
+# loaded driver.
 proc failing_commands {} {
     set left_out {erase_nvram disable_rodod soft_reset blast_rate get_thruput get_thruput_mp}
     set failing {}
