@@ -22,7 +22,7 @@ struct Bench {
         board->plug_into(host);
         host::attach(host);
         if (!shell::interpreter()) {
-            shell::create_interpreter("test");                           // because it prints the messages
+            shell::create_interpreter("test");                           // the tool prints its messages through it
             Tcl_RegisterChannel(nullptr, Tcl_GetStdChannel(TCL_STDOUT)); // so that no interpreter closes it
         }
     }

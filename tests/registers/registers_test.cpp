@@ -261,7 +261,7 @@ TEST(registers, that_are_no_plain_storage_are_known) {
         {"STAT", "L1_CTX_HOLDING", nimbra_b, "windows into contexts"},
         {"RSTCTRL", "PERST_ASSERT_CNT_0", nimbra_b, "counters"},
         {"RSTCTRL", "PCIE_HARD_RESET_0", nimbra_b, "resets and clocks"},
-        {"TRP", "AC_MQP_STATE", nimbra_b, ""}, // of its loads
+        {"TRP", "AC_MQP_STATE", nimbra_b, ""}, // a setting for loading contexts
         {"MQTDI", "QUEUE_SIZE_CONFIG", tavik, ""},
         {"MQTDI", "QUEUE_HEAD_STATUS", nimbra_b, "states"},
         {"TQM", "MARB_INIT", nimbra_b, "commands"},
