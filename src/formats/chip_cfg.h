@@ -23,7 +23,7 @@ enum id : uint8_t {
     skarrow2_us,
     skarrow2_pld,
     moss_hollow,   // the name of a board
-    skarrow2_full, // emulates the complete chip
+    skarrow2_full, // an emulator of the complete chip
     tavik2_platform,
     tavik2_us,
     tavik2_v7,

@@ -11,8 +11,8 @@ uint32_t mac_str_hi16_to_u32(std::string_view mac); // returns the first two byt
 // Returns the last three bytes of the address. MAC may also consist of only these three bytes.
 uint32_t mac_str_lo24_to_u32(std::string_view mac);
 
-// A range of free MAC addresses. PREFIX is the upper three bytes of all of them. The lower three bytes begin with NEXT
-// and end before END.
+// A range of free MAC addresses. PREFIX is the first three bytes of all of them. NEXT is the last three bytes of the
+// first free address. The range ends before the address with the last three bytes END.
 struct fmac_range_t {
     uint32_t prefix, next, end;
 };

@@ -33,7 +33,7 @@ enum trait : uint8_t {
     copper = 2,
     smartnic = 4,
     no_metal_id = 8,     // the register with the metal revision must not be read
-    forgets_address = 16 // its function's address is to be read anew after a load
+    forgets_address = 16 // the MAC address must be read again when the driver has loaded
 };
 
 struct part {

@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-// Return the text that printf would print. It can have any length.
+// Return the text that printf would print with these arguments. The text can have any length.
 std::string format(const char* format, ...) __attribute__((format(printf, 1, 2)));
 std::string format_list(const char* format, va_list arguments) __attribute__((format(printf, 1, 0)));
 

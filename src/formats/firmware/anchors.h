@@ -60,7 +60,7 @@ struct register_access {
 
 struct ape_trace_anchor {
     static constexpr uint32_t address = 0x6112453C, valid = 0x41504554;
-    uint32_t signature, start, size; // START is an address of the APE
+    uint32_t signature, start, size; // START is the address that the APE uses
 };
 
 struct uart_control {

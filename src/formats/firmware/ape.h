@@ -4,7 +4,7 @@
 
 namespace firmware::ape {
 
-// These are addresses of the APE. The host uses other addresses for the same memory.
+// The addresses that the APE uses for its shared memory. The host uses other addresses for the same memory.
 inline constexpr uint32_t shared_memory = 0x60220000, shared_size = 0x2000;
 inline constexpr uint32_t header_address = shared_memory + 0x80;
 inline constexpr uint32_t request_mailbox = shared_memory + 0x100, response_mailbox = shared_memory + 0x180;

@@ -55,11 +55,11 @@ struct member {
     shape holds;
     form shown;
     struct {
-        const char* names = nullptr; // of the values: "0=OFF 1=ON"
+        const char* names = nullptr; // the names of the values: "0=OFF 1=ON"
         // The names of groups of bits, as in "RX(0:0) TX(1:1){0=OFF 1=ON}". A line break here is also printed.
         const char* groups = nullptr;
         uint32_t valid = 0;     // the only valid value of a signature or a version
-        uint8_t name_width = 0; // if it is larger than the length of the longest name
+        uint8_t name_width = 0; // the width of a value's name, if it is larger than the longest name
         condition only_if;
         struct {
             uint32_t least = 0, most = 0;

@@ -14,7 +14,7 @@ struct field_list {
     void add(std::string name, const char* format, ...) __attribute__((format(printf, 3, 4)));
 };
 
-// Return the usual text of an address. BYTE is the printf format for one byte of a MAC address.
+// Return a MAC address or an IPv6 address as people write it. BYTE is the printf format for one byte of a MAC address.
 std::string mac_text(bytes address, const char* byte = "%02x", char separator = ':');
 std::string ipv6_text(bytes address);
 

@@ -94,7 +94,7 @@ std::optional<formats::version> nvm_get_image_version_bytes(formats::bytes heade
 // option ROM. If a package has several items of this type, the last one counts. All other files have version 0.
 formats::version nvm_get_image_version(formats::bytes file, uint16_t type);
 
-// Return an empty string if the trailer is empty.
+// Return the version in an image's trailer as a text, or an empty string if the image has no trailer.
 std::string nvm_format_trailer_version(const image_trailer_t& trailer);
 std::string nvm_format_rom_trailer_version(const image_trailer_t& trailer);
 bool nvm_version_text_valid(std::string_view text);

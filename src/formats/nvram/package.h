@@ -91,13 +91,15 @@ std::vector<uint8_t> build_package(bytes stream, std::span<const package_item> i
 // The package log is an item of the NVRAM: a text with a line for each package that was programmed. If a package was
 // begun but isn't finished, the log begins with the unfinished mark, its only line without tabs.
 using log_lines = std::vector<std::string>;
-log_lines package_log_lines(bytes log); // without a last line that has no line end
+log_lines package_log_lines(bytes log); // an incomplete last line is left out
 std::string package_log_line(bytes file, std::time_t time, uint32_t programmed, uint32_t item_mask);
 std::string unfinished_mark(bytes file, std::string_view options); // OPTIONS begin with a blank, or are empty
 bool is_unfinished_mark(std::string_view line);
-// Returns what the mark stores behind "OPTION=". Returns nothing if it doesn't store that, or is damaged.
+// Returns the value that the unfinished mark stores after "OPTION=", or nothing if the mark is damaged or doesn't
+// contain this option.
 std::optional<std::string> stored_in_mark(std::string_view mark, std::string_view option);
-// Leaves out the oldest lines if ROOM is too small. The last byte is always a NUL.
+// Returns the package log that consists of MARK and LINES. If ROOM bytes aren't enough, the oldest lines are left out.
+// The last byte is always a NUL.
 std::vector<uint8_t> package_log_of(std::string_view mark, const log_lines& lines, size_t room);
 
 }

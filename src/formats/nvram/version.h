@@ -10,7 +10,7 @@ inline constexpr size_t rom_record_size = 8;
 
 // The trailer of an image, and the bytes before it that belong to it.
 struct image_trailer_block_t {
-    std::array<uint8_t, 256> before; // if there are fewer than 256 bytes, they are at the end
+    std::array<uint8_t, 256> before; // if there are fewer than 256, the array begins with zeros
     image_trailer_t trailer;
 };
 pkg_status get_image_trailer(formats::bytes image, image_trailer_block_t& block);

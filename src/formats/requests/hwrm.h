@@ -63,7 +63,7 @@ enum hwrm_error : uint16_t {
 
 // To send a request, the tool writes it to this window in BAR 0, and then writes to the doorbell.
 inline constexpr uint32_t hwrm_window = 0x200, hwrm_window_size = 128, hwrm_doorbell = 0x300;
-// These two have the same purpose, but belong to the firmware of the KONG, another processor of the chip.
+// The request window and the doorbell for the firmware of the KONG, another processor of the chip.
 inline constexpr uint32_t hwrm_kong_window = 0xC00, hwrm_kong_doorbell = 0xD00;
 
 struct hwrm_req_hdr_t {
