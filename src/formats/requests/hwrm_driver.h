@@ -6,7 +6,7 @@ inline constexpr uint16_t hwrm_none = 0xFFFF; // used as an id, it means "none"
 inline constexpr uint16_t hwrm_self = 0xFFFF; // used as the number of a function, it means the sender
 
 // The response to every request that allocates something. Only a ring has a logical id. The id of a filter is longer,
-// and fills both members.
+// so it also uses the bytes of the logical id.
 struct hwrm_alloc_output {
     hwrm_resp_hdr_t hdr;
     uint16_t id, logical_ring_id;
