@@ -36,7 +36,7 @@ struct descriptors {
     std::deque<lm_packet_t*> free_descq, active_descq; // active: handed to the chip, the oldest first
     // These wait for the end of their flow, and for their aggregation buffers.
     std::deque<lm_packet_t*> aggregating, incomplete;
-    uint32_t stalls = 0; // why a transmit ring has refused packets since its last completion
+    uint32_t stalls = 0; // why the transmit ring has refused packets since its last completion; 0 if it hasn't
 };
 
 }

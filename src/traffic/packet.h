@@ -51,7 +51,7 @@ struct l2_packet_t {
         uint32_t flags = 0;
         uint16_t vlan_tpid = 0, tcp_mss = 0;
         uint8_t tcp_opt_size = 0, ipg = 0, torix_val = 0;
-        uint8_t status = 1; // 0 while the adapter has it
+        uint8_t status = 1; // 0 while the adapter is sending the packet
         uint32_t vntag_val = 0, tseq = 0;
         l2_tun_encap_t tun_encap{};
     } tx; // how to send the frame; the member rx is only used in received records

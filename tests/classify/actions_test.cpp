@@ -88,11 +88,11 @@ TEST(Activation, LeavesTheNeighboursAndTheNextRegionAlone) {
     EXPECT_EQ(bench.at(p4_sram + 8, 2), (words{0x00092222, 0x33334444}));
 
     EXPECT_EQ(activate(bench, rx, fmt_0, 256, {{mirror, 1}}), 1);
-    EXPECT_EQ(activate(bench, rx, fmt_2, 0, {{mirror, 1}}), 1); // it has no region
-    EXPECT_EQ(activate(bench, rx, fmt_1, 0, {{mirror, 1}}), 0); // nor such a format
+    EXPECT_EQ(activate(bench, rx, fmt_2, 0, {{mirror, 1}}), 1); // the format has no region
+    EXPECT_EQ(activate(bench, rx, fmt_1, 0, {{mirror, 1}}), 0); // there is no such format
     EXPECT_EQ((words{bench.at(p4_sram + 512), bench.at(0x1000620), state_of(bench.function, rx).action_address}),
               (words{0, 0, 10}));
-    EXPECT_EQ(lm_cfa_action_records(bench.function, tx, fmt_0, 0), 1); // not enabled
+    EXPECT_EQ(lm_cfa_action_records(bench.function, tx, fmt_0, 0), 1); // action records aren't enabled
 }
 
 TEST(Activation, PointsMirrorsAndInterfaceAtTheRightRecords) {
@@ -141,7 +141,7 @@ TEST(ExtendedRecords, LieAtTheNumberOfTheirActionRecord) {
     activate(bench.loaded(), rx, fmt_0, 11, {});
     EXPECT_EQ(lm_cfa_add_ext_ar(bench.function, rx, 3, 8, 0x5A, &address), 0);
     EXPECT_EQ((words{address, bench.at(p4_sram + 13824 + 8)}), (words{13824 + 11, 0x5A000000}));
-    EXPECT_EQ(lm_cfa_add_ext_ar(bench.function, rx, 4, 8, 0x5A), 1); // it has no region
+    EXPECT_EQ(lm_cfa_add_ext_ar(bench.function, rx, 4, 8, 0x5A), 1); // this kind has no region
 }
 
 TEST(Conversion, MovesAFullRecordToTheP4Layout) {

@@ -305,7 +305,7 @@ TEST(Wildcards, LieInSlicesWithTheProfileInTheHighest) {
 TEST(Wildcards, EveryKeyTypeHasItsBytes) {
     constexpr std::string_view keys[] = {
         "05 00 1234 abcdef 0a000001 0b000002 06 1234 0050",
-        "05 1234 abcdef 01 a1a2a3a4a5a6a7a8 06 1234 0050", // an IPv6 prefix has given way to its number
+        "05 1234 abcdef 01 a1a2a3a4a5a6a7a8 06 1234 0050", // the IPv6 prefix is replaced by its number
         "05 1234 abcdef 02 b1b2b3b4b5b6b7b8 06 1234 0050",
         "05 1234 0a000001 06 0050",
         "05 1234 0b000002 06 0050",
@@ -379,7 +379,7 @@ TEST(SourceProperties, HaveTheirChipsLayout) {
 }
 
 struct Eem : testing::Test {
-    EngineBench bench{p4_chip, 32 << 20}; // the smallest tables of one direction, once
+    EngineBench bench{p4_chip, 32 << 20}; // just enough memory for the smallest tables of one direction
     const cfa_lookup_t flow = key_of(exact_match, 12, {{l2_dst, 0x010203040506}, {lk_pri, 1}});
 
     void stage(engine side, std::initializer_list<act_field> switches) {
@@ -423,7 +423,8 @@ TEST_F(Eem, TablesGetAFlowAndItsRecord) {
     EXPECT_EQ(bench.at(0x1006480 + 16, 4), (words{0x28300000, 0x08101820, 0x6400A000, 0}));
     EXPECT_EQ(bench.at(0x1006420, 16), words(16, ~0u));
 
-    EXPECT_EQ(lm_cfa_add_eem_record(bench.function, rx, key_of(exact_match, 20, {}), 0), 1); // too long for this table
+    // The key is too long for this table.
+    EXPECT_EQ(lm_cfa_add_eem_record(bench.function, rx, key_of(exact_match, 20, {}), 0), 1);
     EXPECT_EQ(lm_cfa_add_eem_record(bench.function, tx, flow, 0), 1);
     EXPECT_GT(bench.memory.blocks_taken(), blocks);
     um_util_free_resources(bench.function);

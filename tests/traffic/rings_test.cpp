@@ -91,7 +91,7 @@ TEST_F(Rings, TagsAndTunnelsGoThroughTheClassificationsRecords) {
     const uint32_t action = lm_cfa_act_rec_base(function, classify::tx, engine.action_address);
     ASSERT_NE(action, 0u);
     EXPECT_EQ(sent_entry(1), (words{0, 0, action << 16, 0}));
-    EXPECT_EQ(sent_entry(3), (words{0, 0, 0, 0x10010000})); // the record's wish holds for one packet
+    EXPECT_EQ(sent_entry(3), (words{0, 0, 0, 0x10010000})); // the action record's setting is used for one packet only
     EXPECT_EQ(sent_entry(5), (words{0, 0, action << 16, 0}));
     function.hwrm.brought_up = true;
 }

@@ -1,4 +1,5 @@
-// From the staged fields of a format to its record in the chip.
+// Activates an action record: composes the record from the fields that the engineer has prepared, and writes it to the
+// chip.
 #include "classify/actions/actions.h"
 #include "classify/actions/records.h"
 #include "classify/lookups/contexts.h"
@@ -63,7 +64,7 @@ constexpr format_rule p4_rules[2][9] = {
 };
 // clang-format on
 
-// One activation of an action record.
+// What the functions below need to know to activate an action record.
 struct job {
     lm_device& device;
     engine side;

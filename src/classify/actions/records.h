@@ -70,6 +70,6 @@ int lm_cfa_add_multicast_record(lm_device& device, classify::engine side,
 int lm_cfa_alloc_ctr_idx(lm_device& device, classify::engine side, uint32_t index, uint32_t& counter);
 
 inline constexpr uint32_t nat_entries = 16;
-// Chips before p4 have no such tables: nothing is written, and they succeed.
+// Chips before p4 have no NAT tables. On these chips, the functions write nothing and return 0.
 int lm_cfa_add_nat_src_record(lm_device& device, classify::engine side, uint32_t index, const cfa_nat_t& record);
 int lm_cfa_add_nat_dst_record(lm_device& device, classify::engine side, uint32_t index, const cfa_nat_t& record);

@@ -182,7 +182,7 @@ std::optional<uint32_t> classify::nat_table_base(lm_device& device, engine side,
     constexpr std::pair<uint32_t, field> places[] = {{act_nsicr, low},  {act_ndicr, low},  {act_nsicr, high},
                                                      {act_ndicr, high}, {actp4_ntcr, low}, {actp4_ntcr, high}};
     const uint32_t base = formats::get(read(device, side, places[table].first), places[table].second) * 8;
-    if (base == 0) return {}; // not programmed: the action records lie there
+    if (base == 0) return {}; // A base of 0 means that there is no such table: the action records are at this address.
     return base;
 }
 

@@ -60,7 +60,8 @@ void point_p4_action(lm_device& device, const outer_headers& outer) {
 }
 
 void point_eem_action_in_sram(lm_device& device, const outer_headers& outer) {
-    // Until the flow has a key, the record written last is somebody else's, and may be a shorter one.
+    // The flow's record is written only when the flow gets its key. Until then, the record that was written last
+    // belongs to something else, and may be shorter.
     const uint32_t last = state_of(device, tx).action_address;
     if (!plan_for(device).actions[full_format].holds(last)) return;
 
@@ -84,7 +85,8 @@ void point_eem_action_in_host(const eem_staging& staged, const outer_headers& ou
     formats::put(staged.action_at, 0, record);
 }
 
-// The flow's record keeps its other fields. Its places in host memory are empty until it has a key.
+// Makes the record of an EEM flow point to the outer headers. The record's other fields stay as they are. If the flow
+// has no key yet, there is nothing in host memory to change.
 void point_eem_action(lm_device& device, const cfa_encap_t& headers, const outer_headers& outer) {
     const engine_state& own = state_of(device, tx);
     if (!own.eem.encap_at.empty()) std::ranges::copy(build_encap(device, headers), own.eem.encap_at.begin());
@@ -106,7 +108,8 @@ void point_interface(lm_device& device) {
                          own.active.bd_action);
 }
 
-// Such a key leads to a source record, and only now is there one.
+// Adds the source-property key that the engineer has prepared, if there is one. This is done only now, because such a
+// key leads to a source record, and there was none before.
 int add_pending_source_key(lm_device& device) {
     engine_state& own = state_of(device, tx);
     staged_key& pending = own.keys[source_property];

@@ -25,7 +25,8 @@ struct wildcard_key {
     ternary slice(uint32_t number) const;
 };
 
-em_key pack_em_key(const cfa_lookup_t& lookup, generation chip); // the result has no bits if there is no such key type
+// Packs the fields of an exact-match key. If there is no such key type, the result has 0 bits.
+em_key pack_em_key(const cfa_lookup_t& lookup, generation chip);
 
 uint8_t wildcard_slices(uint8_t key_id); // the number of 80-bit slices; 0 if there is no such key type
 // Replaces the prefix of the key's IPv6 address by its short number where the key type has one, and returns the packed

@@ -18,8 +18,8 @@ classify::ternary lm_cfa_pack_prof_tcam_key(const cfa_profile_key_t& key);
 int lm_cfa_add_prof_tcam_record(lm_device& device, classify::engine side, const cfa_profile_key_t& key, uint32_t index,
                                 uint32_t& taken);
 
-// Only for chips before p4: switches the exact-match and the wildcard lookup on with the given profile id, or off if
-// there is none. Returns 0, or 1 on p4 chips and if INDEX is too large.
+// Chooses the lookups for an entry of the profile table, which only chips before p4 have. A lookup is switched on if
+// its profile id is given, and off if not. Returns 0, or 1 if the chip is a p4 or INDEX is too large.
 int lm_cfa_cfg_prof_lookup(lm_device& device, classify::engine side, uint32_t index, std::optional<uint8_t> em_profile,
                            std::optional<uint8_t> tcam_profile);
 

@@ -25,7 +25,7 @@ constexpr struct {
 struct ipv6_header {
     word kind;
     uint8_t number;
-    uint8_t length; // as an extension header
+    uint8_t length; // the length of an extension header; 0 for other headers
 };
 
 // clang-format off

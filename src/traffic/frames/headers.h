@@ -38,7 +38,7 @@ inline void fill(room place, uint32_t byte) { std::fill_n(place.data(), place.si
 
 inline constexpr uint32_t control_length = 46, fcoe_length = 38, vft_length = 8, ptpv2_header_length = 34;
 
-uint32_t ptpv1_length(uint32_t kind); // 0: there is no such message
+uint32_t ptpv1_length(uint32_t kind); // returns 0 if there is no such message
 uint32_t ptpv2_length(uint32_t kind);
 uint32_t gre_length(uint32_t variant);
 uint32_t nge_options(uint32_t flags); // the second byte of an NGE header, for this tunnelFlag of a spec

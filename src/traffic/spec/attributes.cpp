@@ -114,7 +114,8 @@ bool read_tunnel_port(spec& s, const char* text) {
 
 std::string show_tunnel_port(const spec& s) { return std::to_string(s.tunnelL3DP); }
 
-// A preset fills only the first slots. The slots after these stay as they are.
+// Fills the list of IPv6 extension headers from a preset. If the preset is shorter than the list, the rest of the list
+// stays as it was.
 bool read_extensions(spec& s, const char* text) {
     const std::vector<word> presets[] = {{},
                                          {options},
@@ -143,8 +144,8 @@ std::string show_protocol(const spec& s) {
     return s.ipType == tcp ? "6" : s.ipType == udp ? "17" : s.ipType == icmp ? "1" : "random";
 }
 
-// If the member MODE is "random", the attribute accepts any text and ignores it, because the value is then chosen anew for
-// each packet.
+// If the member MODE is "random", the attribute accepts any text and ignores it, because the value is then chosen anew
+// for each packet.
 form unless_random(word_member mode, form value) {
     value.read = [=, read = value.read](spec& s, const char* text) { return s.*mode == word::random || read(s, text); };
     return value;
