@@ -1,4 +1,5 @@
-# Requests to the adapter's firmware: as words for scripts, and field by field from the templates of hwrmtmpl.tcl.
+# Sends requests to the adapter's firmware. A script can give a request as 32-bit words, or field by field with the
+# templates of hwrmtmpl.tcl.
 package provide _hwrm2util 1.0
 
 namespace eval _hwrm2util {

@@ -20,8 +20,8 @@ constexpr uint32_t page_registers[] = {0x400, 0x404}, window_view = 0x1000, in_p
 
 std::optional<platform::Location> pcicfg_dut_bdf;
 
-// Returns the device under test, or null if there is none. If none was chosen, this is the first function of the host;
-// but in no-PCI mode that function must not be taken for the adapter.
+// Returns the device under test. If none was chosen, this is the first function of the host. In no-PCI mode the result
+// is null then, because the host's first function isn't the adapter.
 platform::PciFunction* dut() {
     return pcicfg_dut_bdf || !dg_get_no_pci_mode() ? host::pci_function(pcicfg_dut_get_bdf()) : nullptr;
 }

@@ -13,4 +13,4 @@ extern const char tcl_al_device_usage[], tcl_al_pci_usage[], tcl_al_pcicfg_usage
 void tcl_al_update_cur_dev(Tcl_Interp* interp, uint32_t selection);
 
 extern bool reprog_mode;    // another program controls the tool: `device` prints XML
-extern uint32_t asic_count; // the number of chips on a board: 1 or 2
+extern uint32_t asic_count; // how many adapters `pci init` restores: 1 or 2

@@ -1,4 +1,5 @@
-// Answers questions about the selected device, from the Tcl array ::current, which the command `device N` fills.
+// Returns what commands need to know about the selected device. This comes from the Tcl array ::current, which the
+// command `device N` fills.
 #pragma once
 #include <cstdint>
 #include <tcl.h>

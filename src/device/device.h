@@ -9,7 +9,7 @@ struct pci_dev_info_t {
     uint32_t sriov_cap = 0;            // the offset of the SR-IOV capability, or 0
     uint32_t vf_bar[6] = {};           // BARs of the virtual functions; `pci init` writes them back
     std::unique_ptr<lm_device> device; // null if the function isn't one of our adapters
-    // It is listed, but its set-up failed. Its registers are reached through the configuration space.
+    // A hidden device is listed, but its set-up failed. Its registers are reached through the PCI configuration space.
     bool hidden = false;
     uint8_t board_idx = 0;
     uint16_t max_vfs = 0;
@@ -21,7 +21,7 @@ struct pci_dev_info_t {
 };
 
 namespace device {
-// match everything in a search; any_id is for vendor and device ids
+// Match everything when they are given as a filter. any_id is for vendor and device ids.
 inline constexpr uint32_t any = 0xFFFFFFFF, any_id = 0xFFFF;
 }
 
@@ -43,7 +43,7 @@ const char* dg_get_drv_state(); // the driver's state, such as "SETUP", or "" if
 
 // Fills INFO with the device's present state. Returns false if DEVICE isn't one of our adapters.
 bool dg_get_dev_info(const pci_dev_info_t& device, um_dev_info_t& info);
-// Returns the same for the selected device. If the device is hidden, only the size of its NVRAM is filled in.
+// Returns the state of the selected device. If the device is hidden, only the size of its NVRAM is filled in.
 um_dev_info_t dg_get_info();
 // Reads the size of the NVRAM in bytes from the chip, or returns 128 KiB if the chip can't be read.
 uint32_t dg_get_nvram_size();

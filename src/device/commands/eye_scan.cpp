@@ -185,8 +185,8 @@ eye_points eye_high_side_points(int edge, std::span<const double> rates) {
     return {edge};
 }
 
-// Returns how many standard deviations from the centre a bit error rate is reached, if the noise is normally
-// distributed.
+// Returns the distance from the centre, in standard deviations, at which this bit error rate is reached. The noise is
+// assumed to be normally distributed.
 double ber_to_q(double ber) {
     // The part of a normal distribution that is more than 0, 0.1, 0.2 ... standard deviations from the centre, on both
     // sides. It is rounded to four digits.

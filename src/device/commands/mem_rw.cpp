@@ -57,7 +57,8 @@ int tcl_mem_rw_parse(shell::args words, mem_op op, uint32_t width, bool secondar
     const std::span data(buffer.get(), size);
     if (op != mem_op::read && read_items(words.subspan(2), width, data) != 0) return 1;
 
-    // SERVICE may check this too, but DATA has no space for a part of an item.
+    // The length must be a multiple of the width, because DATA has no space for a part of an item. SERVICE may have
+    // more conditions.
     if (length % width != 0) {
         constexpr const char* names[] = {"read", "write", "fill"};
         say("Error: mem %s len %u not divisible by width (%u byte)\n", names[static_cast<uint32_t>(op)], length, width);

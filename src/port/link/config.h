@@ -73,7 +73,7 @@ inline port::mode_traits traits_of(const lm_pm_port_config_t& config) {
     return port::traits_of(config.port_mode, config.phy_selection);
 }
 uint8_t lm_hw_pm_get_phy_type(const lm_pm_port_config_t& config);
-// the order in which the SerDes core gets the lanes
+// Returns how the SerDes core must connect its lanes.
 port::lane_wiring lm_hw_pm_get_lane_map(const lm_pm_port_config_t& config);
-// the place of each port, in four bits for each
+// Returns the place of each port, in four bits for each port.
 uint32_t lm_hw_pm_get_swap_word(const lm_pm_port_config_t& config);

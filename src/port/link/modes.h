@@ -7,7 +7,7 @@ namespace port {
 // clang-format off
 enum port_mode : uint8_t {
     mode_1x10g, mode_2x10g, mode_4x10g, mode_1x25g, mode_2x25g, mode_1x40g, mode_1x50g,
-    // the first speed if the board's first PHY is used, the second one for the second PHY
+    // 2x10G if the port uses the board's first PHY, and the other mode if it uses the second one
     mode_2x10g_or_2x25g, mode_2x10g_or_1x50g,
     mode_1x100g, mode_2x50g, mode_4x25g,      // the modes after these are only used by the firmware
 };
@@ -19,10 +19,11 @@ struct mode_traits {
     // The number of ports, and the lanes of the first port as bits. The next port has the lanes that follow. Both are 0
     // if the tool can't set up this mode.
     uint8_t ports, first_lanes;
-    uint32_t speed;     // in Mb/s
-    uint8_t port_class; // compared with the board's: see config.cpp
-    uint8_t lane_bits;  // for the mode register of the port macro
-    int8_t routing;     // for the chip's mode register, or one of the two values above
+    uint32_t speed; // in Mb/s
+    // The number of ports, or 0 for some modes. It decides whether the order of the ports is swapped: see config.cpp.
+    uint8_t port_class;
+    uint8_t lane_bits; // for the mode register of the port macro
+    int8_t routing;    // for the chip's mode register, or one of the two values above
 };
 mode_traits traits_of(uint8_t mode, bool second_phy = false);
 

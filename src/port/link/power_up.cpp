@@ -44,7 +44,7 @@ void lm_hw_pm_reset_port_macro(job& at) {
     at.write(core_control, released);
 }
 
-// Sets the reference clock and waits until the SerDes core shows its id. It can't do that without a clock.
+// Sets the reference clock, and waits until the SerDes core shows its id. The core only does so while it has a clock.
 void lm_hw_pm_config_refclk(job& at) {
     constexpr uint32_t serdes_id = 0x900E, further_straps[] = {0x401013C, 0x4010140, 0x401014C};
     if (at.device.chip_cfg_id != chip_cfg::nimbra_b || at.config.core_type == vostrel) return;
