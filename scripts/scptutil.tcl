@@ -241,7 +241,7 @@ proc ts_write {address value} {
 proc ts_await {address mask wanted complaint {ms 50} {step 1}} {
     set end [expr {[clock milliseconds] + $ms}]
     while {1} {
-        # decided before the read, because a busy host may pause between the two
+        # The end of the wait is decided before the register is read, because a busy host may pause between the two.
         set last [expr {[clock milliseconds] >= $end}]
         set value [reg read $address]
         if {$value == 0xffffffff} ts_need_adapter

@@ -211,7 +211,7 @@ namespace eval _bmutils {
 
     ts_suite rx_pfc_test {} "Sends the port a pause frame for each class, which must stop only its own." {
         without_firmware {
-            # the MAC has no link, so its speed isn't known
+            # If the MAC has no link, its speed isn't known, and 10 Gbit/s are assumed.
             if {[scan [lindex [driver link_state] 1] %d gbps] != 1} { set gbps 10 }
             obeying pfc {
                 for {set class 0} {$class < 8} {incr class} {

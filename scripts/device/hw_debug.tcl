@@ -45,7 +45,7 @@ ts_command fw_sync {} "Have the firmware update its images' second copies" {
 # chip starts.
 namespace eval _hwdbg {
     proc otp_values {} {
-        # the firmware returns only the values that are asked for
+        # The firmware returns only the values that are asked for, so this asks for all of them.
         set burnt [test_hwrm_mfg_otp_qcfg -quiet -enables 0xf]
         dict map {name field} {crid crid srtrid srt_rev_id crtrid crt_rev_id} { dict get $burnt $field }
     }

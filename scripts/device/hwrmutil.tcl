@@ -5,7 +5,7 @@ package provide _hwrm2util 1.0
 namespace eval _hwrm2util {
     variable sequence 0 timeout_ms 2000
     variable window_words 32 response_size 512 unanswered 0xdeadbeef
-    # for each channel: a window in BAR 0 for the request, and its doorbell
+    # For each channel: the window in BAR 0 that takes the request, and its doorbell.
     variable channels {main {0x200 0x300} kong {0xc00 0xd00} debug {0 0x100}}
     variable header_size 16
     variable awaited {} ;# for each device and channel: the buffers that the firmware may still write to
@@ -30,7 +30,7 @@ namespace eval _hwrm2util {
     # even if the firmware refuses the request.
     proc exchange {type body {channel main}} {
         namespace upvar ::_hwrm2util sequence sequence response_size size awaited awaited
-        # these requests read memories
+        # These requests read memories, and have a channel of their own.
         if {$channel eq "main" && $type >= 0xff10 && $type <= 0xff12} { set channel debug }
         lassign [dict get $::_hwrm2util::channels $channel] window doorbell
         set sequence [expr {($sequence + 1) & 0xffff}]
@@ -51,7 +51,7 @@ namespace eval _hwrm2util {
         }
         dict lappend awaited $::current(DEV),$channel $address
         set answer [wait_for_answer $address]
-        # the firmware responds in order, so all earlier buffers are free too
+        # The firmware responds in the order of the requests, so the buffers of all earlier requests are free too.
         foreach done [dict get $awaited $::current(DEV),$channel] { hmem free $done }
         dict unset awaited $::current(DEV),$channel
         return $answer

@@ -74,7 +74,8 @@ ts_command reset {{what all}} "Reset the function (mac), restart the firmware (r
     if {$what eq "rodod"} return
 
     lassign {1 2 5000} this_function with_pcie patience_ms
-    # the reset takes the driver's rings away; if the driver can't be stopped, the reset is needed all the more
+    # The reset takes the driver's rings away. If the driver can't be unloaded, the reset is still useful, so it isn't
+    # left out.
     catch unload_drv
     ts_with_patience $patience_ms { test_hwrm_func_reset -quiet -func_reset_level $this_function }
     if {$what eq "all"} { test_hwrm_fw_reset -quiet -selfrst_status $with_pcie } ;# takes effect at the next warm boot

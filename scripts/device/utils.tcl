@@ -7,7 +7,7 @@ ts_command ping_rodod {} "Answer 0 when the processor that runs the firmware ans
         if {$dazorez} { return 0 }
         return [expr {[catch { reg read $::RODOD(bpe_stat) } state] || ($state >> 24 & 0xf) != $running}]
     }
-    # sent without its template, because this runs each time a driver is loaded
+    # This request is sent without its template to save time, because this runs each time a driver is loaded.
     lassign {0x0000 0x00020a01} ver_get interface_1_10_2
     return [catch { send_hwrm_req $ver_get $interface_1_10_2 }]
 }

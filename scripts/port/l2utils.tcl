@@ -205,7 +205,7 @@ ts_suite rx_test {-- {ATTRIBUTE VALUE ...}} "Takes the frames that arrive, and c
 Among others' frames it knows them by their addresses, so one must be no broadcast and not random." {
     _l2utils::need_running_driver
     set wanted [gen_pkt {*}[ts_words]]
-    # made from two sets of packets, to leave out random addresses
+    # The frames are made twice. Random addresses then differ between the two, and aren't used to recognise frames.
     set marks [_l2utils::marks_of [concat $wanted [gen_pkt {*}[ts_words]]]]
     set frames [_l2utils::await [llength $wanted] $marks]
     _l2utils::check_frames {} [_l2utils::spec [ts_words]] $frames [llength $wanted]

@@ -15,7 +15,7 @@ namespace eval _access_phy {
         reg write $::IPC(nw_serdes_mdio_mode) $clause
         reg write $mii_command [expr {$running | $word}]
         ts_await $mii_command $running 0 "the MII cycle doesn't end"
-        # the register has the result only after the cycle has ended
+        # The register has the result only after the cycle has ended.
         format 0x%04x [expr {[reg read $mii_command] & 0xffff}]
     }
 

@@ -1,5 +1,6 @@
 namespace eval _cfa_ar {
-    # the TCAM entries that the tests overwrite: behind those of the driver, and before the defaults of the ports
+    # The TCAM entries that the tests overwrite. They are behind those of the driver, and before the defaults of the
+    # ports.
     variable low 5 high 6
     # The profile of the keys that the tests add. These keys stay in the chip. Other keys have profile 0 or a low
     # number.
@@ -148,7 +149,7 @@ namespace eval _cfa_ar {
         variable low
         variable profile
         set version [expr {$kind eq "TCAM" && $type == 7 ? "ipv6" : "ip"}]
-        # fills each word of an exact key's record with a part of the key
+        # Each word of an exact key's record then contains a part of the key.
         set fields [expr {$kind eq "EM" ? [list "l2_dst [address 7]" {l3_src 10.0.0.1} {l3_dst 10.0.0.2}] : {}}]
         with_filters $side {
             foreach {drop fate} {0 passes 1 drops} {

@@ -89,7 +89,7 @@ namespace eval _cpu {
         set registers {}
         set bits {}
         for {set register 0} {$register < $parties} {incr register} {
-            # only the low 16 bits have a meaning
+            # Only the low 16 bits have a meaning.
             set granted [expr {[reg read [mutex_grant $processor $register]] & 0xffff}]
             if {$granted == 0} { lappend registers $register }
             set used [expr {$used | $granted}]
@@ -273,7 +273,7 @@ namespace eval _cpu {
         variable words
         if {[string match NJ_* $::current(CHIP_CFG)]} { ts_skip "this chip's older DMA engine isn't known well enough" }
         lassign [dict get $spaces $processor] host rodod
-        # the address for the processor itself, for the RodOD and for the host
+        # The list has the address for the processor itself, for the RodOD and for the host.
         ::_primate_hdma::check_copy $processor $host $words [list 0 $rodod $host]
     }
 

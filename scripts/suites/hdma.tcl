@@ -81,13 +81,13 @@ namespace eval _primate_hdma {
         set before [words_at [registers_of $engine $descriptor] 11]
         ts_with_buffer buffer $bytes {
             hmem fill $buffer $bytes 0x5a5a5a5a
-            # if the engine doesn't finish, the descriptor stays as it is, because the engine still needs it
+            # If the engine doesn't finish, the descriptor isn't restored, because the engine still needs it.
             ts_finally {
                 prepare $engine $descriptor $source $buffer
                 go $engine $descriptor $bytes
                 set has_copied [status $engine $descriptor]
                 write_words [registers_of $engine $descriptor] $before
-                # clears the report that it is done
+                # This clears the engine's report that the descriptor is done.
                 reg write [expr {[lindex [dict get $engines $engine] 0] + 0x8}] [expr {1 << $descriptor}]
             } {}
             set words [expr {$has_copied ? [ts_host_words $buffer $count] : {}}]

@@ -43,9 +43,9 @@ namespace eval _memtest {
         return {1 0}
     }
 
-    # Some memories have a word for each port, or for each of the ten queues of a port. On a chip with fewer ports, they
-    # are shorter. For such a memory, returns a number of words of which every chip has a multiple. For other memories,
-    # returns WORDS.
+    # Some memories have a word for each port, or for each of the ten queues of a port. On a chip with fewer ports they
+    # end earlier. For such a memory, returns the number of words after which it may end, for example 10 if it can have
+    # 10, 20 or 30 words. For other memories, returns WORDS.
     proc step_of {words} {
         switch -glob $::current(CHIP_CFG):$words {
             KQ_*:41               { return 40 }

@@ -31,7 +31,7 @@ namespace eval _omdmi {
         expr {$pointer == 0 ? 0 : $pointer + $origin}
     }
 
-    # The last byte must be the sum of all others.
+    # The last byte must be the low byte of the sum of all others.
     proc check_sum {name bytes} {
         set sum [expr {[tcl::mathop::+ {*}[lrange $bytes 0 end-1]] & 0xff}]
         ts_check {$sum == [lindex $bytes end]} \

@@ -31,7 +31,7 @@ platform::PciFunction* dut() {
 int open_window(uint32_t address) {
     uint32_t vendor = 0;
     if (pcicfg_dut_read(pci_cfg::vendor_id, 2, &vendor) != 0) return -1;
-    // a virtual function's vendor id reads as all ones
+    // The vendor id of a virtual function reads as 0xFFFF.
     if (vendor != maker::vendor_id && vendor != pci_cfg::nobody) return -1;
 
     for (const uint32_t page : page_registers) {

@@ -89,7 +89,7 @@ int device::unload(pci_dev_info_t& device) {
 void device::set_up_anew(pci_dev_info_t& device) {
     device.vf_devices.clear();
     auto fresh = std::make_unique<lm_device>(*device.pci_info.io);
-    // the firmware of the old board, if it is still there, may write responses to this memory
+    // If the old board is still in its place, its firmware may still write responses to this memory.
     fresh->hwrm = std::move(device.device->hwrm);
     fresh->loans = std::move(device.device->loans);
     device.device = std::move(fresh);

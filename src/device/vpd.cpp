@@ -6,7 +6,7 @@
 namespace {
 
 constexpr uint8_t vpd_capability = 3;
-// the flag `ready` is the bit above the address
+// The flag `ready` is the bit above the address.
 constexpr uint32_t address_register = 2, data_register = 4, ready = 0x8000;
 
 bool read_dword(uint32_t capability, uint32_t address, uint32_t& value) {

@@ -27,7 +27,7 @@ void report_link(lm_device& device, bool up, uint32_t speed);
 int lm_init_phy(lm_device& device);
 int lm_set_phy_link_params(lm_device& device, uint32_t medium, uint32_t flow_control, uint8_t phy_num);
 
-// whether the link is up; MEDIUM receives its speed code and medium
+// Returns whether the link is up. MEDIUM receives the speed code and the medium.
 bool um_phy_get_link_state(lm_device& device, uint32_t& medium);
 
 // Read the firmware of an external PHY from the NVRAM. They return 0, or -1 if the NVRAM has none, if OFFSET is behind

@@ -178,7 +178,7 @@ int device::list_devices(Tcl_Interp* interp) {
 int device::list_all_devices(Tcl_Interp*, shell::args) {
     disp_devices();
     for (const pci_dev_info_t* device : br_devices()) disp_dev_line(*device);
-    // the prompt of a hidden device has this colour
+    // The prompt of a hidden device has this colour.
     if (dg_current() && dg_current()->hidden) dg_os_set_color(colour::hidden);
     return TCL_OK;
 }

@@ -62,7 +62,7 @@ struct lm_pm_port_config_t {
 
     bool phy_selection = false; // the port uses the board's second PHY
     uint8_t external_phy_type = 0, external_phy_address = 0, ext_phy2_type = 0;
-    // numbers of GPIO pins
+    // The numbers of GPIO pins.
     uint8_t sfp_ctrl_tx_laser = 0, sfp_ctrl_pwr_dis = 0, qsfp_ctrl_lp_mode = 0, qsfp_ctrl_reset = 0;
     uint8_t fw_led_mode = 0, led_mode = 0, led0_speeds = 0, led1_speeds = 0;
 };
