@@ -1,5 +1,6 @@
-# The command `tdwxbwr`, which replaces the whole NVRAM of an adapter. If the working folder has no start.tcl, the
-# production tool passes its arguments to this command, and ends with the code that it returns.
+# The command `tdwxbwr`, which programs an adapter again: its firmware package, its MAC addresses or its VPD. If the
+# working folder has no start.tcl, the production tool passes its arguments to this command, and ends with the code that
+# it returns.
 package provide _reprog 1.0
 
 namespace eval _reprog {

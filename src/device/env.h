@@ -31,4 +31,5 @@ void set_up_anew(pci_dev_info_t& device);
 
 }
 
-void dg_drv_poll_all(); // Services every device. The tool calls this again and again while it waits.
+// Services every device, if one of them is selected. The tool calls this again and again while it waits.
+void dg_drv_poll_all();

@@ -117,7 +117,7 @@ TEST(DeviceTable, KeepsWhatItKnewWhenTheAdapterGoes) {
     bench.device();
     const um_dev_info_t before = dg_get_info();
     int failed = 0;
-    for (int access = 0; access < 50; ++access) { // at any moment of the refresh
+    for (int access = 0; access < 50; ++access) { // the adapter disappears at a different access each time
         bench.board->fail("removed=" + std::to_string(access));
         failed += dg_refresh_cur_dev() != 0;
         bench.board->repair();

@@ -36,20 +36,20 @@ TEST(FirmwareMemory, TakesWholeItemsOrNothing) {
         {read, 4, "0xc", 0, "0000000:........ ........ ........ a5a5a5a5\n"},
         {read, 8, "0x10 8", 0, "0000010:ccddeeff-8899aabb\n"},
         {read, 1, "0x10 16", 0, "00000010: ff ee dd cc  bb aa 99 88  00 00 00 00  00 00 00 00  ................\n"},
-        {read, 4, "0x20", 1, ""}, // the service has said why
+        {read, 4, "0x20", 1, ""}, // the error message comes from the service
 
         {read, 4, "", 1, "Error: Missing mem address\n"},
         {read, 4, "here", 1, "Error: Invalid mem address\n"},
         {fill, 4, "0", 1, "Error: Missing len argument\n"},
         {read, 4, "0 0", 1, "Error: Invalid len\n"},
-        {read, 4, "0 -4294967292", 1, "Error: Invalid len\n"}, // 4, if it were cut to 32 bits
+        {read, 4, "0 -4294967292", 1, "Error: Invalid len\n"}, // would be 4 if only 32 bits were read
         {read, 4, "0 0x100000004", 1, "Error: Invalid len\n"},
         {read, 8, "0", 1, "Error: Cannot alloc mem data\n"},
         {write, 2, "0 6 7 7", 1, "Error: Missing 1 data\n"},
         {write, 2, "0 6 7 x 7", 1, "Error: Invalid mem data\n"},
         {read, 4, "0 6", 1, "Error: mem read len 6 not divisible by width (4 byte)\n"},
         {fill, 4, "0 3 7", 1, "Error: mem fill len 3 not divisible by width (4 byte)\n"},
-        {read, 2, "0 2", 0, "0000000:0001\n"}, // still what it was
+        {read, 2, "0 2", 0, "0000000:0001\n"}, // the commands that failed have changed nothing
     };
     Bench bench("none");
     memory.fill(0);
