@@ -36,7 +36,8 @@ enum class direction { rx, tx };
 
 }
 
-// If OWNERSHIP is 0, the next bring-up powers up the port macro again.
+// Stores whether the tool controls the port macro. If OWNERSHIP is 0, it doesn't, and the next bring-up powers up the
+// port macro again.
 void lm_set_ownership(lm_device& device, uint32_t ownership);
 
 // Read or write one kind of flow control, for one direction, of the function's port. They return 0 or -1.

@@ -2,7 +2,7 @@
 #pragma once
 #include "chip/lm_device.h"
 
-// The first number of both results is the version of their format, 1.
+// The first number of each array is the version of its format, 1.
 std::array<uint64_t, 69> lm_get_stats(const lm_device& device);      // counters of the chip
 std::array<uint64_t, 10> lm_get_port_stats(const lm_device& device); // counters of the driver
 

@@ -1,5 +1,5 @@
-// The steps that bring up a port: from its configuration to its link. Those that return an int return 0, or -1 after
-// they have traced an error.
+// The steps that bring up a port, from its configuration to its link. The functions that return an int return 0, or
+// trace an error and return -1.
 #pragma once
 #include "port/link/config.h"
 #include "port/macro.h"
@@ -41,7 +41,7 @@ public:
     lm_device& device;
     macro& shared = macro_of(device);
     lm_pm_port_config_t config = lm_fill_pm_port_config(device);
-    bool core_failed = false; // in this job, the SerDes core isn't started again
+    bool core_failed = false; // the SerDes core didn't start, and this job doesn't try again
 
 private:
     sequence accesses;

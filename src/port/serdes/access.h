@@ -17,12 +17,12 @@ enum : int {
     PHYHUB_E_MICROCODE = -13,
 };
 
-// A register's 32-bit address is its number plus one of these three, which select the PCS, the PCS registers that the
-// whole core shares (MAIN0), or the PMD.
+// A register's 32-bit address is the register's number plus one of these three constants. They select the PCS, the PCS
+// registers that exist once for the whole core (MAIN0), or the PMD.
 constexpr uint32_t PHYHUB_REG_PCS = 0x70000000, PHYHUB_REG_MAIN0 = 0x70100000, PHYHUB_REG_PMD = 0x70010000;
-// An access to an address with this bit does nothing: a read gives 0.
+// If an address has this bit, a write does nothing, and a read returns the value 0.
 constexpr uint32_t PHYHUB_REG_SKIP = 1 << 23;
-constexpr uint32_t PHYHUB_REG_LANE = 1 << 27; // bits 26:24 hold the lane; the access's lane mask is ignored
+constexpr uint32_t PHYHUB_REG_LANE = 1 << 27; // bits 26:24 of the address select the lane, not the lane mask
 
 constexpr uint32_t PHYHUB_BUS_MERGES = 1;    // the bus takes mask << 16 | data, and changes only the masked bits
 constexpr uint32_t PHYHUB_BUS_TAKES_AER = 2; // bits 31:16 of an address select the lane, the PLL and the PCS or PMD
@@ -43,9 +43,10 @@ struct phyhub_bus_t {
 };
 
 constexpr uint32_t PHYHUB_ACCESS_CLAUSE45 = 1; // lanes are selected as in clause 45, not as in clause 22
-// Bits 4:0 of device_override replace the device number of every access.
+// Flags of device_override. Its lowest five bits can replace the device number in an address: always, or only if that
+// number is 0, which stands for the PCS.
 constexpr uint32_t PHYHUB_DEVICE_ALWAYS = 1 << 30;
-constexpr uint32_t PHYHUB_DEVICE_FOR_PCS = 1U << 31; // they replace only device number 0, which is the PCS
+constexpr uint32_t PHYHUB_DEVICE_FOR_PCS = 1U << 31;
 
 struct phyhub_access_t {
     void* user = nullptr; // the first argument of every callback
@@ -62,10 +63,12 @@ struct phyhub_access_t {
 // lane 0. If VALUE is above 0xFFFF in a write, it is mask << 16 | data, and only the masked bits change. The functions
 // return 0, or the sum of the bus's error codes.
 int phyhub_reg_read(const phyhub_access_t& access, uint32_t address, uint32_t& value);
-// Reads from the lowest of the lanes 0 to 7, for cores with eight lanes.
+// Like phyhub_reg_read, but also for cores with eight lanes: always reads from the lowest lane in the access's lane
+// mask.
 int phyhub_reg_read8(const phyhub_access_t& access, uint32_t address, uint32_t& value);
 int phyhub_reg_write(const phyhub_access_t& access, uint32_t address, uint32_t value);
-// Writes one lane (LANE_CODE 0 to 3), or several: 4 means lanes 0 and 1, 5 means lanes 2 and 3, 6 means lanes 0 to 3.
+// Writes a register on one lane (LANE_CODE 0 to 3) or on several lanes: 4 means lanes 0 and 1, 5 means lanes 2 and 3, 6
+// means lanes 0 to 3.
 int phyhub_reg_write_lane(const phyhub_access_t& access, uint32_t lane_code, uint32_t address, uint32_t value);
 
 // Writes a field of a PMD register on each of the lanes 0 to 3 that the access's lane mask contains. If the mask is
@@ -77,7 +80,8 @@ int phyhub_bus_read(const phyhub_access_t& access, uint32_t address, uint32_t& v
 int phyhub_bus_write(const phyhub_access_t& access, uint32_t address, uint32_t value);
 int phyhub_bus_write_disabled(const phyhub_access_t& access, uint32_t& disabled);
 
-// The microcontroller has a set of variables for each lane. Returns the lane whose variables belong to this access.
+// Returns the number of the lane whose variables belong to this access. The microcontroller in the PMD has a set of
+// variables for each lane.
 uint8_t phyhub_lane_index(const phyhub_access_t& access);
 // Finds the first lane and the number of lanes of the port that the access's lane mask describes. If no port can have
 // this mask, COUNT is the number of the core's lanes. Returns 0 or a PHYHUB_E code.

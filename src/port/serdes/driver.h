@@ -1,5 +1,6 @@
-// A SerDes driver is a table of operations, phyhub_driver_t. Each operation gets a `phy`, which remembers the first
-// failure (lanes.h). So an operation returns what it has read, and phyhub_call returns the error code.
+// The drivers for the SerDes cores. A driver is a table of operations, phyhub_driver_t. Each operation gets a `phy`,
+// which remembers the first failure (lanes.h). So an operation returns the value that it has read, and not an error
+// code. phyhub_call runs an operation and returns the error code.
 #pragma once
 #include "port/serdes/pmd/micro.h"
 #include "port/serdes/records.h"
@@ -46,16 +47,17 @@ struct phyhub_autoneg_status_t {
     uint32_t enabled = 0, done = 0, data_rate = 0, type = 0;
 };
 
-// The state of an autonegotiation in which software exchanges the pages, and not the PCS. Page 0 is the base page.
+// The state of an autonegotiation in which software exchanges the pages with the link partner, instead of the PCS. Page
+// 0 is the base page.
 struct phyhub_autoneg_pages_t {
     using page = std::array<uint16_t, 3>;
     std::array<page, 4> local = {}, received = {};
     uint32_t built = 0, local_count = 0, received_count = 0;
-    uint32_t mode = 0; // with PHYHUB_AN_OUI, the base page offers no speeds
+    uint32_t mode = 0; // if it is PHYHUB_AN_OUI, the base page offers no speeds
 };
 
-// A request to override one field of the PCS's speed configuration. If IS_MAIN isn't 0, the override takes effect at
-// once. Otherwise it is stored in one of four sets, each of which replaces the configuration of one speed id.
+// A request to override one field of the PCS's speed configuration. If IS_MAIN isn't 0, the override takes effect
+// immediately. Otherwise it is stored in one of four sets. Each set replaces the configuration of one speed id.
 struct phyhub_pcs_userspeed_t {
     uint32_t is_main = 0, type = 0, value = 0, set = 0;
 };
@@ -70,7 +72,8 @@ struct placement {
     uint32_t first, count;
 };
 
-// A core or port for the time of one operation: its handle, its driver, and the records that describe its family.
+// What an operation works on: a SerDes core or one of its ports. It contains the handle, the driver, and the records
+// that describe the family of the core.
 struct phy {
     const phyhub_phy_access_t& handle;
     const phyhub_driver_t& driver;
@@ -135,7 +138,7 @@ struct phyhub_driver_t {
     set<bool, int32_t>                         phy_tx_pi_freq_override_set = {};
     get<int32_t>                               phy_tx_pi_freq_override_get = {}, phy_rx_ppm_get = {};
     set<const phyhub_phy_rx_t&>                phy_rx_set = {};
-    get<phyhub_phy_rx_t, bool>                 phy_rx_get = {}; // argument: resume adaptation if reading stopped it
+    get<phyhub_phy_rx_t, bool>                 phy_rx_get = {}; // argument: whether to resume adaptation
     set<>                                      phy_rx_restart = {}, phy_rx_adaptation_resume = {};
     get<u32>                                   phy_rx_pmd_locked_get = {}, phy_rx_signal_detect_get = {};
     get<u32, u32>                              phy_eye_margin_est_get = {}; // side: 0 left, 1 right, 2 upper, 3 lower

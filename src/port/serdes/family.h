@@ -9,8 +9,8 @@ namespace serdes {
 
 inline constexpr uint8_t qscf_oui_flags[] = {15, 14, 13, 12};
 
-// The fields of PCS registers that have another place in a qsce core. The default values are those of Qscf and Qscf16.
-// The fields that have the same place in all cores are in pcs.h.
+// The register fields of the PCS that have another address in a qsce core than in other cores. The default values are
+// the addresses in Qscf and Qscf16 cores. Fields with the same address in all cores are in pcs.h.
 // clang-format off
 struct pcs_layout {
     bits link_up        = pcs(0xC161, 1),      link_fault  = pcs(0xC160, 2);
@@ -54,7 +54,7 @@ struct autoneg_quirks {
     bool rs_fec_at_any_speed = false; // if false, the base page requests RS FEC only with 100G
     bool partner_always_fec_able = false;
     bool starts_speed_before_off = false;
-    // The speed ids to which these offers of 25G lead if software exchanges the pages.
+    // The speed ids that result if both sides offer 25G and software exchanges the pages of the autonegotiation.
     speed_id full_25g, short_25g, oui_25g_cable;
 };
 

@@ -1,6 +1,6 @@
-// Reads and writes registers on some lanes of a SerDes core, for the time of one operation. A `lanes` object remembers
-// the first failure. After it, reads return 0, and writes and waits do nothing. So a sequence of accesses needs no
-// checks in between: the caller checks the status once, at the end.
+// Reads and writes registers on one or several lanes of a SerDes core. A `lanes` object is used for one operation, and
+// remembers the first failure. After a failure, reads return 0, and writes and waits do nothing. So a sequence of
+// accesses needs no checks in between: the caller checks the status once, at the end.
 #pragma once
 #include "port/serdes/access.h"
 #include <span>
@@ -44,7 +44,7 @@ public:
     void modify(bits reg, uint16_t mask, uint32_t data) const;
     void wait(uint32_t us) const;
 
-    void fail(int code) const; // does nothing if CODE is 0, or after an earlier failure
+    void fail(int code) const; // stores the first error code that isn't 0
     bool ok() const { return *first_failure == 0; }
     int status() const { return *first_failure; }
 

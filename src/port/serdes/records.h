@@ -15,7 +15,7 @@ enum : uint32_t {
     PHYHUB_CORE_KAVREL16_PMD, PHYHUB_CORE_NONE,
 };
 // clang-format on
-// A flag of the handle: the transmitter's settings include its driver mode.
+// A flag of the handle. If it is set, phy_tx_set also sets driver_mode, the mode of the transmitter's output stage.
 constexpr uint32_t PHYHUB_PHY_TX_DRIVER_MODE = 1 << 4;
 constexpr uint32_t PHYHUB_PHY_PCS_BYPASSED = 1 << 16;
 
@@ -76,9 +76,9 @@ enum : uint32_t { PHYHUB_REFCLK_156 = 0, PHYHUB_REFCLK_125 = 1 };
 // drivers then refuse a speed that needs another setting of the PLL.
 constexpr uint32_t PHYHUB_KEEP_PLL = 1;
 
-// Replaces the PLL setting and the oversampling mode that a driver would choose for a speed. BY_KEY holds settings for
-// a speed id (qsce), or for all speeds under the key 0 (Qscf). BY_LANE holds settings for the port that begins at this
-// lane. If both have a setting, that of BY_LANE is used.
+// PLL settings and oversampling modes that replace those that a driver would choose for a speed. BY_LANE has a setting
+// for the port that begins at this lane. BY_KEY has a setting for each of the KEYS: on a qsce core, a key is a speed
+// id; on a Qscf core, the key 0 stands for all speeds. If both have a setting, that of BY_LANE is used.
 struct phyhub_pll_override_t {
     struct setting {
         uint16_t pll_code = 0, osr_mode = 0xFFFF;
@@ -154,8 +154,8 @@ struct phyhub_lane_mask_cfg_t {
 };
 
 enum : uint32_t { PHYHUB_LOAD_NONE, PHYHUB_LOAD_INTERNAL, PHYHUB_LOAD_EXTERNAL };
-// If something other than the driver loads the microcode, a driver without PCS initialises the core in two calls: one
-// with PHYHUB_INIT_UNTIL_LOAD before the load, and one with PHYHUB_INIT_AFTER_LOAD after it.
+// Flags of core_init for a core whose PCS isn't used. If the caller loads the microcode itself, it calls core_init
+// twice: with PHYHUB_INIT_UNTIL_LOAD before it loads the microcode, and with PHYHUB_INIT_AFTER_LOAD afterwards.
 constexpr uint32_t PHYHUB_INIT_UNTIL_LOAD = 1 << 0, PHYHUB_INIT_AFTER_LOAD = 1 << 1;
 constexpr uint32_t PHYHUB_INIT_VERIFY = 1 << 2, PHYHUB_INIT_PASS1_ONLY = 1 << 3, PHYHUB_INIT_PASS2_ONLY = 1 << 4,
                    PHYHUB_INIT_PLL_OPTION = 1 << 12, PHYHUB_INIT_HIGH_SPEED = 1 << 13;

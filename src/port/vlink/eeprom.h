@@ -14,10 +14,11 @@ enum class last_try { plain, after_power_cycle };
 
 }
 
-// Reads any number of bytes. Stops at the first transfer that fails, and returns its result.
+// Reads any number of bytes from the module's EEPROM, in several transfers. If a transfer fails, the function returns
+// the result of that transfer and doesn't read the rest.
 vlink::result vlink_sfp_eeprom_read(vlink::handle on, uint8_t page, uint16_t address, std::span<uint8_t> bytes);
 
-// These functions read up to 16 bytes, each for one kind of cage.
+// Read up to 16 bytes from the module's EEPROM. Each function is for one kind of PHY or SerDes.
 vlink::result vlink_QP21_sfp_eeprom_read(vlink::handle on, uint8_t page, uint16_t address, std::span<uint8_t> bytes);
 vlink::result vlink_QP22_sfp_eeprom_read(vlink::handle on, uint8_t page, uint16_t address, std::span<uint8_t> bytes);
 vlink::result vlink_ksc_sfp_eeprom_read(vlink::handle on, uint8_t page, uint16_t address, std::span<uint8_t> bytes,

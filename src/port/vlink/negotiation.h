@@ -52,8 +52,8 @@ void vlink_ext_phy_pause_read(vlink::handle on, vlink_vars_t& vars);
 bool vlink_ext_phy_fc_resolve(vlink::handle on, vlink_vars_t& vars); // returns whether it was negotiated
 void vlink_ext_phy_an_status(vlink::handle on, vlink_vars_t& vars);
 
-// Stores the state and the speed of a link. If the speed isn't supported, the link counts as down, and the function
-// fails.
+// Stores the state and the speed of a link. If the speed isn't supported, the function stores that the link is down,
+// and returns `failed`.
 vlink::result vlink_gp_status_apply(vlink::handle on, vlink_vars_t& vars, bool up, uint32_t speed_field,
                                     uint16_t duplex);
 

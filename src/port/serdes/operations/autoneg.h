@@ -12,7 +12,7 @@ constexpr bits an_kinds       = pcs(0xC1C0, 10, 8), an_lanes       = pcs(0xC1C0,
 // These two fields are single bits of an_kinds.
 constexpr bits an_cl73        = pcs(0xC1C0, 8),     an_next_pages  = pcs(0xC1C0, 10);
 constexpr bits an_error_timer = pcs(0x9251);
-// Only model 21 has these two fields.
+// Only cores of model 21 have these two fields.
 constexpr bits base_25g       = pcs(0xC1C8, 11, 0), base_25g_short = pcs(0xC1C9, 11, 0);
 
 }

@@ -31,7 +31,8 @@ void lane_config_write(const phy& port, const uc_lane_config& config); // leaves
 void lane_config_apply(const phy& port, const uc_lane_config& config);
 void lanes_init(const phy& port, const phyhub_polarity_t& polarity, std::span<const phyhub_phy_tx_t> tx);
 
-// Whether the microcode that runs in the core can be kept. If not, it is stopped.
+// Whether the core already runs microcode that is undamaged and can be kept. If not, the microcontroller is held in
+// reset.
 bool firmware_keep(const phy& core, const phyhub_core_init_config_t& config);
 
 // interface.cpp
@@ -68,7 +69,7 @@ uint32_t phy_loopback_get(const phy& port, uint32_t type);
 constexpr int16_t phyhub_phy_tx_t::*tx_values[] = {
     &phyhub_phy_tx_t::pre,   &phyhub_phy_tx_t::main,      &phyhub_phy_tx_t::post,       &phyhub_phy_tx_t::post2,
     &phyhub_phy_tx_t::post3, &phyhub_phy_tx_t::amplitude, &phyhub_phy_tx_t::driver_mode};
-// Writes the settings that are given, up to LAST_SELECTOR.
+// Writes the transmitter's settings that TX contains, in the order of their selectors, up to LAST_SELECTOR.
 void tx_values_write(const phy& port, const phyhub_phy_tx_t& tx, uint32_t last_selector);
 phyhub_phy_tx_t tx_values_read(const phy& port);
 phyhub_phy_rx_t rx_values_read(const phy& port, uint32_t dfe_taps);

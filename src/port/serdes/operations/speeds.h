@@ -33,7 +33,7 @@ struct speed_clocking {
 // Returns the settings of the PLL for a speed id, or null if the PCS of this family can't run this id.
 const speed_clocking* clocking_of(const family& core, uint32_t id);
 
-// The properties of a request that a rule can require or exclude.
+// The properties of a requested interface that a speed_rule can require or exclude.
 enum trait : uint16_t {
     alternative = 1 << 0,
     optical = 1 << 1,
@@ -50,7 +50,7 @@ enum trait : uint16_t {
 enum class equalisers : uint8_t { usual, none, first, second, both }; // usual: the first one, except at 1G
 enum class medium : uint8_t { as_asked, electrical, backplane };
 
-// A rule chooses the speed id for a request. The first rule that fits the request is used.
+// A rule that chooses the speed id for a requested interface. The first rule that fits the request is used.
 struct speed_rule {
     uint8_t lanes;
     uint32_t mbps; // 0 fits every rate
@@ -61,7 +61,8 @@ struct speed_rule {
     std::array<uint16_t, 2> multiplier = {}; // if not 0, replaces the PLL multiplier of the speed id
 };
 
-// Speed ids that stand for another data rate than usual if the PLL runs with this code.
+// If the PLL runs with PLL_CODE, the speed ids from FIRST_ID to LAST_ID stand for the data rate MBPS instead of their
+// usual one.
 struct rate_exception {
     static constexpr uint8_t any = 255;
     uint8_t first_id, last_id, ref_clock, pll_code;

@@ -49,7 +49,8 @@ struct micro_generation {
     void (*reset_set)(const micro_family&, const lanes&, bool hold);
     void (*load)(const micro_family&, const lanes&, std::span<const uint8_t> image);
 
-    // These functions run before and after an external loader, which writes the program RAM in a way of its own.
+    // The caller of core_init can provide a loader, a function that writes the microcode in its own way. These
+    // functions prepare the microcontroller for the loader, and end the loading.
     void (*ram_clear)(const lanes&);
     void (*loader_begin)(const lanes&, bool wait);
     void (*loader_end)(const lanes&);
@@ -65,7 +66,7 @@ struct micro_family {
     const micro_generation& generation = qscf_generation;
     const microcode& (*image)();
     uint32_t program_bytes;
-    uint8_t rams_to_clear = 1; // how many RAMs are cleared before a load
+    uint8_t rams_to_clear = 1; // how many RAMs are cleared before the microcode is loaded
     // More registers to be set when the microcontroller is held in reset.
     std::span<const step> last_reset_values = {};
     bits command = pmd(0xD03D), data = pmd(0xD03E);
@@ -87,7 +88,7 @@ enum : uint8_t { uc_cmd_control = 1, uc_cmd_crc = 20 };
 
 // Waits until the microcontroller is ready for a command, for about TIMEOUT_MS milliseconds.
 void uc_ready_wait(const pmd_family& family, const lanes& on, uint32_t timeout_ms);
-inline constexpr uint32_t uc_start_ms = 100; // after its start, the microcontroller may need so long
+inline constexpr uint32_t uc_start_ms = 100; // the microcontroller may need this time to start
 // Waits until the last command is done, and then sends COMMAND. To wait until COMMAND is done too, call uc_ready_wait.
 void uc_cmd_send(const pmd_family& family, const lanes& on, uint8_t command, uint8_t supplement,
                  std::optional<uint16_t> data = {});
@@ -115,7 +116,8 @@ void lane_stopped_check(const pmd_family& family, const lanes& on);
 // Returns the margins of the eye on the left, on the right, above and below.
 std::array<uint32_t, 4> eye_margin_get(const pmd_family& family, const lanes& on);
 
-// Holds the microcontroller in reset, or releases it. A hold also resets the registers for the access to its RAM.
+// Holds the microcontroller in reset, or releases it. To hold it also resets the registers through which the host
+// reaches its RAM.
 void uc_reset_set(const pmd_family& family, const lanes& on, bool hold);
 
 void ucode_load(const pmd_family& family, const lanes& on, std::span<const uint8_t> image);

@@ -105,7 +105,7 @@ struct pmd_family {
     std::optional<bits> lane_clock_flag = {};
 
     std::span<const tx_parameter> tx; // indexed by the selectors tx_...
-    std::optional<bits> tx_load = {}; // applies the taps that have been written
+    std::optional<bits> tx_load = {}; // a write of 1 applies the taps; only some PMDs have this field
     bits peaking = pmd(0xD000, 14, 11), peaking2 = pmd(0xD000, 10, 8), vga;
     int8_t most_vga;
     decltype(&equaliser_set) equaliser_write = equaliser_set;
@@ -130,7 +130,7 @@ void core_heartbeat_set(const pmd_family& family, const lanes& on, uint32_t refc
 void lane_clock_set(const pmd_family& family, const lanes& on, bool enable, uint32_t value, uint32_t flag);
 // Finds the setting of the PLL for a line rate. If there is none, all members of the result are 0.
 pll_rate speed_to_pll(const pmd_family& family, const lanes& on, uint32_t refclk, uint32_t mbps);
-// Returns 0 if the code is unknown.
+// Returns the divider of the PLL that a PLL code stands for, or 0 if the code is unknown.
 uint32_t pll_code_to_divider(uint32_t code);
 // Returns the PLL code of a divider, or nothing if the divider has no code. In that case the PLL needs its fractional
 // mode.
@@ -162,8 +162,8 @@ int32_t rx_ppm_get(const pmd_family& family, const lanes& on);
 
 void tx_afe_set(const pmd_family& family, const lanes& on, uint32_t selector, int8_t value);
 int8_t tx_afe_get(const pmd_family& family, const lanes& on, uint32_t selector);
-// Checks the value of a tap and writes it. On a PMD that has the field tx_load, the tap isn't applied until tx_load is
-// set.
+// Writes the value of one transmitter tap, or fails if the value is out of range. If the PMD has the field tx_load, the
+// transmitter keeps its old value until the caller sets tx_load to 1. tx_afe_set does both.
 void tx_tap_write(const tx_parameter& tap, const lanes& on, int8_t value);
 void rx_afe_set(const pmd_family& family, const lanes& on, uint32_t selector, int8_t value);
 int8_t rx_afe_get(const pmd_family& family, const lanes& on, uint32_t selector);

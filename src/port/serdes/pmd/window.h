@@ -19,8 +19,8 @@ constexpr bits loader_high    = pmd(0xD20E),       loader_low     = pmd(0xD20D, 
 constexpr uint16_t data_ram = 0x2000;     // the upper 16 bits of an address in the data RAM
 constexpr uint16_t words = 1, dwords = 2; // values of read_size and write_size
 
-// Returns how many 16-bit words are written for an image. The program RAM takes only whole 32-bit words, so zeros fill
-// up the last one.
+// Returns how many 16-bit words are written to load a microcode image. The program RAM takes only whole 32-bit words,
+// so zeros fill up the last one.
 constexpr size_t words_in(std::span<const uint8_t> image) { return (image.size() + 3) / 4 * 2; }
 
 }

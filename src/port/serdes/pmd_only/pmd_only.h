@@ -1,24 +1,25 @@
-// What the drivers for cores whose PCS isn't used have in common. On such a core, a speed is a setting of the PLL and
-// an oversampling mode, and a port has a link as soon as its receiver is locked. Each of these drivers has a table of
-// operations, and a record, pmd_only, with its differences from the others.
+// The common part of the drivers for SerDes cores whose PCS isn't used. On such a core, a speed is a setting of the PLL
+// and an oversampling mode, and a port has a link as soon as its receiver is locked. Each of these drivers has a table
+// of operations, and a record, pmd_only, which describes how it differs from the others.
 #pragma once
 #include "port/serdes/operations/operations.h"
 
 namespace serdes {
 
 struct pmd_only {
-    uint32_t dfe_taps, most_dfe_count; // a request can list more taps than exist, if they are disabled
+    uint32_t dfe_taps, most_dfe_count; // a request may list taps that don't exist, if they aren't enabled
     bool polarity_by_core_lane;        // if false, bit 0 of the polarity is the port's first lane
-    bool init_holds_lanes = true;      // in reset, while their polarity and taps are set
-    // Core_init needs a loader even if it stops before it calls the loader.
+    bool init_holds_lanes = true;      // phy_init sets the polarity and the taps while the lanes are in reset
+    // With the flag PHYHUB_INIT_UNTIL_LOAD, core_init returns before it would call the function config.loader. If this
+    // member is true, core_init fails if config.loader is null, even with that flag.
     bool needs_loader_to_stop;
 
     int unknown_rate;
     bool releases_held_lanes;    // a new speed also releases lanes that were held
-    bool raw_rate_does_with_pll; // if the PLL must be kept, a raw interface accepts its rate
+    bool raw_rate_does_with_pll; // with PHYHUB_KEEP_PLL, a raw interface may have another rate than the PLL
     void (*lane_word_set)(uc_lane_config&, const phyhub_phy_inf_config_t&);
     uint32_t (*pll_get)(const phy&);
-    void (*pll_set)(const phy&, const pll_rate&); // runs while the core is held; informs the microcode too
+    void (*pll_set)(const phy&, const pll_rate&); // also informs the microcode; the core must be held in reset
 };
 
 // The first step of core_init: releases the core from reset.
