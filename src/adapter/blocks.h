@@ -52,8 +52,8 @@ void add_soc(Chip& chip);
 void add_thermal(Chip& chip);
 void add_timers(Chip& chip);
 
-// The blocks are added in this order. It matters, because the simulated processor reads the chip's identity through its
-// memories when it boots.
+// The blocks are added to the chip in this order. The order matters, because the simulated processor reads the chip's
+// identity when it boots.
 // clang-format off
 inline constexpr void (*blocks[])(Chip&) = {
     add_identity, add_otp, add_pcie, add_power_on, add_resets, add_storage,

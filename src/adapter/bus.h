@@ -21,21 +21,22 @@ public:
 
     uint32_t read(uint32_t address); // returns the value of the fault `stuck`, if this register has it
     void write(uint32_t address, uint32_t value);
-    // Returns the storage behind a register. The functions that a block has claimed the register with aren't called.
+    // Returns the storage of a register. The functions that claim() has set for the register aren't called.
     uint32_t& stored(uint32_t address) { return words[address / 4]; }
-    uint32_t latched(uint32_t address); // the stored value, or that of the fault `stuck`
+    uint32_t latched(uint32_t address); // the stored value, or the value that the fault `stuck` gives
 
     // Calls READ and WRITE when registers of this range are accessed. If one of the two is empty, that kind of access
     // uses the storage. If two blocks claim the same register, the program aborts.
     void claim(uint32_t start, uint32_t bytes, Reader read, Writer write = {});
     // Makes this range show the registers of the bus OTHER from the address THERE on.
     void alias(uint32_t start, uint32_t bytes, Bus& other, uint32_t there);
-    // Makes an access to this range use the storage that WORD returns. So a select register can choose the storage.
+    // For each access to this range, calls WORD and uses the storage that it returns. With this, a select register can
+    // decide which storage the range shows.
     void redirect(uint32_t start, uint32_t bytes, Locator word);
     bool is_claimed(uint32_t address) const { return find(address) != nullptr; }
 
-    // Returns which bits of a written value an unclaimed register keeps. If no function is set, all registers keep all
-    // bits.
+    // A function that returns which bits of a written value an unclaimed register keeps. If the function isn't set, all
+    // registers keep all bits.
     std::function<uint32_t(uint32_t address)> keeps;
 
 private:

@@ -16,8 +16,8 @@ namespace adapter {
 struct Port {
     bool is_looped() const { return mac_looped || phy_looped; }
 
-    // Returns the speed of the port's link in Mbit/s, or 0 if there is no link. The firmware may have brought the link
-    // up, or the tool itself.
+    // Returns the speed of the port's link in Mbit/s, or 0 if there is no link. The link may have been brought up by
+    // the firmware, or by the tool without the firmware.
     std::function<uint32_t()> line_speed;
     bool mac_looped = false, phy_looped = false;
     // The speeds that the firmware may use for the port, as bits like those of Model::port_speeds. 0 if the firmware
@@ -28,8 +28,8 @@ struct Port {
 struct Chip {
     Chip(const Model& row, platform::Clock& time, platform::Arena& arena) : model(row), clock(time), memory(arena) {}
 
-    // Returns a block's state. The first call creates it, and passes the chip to its constructor if that takes one. The
-    // state lives as long as the chip.
+    // Returns the chip's only object of the type State. The first call creates this object, and passes the chip to its
+    // constructor if the constructor takes one. The object lives as long as the chip.
     template <class State> State& own() {
         std::shared_ptr<void>& state = states[typeid(State)];
         if (state) return *static_cast<State*>(state.get());
@@ -42,24 +42,26 @@ struct Chip {
         return *static_cast<State*>(state.get());
     }
 
-    // Does WORK after so many nanoseconds of virtual time, unless the chip no longer exists by then.
+    // Calls WORK after NS nanoseconds of virtual time, unless the chip no longer exists by then.
     void later(uint64_t ns, std::function<void()> work) {
         clock.later(ns, [there = std::weak_ptr(life), work = std::move(work)] {
             if (!there.expired()) work();
         });
     }
 
-    // Takes the adapter off the PCI bus for so many nanoseconds. In this time every read returns all ones.
+    // Takes the adapter off the PCI bus for NS nanoseconds. During this time, every read from the adapter returns all
+    // ones.
     void leave_bus(uint64_t ns) {
         on_bus = false;
         later(ns, [this] { on_bus = true; });
     }
 
-    // Returns a random number between LEAST and MOST, for things that don't take the chip equally long each time. The
-    // random numbers are the same in every run of the program.
+    // Returns a random number between LEAST and MOST, for operations that don't always take equally long. The random
+    // numbers are the same in every run of the program.
     uint64_t duration(uint64_t least, uint64_t most) { return least + durations() % (most - least + 1); }
 
-    // Returns a 32-bit word of a function's configuration space, as the faults `unmapped` and `pcie` change it.
+    // Returns a 32-bit word of a function's configuration space. The faults named `unmapped` and `pcie` change some of
+    // these words.
     uint32_t config_word(const Function& function, uint32_t offset) const;
 
     // Sends an MSI-X interrupt: writes the vector's data to the vector's address. If MSI-X is off or the vector is
@@ -77,14 +79,14 @@ struct Chip {
     Firmware firmware{*this};
     Firmware kong{*this};                   // the firmware of the processor KONG, which receives requests of its own
     std::map<uint32_t, Function> functions; // by function number: PCI device * 8 + PCI function
-    // Called when the host writes a 32-bit word to BAR 1. It holds the doorbells: registers by which a driver tells the
-    // chip of new ring entries.
+    // This function is called when the host writes a 32-bit word to BAR 1. BAR 1 holds the doorbells: registers by
+    // which a driver tells the chip of new ring entries.
     std::function<void(uint8_t function, uint32_t offset, uint32_t value)> doorbell;
     std::array<Port, 4> ports;
     struct Range {
         uint32_t start, size;
     };
-    std::vector<Range> guarded; // the host's writes to these registers are ignored until it has unlocked them
+    std::vector<Range> guarded; // the host's writes to these registers are ignored until the host has unlocked them
     bool on_bus = true;
 
 private:

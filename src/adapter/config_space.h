@@ -40,7 +40,7 @@ inline uint32_t part_of(uint32_t dword, uint32_t offset, int width) {
 ConfigSpace physical_function(const Model& model, uint8_t function); // with addresses in its BARs
 ConfigSpace without_addresses(ConfigSpace config);                   // returns CONFIG as it is at power-on
 ConfigSpace virtual_function(const Model& model);
-ConfigSpace host_bridge();                                // from another maker
+ConfigSpace host_bridge();                                // a bridge that doesn't belong to the adapter
 ConfigSpace root_port(const Model& adapter, uint8_t bus); // the PCI bridge to which the adapter is connected
 
 }

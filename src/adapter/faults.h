@@ -1,4 +1,5 @@
-// The faults of the simulated adapter. TDWX_BOARD or a test switches them on by their names.
+// The faults of the simulated adapter: options that break it or change it, so that people can see how the tool reacts.
+// The environment variable TDWX_BOARD or a test switches on a fault by its name.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -7,15 +8,16 @@
 
 namespace adapter {
 
-// A fault breaks something. A fitting only changes the board, such as a plugged module. Fittings are there from the
-// start, so the fault `after` delays only the others.
+// There are two natures of faults. Nature::fault breaks something. Nature::fitting only changes how the board is
+// equipped, for example with an optical module. The fault named `after=N` lets the first N requests work, and only then
+// switches on the faults that break something. It doesn't delay fittings.
 enum class Nature { fault, fitting };
 
-// A kind of fault. Each one that is defined can be used in TDWX_BOARD, and is listed in the help. A fault that concerns
-// only one block is defined in that block's file, the others in the table below.
+// The definition of a fault. TDWX_BOARD accepts every defined fault, and known_faults() lists it. A fault that concerns
+// only one file is defined in that file. The other faults are defined in the table below.
 struct Fault {
-    // WORD is the fault's name and its numbers as the help shows them: "NAME", "NAME=N" or "NAME=N:M". TEXT explains
-    // it.
+    // WORD shows how the fault is written in TDWX_BOARD: "NAME", "NAME=N" or "NAME=N:M". TEXT explains the fault to the
+    // user.
     Fault(std::string_view word, std::string_view text, Nature nature = Nature::fault);
     Fault(const Fault&) = delete;
 
@@ -58,20 +60,22 @@ public:
         }
         return nullptr;
     }
-    // Returns the value that this register always reads because of the fault `stuck`, or null if it works.
+    // Returns the value that this register always reads as because of the fault named `stuck`. Returns null if the
+    // register works.
     const uint32_t* stuck_register(uint32_t address) const {
         for (const Entry& e : active) {
             if (e.kind == &fault::stuck && e.numbers[0] == address) return &e.numbers[1];
         }
         return nullptr;
     }
-    // Must be called for each request that reaches the firmware. Counts the request, and switches on the faults that
-    // `after` has delayed until now.
+    // Must be called for each request that reaches the firmware. Counts the request. If the fault named `after` has
+    // delayed other faults until this request, they are switched on.
     void next_request(uint16_t type);
     uint64_t requests() const { return requests_seen; }        // how many requests have reached the firmware
     bool hits_request(const Fault& kind, uint16_t type) const; // whether the fault is on, and affects this request
     Access next_access();                                      // counts an access, and returns whether it works
-    uint32_t writable_bytes(uint32_t size);                    // how much of an NVRAM write the power lasts for
+    // how many of SIZE bytes the NVRAM stores before the power fails
+    uint32_t writable_bytes(uint32_t size);
 
 private:
     struct Entry {
@@ -79,11 +83,11 @@ private:
         uint32_t numbers[2];
     };
     std::vector<Entry> active;
-    std::vector<Entry> waiting; // the faults that `after` delays; `after` itself is the first of them
+    std::vector<Entry> waiting; // the faults that the fault named `after` delays; the first entry is `after` itself
     uint64_t requests_seen = 0;
 };
 
-// Returns the help for all faults, one line for each.
+// Returns a help text that lists all faults, one on each line.
 std::string known_faults();
 
 }

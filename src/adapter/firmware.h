@@ -1,4 +1,4 @@
-// The simulated firmware of a processor, as the host knows it: it receives requests (HWRM) and sends responses.
+// The simulated firmware of one processor. It receives requests (HWRM) from the host and sends responses.
 #pragma once
 #include "formats/bytes.h"
 #include "formats/requests/hwrm.h"
@@ -68,22 +68,23 @@ public:
 
     bool has_started() const { return state == State::running; }
     bool halted() const { return state == State::halted; }
-    bool runs() const; // whether the firmware has started, and the fault `silent` doesn't stop it
+    bool runs() const; // whether the firmware has started, and isn't silenced by the fault `silent`
     void halt();
-    // Starts the firmware again, also after a halt. It doesn't respond for so many nanoseconds.
+    // Starts the firmware again, also after a halt. The firmware doesn't respond for NS nanoseconds. CAUSE says why it
+    // is restarted, and is passed to the functions that at_start() has registered.
     void restart(uint64_t ns, const std::string& cause);
 
-    // WORK is what the firmware does whenever it starts. It is done at once, with the cause "power-on", and again after
-    // each restart.
+    // Registers WORK, a function that does what the firmware must do at each start. at_start() itself calls WORK, with
+    // the cause "power-on", because the firmware is already running. After each restart, WORK is called again.
     using Starter = std::function<void(const std::string& cause)>;
     void at_start(Starter work);
 
-    // Receives the request that a function has written into its window. The firmware carries it out at once, unless the
-    // fault `tardy` delays it. The response reaches the host's memory later.
+    // Receives the request that a PCI function has written into its window. The firmware carries out the request
+    // immediately, unless the fault named `tardy` delays it. The response is written to host memory some time later.
     void request(uint8_t function, Window window, bool by_debug_window = false);
 
 private:
-    // The request that the fault `tardy` delays until the next one comes.
+    // The request that the fault named `tardy` delays until the next request arrives.
     struct Backlog {
         std::optional<uint8_t> function; // the function that sent it, or nothing if no request is delayed
         std::array<uint8_t, hwrm_window_size> window;

@@ -7,8 +7,8 @@
 
 namespace adapter {
 
-// The terminal, with the person at the production line. When the tool asks for the next board and somebody presses
-// Enter, the boards are replaced.
+// The terminal of the simulated host, with a person who changes the boards. When the tool has asked for the next board
+// and Enter is pressed, all boards are replaced.
 class Operator : public platform::Terminal {
 public:
     Operator(platform::Clock& clock, std::deque<Board>& all, size_t& number)

@@ -1,5 +1,5 @@
-// The list of registers that keep nothing of what is written to them: those that only report, and those that a chip no
-// longer has. The build makes the list from registers/.
+// The list of registers that ignore what is written to them. Some of them only report a state. Others exist only on
+// older chips. The build makes this list from the register descriptions in registers/.
 #pragma once
 #include "formats/generation.h"
 #include <cstdint>
@@ -8,7 +8,8 @@ namespace adapter {
 
 struct Unwritable {
     uint32_t start, end;
-    chip_cfg::generation since; // the first generation of chips that has it so; older chips keep what is written
+    // the first generation of chips that ignores the writes; older chips keep what is written
+    chip_cfg::generation since;
 };
 
 extern const Unwritable unwritable[]; // sorted by address

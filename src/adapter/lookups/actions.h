@@ -1,4 +1,5 @@
-// The last stage of a classification engine: carries out the action record that the lookups have found for a frame.
+// The last stage of a classification engine, the part of the chip that decides where a frame is sent. This stage
+// carries out the action record that the lookups have found for the frame.
 #pragma once
 #include "adapter/lookups/engine.h"
 #include "adapter/lookups/flow_counters.h"
@@ -6,11 +7,12 @@
 
 namespace adapter {
 
-using Targets = std::vector<Target>; // where a frame and its copies are sent; empty if it is dropped
+// The places where a frame and its copies are sent. The list is empty if the frame is dropped.
+using Targets = std::vector<Target>;
 
 inline constexpr uint32_t drop_count = 0x6EC; // register of an engine that counts dropped frames and copies
 
-// Carries out the actions for one frame.
+// Carries out the actions for one frame. Each frame needs a new object.
 class Actions {
 public:
     Actions(const Engine& own, FlowCounters& flow_counters, const Subject& frame)

@@ -5,8 +5,8 @@
 
 namespace adapter {
 
-// Returns the headers that two records describe, at the pointers ENCAPSULATION and SOURCE. Only VXLAN and NGE tunnels
-// are simulated: for any other tunnel the result is empty.
+// ENCAPSULATION and SOURCE are the numbers of two records in the engine's memory. Returns the outer headers that these
+// two records describe. Only VXLAN and NGE tunnels are simulated: for any other tunnel, the result is empty.
 OuterHeaders outer_headers(const Engine& engine, uint32_t encapsulation, uint32_t source);
 
 }

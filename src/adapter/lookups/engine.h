@@ -1,5 +1,5 @@
-// One of the two classification engines (CFA): its registers, which are read by their offsets, and its TCAMs, the
-// memories that are searched for a key.
+// One of the two classification engines (CFA), the parts of the chip that decide where a frame is sent. An engine has
+// registers, whose addresses are given here as offsets, and TCAMs, memories that can be searched for a key.
 #pragma once
 #include "adapter/chip.h"
 #include "adapter/parts/tcams.h"
@@ -15,7 +15,8 @@ struct Engine {
     const Side side;
     Tcams& tcams = chip.own<Tcams>();
 
-    bool is_wide() const { return chip.model.chip == chip_cfg::skarrow; } // whether an interface has 12 bits, not 8
+    // whether the number of an interface has 12 bits, not 8
+    bool is_wide() const { return chip.model.chip == chip_cfg::skarrow; }
 
     uint32_t read(uint32_t offset) const { return chip.registers.read(base() + offset); }
     void write(uint32_t offset, uint32_t value) const { chip.registers.write(base() + offset, value); }
@@ -30,12 +31,14 @@ private:
     uint32_t base() const { return side == receive ? receive_engine : transmit_engine; }
 };
 
+// Whether a TCAM's entry matches KEY. Only the bits that are set in the entry's mask are compared.
 inline bool matches(const Table::Entry& entry, std::span<const uint32_t> key) {
     for (size_t i = 0; i < std::min(key.size(), entry.data.size()); ++i)
         if ((key[i] ^ entry.data[i]) & entry.mask[i]) return false;
     return true;
 }
 
+// Returns the index of the first entry that matches KEY, or nothing. VALID is the field that marks an entry as valid.
 inline std::optional<uint32_t> lowest_match(const Table& tcam, std::span<const uint32_t> key, formats::field valid) {
     for (const auto& [index, entry] : tcam.entries()) {
         if (matches(entry, key) && formats::get(entry.data, valid)) return index;

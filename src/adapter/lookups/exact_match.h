@@ -1,9 +1,11 @@
-// Exact match: the two hashes of a key lead to its record, which is in the engine's memory or in host memory.
+// Exact-match lookups: finds the record that belongs to a key. The engine computes two hashes of the key. They say
+// where the record can be, in the engine's own memory or in host memory.
 #pragma once
 #include "adapter/lookups/engine.h"
 
 namespace adapter {
 
+// What the record of a key contains: the pointer to an action record, and the priority of this match.
 struct Match {
     uint32_t action, priority;
 };

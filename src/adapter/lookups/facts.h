@@ -42,7 +42,8 @@ enum class Fact : uint8_t {
     count
 };
 
-// Returns the same fact about the headers outside the tunnel.
+// INNER is a fact about a frame's inner headers. Returns the same fact about the outer headers, which a tunnel has
+// added.
 constexpr Fact outer(Fact inner) {
     return static_cast<Fact>(static_cast<size_t>(inner) + static_cast<size_t>(Fact::count));
 }

@@ -7,7 +7,7 @@ namespace adapter {
 
 class FlowCounters {
 public:
-    // Receives records for the host, each of two 32-bit words.
+    // A function that sends records to the host. Each record has two 32-bit words.
     using Sink = std::function<void(formats::bytes records)>;
 
     FlowCounters(Chip& board, Sink host) : chip(board), sink(std::move(host)) {}

@@ -1,16 +1,17 @@
-// The keys that an engine forms from a frame's fields, to search its tables for them. A key is a string of bits, and
-// its first bit is the highest bit of the first byte.
+// Forms the keys that a classification engine searches its tables for. A key is a string of bits that contains some of
+// the frame's fields. The first bit of a key is the highest bit of its first byte.
 #pragma once
 #include "adapter/lookups/facts.h"
 #include <span>
 
 namespace adapter {
 
+// One field of a key.
 struct KeyPart {
     Fact fact;
     uint16_t first; // number of bits before this part
     uint8_t width;
-    uint8_t field = 0; // in an exact key: the bit of the profile's mask that includes this part
+    uint8_t field = 0; // in an exact-match key: the bit of the profile's mask that includes this part
 };
 
 struct KeyLayout {
@@ -22,6 +23,7 @@ KeyLayout wildcard_key_layout(uint32_t type); // the key fills whole slices of 8
 
 inline constexpr uint32_t all_fields = 0x3FF;
 
+// Writes the lowest WIDTH bits of VALUE into KEY. FIRST is the number of bits before them.
 template <size_t size> void put_bits(std::array<uint8_t, size>& key, size_t first, size_t width, uint64_t value) {
     for (size_t bit = first + width; bit-- > first; value >>= 1) {
         const auto mask = static_cast<uint8_t>(0x80 >> bit % 8);
@@ -29,7 +31,8 @@ template <size_t size> void put_bits(std::array<uint8_t, size>& key, size_t firs
     }
 }
 
-// Returns a key of SIZE bytes that begins with the profile's number, one byte. Parts that FIELDS leaves out are 0.
+// Returns a key of SIZE bytes. The first byte is the profile's number. FIELDS has a bit for each part of the key: a
+// part whose bit isn't set is filled with zeros.
 template <size_t size>
 std::array<uint8_t, size> form_key(const KeyLayout& layout, uint8_t profile, const Facts& facts,
                                    uint32_t fields = all_fields) {

@@ -6,8 +6,8 @@
 
 namespace adapter {
 
-// Returns the pointer to the action record for a frame with these FACTS. FUNCTION is a number that the L2 context
-// holds, and by which the profile is chosen.
+// Returns the pointer to the action record for a frame with these FACTS. FUNCTION is a number from the frame's L2
+// context. It is part of the key that selects the frame's profile.
 uint32_t look_up(const Engine& engine, Facts facts, uint32_t function);
 
 }

@@ -5,7 +5,8 @@
 
 namespace adapter {
 
-// Which entries of the engine's tables hold the new values. 0 stands for none: the frame then keeps its own value.
+// The indices of the table entries that hold the new addresses and ports. If an index is 0, the frame keeps its own
+// address or port.
 struct Translation {
     struct End {
         uint32_t address = 0, port = 0;
@@ -13,7 +14,8 @@ struct Translation {
     End source{}, destination{};
 };
 
-// Returns the translated frame, or nothing if the frame stays as it is. Checksums that were right are right again.
+// Returns the translated frame, or nothing if the frame doesn't change. The checksums are adjusted to the new addresses
+// and ports, but a checksum that was wrong stays wrong.
 std::vector<uint8_t> translated(const Engine& engine, const Subject& subject, const Translation& wanted);
 
 }

@@ -1,4 +1,4 @@
-// What the simulated board itself reads from the configuration blocks in its NVRAM.
+// The values in the NVRAM's configuration blocks that the simulated board itself uses.
 #pragma once
 #include "adapter/nvram/nvram.h"
 #include <array>

@@ -10,13 +10,14 @@ namespace fault {
 inline const Fault disorder{"disorder", "of two receive buffers, the chip fills the second one first"};
 }
 
-std::optional<ring_bd> next_buffer(const Chip& chip, const Ring& ring); // posted until use_buffer is called
+// the buffer stays posted until use_buffer is called
+std::optional<ring_bd> next_buffer(const Chip& chip, const Ring& ring);
 void use_buffer(const Chip& chip, Ring& ring);
 
 // Returns how many bytes BUFFER can hold after OFFSET.
 size_t room_in(const ring_bd& buffer, size_t offset);
-// Copies up to MOST bytes from the start of REST into BUFFER at OFFSET. Removes them from REST, and returns their
-// number.
+// Copies bytes from the start of REST into BUFFER, from OFFSET on: as many as fit, but at most MOST. Removes the copied
+// bytes from REST, and returns their number.
 uint16_t fill(const Chip& chip, const ring_bd& buffer, size_t offset, formats::bytes& rest, size_t most = SIZE_MAX);
 
 // Returns how many buffers of the aggregation ring are needed for BYTES bytes, if the first buffer is filled from

@@ -12,8 +12,8 @@ public:
     Classifier(Chip& chip, FlowCounters::Sink host);
     Classifier(const Classifier&) = delete;
 
-    // Both functions return where the frame and its copies are sent, or nothing if the frame is dropped. A target of
-    // ports_for is a map of ports, with a bit for each.
+    // Both functions return the places where the frame and its copies are sent, or nothing if the frame is dropped. For
+    // ports_for, a place is a set of ports, with a bit for each port. For vnics_for, it is a VNIC.
     Targets ports_for(const Subject& leaving, uint32_t function, OuterHeaders& outer);
     Targets vnics_for(Subject arrived, uint32_t port);
 

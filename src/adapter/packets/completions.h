@@ -1,5 +1,5 @@
-// Reads the entries of rings that a driver shares with the chip, and writes completions: the chip's reports of frames
-// sent and received.
+// Reads the entries of the rings that a driver shares with the chip. Writes completions, by which the chip reports to
+// the driver that a frame was sent or received.
 #pragma once
 #include "adapter/chip.h"
 #include "adapter/parts/resources.h"

@@ -1,6 +1,6 @@
-// The chip's parser: it finds where the headers of a frame begin. It never reads beyond the frame, and stops at a
-// header that it doesn't know. It shares the numbers of the network protocols with the tool, but no code, so that a
-// mistake in the tool's parser is noticed.
+// The chip's parser, which finds where the headers of a frame begin. The parser never reads beyond the end of the
+// frame, and parses no further than a header that it doesn't know. It uses the same protocol numbers as the tool, but
+// none of the tool's code, so that a mistake in the tool's parser is noticed.
 #pragma once
 #include "formats/frames/network.h"
 
@@ -24,7 +24,7 @@ struct Layer {
 
     Kind kind = unknown;
     Part part = whole;
-    bool roce = false;       // known by the EtherType; the header itself is an IP header
+    bool roce = false;       // the EtherType is that of RoCE; the header after it is an IP header
     size_t length_field = 0; // place of the length field in an 802.3 header; 0 for Ethernet II
     size_t network = 0, transport = 0, payload = 0;
     size_t end = 0; // end of the datagram by its length field: padding may follow, or the frame may be cut off
@@ -44,7 +44,8 @@ struct Headers {
 
 bool is_tpid(uint16_t type, uint16_t configured_tpid);
 Headers parse(formats::bytes frame, uint16_t configured_tpid);
-// Takes each fragment for a whole datagram: a driver that asks for the checksums or segments of a fragment gets them.
+// Like parse(), but treats each IP fragment as a complete datagram. So a driver that asks for checksums or segmentation
+// of a fragment gets them.
 Headers parse_for_offloads(formats::bytes frame, uint16_t configured_tpid);
 
 }

@@ -1,5 +1,6 @@
-// The work on frames that the chip does for the driver. For frames to send: checksums, CRCs, VLAN tags, and cutting
-// into segments. For received frames: checks, hashes, and joining segments.
+// The work on frames that the chip does in place of the driver. For frames to send, it adds checksums, CRCs and VLAN
+// tags, and cuts long frames into segments. For received frames, it checks checksums, computes hashes, and joins
+// segments.
 #pragma once
 #include "adapter/packets/headers.h"
 #include "formats/rings.h"
@@ -16,14 +17,14 @@ Frame cut_segment(formats::bytes frame, const Headers& headers, size_t header_si
 
 // Returns the headers of a received TCP segment, without the fields that differ between the segments of a flow.
 Frame common_headers(formats::bytes segment, const Headers& headers);
-// Returns a frame that was joined from TCP segments with correct lengths and checksums. JOINED holds the headers of the
-// first segment and the data of all.
+// Makes a complete frame of several TCP segments: corrects the lengths and checksums in JOINED, and returns it. JOINED
+// holds the headers of the first segment and the data of all segments.
 Frame join_segments(Frame joined, const Headers& headers, uint16_t configured_tpid);
 
 void insert_tag(Frame& frame, uint32_t cfa_meta, uint16_t configured_tpid);
 // Puts the outer headers of a tunnel before the frame, and writes their lengths and their IP checksum.
 void encapsulate(Frame& frame, formats::bytes outer_headers, bool ipv6);
-// Removes the VLAN tag from the frame. Returns it as TPID << 16 | TCI, or 0 if there was none.
+// Removes the VLAN tag from the frame. Returns this tag as TPID << 16 | TCI, or 0 if the frame had none.
 uint32_t strip_tag(Frame& frame, uint16_t configured_tpid);
 
 completion::itype kind_of(const Headers& headers);

@@ -1,4 +1,4 @@
-// The rings and routes that a driver has written into the registers itself, without the firmware.
+// The rings and routes that a driver has set up without the firmware, by writing the chip's registers itself.
 #pragma once
 #include "adapter/packets/classifier.h"
 #include "adapter/packets/steering.h"

@@ -1,7 +1,7 @@
-// The receive queues of the chip: one for each class of service of a port. They are used only if a driver has
-// programmed the port without the firmware. A frame passes its queue at once, unless the receive engine is stopped:
-// then it waits in the packet buffers. If a queue runs out of buffers, the chip asks the link partner to pause that
-// class.
+// The receive queues of the chip. Each port has a queue for each class of service. The queues are used only if a driver
+// has set up the port without the firmware. Normally a frame passes through its queue without delay. If the receive
+// engine is stopped, the frame waits in the chip's packet buffers. If a queue runs out of buffers, the chip asks the
+// link partner to pause the queue's priority class.
 #pragma once
 #include "adapter/packets/statistics.h"
 #include "adapter/packets/wire.h"
@@ -14,13 +14,14 @@ class ReceiveQueues {
 public:
     using Resume = std::function<void(uint8_t port, uint32_t tag, WireFrame& frame)>;
     using Pause = std::function<void(uint8_t port, uint32_t priority, bool stop)>;
-    // RESUME is called with each frame that has waited, as soon as it may continue. PAUSE is called when a priority
-    // class must stop, and when it may send again.
+    // RESUME is called with each frame that had to wait, as soon as the frame can be delivered. PAUSE is called when
+    // the link partner must stop sending a priority class, and when it may continue.
     ReceiveQueues(Chip& board, Statistics& counters, Resume resume, Pause pause);
     ReceiveQueues(const ReceiveQueues&) = delete;
 
     // Puts FRAME into its queue. TAG is the VLAN tag that was removed from the frame (TPID << 16 | TCI), or 0. Returns
-    // true if the caller shall deliver the frame now. Returns false if the frame was dropped, or was taken to wait.
+    // true if the caller must deliver the frame now. Returns false if the frame was dropped, or if it waits in the
+    // queue.
     bool pass(uint8_t port, uint32_t tag, WireFrame& frame);
 
 private:

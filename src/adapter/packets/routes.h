@@ -1,6 +1,5 @@
-// Finds the ring that belongs to a doorbell, and the rings in which a frame is delivered. The rest of the packet path
-// needn't know whether the firmware has set up the rings, or the driver itself has written them into the registers. A
-// ring holds its own progress, so a ring that is set up again starts at its first entry.
+// Finds the ring that belongs to a doorbell, and the rings in which a received frame is delivered. Rings can be set up
+// by the firmware, or by a driver that writes the registers itself. The code that uses this class needn't know which.
 #pragma once
 #include "adapter/chip.h"
 #include "adapter/packets/headers.h"
@@ -12,7 +11,7 @@ class Routes {
 public:
     explicit Routes(Chip& chip) : faults(chip.faults), granted(chip.own<Resources>()), programmed(chip) {}
 
-    // Returns null if there is no such ring.
+    // Returns the ring to which a doorbell belongs, or null if there is no such ring.
     Ring* ring_of_doorbell(uint8_t function, hwrm_ring_type type, uint32_t number);
     Departure departure(const Ring& transmit, formats::bytes frame, uint16_t named_action);
     bool is_programmed(uint8_t port); // whether the port's frames are received without the firmware

@@ -1,6 +1,8 @@
-// The chip's statistics block. Context N counts the frames of function N. The counters of a port hold only errors,
-// dropped frames, and frames that came back inside the chip, because the MAC counts the frames on the wire. The
-// counters of a queue are used only without the firmware.
+// The chip's statistics counters. There are three groups:
+// - A context counts the frames of one PCI function.
+// - The counters of a port count only errors, dropped frames, and frames that came back inside the chip. The port's MAC
+//   counts the frames on the wire.
+// - The counters of a queue are used only if a driver has set up the port without the firmware.
 #pragma once
 #include "adapter/bus.h"
 #include "formats/bytes.h"

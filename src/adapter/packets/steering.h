@@ -1,6 +1,6 @@
-// Chooses the ring group in which a VNIC delivers a frame. A VNIC is a virtual network interface of the chip, and a
-// ring group the set of rings that receive a frame together. The choice follows the tables that a driver has written
-// without the firmware.
+// Chooses the ring group that receives a frame for a VNIC. A VNIC is a virtual network interface of the chip. A ring
+// group is a set of rings that receive a frame together. This file is used only if a driver has set up the VNIC without
+// the firmware: the choice then follows the tables that the driver has written.
 #pragma once
 #include "adapter/chip.h"
 #include "adapter/packets/headers.h"

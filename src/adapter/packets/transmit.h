@@ -1,5 +1,5 @@
-// Sends the packets that a driver has put on a transmit ring: it collects their bytes, and makes finished frames of
-// them.
+// Sends the packets that a driver has put on a transmit ring: collects the bytes of each packet, and makes finished
+// frames of them.
 #pragma once
 #include "adapter/packets/receive.h"
 

@@ -26,6 +26,7 @@ struct OuterHeaders {
     bool ipv6 = false;
 };
 
+// Where a frame from a transmit ring is sent.
 struct Departure {
     Ring* completion = nullptr;             // null if the ring can't send
     uint32_t ports = 0;                     // a bit for each port
@@ -36,6 +37,7 @@ struct Departure {
     std::optional<uint8_t> queue{};         // transmit queue, or none if the firmware has set up the ring
 };
 
+// The rings in which a received frame is delivered, and how it is delivered there.
 struct Destination {
     Ring *completion = nullptr, *receive = nullptr, *aggregation = nullptr; // `aggregation` may be null
     uint16_t vnic = 0, mru = 0;

@@ -1,5 +1,4 @@
-// Carries frames between the chip and the cable of a port: through the port's MAC, its loops, and what is plugged into
-// the port.
+// Carries frames from port to port: through the sender's MAC, a loopback or a cable, and the receiver's MAC.
 #pragma once
 #include "adapter/chip.h"
 #include "adapter/packets/pauses.h"

@@ -1,4 +1,5 @@
-// The MAC addresses of the functions, as the firmware reports them. Blocks get them with chip.own<Addresses>().
+// The MAC addresses of the adapter's PCI functions, as the simulated firmware reports them. The chip has one object of
+// this class: chip.own<Addresses>() returns it.
 #pragma once
 #include "adapter/chip.h"
 #include "adapter/nvram/configuration.h"

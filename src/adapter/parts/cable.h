@@ -11,7 +11,8 @@ inline const Fault partner{"partner=MBPS", "the link partner supports at most th
 inline const Fault cable{"cable", "a cable connects the first two ports, and another cable the next two"};
 }
 
-// Returns the port at the other end of the cable, if the fault `cable` connects the board's ports with each other.
+// If the fault named `cable` is switched on, cables connect the board's ports with each other. Returns the port at the
+// other end of PORT's cable.
 inline constexpr uint8_t other_end(uint8_t port) { return port ^ 1; }
 
 inline bool has_cable(const Faults& faults) { return !faults.find(fault::unplugged); }

@@ -1,7 +1,7 @@
-// A simulated external PHY, of any kind that the tool's library for external PHYs (port/vlink/) supports. No simulated
-// board has one: a test adds it to PortMacro::phys, and connects its pins. The PHY is plain register storage, with
-// rules for the status bits that a driver waits for. It has a link only if it has been set up for a speed that the link
-// partner supports too.
+// A simulated external PHY, of any kind that the tool can drive (port/vlink/). No simulated board has such a PHY: a
+// test adds it to PortMacro::phys, and connects its pins. The simulated PHY stores what a driver writes into its
+// registers, and computes the status bits that the driver waits for. It reports a link only if the driver has set it up
+// for a speed that the link partner supports too.
 #pragma once
 #include <cstdint>
 #include <map>
@@ -20,7 +20,8 @@ public:
 
     uint16_t read(uint8_t device, uint16_t number);
     void write(uint8_t device, uint16_t number, uint16_t value);
-    uint16_t& stored(uint8_t device, uint16_t number); // what is stored in the register, without the rules
+    uint16_t& stored(uint8_t device, uint16_t number); // the stored value, without the computed status bits
+    // Sets the level of an input pin of the PHY. The pins control its power and its reset.
     void drive(uint32_t pin, bool level);
 
 private:
@@ -31,7 +32,8 @@ private:
     void fetch_from_module(uint32_t page, uint32_t buffer);
     void run_memory_command(uint16_t command);
 
-    // These functions return the set of speeds that the PHY has been set up for. There is one for each group of kinds.
+    // Each of these functions returns the set of speeds that the driver has set the PHY up for. Each kind of PHY needs
+    // one of the first five functions; speeds() calls the right one.
     uint32_t optical_speeds();
     uint32_t backplane_speeds();
     uint32_t gigabit_speeds();

@@ -1,5 +1,5 @@
-// The optical module in the cage of the first port: an SFP+, a QSFP28, or none. Blocks get it with chip.own<Module>().
-// The firmware reads it, and so do external PHYs that have a cage.
+// The optical module that is plugged into the first port: an SFP+, a QSFP28, or none. The simulated firmware reads its
+// memory, and so do simulated external PHYs. The chip has one object of this class: chip.own<Module>() returns it.
 #pragma once
 #include "adapter/faults.h"
 #include <array>
@@ -18,8 +18,8 @@ public:
 
     explicit Module(Chip& chip);
 
-    // Reads bytes from OFFSET on. Byte 0 follows after byte 255. Returns false if no module responds to this address on
-    // the two-wire bus.
+    // Fills BYTES with the content of the module's memory from OFFSET on. After byte 255, it continues with byte 0.
+    // ADDRESS is the module's address on the two-wire bus. Returns false if no module responds to this address.
     bool read(uint32_t address, uint32_t offset, std::span<uint8_t> bytes, uint8_t upper_page = 0) const;
 
     Page identity{}, diagnostics{}; // the memories of an SFP+, laid out as SFF-8472 says

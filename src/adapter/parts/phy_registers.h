@@ -4,7 +4,8 @@
 
 namespace adapter::phy {
 
-// These functions return one number for a register and the MDIO device that it belongs to.
+// A PHY consists of several MDIO devices, and each device numbers its own registers. at() combines the device's number
+// and the register's number into one number. The functions after it do the same for one device each.
 constexpr uint32_t at(uint8_t device, uint32_t number) { return uint32_t{device} << 16 | number; }
 constexpr uint32_t pma(uint32_t number) { return at(1, number); }
 constexpr uint32_t pcs(uint32_t number) { return at(3, number); }
@@ -12,7 +13,7 @@ constexpr uint32_t an(uint32_t number) { return at(7, number); }
 constexpr uint32_t mii(uint32_t number) { return at(PortMacro::clause22, number); }
 
 inline constexpr uint32_t pma_control = pma(0), cl37_control = an(0xFFE0);
-// Bits of a control register.
+// The bits of a PHY's control registers, such as the two above.
 inline constexpr uint16_t resetting = 0x8000, looped = 0x4000, autoneg = 0x1000, restart = 0x200;
 
 // Through these registers the host reads and writes the memory of the PHY's own processor.

@@ -1,6 +1,6 @@
-// The port macro, the part of the chip that holds the MACs and the SerDes core of all ports. Here is what other blocks
-// use of it: its registers, and the places where the SerDes core and external PHYs are connected. Blocks get it with
-// chip.own<PortMacro>().
+// The port macro is the part of the chip that holds the MACs and the SerDes core of all ports. This file declares what
+// the other simulated parts of the chip use: the registers of the port macro, and the functions that connect it with
+// the SerDes core and with external PHYs. chip.own<PortMacro>() returns the chip's only object of this class.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -23,7 +23,7 @@ struct PortMacro {
         std::function<void()> reset = [] {}; // called when the whole port macro is reset
     };
 
-    static constexpr uint8_t clause22 = 0xFF; // used as the device by an access of clause 22, which has no devices
+    static constexpr uint8_t clause22 = 0xFF; // stands for the device in accesses by clause 22, which has no devices
     struct Phy {
         std::function<uint16_t(uint8_t device, uint16_t reg)> read;
         std::function<void(uint8_t device, uint16_t reg, uint16_t value)> write;
@@ -32,12 +32,12 @@ struct PortMacro {
     uint64_t& of_port(uint8_t port, uint16_t number) { return registers[uint32_t{number} << 8 | port]; }
     uint64_t& global(uint16_t number) { return registers[1u << 25 | uint32_t{number} << 8]; }
 
-    // These functions count a frame in the MAC's counters, which are a port's registers 0 to 111. FRAME doesn't include
-    // the CRC, but the CRC's four bytes are counted.
+    // These two functions add a frame to the counters of the port's MAC, which are its registers 0 to 111. FRAME
+    // doesn't include the CRC, but the CRC's four bytes are counted too.
     void count_sent(uint8_t port, std::span<const uint8_t> frame, bool good_crc = true);
     void count_received(uint8_t port, std::span<const uint8_t> frame, bool good_crc = true);
 
-    std::map<uint32_t, uint64_t> registers; // by the address word that selects a register
+    std::map<uint32_t, uint64_t> registers; // by register address, which of_port() and global() compute
     Core core;
     std::map<uint8_t, Phy> phys; // the external PHYs on the MII bus 7, by address
     std::function<void()> reset_phys = [] {};

@@ -1,5 +1,6 @@
-// The resources that the firmware has granted to the functions, such as rings and filters. Their settings decide which
-// ring a received frame goes to. Blocks get them with chip.own<Resources>().
+// The resources that the firmware has granted to the PCI functions, such as rings and filters. The settings of these
+// resources decide which ring a received frame is written to. chip.own<Resources>() returns the chip's only object of
+// this class.
 #pragma once
 #include "formats/requests/hwrm_driver.h"
 #include "platform/arena.h"
@@ -12,6 +13,7 @@
 
 namespace adapter {
 
+// A queue in host memory that a driver shares with the chip.
 struct Ring {
     uint8_t function = 0;
     // The number by which doorbells name the ring. The numbers of aggregation rings follow those of all other receive
@@ -46,11 +48,15 @@ struct Ring {
     }
 };
 
+// The rings that receive a frame together. The frame is written to buffers of the receive ring and the aggregation
+// ring, and is reported on the completion ring.
 struct RingGroup {
     uint8_t function = 0;
     uint16_t completion_ring = 0, receive_ring = 0, aggregation_ring = 0;
 };
 
+// The settings that distribute received frames over several ring groups. The hash of a frame selects an entry of the
+// table.
 struct RssContext {
     uint8_t function = 0;
     uint32_t hash_type = 0;                        // 0 until the driver configures it
@@ -58,6 +64,7 @@ struct RssContext {
     std::array<uint8_t, hwrm_rss_key_size> key{};
 };
 
+// A virtual network interface of the chip, which receives frames.
 struct Vnic {
     uint8_t function = 0;
     uint16_t mru = 0;
@@ -65,6 +72,7 @@ struct Vnic {
     bool joins_flows = false, keeps_segments = false;
 };
 
+// Assigns received frames to a VNIC.
 struct Filter {
     uint8_t function = 0;
     uint16_t vnic = 0;

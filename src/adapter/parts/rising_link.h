@@ -1,4 +1,4 @@
-// A link that needs some time to come up. It goes down at once.
+// Simulates how long a network link needs to come up. When the link is lost, it goes down immediately.
 #pragma once
 #include "adapter/chip.h"
 
@@ -12,9 +12,9 @@ class RisingLink {
 public:
     explicit RisingLink(Chip& board) : chip(board) {}
 
-    // Must be called whenever the registers, the cable or the link partner may have changed. SPEED is the speed that
-    // they allow now, or 0 if they allow no link. LOOPED is whether the port is looped back. Returns the speed of the
-    // link, or 0 as long as it isn't up.
+    // Returns the link's present speed, or 0 as long as the link isn't up. SPEED is the speed that the registers, the
+    // cable and the link partner allow now, or 0 if they allow no link. LOOPED is true if the port is looped back. Call
+    // this function whenever any of these may have changed.
     uint32_t follow(uint32_t speed, bool looped) {
         if (speed != allowed || looped != loop) up_at = speed != 0 ? chip.clock.now() + rise_ns() : 0;
         allowed = speed;

@@ -1,5 +1,9 @@
-// The memories in which the simulated firmware shows its state. Several blocks simulate parts of this firmware. The
-// memories are plain bytes: what the host writes there stays until the firmware has something new for that very place.
+// The memories in which the simulated firmware shows its state, such as logs and temperatures. These memories are plain
+// bytes: what the host writes there stays until the firmware writes something new at the same address. Several blocks
+// simulate parts of the firmware, and use this class for it. There are up to three such memories:
+// - CRT: the memory of the main processor's firmware.
+// - SRT: the memory of a second firmware image, which only a Tavik has.
+// - APE: the memory of the processor that talks to the board's management controller.
 #pragma once
 #include "adapter/chip.h"
 #include "formats/bytes.h"
@@ -10,13 +14,13 @@ namespace adapter {
 // Where each block keeps its data in the firmware's memory. All of it is within the first 256 KiB.
 // clang-format off
 namespace place {
-// Where each memory starts, and then offsets in the memories SRT and CRT.
+// The addresses at which the three memories start. The constants after them are offsets in the memories SRT and CRT.
 inline constexpr uint32_t srt = 0x000000, crt = 0x100000, ape = 0x61000000;
 inline constexpr uint32_t header       = 0x00200;
 inline constexpr uint32_t memory_map   = 0x00400;
 inline constexpr uint32_t uart_control = 0x00580;
 inline constexpr uint32_t mailbox      = 0x00600;
-inline constexpr uint32_t history      = 0x00800; // the filters and entries of the history follow
+inline constexpr uint32_t history      = 0x00800; // followed by the filters and entries of the history
 inline constexpr uint32_t text_trace   = 0x03000; // also in the APE's memory
 inline constexpr uint32_t access_trace = 0x04000;
 inline constexpr uint32_t device       = 0x10000; // the device's record, with the virtual functions and the logs
@@ -25,7 +29,7 @@ inline constexpr uint32_t thermal      = 0x28000;
 inline constexpr uint32_t options      = 0x2A000; // a copy of the NVRAM's configuration options
 inline constexpr uint32_t tasks        = 0x30000; // all objects of the operating system
 
-// Several blocks write these two records.
+// The addresses of two records that several blocks write.
 inline constexpr uint32_t crt_header = crt + header, crt_management = crt + management;
 }
 // clang-format on
@@ -37,7 +41,8 @@ public:
     uint32_t size() const;
     uint32_t now() const; // time since power-on, in tenths of a second
 
-    // Returns the bytes themselves, in any of the three memories. The functions that watch these bytes aren't called.
+    // Returns SIZE bytes of one of the three memories, for reading and writing. Such an access doesn't call the
+    // functions that watch() has registered.
     std::span<uint8_t> at(uint32_t address, uint32_t size);
     template <class Plain> Plain get(uint32_t address) { return formats::get<Plain>(at(address, sizeof(Plain))); }
     template <class Plain> void put(uint32_t address, const Plain& value) {
@@ -47,18 +52,18 @@ public:
     void set(uint32_t record, const firmware::member& member, uint64_t value, uint32_t index = 0);
     void set(uint32_t record, const firmware::member& member, std::string_view text);
 
-    // Calls ACT before each read of these bytes and after each write, whoever accesses them. ACT isn't called while the
-    // firmware doesn't run.
+    // Calls ACT before each read of these bytes and after each write, no matter who accesses them. Only accesses
+    // through at(), get(), put() and set() don't count. ACT isn't called while the firmware isn't running.
     void watch(uint32_t address, uint32_t size, std::function<void()> act);
 
-    // The host's writes to these bytes are ignored until it has unlocked them by the command `unlock_grcp`.
+    // Makes the chip ignore the host's writes to these bytes, until the host unlocks them by the command `unlock_grcp`.
     void guard(uint32_t address, uint32_t size);
 
-    // Writes a line with the time into the text trace of a processor's firmware.
+    // Adds LINE, with the time before it, to the text trace in MEMORY. A text trace is the log of one firmware image.
     void say(std::string_view line, uint32_t memory = place::crt);
 
-    // These functions access any address as the firmware does. Its accesses to registers are recorded in a trace of
-    // their own.
+    // These functions access any address of the main processor, as its firmware does. reaches() returns whether there
+    // is anything at the address. load() and store() also record each access to a register in the access trace.
     bool reaches(uint32_t address) const { return chip.processor.is_claimed(address); }
     uint32_t load(uint32_t address);
     void store(uint32_t address, uint32_t value);

@@ -1,4 +1,5 @@
-// A memory that the host accesses through a select register and data registers: a plain table, or a TCAM.
+// A memory of the chip that the host accesses indirectly: a select register chooses an entry, and data registers show
+// it. The memory is a plain table or a TCAM, which can be searched for a key.
 #pragma once
 #include "adapter/bus.h"
 #include <map>
@@ -25,8 +26,8 @@ public:
         std::vector<uint32_t> data, mask;
     };
 
-    // Claims the data registers. The select register stays plain storage. The bus goes on using the table, so it must
-    // be part of a block's state, which lives as long as the chip.
+    // The constructor claims the data registers on the bus. The select register stays plain storage. The bus keeps a
+    // reference to the table, so the table must live as long as the chip.
     Table(Bus& registers, const Layout& where);
     Table(const Table&) = delete;
     Table& operator=(const Table&) = delete;

@@ -1,6 +1,6 @@
-// The TCAMs of the two classification engines: memories that compare a key with all their entries. In each pair, the
-// first TCAM belongs to the receive engine and the second one to the transmit engine. Each word of an entry's mask
-// applies to the same word of the entry's data.
+// The TCAMs of the two classification engines, which decide where the chip sends a frame. A TCAM is a memory that
+// compares a key with all its entries. In each array of two TCAMs, the first belongs to the receive engine and the
+// second to the transmit engine. Each 32-bit word of an entry's mask applies to the same word of the entry's data.
 #pragma once
 #include "adapter/parts/table.h"
 #include <array>

@@ -1,6 +1,6 @@
-// A SerDes core with four lanes and a PCS, and the link partner at the other end of its cable. Whether a link is up
-// isn't stored: it is computed from the registers each time, so a driver gets a link only if it has set them all
-// correctly.
+// A simulated SerDes core: the circuit that sends and receives the bits of the network ports, over four lanes. The link
+// partner at the other end of the cable is simulated too. The core doesn't store whether a link is up. It computes this
+// from the registers each time, so a driver gets a link only if it has set all registers correctly.
 #pragma once
 #include "adapter/serdes/micro.h"
 #include <functional>
@@ -8,8 +8,8 @@
 
 namespace adapter::serdes {
 
-// Returns the lanes that the lane code of a request stands for. The codes 0 to 3 are single lanes, 4 and 5 are pairs,
-// and any other code is all four lanes. A read request returns the value of the first lane.
+// Returns the lanes that a request accesses. CODE is the request's lane code: 0 to 3 mean a single lane, 4 and 5 a pair
+// of lanes, and any other code all four lanes. A read request returns the value of the first lane.
 std::span<const uint8_t> lanes_of_code(uint32_t code);
 
 class Core {
@@ -24,10 +24,11 @@ public:
     uint32_t port_speed(uint8_t port);  // in Mbit/s, or 0 without a link; PORT counts the groups of lanes in use
     uint32_t link_speed(uint8_t first); // the same, for the port that begins at this lane
 
-    uint32_t locked_rate(uint8_t lane); // speed of a lane with forced oversampling, or 0 if it has no lock
+    uint32_t locked_rate(uint8_t lane); // speed of a lane with forced oversampling, or 0 if its receiver isn't locked
 
-    // Called whenever somebody asks for the speed of the link that begins at LANE. SPEED is what the registers allow.
-    // Returns the speed that the link has reached by now.
+    // A function that delays a link, because a real link needs some time to come up. link_speed() calls it for the link
+    // that begins at LANE. SPEED is the speed that the registers allow. The function returns the speed that the link
+    // has already reached, or 0.
     std::function<uint32_t(uint8_t lane, uint32_t speed, bool looped)> follow_link = [](uint8_t, uint32_t speed, bool) {
         return speed;
     };

@@ -11,6 +11,7 @@ struct Kind;
 
 enum Device : uint8_t { pcs, pmd };
 
+// A field of a 16-bit register. MASK has the field's bits.
 struct Field {
     Device of;
     uint16_t reg, mask;
@@ -21,16 +22,18 @@ struct Field {
     }
 };
 
-// The settings that a speed id needs. The frequency of the VCO, the core's oscillator, is given as a multiple of the
-// usual reference clock. It may be reached with another reference clock too.
+// The settings that a driver must choose for a speed id, the number that stands for a speed. `vco` is the frequency of
+// the VCO, the core's oscillator, as a multiple of the usual reference clock. With another reference clock, the VCO
+// must reach the same frequency.
 constexpr double usual_reference_mhz = 156.25;
 struct Need {
     uint8_t id, lanes;
     uint32_t mbps;
     uint8_t vco, osr_mode;
-    uint8_t ids = 1; // so many ids from `id` on differ only in their medium
+    uint8_t ids = 1; // how many ids, from `id` on, have these settings; they differ only in the type of cable
 };
 
+// A speed that a port can offer to the link partner in autonegotiation.
 struct Ability {
     uint8_t id, lanes;
     uint32_t mbps;

@@ -1,4 +1,5 @@
-// The kinds of SerDes core. Each is a description that the one simulated core (core.h) follows.
+// The kinds of SerDes cores that can be simulated. The class Core (core.h) simulates all of them, and reads the
+// differences from these descriptions.
 #pragma once
 #include "adapter/serdes/design.h"
 
@@ -9,7 +10,8 @@ struct Kind {
     uint16_t serdes_id; // 0 if the core has no PCS
     Field lane_released, lane_status, pll_code;
     Field tx_disabled, tx_powered_down, rx_powered_down;
-    bool lane_status_follows;             // whether the status follows the lane's reset, or always reads as "held"
+    // whether `lane_status` becomes 0 when the lane leaves its reset; otherwise it always reads as 7
+    bool lane_status_follows;
     std::span<const Need> own_needs = {}; // in addition to those of its design
     bool has_speed_overrides;
 

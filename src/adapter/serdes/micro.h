@@ -27,8 +27,9 @@ public:
     uint16_t core_word() const;
     uint8_t& lane_variable(uint8_t lane, uint16_t offset);
 
-    // Calls ANSWER when the microcontroller has started and can take commands. That takes a while, and longer if it has
-    // run the same program before (ANEW).
+    // A function that simulates how long the microcontroller needs to start. It must call ANSWER when the
+    // microcontroller can take commands. ANEW is true if the microcontroller has run the same program before: then it
+    // needs longer.
     std::function<void(bool anew, std::function<void()> answer)> boot = [](bool, const auto& answer) { answer(); };
 
 private:
