@@ -22,12 +22,13 @@ void report_link(lm_device& device, bool up, uint32_t speed);
 
 }
 
-// Set the speed and the flow control that the port requests from its link. lm_init_phy takes them from the device's
-// settings, and reads the link's state. Both return 0, or 6 if there is no such speed.
+// Set the speed and the flow control that the port requests for its link. lm_init_phy takes both from the device's
+// settings, and then reads the state of the link. The functions return 0, or 6 if the port doesn't support the speed.
 int lm_init_phy(lm_device& device);
 int lm_set_phy_link_params(lm_device& device, uint32_t medium, uint32_t flow_control, uint8_t phy_num);
 
-// Returns whether the link is up. MEDIUM receives the speed code and the medium.
+// Returns whether the link is up. MEDIUM receives the speed code in bits 15:8, and a medium_code (copper, fibre or a
+// loopback) in bits 7:0.
 bool um_phy_get_link_state(lm_device& device, uint32_t& medium);
 
 // Read the firmware of an external PHY from the NVRAM. They return 0, or -1 if the NVRAM has none, if OFFSET is behind

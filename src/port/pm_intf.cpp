@@ -133,7 +133,7 @@ std::optional<uint16_t> pm_intf_miim_access(lm_device& device, uint32_t clause, 
     return {};
 }
 
-// PART is the number of the register in clause 22, and of the PHY's device (MMD) in clause 45.
+// PART is the register's number for an access by clause 22, and the number of the PHY's device (MMD) for clause 45.
 constexpr uint32_t mii_target(uint8_t phy, uint16_t part) { return (phy & 31u) << 21 | (part & 31u) << 16; }
 
 std::optional<uint16_t> clause45_access(lm_device& device, uint32_t target, uint16_t reg, uint32_t command) {

@@ -9,7 +9,8 @@ namespace {
 using namespace port;
 using chip::board_word, chip::mode_word, chip::speed_mask, chip::phy_type_and_address;
 
-// Offsets in the NVRAM: the first line in the item that all ports share, the others in the item of one port.
+// The places of settings in the NVRAM, as byte offsets. The first line is for the item that all ports share, the other
+// lines are for the item of a single port.
 constexpr size_t lane_maps = 188, lane_polarities = 192;
 constexpr size_t leds = 148, flow_word = 164, eee = 168, fec = 183, pins = 200, second_phy = 208,
                  second_speed_mask = 228;
@@ -78,7 +79,7 @@ void loop_at_full_speed(lm_pm_port_config_t& config) {
     config.speed = traits_of(config).speed;
 }
 
-// Returns the lane or port at each place, in four bits for each place.
+// Returns the order of the lanes or ports: for each place, four bits with the number of the lane or port that is there.
 uint32_t order_of(uint8_t port_layout) {
     constexpr uint32_t orders[] = {0x3210, 0x3201, 0x3210, 0x2301, 0x1032, 0x0123};
     return orders[port_layout < std::size(orders) ? port_layout : 0];

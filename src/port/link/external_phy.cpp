@@ -55,7 +55,7 @@ void lm_hw_pm_ext_phy_set_mode(const job& at, bool eee) {
         at.fail(trace_error, "The PHY at address %d didn't take its EEE mode\n", at.config.external_phy_address);
 }
 
-// Sets up EEE. Returns true if this has changed the PHY's mode.
+// Sets up Energy-Efficient Ethernet (EEE). Returns true if EEE was off and is now on, or the other way round.
 bool set_eee(const job& at) {
     constexpr uint16_t eee_1g = 4, eee_10g = 8, tx_lpi = 2;
     const uint16_t can = at.config.autoneg_cap, options = at.config.option_flag;
@@ -69,7 +69,7 @@ bool set_eee(const job& at) {
     return wanted != before;
 }
 
-// Sets what the PHY offers its partner. Returns true if this has changed the offer.
+// Sets the speeds and the flow control that the PHY offers its link partner. Returns true if the offer has changed.
 bool offer_speeds_and_pause(const job& at) {
     constexpr uint16_t at_10g = 0x1000, at_1g = 0x0300;
     const copper_phy phy = phy_of(at);
@@ -116,7 +116,7 @@ bool lm_hw_pm_ext_phy_an_restart(const job& at, uint32_t speed) {
     return true;
 }
 
-// SPEED is 0 if the link is down.
+// Sets the registers of the PHY that depend on the link's speed. SPEED is 0 if the link is down.
 void lm_hw_pm_ext_phy_config_speed(const copper_phy& phy, uint32_t speed) {
     phy.change({1, 0xA82F}, 0xFFFF, 128);
     phy.change({1, 0xA838}, 0xFFFF, 17);
@@ -125,7 +125,8 @@ void lm_hw_pm_ext_phy_config_speed(const copper_phy& phy, uint32_t speed) {
     phy.change({1, 0xA8EC}, 0x8080, 0x8080);
 }
 
-// The other registers of the gigabit PHY are reached through two registers, one for the number and one for the data.
+// A gigabit PHY has more registers than clause 22 can address. The others are reached through these two registers: one
+// takes the number of the register, the other has its data.
 constexpr uint16_t expansion_index = 30, expansion_data = 31;
 
 uint16_t lm_hw_pm_gphy_exp_read(lm_device& device, uint8_t phy, uint16_t reg) {

@@ -1,4 +1,4 @@
-// Loads the firmware of the external 10GBASE-T PHYs from the NVRAM into all PHYs at once.
+// Reads the firmware of the external 10GBASE-T PHYs from the NVRAM, and sends it to all of these PHYs at the same time.
 #include "port/link/mdio.h"
 #include "port/link/steps.h"
 #include "port/phy.h"

@@ -46,8 +46,8 @@ int set_interface(job& at, phyhub_phy_inf_config_t interface) {
     return at.fail(trace_error, "Failed setting interface config\n");
 }
 
-// Sets FEC and link training. Not every SerDes core has them at every speed. If one is missing that the configuration
-// asks for, this is traced, and the bring-up goes on, because the link may still come up.
+// Sets forward error correction (FEC) and link training as the configuration asks. If the SerDes core can't do one of
+// them at this speed, an error is traced, and the bring-up goes on, because the link may still come up.
 void set_fec_and_training(job& at) {
     const phyhub_phy_access_t lanes = at.own_lanes();
     const uint16_t options = at.config.option_flag;
@@ -79,8 +79,8 @@ int start_line(job& at) {
     return lm_hw_pm_autoneg_set(at) == 0 ? 0 : at.fail(trace_error, "Failed setting AN mode\n");
 }
 
-// Sets the transmitters of all four lanes, without the SerDes driver. Register 0xD133 has the number of output drivers
-// that no tap uses.
+// Writes registers of the transmitters of all four lanes directly, not by the functions of the SerDes driver. Register
+// 0xD133 holds the number of the transmitter's output stages that no tap uses.
 void trim_transmitters(job& at) {
     constexpr uint32_t pmd_of_lane0 = 0x08000000, pmd_of_all = 0x08060000;
     at.write_core(pmd_of_all | 0xD0D2, at.read_core(pmd_of_lane0 | 0xD0D2) | 1);
@@ -131,7 +131,8 @@ int lm_hw_pm_phy_init(job& at) {
     return 0;
 }
 
-// Changes the PLL setting of the ports at 1G. They can use either setting, so they take that of the other ports.
+// Gives the ports that run at 1G the same PLL setting as the other ports. All ports share the PLL, and 1G works with
+// either of its two settings.
 void lm_hw_pm_reconfigure_port(job& at, bool high_speed) {
     for (uint32_t i = 0; i < at.shared.ports.size(); ++i) {
         port_record& port = at.shared.ports[i];
@@ -176,7 +177,8 @@ bool loops_at_phy(const lm_pm_port_config_t& config) {
     return config.lpbk >= loop_internal_phy && config.lpbk <= loop_external;
 }
 
-// While no port has a link, each port may negotiate as if it had the SerDes core for itself. The first link ends this.
+// While no port has a link, the SerDes core is in single-port mode, so that each port can negotiate as if it were the
+// only one. The first link ends this mode.
 void lm_hw_pm_config_multi_lane(job& at) {
     constexpr uint32_t at_25g = 2;
     const std::vector<port_record>& ports = at.shared.ports;

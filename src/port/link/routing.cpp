@@ -41,8 +41,8 @@ uint32_t lm_hw_pm_get_port_swap(const job& at) {
     return lm_hw_pm_get_swap_word(at.config) >> 4 * (at.config.port_idx % most_ports) & 0xF;
 }
 
-// Returns the number of the port's block. On a Nimbra A this is the number of its PHY, on later chips the number of its
-// MAC.
+// Returns the number of the port's block of registers. On a Nimbra A this is the number of the port's PHY, and on later
+// chips the number of its MAC.
 uint32_t place_of(const job& at) { return is_nimbra_a(at) ? lm_hw_pm_get_port_swap(at) : at.config.port_idx; }
 
 void trace_place(const job& at) {

@@ -63,8 +63,7 @@ struct phyhub_access_t {
 // lane 0. If VALUE is above 0xFFFF in a write, it is mask << 16 | data, and only the masked bits change. The functions
 // return 0, or the sum of the bus's error codes.
 int phyhub_reg_read(const phyhub_access_t& access, uint32_t address, uint32_t& value);
-// Like phyhub_reg_read, but also for cores with eight lanes: always reads from the lowest lane in the access's lane
-// mask.
+// Like phyhub_reg_read, but also for cores with eight lanes: reads from the lowest lane in the access's lane mask.
 int phyhub_reg_read8(const phyhub_access_t& access, uint32_t address, uint32_t& value);
 int phyhub_reg_write(const phyhub_access_t& access, uint32_t address, uint32_t value);
 // Writes a register on one lane (LANE_CODE 0 to 3) or on several lanes: 4 means lanes 0 and 1, 5 means lanes 2 and 3, 6

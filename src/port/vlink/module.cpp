@@ -28,7 +28,8 @@ uint16_t speed_requested_of(handle on) {
     return on.params.req_line_speed[is_second];
 }
 
-// What is known of the EDC mode after a look at the module's type. With `by_options`, the module's options decide.
+// What the module's type says about the EDC mode, the mode of its dispersion compensation: nothing, the mode itself, or
+// that the mode depends on the module's options.
 enum class finding { unknown, settled, by_options };
 
 finding examine_cable(handle on, edc_mode& mode) {

@@ -34,7 +34,7 @@ struct eee_speed {
 };
 constexpr eee_speed eee_speeds[] = {
     {0x02, eee::at_100m, 100, "100M"}, {0x14, eee::at_1g, 1000, "1G"}, {0x68, eee::at_10g, 10000, "10G"}};
-constexpr uint32_t eee_timers[] = {0, 0xA00, 0x100, 0x6000}; // by timer mode
+constexpr uint32_t eee_timers[] = {0, 0xA00, 0x100, 0x6000}; // indexed by the timer mode
 
 uint32_t timer_of_mode(uint32_t mode) { return mode < std::size(eee_timers) ? eee_timers[mode] : 0; }
 
@@ -135,7 +135,8 @@ void vlink_ext_phy_pause_read(handle on, vlink_vars_t& vars) {
 }
 
 bool vlink_ext_phy_fc_resolve(handle on, vlink_vars_t& vars) {
-    // The partner's offer is reported even if a fixed flow control is requested.
+    // If a fixed flow control is requested, the partner's pause bits don't change it. They are read nevertheless,
+    // because link_status reports them.
     if (on.phy.req_flow_ctrl != flow_auto && on.is_automatic()) vlink_ext_phy_pause_read(on, vars);
     if (take_fixed_flow(on, vars) || !(vars.link_status & status::an_complete)) return false;
 

@@ -23,8 +23,8 @@ constexpr uint32_t fec_able = 1, fec_requested = 3; // values of the FEC field i
 constexpr uint32_t fec_25g_always = 0xC2E, base_r_25g = 0x40, rs_25g = 0x1;
 constexpr uint32_t next_fec_always = 0b0101, next_base_r = 0b1000, next_rs = 0b0011;
 
-// These codes switch the override of the training field on and off. While it is on, the PCS doesn't control the
-// training.
+// These codes switch the override of the PCS's training field on and off. While the override is on, the PCS doesn't
+// control the link training.
 constexpr uint16_t training_override = 0x8020, no_training_override = 0xFF11;
 constexpr bits training_overridden = pcs(0xC060, 7);
 

@@ -127,8 +127,8 @@ void loader_call(const phy& core, const phyhub_core_init_config_t& config) {
     if (core.on.ok()) core.on.fail(config.loader(handle, core.pmd.micro.image().bytes));
 }
 
-// With PHYHUB_LOAD_NONE, something other than the driver has loaded the microcode. Its CRC isn't known then, so it
-// isn't checked.
+// With PHYHUB_LOAD_NONE, the driver hasn't loaded the microcode itself. It doesn't know the CRC of that microcode, so
+// it doesn't check the CRC.
 bool firmware_keep(const phy& core, const phyhub_core_init_config_t& config) {
     int status = 0;
     const lanes on(core.on.access(), status);

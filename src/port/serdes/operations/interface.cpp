@@ -34,7 +34,8 @@ speed_choice plan_speed(const phy& port, const phyhub_phy_inf_config_t& config) 
     return choice;
 }
 
-// 25G with its own kind of RS FEC has a speed id of its own. Returns that id if both directions use this FEC.
+// 25G with its own kind of RS FEC has a speed id of its own. Returns that id if both directions use this FEC, and
+// otherwise ID.
 speed_id with_fec(const phy& port, speed_id id) {
     const lanes first = port.first_lane().on;
     if (id == id_25g && is_model_21(first) && first.get(reg::tx_rs_fec) == rs_fec_25g &&

@@ -5,7 +5,8 @@
 namespace serdes {
 namespace {
 
-// Translates a driver mode into the PMD's number for it, and back.
+// The PMD's numbers for the modes of the transmitter's output stage, indexed by the driver's number. The table also
+// translates back, because it is its own inverse.
 constexpr int16_t driver_modes[] = {0, 3, 2, 1};
 
 bool on_every_lane(const lanes& on, bits flag) {
@@ -46,8 +47,8 @@ void pmd_loopback_set(const phy& port, bool enable) {
 
 }
 
-// Whether the lane is squelched: cut off from the line. The digital loopback sets the same bits, but doesn't count
-// here.
+// Whether the lane is squelched, which means cut off from the line. The digital loopback sets the same bit, so the
+// result is false during such a loopback.
 bool is_squelched(const phy& port, bits squelch) {
     return port.on.get(squelch) && !port.on.get(port.pmd.digital_loopback);
 }

@@ -29,8 +29,7 @@ constexpr field_override field_overrides[] = {
 };
 // clang-format on
 
-// Returns the port mode that results when PORT is added to MODE. A port of four lanes isn't marked in the port mode,
-// but as the core's single port.
+// Returns the port mode that results when PORT is added to MODE. If the port has all four lanes, the port mode is 0.
 uint32_t next_port_mode(uint32_t mode, placement port) {
     const uint32_t pairs = std::min(mode, both_pairs);
     switch (port.count) {

@@ -23,7 +23,7 @@ constexpr uint64_t KR = 1ULL << PHYHUB_IF_KR, KR4 = 1ULL << PHYHUB_IF_KR4, CR4 =
 constexpr bool trains = true;
 constexpr std::nullopt_t usual = std::nullopt;
 
-// A rule chooses the speed id for a request. The first rule that fits the request is used.
+// A rule that chooses the speed id for a requested interface. The first rule that fits the request is used.
 struct rule {
     uint32_t mbps;
     uint64_t types;

@@ -111,7 +111,7 @@ void qscf_core_init(const phy& handle, const phyhub_core_init_config_t& config, 
     configure_core(core, config);
 }
 
-// During autonegotiation the PCS controls the resets, so the caller can't.
+// Fails if the port negotiates its speed, because then the PCS controls the resets, and the caller can't.
 void refuse_during_autoneg(const phy& port) {
     if (phy_firmware_lane_config_get(port).an_from_pcs) port.on.fail(PHYHUB_E_UNAVAILABLE);
 }

@@ -181,7 +181,8 @@ void qscf16_core_init(const phy& core, const phyhub_core_init_config_t& config, 
     if (runs_pass2(config)) qscf16_core_init_pass2(core.lane(0), config);
 }
 
-// The taps are checked and applied as a set. So a tap that isn't given takes part with its present value.
+// The transmitter's taps are checked and applied together. If TX doesn't contain a tap, the present value of the tap is
+// used.
 void qscf16_phy_tx_set(const phy& port, const phyhub_phy_tx_t& tx) {
     const auto is_given = [&](auto value) { return tx.*value != PHYHUB_TX_UNSET; };
     if (std::none_of(tx_values, tx_values + tx_amplitude, is_given)) return;
