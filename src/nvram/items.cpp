@@ -148,7 +148,7 @@ int nvm_reset_rodod(Tcl_Interp* interp) {
     say("Reseting RodOD/Dazorez, core, etc...\n");
     if (shell::get(interp, "::current", "DRV_STATE") == std::string_view("RUNNING")) {
         say("Unloading the driver: its rings don't outlast the reset.\n");
-        // if this fails, the driver is unloaded all the same, and the reason is printed
+        // If this fails, the driver is unloaded all the same, and the reason is printed.
         shell::run(interp, {"driver", "unload"});
     }
     if (!dg_get_no_pci_mode()) {

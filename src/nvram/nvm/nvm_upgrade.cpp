@@ -220,7 +220,7 @@ int refuse_append_header(Tcl_Interp* interp, bytes file) {
 int install_image(Tcl_Interp* interp, upgrade& asked) {
     const lm_device* const device = device::selected();
     if (!device) return shell::fail(interp, program_failed);
-    // these images aren't checked
+    // The images for secure boot aren't checked.
     const bool secure_boot = asked.type >= NVM_TYPE_SBI && asked.type <= NVM_TYPE_CRT;
     if (asked.file.empty() || !(secure_boot || validate(asked.file, asked.type)))
         return shell::fail(interp, invalid_image);

@@ -106,7 +106,7 @@ std::string check_purpose(const job& job) {
     std::ranges::copy_if(entries, std::back_inserter(blocks), is_function);
     const bool makes_blocks = is_chip_nimbra_or_skarrow(job.interp); // when a MAC address is written
     bool fits = brings(is_function) || (blocks.empty() && !makes_blocks);
-    // otherwise this was checked before the board changed
+    // If the board has an unfinished mark, this was checked before the mark was written.
     if (!job.kept_addresses.empty() && nvram::board_mark().empty()) {
         if (const nvm_dir_entry_t* const stray = nvram::find_stray(blocks)) return nvram::damage_of_entry(*stray);
         const auto is_brought = [&](const nvm_dir_entry_t& own) {

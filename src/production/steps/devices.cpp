@@ -68,7 +68,7 @@ next production::on_each_adapter(board& board, step* work) {
         if (do_select_device(board.interp, number) != 0) return board.fail(code::selection);
 
         const std::string adapter = shell::get(board.interp, "::current", "CARD_IDX");
-        // a hidden device doesn't report whether it is the first port
+        // A hidden device doesn't report whether it is the first port.
         const bool is_dead = dg_current() && dg_current()->hidden;
         if (std::ranges::count(reached, adapter) && (is_dead || !is_first_port_func(board.interp))) continue;
         reached.push_back(adapter);

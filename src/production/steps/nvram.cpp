@@ -50,7 +50,7 @@ bool production::keeps_items(const std::function<void()>& write) {
 next production::check_package(board& board) {
     const batch_options_t& options = board.options;
     if (!options.image.empty() || !options.package.empty()) return next::step;
-    // with -sysop and -noreset, the firmware hasn't been asked yet
+    // With -sysop and -noreset, the run hasn't sent a request to the firmware yet, so a missing response means nothing.
     const bool is_silent = board.answered.empty() && !can_skip_chip_reset(board.interp);
     const bool judges =
         options.wants_tests() || !options.cfgchk_file.empty() || options.lldp_check || options.provision;

@@ -88,7 +88,7 @@ bool nvm_program_package(board& board, words command) {
     Tcl_Interp* const interp = board.interp;
     const batch_options_t& options = board.options;
     const uint8_t adapter = adapter_of(board.at);
-    // whether this run's -fnvm has written a package
+    // Whether this run's -fnvm has written a package to the adapter.
     const bool has_package = std::erase(board.programmed, adapter) > 0;
     if (access(command[2].c_str(), R_OK) != 0) {
         warn("Warning! File does not exist!\n");
