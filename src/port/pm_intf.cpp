@@ -77,7 +77,8 @@ int transact_quietly(lm_device& device, const transaction& step) {
     return PM_wait(device) ? carry_out(device, step) : -1;
 }
 
-// The two types of port macro return the value in different halves of the response.
+// How the SerDes registers are accessed through a port macro. A port macro of type 4 (ext_mdio) returns a register's
+// value in the upper half of the response, and the other types in the lower half.
 struct mdio_kind {
     uint32_t write_address, reply_shift;
 };

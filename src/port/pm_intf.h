@@ -9,7 +9,8 @@ inline constexpr uint32_t pm_control = 0x250000, pm_command = 0x250004, pm_statu
 inline constexpr uint32_t pm_address = 0x25000C, pm_write_data = 0x250010, pm_read_data = 0x250014;
 inline constexpr uint32_t pm_register_command = 0x800;
 
-// The address of a 64-bit register. It belongs to one port, or to the whole port macro (`global`).
+// A 64-bit register of the port macro. If `global` is set, the register belongs to the whole port macro, and otherwise
+// to one port.
 struct pm_register {
     uint16_t number;
     uint8_t port = 0;

@@ -75,5 +75,5 @@ inline port::mode_traits traits_of(const lm_pm_port_config_t& config) {
 uint8_t lm_hw_pm_get_phy_type(const lm_pm_port_config_t& config);
 // Returns how the SerDes core must connect its lanes.
 port::lane_wiring lm_hw_pm_get_lane_map(const lm_pm_port_config_t& config);
-// Returns the place of each port, in four bits for each port.
+// Returns the order of the ports, for the chip's swap registers: four bits for each port.
 uint32_t lm_hw_pm_get_swap_word(const lm_pm_port_config_t& config);

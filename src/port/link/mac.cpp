@@ -23,7 +23,8 @@ uint64_t speed_mode(uint32_t speed) {
 constexpr uint32_t slot_enables = 0xC;
 uint32_t slot_register(const job& at) { return 0x251060 + 4u * at.config.pm_port_num; }
 
-// Resets the chip's side of the port for a moment. The bits ENABLES are set, and stay set.
+// Resets the port's connection to the rest of the chip for 100 microseconds. Also sets the bits ENABLES in the port's
+// configuration register.
 void pulse_port_reset(job& at, uint32_t enables) {
     constexpr uint32_t port_config = 0x250060;
     const uint32_t reset = 0x100u << at.config.port_idx, value = lm_reg_rd(at.device, port_config) | enables;
@@ -38,7 +39,8 @@ constexpr uint64_t pfc_on =
 uint32_t high(uint64_t value) { return static_cast<uint32_t>(value >> 32); }
 uint32_t low(uint64_t value) { return static_cast<uint32_t>(value); }
 
-// Sets the directions of normal flow control. Returns the new values of PAUSE_CTRL and LLFC_CTRL.
+// Switches normal flow control on for the directions in WAYS, and off for the others. Returns the new values of the
+// registers PAUSE_CTRL and LLFC_CTRL.
 std::pair<uint64_t, uint64_t> set_pause_ways(job& at, uint8_t ways) {
     const auto set = [&](xlmac_register index, uint64_t rx, uint64_t tx) {
         return at.modify(xlmac(at.device, index), rx | tx, (ways & pause_rx ? rx : 0) | (ways & pause_tx ? tx : 0));

@@ -19,7 +19,7 @@ constexpr uint32_t boot_stub_address = 0xFFFF0000;
 constexpr uint32_t boot_stub[] = {0xE59F1018, 0xEE091F11, 0xE3A00000, 0xE3A01806, 0xE8A00002,
                                   0xE1500001, 0x3AFFFFFC, 0xEAFFFFFE, 0x00040021};
 
-// The external PHYs that get the firmware, one for each port.
+// The external PHYs that receive the firmware. There is one for each port. A write to BROADCAST reaches all of them.
 struct download {
     uint8_t type;
     std::vector<copper_phy> phys;

@@ -131,8 +131,8 @@ int lm_hw_pm_phy_init(job& at) {
     return 0;
 }
 
-// Gives the ports that run at 1G the same PLL setting as the other ports. All ports share the PLL, and 1G works with
-// either of its two settings.
+// Gives the ports that run at 1G the same PLL setting as the other ports, because all ports share the PLL. 1G works
+// with the setting for 25G, and with the one for slower ports.
 void lm_hw_pm_reconfigure_port(job& at, bool high_speed) {
     for (uint32_t i = 0; i < at.shared.ports.size(); ++i) {
         port_record& port = at.shared.ports[i];

@@ -7,8 +7,8 @@ using namespace vlink;
 
 namespace {
 
-// Registers of the QG51SE. Several registers share the address `shadow`. A write chooses one of them, which can then be
-// read. A write with bit 15 changes it.
+// Registers of the QG51SE. Several registers share the address `shadow`. A write to this address selects one of them
+// for the next read. If bit 15 of the written value is set, the write changes the selected register.
 constexpr reg mii_control = mii(0), mii_status = mii(1), mii_expansion = mii(6);
 constexpr reg mii_offer = mii(4), mii_partner = mii(5), mii_1g_offer = mii(9), mii_1g_partner = mii(10);
 constexpr reg auxiliary = mii(0x18), link_summary = mii(0x19), interrupts = mii(0x1A), interrupt_mask = mii(0x1B);

@@ -32,8 +32,8 @@ struct handle {
     vlink_phy_t& phy;
     vlink_params_t& params;
 
-    // Access to the PHY's registers. If a read or a write fails, it is only traced, and a read returns 0: sequences go
-    // on.
+    // Read and write the PHY's registers. If an access fails, this is only traced, and a read returns 0. So a sequence
+    // of accesses goes on after a failure.
     uint32_t read(reg at) const;
     uint32_t read_latched(reg at) const; // reads twice, because the first value may be old
     result write(reg at, uint32_t value) const;

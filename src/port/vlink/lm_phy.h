@@ -4,7 +4,7 @@
 
 namespace vlink {
 
-inline uint32_t trace_code = trace_warning; // level of the library's messages; with trace_error they are shown
+inline uint32_t trace_code = trace_warning; // trace level of the library's messages; trace_error shows them
 
 }
 

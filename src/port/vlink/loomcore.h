@@ -5,7 +5,7 @@
 namespace vlink::loomcore {
 
 inline constexpr reg mii_control = pcs(0xFFE0), pcs_control = pcs(0), lane_reset = pcs(0x8345);
-inline constexpr reg lane_power = pcs(0x8015), lane_modes = pcs(0x8016); // each holds all lanes
+inline constexpr reg lane_power = pcs(0x8015), lane_modes = pcs(0x8016); // both have fields for every lane
 inline constexpr step whole_core = write(lane_address, 0);
 inline constexpr uint8_t link_checks = 4; // number of checks for a new backplane link
 

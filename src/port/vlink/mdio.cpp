@@ -10,9 +10,9 @@ constexpr uint32_t busy = 1 << 29, clause45 = 1u << 31, access_mark = 2;
 
 enum operation : uint32_t { send_address, send_data, read_22, read_45 };
 
-// Carries out one transfer on the MDIO bus. PART is the number of a device in clause 45, or of a register in clause
-// 22. DATA is the value to send, and receives the value that the PHY has returned. Returns false if the transfer
-//     doesn't end in time.
+// Carries out one transfer on the MDIO bus. PART is the number of a device (clause 45) or of a register (clause 22).
+// DATA is the value to send, and receives the value that the PHY has returned. Returns false if the transfer doesn't
+// end in time.
 bool cycle(handle on, operation what, uint32_t part, uint16_t& data) {
     const uint32_t command = on.phy.mdio_base + command_register;
     on.set_grc(command, busy | what << 26 | (on.phy.address & 31u) << 21 | (part & 31) << 16 | data);

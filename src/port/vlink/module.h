@@ -16,7 +16,7 @@ inline constexpr uint32_t qp22_power_on = 0x10, qp22_power_off = 2;
 void vlink_sfp_power_set(vlink::handle on, bool powered);
 vlink::result vlink_sfp_module_wait_ready(vlink::handle on);
 vlink::result vlink_sfp_module_type_get(vlink::handle on, vlink::edc_mode& mode); // also sets the PHY's media type
-// Fails if the firmware's policy wants modules to be verified, because there is no list of approved modules.
+// Fails if the firmware's policy is to use only approved modules, because there is no list of approved modules.
 vlink::result vlink_sfp_module_verify(vlink::handle on);
 // Powers the module, finds its type, verifies it, and sets its EDC mode. Fails if the type is unknown or the
 // verification fails.

@@ -5,8 +5,8 @@
 
 namespace vlink {
 
-// The position of the two pause bits in an offer. The lower bit stands for symmetric pause. The first position is that
-// in the page of clause 37, and in ieee_fc. The second position is that in all other pages.
+// The position of the two pause bits in an autonegotiation page: cl37_pause_at in a page of clause 37 and in ieee_fc,
+// pause_at in all other pages. The lower of the two bits stands for symmetric pause.
 inline constexpr uint32_t cl37_pause_at = 7, pause_at = 10;
 inline constexpr uint32_t cl37_pause = 3 << cl37_pause_at, pause_bits = 3 << pause_at;
 constexpr uint32_t pause_offer(uint32_t ieee_fc) { return (ieee_fc & cl37_pause) << (pause_at - cl37_pause_at); }
@@ -22,8 +22,8 @@ void report(vlink_vars_t& vars, uint32_t value, std::initializer_list<meaning> m
 // Reports which speeds the link partner offers, if the port has no external PHY.
 void report_partner_speeds(handle on, vlink_vars_t& vars, reg cl73_page, reg beyond_1g);
 
-// Returns the speed in Mbit/s at which a 10G PHY has a link, or 0 if it has none. WANTED is a mask of capabilities:
-// other speeds are ignored.
+// Returns the speed in Mbit/s at which a 10G PHY has a link, or 0 if it has none. WANTED has a bit for each speed that
+// counts; a link at another speed is ignored.
 uint16_t read_line_speed(handle on, uint32_t wanted);
 void trace_link(handle on, const vlink_vars_t& vars);
 
@@ -46,10 +46,11 @@ inline constexpr reg offer = an(0x3C), partner = an(0x3D);
 
 uint16_t vlink_ieee_fc_get(vlink::handle on);
 void vlink_ext_phy_an_advertise(vlink::handle on, vlink_vars_t& vars);
-// Sets the flow control by the pause bits of both sides. Bits 0 and 1 of CODE are the partner's, bits 2 and 3 our own.
+// Sets the flow control that results from the pause bits of both sides. Bits 0 and 1 of CODE are the link partner's
+// pause bits, bits 2 and 3 are our own.
 void vlink_pause_result_apply(vlink_vars_t& vars, uint32_t code);
 void vlink_ext_phy_pause_read(vlink::handle on, vlink_vars_t& vars);
-bool vlink_ext_phy_fc_resolve(vlink::handle on, vlink_vars_t& vars); // returns whether it was negotiated
+bool vlink_ext_phy_fc_resolve(vlink::handle on, vlink_vars_t& vars); // returns whether flow control was negotiated
 void vlink_ext_phy_an_status(vlink::handle on, vlink_vars_t& vars);
 
 // Stores the state and the speed of a link. If the speed isn't supported, the function stores that the link is down,
@@ -60,5 +61,5 @@ vlink::result vlink_gp_status_apply(vlink::handle on, vlink_vars_t& vars, bool u
 void vlink_eee_lp_apply(vlink::handle on, vlink_vars_t& vars);
 void vlink_eee_disable(vlink::handle on, vlink_vars_t& vars);
 uint32_t vlink_eee_timer_get(vlink::handle on);
-// Fails if EEE is requested with a timer of 0.
+// Sets the timer of energy-efficient Ethernet (EEE). Fails if EEE is requested with a timer of 0.
 vlink::result vlink_eee_timer_set(vlink::handle on, vlink_vars_t& vars, uint8_t mode);

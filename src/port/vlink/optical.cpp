@@ -59,7 +59,7 @@ constexpr step qp22_cut_power[] = {
 };
 // clang-format on
 
-// Disables an alarm as long as its cause lasts, so that it doesn't hide the next alarm.
+// Disables an alarm as long as its cause lasts, because an alarm that stays on would hide the next one.
 void vlink_lasi_rx_alarm_sync(handle on, reg alarm, reg enables) { on.change(enables, 1, ~on.read_latched(alarm) & 1); }
 
 void read_fault(handle on, vlink_vars_t& vars) {

@@ -1,6 +1,6 @@
-// The library for external PHYs, the chips between a port and its cable. It has a template for each kind of PHY.
-// Whoever runs a port copies a template into the port's link parameters, fills in the addresses and the requested
-// settings, and calls the template's operations.
+// The library for external PHYs, the chips between a port and its cable. It has a template for each kind of PHY. To use
+// a PHY, copy its template into the port's link parameters, fill in the addresses and the requested settings, and call
+// the template's operations.
 #pragma once
 #include "port/vlink/handle.h"
 

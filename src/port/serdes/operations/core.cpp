@@ -79,8 +79,8 @@ bool lane_map_check(const phy& core, const phyhub_lane_map_t& map) {
     return valid;
 }
 
-// The PCS reorders the lanes of both directions by the RX map. In the PMD, the map of the receivers reverses that, and
-// the map of the transmitters adds the difference between the RX map and the TX map.
+// The PCS has lane maps, and so has the PMD. The PCS uses the RX map for both directions. In the PMD, the map of the
+// receivers reverses that, and the map of the transmitters adds the difference between the RX map and the TX map.
 void core_lane_map_set(const phy& core, const phyhub_lane_map_t& map) {
     if (!lane_map_check(core, map)) return;
 

@@ -145,8 +145,8 @@ void pmd_only_lane_word_set(uc_lane_config& lane, const phyhub_phy_inf_config_t&
 
 uint32_t pmd_only_pll_get(const phy& port) { return port.on.get(port.pmd.pll_code); }
 
-// Sets the enabled parameters of the receiver, each while the lanes' adaptation is stopped. For a parameter that isn't
-// enabled, the adaptation is resumed.
+// Sets those parameters of the receiver that are enabled in RX. While a parameter is set, the adaptation of the lanes
+// is stopped. For a parameter that isn't enabled, the adaptation is resumed.
 void pmd_only_rx_set(const phy& port, const phyhub_phy_rx_t& rx) {
     const auto write = [&](uint32_t selector, const phyhub_phy_rx_t::parameter& parameter) {
         uc_lane_stop_set(port.pmd, port.on, parameter.enable != 0);

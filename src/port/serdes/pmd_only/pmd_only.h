@@ -29,7 +29,7 @@ bool pmd_only_load(const phy& core, const phyhub_core_init_config_t& config);
 constexpr uint32_t microcode_start_us = 10'000;
 
 bool pmd_model_fits(const phy& core);
-// Whether this is a core of the driver's family without PCS. A core that has PHY ids has a PCS.
+// Whether the core belongs to the driver's family and its PCS isn't used. If the core returns PHY ids, its PCS is used.
 bool pmd_only_identify(const phy& core, uint32_t phy_ids);
 void pmd_only_lane_map_set(const phy& core, const phyhub_lane_map_t& map);
 phyhub_lane_map_t pmd_only_lane_map_get(const phy& core);

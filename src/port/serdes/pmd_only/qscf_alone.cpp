@@ -42,8 +42,8 @@ phyhub_phy_inf_config_t qscf_pmd_phy_interface_config_get(const phy& port, uint3
     return config;
 }
 
-// Writes the mode of the transmitter's output stage as it is, because the caller gives the PMD's own number for it. If
-// the PCS is used, phy_tx_set translates the number.
+// Writes the transmitter's settings. DRIVER_MODE, the mode of its output stage, must be the PMD's own number here. With
+// a PCS, phy_tx_set translates this number.
 void qscf_pmd_phy_tx_set(const phy& port, const phyhub_phy_tx_t& tx) {
     tx_values_write(port, tx, port.handle.flags & PHYHUB_PHY_TX_DRIVER_MODE ? tx_driver_mode : tx_amplitude);
 }

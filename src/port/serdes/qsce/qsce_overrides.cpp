@@ -73,8 +73,8 @@ void qsce_pcs_field_override_clear(const lanes& on, qsce_field type) {
     if (const field_override* const row = override_of(on, type)) on.set(row->enable, 0);
 }
 
-// Writes a field of an override set. A set replaces the configuration of the speed id that it contains. It needs no
-// enable bits.
+// Writes a field of an override set. A set contains a speed id, and replaces the PCS's configuration of that speed. The
+// fields in a set need no enable bits.
 void qsce_pcs_speed_override_set(const lanes& on, uint32_t set, uint32_t type, uint32_t value) {
     bits field = id_in_set;
     if (type != qsce_speed_id && type != qsce_all_fields) {

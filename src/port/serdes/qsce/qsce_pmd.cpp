@@ -37,8 +37,8 @@ constexpr uint16_t clock_gates[] = {0xD087};
 
 constexpr struct { int8_t least, most; } dfe_ranges[] = {{-128, 63}, {-31, 31}, {-31, 31}, {-15, 15}, {-15, 15}};
 
-// The parameters that the override register can force. The first two taps of the DFE also have one part for even bits
-// and one for odd bits.
+// The parameters of the receiver that the override register can force. The first two taps of the equaliser (DFE) also
+// have one part for even bits and one for odd bits.
 enum : uint16_t { vga, dfe1, dfe1_even, dfe1_odd, dfe2, dfe2_even, dfe2_odd, dfe3, dfe4, dfe5, sign2_even, sign2_odd };
 
 constexpr bits override_code = pmd(0xD02B, 13, 9), override_value = pmd(0xD02B, 8, 0), override_now = pmd(0xD02B, 15);

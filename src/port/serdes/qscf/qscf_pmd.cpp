@@ -52,7 +52,8 @@ constexpr micro_family micro = {
     .held_lane_is_stopped = false,
 };
 
-// Loop timing takes its clock from the line. In two oversampling modes, the line's input has to be switched on for it.
+// With loop timing, the transmitter uses the clock of the received signal. In two oversampling modes, this works only
+// if the input from the line is switched on.
 void before_loop_timing(const lanes& on) {
     const uint32_t mode = on.get(pmd(0xD0BB, 3, 0));
     if (mode == 8 || mode == 12) on.set(*qscf_pmd.line_input, 1);
