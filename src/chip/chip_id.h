@@ -14,7 +14,8 @@ namespace chip {
 // receive and classify frames.
 enum driver_flags : uint32_t {
     p3 = 0x2,
-    // A setting, not a property of the chip: whether the chip joins the received frames of a flow (TPA).
+    // This bit is a setting, not a property of the chip. If it is set, the chip joins the received frames of a flow
+    // (TPA).
     tpa_enabled = 0x4,
     p4 = 0x20,
     real_silicon = 0x40,
@@ -28,12 +29,12 @@ enum driver_flags : uint32_t {
     skarrow2 = 0x8000
 };
 
-// What stands in for the real chip: nothing, an FPGA or an emulator. Higher numbers are platforms that this tool
-// doesn't know.
+// Whether the chip is a real one (none), or an FPGA or emulator that stands in for it. A chip's release id may also
+// contain higher numbers, for platforms that this tool doesn't know.
 enum class stand_in : uint32_t { none, fpga, emulation };
 constexpr stand_in stand_in_of(uint32_t release_id) { return static_cast<stand_in>(release_id >> 28); }
 
-// What a device keeps as its chip_id, chip_cfg_id and driver_flag.
+// The values that identify a chip. A device stores them as its chip_id, chip_cfg_id and driver_flag.
 struct identity {
     uint32_t id = 0;
     uint8_t cfg_id = 0;
@@ -42,7 +43,8 @@ struct identity {
 };
 
 // Identifies the chip by its registers. READ returns the value of one register, whether the caller reaches it through
-// PCI or through the debug UART. Anything that the registers don't tell stays as it is in FOUND.
+// PCI or through the debug UART. FOUND contains what is already known about the chip. It is returned with the values
+// that the registers have given.
 using register_reader = std::function<uint32_t(uint32_t address)>;
 identity identify(const register_reader& read, identity found = {});
 

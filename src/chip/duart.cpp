@@ -21,8 +21,8 @@ constexpr int attempts = 5;
 // our characters.
 using complaint = std::string;
 
-// Reads what arrives after a command, until the time for the exchange is over. The firmware's own lines can be among
-// it.
+// Reads the characters that the monitor sends after a command, until the time for the exchange is over. Lines that the
+// firmware prints can be among them.
 class listener {
 public:
     explicit listener(uint32_t uart) : port(uart) {}

@@ -32,8 +32,8 @@ inline constexpr uint16_t no_vnic = 0xFFFF; // the vnic_id after `driver chip_in
 using mac_address = std::array<uint8_t, 6>;
 using manuf_block = std::array<uint8_t, 800>; // one item of the manufacturing configuration (see firmware/manuf.h)
 
-// What the tool reads from the function itself. If the function stops responding while it is read again, all of this
-// keeps its old values.
+// The data that identifies a PCI function. The tool reads it from the function itself. If the function stops responding
+// while the tool reads this data again, all old values are kept.
 struct function_identity {
     uint16_t vendor_id = 0, device_id = 0, subsys_id = 0, subsys_vendor_id = 0;
     uint8_t irq = 0, pcie_lane_width = 0, pcie_lane_speed = 0;
@@ -92,11 +92,13 @@ struct lm_device : chip::function_identity {
     uint8_t manuf_valid = 0; // which parts of the configuration were read from the board: bits of manuf_valid_bit
     chip::manuf_block shared_cfg{}, port_cfg{}, func_cfg{};
 
-    chip::settings settings, setup_settings; // the present settings, and those that an unload restores
+    // The present settings, and those that are restored when the driver is unloaded.
+    chip::settings settings, setup_settings;
     chip::rings rings;
-    std::vector<lm_resource_desc_t> resources; // what the driver has taken, the newest last (see instance/resources.h)
-    std::vector<chip::loan> loans;             // what the adapter may still use, because it didn't stop at an unload
-    bool last_func = false;                    // whether this function was set up last of all functions of its adapter
+    // What the driver has reserved, the newest last (see instance/resources.h).
+    std::vector<lm_resource_desc_t> resources;
+    std::vector<chip::loan> loans; // memory and ids that the adapter may still use, because it didn't stop
+    bool last_func = false;        // whether this function was set up last of all functions of its adapter
     chip::reported_link link;
     chip::statistics stats;
 
@@ -144,7 +146,7 @@ int um_bar_write_buffer(lm_device& device, uint8_t bar, uint32_t offset, std::sp
 
 namespace chip {
 
-// Whether the adapter still responds. Ask this after you have written a register, because a write doesn't fail if the
+// Whether the adapter still responds. Call this after you have written a register, because a write doesn't fail if the
 // adapter has left the bus. Every read then returns all ones.
 bool answers(lm_device& device);
 

@@ -342,16 +342,16 @@ bool mac_cfg(lm_device& device, uint8_t medium) {
     return send(device, HWRM_PORT_MAC_CFG, request);
 }
 
-// Sets up the port's PHY and MAC. The firmware may support only one loop for each port, and then obeys the last
-// request. So the request for the loop that is wanted comes last.
+// Sets up the port's PHY and MAC. The firmware may support only one loopback for each port, and then obeys the last
+// request. So the request for the loopback that the settings ask for is sent last.
 bool configure_port(lm_device& device, uint8_t medium) {
     if (is_local_loopback(medium) && medium != chip::phy_loopback)
         return mac_cfg(device, medium) && port_cfg(device, medium);
     return port_cfg(device, medium) && mac_cfg(device, medium);
 }
 
-// Ends the port's loop, because it would affect whoever uses the port next. The settings keep the loop, so that the
-// driver can try again.
+// Switches off the port's loopback, because it would affect the function that uses the port next. The settings still
+// contain the loopback, so that the driver can try again.
 bool open_loop(lm_device& device) {
     constexpr uint8_t hardware_default = 0;
     const bool has_loop = is_local_loopback(device.settings.req_medium) && !chip_cfg::is_platform(device.chip_cfg_id);
@@ -370,7 +370,7 @@ bool start_port(lm_device& device) {
     return true;
 }
 
-// The steps of the start. If a step fails, the later ones are left out.
+// The steps in which the firmware starts a function. If a step fails, the later ones are left out.
 constexpr bool (*steps[])(lm_device&) = {
     func_buf_rgtr,    func_init,    ring_alloc,      alloc_vnic,      set_vnic_cfg,  set_vnic_rss_cfg,
     set_vnic_tpa_cfg, query_queues, alloc_l2_filter, take_broadcasts, configure_vfs, start_port,

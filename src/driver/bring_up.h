@@ -3,7 +3,8 @@
 #pragma once
 #include "chip/lm_device.h"
 
-// Both functions return 0, or 1 if they fail. After a failure the function is reset, so that the firmware gives back
-// all that it had reserved for it. If the firmware refuses the reset too, the next start resets the function.
-int hwrm_init(lm_device& device); // the rings must have their memory before
+// Start and stop the function. They return 0, or 1 if they fail. After a failure the function is reset, so that the
+// firmware gives back all that it had reserved for it. If the firmware refuses the reset too, the function is reset
+// when the driver is loaded again.
+int hwrm_init(lm_device& device); // call this after the rings have got their memory
 int hwrm_fini(lm_device& device);

@@ -1,6 +1,6 @@
 // Changes the settings of a device whose driver is at least in the state SETUP. A function that returns int returns 0,
-// or a negative number if it refuses; it has then changed nothing. What a loaded driver has built its rings or its link
-// on can't be changed until it is unloaded.
+// or a negative number if it refuses the change. In that case nothing was changed. While the driver is loaded, the
+// settings that determine its rings or its link can't be changed.
 #pragma once
 #include "chip/lm_device.h"
 #include <optional>
@@ -8,8 +8,9 @@
 
 namespace driver {
 
-// Whether device.vnic_id isn't the function's own VNIC, so that nothing may be written to this VNIC in the chip. Before
-// a load vnic_id is 0, which another function may be using. After `driver chip_init` it is no_vnic.
+// Returns true if device.vnic_id may be the number of another function's VNIC. The tool must then not change this VNIC
+// in the chip. Before the driver is loaded, vnic_id is 0, which another function may be using. After `driver chip_init`
+// it is no_vnic.
 bool vnic_is_anothers(const lm_device& device);
 // Writes to the chip how the function's VNIC places received frames in the buffers.
 void write_placement(lm_device& device);
@@ -59,6 +60,6 @@ uint32_t um_get_lmdev_phy_core_cfg(const lm_device& device);
 
 int um_set_dev_mode(lm_device& device, std::string_view mode);
 
-// Sets some settings to the values that they have after an unload. Call this after the unload has restored the
-// settings, and while vnic_id is still valid, because it also switches off TPA in the chip.
+// A part of unloading the driver. Changes some settings after the unload has restored them. Call this while vnic_id is
+// still valid, because this function also switches off TPA in the chip.
 void lm_reset_lmdev_config(lm_device& device);

@@ -3,8 +3,8 @@
 #pragma once
 #include "chip/lm_device.h"
 
-// Starts the function. If this fails, the chip no longer uses the function's rings, because their memory is freed next.
-// What must be given back at the unload is put on the resource stack (see chip/instance/resources.h).
+// Starts the function. If this fails, the chip has stopped using the function's rings, so the caller can free their
+// memory. What must be undone when the driver is unloaded is put on the resource stack (see chip/instance/resources.h).
 int lm_init_common_chip_part(lm_device& device);
 
 // Wait until the chip has finished the frames in a queue. If QUEUE is 0xFF, this is the queue of the first ring.

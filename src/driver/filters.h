@@ -1,5 +1,6 @@
-// Programs the classification engine by hand. Rules are collected one by one, and an "active" function then writes them
-// to the chip. The functions that return int return 0, or -1 after a message in the trace.
+// Programs the chip's classification engine with filters that the user has typed. The rules of a filter are stored one
+// by one, and then a function with "active" in its name writes the filter to the chip. The functions that return int
+// return 0, or -1 after a message in the trace.
 #pragma once
 #include "classify/lookups/contexts.h"
 #include "classify/state.h"
@@ -28,8 +29,8 @@ bool is_key_address(std::string_view name);
 
 }
 
-// Sets a field of an action record, which says what happens to a frame. The rules "enable" and "disable" switch the use
-// of the action records. They take effect at the next load.
+// Sets a field of an action record, which says what happens to a frame. The rules "enable" and "disable" say whether
+// action records are used at all. These two rules take effect when the driver is loaded the next time.
 int um_set_action_record(lm_device& device, classify::engine side, classify::act_format format, uint32_t index,
                          const driver::rule& rule);
 void um_clear_action_record(lm_device& device, classify::engine side, classify::act_format format);
@@ -46,13 +47,13 @@ void um_set_profile(lm_device& device, classify::engine side, cfa_profile_t prof
 int um_set_l2ctxt_filter(lm_device& device, cfa_l2_filter_t& filter, const driver::rule& rule);
 int um_active_l2ctxt_filter(lm_device& device, classify::engine side, cfa_l2_filter_t filter, uint32_t index);
 
-// Sets a field of a filter of the VEB, the bridge inside the chip. The rules "enable" and "disable" switch the bridge.
-// They take effect at the next load.
+// Sets a field of a filter of the VEB, the bridge inside the chip. The rules "enable" and "disable" switch the bridge
+// on and off. These two rules take effect when the driver is loaded the next time.
 int um_set_veb_l2ctxt_filter(lm_device& device, driver::veb_filter& filter, const driver::rule& rule);
 int um_active_veb_l2ctxt_filter(lm_device& device, const driver::veb_filter& filter, uint32_t index);
 
-// Sets the size of the external exact-match tables (EEM), which the next load creates. Without SHAPE there will be
-// none.
+// Sets the size of an external exact-match table (EEM). The table is created when the driver is loaded the next time.
+// Without SHAPE, no table is created.
 int um_set_eem_filter(lm_device& device, classify::engine side, uint32_t resource,
                       std::optional<chip::eem_resource> shape);
 

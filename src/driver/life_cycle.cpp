@@ -15,7 +15,7 @@
 
 namespace {
 
-// The types of ring from which the ids are taken, as lm_hw_alloc_resource_id numbers them.
+// The types of ring for which the driver reserves ids. The numbers are those that lm_hw_alloc_resource_id expects.
 enum pool : uint8_t { completion_pool = 0, transmit_pool = 2, receive_pool = 3, aggregation_pool = 4 };
 
 constexpr char no_adapter[] = "The adapter doesn't answer.";
@@ -27,8 +27,8 @@ int fail(const lm_device& device, const char* message, host::trace_point at = tr
     return -1;
 }
 
-// Starts the chip, with or without the firmware. The management processor isn't asked how to load: every function loads
-// as if it were the only one.
+// Starts the chip, with or without the firmware. The management processor isn't asked how much of the chip must be
+// started: every function is started as if it were the only one.
 int lm_chip_init(lm_device& device) {
     constexpr uint32_t function_level_load = 264;
     driver::state& own = driver::state_of(device);
@@ -151,8 +151,9 @@ int initialise_chip_only(lm_device& device) {
     return fail(device, "Debug Break Message: Chip initialization failed.");
 }
 
-// Makes an unload forget what the load finds out about the function. It doesn't forget whether TPA is on, because this
-// is a setting, which lm_reset_lmdev_config resets.
+// Loading the driver finds out facts about the function, such as its port. This function makes sure that they are
+// forgotten when the driver is unloaded. One bit of driver_flag is kept: it says whether TPA is on, which is a setting,
+// and lm_reset_lmdev_config resets it.
 void forget_when_released(lm_device& device) {
     const uint32_t flags = device.driver_flag & ~chip::tpa_enabled;
     auto learned = std::tie(device.num_ports, device.port_num, device.svif, device.first_vf_id, device.max_vfs);

@@ -5,8 +5,8 @@
 #pragma once
 #include "chip/lm_device.h"
 
-// If one of these two fails, the driver stays in the state SETUP, its settings stay as they were, and it holds no
-// memory or ids.
+// Load the driver. If one of these two functions fails, the driver stays in the state SETUP, its settings stay as they
+// were, and it holds no memory or ids.
 int um_init_drv(lm_device& device);
 // Only starts the chip: the driver gets no ring ids, no interrupt and no receive buffers, and the PHY isn't
 // initialised.
@@ -14,15 +14,16 @@ int um_chip_init_drv(lm_device& device);
 
 int um_start_drv(lm_device& device);
 
-// Stops the chip and returns to the state SETUP, with the settings that the device had when it was set up. If the chip
-// doesn't stop, the state and the settings change all the same, and the function returns -1.
+// Unloads the driver: stops the chip, restores the settings that the device had when it was set up, and returns to the
+// state SETUP. If the chip doesn't stop, the state and the settings change all the same, but the function returns -1.
 int um_unload_drv(lm_device& device);
-// Ends the driver in any state, before its device is destroyed. Always returns 0.
+// Shuts the driver down, whatever state it is in. Call this before the device is destroyed. Always returns 0.
 int um_fini_drv(lm_device& device);
 
 namespace driver {
 
-// Lets the module device/ call the driver: when a device ends, and at each background poll.
+// Registers two functions of the driver with the module device/, which may not include this module. One shuts the
+// driver down, the other looks for work in the background. Call this once when the tool starts.
 void attach_to_devices();
 
 }

@@ -22,8 +22,8 @@ void write_words(lm_device& device, uint32_t address, std::initializer_list<uint
     for (const uint32_t word : words) lm_reg_wr(device, std::exchange(address, address + 4), word);
 }
 
-// Chips without the property p45 have narrow entries. An id that doesn't fit into them is left out, and the longest
-// frame is limited to what they can say.
+// On chips without the property p45, the tables have shorter fields. If a ring's id doesn't fit into its field, 0 is
+// written. If the longest frame doesn't fit, the largest value that the field can hold is written.
 constexpr uint32_t narrow_ids = 1 << 10, narrow_mru = (1 << 14) - 1;
 uint64_t narrow(uint32_t id) { return id < narrow_ids ? id : 0; }
 
@@ -40,7 +40,7 @@ void lm_set_vnic_lookup_p45(lm_device& device, uint32_t index, const vnic_entry&
                  flag(e, 2, 31) | uint32_t{e.vf_num} << 8 | e.pf_num, flag(e, 0, 31) | flag(e, 1, 30) | e.mru});
 }
 
-// Whether the chip must be told where each context's part of the indirection table begins.
+// Whether this chip has a register for each context that says where the context's part of the indirection table begins.
 bool places_contexts(const lm_device& device) { return device.driver_flag & (chip::p4 | chip::p35); }
 
 bool receives(const lm_device& device) {
@@ -75,8 +75,8 @@ void write_context(lm_device& device, uint32_t context, const context_image& ima
         lm_reg_wr(device, context_table + context_bytes * context + at, formats::get<uint32_t>(image, at));
 }
 
-// Spreads received frames over the completion slots. The entries of the indirection table name the slots in turn, and
-// each slot gets a group of rings.
+// Spreads received frames over the completion rings. The entries of the indirection table name the ring groups in turn,
+// and each completion ring gets a ring group.
 void spread(lm_device& device, uint32_t first_entry, uint32_t entries, std::span<const uint16_t> agg_rings = {}) {
     const uint32_t slots = device.settings.cag_ring_cnt[chip::rx_cmp];
     for (uint32_t i = 0; i < entries; ++i) lm_reg_wr(device, indirection_table + 4 * (first_entry + i), i % slots);
@@ -114,7 +114,8 @@ void steer_to_first_ring(lm_device& device) {
     if (has_ids(group)) lm_set_cring_lookup(device, group.cmp_ring, group);
 }
 
-// Returns the context for an RSS key. The chip wants the key from its last byte to its first, and moved by four bits.
+// Returns the context for an RSS key. In the context, the key's last byte comes first, and the key is moved by four
+// bits.
 context_image rss_image(const std::array<uint8_t, 40>& key, uint32_t tuple_index) {
     context_image image = {static_cast<uint8_t>(tuple_index | 0xF0), 0xFF, 0xFF, 0xFF,
                            static_cast<uint8_t>(key[39] << 4 | 0xF)};
@@ -150,8 +151,8 @@ void select_load_balance(lm_device& device, const std::array<uint8_t, 42>& key, 
     update_vnic(device, {.flags = vnic_entry::by_load_balance, .rss_context = context});
 }
 
-// Starts load balancing at a load. The last byte of the key is then always 0, and the groups of rings get their
-// aggregation rings too.
+// Starts load balancing when the driver is loaded. In contrast to a later change of the key, the key's last byte is
+// always set to 0 here, and the ring groups also get aggregation rings.
 void start_load_balance(lm_device& device) {
     auto [on, key, context] = device.settings.lb;
     key.back() = 0;

@@ -1,9 +1,9 @@
-// Chooses the ring that a received frame goes to. The chip finds it in several tables: the entry of the VNIC, its
-// context, the indirection table, and the groups of rings.
+// Programs the tables by which the chip chooses a ring for each received frame: the table of VNICs, their contexts, the
+// indirection table, and the ring groups.
 #pragma once
 #include "chip/lm_device.h"
 
-// An entry of the table of VNICs, the virtual interfaces that receive frames.
+// An entry of the table of VNICs. A VNIC is a virtual network interface of the chip, which receives frames.
 struct lm_vnic_lookup_req_t {
     enum : uint8_t { is_vf = 0x04, by_default_ring = 0x08, by_load_balance = 0x10, by_rss = 0x20, by_cos = 0x40 };
 
@@ -13,12 +13,14 @@ struct lm_vnic_lookup_req_t {
     uint16_t mru = 0;
     uint16_t default_ring = 0; // a completion ring; if the chip doesn't have this ring, 0 is written
 
-    // Further bits of the entry. The chip has them in the same places as the default ring, the MRU and the contexts.
+    // Bits that are set in the entry in addition to those of the members above. The chip's entry has no separate place
+    // for them: `extra` shares bits with the default ring or the contexts, and `extra_mru` with the MRU.
     uint32_t extra = 0;
     uint16_t extra_mru = 0;
 };
 
-// A group of rings that work together.
+// A ring group, which is an entry of another table. It names the rings that a received frame uses: the receive ring and
+// the aggregation ring have the buffers for the frame, and the completion ring reports the frame to the driver.
 struct lm_cring_lookup_req_t {
     uint16_t rx_ring = 0, cmp_ring = 0, agg_ring = 0, second_rx_ring = 0;
 
@@ -33,15 +35,16 @@ void lm_set_cring_lookup(lm_device& device, uint32_t index, const lm_cring_looku
 
 namespace driver {
 
-// Programs the chip at a load. Frames are spread by RSS, by class of service or by load balancing: the first of these
-// that the settings switch on. If none is on, they go to the first ring.
+// Programs the tables when the driver is loaded. Received frames are spread over the rings by RSS, by class of service
+// or by load balancing. If the settings switch on several of these, the first one in this order is used. If they switch
+// on none, all frames go to the first ring.
 void steer_as_set(lm_device& device);
 
 }
 
-// Each of these functions stores its values in the settings, and programs the chip at once. Groups whose rings have no
-// ids yet are left out. They return 0, or -1 if there is no receive ring, or no such context or tuple; nothing is
-// changed then.
+// Each of these functions stores its values in the settings, and also writes them to the chip immediately. Ring groups
+// whose rings have no ids yet aren't written. The functions return 0. If there is no receive ring, or if the context or
+// tuple doesn't exist, they return -1 and change nothing.
 int um_set_lmdev_rss(lm_device& device, const std::array<uint8_t, 40>& key, uint32_t context, uint32_t tuple_index,
                      uint8_t tuple_value);
 int um_set_lmdev_hash_key(lm_device& device, const std::array<uint8_t, 42>& key, uint8_t context);

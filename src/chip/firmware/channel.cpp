@@ -41,7 +41,8 @@ hwrm_hist_entry_t* hwrm_store_history(lm_device& device, formats::bytes message,
     return &entry;
 }
 
-// Prints a message of the history after `output inform`: its type, how the request ended, and its bytes.
+// Prints the details of a message in the history, if the print level is at least `inform`: its type, how the request
+// ended, and its bytes.
 void decode(const hwrm_hist_entry_t& entry) {
     const bool is_response = entry.marker == entry.response;
     const uint16_t type = is_response ? formats::get<hwrm_resp_hdr_t>(entry.data).req_type
@@ -66,8 +67,8 @@ bool answers(const hwrm_resp_hdr_t& got, const hwrm_req_hdr_t& asked) {
     return got.seq_id == asked.seq_id && got.req_type == asked.req_type;
 }
 
-// Waits for the response to ASKED. Returns the header that is in the buffer at the end. It may belong to a late
-// response to an earlier request.
+// Waits for the response to the request ASKED. Returns the header that is in the response buffer when the wait ends.
+// This can be the header of a late response to an earlier request.
 hwrm_resp_hdr_t wait_for_answer(const lm_device& device, const hwrm_req_hdr_t& asked) {
     constexpr uint32_t polls = 50000;
     const uint32_t us = chip::is_emulation(device.chip_id) ? 1000 : 100;

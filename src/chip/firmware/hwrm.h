@@ -57,7 +57,7 @@ private:
 };
 
 struct hwrm_channel {
-    // For the requests of the commands, which the function ask sends.
+    // The buffer for responses to the requests that commands send with the function `ask`.
     std::unique_ptr<dma_block> response;
     hwrm_resp_hdr_t answer{}; // the header of the last response
 
@@ -65,7 +65,7 @@ struct hwrm_channel {
     // in the order of the requests, so its next response shows that it has finished with all of these blocks.
     std::vector<dma_block> awaited;
 
-    // For the requests of the driver itself (see channel.h).
+    // Buffers for the requests that the driver itself sends (see channel.h).
     std::unique_ptr<dma_block> resp_buf, rss_key_buf, rss_tbl_buf, vf_req_buf;
     uint16_t hwrm_seq = 0;
     uint32_t hist_idx = 0; // where the history stores the next message
@@ -76,8 +76,9 @@ struct hwrm_channel {
 
 inline bool is_possible(size_t length) { return length > sizeof(hwrm_resp_hdr_t) && length <= hwrm_response_size; }
 
-// Whether the firmware has finished writing RESPONSE. Its last byte is written last. If the length in its header is
-// impossible, the response counts as finished, because nobody knows where its last byte is.
+// Whether the firmware has finished writing RESPONSE. The firmware writes the last byte of a response last. If the
+// length in the response's header is impossible, the response counts as finished, because nobody knows where its last
+// byte is.
 bool has_ended(formats::bytes response);
 
 // How long the tool waits for something: POLLS times US microseconds.

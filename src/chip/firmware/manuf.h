@@ -12,13 +12,13 @@ namespace chip {
 // Bits of lm_device::manuf_valid. Each bit says that this part was read from the board.
 enum manuf_valid_bit : uint8_t { shared_valid = 1, port_valid = 2, func_valid = 4, mac_valid = 8 };
 
-// Where some fields are in the items. These two are in the shared item.
+// Byte offsets of some fields in the items. These two fields are in the shared item.
 inline constexpr size_t board_word = 132; // the order of the ports, and whether they are swapped
 inline constexpr size_t mode_word = 184;
-// These three are in a port's item.
+// These three fields are in the item of a port.
 inline constexpr size_t speed_mask = 160, phy_type_and_address = 176, medium_byte = 180;
 
-// Returns the 32 bits at OFFSET.
+// Returns the 32-bit number that begins at byte OFFSET of an item.
 uint32_t word(const manuf_block& block, size_t offset);
 
 }

@@ -58,6 +58,6 @@ struct rings {
 }
 
 // Allocates the rings and tables that the settings ask for. Returns 0, 1 if a ring or table can't have the size in the
-// settings, or 2 if there is no memory. All that it allocates is put on the resource stack (see resources.h), and stays
-// there after a failure.
+// settings, or 2 if there is no memory. All allocated memory is put on the resource stack (see resources.h). After a
+// failure the caller must free it with um_util_free_resources.
 int lm_alloc_resc(lm_device& device);

@@ -20,8 +20,8 @@ struct interrupts {
     uint32_t intr_cnt = 0, intr_rounds = 0; // interrupts that found work, and the rounds that this work took
 };
 
-// Switches the interrupts off, and detaches the timer and the placeholder for tests. Nothing uses the device or its
-// memory after that.
+// Switches the interrupts off, and detaches the timer and the placeholder for tests. After that, no interrupt and no
+// timer uses the device or its memory.
 void release_interrupts(lm_device& device);
 
 }
@@ -38,7 +38,8 @@ void um_intr_enable(lm_device& device, bool on);
 void um_attach_timer(lm_device& device);
 int um_detach_timer(lm_device& device); // returns 0, or -1 if the timer isn't attached
 
-// Attaches a placeholder to the device's interrupt line, for tests. The placeholder counts the signals of the chip. In
-// test mode 1 it also copies the register of each signal to the place where the test reads it.
+// Attaches a placeholder to the device's interrupt line, for tests of the interrupts. The placeholder only counts the
+// interrupt signals that the chip reports. In test mode 1, it also copies a register for each signal to another
+// register, which the test then reads.
 void um_attach_dummy_intr(lm_device& device, uint8_t test_mode);
 int um_detach_dummy_intr(lm_device& device); // returns 0, or -1 if no placeholder is attached

@@ -1,5 +1,5 @@
-// The settings of a function's driver: its rings, its buffers, its link. The next load of the driver uses them. An
-// unload restores the settings that the device had when it was set up.
+// The settings of a function's driver: its rings, its buffers, its link. Most of them take effect when the driver is
+// loaded the next time. Unloading the driver restores the settings that the device had when it was set up.
 #pragma once
 #include <array>
 #include <cstddef>
@@ -29,7 +29,7 @@ struct eem_resource {
 
 struct settings {
     uint32_t tx_ring_cnt = 1, rx_ring_cnt = 1, agg_ring_cnt = 1;
-    // Each kind of ring has this number of completion rings, which are called its "slots".
+    // The number of completion rings for each kind of ring. A completion ring in this list is called a "slot".
     std::array<uint32_t, 3> cag_ring_cnt{1, 1, 1};
     per_ring<uint16_t> tx_ring_client{}, rx_ring_client{}, agg_ring_client{}; // the completion slot of each ring
     uint32_t agg_ring_base = 0;                                               // the first aggregation ring's logical id
@@ -86,7 +86,7 @@ struct settings {
     uint32_t medium_word() const { return uint32_t{req_line_speed} << 8 | req_medium; }
 };
 
-// Sets the defaults for the device's chip. The chip must have been identified before.
+// Sets all settings to the default values for the device's chip. The chip must have been identified before.
 void default_settings(lm_device& device);
 // Replaces each setting that is out of its range by its default, and an unusable MAC address by perm_mac.
 void validate_params(lm_device& device);

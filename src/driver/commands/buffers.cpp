@@ -36,8 +36,8 @@ int tcl_al_buffer_sizes_cmd(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[
     return shell::answer(interp, list);
 }
 
-// Before a load the driver doesn't know the properties of the chip's blocks. This command finds them out, and forgets
-// them afterwards, as an unload does.
+// The properties of the chip's blocks are only known while the driver is loaded. So this command finds them out first,
+// and forgets them at its end.
 int tcl_al_init_buffers_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     const shell::args words = shell::arguments(argc, argv);
     if (words.size() != 1) return shell::fail_args(interp, "tx|rx|map");

@@ -1,10 +1,11 @@
-// For the embedded scripts: the packet buffers of the selected device's chip.
+// Tcl commands with which the tool's built-in scripts set up the packet buffers of the selected device's chip.
 #pragma once
 #include "shell/words.h"
 
-// Returns the number of transmit queues, of transmit buffers, of receive queues and of receive buffers. The list is
-// empty if they aren't known.
+// Returns a list of four numbers: of transmit queues, of transmit buffers, of receive queues and of receive buffers.
+// The list is empty if the tool doesn't know them for this chip.
 Tcl_ObjCmdProc tcl_al_buffer_sizes_cmd; // _bmutils::sizes
 
-// Programs the queues of the function's port as a load without the firmware does.
+// Programs the queues of the function's port. It writes the same registers as the driver when it is loaded without the
+// firmware.
 Tcl_ObjCmdProc tcl_al_init_buffers_cmd; // _bmutils::init tx|rx|map

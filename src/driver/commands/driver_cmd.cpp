@@ -33,7 +33,8 @@ constexpr char usage[] =
     "strip_crc [0|1]|link_state|stat [dst upper] [dst lower]|enable_stat|disable_stat|init_phy [0|1]|alloc_cid|"
     "get_context [cid]|release_context[vaddr]|cfc_del_wb[cid] | pushstat | tx_bd_reset";
 
-// An option returns TCL_OK, TCL_ERROR or a negative status. For a negative status, the command prints a text.
+// Each option of `driver` has a function, which returns TCL_OK, TCL_ERROR or a negative status. If the status is
+// negative, the command prints its meaning and returns TCL_ERROR.
 using device::failure;
 
 bool dg_drv_bgpoll = false;
@@ -50,7 +51,8 @@ int wrong_args(Tcl_Interp* interp, const char* expected) {
 
 bool is_flag(args words, uint32_t& value) { return !words.empty() && shell::number(nullptr, words[0], value, 0, 1); }
 
-// Takes the driver to its next state. If the firmware has refused a request, the result says which one.
+// Calls STEP, which brings the driver into another state. If the firmware has refused a request, the command's result
+// says which one.
 int move(Tcl_Interp* interp, int (*step)(lm_device&)) {
     lm_device* const device = selected();
     if (!device) return failure;

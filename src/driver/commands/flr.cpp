@@ -72,13 +72,14 @@ bool parse_flr_dev_list(Tcl_Obj* list, targets& listed) {
     return true;
 }
 
-// Returns the number of the physical function whose firmware does the reset, or -1 if there is none. This function
-// mustn't be reset itself.
+// Returns the number of the physical function whose firmware resets the others, or -1 if there is none. This physical
+// function mustn't be in the list itself.
 int master_of(const targets& listed) {
     return listed.pfs.empty() ? static_cast<int>(listed.vfs.front().number) : dg_get_other_pf_idx(listed.pfs);
 }
 
-// Prepares the drivers for the reset: those of virtual functions before their parent's.
+// Prepares the drivers for the reset. The drivers of virtual functions are prepared before the driver of their physical
+// function.
 bool dg_flr_prep(const reset_operations& family, const targets& listed) {
     for (const uint32_t pf : listed.pfs) {
         for (uint32_t vf = 1; vf <= vfs_of(pf); ++vf) {
@@ -89,7 +90,8 @@ bool dg_flr_prep(const reset_operations& family, const targets& listed) {
     return std::ranges::all_of(listed.vfs, [&](function vf) { return family.flr_prep(driver_of(vf), true) == 0; });
 }
 
-// Tells the drivers that the reset is done: a parent's before those of its virtual functions.
+// Tells the drivers that the reset is done. The driver of a physical function is told before those of its virtual
+// functions.
 bool dg_flr_comp(const reset_operations& family, const targets& listed) {
     for (const uint32_t pf : listed.pfs) {
         for (uint32_t vf = 0; vf <= vfs_of(pf); ++vf) {

@@ -1,12 +1,12 @@
-// The command `driver flr`: resets some functions of one adapter (function-level reset). A script resets them. Before
-// and after it, the drivers of these functions are called.
+// The command `driver flr`: resets PCI functions of one adapter (function-level reset). A Tcl script does the reset.
+// Before and after the script, the drivers of these functions are called.
 #pragma once
 #include "chip/lm_device.h"
 #include "shell/words.h"
 
 namespace driver {
 
-// What a family of adapters must do for a reset, in this order. Each function returns 0 if it succeeds.
+// The functions that a family of adapters needs for a function-level reset. Each returns 0 if it succeeds.
 struct reset_operations {
     int (*flr_prep)(lm_device& device, bool listed); // before the reset; LISTED is false if only the parent was named
     int (*flr_comp)(lm_device& device);              // after the reset
@@ -16,6 +16,7 @@ struct reset_operations {
 
 }
 
-// Resets the selected device if WORDS is empty, or the devices in the list that is its only element. Returns 0 or -1.
-// If OPERATIONS is null, this family has no function-level reset: the words are checked, and the command fails.
+// Resets the devices in the list that WORDS contains, or the selected device if WORDS is empty. Returns 0, or -1 if the
+// reset fails. If OPERATIONS is null, this family of adapters has no function-level reset: the arguments are checked,
+// and then the command fails.
 int driver_flr(Tcl_Interp* interp, shell::args words, const driver::reset_operations* operations);

@@ -10,7 +10,7 @@ void tcl_al_lmdev_usage(std::string_view option = {});
 
 namespace driver {
 
-// Prints the help of one option, or of all. Returns TCL_ERROR.
+// Prints the help of OPTION, or of all options if OPTION is empty. Always returns TCL_ERROR.
 int show_usage(std::string_view option);
 
 // Reads the argument "tx" or "rx". Returns false, and sets an error message as the result, if it is neither.

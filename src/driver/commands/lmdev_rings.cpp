@@ -72,8 +72,8 @@ int get_ring(Tcl_Interp* interp, args words) {
     });
 }
 
-// Takes a list of transmit rings and a list of receive rings. Or it takes a pair of lists, whose first list is used for
-// both directions.
+// Puts rings in a group. The user gives either a list of transmit rings and a list of receive rings, or one list that
+// contains two lists. In the second case, the first inner list names both the transmit and the receive rings.
 int grp_ring(Tcl_Interp* interp, args words) {
     std::vector<uint32_t> tx, rx;
     if (words.size() == 3) {

@@ -1,4 +1,4 @@
-// The help texts of the command `lmdev`.
+// The help texts of the command `lmdev`, which shows and changes the settings of the selected device's driver.
 #include "driver/commands/lmdev.h"
 #include "shell/print.h"
 

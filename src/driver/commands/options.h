@@ -12,7 +12,8 @@ int apply(Tcl_Interp* interp, std::string_view failure, const std::function<int(
 // Like apply, for an operation that can't fail.
 int change(Tcl_Interp* interp, std::string_view failure, const std::function<void(lm_device&)>& operation);
 
-// Like apply, for an operation that writes to the chip. It has also failed if the adapter doesn't respond afterwards.
+// Like apply, for an operation that writes to the chip. The command also fails if the adapter no longer responds after
+// the operation.
 int apply_to_chip(Tcl_Interp* interp, std::string_view failure, const std::function<int(lm_device&)>& operation);
 
 // Reads a number from LEAST to MOST. Returns false if it isn't one. The result is then Tcl's error message, or the text

@@ -1,5 +1,5 @@
-// What all steps of a start without the firmware need: the sizes of the chip's blocks, the function's rings, and the
-// numbers by which the chip knows the function.
+// Helpers for the steps in which the tool starts a PCI function without the firmware: the sizes of the chip's blocks,
+// the function's rings, and the numbers by which the chip knows the function.
 #pragma once
 #include "chip/chip_id.h"
 #include <initializer_list>
@@ -11,17 +11,15 @@ inline constexpr chip::patience patience = {999, 100}; // a thousand looks, 100 
 
 inline const chip::sizes& sizes_of(const lm_device& device) { return chip::sizes_of(device.chip_cfg_id); }
 
-// The function that owns a ring, in the forms in which the chip's blocks want to have it.
+// The PCI function that owns a ring. The chip's blocks expect its number in different forms, which the members return.
 struct identity {
     uint32_t pf;
     bool is_vf;
     uint32_t vf; // its number among all virtual functions of the chip
 
     uint32_t owner() const { return is_vf ? vf | 0x100 : pf; }
-    uint32_t owner_word() const {
-        return pf << 8 | (is_vf ? 0x10000 | vf : 0);
-    } // also names the parent of a virtual
-      // function
+    // For a virtual function, this number also contains the number of its physical function.
+    uint32_t owner_word() const { return pf << 8 | (is_vf ? 0x10000 | vf : 0); }
     uint32_t fid() const { return is_vf ? owner() << 4 | pf : pf; }
 };
 identity identity_of(lm_device& device);

@@ -1,9 +1,11 @@
-// The steps of a start without the firmware, one for each part of the chip. A function that returns bool returns false
-// after a message if its part of the chip doesn't get ready.
+// The steps in which the tool starts a PCI function without the firmware, by writing the chip's registers itself. Each
+// step sets up one part of the chip. A step that returns bool returns false, after a message, if its part of the chip
+// doesn't get ready.
 #pragma once
 #include "driver/direct/blocks.h"
 
-// Set whether a receive queue that fills up pauses the port's partner: only the class COS, or everything.
+// Set whether the port asks its link partner to pause when a receive queue is full. The first function pauses only the
+// frames of the class of service COS, the second one pauses all frames.
 void lm_set_rx_queue_pfc_map(lm_device& device, uint32_t port, uint32_t queue, uint32_t cos, bool enable);
 void lm_set_rx_pause_queue(lm_device& device, uint32_t port, uint32_t queue, bool enable);
 
@@ -18,15 +20,16 @@ bool set_up_transmit_rings(lm_device& device);
 bool set_up_buffer_rings(lm_device& device);
 bool set_up_completion_rings(lm_device& device);
 void map_doorbells(lm_device& device);
-// Makes the chip stop using the function's rings. If the chip doesn't respond, the next load tries this again.
+// Makes the chip stop using the function's rings. If the chip doesn't respond, this is tried again when the driver is
+// loaded the next time.
 void switch_off_rings(lm_device& device);
 
 // queues.cpp
 void close_unused_queues(lm_device& device);
 void lm_init_tx_buffer_manager(lm_device& device);
 void share_out_receive_buffers(lm_device& device);
-void map_receive_queues(lm_device& device); // leads each priority of the port to a receive queue
-// Does what the last two functions do, and starts to place received frames in the buffers.
+void map_receive_queues(lm_device& device); // assigns each priority of the port to a receive queue
+// Calls share_out_receive_buffers and map_receive_queues, and then lets the chip place received frames in the buffers.
 void set_up_receive_buffers(lm_device& device);
 void assign_transmit_queues(lm_device& device);
 
@@ -37,7 +40,8 @@ void set_up_parsers(lm_device& device);
 void set_up_placement(lm_device& device);
 void set_up_vnic_modes(lm_device& device);
 bool set_up_aggregation(lm_device& device);
-// Writes what the frames of a transmit ring tell the rest of the chip about their source.
+// Writes the register that describes where the frames of a transmit ring come from: the function, the port and the
+// svif. Other parts of the chip need this.
 void write_ring_header(lm_device& device, const ring& transmit);
 
 }

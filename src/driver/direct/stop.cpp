@@ -1,5 +1,5 @@
-// Stops a function that was started without the firmware. The stop fails only if a queue doesn't become empty. If
-// something else takes too long, this is only written to the trace.
+// Stops a function that was started without the firmware. This fails only if a queue doesn't become empty. If another
+// part of the chip takes too long, the tool only writes this to the trace.
 #include "driver/direct.h"
 #include "driver/direct/steps.h"
 #include "driver/steering.h"
@@ -22,7 +22,7 @@ bool rises(lm_device& device, flag f) { return chip::poll(device, f.where.addres
 bool falls(lm_device& device, flag f) { return chip::poll(device, f.where.address, f.bit, 0, patience); }
 bool empties(lm_device& device, reg queue) { return falls(device, {queue, ~0u}); }
 
-// Waits until each of FLAGS has been seen set at least once. Returns a bit for each flag that was seen.
+// Waits until each of FLAGS has been set at least once. Returns a bit for each flag that was seen.
 uint32_t await_each(lm_device& device, std::span<const flag> flags) {
     const uint32_t all = (1u << flags.size()) - 1;
     uint32_t seen = 0;
