@@ -74,7 +74,7 @@ public:
     uint64_t requests() const { return requests_seen; }        // how many requests have reached the firmware
     bool hits_request(const Fault& kind, uint16_t type) const; // whether the fault is on, and affects this request
     Access next_access();                                      // counts an access, and returns whether it works
-    // how many of SIZE bytes the NVRAM stores before the power fails
+    // Returns how many of SIZE bytes the NVRAM stores before the power fails.
     uint32_t writable_bytes(uint32_t size);
 
 private:

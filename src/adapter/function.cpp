@@ -31,8 +31,8 @@ protected:
 
 uint32_t with_speed(uint32_t state, uint32_t generation) { return (state & ~link_speed) | generation << 16; }
 
-// The root port, which can train the PCIe link to the adapter again. The new speed is the one that the root port asks
-// for, or the adapter's highest speed if that is lower.
+// The root port: the PCI bridge of the host to which the adapter is connected. It can train the PCIe link again. The
+// link then runs at the speed that the root port asks for, or at the adapter's highest speed if that is lower.
 class RootPort : public Bridge {
 public:
     RootPort(Chip& board, platform::Location place, uint8_t bus)
@@ -55,7 +55,8 @@ private:
     Chip& chip;
 };
 
-// Whether the fault `unmapped` concerns this function. It concerns all of them, unless the fault `port` names one.
+// Whether the fault named `unmapped` applies to this PCI function. The fault applies to all functions, unless the fault
+// named `port` selects one of them.
 bool lacks_address(const Chip& chip, const Function& function) {
     const uint32_t* const port = chip.faults.find(dead_port);
     const auto only = port ? chip.functions.find(*port) : chip.functions.end();
@@ -137,7 +138,7 @@ int Endpoint::config_write(uint32_t offset, int width, uint32_t value) {
     return status;
 }
 
-// The virtual functions don't disappear at once: for up to 0.9 s the configuration space still shows them as enabled.
+// Removes the virtual functions. The configuration space still shows them as enabled for up to 0.9 s.
 void Endpoint::remove_vfs() {
     constexpr uint64_t longest_ns = 900'000'000;
     uint32_t& control = self.config.at(sriov_control);

@@ -44,7 +44,8 @@ private:
 constexpr uint64_t character_ns = 86'806;
 constexpr std::string_view of_firmware = "\r\n 3012.4 bad frame on port 1\r\n";
 
-// Takes at most as many bytes as the buffer holds. Until these have been transferred, it takes no more.
+// Receives bytes from the host, at most as many as the buffer holds. Returns how many bytes it has accepted. Until
+// these have been transferred, further calls accept nothing.
 size_t Monitor::write(std::span<const uint8_t> bytes) {
     constexpr size_t buffer = 16;
     if (chip.faults.next_access() != Access::works) return bytes.size(); // the adapter is gone, so the bytes are lost
@@ -86,7 +87,8 @@ void Monitor::receive(char character) {
     }
 }
 
-// Sends text of the monitor itself. Disturbances and lines of the firmware may come between its characters.
+// Sends an output of the monitor to the host. Between its characters, the monitor may pause, lose a character, or send
+// a line that the firmware writes.
 void Monitor::say(std::string_view text) {
     constexpr uint64_t longest_pause = 300'000'000;
     for (const char character : text) {

@@ -8,7 +8,7 @@ namespace adapter {
 
 struct Unwritable {
     uint32_t start, end;
-    // the first generation of chips that ignores the writes; older chips keep what is written
+    // The first generation of chips that ignores writes to these registers. Older chips keep what is written.
     chip_cfg::generation since;
 };
 

@@ -59,8 +59,8 @@ struct Actions::Record {
     }
 };
 
-// Returns the record at POINTER, or nothing if there is none. Pointers count the records of all regions in one
-// sequence.
+// Returns the record that POINTER names, or nothing if there is none. A pointer is the number of a record. The records
+// of all regions are numbered in one sequence.
 std::optional<Actions::Record> Actions::record_at(uint32_t pointer) const {
     for (uint32_t region = 0; region < 4; ++region) {
         const uint32_t control = engine.read(regions + 4 * region), size_code = formats::get(control, region_size);
@@ -94,7 +94,7 @@ void Actions::obey(uint32_t pointer) {
     if (const uint32_t which = record->get(record->format.mirror)) mirror(which, record->get(record->format.drop));
 }
 
-// Carries out one record. The record is marked as used even if it drops the frame.
+// Carries out one action record. A record that is carried out is marked as used, even if it drops the frame.
 void Actions::follow(const Record& record) {
     const Format& format = record.format;
     if (!record.get(format.hit)) {
@@ -113,8 +113,8 @@ void Actions::follow(const Record& record) {
     dropped = (dropped + 1) & 0xFFFF;
 }
 
-// Sends copies of the frame to the mirrors that WHICH selects, a bit for each of the two. Each mirror has an action
-// record of its own.
+// Sends copies of the frame to the mirrors that WHICH selects. There are two mirrors, with a bit of WHICH and an action
+// record for each.
 void Actions::mirror(uint32_t which, bool dropped) {
     constexpr uint32_t on = 1 << 16, also_dropped = 1 << 18;
     for (uint32_t number = 0; number < 2; ++number) {

@@ -20,8 +20,8 @@ std::vector<uint8_t> record_at(const Engine& engine, uint32_t address, uint32_t 
     return record;
 }
 
-// Returns the record at POINTER, or nothing if there is none. Pointers count the records of all regions in one
-// sequence.
+// Returns the record that POINTER names, or nothing if there is none. A pointer is the number of a record. The records
+// of all regions are numbered in one sequence.
 std::vector<uint8_t> encapsulation_at(const Engine& engine, uint32_t pointer) {
     constexpr field line{0, 16}, size{20, 3}, size_class{24, 3};
     for (uint32_t region = 0; region < 4; ++region) {
@@ -51,8 +51,8 @@ OuterHeaders outer_headers(const Engine& engine, uint32_t pointer, uint32_t sour
         (tunnel != vxlan && tunnel != nge))
         return {};
 
-    // The source's record holds its MAC address, and after it its IP address. The records for IPv4 and IPv6 differ in
-    // size.
+    // The record `from` holds the source MAC address of the new headers, followed by their source IP address. The
+    // records for IPv4 and IPv6 differ in size.
     const bool ipv6 = network == over_ipv6;
     const uint32_t source_size = ipv6 ? 24 : 16, source_class = ipv6 ? 2 : 1;
     const uint32_t first_source = 8 * (engine.read(source_regions + 4 * source_class) & 0xFFFF);

@@ -44,8 +44,8 @@ void FlowCounters::count(const Engine& engine, uint32_t counter, size_t bytes) {
     changed.emplace(engine.side, counter);
 }
 
-// Sends the counters that have changed to the host. If the host has no buffers for them, they are lost. That happens
-// after a driver is unloaded.
+// Sends the values of all counters that have changed to the host. If the host has no buffers for these values, they are
+// lost. That happens after a driver is unloaded.
 void FlowCounters::eject() {
     enum : uint32_t { bytes, packets };
     std::vector<uint8_t> records;

@@ -12,7 +12,7 @@ constexpr uint32_t config = 0x400, lookup_defaults = 0x500, prefix_numbers = 0x4
                    profile_remaps = 0x14000, profile_defaults = 0x16000;
 constexpr uint32_t exact_wins_ties = 1;
 
-// What a profile's entry says of its two lookups: the exact match, and the match with wildcards.
+// The settings that a profile gives for its two lookups: the exact match, and the match with wildcards.
 struct Profile {
     uint32_t exact_fields, exact_key, wildcard_key;
     uint8_t exact_id, wildcard_id;
@@ -30,8 +30,9 @@ struct Profile {
     }
 };
 
-// Stores in the fact NUMBER the byte that stands for the upper half of an IPv6 address, the fact PREFIX. Returns false
-// if the engine has no number for this half; NUMBER then gets the lowest byte of PREFIX.
+// The engine can replace the upper half of an IPv6 address by a number of one byte. PREFIX is the fact that holds the
+// upper half. Stores its number as the fact NUMBER. If the engine has no number for this half, stores the lowest byte
+// of the half instead, and returns false.
 bool take_number(const Engine& engine, Facts& facts, Fact prefix, Fact number) {
     constexpr field valid{64, 1};
     const uint64_t value = facts[prefix];

@@ -206,7 +206,8 @@ uint32_t Nvram::choose_slot(const nvm_dir_entry_t& item) const {
     return static_cast<uint32_t>(found - entries.begin());
 }
 
-// If the item fits where it was, it stays there. Otherwise it gets the first gap between the other items.
+// Finds room for an item. If the item fits in its old place, it stays there. Otherwise it gets the first gap between
+// the other items.
 uint32_t Nvram::find_room(uint32_t length, uint32_t slot) const {
     const nvm_dir_entry_t* const old = item(slot);
     if (old && old->offset >= first_item && old->length >= length) return old->offset;

@@ -30,7 +30,8 @@ Frame connection_of(bytes frame, const Layer& ip) {
 
 }
 
-// A write to the flush register delivers all open flows. The driver asks for it when VNICs stop joining segments.
+// A write to the flush register delivers all flows that are still being joined. A driver writes to this register when
+// VNICs stop joining segments.
 Flows::Flows(Chip& board, Host host) : chip(board), deliver(std::move(host)) {
     chip.registers.claim(open_flows, 4, [this](uint32_t) { return static_cast<uint32_t>(open.size()); });
     chip.registers.claim(

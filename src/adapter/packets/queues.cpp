@@ -56,8 +56,8 @@ bool ReceiveQueues::pass(uint8_t port, uint32_t tag, WireFrame& frame) {
     return false;
 }
 
-// Delivers the waiting frames. A class that may send again does so at once, so more frames can arrive before this
-// function returns. They are delivered after the others.
+// Delivers the waiting frames. This frees buffers, so the link partner may resume a paused class while this function
+// still runs. The frames that arrive then are delivered after those that were already waiting.
 void ReceiveQueues::drain() {
     if (std::exchange(draining, true)) return;
     while (!waiting.empty() && engine_runs()) {
@@ -71,9 +71,9 @@ void ReceiveQueues::drain() {
     draining = false;
 }
 
-// Updates the registers that count used buffers, and then pauses or resumes the queues' classes. A queue stops its
-// class if it has used all buffers that are reserved for it, and if these and the buffers taken from its pool reach the
-// threshold.
+// Updates the registers that count used buffers, and then pauses or resumes the priority classes of the queues. A class
+// is paused if two conditions are met. Its queue has used all buffers that are reserved for the queue. The sum of these
+// buffers and of those that were taken from the queue's pool has reached the threshold.
 void ReceiveQueues::account() {
     Bus& bus = chip.registers;
     const auto pool = [&](uint32_t queue) { return bus.read(pool_of + 4 * queue) % pools; };

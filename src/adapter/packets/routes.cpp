@@ -64,9 +64,9 @@ const Filter* Routes::filter_of(uint8_t port) const {
 
 bool Routes::is_programmed(uint8_t port) { return !filter_of(port) && programmed.receives(port); }
 
-// Returns the rings in which a received frame is delivered. The firmware's filter sends all frames of the port to its
-// VNIC, whatever their destination address is, because test frames may have any address. Only the fault "filter" makes
-// it compare the address.
+// Returns the rings in which a received frame is delivered. The filter that the firmware has set up sends all frames of
+// the port to its VNIC. It ignores the destination address, because test frames may have any address. The address is
+// compared only if the fault named `filter` is switched on.
 std::vector<Destination> Routes::destinations(uint8_t port, const Subject& arrived, const Headers& headers) {
     const Filter* const found = filter_of(port);
     if (!found) return programmed.destinations(port, arrived, headers.inner);

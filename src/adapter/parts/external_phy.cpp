@@ -21,7 +21,8 @@ constexpr uint32_t mii_control = mii(0), mii_offer = mii(4), mii_1g_offer = mii(
 constexpr uint32_t wire_control = pma(0x8000), wire_count = pma(0x8002), wire_address = pma(0x8003);
 constexpr uint32_t wire_buffer = pma(0x8004), wire_device = pma(0x8005);
 
-// More such registers. Which MDIO device has them depends on the kind of PHY.
+// More registers by which a driver sets up the PHY. Their MDIO device depends on the kind of PHY, so these constants
+// are only the register's number within its device.
 constexpr uint32_t cl73_control = 0, cl73_offer = 0x11, fiber_control = 0x8300, forced_speed = 0x8308;
 constexpr uint32_t offer_2500m = 0x8329, combo_control = 0xFFE0;
 constexpr uint32_t an_control = an(cl73_control), an_offer = an(cl73_offer);
@@ -31,13 +32,13 @@ constexpr uint32_t pma_status = pma(1), signal_detect = pma(0xA), chip_revision 
 constexpr uint32_t optical_status = pma(0xC809), speed_status = pma(0xC820), xaui_status = pma(0xC841);
 constexpr uint32_t firmware_version = pma(0xCA19), pcs_status = pcs(0x20), cl37_status = an(0x8304);
 constexpr uint32_t mii_summary = mii(0x19), general_status = own(0x812B);
-constexpr uint32_t lane_links = pcs(0x81D1), lane_speeds = pcs(0x81D2); // one bit for each lane, and one byte for each
+constexpr uint32_t lane_links = pcs(0x81D1), lane_speeds = pcs(0x81D2); // for each lane, one bit and one byte
 
 constexpr uint16_t offers_1g = 0x20, offers_10g_kx4 = 0x40, offers_10g_kr = 0x80, speed_code = 0x1F;
 constexpr uint16_t wire_complete = 4, wire_failed = 0xC, module_powered = 0x10;
 constexpr uint16_t type_1g = 0xD, type_10g = 8, type_backplane = 0xB;
 
-// How long the PHY needs for each step, in microseconds.
+// How many microseconds the PHY needs for a reset, for starting, for a command, and to prepare its XAUI side.
 constexpr uint64_t reset_time = 2000, boot_time = 30'000, command_time = 100, xaui_busy = 6000, xaui_ready = 12'000;
 
 // Each speed has a bit, so that a number can hold a set of speeds. The table has the codes by which the status
@@ -76,8 +77,9 @@ void ExternalPhy::fetch_from_module(uint32_t page, uint32_t buffer) {
     for (const uint8_t byte : bytes) registers[pma(buffer++)] = byte;
 }
 
-// Carries out a command on the memory of the PHY's processor. A QP4xx returns the version of its firmware in the first
-// word of that memory, if the driver has asked for it.
+// Carries out a command by which the driver accesses the memory of the PHY's processor. Only one use of such commands
+// is simulated: the driver of a QP4xx first asks for the version of the PHY's firmware, and then reads the version from
+// the first word of the memory.
 void ExternalPhy::run_memory_command(uint16_t command) {
     constexpr uint32_t first_word = 0xC2000000, command_word = 0xC2000014, tell_version = 0x300;
     const uint32_t address = uint32_t{registers[address_high]} << 16 | registers[address_low];
@@ -156,7 +158,7 @@ uint32_t ExternalPhy::speeds() {
     }
 }
 
-// Returns the bit of the link's speed, or 0 if there is no link.
+// Returns the bit that stands for the link's speed, or 0 if there is no link.
 uint32_t ExternalPhy::link() {
     const uint32_t own_speeds = speeds();
     for (const Speed& speed : all_speeds) {
@@ -165,8 +167,8 @@ uint32_t ExternalPhy::link() {
     return 0;
 }
 
-// Returns the bits that report a link with its speed. A QP31 of the first revision reports a link below 10 Gbit/s late,
-// because its XAUI side, towards the MAC, must be ready first.
+// Returns the bits by which a register reports the link's speed. A QP31 of the first revision reports a link below 10
+// Gbit/s late, because its XAUI side, which leads to the MAC, must be ready first.
 uint32_t ExternalPhy::link_by_speed() {
     constexpr uint32_t xaui_waits = 0xE000, xaui_follows = 0x6000;
     const uint32_t up = link();
@@ -176,7 +178,8 @@ uint32_t ExternalPhy::link_by_speed() {
     return when(up == at_10g, 4) | when(up == at_2500m, 2) | when(up == at_1g, 1);
 }
 
-// Returns the status bits of a register. A read returns them together with the bits that are stored.
+// Returns the status bits that the PHY computes for a register. read() adds these bits to the value that is stored in
+// the register.
 uint32_t ExternalPhy::status(uint32_t reg) {
     const uint32_t up = link(), lane = registers[lane_address] & 3;
     const Speed& speed = fastest(up);

@@ -21,7 +21,7 @@ void put_text(std::span<uint8_t> field, std::string_view text) {
     std::ranges::copy(text, field.begin());
 }
 
-// Writes the checksum of a part into its last byte. It is the sum of the other bytes.
+// Writes a checksum into the last byte of PART. The checksum is the sum of the bytes before it.
 void seal(std::span<uint8_t> part) {
     part.back() = static_cast<uint8_t>(std::accumulate(part.begin(), part.end() - 1, 0));
 }
@@ -46,7 +46,8 @@ void describe_sfp(std::span<uint8_t> page) {
     finish_ids(page, "SFP-10G-SIM");
 }
 
-// Writes the limits of temperature and voltage. Each has four: high alarm, low alarm, high warning, low warning.
+// Writes the module's limits for temperature and voltage. Both have four limits: for an alarm (high and low), and for a
+// warning (high and low).
 void limit(std::span<uint8_t> temperature, std::span<uint8_t> voltage) {
     put(temperature, 0, {75, 0, 0xFB, 0, 70, 0, 0, 0});                // in 1/256 degree
     put(voltage, 0, {0x8C, 0xA0, 0x75, 0x30, 0x88, 0xB8, 0x79, 0x18}); // in 100 uV

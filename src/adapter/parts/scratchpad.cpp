@@ -12,14 +12,16 @@ using firmware::trace_head;
 constexpr uint64_t tenth_ns = 100'000'000;
 constexpr uint32_t host_boot_time = 300; // when the tool starts, the adapter has had power for 30 s
 
-// Returns the address at which the host sees a byte of the processor's memory.
+// Converts an address in one of the three memories, as the simulated firmware uses it, to the address at which the host
+// sees the same byte.
 uint32_t for_host(uint32_t address) {
     constexpr uint32_t srt = 0x80000000, crt = 0x03100000, ape = 0x03300000;
     if (address >= place::ape) return address - place::ape + ape;
     return address >= place::crt ? address - place::crt + crt : address - place::srt + srt;
 }
 
-// Returns the address at which a memory's own processor sees it. The cursor of a trace is such an address.
+// Returns the address at which a memory begins for its own processor. A trace stores the position of its next entry as
+// such an address.
 uint32_t own_view(uint32_t memory) { return memory == place::ape ? ape_own_view : memory; }
 
 bool is_memory(uint32_t address) { return address < 0x200000 || address >> 28 == 6; }
@@ -72,7 +74,8 @@ void Scratchpad::watch(uint32_t address, uint32_t size, std::function<void()> ac
     chip.registers.claim(for_host(address), size, before_read, after_write);
 }
 
-// On a chip with a Dazorez, the host sees this memory at two addresses, so the bytes are guarded at both.
+// On a chip with a Dazorez, the main processor of newer chips, the host sees this memory at two addresses. So the bytes
+// are guarded at both addresses.
 void Scratchpad::guard(uint32_t address, uint32_t size) {
     for (const uint32_t there : {for_host(address), address | 0x80000000}) chip.guarded.push_back({there, size});
 }

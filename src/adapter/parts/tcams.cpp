@@ -5,10 +5,10 @@ namespace adapter {
 
 namespace {
 
-// The Tavik and the Quillet show the same TCAMs in other blocks of registers. The transmit engine's block has two
-// addresses.
+// On the Tavik and the Quillet, the same TCAMs also have registers at these addresses. Those of the transmit engine
+// appear at two addresses.
 constexpr uint32_t tavik_receive = 0xBA120000, tavik_transmit[] = {0xB9120000, 0xBB120000};
-constexpr uint32_t tavik_slice_bytes = 32; // from the registers of one slice of the lookup TCAM to the next
+constexpr uint32_t tavik_slice_bytes = 32; // the distance between the registers of two slices of the lookup TCAM
 
 using enum Table::Kind;
 using Windows = std::span<const Table::Layout>;

@@ -10,7 +10,7 @@ struct Kind {
     uint16_t serdes_id; // 0 if the core has no PCS
     Field lane_released, lane_status, pll_code;
     Field tx_disabled, tx_powered_down, rx_powered_down;
-    // whether `lane_status` becomes 0 when the lane leaves its reset; otherwise it always reads as 7
+    // Whether the field `lane_status` becomes 0 when the lane leaves its reset. Otherwise it always reads as 7.
     bool lane_status_follows;
     std::span<const Need> own_needs = {}; // in addition to those of its design
     bool has_speed_overrides;

@@ -30,7 +30,7 @@ constexpr Ability abilities[] = {
     { 5, 1,  1'000, {pcs, 0xC186, 0x20}, 0x020},
 };
 
-// The settings of the transmitter's taps are written to one register. Another register shows which are in use.
+// The taps of the transmitter are set through one register. Another register shows the setting that is in use.
 constexpr struct {
     Field written, shown;
 } taps[] = {
@@ -38,7 +38,7 @@ constexpr struct {
     {{pmd, 0xD111, 0x0F80}, {pmd, 0xD116, 0x0F80}}, {{pmd, 0xD119, 0x000F}, {pmd, 0xD116, 0xF000}},
 };
 
-// The receiver also has two places: a forced value is written to one register, and shown by another.
+// The settings of the receiver also have two registers: one to force a value, and another that shows the forced value.
 constexpr struct {
     uint16_t code;
     Field shown;

@@ -1,4 +1,4 @@
-// What the chip and its functions report about themselves.
+// The registers and firmware requests by which the host learns what the chip and its PCI functions are.
 #include "adapter/parts/addresses.h"
 #include <algorithm>
 
@@ -30,8 +30,8 @@ hwrm_error get_configuration(Call& call) {
     return HWRM_ERR_SUCCESS;
 }
 
-// A physical function assigns queues to its virtual functions by this request. It succeeds if the virtual function
-// exists.
+// Handles the request by which a physical function assigns queues to one of its virtual functions. The request succeeds
+// if that virtual function exists.
 hwrm_error configure_function(Call& call) {
     const Model& model = call.chip.model;
     const uint32_t vf = call.in<hwrm_func_cfg_input>().fid - uint32_t{model.first_vf(call.function)};

@@ -41,7 +41,7 @@ std::vector<uint8_t> eye_projection(uint8_t lane, bool open) {
     return {data.begin(), data.end()};
 }
 
-// Returns how far a place is from the middle, from -1 to 1.
+// Returns the distance of PLACE from the middle of a row of PLACES places, as a number from -1 to 1.
 double from_middle(int place, int places) { return (place - places / 2) / static_cast<double>(places / 2); }
 
 // Returns the map of a lane's eye. Inside an ellipse there are no errors. Outside, the error rate rises tenfold with
@@ -85,8 +85,8 @@ Function* selected_function(Chip& chip) {
     return found == chip.functions.end() ? nullptr : &found->second;
 }
 
-// What the firmware has set up for each physical function, by function and register address. Registers of functions
-// that the board doesn't have read as 0.
+// The registers that the firmware has set up for each physical function. The key is the function and the register's
+// address. For functions that the board doesn't have, these registers read as 0.
 struct Setup {
     std::map<std::pair<uint32_t, uint32_t>, uint32_t> words;
 };

@@ -1,5 +1,5 @@
-// What the registers of a healthy chip hold when its processors have started. These registers are plain storage: if a
-// test damages them, they stay damaged.
+// The values that the registers of an undamaged chip have when its processors have started. These registers are plain
+// storage: if a test writes a wrong value into them, it stays there.
 #include "adapter/chip.h"
 #include <algorithm>
 
@@ -9,6 +9,7 @@ namespace {
 
 struct Preset {
     uint32_t address, value, count = 1, step = 4;
+    // COUNT registers that have the same value. The first one is at ADDRESS, and each next one STEP bytes after it.
 };
 
 constexpr uint32_t rings = 1024, ready_and_idle = 0x24, booted = 8;
@@ -17,7 +18,7 @@ constexpr uint32_t largest_frame = 9600, no_port = 3, no_limit = 1;
 // clang-format off
 constexpr Preset presets[] = {
     {0x0001048, 0x6000},                // PCIe: the link is up
-    {0x0002520, 0xC0047000},            // PCIe: no write waits for credit
+    {0x0002520, 0xC0047000},            // PCIe: no write is waiting for credit
     {0x008B000, 1, rings},              // transmit rings: both page addresses are valid
     {0x008C000, 1, rings},
     {0x008E000, ready_and_idle, rings},
@@ -30,7 +31,7 @@ constexpr Preset presets[] = {
     {0x040C000, 1, rings},
     {0x040E000, ready_and_idle, rings},
     {0x1000000, 2},                     // classification: enabled for receiving
-    {0x14C0034, 1},                     // receive placement: it has a buffer of any ring
+    {0x14C0034, 1},                     // receive placement: the selected ring has a buffer
     {0x2000000, 2},                     // classification: enabled for sending
     {0x3042004, 1},                     // power management: one reset so far
     {0x30420E4, 0x203080},              // out of PCIe reset, PLL locked, main power, energy on the line
@@ -43,7 +44,7 @@ constexpr Preset presets[] = {
     {0x3B0001C, booted},
 };
 
-// The limits and filters of the data path in an idle chip.
+// The registers that hold limits and filters of the data path, with their values after power-on.
 constexpr Preset limits[] = {
     {0x0100040, largest_frame},      // transmit arbiter
     {0x01B0004, 1},                  // transmit multi-port: no message waits
@@ -64,8 +65,8 @@ void preset(Bus& bus, std::span<const Preset> rows) {
     }
 }
 
-// Writes the registers that identify a DMA controller with eight channels of 64 bits. The last eight of them hold one
-// byte of its id each.
+// Writes the registers by which the host recognises a DMA controller with eight channels of 64 bits. The last eight of
+// these registers hold the controller's id, one byte in each.
 void identify_dma_controller(Bus& bus, uint32_t page) {
     constexpr uint8_t id[] = {0x30, 0x13, 0x24, 0x00, 0x0D, 0xF0, 0x05, 0xB1};
     bus.stored(page + 0xE00) = 0x000E0070;

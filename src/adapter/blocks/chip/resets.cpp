@@ -1,5 +1,5 @@
-// The reset controller. A reset of the chip or of its PCIe core takes the board off the PCI bus. The board stays off
-// until the program ends.
+// The reset controller. A reset of the chip or of its PCIe core takes the board off the PCI bus. The board doesn't come
+// back before the program ends.
 #include "adapter/chip.h"
 
 namespace adapter {

@@ -1,5 +1,5 @@
-// Which bits of a written value the chip keeps. Some memories have entries that are shorter than their 32-bit words.
-// Registers that only report, or that this chip doesn't have, never change.
+// Decides which bits the chip stores when the host writes a value. Some memories have entries that are shorter than
+// their 32-bit words. Registers that only report, or that this chip doesn't have, never change.
 #include "adapter/chip.h"
 #include "adapter/unwritable.h"
 #include <algorithm>

@@ -29,8 +29,8 @@ enum Opcode : uint8_t {
 
 uint32_t word_at(const Chip& chip, uint32_t offset) { return formats::get<uint32_t>(chip.nvram.bytes(), offset); }
 
-// The NVM controller carries out a command at once. It ignores the command if the host doesn't hold the lock, hasn't
-// enabled the access, or continues a burst that it hasn't begun.
+// The NVM controller carries out a command as soon as it is written. It ignores the command if the host doesn't hold
+// the lock, hasn't enabled the access, or continues a burst that it hasn't begun.
 struct NvmController {
     Chip& chip;
     bool in_burst = false;

@@ -23,8 +23,8 @@ constexpr uint32_t mailbox_command = vendor(0x4005), mailbox_status = vendor(0x4
 constexpr uint32_t expansion_index = mii(30), expansion_data = mii(31);
 
 // An external PHY for copper cables. A 10GBASE-T PHY does nothing until the driver has loaded firmware into it and
-// started it. Any bytes will do as its firmware. A gigabit PHY is plain storage, and has no influence on the port's
-// link.
+// started this firmware. The PHY accepts any bytes as its firmware. A gigabit PHY only stores what is written to its
+// registers, and has no influence on the port's link.
 class Phy {
 public:
     Phy(Type kind, Chip& chip, Port& served) : type(kind), faults(chip.faults), port(served), link(chip) {}
@@ -143,7 +143,8 @@ private:
         return phys.try_emplace(address, type, chip, chip.ports[port]).first->second;
     }
 
-    // Adds all PHYs of a package. 10GBASE-T PHYs come in packages of four, even if the board doesn't use all of them.
+    // Adds all PHYs that are in the same package (the same component on the board) as the PHY ONE. 10GBASE-T PHYs are
+    // sold in packages of four, even if the board doesn't use all of them.
     void fill_package(Named one) {
         for (uint8_t i = 0; i < chip.ports.size(); ++i) add(one.type, static_cast<uint8_t>((one.address & ~1) + i), i);
     }

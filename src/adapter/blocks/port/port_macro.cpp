@@ -13,7 +13,8 @@ constexpr uint32_t address_word = 0x25000C, data_in = 0x250010, data_out = 0x250
 constexpr uint32_t request = 2, withdraw = 0x200, granted = 0x20000, done = 2;
 constexpr uint32_t mdio_command = 0x1001, memory_command = 1;
 constexpr uint32_t reset_register = 1 << 25 | 0x214 << 8, reset_all = 24;
-// In a MAC that is looped back, mac_looped has all its bits set: for the loopback, for sending and for receiving.
+// A MAC is looped back if all bits of mac_looped are set in mac_control. These bits switch on the loopback, sending and
+// receiving.
 constexpr uint32_t mac_control = 0x600, mac_looped = 0x7, mac_in_reset = 0x40;
 
 constexpr uint32_t mii_command = 0x4010220, mii_control = 0x4010228;
@@ -96,9 +97,9 @@ private:
     std::map<std::pair<uint32_t, uint32_t>, uint32_t> memories; // by address word, and number of the 32-bit word
 };
 
-// The two MII controllers, which access the same PHYs. An access is complete at once. The controller in the EMAC then
-// shows the result in its register. The port macro's controller shows the result only when its register is read a
-// second time.
+// The two MII controllers, which access the same PHYs. Each access is complete immediately. The controller in the EMAC
+// shows the result in its register at the first read. The port macro's controller shows the result only when its
+// register is read a second time.
 class MiiControllers {
 public:
     explicit MiiControllers(Chip& chip) : bus(chip.registers), macro(chip.own<PortMacro>()) {}

@@ -17,8 +17,8 @@ struct Serdes : serdes::Core {
         : Core(chip.model.chip == chip_cfg::skarrow ? serdes::qscf16 : serdes::qscf, chip.faults),
           links{RisingLink(chip), RisingLink(chip), RisingLink(chip), RisingLink(chip)} {
         follow_link = [this, &phys = chip.own<PortMacro>().copper_speed](uint8_t lane, uint32_t speed, bool looped) {
-            // If there is an external PHY, the SerDes is connected to it on the board, and that link is up at once.
-            // Only the PHY's own link, over the cable, needs time.
+            // If there is an external PHY, the SerDes is connected to this PHY on the board, and the link between the
+            // two is up immediately. Only the link between the PHY and the network cable needs time.
             const bool leads_to_phy = std::ranges::any_of(phys, [](const auto& phy) { return phy != nullptr; });
             return leads_to_phy ? speed : links[lane].follow(speed, looped);
         };

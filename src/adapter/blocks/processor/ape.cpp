@@ -11,7 +11,8 @@ namespace {
 
 namespace ape = firmware::ape;
 
-// Converts an address of the APE into one of the management processor, because the scratchpad uses those.
+// Converts an address that the APE uses into the address at which the management processor sees the same byte. The
+// class Scratchpad takes only the latter.
 constexpr uint32_t shared(uint32_t own) { return own - ape::shared_memory + place::ape + 0x124000; }
 constexpr uint32_t header = shared(ape::header_address), ncsi = shared(ape::ncsi_address);
 constexpr uint32_t requests = ape::request_log - ape_own_view + place::ape;

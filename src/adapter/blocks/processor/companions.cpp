@@ -1,4 +1,5 @@
-// The smaller processors beside the one that runs the management firmware: their ids, and the images in their memories.
+// The smaller processors of the chip: their ids, and the firmware images in their memories. The management firmware
+// runs on another processor.
 #include "adapter/chip.h"
 #include <algorithm>
 

@@ -1,5 +1,5 @@
-// The debug mailbox of each firmware image, through which the host gives commands to the firmware. Beside it is a map
-// of the memory that these commands may access.
+// The debug mailbox of each firmware image, through which the host gives commands to the firmware. The firmware also
+// shows a map of the memory that these commands may access.
 #include "formats/firmware/mailbox.h"
 #include "adapter/parts/scratchpad.h"
 #include "formats/firmware/anchors.h"
@@ -93,7 +93,8 @@ command_result Mailbox::run(const memory_command& order) {
     return done;
 }
 
-// There is no cache to flush, so the firmware only writes into its trace what the host has asked for.
+// Carries out a command to flush a cache. The simulated processor has no cache, so the firmware only writes into its
+// text trace what the host has asked for.
 command_result Mailbox::run(const cache_command& order) {
     if (!(order.flags & order.flush)) return invalid;
     const command_result allowed = order.length ? check(order.address, order.length, mem_region::cacheable) : done;

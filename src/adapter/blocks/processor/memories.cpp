@@ -40,7 +40,7 @@ constexpr Mapping dazorez_mirrors[] = {
     {0xE1400000, 0x00060000, 0x03800000},
 };
 
-// What only the processor can access. Blocks write the contents through chip.processor.stored.
+// Storage that only the processor can access. Blocks write its contents through chip.processor.stored().
 constexpr Mapping own_storage[] = {
     {0x60000080, 0x00F80},                // what follows the processor's record of a crash
     {0xB0000000, 0x11000},                // peripherals
@@ -49,7 +49,8 @@ constexpr Mapping own_storage[] = {
 
 constexpr uint32_t channels = 0x60200000, channels_size = 0x10000;
 
-// Returns a word of a function's two request windows. ADDRESS is where the processor sees it.
+// A PCI function has two windows into which the host writes requests. Returns a 32-bit word of such a window. ADDRESS
+// is the address at which the processor sees this word.
 uint32_t& request_word(Chip& chip, uint32_t address) {
     constexpr uint32_t of_a_function = 0x100, of_a_window = 0x80;
     const uint32_t function = (address - channels) / of_a_function;

@@ -141,8 +141,8 @@ void beat(Chip& chip) {
     if (chip.model.has_srt()) memory.set(srt_header, srt_host_shmem["fw_heartbeat"], memory.now());
 }
 
-// Shows in the firmware's header whether the firmware has crashed. The record is written only when the fault `crashed`
-// is switched on or off, so what the host writes there otherwise stays.
+// Keeps the crash record in the firmware's header up to date: it says whether the firmware has crashed. The record is
+// written only when the fault named `crashed` is switched on or off. Otherwise it keeps what the host writes there.
 void keep_crash_record(Chip& chip, Scratchpad& memory) {
     constexpr uint32_t record = header + cfw_shmem["core_dump_info"].offset;
     memory.watch(record, 4, [&chip, &memory, recorded = false]() mutable {
@@ -156,7 +156,8 @@ void keep_crash_record(Chip& chip, Scratchpad& memory) {
     });
 }
 
-// The record in the header says why the firmware has crashed. This second record says when: right after power-on.
+// Provides a second crash record, outside the firmware's header. It says that the processor has crashed once, right
+// after power-on.
 void keep_crashed_registers(Chip& chip) {
     using firmware::crash_record;
     chip.processor.claim(crash_record::rodod_address, sizeof(crash_record), [&chip](uint32_t address) {
@@ -186,8 +187,8 @@ void restart(Chip& chip, const std::string& cause) {
     chip.firmware.restart(chosen ? *chosen * ms : chip.duration(3000 * ms, 7000 * ms), cause);
 }
 
-// Resets the processors. ACT is the reset itself. It follows after some milliseconds, and the old firmware runs until
-// then.
+// Resets the processors. ACT is the function that does the reset. It is called some milliseconds later, and the old
+// firmware runs until then.
 void reset(Chip& chip, std::function<void()> act) {
     if (const uint32_t* const time = chip.faults.find(absent)) chip.leave_bus(*time * ms);
     chip.later(chip.duration(2 * ms, 10 * ms), std::move(act));

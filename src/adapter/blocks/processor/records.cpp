@@ -25,8 +25,8 @@ constexpr uint32_t management_ports = management_macs + mac_count * mgmt_mac_shm
 static_assert(further_ports + 2 * port_info.size <= management);
 static_assert(management_ports + managed_ports * mgmt_port_info.size <= place::crt + place::thermal);
 
-// Returns the address of a port's record. The device's record contains those of the first two ports. The records of the
-// third and the fourth port are separate, and only the management record points to them.
+// Returns the address of a port's record. The device's record contains the records of the first two ports. The records
+// of the third and the fourth port are separate, and only the management record points to them.
 constexpr uint32_t port_record(uint32_t port) {
     constexpr const member& inside = hw_device_info["port_data"];
     return port < inside.holds.count ? device + inside.at(port)
@@ -39,7 +39,8 @@ void set_bits(Scratchpad& memory, uint32_t record, const member& field, uint32_t
     memory.set(record, field, (memory.get(record, field) & ~bits) | (on ? bits : 0));
 }
 
-// Calls PUBLISH before these bytes are read, if the value has changed since the last time.
+// Keeps SIZE bytes of the firmware's memory up to date. Before the host reads these bytes, READ returns the present
+// value that they show. If this value has changed, PUBLISH writes it into the memory.
 template <class Read, class Publish>
 void keep_current(Scratchpad& memory, uint32_t address, uint32_t size, Read read, Publish publish) {
     memory.watch(address, size, [=, known = decltype(read())()]() mutable {

@@ -40,7 +40,8 @@ template <class Resource> hwrm_error release(const Call& call, Resources::ById<R
     return success;
 }
 
-// The firmware no longer controls the port's link. A loopback stays closed until a driver opens it.
+// Ends the firmware's control over the link of the port. If the port is looped back, it stays so until a driver changes
+// this.
 void leave_port(const Call& call) {
     if (!call.from_vf()) call.chip.ports[call.port()].firmware_speeds = 0;
 }
@@ -51,7 +52,8 @@ hwrm_error reset_function(Call& call) {
     return success;
 }
 
-// The function keeps its rings and other ids, so that a test notices if a driver forgets to free them.
+// Handles the request by which a driver says that it is being unloaded. The PCI function keeps its rings and other ids,
+// so that a test notices if the driver has forgotten to free them.
 hwrm_error unregister_driver(Call& call) {
     leave_port(call);
     return success;
@@ -110,8 +112,8 @@ hwrm_error allocate_group(Call& call) {
                  {.completion_ring = in.cr, .receive_ring = in.rr, .aggregation_ring = in.ar});
 }
 
-// Returns the id of a ring group. The driver names the group by its completion ring, or names none. Returns nothing if
-// the function has no such group.
+// Returns the id of the ring group that uses this completion ring, or nothing if the PCI function has no such group. If
+// the driver has named no ring (hwrm_none), returns hwrm_none.
 std::optional<uint16_t> group_of(const Call& call, uint16_t completion_ring) {
     if (completion_ring == hwrm_none) return hwrm_none;
 
@@ -166,9 +168,9 @@ hwrm_error allocate_filter(Call& call) {
     return grant(call, granted(call).filters, {.vnic = in.dst_id, .address = std::to_array(in.l2_addr)});
 }
 
-// Returns the speeds that the driver allows for the port. If it forces a speed that the board supports, that is the
-// only one. Otherwise it can exclude speeds from the negotiation, except for the highest ones, which have no bit in the
-// request.
+// Returns the speeds that the driver allows for the port. If the driver forces a speed that the board supports, only
+// this speed is allowed. Otherwise the driver can exclude speeds from the autonegotiation. The highest speeds can't be
+// excluded, because the request has no bits for them.
 uint32_t speeds_for(const Model& model, const hwrm_port_phy_cfg_input& in) {
     constexpr uint16_t bits[] = {0x0008, 0x0040, 0x0100, 0x0200, 0x0400}; // of auto_link_speed_mask, for port_mbps
     const uint32_t asked = 1u << (std::ranges::find(port_mbps, in.force_link_speed * 100u) - port_mbps);
@@ -181,8 +183,8 @@ uint32_t speeds_for(const Model& model, const hwrm_port_phy_cfg_input& in) {
     return speeds;
 }
 
-// Closes or opens a loopback. The firmware knows only one loopback for each port. So a request for a loopback at the
-// MAC also ends one at the PHY, and the other way round.
+// Switches a port's loopback on or off. The firmware knows only one loopback for each port. So a request for a loopback
+// at the MAC also ends a loopback at the PHY, and a request for one at the PHY ends the one at the MAC.
 void set_loop(Port& port, bool Port::*its_own, uint8_t loop) {
     port.mac_looped = port.phy_looped = false;
     port.*its_own = loop == hwrm_lpbk_local;

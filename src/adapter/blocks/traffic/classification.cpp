@@ -1,4 +1,5 @@
-// The memories of the classification engines. Here are the TCAMs and a counter; all other memories are plain storage.
+// The memories of the classification engines. This file simulates the TCAMs, and the counter of dropped frames. All
+// other memories are plain storage.
 #include "adapter/lookups/actions.h"
 #include "adapter/parts/tcams.h"
 #include <utility>

@@ -28,8 +28,8 @@ struct Tables {
     std::map<std::array<uint32_t, 3>, uint32_t> of_arbiter; // by data register, entry and field
 };
 
-// The arbiter has seven windows. Each consists of four registers: the number of an entry, the number of a field, and
-// the two halves of that field.
+// The port arbiter shows its tables through seven windows. Each window has four registers: the number of an entry, the
+// number of a field in that entry, and the two halves of the field.
 void add_arbiter_windows(Bus& bus, Tables& tables) {
     constexpr uint32_t first = 0x10B400, last = 0x10B460, window_size = 16;
     for (uint32_t window = first; window <= last; window += window_size) {

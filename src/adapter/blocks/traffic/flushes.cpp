@@ -1,5 +1,5 @@
 // The status registers that a driver reads when it starts or flushes the data path. The simulated chip has nothing to
-// flush, so they report at once that the work is done.
+// flush, so these registers always report that the work is done.
 #include "adapter/chip.h"
 
 namespace adapter {
@@ -8,8 +8,8 @@ namespace {
 
 constexpr uint32_t flush_request = 0x2058;
 
-// How a register reads. The bits of KEEP are as they were written. The bits of SET are ones. The bits of FLUSHED are
-// ones while the driver asks for a flush of the chip's target interface.
+// Says what a register returns when it is read. The bits in KEEP are returned as they were written. The bits in SET are
+// always 1. The bits in FLUSHED are 1 while the driver asks for a flush of the chip's target interface.
 struct Rule {
     uint32_t address, count, keep, set, flushed;
 };

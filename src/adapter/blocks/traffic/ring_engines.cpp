@@ -1,11 +1,12 @@
-// Registers of the ring engines that do something when a driver without the firmware writes them.
+// The registers that report which queues are blocked by pause frames. Only a driver that works without the firmware
+// uses them.
 #include "adapter/chip.h"
 
 namespace adapter {
 
 namespace {
 
-// A queue that a pause frame has blocked has a mark in its register. Writing 1 clears the mark.
+// Each queue has a register, which isn't 0 while a pause frame blocks the queue. Writing 1 sets the register to 0.
 void add_blocked_queues(Bus& bus) {
     constexpr uint32_t blocked = 0x1480E00, queues = 20;
     bus.claim(blocked, 4 * queues, {},
