@@ -30,8 +30,8 @@ public:
     void write(pm_register reg, uint64_t value) { pm_intf_mac_reg_write(device, reg, value); }
     uint64_t modify(pm_register reg, uint64_t mask, uint64_t value); // returns what it has written
 
-    // The SerDes core. The functions with `lanes` and `handle` are for calls of its driver; read_core and write_core
-    // reach its registers without the driver.
+    // Access to the SerDes core. handle and own_lanes return the handle that the functions of the SerDes driver take.
+    // read_core and write_core access the core's registers directly, without the driver.
     phyhub_phy_access_t handle(uint32_t lane_mask) const;
     phyhub_phy_access_t own_lanes() { return handle(own().lane_mask); }
     uint32_t read_pcs(uint16_t reg); // reads a register of the port's PCS (physical coding sublayer)

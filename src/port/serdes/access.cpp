@@ -55,7 +55,8 @@ int read_with(const phyhub_access_t& access, uint32_t address, uint32_t aer, uin
     return result + phyhub_bus_read(access, on_bus, value);
 }
 
-// Returns the lane code that writes several lanes at once, or 0 if there is none for this mask.
+// A core can write several lanes in one access. Returns the lane code for the lanes in MASK, or 0 if these lanes have
+// no common code.
 uint32_t broadcast_code(uint32_t mask) { return mask == 0x3 ? 4 : mask == 0xC ? 5 : mask == 0xF ? 6 : 0; }
 
 }

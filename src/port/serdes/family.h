@@ -19,7 +19,7 @@ struct pcs_layout {
     bits an_done        = pcs(0xC1E9, 15),     oui_flags   = pcs(0xC1C6);
     std::span<const uint8_t> oui_flag_bits = qscf_oui_flags;
     std::optional<bits> pmd_power_down = pcs(0xC010, 3, 2);
-    std::optional<bits> loader_gate = {}; // set while an external loader writes to the PMD
+    std::optional<bits> loader_gate = {}; // set while the caller's own loader writes the microcode
 
     bits loopback_lanes = pcs(0x9009, 3, 0);
     uint16_t loopback_overrides = 0x23; // PMD status bits that are overridden, because a loopback has no signal
@@ -36,7 +36,7 @@ struct speed_selection {
     bool takes_pll_override = false;
     bool raw_keeps_bypass = false;
     int unknown_raw_rate;
-    // Does what only this family needs for a new speed. It runs before the PLL is checked.
+    // Does what only this family needs to set a new speed. This runs before the setting of the PLL is checked.
     void (*prepare)(const phy&, const phyhub_phy_inf_config_t&, speed_choice&);
     uint32_t (*pll_multiplier)(const phy&);
     void (*change_pll)(const phy&, uint32_t ref_clock, uint32_t multiplier);

@@ -136,7 +136,7 @@ struct phyhub_autoneg_ability_t {
     uint32_t cl37_speeds = 0;
     uint32_t fec = 0;
     uint32_t keep_training = 0, high_flag = 0;
-    uint32_t flags = 0; // PHYHUB_AN_PAUSE and PHYHUB_AN_ASYMMETRIC_PAUSE; qsce also reports a flag of the mode
+    uint32_t flags = 0; // PHYHUB_AN_PAUSE and PHYHUB_AN_ASYMMETRIC_PAUSE; a qsce core reports one more flag
     uint32_t sgmii_speed = 0, master_lane = 0;
 };
 

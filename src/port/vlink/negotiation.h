@@ -27,7 +27,7 @@ void report_partner_speeds(handle on, vlink_vars_t& vars, reg cl73_page, reg bey
 uint16_t read_line_speed(handle on, uint32_t wanted);
 void trace_link(handle on, const vlink_vars_t& vars);
 
-void enable_kam_if_wanted(handle on, reg next_pages); // KAM of clause 37, on a backplane
+void enable_kam_if_wanted(handle on, reg next_pages); // KAM is one of the autonegotiation protocols
 
 // Sets the flow control of a link that doesn't negotiate it. Returns false if the link negotiates its flow control,
 // which is then `flow_none` until the result is known.

@@ -28,7 +28,7 @@ struct pcs_an_control {
 void pcs_an_set(const phy& first, const pcs_an_control& control);
 pcs_an_control pcs_an_get(const phy& first);
 
-// Returns the abilities without those that this core doesn't support.
+// Returns ABILITY without the speeds and options that this core can't offer.
 phyhub_autoneg_ability_t offerable(const phy& port, phyhub_autoneg_ability_t ability);
 void an_lane_config_write(const phy& port, const uc_lane_config& config);
 

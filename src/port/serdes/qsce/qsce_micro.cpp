@@ -132,7 +132,7 @@ constexpr micro_generation generation = {
 
 }
 
-// Returns the height that a step on the scale of the eye stands for. Above step 22, the steps are twice as high.
+// Above step 22 of the eye diagram, the steps are twice as high.
 int32_t qsce_pmd_eye_v_scale(int32_t step, bool wide_range) {
     constexpr int32_t fine_steps = 22;
     const int32_t steps = std::abs(step), units = steps <= fine_steps ? steps : 2 * steps - fine_steps;

@@ -40,7 +40,8 @@ uint32_t core_version(uint32_t serdes_id) {
     return model == 21 && revision == 3 ? 35 : 0;
 }
 
-// Does what only Qscf needs for a new speed. Only one revision of the core can run 10G on four lanes.
+// Prepares the lanes for a new speed. 10G on four lanes works only in one revision of the core, and is an error in the
+// others.
 void prepare_speed(const phy& port, const phyhub_phy_inf_config_t&, speed_choice& choice) {
     choice.lane.option7 = choice.id == id_10g_x4;
     if (choice.id == id_10g_x4 && (port.on.get(reg::model) != 20 || port.on.get(reg::revision) != 2))

@@ -16,7 +16,7 @@ constexpr tx_parameter tx_parameters[] = {
     {pmd(0xD131, 5, 0),  pmd(0xD131, 5, 0),   -63,   63,  bad_tx_taps | 0x04, pmd(0xD131, 6)},
     {pmd(0xD132, 3, 0),  pmd(0xD132, 3, 0),   -15,   15,  bad_tx_taps | 0x08, pmd(0xD132, 4)},
     {pmd(0xD132, 10, 8), pmd(0xD132, 10, 8),   -7,    7,  bad_tx_taps | 0x10, pmd(0xD132, 11)},
-    {pmd(0xD133, 6, 0),  pmd(0xD133, 6, 0),     0,  127,  bad_amplitude},     // the drivers that no tap uses
+    {pmd(0xD133, 6, 0),  pmd(0xD133, 6, 0),     0,  127,  bad_amplitude},     // the output stages that no tap uses
 };
 
 constexpr pll_rate rates[] = {
