@@ -31,7 +31,8 @@ int lm_set_phy_link_params(lm_device& device, uint32_t medium, uint32_t flow_con
 // loopback) in bits 7:0.
 bool um_phy_get_link_state(lm_device& device, uint32_t& medium);
 
-// Read the firmware of an external PHY from the NVRAM. They return 0, or -1 if the NVRAM has none, if OFFSET is behind
-// its end, or if it can't be read. If the last 32-bit word is incomplete, it is filled up with zeros.
+// Read the firmware of an external PHY from the NVRAM. Both functions return 0, or -1 if the NVRAM doesn't have this
+// firmware, if OFFSET is behind its end, or if the NVRAM can't be read. If the last 32-bit word of the firmware is
+// incomplete, zeros fill it up.
 int lm_phy_ext_fw_open(lm_device& device, uint32_t& length);
 int lm_phy_ext_fw_read_dword(lm_device& device, uint32_t offset, uint32_t& dword);

@@ -26,8 +26,8 @@ constexpr pm_register global_register(uint16_t number) { return {number, 0, true
 inline constexpr uint16_t no_phy = 0xFFFF; // the result of an MII read if no PHY responds
 
 // An object of this class stands for a sequence of accesses, such as the bring-up of a port. After the first time-out
-// in the sequence, all later accesses fail at once and without a message. So a block that doesn't work costs only one
-// wait and one line in the trace.
+// in the sequence, all later accesses fail immediately and without a message. So a block that doesn't work costs only
+// one wait and one line in the trace.
 class sequence {
 public:
     explicit sequence(lm_device& function);

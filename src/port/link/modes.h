@@ -20,15 +20,16 @@ struct mode_traits {
     // if the tool can't set up this mode.
     uint8_t ports, first_lanes;
     uint32_t speed; // in Mb/s
-    // The number of ports, or 0 for some modes. It decides whether the order of the ports is swapped: see config.cpp.
+    // In most modes the number of ports. config.cpp compares this number to decide whether the order of the ports is
+    // swapped.
     uint8_t port_class;
     uint8_t lane_bits; // for the mode register of the port macro
     int8_t routing;    // for the chip's mode register, or one of the two values above
 };
 mode_traits traits_of(uint8_t mode, bool second_phy = false);
 
-// Returns the port mode to use at SPEED. Only the modes with one port of 50G or 100G change, because a slower port
-// needs fewer lanes.
+// Returns the port mode to use if the port runs at SPEED. It differs from MODE only if MODE has a single port of 50G or
+// 100G, because such a port needs fewer lanes at a lower speed.
 uint8_t mode_at_speed(uint8_t mode, uint32_t speed);
 
 }

@@ -55,7 +55,7 @@ inline constexpr uint32_t refclk_strap = 0x4010138;
 
 // power_up.cpp: the whole port macro.
 int lm_hw_pm_init_lcpll(port::job& at);
-// Defines the ports and starts the SerDes core, unless it runs in the right port mode already.
+// Defines the ports and starts the SerDes core, unless the core already runs in the right port mode.
 int lm_hw_pm_init(port::job& at);
 bool lm_hw_pm_has_high_speed_port(port::job& at);
 

@@ -113,7 +113,8 @@ struct vlink_phy_t {
 struct vlink_params_t {
     uint8_t port = 0, loopback_mode = 0;
     std::array<uint8_t, 6> mac_addr{};
-    // [1]: second external PHY; speed 0: automatic
+    // Index 1 is for the second external PHY, index 0 for the other PHYs. Speeds are in Mbit/s, and 0 means
+    // autonegotiation.
     std::array<uint16_t, 2> req_duplex{}, req_flow_ctrl{}, req_line_speed{};
     uint32_t shmem_base = 0, shmem2_base = 0;
     uint32_t lane_config = 0, feature_flags = 0;

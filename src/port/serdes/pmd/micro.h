@@ -113,10 +113,10 @@ void core_held_check(const pmd_family& family, const lanes& on);
 void uc_lane_stop_set(const pmd_family& family, const lanes& on, bool stop);
 uint8_t lane_stopped_get(const pmd_family& family, const lanes& on);
 void lane_stopped_check(const pmd_family& family, const lanes& on);
-// Returns the margins of the eye on the left, on the right, above and below.
+// Returns the margins of the eye diagram on the left, on the right, above and below.
 std::array<uint32_t, 4> eye_margin_get(const pmd_family& family, const lanes& on);
 
-// Holds the microcontroller in reset, or releases it. To hold it also resets the registers through which the host
+// Holds the microcontroller in reset, or releases it. Holding it also resets the registers through which the host
 // reaches its RAM.
 void uc_reset_set(const pmd_family& family, const lanes& on, bool hold);
 

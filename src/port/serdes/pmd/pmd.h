@@ -128,7 +128,8 @@ pmd_identity identity_get(const pmd_family& family, const lanes& on);
 void core_reset_release(const pmd_family& family, const lanes& on, uint32_t core_status);
 void core_heartbeat_set(const pmd_family& family, const lanes& on, uint32_t refclk);
 void lane_clock_set(const pmd_family& family, const lanes& on, bool enable, uint32_t value, uint32_t flag);
-// Finds the setting of the PLL for a line rate. If there is none, all members of the result are 0.
+// Finds the setting of the PLL for a line rate. If there is none, the function fails, and all members of the result are
+// 0.
 pll_rate speed_to_pll(const pmd_family& family, const lanes& on, uint32_t refclk, uint32_t mbps);
 // Returns the divider of the PLL that a PLL code stands for, or 0 if the code is unknown.
 uint32_t pll_code_to_divider(uint32_t code);
@@ -144,7 +145,7 @@ void rx_lane_map_set(const pmd_family& family, const lanes& on, uint32_t map);
 void osr_mode_set(const pmd_family& family, const lanes& on, uint32_t mode);
 uint32_t osr_mode_get(const pmd_family& family, const lanes& on);
 void training_write(const pmd_family& family, const lanes& on, bool enable);
-// Switches the training on or off, and restarts the lane if it is running.
+// Switches link training on or off. If the lane is running, it is restarted.
 void training_enable_set(const pmd_family& family, const lanes& on, bool enable);
 void polarity_set(const pmd_family& family, const lanes& on, uint32_t tx, uint32_t rx);
 void lane_power_set(const pmd_family& family, const lanes& on, lane_power state);

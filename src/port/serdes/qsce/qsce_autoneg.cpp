@@ -25,8 +25,8 @@ constexpr struct {
 
 struct an_kind {
     uint32_t mode;
-    // Bits of the control register. MARKS identify the kind that is running: it is the first row whose marks are all
-    // set. ALSO has the other bits that start this kind.
+    // Bits of the control register. The kind of autonegotiation that is running is the first row whose MARKS are all
+    // set in the register. ALSO has the other bits that must be set to start this kind.
     uint16_t marks, also;
     uint16_t cl37_timer = 0, cl73_timer = 0;
     bool cl37_next = false, cl73_next = false;
