@@ -40,7 +40,7 @@ public:
     void set(std::initializer_list<step> steps) const { set(std::span(steps)); }
     // Writes several fields of one register at once.
     void set_together(std::initializer_list<std::pair<bits, uint32_t>> fields) const;
-    // Changes the bits of a register that are set in MASK.
+    // Changes those bits of a register that are 1 in MASK. They get their new values from DATA.
     void modify(bits reg, uint16_t mask, uint32_t data) const;
     void wait(uint32_t us) const;
 

@@ -65,7 +65,8 @@ void lane_swap_set(const lanes& on, bits swap, std::span<const uint32_t> map);
 std::array<uint32_t, PHYHUB_MAX_LANES> lane_swap_get(const lanes& on, bits swap);
 bits rx_lane_swap_of(const lanes& on);
 
-// The register MODES has a field for each physical lane. Returns the field of the port's lane.
+// MODES is a register with a clock mode for each physical lane. Returns the field that holds the clock mode of the
+// port's lane.
 bits clock_mode_of(const phy& port, uint16_t modes);
 
 void an_timers_init(const lanes& on);

@@ -54,7 +54,8 @@ void fec_switch(const phy& port, uint32_t word, bool enable) {
     port.on.set({{reg::tx_base_r_fec, enable}, {rx_base_r_fec, enable}});
 }
 
-// Returns PHYHUB_FEC_RS, PHYHUB_FEC_RS_25G, or 0 if neither is running. This works only on model 21.
+// Returns the kind of RS FEC that is running, PHYHUB_FEC_RS or PHYHUB_FEC_RS_25G, or 0 if no RS FEC is running. This
+// works only on model 21.
 uint32_t running_rs_kind(const phy& port) {
     const lanes& on = port.on;
     const uint32_t running = on.get(running_rs);

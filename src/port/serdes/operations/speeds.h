@@ -18,7 +18,7 @@ enum speed_id : uint8_t {
     id_25g_cable  = 16, id_25g_backplane  = 17, id_25g_short = 115,
     id_50g_cable  = 48, id_50g_backplane  = 49,
     id_100g_cable = 64, id_100g_backplane = 65,
-    // The PCS can report these ids, but no rule chooses them.
+    // The PCS can report these ids, but no speed_rule chooses them.
     id_10g_cable      = 0,  id_11g_cable      = 4,  id_27g_cable    = 20,  id_40g_x4_cable    = 40, id_106g_cable = 68,
     id_20g_slow_lanes = 72, id_25g_slow_lanes = 80, id_25g_rs_cable = 112, id_25g_short_cable = 113,
     no_speed_id = 255,

@@ -67,7 +67,7 @@ struct micro_family {
     const microcode& (*image)();
     uint32_t program_bytes;
     uint8_t rams_to_clear = 1; // how many RAMs are cleared before the microcode is loaded
-    // More registers to be set when the microcontroller is held in reset.
+    // More registers that are written when the microcontroller is put into reset.
     std::span<const step> last_reset_values = {};
     bits command = pmd(0xD03D), data = pmd(0xD03E);
     pmd_error not_ready;
@@ -86,7 +86,7 @@ constexpr uint32_t hasty_polls = 11; // the number of polls at the start of a wa
 
 enum : uint8_t { uc_cmd_control = 1, uc_cmd_crc = 20 };
 
-// Waits until the microcontroller is ready for a command, for about TIMEOUT_MS milliseconds.
+// Waits until the microcontroller is ready for a command, but at most for about TIMEOUT_MS milliseconds.
 void uc_ready_wait(const pmd_family& family, const lanes& on, uint32_t timeout_ms);
 inline constexpr uint32_t uc_start_ms = 100; // the microcontroller may need this time to start
 // Waits until the last command is done, and then sends COMMAND. To wait until COMMAND is done too, call uc_ready_wait.

@@ -119,7 +119,8 @@ void qsce_phy_lane_option_set(const phy& port, uint32_t training) {
         pulse(first, reg::speed_runs);
 }
 
-// A qsce core has only the clock mode MODE1. A request is refused unless MODE2 is UINT32_MAX and RX_CLOCK is 0.
+// A qsce core has only the clock mode MODE1. The function fails if the caller also requests another setting: MODE2 must
+// be UINT32_MAX, and RX_CLOCK must be 0.
 void qsce_phy_clock_ctrl_set(const phy& port, const phyhub_clock_ctrl_t& clocks) {
     if (clocks.mode2 != UINT32_MAX || clocks.rx_clock != 0) return port.on.fail(PHYHUB_E_UNAVAILABLE);
     port.first_lane().on.set(clock_mode_of(port, clock_modes), clocks.mode1);
@@ -136,7 +137,7 @@ void qsce_phy_pcs_lane_mode_set(const phy& port, uint32_t mode) {
 
 uint32_t qsce_phy_pcs_lane_mode_get(const phy& port) { return port.first_lane().on.get(qsce_reg::lane_mode) + 1; }
 
-// Returns the value as the register holds it, without a sign.
+// Returns the value of the register as an unsigned number.
 int32_t qsce_phy_tx_pi_freq_override_get(const phy& port) {
     return phy_tx_pi_freq_override_get(port) & port.pmd.tx_pi_value.mask();
 }

@@ -36,7 +36,7 @@ phyhub_phy_inf_config_t qsce_phy_interface_config_get(const phy& port, uint32_t 
 uint32_t qsce_oversampling(const lanes& on); // returns the whole part of the ratio
 
 // qsce_abilities.cpp: what a port offers in autonegotiation. Clause 37 and clause 73 each have their own speeds, pause
-// and FEC. The operations of the driver give both the same pause and FEC.
+// bits and FEC. The operations of the driver set the same pause bits and FEC for both clauses.
 struct qsce_an_ability_t {
     phyhub_autoneg_ability_t cl37 = {}, cl73 = {};
 };

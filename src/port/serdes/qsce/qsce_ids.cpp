@@ -54,7 +54,7 @@ constexpr qsce_speed_entry_t entries[] = {
     {x1_2g5,    3, {qsce_pll_66, qsce_pll_82p5}, false, false},
 };
 
-// The speed id of each speed mode.
+// The speed ids, indexed by the number of a speed mode.
 constexpr uint8_t ids_by_mode[] = {
     none,      x1_10m,    x1_100m,   x1_1g,     x1_2g5,    slow_10m,  slow_100m, slow_1g,
     slow_2g5,  slow_5g,   kx_1g,     x1_5g,     kr_10g,    xfi_11g,   slow_10m,  kx4_10g,

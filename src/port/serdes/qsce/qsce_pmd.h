@@ -7,14 +7,14 @@ namespace serdes {
 extern const micro_family qsce_micro;
 constexpr bits qsce_uc_released = pmd(0xD202, 4); // cleared when the microcode is loaded
 
-// The PMD knows a setting of the PLL by a divider id, its place in the table of qsce_pll.cpp. The line rates in
-// qsce_pmd use these ids too.
+// These functions take or return a divider id. It stands for a setting of the PLL, and is the setting's place in the
+// table of qsce_pll.cpp. The line rates in qsce_pmd use these ids too.
 void qsce_pmd_pll_div_set(const lanes& on, uint32_t id);
 uint32_t qsce_pmd_pll_div_get(const lanes& on);
 uint32_t qsce_pmd_pll_div_to_multiplier(uint32_t id); // returns tenths
 
-// The PCS knows a setting of the PLL by a mode code: the PLL's own code, or one of two more codes for fractional
-// multipliers. The names contain the multiplier.
+// The PCS uses other numbers for the settings of the PLL, the mode codes. A mode code is the PLL's own code, or one of
+// two more codes for fractional multipliers. The names contain the multiplier.
 // clang-format off
 enum : uint8_t {
     qsce_pll_46, qsce_pll_72, qsce_pll_40, qsce_pll_42, qsce_pll_48, qsce_pll_50, qsce_pll_52, qsce_pll_54,

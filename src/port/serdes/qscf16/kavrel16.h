@@ -33,8 +33,8 @@ void kavrel16_qsc_wait_uc_active(const serdes::lanes& on);
 void kavrel16_qsc_set_core_config_from_pcs(const serdes::lanes& on, uint32_t flag);
 void kavrel16_qsc_map_lanes(const serdes::lanes& on, std::span<const uint8_t> tx, std::span<const uint8_t> rx);
 
-// What the microcode says about itself. The tool reads this when it starts the first core. Each core that it starts
-// later must run the same version.
+// The microcode's description of itself: its version, and the size of its variables. The tool reads it when it starts
+// the first core. Each core that the tool starts later must run the same version of the microcode.
 struct kavrel16_qsc_info_t {
     uint32_t version = 0;
     uint8_t lane_count = 0;

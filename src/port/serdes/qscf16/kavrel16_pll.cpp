@@ -54,7 +54,7 @@ uint32_t _kavrel16_qsc_get_refclk_in_hz(uint32_t code) {
     return 0;
 }
 
-// Returns the factor by which the option changes the frequency of the reference clock, in quarters.
+// Returns by how much the option multiplies the frequency of the reference clock, in quarters: 4 means no change.
 uint32_t refclk_factor(option chosen) {
     switch (chosen) {
     case option::refclk_doubled: return 8;
