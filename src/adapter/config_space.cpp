@@ -124,7 +124,7 @@ ConfigSpace physical_function(const Model& model, uint8_t function) {
     ConfigSpace config;
     for (const Row& r : of_physical_function) config.set(r.offset, r.value, r.writable);
     set_identity(config, maker::vendor_id, model.device_id, ethernet, revision_of(model));
-    // The interrupt line, with the interrupt pin.
+    // The number of the interrupt line, and in the next byte the interrupt pin.
     config.set(pci_cfg::interrupt_line, (function + 1u) << 8 | (function + 10u), 0xFF);
     set_link(config, model);
     set_bars(config, function);

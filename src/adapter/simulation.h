@@ -1,4 +1,4 @@
-// The simulated host on which the programs run: the terminal, virtual time, and the boards that TDWX_BOARD names.
+// The simulated host on which the tool runs: the terminal, virtual time, and the boards that TDWX_BOARD names.
 #pragma once
 #include "adapter/board.h"
 #include "platform/terminal.h"

@@ -11,9 +11,9 @@ namespace {
 const Fault disturbed{"uart=N", "the debug UART is disturbed at every Nth character, not only now and then"};
 const Fault talkative{"log=MS", "the firmware writes a line to the debug UART every MS milliseconds"};
 
-// The text monitor on the debug UART. It knows the commands "rADDRESS" and "wADDRESS VALUE", with hexadecimal numbers.
-// It sends back each character that it receives, and then the result and a prompt. Now and then it loses a character,
-// pauses, or is interrupted by a line that the firmware writes.
+// The text monitor on the debug UART. Its commands are "rADDRESS" and "wADDRESS VALUE", with hexadecimal numbers. The
+// monitor sends back each character that it receives, and then the result and a prompt. To test the tool, the monitor
+// sometimes loses a character, pauses, or lets the firmware write a line between its own characters.
 class Monitor : public platform::SerialPort {
 public:
     explicit Monitor(Chip& board) : chip(board) {}
@@ -87,8 +87,8 @@ void Monitor::receive(char character) {
     }
 }
 
-// Sends an output of the monitor to the host. Between its characters, the monitor may pause, lose a character, or send
-// a line that the firmware writes.
+// Sends an output of the monitor to the host. There may be pauses between its characters, and lines that the firmware
+// writes.
 void Monitor::say(std::string_view text) {
     constexpr uint64_t longest_pause = 300'000'000;
     for (const char character : text) {

@@ -10,7 +10,8 @@ using namespace formats;
 
 constexpr uint32_t encapsulation_regions = 0x1654C, source_regions = 0x16540, sram = 0xC0000;
 
-// Reads a record from the engine's SRAM, which stores every eight bytes as one number, the first byte highest.
+// Reads a record from the engine's SRAM. The SRAM stores every eight bytes as one 64-bit number, with the first byte in
+// the highest bits.
 std::vector<uint8_t> record_at(const Engine& engine, uint32_t address, uint32_t size) {
     std::vector<uint8_t> record;
     for (uint32_t line = address; line < address + size; line += 8) {

@@ -1,4 +1,5 @@
-// The facts about a frame from which the lookups make their keys: its header fields, and where it comes from.
+// The facts about a frame from which the lookups make their keys: the fields of its headers, and the port or ring that
+// it comes from.
 #pragma once
 #include "adapter/packets/ways.h"
 #include <array>

@@ -1,5 +1,5 @@
-// Exact match in host memory (EEM): finds keys in the tables that a driver keeps there. The engine's registers say
-// where the tables are.
+// Exact match in host memory (EEM): searches for a key in tables that a driver keeps in host memory. The engine's
+// registers hold the addresses of these tables.
 #include "adapter/lookups/exact_match.h"
 
 namespace adapter {
@@ -40,8 +40,8 @@ std::optional<Match> read_entry(formats::bytes entry, const ExactKey& key) {
 
 }
 
-// Searches the tables of the function that owns the PARTITION. Each function has two sets of tables, and its bit in the
-// configuration register chooses the second set.
+// Searches the tables of the PCI function that owns PARTITION. Each function has two sets of tables. A bit in the
+// configuration register says whether the function uses the second set.
 std::optional<Match> find_in_host(const Engine& engine, uint32_t partition, const ExactKey& key, const Hashes& hashes) {
     const uint32_t modes = engine.read(config);
     if (!(modes & is_on)) return {};

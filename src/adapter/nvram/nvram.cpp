@@ -86,7 +86,7 @@ hwrm_error Nvram::write(uint64_t offset, std::span<const uint8_t> data) {
 
 hwrm_error Nvram::erase() { return write(0, std::vector<uint8_t>(nvram_size, 0xFF)); }
 
-// Returns no entries if the directory is erased, or if no master block leads to it.
+// Returns the directory's entries. If the directory is erased, or if no master block points to it, returns no entries.
 std::span<const nvm_dir_entry_t> Nvram::directory() const {
     const auto* const header = reinterpret_cast<const nvm_dir_header_t*>(file->flash + nvm_dir_offset);
     if (!has_master_block()) return {};
@@ -195,8 +195,8 @@ std::string Nvram::create(const std::string& path, const Model& model, std::stri
     return path + ": " + std::strerror(problem);
 }
 
-// Returns the slot that already has this item, even if the rest of its entry is damaged. Otherwise returns the first
-// empty slot, or the number of slots if all are in use.
+// Returns the slot into which an item is written: the slot that already has this item, even if the rest of its entry is
+// damaged, otherwise the first empty slot. If all slots are in use, returns the number of slots.
 uint32_t Nvram::choose_slot(const nvm_dir_entry_t& item) const {
     const auto entries = directory();
     auto found = std::ranges::find_if(entries, [&](const nvm_dir_entry_t& e) {
@@ -240,7 +240,8 @@ hwrm_error Nvram::write_entry(uint32_t slot, const nvm_dir_entry_t& entry) {
     return has_master_block() ? HWRM_ERR_SUCCESS : write(0, formats::bytes_of(master));
 }
 
-// Returns the size of a block, which the master block contains. An item takes up whole blocks.
+// Returns the size of the blocks in which items are stored. This size is written in the master block. Each item takes
+// up whole blocks.
 uint32_t Nvram::item_block() const {
     const auto block = formats::get<nvm_master_block_t>(bytes()).block_size;
     return has_master_block() && block - 1 < sector ? block : sector;

@@ -16,8 +16,8 @@ constexpr uint32_t base_config = 0, context_tcam_control = 0xA8, interface_conte
 constexpr uint32_t engine_on = 2, tcam_on = 1, without_records = 1, bridge_on = 0x200;
 constexpr uint32_t receive_interfaces = 0x14AF0D0, receive_priorities = 0x14AF1A4; // 8 and 4 bits for each port
 
-// Returns the key that the TCAM of the L2 contexts or that of the bridge is searched for. The keys of both begin with
-// the same fields.
+// Returns a search key for the TCAM of the L2 contexts, or for that of the bridge. Both keys begin with the same
+// fields. The caller adds the fields that only one of them has.
 Key words_of(const Link& link, field tags, field valid) {
     constexpr field inner_vlan{0, 12}, outer_vlan{12, 12}, destination{24, 48};
     Key words{};

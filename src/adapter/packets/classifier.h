@@ -1,6 +1,9 @@
 // The two classification engines (CFA), one for received frames and one for sent frames. They decide where a frame is
-// sent, by the tables that a driver has written. An engine first finds the frame's L2 context, by its addresses and
-// VLANs. The lookups and the action record follow, and for sent frames the bridge.
+// sent, by the tables that a driver has written:
+// 1. The engine finds the frame's L2 context, the table entry for its addresses and VLANs.
+// 2. The lookups find an action record for the frame.
+// 3. The action record says where the frame is sent.
+// 4. For sent frames only, the bridge between the PCI functions can then choose other ports.
 #pragma once
 #include "adapter/lookups/actions.h"
 #include "adapter/lookups/facts.h"

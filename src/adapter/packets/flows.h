@@ -10,7 +10,7 @@
 
 namespace adapter {
 
-// A frame that is delivered to the driver, or several segments that were joined into one.
+// What is delivered to the driver: a single frame, or several segments that were joined into one packet.
 struct Delivery {
     uint8_t port;
     Destination to;
@@ -24,7 +24,8 @@ public:
     Flows(Chip& board, Host host); // claims the registers of the block that joins segments
     Flows(const Flows&) = delete;
 
-    // Delivers a frame without errors, or keeps it to join it with the next ones. The frames of a flow stay in order.
+    // Receives an undamaged frame. Delivers it to the driver, or keeps it to join it with the next frames of its flow.
+    // The frames of a flow are delivered in order.
     void take(const Delivery& arrived, formats::bytes frame, const Headers& headers);
 
 private:

@@ -27,7 +27,7 @@ struct Layer {
     bool roce = false;       // the EtherType is that of RoCE; the header after it is an IP header
     size_t length_field = 0; // place of the length field in an 802.3 header; 0 for Ethernet II
     size_t network = 0, transport = 0, payload = 0;
-    size_t end = 0; // end of the datagram by its length field: padding may follow, or the frame may be cut off
+    size_t end = 0; // end of the datagram by its length field; the frame may be longer (padding) or shorter (cut off)
     uint8_t protocol = 0;
 
     bool is_ip() const { return kind == ipv4 || kind == ipv6; }

@@ -26,9 +26,8 @@ void PacketPath::doorbell(uint8_t function, uint32_t offset, uint32_t value) {
     });
 }
 
-// Carries out a write to the doorbell of RING. PLACE is the offset of the write in the doorbell's window. Offset 0
-// takes an index of the ring; the rest of the window takes the bytes of a packet that the driver pushes through the
-// doorbell.
+// Carries out a write to the doorbell of RING. PLACE is the offset of the write in the doorbell's window. At offset 0,
+// the driver writes an index of the ring. Into the rest of the window, it can write the bytes of a packet directly.
 void PacketPath::obey(Ring& ring, uint32_t place, uint32_t value) {
     if (place != 0) return transmitter.take_pushed(ring, place, value);
 

@@ -1,6 +1,6 @@
-// The path of a frame through the simulated chip. It begins when a driver writes to a ring's doorbell. The frame is
-// sent through a port, may come back through a loop or a cable, and ends as a completion: the chip's report to the
-// driver.
+// The path of a frame through the simulated chip. The path begins when a driver writes to a ring's doorbell. The chip
+// sends the frame through a port. If the frame comes back through a loopback or a cable, the chip writes it into host
+// memory, and reports it to the driver by a completion.
 #pragma once
 #include "adapter/packets/transmit.h"
 

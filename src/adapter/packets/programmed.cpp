@@ -8,8 +8,8 @@ namespace {
 
 using formats::field, formats::get;
 
-// The registers of the rings, for the engine of each type of ring. Every address begins a row with a register for each
-// ring. A ring's address takes two registers.
+// The registers of the rings. Each type of ring has an engine with its own registers. Each address here is the first of
+// a row, with one register for each ring. Only the address of a ring takes two registers.
 // clang-format off
 constexpr struct {
     uint32_t page_table, first_page, control, paging, doorbell_map;
@@ -26,8 +26,9 @@ constexpr field ring_length = {2, 16};                               // of the c
 constexpr field has_page_table = {0, 1}, page_bits = {3, 5};         // of the paging register
 constexpr field doorbell_number = {0, 10}, doorbell_owner = {10, 8}; // of the doorbell map
 
-// The registers that show how far a ring has got. A transmit ring shows which entry the chip has fetched, and which it
-// has completed. Both are the same here, because a fetched entry is completed at once.
+// The registers that show how far the chip has worked on a ring. For a transmit ring, one register shows which entry
+// the chip has fetched, and another which entry it has completed. Both are the same here, because the simulated chip
+// completes an entry as soon as it has fetched it.
 // clang-format off
 constexpr struct {
     hwrm_ring_type type;
@@ -61,9 +62,9 @@ const Ring* granted_ring(Chip& chip, hwrm_ring_type type, uint16_t id) {
     return find(chip.own<Resources>().rings[type], id);
 }
 
-// Writes into the registers which function owns a new ring, after the firmware has set it up by HWRM_RING_ALLOC. A
-// driver that works without the firmware writes the same registers itself. If it has already switched on the ring with
-// this number, nothing is changed.
+// After the firmware has set up a ring by the request HWRM_RING_ALLOC, writes into the registers which function owns
+// this ring. A driver that works without the firmware writes the same registers itself. If such a driver already uses a
+// ring with this number, nothing is changed.
 void note_owner(const Call& call) {
     constexpr uint32_t transmit_arbiter = 0x101000, transmit_function = 0x107000, receive_function = 0x402000;
     if (call.type() != HWRM_RING_ALLOC || call.error()) return;
@@ -94,8 +95,7 @@ ProgrammedRoutes::ProgrammedRoutes(Chip& board)
     chip.firmware.observe(note_owner);
 }
 
-// Claims the registers that switch rings on. These registers, and those with the indices, also show the rings that the
-// firmware has set up.
+// Claims the registers that switch rings on. These registers also show the rings that the firmware has set up.
 void ProgrammedRoutes::claim_controls(hwrm_ring_type type) {
     const auto id_at = [type](uint32_t at) { return static_cast<uint16_t>((at - engines[type].control) / 4); };
     const auto read_control = [this, type, id_at](uint32_t address) {
@@ -227,7 +227,7 @@ std::vector<Destination> ProgrammedRoutes::destinations(uint8_t port, const Subj
 }
 
 // Writes the counters of flows into buffers of an aggregation ring, and reports each buffer by a completion. The driver
-// has set how many bytes a buffer gets. If it has set no ring (0), the counters are lost.
+// has set how many bytes are written into a buffer. If the driver has chosen no ring (0), the counters are lost.
 void ProgrammedRoutes::eject(formats::bytes records) {
     constexpr uint32_t block = 0x380000, buffer_bytes = 0x380C00, buffers = 0x380C04, completions = 0x380C08;
     if (!(read(block) & enabled) || read(buffers) == 0) return;

@@ -11,7 +11,7 @@ using formats::field, formats::get;
 constexpr uint32_t vnics = 0x1401000, wide_vnics = 0x1448000, contexts = 0x1404000, indirection = 0x1420000,
                    indirection_places = 0x1446000, priority_classes = 0x210080;
 
-// What the table entry of a VNIC says about choosing a ring group for a frame.
+// The settings by which a VNIC chooses a ring group for a frame. They come from the VNIC's table entry.
 struct VnicEntry {
     bool by_default_ring, by_hash, by_load_balance, by_class;
     uint32_t default_ring, mru, hash_context, class_context;
@@ -44,9 +44,11 @@ std::array<uint32_t, 16> context_at(Bus& registers, uint32_t context) {
     return words;
 }
 
-// Returns the RSS hash of a frame. The context stores the hash key as one long number that begins at bit KEY_BEGINS.
+// Returns the RSS hash of a frame. CONTEXT is the number of an RSS context, which stores the hash key as one long
+// number from bit KEY_BEGINS on.
 uint32_t hash_of(Bus& registers, uint32_t context, uint16_t key_begins, formats::bytes frame, const Layer& ip) {
-    constexpr uint32_t ip_and_tcp = 0x1B; // no register selects the hashed fields: these are the firmware's
+    // No register selects the header fields that are hashed. So these are the ones that the firmware uses.
+    constexpr uint32_t ip_and_tcp = 0x1B;
     const auto words = context_at(registers, context);
     std::array<uint8_t, hwrm_rss_key_size> key;
     for (size_t i = 0; i < key.size(); ++i)
@@ -54,16 +56,16 @@ uint32_t hash_of(Bus& registers, uint32_t context, uint16_t key_begins, formats:
     return rss_hash(key, ip_and_tcp, frame, ip);
 }
 
-// Returns the class of service for the priority in the frame's VLAN tag. A frame without a tag gets the class that is
-// stored in the context.
+// Returns the class of service for a received frame. It depends on the priority in the frame's VLAN tag. A frame
+// without a tag gets the class that is stored in the context.
 uint32_t class_of(Bus& registers, uint32_t context, uint8_t port, uint32_t tag) {
     constexpr uint32_t priorities = 8;
     if (tag == 0) return context_at(registers, context)[0] % priorities;
     return registers.read(priority_classes + 4 * (priorities * port + (tag >> 13 & 7))) % priorities;
 }
 
-// Returns the ring group with this number in the context's part of the indirection table. A NUMBER beyond the part's
-// end begins again at its start.
+// Returns a ring group from the indirection table. Each context has its own part of this table, and NUMBER counts the
+// entries of that part. After the last entry, the first one follows again.
 uint32_t group_at(Bus& registers, uint32_t context, uint32_t number) {
     constexpr field size_code{0, 2}, first{2, 8};
     constexpr uint32_t unit = 64;

@@ -19,7 +19,8 @@ bool exceeds_hint(const ring_bd& first, size_t size) {
     return hint != largest_hint && size >= 512u << hint;
 }
 
-// Returns the error bits for a packet whose bytes could all be read, or 0 if the packet is good.
+// Returns the error bits for a packet, or 0 if the packet is good. Call this only for a packet that could be read
+// without an error.
 uint8_t errors_of(const Frame& frame, const ring_bd& first, const tx_bd_extension& asked, const Layer& inner) {
     if (frame.empty()) return completion::zero_length;
     if (frame.size() < header::ethernet) return completion::bad_format;
@@ -65,8 +66,8 @@ void Transmitter::drain(Ring& ring) {
     for (Order order; gather(ring, order); order = {}) execute(ring, order);
 }
 
-// Takes the next 32 bits of a packet that the driver pushes through the doorbell. Such a packet has half a descriptor,
-// the descriptor's extension, and then as many bytes as the descriptor says.
+// Receives the next 32 bits of a packet that the driver writes directly into the doorbell's window. Such a packet
+// consists of half a descriptor, the descriptor's extension, and as many bytes as the descriptor says.
 void Transmitter::take_pushed(Ring& ring, uint32_t offset, uint32_t word) {
     constexpr size_t half_entry = 8, before_frame = half_entry + sizeof(tx_bd_extension);
     std::optional<Frame>& pushed = ring.progress.pushed;
@@ -139,7 +140,7 @@ void Transmitter::send(const Departure& way, WireFrame& finished, const tx_bd_ex
     insert_tag(frame, asked.cfa_meta, configured_tpid());
     if (!way.outer.bytes.empty()) encapsulate(frame, way.outer.bytes, way.outer.ipv6);
     if (const uint32_t* const place = chip.faults.find(fault::spoil); place && *place < frame.size())
-        frame[*place] += 0x55; // added, so that a frame that is sent twice doesn't become right again
+        frame[*place] += 0x55; // added, so that a frame that is sent twice isn't repaired by the second change
     finished.good_crc = !own_crc || *own_crc == formats::crc32(frame);
     finished.queue = way.queue;
 

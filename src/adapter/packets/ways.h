@@ -1,4 +1,4 @@
-// The structures that say where a frame is sent: out of the chip, or into the host's memory.
+// The structures that describe where a frame goes: out through a port, or into host memory.
 #pragma once
 #include "adapter/parts/resources.h"
 #include "formats/bytes.h"
@@ -32,7 +32,7 @@ struct Departure {
     uint32_t ports = 0;                     // a bit for each port
     std::optional<uint8_t> turns_back_at{}; // port that receives the frame inside the chip, without the wire
     std::vector<uint8_t> translated{};      // as in Target
-    std::vector<Target> copies{};           // more frames to send, as well as the first
+    std::vector<Target> copies{};           // the copies that are sent as well as the frame itself
     OuterHeaders outer{};                   // headers of a tunnel, to be put before the frame
     std::optional<uint8_t> queue{};         // transmit queue, or none if the firmware has set up the ring
 };

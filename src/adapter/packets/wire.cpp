@@ -25,8 +25,8 @@ uint32_t Wire::speed_of(uint8_t port) const {
     return fits || line.firmware_speeds != 0 ? speed : 0;
 }
 
-// Returns the port that receives what PORT sends. Returns nothing if no port of this board receives it: the port has no
-// link, or its cable leads to a link partner.
+// Returns the port that receives what PORT sends. Returns nothing if no port of this board receives it, because PORT
+// has no link, or because its cable leads to another device.
 std::optional<uint8_t> Wire::far_end(uint8_t port) const {
     const Port& line = chip.ports[port];
     if (line.mac_looped) return port;

@@ -7,9 +7,10 @@ namespace adapter {
 
 namespace {
 
+// COUNT registers that hold the same value after power-on. The first register is at ADDRESS, and each further one STEP
+// bytes after the one before.
 struct Preset {
     uint32_t address, value, count = 1, step = 4;
-    // COUNT registers that have the same value. The first one is at ADDRESS, and each next one STEP bytes after it.
 };
 
 constexpr uint32_t rings = 1024, ready_and_idle = 0x24, booted = 8;

@@ -1,5 +1,5 @@
-// The external PHYs that the configuration in the NVRAM names. A reset of the port macro brings them back to the state
-// at power-on.
+// The external PHYs that the NVRAM's configuration lists. When the port macro is reset, these PHYs return to their
+// state at power-on.
 #include "adapter/chip.h"
 #include "adapter/nvram/configuration.h"
 #include "adapter/parts/cable.h"
@@ -63,8 +63,8 @@ private:
         return reg == expansion_data ? expansions[registers[expansion_index]] : registers[reg];
     }
 
-    // Notices when the driver loads the firmware and starts it. A QP494 is started by a word in its memory, the other
-    // PHYs by a reset.
+    // Notices when the driver loads and starts the PHY's firmware. On a QP494, the driver starts the firmware by
+    // writing a word into the PHY's memory. On the other PHYs, it starts the firmware by a reset.
     void follow_boot(uint32_t reg, uint16_t value) {
         constexpr uint16_t processor_control = 0xF000, go = 0x20;
         if (reg == data_low && stored(memory_command) == put_burst) has_firmware = true;
@@ -143,8 +143,8 @@ private:
         return phys.try_emplace(address, type, chip, chip.ports[port]).first->second;
     }
 
-    // Adds all PHYs that are in the same package (the same component on the board) as the PHY ONE. 10GBASE-T PHYs are
-    // sold in packages of four, even if the board doesn't use all of them.
+    // Adds the PHY ONE and the other PHYs in the same component. 10GBASE-T PHYs are built in components of four, even
+    // if the board doesn't use all of them.
     void fill_package(Named one) {
         for (uint8_t i = 0; i < chip.ports.size(); ++i) add(one.type, static_cast<uint8_t>((one.address & ~1) + i), i);
     }

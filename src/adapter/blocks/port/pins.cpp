@@ -18,8 +18,8 @@ uint32_t outputs(Chip& chip) {
 
 }
 
-// The storage of `set_high` holds the levels of the outputs. The storage of `level` holds the levels that the board
-// puts on the inputs.
+// The register `set_high` stores the levels of the output pins. The register `level` stores the levels that the board
+// puts on the input pins.
 void add_pins(Chip& chip) {
     Bus& bus = chip.registers;
     const auto drive = [&chip, &bus](uint32_t pins, bool high) {

@@ -10,8 +10,8 @@ namespace {
 struct Aperture {
     uint32_t start, place_register;
 };
-// The windows that this file simulates. The first window isn't one of them, because it shows the memories of the other
-// processors.
+// The windows that this file simulates. The host has one more window before these, which shows the memories of the
+// other processors.
 constexpr Aperture windows[] = {{0xE4000000, 0xC008029C}, {0xE8000000, 0xC0081088}, {0xEC000000, 0xC008109C}};
 constexpr uint32_t window_size = 1 << 26;
 

@@ -1,5 +1,6 @@
-// The requests by which a driver gets its rings, VNIC and filters, and sets up its port. The firmware refuses a request
-// that names memory which the host doesn't have, or an id which the function doesn't hold.
+// The requests by which a driver gets its rings, its VNIC and its filters, and sets up its port. The firmware refuses a
+// request if the host doesn't have the memory that the request names, or if the PCI function doesn't hold the id that
+// it names.
 #include "adapter/chip.h"
 #include "adapter/parts/resources.h"
 #include <algorithm>
@@ -20,7 +21,7 @@ template <class Resource> Resource* held(const Call& call, Resources::ById<Resou
     return found && found->function == call.function ? found : nullptr;
 }
 
-// Gives the function a new resource, with the lowest free id.
+// Gives a new resource to the PCI function that has sent the request. The resource gets the lowest free id.
 template <class Resource>
 hwrm_error grant(Call& call, Resources::ById<Resource>& table, Resource resource, uint16_t logical_id = 0) {
     if (table.size() == most_ids) return HWRM_ERR_RESOURCE_ALLOC_ERROR;
