@@ -131,8 +131,8 @@ uint16_t Core::read_pmd(uint8_t lane, uint16_t reg, uint16_t stored) {
     return stored;
 }
 
-// Called after a register of the PCS was written. The speed id takes effect when the speed control starts, and the
-// advertised abilities take effect when a negotiation starts. Later changes wait for the next start.
+// Carries out the effects of a write to a PCS register. A new speed id takes effect only when the driver starts the
+// speed control. Newly advertised abilities take effect only when the driver starts a negotiation.
 void Core::pcs_written(uint8_t lane, uint16_t reg, uint16_t before) {
     if (reg == speed_runs.reg && !(before & speed_runs.mask) && registers.get(speed_runs, lane)) {
         uint16_t& status = registers.at(pcs, lane, running_id.reg);
@@ -183,8 +183,8 @@ double Core::vco_mhz() { return design.multiplier(registers, kind) * reference_m
 
 bool Core::is_running() { return micro.runs_whole_image() && registers.get(design.core_released); }
 
-// Whether the core has been told its reference clock. The heartbeat register holds it in quarters of a MHz. Until the
-// register is set, the core assumes the usual clock.
+// Whether the core assumes the right frequency of its reference clock. A driver writes this frequency into the
+// heartbeat register, in quarters of a MHz. Until then, the core assumes the usual one.
 bool Core::knows_its_clock() {
     const uint16_t quarters = registers.get(design.heartbeat);
     return reference_mhz == (quarters != 0 ? quarters / 4.0 : usual_reference_mhz);

@@ -86,7 +86,7 @@ uint8_t* Micro::byte_at(uint32_t address) {
     return address - data_start < data.size() ? &data[address - data_start] : nullptr;
 }
 
-// Returns the address that REG and the next register hold, and adds STEP to it.
+// REG and the register after it hold an address. Returns this address, and then adds STEP to the stored one.
 uint32_t Micro::next_address(uint16_t reg, uint32_t step) {
     uint16_t &low = word(reg), &high = word(reg + 1);
     const uint32_t address = uint32_t{high} << 16 | low;

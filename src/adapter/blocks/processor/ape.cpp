@@ -79,8 +79,8 @@ void log_exchange(Chip& chip, uint16_t type, uint16_t sequence, uint8_t channel)
     log_message(chip, message | ape::request_record::response);
 }
 
-// Debug requests aren't logged. The tool sends so many of them when it reads the chip that no other request would stay
-// in the log.
+// Adds a request to the APE's log, unless it is a debug request. When the tool reads the chip, it sends so many debug
+// requests that no other request would stay in the log.
 void log_request(const Call& call) {
     if (debug_request::is_one(call.type())) return;
     log_exchange(call.chip, call.type(), call.in<hwrm_req_hdr_t>().seq_id, call.function);

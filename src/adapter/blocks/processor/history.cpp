@@ -41,7 +41,8 @@ void append(Scratchpad& memory, uint8_t channel, uint16_t code, formats::bytes m
     memory.put(descriptor, controls);
 }
 
-// Returns a request without the zeros that fill the rest of its window. A request doesn't contain its own length.
+// Returns a request without the zeros that fill the rest of its window. A request doesn't contain its own length, so
+// the zeros at its end show where it ends.
 formats::bytes request_of(const Call& call) {
     formats::bytes request = call.request;
     while (request.size() > sizeof(hwrm_req_hdr_t) && formats::get<uint64_t>(request.last(8)) == 0)

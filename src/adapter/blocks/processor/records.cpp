@@ -1,5 +1,4 @@
-// The records in the firmware's memory that describe the device, its ports and its functions. The management records
-// are here too.
+// The records in the firmware's memory that describe the device, its ports and its PCI functions.
 #include "adapter/parts/addresses.h"
 #include "adapter/parts/module.h"
 #include "adapter/parts/scratchpad.h"
@@ -137,7 +136,8 @@ void publish_module(Scratchpad& memory, uint32_t record, const ModulePages& page
     memory.set(record, omdmi_port_data["htemp_warn_thres"], reading(4, 132));
 }
 
-// The board has one cage for a module. It belongs to the first port.
+// Keeps the pages of the optical module in the firmware's memory up to date. The board has one cage for a module, and
+// the cage belongs to the first port.
 void keep_module_current(Chip& chip) {
     constexpr uint32_t record = management_port(0) + mgmt_port_info["omdmi_data"].offset;
     auto& memory = chip.own<Scratchpad>();
