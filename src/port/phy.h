@@ -23,7 +23,7 @@ void report_link(lm_device& device, bool up, uint32_t speed);
 }
 
 // Set the speed and the flow control that the port requests for its link. lm_init_phy takes both from the device's
-// settings, and then reads the state of the link. The functions return 0, or 6 if the port doesn't support the speed.
+// settings, and then reads the state of the link. The functions return 0, or 6 if this speed can't be requested.
 int lm_init_phy(lm_device& device);
 int lm_set_phy_link_params(lm_device& device, uint32_t medium, uint32_t flow_control, uint8_t phy_num);
 

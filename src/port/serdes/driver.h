@@ -196,8 +196,8 @@ int phyhub_call(const phyhub_phy_access_t& handle, Slot phyhub_driver_t::*slot, 
     return phyhub_run_locked(handle, [&](const serdes::phy& port) { (driver->*slot)(port, args...); });
 }
 
-// Runs an operation that reads, and stores what it returns in VALUE. If the operation fails, VALUE doesn't change.
-// Returns 0 or a PHYHUB_E code.
+// Runs one operation that returns a value, and stores this value in VALUE. If the operation fails, VALUE doesn't
+// change. Returns 0 or a PHYHUB_E code.
 template <class Value, class Slot, class... Keys>
 int phyhub_get(const phyhub_phy_access_t& handle, Slot phyhub_driver_t::*slot, Value& value, Keys... keys) {
     const phyhub_driver_t* const driver = phyhub_driver_of(handle);

@@ -40,7 +40,7 @@ public:
     void set(std::initializer_list<step> steps) const { set(std::span(steps)); }
     // Writes several fields of one register at once.
     void set_together(std::initializer_list<std::pair<bits, uint32_t>> fields) const;
-    // Changes those bits of a register that are 1 in MASK. They get their new values from DATA.
+    // Changes some bits of a register. MASK has a 1 for each bit to change, and DATA has the new values.
     void modify(bits reg, uint16_t mask, uint32_t data) const;
     void wait(uint32_t us) const;
 

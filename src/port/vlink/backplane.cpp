@@ -15,8 +15,8 @@ bool swaps_polarity(handle on) { return on.params.lane_config & 1 << 16; }
 
 bool vlink_QP31_is_rev_102(handle on) { return on.read(chip_revision) == 1 && on.read(version_low) == 0x102; }
 
-// Waits until the XAUI side of the PHY, which faces the chip, is ready. Only the first revision needs this, and not for
-// a link at 1G or 2.5G. Fails if the XAUI side isn't ready in time.
+// Waits until the XAUI side of the PHY, which faces the chip, is ready. Only the first revision of the PHY needs this
+// wait, and only if the link doesn't run at 1G or 2.5G. Fails if the XAUI side isn't ready in time.
 result vlink_QP31_xaui_workaround(handle on) {
     constexpr uint32_t slow_speeds_down = 0x6000, busy = 0x8000;
     constexpr chip::patience patience = {1000, 3000};

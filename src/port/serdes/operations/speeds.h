@@ -61,8 +61,8 @@ struct speed_rule {
     std::array<uint16_t, 2> multiplier = {}; // if not 0, replaces the PLL multiplier of the speed id
 };
 
-// If the PLL runs with PLL_CODE, the speed ids from FIRST_ID to LAST_ID stand for the data rate MBPS instead of their
-// usual one.
+// If the PLL runs with PLL_CODE and the reference clock REF_CLOCK, the speed ids from FIRST_ID to LAST_ID stand for the
+// data rate MBPS instead of their usual one. The value `any` fits every clock or code.
 struct rate_exception {
     static constexpr uint8_t any = 255;
     uint8_t first_id, last_id, ref_clock, pll_code;
@@ -75,8 +75,8 @@ struct speed_choice {
     uc_lane_config lane;
 };
 
-// Chooses the settings for a request. LANE is the present configuration of the lanes. For a raw interface, the caller
-// still has to choose the PLL's setting.
+// Chooses the speed id, the setting of the PLL and the lanes' configuration for a requested interface. LANE is the
+// present configuration of the lanes. For a raw interface, the caller must choose the setting of the PLL itself.
 speed_choice choose_speed(const family& core, const phyhub_phy_inf_config_t& config, uint32_t lane_count,
                           const uc_lane_config& lane);
 

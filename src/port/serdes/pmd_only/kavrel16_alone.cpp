@@ -57,7 +57,7 @@ phyhub_phy_rx_t qscf16_pmd_phy_rx_get(const phy& port, bool resume) {
     return rx;
 }
 
-// Uses the request for the transmitter for both directions, because a lane has only one reset.
+// A lane has only one reset for both directions. So RESET.tx is applied, and RESET.rx is ignored.
 void qscf16_pmd_phy_reset_set(const phy& port, const phyhub_phy_reset_t& reset) {
     reset_apply(port.on, port.pmd.lane_released, reset.tx);
 }

@@ -9,7 +9,8 @@ using namespace qsce_id;
 
 constexpr uint32_t gang_mbps = 100000, wide_gang_mbps = 120000, slow_multiplier = 40;
 
-// The properties of a request that a rule can require: some modes of its interface, and slow_pll and two_lanes.
+// The properties of a requested interface that a rule can require: some modes of the interface, and slow_pll and
+// two_lanes.
 constexpr uint32_t encoded = PHYHUB_MODE_ALTERNATIVE, variant = PHYHUB_MODE_VARIANT, fibre = PHYHUB_MODE_OPTICAL;
 constexpr uint32_t slow_pll = 1U << 30, two_lanes = 1U << 31;
 
