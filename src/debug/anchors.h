@@ -6,11 +6,13 @@
 #include <array>
 #include <vector>
 
-// Return the address of the header in the memory of the management firmware, and in that of the SRT image. They return
-// 0 if there is no header, or if it can't be read.
+// Return the address of the header at which the firmware's shared data begins. The first function finds the header of
+// the management firmware, the second one that of the SRT, a second firmware image on some chips. They return 0 if
+// there is no header, or if it can't be read.
 uint32_t cdbg_rodod_shmem_addr(debug::view from);
 uint32_t cdbg_srt_shmem_addr(debug::view from);
-// Whether the management firmware says that an SRT image runs beside it.
+// Whether an SRT image runs as well as the management firmware. A flag in the header of the management firmware says
+// so.
 bool cdbg_srt_present(debug::view from);
 
 namespace debug {

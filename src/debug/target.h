@@ -6,8 +6,8 @@
 #include <string>
 #include <tcl.h>
 
-// These describe the chip. Every debug command sets them when it starts: from the selected device or, without PCI, from
-// the chip that answers on the debug UART.
+// These variables describe the chip. Every debug command sets them when it starts. It takes them from the selected
+// device or, without PCI, from the chip that answers on the debug UART.
 inline uint32_t cur_chip_cfg_id, cur_chip_gen, cur_chip_rev, cur_chip_metal, cur_chip_devid;
 inline chip::stand_in cur_emul_platform;
 inline uint32_t cur_maj_rev_id, cur_min_rev_id, cur_sub_rev_id, cur_cmp_owner;
@@ -17,18 +17,20 @@ inline bool chip_is_primate_family() { return chip_is_primate_family(cur_chip_cf
 
 namespace debug {
 
-// These work even without PCI. The Tcl array ::current can't replace them, because it doesn't know the chip then.
+// These functions also work if the chip is only reached over the debug UART. The Tcl array ::current can't be used
+// instead, because it doesn't know the chip in that case.
 inline bool is_nimbra() { return chip_cfg::is_nimbra(cur_chip_cfg_id); }
 inline bool is_skarrow() { return chip_cfg::is_skarrow(cur_chip_cfg_id); }
 inline bool is_tavik() { return chip_cfg::is_tavik(cur_chip_cfg_id); }
 // Whether the chip is a Tavik, or the platform that stands in for the Quillet. Their classification engines are alike.
 inline bool in_tavik_group() { return is_tavik() || cur_chip_cfg_id == chip_cfg::quillet_platform; }
 inline bool first_generation() { return cur_chip_gen < 40; }
-// Whether the chip is a Nimbra B or a Skarrow. Their classification engines are alike, too.
+// Whether the chip is a Nimbra B or a Skarrow. The classification engines of these two chips are alike.
 inline bool in_second_group() { return (is_nimbra() || is_skarrow()) && !first_generation(); }
 inline const chip::sizes& chip_sizes() { return chip::sizes_of(cur_chip_cfg_id); }
 
-// Thrown to end a listing at once, so that it never shows values that weren't read. No other module gets to see it.
+// Thrown to end a listing immediately, so that it never shows values that weren't read. The exception never leaves this
+// module.
 struct failure {
     std::string reason; // becomes the command's result
 };

@@ -21,7 +21,7 @@ struct pci_dev_info_t {
 };
 
 namespace device {
-// Match everything when they are given as a filter. any_id is for vendor and device ids.
+// Values for a filter that lets everything pass. any_id is for vendor and device ids, `any` is for all other numbers.
 inline constexpr uint32_t any = 0xFFFFFFFF, any_id = 0xFFFF;
 }
 

@@ -10,7 +10,7 @@ namespace {
 
 device::driver_calls upper = {};
 
-// Sets the flag last_func of DEVICE, and clears it for the other functions of the same adapter.
+// Marks DEVICE as the function of its adapter that was set up last. The other functions of the adapter lose this mark.
 void dg_set_last_func(pci_dev_info_t& device) {
     for (pci_dev_info_t* const other : br_devices()) {
         if (dg_is_same_adapter(*other, device)) other->device->last_func = other == &device;

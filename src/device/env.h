@@ -31,5 +31,6 @@ void set_up_anew(pci_dev_info_t& device);
 
 }
 
-// Services every device, if one of them is selected. The tool calls this again and again while it waits.
+// Lets the driver of every device handle the interrupts that wait. Does nothing if no device is selected. The tool
+// calls this function again and again while it waits for something.
 void dg_drv_poll_all();

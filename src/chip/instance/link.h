@@ -47,5 +47,6 @@ struct reported_link {
 
 }
 
-// Stores a report about the link. STATE is link_up or link_down, and MEDIUM is a medium word.
+// Stores the link's new state. STATE is link_up or link_down. MEDIUM contains the medium and the speed, in the form of
+// a medium word (see the top of this file).
 void mm_indicate_link(lm_device& device, uint32_t state, uint32_t medium);

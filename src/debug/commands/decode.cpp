@@ -197,8 +197,9 @@ void decode_srt(uint32_t, int depth) {
         print_structure(srt_host_shmem, debug::fetch_bytes(debug::view::primate, address, srt_host_shmem.size), depth);
 }
 
-// A thing that `decode` can print. If COUNT isn't 0, there are several of the kind, and the first argument chooses one
-// by its number. The next argument is the depth.
+// A kind of structure that `decode` can print. If COUNT isn't 0, the firmware has COUNT structures of this kind, and
+// the user gives the number of one. The last argument is the depth, which says how many levels of inner structures are
+// printed.
 struct subject {
     const char* name;
     void (*decode)(uint32_t index, int depth);

@@ -126,8 +126,9 @@ int rodod_hwrm_show_chnl(Tcl_Interp* interp, args words) {
     return TCL_OK;
 }
 
-// Writes VALUE to a control of the history. Returns false if the control still has another value: it may be protected
-// against the host, and then ignores the write without an error.
+// Writes VALUE to one of the variables by which the firmware controls its history. Returns false if the variable
+// doesn't have this value afterwards. It may be protected against the host, and then ignores the write without an
+// error.
 bool takes(uint32_t address, uint32_t value) {
     store(address, value);
     return fetch(address) == value;

@@ -6,8 +6,8 @@
 #include "formats/bytes.h"
 #include "shell/words.h"
 
-// These return 0, or 1 if the memory can't be read or written. Below the scratchpad, the main processor's own memory,
-// addresses can only be read, and only over the debug UART.
+// Read or write the memory. They return 0, or 1 if that fails. The main processor's own memory is called the
+// scratchpad. Addresses below the scratchpad can only be read, and only over the debug UART.
 int rodod_mem_read(uint32_t address, std::span<uint32_t> out);
 int rodod_uart_read(uint32_t address, std::span<uint32_t> out);
 int rodod_mem_write_dword(uint32_t address, uint32_t value);

@@ -10,7 +10,7 @@ namespace {
 using debug::give_up;
 using debug::view;
 
-// one for each core
+// The addresses of the debug registers of each core.
 constexpr uint32_t debug_blocks[] = {0x50110000, 0x50112000, 0x50190000, 0x50192000};
 constexpr uint32_t DBGDSCR = 0x088, DBGWVR = 0x180, DBGWCR = 0x1C0, DBGLAR = 0xFB0;
 constexpr uint32_t monitor_debugging = 1 << 15, access_key = 0xC5ACCE55, slots = 4;
@@ -185,8 +185,9 @@ void wp_show(uint32_t core) {
 }
 
 // Switches a core's watchpoints on or off. The core's debug registers respond only while the block SOTP, the chip's
-// secure one-time programmable memory, allows debugging. While the watchpoints are on, it stays allowed. Otherwise SOTP
-// gets its old setting back.
+// secure one-time programmable memory, allows debugging. So this function makes SOTP allow it. If the watchpoints are
+// switched on, this stays so. If they are switched off, or if the function fails, SOTP gets back the setting that it
+// had before the call.
 void wp_set_debug_enable(uint32_t core, bool on) {
     require_open_chip(on ? "enable" : "disable");
     const std::optional<bool> allowed_before = wp_sotp_debug_set(true);

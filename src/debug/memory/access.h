@@ -9,8 +9,8 @@
 #include <span>
 #include <vector>
 
-// These return 0, or another value if they fail. If the debug UART or the firmware caused the failure, a message has
-// been printed.
+// Read or write the chip's memory. FROM names the processor whose addresses are used. The functions return 0, or
+// another value if they fail. If the debug UART or the firmware caused the failure, a message has been printed.
 int hwrm_dbg_read_direct(uint32_t address, debug::view from, std::span<uint32_t> out);
 int hwrm_dbg_write_direct(uint32_t address, debug::view from, std::span<const uint32_t> data);
 int hwrm_dbg_read_indirect(indirect_access_type type, uint32_t start_index, uint32_t entries,

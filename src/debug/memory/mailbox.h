@@ -6,7 +6,8 @@
 #include "formats/bytes.h"
 #include "formats/firmware/commands.h"
 
-// Returns the address of the image's mailbox, or 0 if the image has none.
+// Returns the address of the mailbox through which a firmware image receives debug commands, or 0 if the image has
+// none.
 uint32_t fw_dbgcmd_shmem_addr(debug::image whose);
 
 namespace debug {

@@ -29,5 +29,6 @@ std::optional<uint32_t> host_window(uint32_t address, view from);
 std::optional<uint32_t> cdbg_view_to_rodod(uint32_t address, debug::view from);
 std::optional<uint32_t> cdbg_view_to_host(uint32_t address, debug::view from);
 
-// Whether ADDRESS lies in one of the processor's memories. Ask this before you follow a pointer of the firmware.
+// Whether ADDRESS lies in one of the processor's memories. Call this before you read from an address that the firmware
+// has stored, because it may be invalid.
 bool cdbg_addr_valid(debug::view from, uint64_t address);

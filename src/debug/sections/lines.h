@@ -1,5 +1,5 @@
-// Helpers with which the sections build their lines. They take bits and fields out of a register's value, by the bit
-// numbers of the chip's manual.
+// Helpers for the sections of `cdbg`. A section prints the registers of one block of the chip as text. The helpers take
+// bits and fields out of a register's value, by the bit numbers of the chip's manual.
 #pragma once
 #include "debug/format.h"
 #include "debug/sections/sections.h"
@@ -21,7 +21,8 @@ struct reg {
     uint32_t operator()(unsigned low, unsigned high) const { return all >> low & UINT32_MAX >> (31 - high + low); }
     const char* when(unsigned bit, const char* set, const char* clear = "") const { return (*this)[bit] ? set : clear; }
 
-    // Returns the texts of all these flags, one after the other.
+    // Returns a text that has a part for each of the flags NAMES: the flag's text for a set bit, or the one for a clear
+    // bit.
     std::string flags(std::span<const flag> names) const;
     std::string flags(std::initializer_list<flag> names) const { return flags(std::span(names)); }
     // Looks at the lowest COUNT bits, and returns the numbers of those that are set, each one printed with FORMAT.
@@ -31,7 +32,7 @@ struct reg {
 };
 
 inline reg host_reg(uint32_t address) { return {fetch(view::host, address)}; }
-// Returns the register that counts tenths of a second. No reset sets it back.
+// Returns a register that counts the time in tenths of a second. It goes on counting during a reset.
 inline reg sticky_timer() { return {fetch(view::rodod, 0xB00110B0)}; }
 
 void say_unsupported_chip();
@@ -40,7 +41,9 @@ void say_unsupported_chip();
 struct registers {
     registers(view from, uint32_t address, uint32_t count) : base(address), words(fetch(from, address, count)) {}
 
-    // A part of a block that has gaps. The gaps mustn't be read, so only these parts are; in the copy, the gaps are 0.
+    // Some blocks have gaps between their registers, and these gaps mustn't be read. A run is a row of COUNT registers
+    // without a gap. It begins OFFSET bytes after the start of the block. Only the runs are read. In the copy, the gaps
+    // are filled with zeros.
     struct run {
         uint32_t offset, count;
     };

@@ -46,7 +46,8 @@ constexpr column number_bits(uint16_t low, uint16_t high) {
 }
 inline constexpr column number = number_bits(0, 31);
 
-// A format with a column for each of its conversions. If their numbers differ, the program doesn't compile.
+// A line of a table: a format, and a column for each conversion in the format. If their numbers differ, the program
+// doesn't compile.
 class line {
 public:
     consteval line(const char* format, std::initializer_list<column> shown) : text(format), count(shown.size()) {

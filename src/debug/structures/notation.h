@@ -6,7 +6,8 @@
 
 namespace debug {
 
-// What name_in finds in a text such as "0=OFF 1=ON": the value's name, and the length of the longest name in the text.
+// The result of name_in, which looks up a value in a text such as "0=OFF 1=ON". It contains the value's name, and the
+// length of the longest name in the text.
 struct naming {
     std::string_view name; // empty if the value has no name
     size_t longest = 0;

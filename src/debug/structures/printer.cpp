@@ -61,9 +61,9 @@ bool is_worth_showing(const record& in, const member& array, uint32_t index) {
     return true;
 }
 
-// Whether the structure IN is printed. An empty entry isn't. Some structures also contain their own size. If that
-// differs by more than a tenth from the size that the tool knows, the structure belongs to another firmware or isn't
-// there. Then it isn't printed either, and TEXT gets a message.
+// Whether the structure IN is printed. It isn't printed if it is an empty entry. Some structures also contain their own
+// size. If this size differs by more than a tenth from the size that the tool knows, the structure belongs to another
+// version of the firmware, or there is no structure at this place. In this case, a message is added to TEXT instead.
 bool may_show(std::string& text, const record& in) {
     if (!holds(in.type.with.key, in)) return false;
     const member* const told = in.type.find("actual_size");

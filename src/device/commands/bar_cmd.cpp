@@ -35,7 +35,7 @@ int read_bar(Tcl_Interp* interp, uint8_t bar, args words) {
     const int status = dg_bar_read(bar, offset, nbytes, &value);
     if (status != 0) return device::print_status("Read operation failed", status);
 
-    // Not as an integer of Tcl, because that is negative if bit 63 is set.
+    // A 64-bit value is returned as a text, because a Tcl integer would be negative if bit 63 is set.
     return nbytes == 8 ? shell::answer(interp, format("0x%" PRIx64, value)) : shell::answer(interp, shell::hex(value));
 }
 

@@ -28,7 +28,7 @@ struct eye_scan {
     lane_result (*run)(lm_device& device, int lane);
 };
 
-// What the firmware returns, byte for byte.
+// The result of a measurement, byte for byte as the firmware returns it.
 struct eye_projection {
     int32_t settings[24];
     uint16_t pass, left, right, top, bottom;

@@ -16,8 +16,8 @@ int change(Tcl_Interp* interp, std::string_view failure, const std::function<voi
 // the operation.
 int apply_to_chip(Tcl_Interp* interp, std::string_view failure, const std::function<int(lm_device&)>& operation);
 
-// Reads a number from LEAST to MOST. Returns false if it isn't one. The result is then Tcl's error message, or the text
-// EXPECTED.
+// Parses WORD as a number. Returns false if it isn't a number from LEAST to MOST. In that case the result is Tcl's
+// error message, or the text EXPECTED.
 bool within(Tcl_Interp* interp, Tcl_Obj* word, uint32_t& value, uint32_t least, uint32_t most,
             const std::string& expected);
 

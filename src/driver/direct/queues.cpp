@@ -26,8 +26,8 @@ constexpr reg tdi_queue_control{0x104000}, rxp_prefetch{0x216D00};
 
 uint32_t queue_of(const lm_device& device, uint32_t cos) { return device.port_num * queues_of_port + cos; }
 
-// Returns a part of BLOCKS. This is a signed division, because the smallest emulations have fewer blocks than are
-// reserved.
+// Divides BLOCKS by PARTS. BLOCKS is treated as a signed number, because it can be negative: the smallest emulations
+// have fewer blocks than are reserved.
 uint32_t part_of(uint32_t blocks, int parts) { return static_cast<uint32_t>(static_cast<int32_t>(blocks) / parts); }
 uint32_t seven_tenths(uint32_t blocks) { return part_of(blocks * 7 + 9, 10); }
 

@@ -224,9 +224,10 @@ bool among_short_records(const action_stage& stage, uint32_t offset) {
     });
 }
 
-// Returns where the multicast groups begin. The encapsulations and source properties before them would look like
-// groups, too. Only on the second group's chips does a register say where the groups begin. On other chips, the search
-// begins after the action records.
+// Returns the offset at which the search for multicast groups begins in the engine's memory. On the chips of the second
+// group (Nimbra B and Skarrow), a register contains this offset. It must be used, because the encapsulations and source
+// properties before it can look like multicast groups. If there is no such offset, the search begins right after the
+// action records.
 uint32_t start_of_groups(const action_stage& stage) {
     constexpr uint32_t actp4_mgcr = 0x16514;
 

@@ -52,8 +52,8 @@ constexpr column group_of(formats::field address, uint16_t nth) {
     return formats::field{static_cast<uint16_t>(address.low + address.width - 16 * (nth + 1)), 16};
 }
 
-// An entry of a TCAM, as it is printed. Only the bits that are set in MASK must agree with the data. In the chip, the
-// mask lacks the bits that are 1 in the data, so the constructor adds them.
+// An entry of a TCAM. A key matches the entry if it has the same bits as DATA wherever MASK has a 1. The chip stores
+// the mask without the bits that are 1 in the data, so the constructor adds these bits to MASK.
 struct ternary {
     ternary(entry ones, entry stored_mask, bool inverted = false);
 
@@ -67,21 +67,21 @@ entry tcam_row(indirect_access_type type, uint32_t row);
 // Reads an entry that takes two rows of the TCAM: its data, and then its mask.
 ternary tcam_entry(indirect_access_type type, uint32_t index, bool inverted = false);
 
-// Return the heading and a cell of a table that has an action record for each partition of the engine. These records
-// are used if a lookup finds nothing, or fails.
+// A classification engine has default action records, one for each of its partitions. They are used if a lookup finds
+// nothing, or fails. These two functions return the heading and a cell of the table that shows the default records.
 std::string partitions_head(const char* kind, uint32_t partitions);
 std::string partition_cell(const entry& pointer, const char* raw_name, bool verbose);
 
 enum class hits { kept, cleared };
 
-// Parts of sections that have a file of their own.
+// These functions print parts of a section. Each of them is in a file of its own.
 void show_profile_tcam(const cfa_block& block, int chosen, bool verbose);
 void show_wide_profile_tcam(const cfa_block& block, int chosen);
 void show_l2_contexts(const cfa_block& block, int chosen, bool verbose);
 
 }
 
-// The same sections for the Tavik group, whose tables have other layouts.
+// Print the tables of the Tavik group. These chips have other layouts than those of the other two groups.
 void cdbg_show_cfa_action_records(const debug::cfa_block& block, debug::hits treatment);
 void cdbg_show_cfa_encap_records(const debug::cfa_block& block);
 void cdbg_show_cfa_em_records(const debug::cfa_block& block, debug::section_flags flags);

@@ -77,7 +77,7 @@ constexpr em_key em_keys[] = {
             "\t prot-%x sport-%x dport-%x cos-%x\n"},
 };
 
-// How a line of a wildcard key is printed, and the same line of the key's mask.
+// The two formats for a line of a wildcard key: one prints the key's data, the other one its mask.
 struct wildcard_line {
     const char *data, *mask;
     std::vector<key_field> fields;

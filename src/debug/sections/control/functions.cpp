@@ -20,8 +20,8 @@ constexpr uint32_t ape_kcs_func_decode = 0x2054, debug_mode2 = 0x304C, pcies_alt
 constexpr const char* payload_sizes[] = {"0)128b",  "1)256b",  "2)512b", "3)1024b",
                                          "4)2048b", "5)4096b", "6)res",  "7)res"};
 
-// Which PCIe functions are hidden from the host, and which ones are the APE's ports. The APE has a serial port (URD),
-// and one that works like a keyboard controller (KCS).
+// Which PCIe functions are hidden from the host, and which ones belong to the two ports of the APE processor: a serial
+// port (URD), and a port that works like a keyboard controller (KCS).
 struct roles {
     reg hidden = host_reg(tl_status_0), uart = host_reg(ape_uart_func_decode), kcs = host_reg(ape_kcs_func_decode);
 

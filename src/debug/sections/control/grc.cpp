@@ -104,9 +104,9 @@ void show_parity(uint32_t summary, std::span<const parity_block> blocks, bool ve
     print("\n");
 }
 
-// Returns the addresses that a rule allows, with a character for each four bits. If the rule compares all four, this is
-// their hexadecimal digit. If it compares none of them, it is "-", and otherwise "?". The two lowest bits of an address
-// are never compared.
+// Returns a pattern for the addresses that a rule allows, with one character for each four bits. A hexadecimal digit
+// means that the rule compares all four bits. "-" means that it compares none of them, and "?" that it compares only
+// some. The two lowest bits of an address are never compared.
 std::string address_pattern(reg address, reg compared) {
     std::string text;
     for (unsigned low = 32; low > 0;) {

@@ -21,7 +21,8 @@ struct window {
 constexpr window ring_rl = {0x10B400}, s2_rl = {0x10B410}, s3_rl_max = {0x10B430}, s3_rl_min = {0x10B440};
 constexpr window s2_wfq = {0x10B420, true}, s3_wfq = {0x10B450, true}, s1_wfq = {0x10B460, true};
 
-// The nodes of stage S3 are in groups. Their numbers go on from one group to the next. Groups 6 and 7 have no nodes.
+// The nodes of stage S3 form groups. All nodes are numbered in one row: the first node of a group follows the last node
+// of the group before it. Groups 6 and 7 have no nodes.
 struct group {
     uint32_t number, size, inputs, min_rl_mode, max_rl_mode, burst_mode;
 };

@@ -8,8 +8,8 @@ using namespace debug;
 constexpr uint32_t port_arbiter = 0x250000, rx_multiport = 0x220000, tx_multiport = 0x1B0000;
 constexpr uint32_t port_count = 3; // the last port is the loopback
 
-// A value that a block's debug register shows if SELECTOR is chosen. For TEXT, this value is bits 0 to 31, and bits 32
-// to 63 are the value of the probe before it.
+// A value that a block's debug register shows after SELECTOR was written to the block's control register. TEXT is a
+// line with columns of 64 bits: bits 0 to 31 are this value, and bits 32 to 63 are the value of the probe before it.
 struct probe {
     uint32_t selector;
     line text;
@@ -47,7 +47,8 @@ constexpr probe tx_probes[] = {
 };
 // clang-format on
 
-// Prints all PROBES of a block. The register after the control register shows their values.
+// Prints the values of all PROBES of a block. The debug register, which shows these values, comes right after the
+// control register.
 void show_probes(uint32_t control_address, uint32_t selector_mask, std::span<const probe> probes,
                  const char* head = "") {
     constexpr uint32_t enable = 0x80000000;

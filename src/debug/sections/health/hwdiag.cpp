@@ -1,6 +1,6 @@
-// `cdbg hwdiag`: runs all checks, and checks itself whether the chip's engines have reported errors. Some checks choose
-// what a debug register shows. They don't restore the old choice, because their messages ask the user to read that
-// register.
+// `cdbg hwdiag`: runs the health checks in the other files of this folder, and checks whether the chip's engines have
+// reported errors. Some checks select what a debug register shows. They don't restore the old selection, because their
+// messages ask the user to read that register.
 #include "chip/addresses.h"
 #include "chip/chip_id.h"
 #include "debug/sections/health/checks.h"
@@ -44,8 +44,8 @@ void check_classification(findings& found) {
     if (!host_reg(te_cfa_config)[enabled]) found.error("te cfa disabled !!\n");
 }
 
-// Compares the FIFOs of the receive parser with those of an idle parser. There, all are empty except the one for
-// buffers that are ready for use.
+// Compares the FIFOs of the receive parser with those of a parser that has no work. In such a parser, all FIFOs are
+// empty except the one with the buffers that are ready for use.
 void hwdiag_rxp_fifo(findings& found) {
     constexpr uint32_t fifo_full_empty = 0x21410C, idle = 0x03F7E040;
     // clang-format off
@@ -107,8 +107,8 @@ void hwdiag_re_dec_errors(findings& found) {
                 {{0, "BDERBD Fatal Error (Completion Timeout)"}, {3, "BDERBD PCI Poison TLP Fatal Error"}});
 }
 
-// Checks whether the receive engines' flushes have failed. A flush that failed leaves its request set, or its choice in
-// a debug port.
+// Checks whether the receive engines have failed to flush their frames. After a failure, the bit that requested the
+// flush is still set, or a debug port still shows the state of the flush.
 void check_receive_flushes(findings& found) {
     constexpr debug_port re_plc = {0x14C0028, 0x14C002C};
     constexpr uint32_t flush_state = 0xD, tpa_flush = 0x1500010, re_dec_control = 0x1480000, flushing = 1;

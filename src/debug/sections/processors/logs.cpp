@@ -63,8 +63,8 @@ void show_shared_memory(const helper& who, const registers& header, bool verbose
     if (verbose) response.dump();
 }
 
-// The mailboxes for one kind of PCIe function. Each mailbox has a bit in INTERRUPTS. FIRST_BIT is the number of the
-// first one's bit.
+// The mailboxes for the PCIe functions of one kind. INTERRUPTS has a bit for each mailbox. FIRST_BIT is the number of
+// the bit for the first mailbox.
 struct channels {
     const char* name;
     uint32_t first_mailbox, step, count;

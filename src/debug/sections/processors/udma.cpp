@@ -82,8 +82,8 @@ void show_faults(const registers& page, bool verbose) {
     }
 }
 
-// Returns the text for the source or the destination of a transfer. The lowest 14 bits of CONTROL must be those that
-// belong to this side.
+// Returns the text for the source or the destination of a transfer. The control register has 14 bits for each of them.
+// CONTROL must have the right ones as its lowest bits.
 std::string transfer_side(reg address, reg control) {
     return fill("|%08x %s*%2d %d%d", {address, control[0] ? sizes[control(1, 3)] : "  0", control(4, 7) + 1,
                                       control(8, 10), control(11, 13)});
