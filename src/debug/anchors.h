@@ -17,7 +17,7 @@ bool cdbg_srt_present(debug::view from);
 
 namespace debug {
 
-// The firmware's images. CRT is the management firmware. On some chips a second image, the SRT, runs beside it.
+// The images of the firmware. CRT is the management firmware. SRT is a second image, which also runs on some chips.
 enum class image { crt, srt };
 
 using memory_map = std::vector<firmware::mem_region>;

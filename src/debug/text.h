@@ -1,11 +1,11 @@
-// What the listings of the debug commands share: titles, times, rates, and the pause in a long listing.
+// Helpers for the listings of the debug commands: titles, times, rates, and the pause in a long listing.
 #pragma once
 #include "formats/bits.h"
 #include <string>
 
 void cdbg_print_title(const char* fill, const char* title);
 
-// These return a text, which the caller prints as a part of its line.
+// These functions format a number as a text, which the caller prints as a part of its line.
 std::string cdbg_fmt_rate(uint64_t previous, uint64_t current, uint32_t ms); // "2999K/s"
 std::string cdbg_fmt_duration(uint32_t ms);                                  // "999ms", "1.000s"
 std::string cdbg_fmt_usec(uint32_t us);

@@ -25,8 +25,8 @@ inline constexpr const char* device_modes[] = {"auto", "sf", "npar"};
 
 }
 
-// Rings. um_set_lmdev_ring_num takes the kind "tx", "rx", "rss", "cos" or "lb". um_get_lmdev_ring_list takes "tx", "rx"
-// or "agg", or one of these with "_cmp" for the completion rings.
+// Read and change the number of rings. um_set_lmdev_ring_num takes the kind "tx", "rx", "rss", "cos" or "lb".
+// um_get_lmdev_ring_list takes "tx", "rx" or "agg", or one of these with "_cmp" for the completion rings.
 int um_set_lmdev_ring_num(lm_device& device, std::string_view kind, uint32_t count);
 std::optional<std::vector<uint16_t>> um_get_lmdev_ring_list(const lm_device& device, std::string_view kind);
 int um_set_lmdev_ring_grp(lm_device& device, std::span<const uint32_t> tx, std::span<const uint32_t> rx, uint32_t slot);

@@ -180,8 +180,8 @@ int um_add_lookup_keys(lm_device& device, engine side, uint32_t filter_index) {
     return 0;
 }
 
-// Writes the staged keys to the chip, and returns how a context leads to them. The keys are removed from the staging
-// area even if the chip gets only some of them.
+// Writes the collected lookup keys to the chip. Returns the route that an L2 context needs so that its frames are
+// looked up with these keys. The collected keys are deleted even if the chip has received only some of them.
 std::optional<driver::route> route_through_keys(lm_device& device, engine side, uint32_t index) {
     engine_state& own = state_of(device, side);
     driver::route way = driver::default_route(device, side);

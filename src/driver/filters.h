@@ -18,8 +18,9 @@ struct veb_filter {
     uint8_t ports = 0;
 };
 
-// Where the chip sends a frame whose context needs no lookup: to the action records that were written last. If there
-// are none, a received frame goes to the function's VNIC, and a sent one to the port.
+// The fields of an L2 context that say where the chip sends the context's frames. default_route returns them for frames
+// that need no lookup. If action records are used, these fields lead to the records that were written last. Otherwise a
+// received frame goes to the function's VNIC, and a sent one to its port.
 struct route {
     uint32_t source, target;
 };

@@ -1,4 +1,5 @@
-// What the driver remembers about a function, as well as its settings and its rings.
+// Data that the driver keeps about a PCI function while it is loaded. The function's settings and rings are in
+// lm_device.
 #pragma once
 #include "chip/lm_device.h"
 

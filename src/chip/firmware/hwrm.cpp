@@ -15,8 +15,8 @@ uint16_t seq_id = 0; // the last sequence number, of all devices
 uint16_t next_seq_id() {
     if (seq_id != 0) return ++seq_id;
 
-    // This has a generator of its own, because a number from the tool's generator would change the frames of a run with
-    // a seed.
+    // The random number comes from a generator that is used only here. If the tool's own generator were used, the
+    // random frames of a run with a fixed seed would change.
     static host::random_numbers own;
     const uint64_t seconds = os_if_read_cycles() / 1'000'000'000;
     return seq_id = static_cast<uint16_t>(seconds * own.next() * 32767 | 1);

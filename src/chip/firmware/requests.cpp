@@ -5,7 +5,7 @@
 
 namespace {
 
-// What is printed if a request fails. If a text is null, nothing is printed for that failure.
+// The messages that are printed if a request fails. If a text is null, nothing is printed for that kind of failure.
 struct report {
     uint16_t type;
     const char* name;    // the function's name, printed if the write to the BAR fails or the firmware refuses

@@ -1,6 +1,6 @@
-// What the subcommands of `rodod` and `primate` share. They read the memory of the chip's main processor at the
-// addresses that this processor uses. Either the host's registers or the debug UART give access to it, so these
-// functions work even if the firmware doesn't respond.
+// Helpers for the subcommands of `rodod` and `primate`. They read the memory of the chip's main processor at the
+// addresses that this processor uses. They reach it through the host's registers or the debug UART, so they work even
+// if the firmware doesn't respond.
 #pragma once
 #include "debug/target.h"
 #include "formats/bytes.h"
@@ -11,7 +11,7 @@
 int rodod_mem_read(uint32_t address, std::span<uint32_t> out);
 int rodod_uart_read(uint32_t address, std::span<uint32_t> out);
 int rodod_mem_write_dword(uint32_t address, uint32_t value);
-// If one dword can't be written, those before it stay written.
+// Writes several dwords. If one of them can't be written, those before it stay written.
 int rodod_mem_write(uint32_t address, std::span<const uint32_t> data);
 
 // Returns what must be added to a pointer from the firmware's shared memory to get an address. That is 0, or the start
@@ -20,14 +20,14 @@ uint32_t rodod_shmem_view_offset();
 
 namespace debug::rodod {
 
-// Returns the dword at ADDRESS, or 0 if it can't be read. Use it to look for signatures, and for the pointers that lead
-// to them.
+// Returns the dword at ADDRESS, or 0 if it can't be read. Use this function to search for the firmware's signatures,
+// and for the pointers that lead to them.
 uint32_t peek(uint32_t address);
 // Returns the address of the firmware's header, or 0 if there is no valid one. OFFSET is added to the pointer that
 // leads to the header: see rodod_shmem_view_offset.
 uint32_t header(uint32_t offset);
 
-// These throw debug::failure if the memory can't be read or written.
+// These functions throw debug::failure if the memory can't be read or written.
 uint32_t fetch(uint32_t address);
 std::vector<uint8_t> fetch_bytes(uint32_t address, uint32_t size);
 void store(uint32_t address, uint32_t value);

@@ -138,8 +138,8 @@ void show_text(const ring& trace, uint32_t cursor) {
     out.add(characters(split).substr(0, at % 4));
 }
 
-// The accesses after the ring's cursor are older than those before it. The older ones are printed with their number in
-// decimal, the newer ones in hexadecimal.
+// The log of accesses is a ring. The accesses after its cursor are older than those before it. The older ones are
+// printed with their number in decimal, the newer ones with their number in hexadecimal.
 enum class age { older, newer };
 
 void add_accesses(listing& out, uint64_t first, uint64_t end, age part) {

@@ -13,7 +13,7 @@ inline bool cdbg_in_vaux = false;
 
 namespace debug {
 
-// What the user has asked of a section on the command line.
+// The options of `cdbg` that a section needs.
 struct section_flags {
     uint32_t processors = 0; // has a bit for each processor to be shown
     bool verbose = false;

@@ -25,8 +25,8 @@ struct entry {
 
 entry read_entry(view from, uint32_t address, uint32_t dwords_each);
 
-// One value in a line: a bit of the entry, its bits LOW to HIGH, or the name that TEXTS has for the value of these
-// bits.
+// A column of a printed line. It shows a bit of the entry, its bits LOW to HIGH, or a name from TEXTS for the value of
+// these bits.
 struct column {
     constexpr column() = default;
     constexpr column(formats::field where, std::span<const char* const> texts = {}) : bits(where), names(texts) {}

@@ -16,7 +16,7 @@
 
 namespace {
 
-// How the results of `vpd read` begin if they are error messages instead of a value.
+// The beginnings of the error messages that `vpd read` may return in place of a value.
 constexpr std::string_view vpd_errors[] = {"Requested tag is not found in VPD info!", " Get HWRM version failed.",
                                            "VPD field ", "Unknown VPD field"};
 

@@ -12,7 +12,7 @@ namespace {
 using device::failure;
 using driver::reset_operations;
 
-// A function as the user names it. Both numbers begin with 1; vf is 0 for the physical function itself.
+// A PCI function, by the numbers that the user types. Both numbers begin at 1. For a physical function, vf is 0.
 struct function {
     uint32_t number = 0, vf = 0;
 
@@ -150,7 +150,8 @@ int driver_multi_flr(Tcl_Interp* interp, const reset_operations* family, const t
         say("Couldn't select a master PF.\n");
         return failure;
     }
-    // This check comes before the script, which would prepare the firmware for a reset that can't follow.
+    // This is checked before the script runs, because the script would prepare the firmware for a reset that never
+    // comes.
     if (!family) return refuse(interp, "The adapters of this family have no function-level reset; nothing was changed");
 
     function current;

@@ -24,8 +24,8 @@ struct identity {
 };
 identity identity_of(lm_device& device);
 
-// One ring of the function. The lists below leave out the rings that have no id, as after `driver chip_init`, and those
-// whose id is too high for the chip's registers.
+// One ring of the function. The functions below return lists of rings. They leave out the rings that have no id, as
+// after `driver chip_init`, and those whose id is too high for the chip's registers.
 struct ring {
     uint32_t index, id;
     uint32_t completion; // the id of the completion ring that reports what this ring has finished

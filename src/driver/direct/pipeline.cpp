@@ -34,8 +34,8 @@ void set_up_management_filters(lm_device& device) {
     write(device, {{rxp_scrub[0], 3}, {rxp_scrub[1], 3}});
 }
 
-// Sets up the ring to which the chip writes the counters of flows: the last aggregation ring of one function. This is
-// function 0, which has an extra ring for it. Until function 0 is loaded, another function can take its place.
+// Sets up the ring to which the chip writes the counters of flows. This is the last aggregation ring of function 0,
+// which has an extra ring for it. Until the driver of function 0 is loaded, a ring of another function can be used.
 void eject_statistics(lm_device& device) {
     static constexpr reg rx_ring{0x380C04};
     constexpr reg enable{0x380000}, buffer_count{0x380308}, bd_size{0x380C00}, cmp_ring{0x380C08};

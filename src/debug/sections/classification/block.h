@@ -1,4 +1,4 @@
-// What the sections on the classification engines share: the addresses of an engine's tables, and the entries of its
+// Helpers for the sections on the classification engines: the addresses of an engine's tables, and the entries of its
 // TCAMs. A TCAM is a memory that is searched by content, and its entries can leave bits out of the comparison.
 #pragma once
 #include "classify/lookups/key_layouts.h"

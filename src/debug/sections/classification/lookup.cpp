@@ -34,7 +34,7 @@ constexpr table wildcard_records = {
     "tcam rec",
 };
 
-// How the line of an exact-match record begins, before the record's key.
+// The first part of the line for an exact-match record. The record's key follows after this part.
 struct em_form {
     const char* head;
     line start;
@@ -47,8 +47,8 @@ constexpr em_form first_em_form = {
     {"%3x %s %4x     %x    %x    ", {number, em_state, em_action, {107, 108}, {101, 106}}}, 29};
 constexpr em_form second_em_form = {em_records_head, {"%3x %s %4x    %2x  ", {number, em_state, em_action, em_profile}}, 22};
 
-// How a type of key is printed. TEXT is a format for all fields of the key, in the key's order. An address takes
-// several conversions. A tab stands for the indentation of the line.
+// The format for the keys of one type. TEXT has conversions for all fields of the key, in the key's order. An address
+// takes several conversions. A tab is replaced by the indentation of the line.
 struct em_key {
     uint32_t type, rows;
     const char* text;

@@ -30,7 +30,8 @@ std::string map_text(std::string_view letters, uint32_t map) {
     return text;
 }
 
-// The letters for the bits in a block's maps of ports and queues, and the headings whose width depends on them.
+// How a filter block's maps of ports and queues are printed: a letter for each bit, and headings that have the right
+// width.
 struct dialect {
     std::string_view ports, queues;
     const char *queue_names, *l2_head, *l3l4_head;
