@@ -35,8 +35,8 @@ chip::identity identity() {
     return {current->device->chip_id, current->device->chip_cfg_id};
 }
 
-// Returns 0 if the register can't be read. This is no error yet: the chip is already identified, and the command itself
-// reports later what it can't do.
+// Returns the value of a register, or 0 if it can't be read. This is no error yet: the chip is already identified, and
+// the command itself reports later what it can't do.
 uint32_t read_or_zero(uint32_t address) {
     uint32_t value = 0;
     return dg_reg_read(address, &value) == 0 && value != UINT32_MAX ? value : 0;

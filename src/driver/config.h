@@ -38,7 +38,7 @@ int um_set_num_bd(lm_device& device, chip::ring_kind kind, uint32_t count);
 int um_set_bd_pagesize(lm_device& device, chip::ring_kind kind, uint32_t size);
 driver::bd_info um_get_bd_info(const lm_device& device, chip::ring_kind kind, uint32_t ring);
 
-// The number of packets that a transmit or receive ring takes.
+// Read and set the number of packets that fit into a transmit or receive ring.
 int um_get_num_desc(const lm_device& device, chip::ring_kind kind, uint32_t ring, uint32_t& count);
 int um_set_num_desc(lm_device& device, chip::ring_kind kind, uint32_t ring, uint32_t count);
 

@@ -37,12 +37,13 @@ int um_set_action_record(lm_device& device, classify::engine side, classify::act
 void um_clear_action_record(lm_device& device, classify::engine side, classify::act_format format);
 int um_active_action_record(lm_device& device, classify::engine side, classify::act_format format, uint32_t index);
 
-// Sets a field of a lookup key. The key is written to the chip together with the next L2 filter of the same side, which
-// leads to it.
+// Sets a field of a lookup key. SIDE says whether the key is for sent or for received frames. The key isn't written to
+// the chip immediately, but together with the next L2 filter for the same side, because this filter leads to the key.
 int um_build_key(lm_device& device, classify::engine side, classify::lookup_kind kind, uint8_t key_id, uint32_t index,
                  const driver::rule& rule);
 
-// Sets the profile of a side. The profile's function isn't taken from PROFILE: an L2 filter sets it.
+// Sets the profile for sent or for received frames. The member `function` of PROFILE is ignored, because each L2 filter
+// sets it.
 void um_set_profile(lm_device& device, classify::engine side, cfa_profile_t profile);
 
 int um_set_l2ctxt_filter(lm_device& device, cfa_l2_filter_t& filter, const driver::rule& rule);

@@ -1,5 +1,5 @@
-// Settings that are refused here, and not by the command before, and VNICs of other functions, which must not be
-// changed.
+// Tests settings that the driver itself refuses, because the command `lmdev` lets them pass. Also tests that the VNICs
+// of other functions aren't changed.
 #include "driver/config.h"
 #include "loaded.h"
 #include <gtest/gtest.h>

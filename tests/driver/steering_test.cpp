@@ -9,7 +9,7 @@ namespace {
 
 using words = std::vector<uint32_t>;
 
-// A device with two receive rings that have ids, as after a load.
+// A device with two receive rings. The rings have ids, as if the driver were loaded.
 struct Steering : testing::Test {
     Bench bench;
     lm_device& device = bench.device();

@@ -86,8 +86,8 @@ chip::status chip::ask(lm_device& device, uint16_t type, std::span<uint8_t> requ
     const hwrm_resp_hdr_t& got = channel.answer;
     if (!is_possible(got.resp_len)) return refused;
 
-    // The last byte of the response is its valid byte. It isn't copied, because an older firmware may have it where the
-    // caller expects the last field.
+    // The last byte of the response only marks the response as complete. This byte isn't copied, because an older
+    // firmware may have it where the caller expects the last field.
     const size_t length = std::min<size_t>(got.resp_len - 1, response.size());
     std::copy_n(channel.response->bytes().begin(), length, response.begin());
     const bool ours = got.req_type == type && got.seq_id == header.seq_id;

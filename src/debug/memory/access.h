@@ -33,16 +33,17 @@ dwords fetch_entries(indirect_access_type type, uint32_t first, uint32_t entries
 void store(view from, uint32_t address, uint32_t value);
 void store(view from, uint32_t address, const dwords& values);
 
-// Whether a register really holds VALUE after it was written. Only the bits in LASTING are compared. A protected
-// register ignores writes without an error; then this function prints a message that names a remedy.
+// Call this after a register was written. Returns whether the register now holds VALUE, and compares only the bits in
+// LASTING. A protected register ignores writes without an error. In that case, this function prints a message that
+// names a remedy.
 bool has_taken(view from, uint32_t address, uint32_t value, uint32_t lasting = 0xFFFFFFFF);
 
 template <class Plain> Plain fetch_as(view from, uint32_t address) {
     return formats::get<Plain>(fetch_bytes(from, address, sizeof(Plain)));
 }
 
-// A register that a section must change to see something. The old value is restored when the section ends, even if it
-// ends with a failure.
+// Use this class for a register that a section must change before it can read something else. The old value is restored
+// when the section ends, even if it ends with a failure.
 class borrowed {
 public:
     borrowed(view from, uint32_t address) : where(from), at(address), saved(fetch(from, address)) {}

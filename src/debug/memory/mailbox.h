@@ -31,8 +31,8 @@ int error(const std::string& reason, int result = firmware::failed);
 int fw_dbgcmd_exec(const debug::command& order);
 
 // Read, write or fill the firmware's memory. They return 0, or a negative result after a message. DATA holds LENGTH
-// bytes; for a fill, it holds the one item of WIDTH bytes that is repeated. The first function refuses addresses that
-// the firmware's memory map doesn't allow. The second one has no such check, so it can crash the firmware.
+// bytes. For a fill, DATA holds only the item of WIDTH bytes that is repeated. The first function refuses addresses
+// that the firmware's memory map doesn't allow. The second one has no such check, so it can crash the firmware.
 int fw_mem_op_checked(mem_op op, uint32_t address, uint32_t length, uint32_t width, std::span<uint8_t> data, bool srt);
 int fw_mem_op(mem_op op, uint32_t address, uint32_t length, uint32_t width, std::span<uint8_t> data, bool srt);
 

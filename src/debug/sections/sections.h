@@ -1,6 +1,6 @@
-// The sections of the listing that `cdbg` prints. Each function prints one block of the chip, or one object of the
-// firmware. If a section can't go on, it throws debug::failure, as every failed read does. What the section has printed
-// by then stays on the screen.
+// The sections of the listing that `cdbg` prints. Each function prints the state of one block of the chip, or of one
+// object of the firmware. If a section can't go on, it throws debug::failure, as every failed read does. What the
+// section has printed by then stays on the screen.
 #pragma once
 #include "debug/memory/access.h"
 #include "formats/firmware/ape.h"

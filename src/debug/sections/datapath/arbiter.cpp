@@ -92,7 +92,7 @@ void show_mapping(const char* target, uint32_t address, bool verbose) {
     print("%s\n", verbose ? disp_32bit_array(targets, 0) : mapping_items(targets));
 }
 
-// The next functions print the short form, with a line for each limiter that is on.
+// The functions below print the short form of the listing, with a line for each limiter that is on.
 
 void list_limiter(const std::string& name, uint32_t mode, window from, uint32_t index) {
     if (state_in(mode) == active) cdbg_tdi_show_entry(name + " ", from, index);
@@ -132,7 +132,7 @@ void list_limiters() {
     print("\n");
 }
 
-// The next functions print the long form: first a letter for each limiter, then all entries.
+// The functions below print the long form of the listing: first a letter for each limiter, then all entries.
 
 std::string letters(std::span<const uint32_t> modes, uint32_t mask = 3) {
     std::string text;
