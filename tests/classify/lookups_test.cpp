@@ -222,7 +222,7 @@ TEST(ExactMatch, EveryKeyTypeHasItsFieldsAndItsLength) {
     };
     for (const auto& [presence, types_and_bits] : cases) {
         for (const auto& [type, bits] : types_and_bits) {
-            const key_layout layout = em_key_layout(type, generation::p3);
+            const key_layout layout = em_key_layout(type, engine_generation::p3);
             words found;
             for (const key_part& part : layout.parts) found.push_back(presence_of(part.name, exact_match));
             const int spare = type == 13 ? 3 : 0;
@@ -400,7 +400,7 @@ struct Eem : testing::Test {
         return found;
     }
     uint32_t hash(engine side, hash_kind kind) {
-        return hash_of(bench.function, side, pack_em_key(flow, generation::p4), kind);
+        return hash_of(bench.function, side, pack_em_key(flow, engine_generation::p4), kind);
     }
     words entry(engine side, hash_kind kind) { return area(side, kind, hash(side, kind) % 32768 * 32, 8); }
 };

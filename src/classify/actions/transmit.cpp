@@ -131,13 +131,14 @@ const char* classify::encapsulation_obstacle(lm_device& device, const cfa_encap_
     const engine_state& own = state_of(device, tx);
     const action_values& fields = own.fields.formats[own.active.format];
     const bool has_pointer = is_p4(device) ? own.active.format >= fmt_3 || fields[xar_en] : own.active.format != fmt_2;
-    if (device.hwrm.brought_up) return "Under the firmware the chip inserts no tunnel";
+    if (device.hwrm.brought_up) return "Not sent: the chip can't insert a tunnel while the driver uses the firmware";
     if (formats::get(headers.kind, tunnel_kind) > nge || formats::get(headers.kind, tunnel_kind) == 0)
-        return "Of tunnels the chip inserts only VXLAN and NGE";
+        return "Not sent: VXLAN and NGE are the only tunnels that the chip can insert";
     if (!own.fields.enable || !has_pointer || own.active.format == fmt_mg)
-        return "Outer headers need a transmit action record of fmt_3 or above";
+        return "Not sent: a tunnel needs a transmit action record of fmt_3 or above";
     if (!own.active.spif && own.filtered_action != own.action_address)
-        return "Nothing leads to the transmit action record: give it spif_en, or a filter and no sp_idx";
+        return "Not sent: no packet uses the transmit action record. Set its spif_en, or add a filter and leave out "
+               "sp_idx";
     return nullptr;
 }
 

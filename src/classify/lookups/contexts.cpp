@@ -70,7 +70,8 @@ int lm_cfa_add_prof_l2_ctxt_tcam_record(lm_device& device, engine side, const cf
     const auto entry = take_index(device, {tables_of(device, side).l2_contexts, l2_context_entries}, index);
     if (!entry) return 1;
 
-    const auto chip = static_cast<size_t>(device.driver_flag & chip::p3 ? generation_of(device) : generation::zv2);
+    const auto chip =
+        static_cast<size_t>(device.driver_flag & chip::p3 ? generation_of(device) : engine_generation::zv2);
     ternary key = key_of(filter, l2_context_layouts[chip]);
     key.match(l2_context_layouts[chip].valid, 1);
     store(device, side, l2_context_tcams[chip], *entry, filter, key);

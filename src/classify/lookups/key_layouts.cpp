@@ -99,9 +99,9 @@ key_layout layout_in(std::span<const key_row> rows, uint32_t type) {
 
 }
 
-key_layout em_key_layout(uint32_t type, generation chip) {
-    if (type <= 1 && chip == generation::p4) return layout_in(p4_em_keys, type);
-    if (type <= 1 && chip == generation::p45) return layout_in(p45_em_keys, type);
+key_layout em_key_layout(uint32_t type, engine_generation chip) {
+    if (type <= 1 && chip == engine_generation::p4) return layout_in(p4_em_keys, type);
+    if (type <= 1 && chip == engine_generation::p45) return layout_in(p45_em_keys, type);
     return layout_in(em_keys, type);
 }
 

@@ -6,8 +6,8 @@
 
 namespace classify {
 
-enum class generation : uint8_t { zv2, p3, p4, p45, count };
-inline constexpr auto generations = static_cast<size_t>(generation::count);
+enum class engine_generation : uint8_t { zv2, p3, p4, p45, count };
+inline constexpr auto generations = static_cast<size_t>(engine_generation::count);
 
 // Exact-match and wildcard keys are strings of bits. Their first byte holds the profile's id.
 struct key_part {
@@ -19,7 +19,7 @@ struct key_layout {
     uint16_t bits = 0; // 0 if there is no such key type
     std::vector<key_part> parts{};
 };
-key_layout em_key_layout(uint32_t type, generation chip);
+key_layout em_key_layout(uint32_t type, engine_generation chip);
 key_layout wildcard_key_layout(uint32_t type); // the key begins in the highest of its 80-bit slices
 
 // Fields in the first row of an exact-match record. A row has 128 bits. The key begins at bit 108 and runs downwards.

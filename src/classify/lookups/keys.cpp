@@ -68,7 +68,7 @@ uint32_t lm_cfa_em_lookup3_hash(lm_device& device, engine side, std::span<const 
 
 }
 
-em_key classify::pack_em_key(const cfa_lookup_t& lookup, generation chip) {
+em_key classify::pack_em_key(const cfa_lookup_t& lookup, engine_generation chip) {
     const key_layout layout = em_key_layout(lookup.key_id, chip);
     em_key key{.bits = layout.bits};
     place(key.words, em_key::room, first_byte, first_byte_of(lookup.profile));
@@ -120,7 +120,7 @@ ternary wildcard_key::slice(uint32_t number) const {
 }
 
 std::optional<em_key> lm_cfa_build_em_key(lm_device& device, engine side, cfa_lookup_t lookup, uint32_t index) {
-    const generation chip = generation_of(device);
+    const engine_generation chip = generation_of(device);
     const uint32_t numbered = number_prefixes(device, side, lookup, em_key_layout(lookup.key_id, chip), exact_match);
     if (is_p4(device)) lookup.profile.ip_info = 0;
 

@@ -26,7 +26,7 @@ struct wildcard_key {
 };
 
 // Packs the fields of an exact-match key. If there is no such key type, the result has 0 bits.
-em_key pack_em_key(const cfa_lookup_t& lookup, generation chip);
+em_key pack_em_key(const cfa_lookup_t& lookup, engine_generation chip);
 
 uint8_t wildcard_slices(uint8_t key_id); // the number of 80-bit slices; 0 if there is no such key type
 // Replaces the prefix of the key's IPv6 address by its short number where the key type has one, and returns the packed

@@ -178,7 +178,9 @@ int lm_cfa_add_tcam_record(lm_device& device, engine side, const cfa_lookup_t& l
     const uint8_t slices = wildcard_slices(lookup.key_id);
     if (slices == 0) return 1;
     if (index != any_index && index % slices != 0) {
-        chip::trace(device, trace_error, "A key of %d slices can't begin at entry %d\n", slices, index);
+        chip::trace(device, trace_error,
+                    "Refused: a key of %d slices can't begin at entry %d, only at a multiple of %d\n", slices, index,
+                    slices);
         return 1;
     }
 
@@ -210,7 +212,7 @@ int lm_cfa_add_sp_tcam_record(lm_device& device, engine side, const cfa_lookup_t
         take_index(device, {tables_of(device, side).source_properties, sp_entries, "lm_cfa_add_sp_tcam_record"}, index);
     if (!entry) return 1;
 
-    const bool p45 = generation_of(device) == generation::p45;
+    const bool p45 = generation_of(device) == engine_generation::p45;
     const uint32_t result = side == tx ? lm_cfa_act_rec_base(device, tx, value) : p45 ? value : value & 0xFFu;
     write_entry(device, side, p45 ? p45_sp_tcam : sp_tcam, *entry, sp_key(device, side, lookup));
     write(device, side, (p45 ? lkupp4p5_sp_tcam_record_mem : lkup_sp_tcam_record_mem) + 4 * *entry,

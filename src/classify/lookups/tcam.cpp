@@ -12,9 +12,9 @@ void write_entry(lm_device& device, engine side, const tcam_registers& tcam, uin
     write(device, side, tcam.data, std::span(entry.data).first(tcam.data_words));
 }
 
-generation generation_of(const lm_device& device) {
-    if (!is_p4(device)) return generation::p3;
-    return device.driver_flag & chip::p45 ? generation::p45 : generation::p4;
+engine_generation generation_of(const lm_device& device) {
+    if (!is_p4(device)) return engine_generation::p3;
+    return device.driver_flag & chip::p45 ? engine_generation::p45 : engine_generation::p4;
 }
 
 }

@@ -29,6 +29,6 @@ struct tcam_registers {
 
 void write_entry(lm_device& device, engine side, const tcam_registers& tcam, uint32_t index, const ternary& entry);
 
-generation generation_of(const lm_device& device); // never returns zv2: for the lookups, a zv2 chip is like a p3
+engine_generation generation_of(const lm_device& device); // never returns zv2: for the lookups, a zv2 chip is like a p3
 
 }

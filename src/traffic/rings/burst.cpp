@@ -78,18 +78,18 @@ void traffic::count_received(lm_blast_t& blast, const l2_packet_t& record) {
 
 const char* traffic::start_burst(lm_device& device, lm_blast_t wanted) {
     state& own = state_of(device);
-    if (device.state != drv_state::running) return "No driver is running: \"driver load\" first";
-    if (own.tx.empty()) return "The driver has no transmit ring";
-    if (own.blast.curr_len != 0) return "A burst is running already";
+    if (device.state != drv_state::running) return "Not started: no driver is running. Load it first (\"driver load\")";
+    if (own.tx.empty()) return "Not started: the driver has no transmit ring";
+    if (own.blast.curr_len != 0) return "Not started: a burst is running already. \"blast stop\" ends it";
     if (const char* const fault = stop_burst(device)) return fault; // if the last burst couldn't be ended
 
     um_isr_handler(device); // frames that have arrived by now aren't counted
     const auto is_sending = [](const descriptors& pool) { return !pool.active_descq.empty(); };
-    if (std::ranges::any_of(own.tx, is_sending)) return "Other frames are still being sent";
+    if (std::ranges::any_of(own.tx, is_sending)) return "Not started: other frames are still being sent";
     if (!chip::answers(device)) return "The adapter doesn't answer";
 
     wanted.memory = l2_bmgmt_alloc_buffer(headers + wanted.max);
-    if (!wanted.memory) return "There is no memory for a frame";
+    if (!wanted.memory) return "Not started: there is no memory for a frame";
 
     // The frames are addressed to the port itself, so they also pass a filter for addresses.
     const std::span bytes(wanted.memory.get(), headers + wanted.max);
@@ -118,7 +118,7 @@ const char* traffic::stop_burst(lm_device& device) {
         if (std::exchange(sent, blast.sent.packets) != blast.sent.packets) idle_ms = 0;
         os_if_mdelay(1);
     }
-    if (chain.pending) return "The adapter doesn't complete the frames that it was given";
+    if (chain.pending) return "The burst can't end, because the adapter hasn't sent all of its frames";
 
     blast.memory = nullptr;
     return nullptr;

@@ -46,9 +46,10 @@ bool tx_init_lso(lm_device& device, const l2_packet_t& record, lm_tx_info_t& inf
     std::vector<uint8_t> room;
     const formats::segment_headers headers = formats::find_segment_headers(frame_of(record, room));
     const uint32_t mss = record.tx.tcp_mss & extension::mss_mask;
-    const char* const fault = !(device.settings.ofld_cap & can_segment) ? "This function doesn't segment.\n"
-                              : mss == 0                                ? "A segment size of 0 cuts nothing.\n"
-                                                                        : headers.fault;
+    const char* const fault = !(device.settings.ofld_cap & can_segment)
+                                  ? "Not sent: this device can't segment packets.\n"
+                              : mss == 0 ? "Not sent: the segment size (MSS) must be greater than 0.\n"
+                                         : headers.fault;
     if (fault) {
         debug_break(device, fault);
         return false;

@@ -30,8 +30,8 @@ void print_part_title(const std::string& title) {
     cdbg_print_title("-", title.c_str());
 }
 
-classify::generation layout_generation() {
-    using enum classify::generation;
+classify::engine_generation layout_generation() {
+    using enum classify::engine_generation;
     return is_skarrow() ? p45 : in_second_group() ? p4 : p3;
 }
 

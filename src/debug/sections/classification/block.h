@@ -43,7 +43,7 @@ inline bool in_first_group() { return !in_second_group() && !in_tavik_group(); }
 // Whether the tool knows how this chip lays out its keys and its source entries.
 inline bool has_layouts() { return is_nimbra() || is_skarrow(); }
 inline bool on_fpga() { return cur_emul_platform == chip::stand_in::fpga; }
-classify::generation layout_generation(); // only for the first two groups
+classify::engine_generation layout_generation(); // only for the first two groups
 uint32_t action_memory(const cfa_block& block);
 inline const chip::cfa_sizes& cfa_entries() { return chip::cfa_sizes_of(cur_chip_cfg_id); }
 

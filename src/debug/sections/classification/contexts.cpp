@@ -32,10 +32,10 @@ consteval context_form second_form(const char* columns, const l2_layout& at) {
             at.valid, at.tunnel_type, 6};
 }
 
-constexpr const l2_layout& layout(classify::generation chip) {
+constexpr const l2_layout& layout(classify::engine_generation chip) {
     return classify::l2_context_layouts[static_cast<size_t>(chip)];
 }
-constexpr l2_layout p3 = layout(classify::generation::p3);
+constexpr l2_layout p3 = layout(classify::engine_generation::p3);
 
 constexpr context_form p3_form = {
     " id      #,i,ovlan   <L2> MAC    svif|#,i,ovlan  <tunnel> MAC  tunHdrType\n"
@@ -47,9 +47,9 @@ constexpr context_form p3_form = {
     {}, p3.tunnel_type, 5,
 };
 constexpr context_form p4_form = second_form(
-    "%x  %x  %x %03x,%03x %04x-%04x-%04x    %x    %02x |%x %03x,%03x %04x-%04x-%04x %x", layout(classify::generation::p4));
+    "%x  %x  %x %03x,%03x %04x-%04x-%04x    %x    %02x |%x %03x,%03x %04x-%04x-%04x %x", layout(classify::engine_generation::p4));
 constexpr context_form p45_form = second_form(
-    "%x  %x  %x %03x,%03x %04x-%04x-%04x    %x    %03x |%x %03x,%03x %04x-%04x-%04x %x", layout(classify::generation::p45));
+    "%x  %x  %x %03x,%03x %04x-%04x-%04x    %x    %03x |%x %03x,%03x %04x-%04x-%04x %x", layout(classify::engine_generation::p45));
 
 constexpr context_form wide_form = {
     " id v mcnt rcyc lb sp pf svif meta r l thdrtype t_id         mac0         mac1 vp v2 ovid otid ivid itid etype \n"
