@@ -71,9 +71,12 @@ const nvm_dir_entry_t* find_stray(const formats::directory& entries) {
 }
 
 std::string damage_of_entry(const nvm_dir_entry_t& stray) {
+    std::string stored;
     const bool is_own = stray.type == NVM_TYPE_FCFG || stray.type == NVM_TYPE_VPD; // the board can't keep these then
+    const bool keeps = !is_own && (is_package_log(stray) || find_stored("-keep_mac", stored).empty());
     return "Directory entry of " + formats::item_name(stray) + " is damaged: " + whole_board +
-           (is_own ? "." : "; -set_pkg -keep_mac -keep_vpd leaves it its addresses and its VPD.");
+           (keeps ? "; -set_pkg -keep_mac -keep_vpd leaves it its addresses and its VPD."
+                  : ", and give it its addresses and its VPD.");
 }
 
 std::string damage_of_directory(const formats::directory& entries) {
