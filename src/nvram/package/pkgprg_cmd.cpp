@@ -1,6 +1,7 @@
 // nvm pkgprg replaces all items of the NVRAM by those of a package. nvm pkginstall writes a package's items, and keeps
 // the others. The steps of both are described at the top of unfinished.cpp.
 #include "device/current.h"
+#include "formats/text.h"
 #include "host/console.h"
 #include "nvram/items.h"
 #include "nvram/nvm/subcommands.h"
@@ -16,12 +17,15 @@ using shell::args;
 
 enum class mode { program, install };
 
+constexpr std::string_view installing = " -fnvm_pkginstall"; // in the unfinished mark
+
 struct job {
     Tcl_Interp* interp;
     ::mode mode;
     bool validate = false, reset = true, check_ids = true;
     bool leaves_mark = false; // the caller removes the unfinished mark, when the board has its addresses and its VPD
     bool takes_mark = false;  // this run has already written the unfinished mark that is on the board
+    std::string still_given;  // "-mac", "-vpd" or both: what the caller then still gives the board
 
     std::string kept_addresses; // FUNCTION,ADDRESS,...
     std::vector<uint8_t> kept_vpd;
@@ -37,13 +41,15 @@ struct job {
     std::string result;
 
     std::string mark() const {
-        std::string options = mode == mode::install ? " -fnvm_pkginstall" : "";
+        std::string options = mode == mode::install ? std::string(installing) + still_given : "";
         if (!kept_addresses.empty()) options += " -keep_mac=" + kept_addresses;
         if (!kept_vpd.empty()) options += " -keep_vpd=" + formats::hex_text(formats::text_in(kept_vpd));
         return formats::unfinished_mark(file, options);
     }
     int fail(const std::string& text) const { return shell::fail(interp, result + text); }
 };
+
+constexpr std::string_view leave_mark = "-leave_mark"; // with what the caller still gives: "-leave_mark-mac-vpd"
 
 void read_options(job& job, args words) {
     for (Tcl_Obj* const word : words) {
@@ -54,8 +60,9 @@ void read_options(job& job, args words) {
             job.reset = false;
         } else if (option == "-noidcheck") {
             job.check_ids = false;
-        } else if (option == "-leave_mark") {
+        } else if (option.starts_with(leave_mark)) {
             job.leaves_mark = true;
+            job.still_given = option.substr(leave_mark.size());
         } else if (option == "-take_mark") {
             job.takes_mark = true;
         } else {
@@ -89,6 +96,8 @@ std::string check_content(const job& job) {
     return formats::file_is_sound(job.file) ? "" : invalid_file(job, "Detected CRC mismatch in the package. ");
 }
 
+bool is_function(const nvm_dir_entry_t& entry) { return entry.type == NVM_TYPE_FCFG; }
+
 // Checks that the package has items and, if it replaces all items, that it has function blocks, because the MAC
 // addresses are stored in them.
 std::string check_purpose(const job& job) {
@@ -97,26 +106,32 @@ std::string check_purpose(const job& job) {
             return (job.mode == mode::install || nvram::brings_data(item)) && is_wanted(item.entry);
         });
     };
-    const auto is_function = [](const nvm_dir_entry_t& entry) { return entry.type == NVM_TYPE_FCFG; };
     if (!brings([](const nvm_dir_entry_t&) { return true; })) return invalid_file(job, "It has no items. ");
-    if (job.mode == mode::install) return {};
+    if (job.mode == mode::install || brings(is_function)) return {};
 
+    formats::directory entries;
+    if (nvm_fetch_dir_entries(entries) != 0) return nvram::unreadable_directory;
+    if (!is_chip_nimbra_or_skarrow(job.interp) && std::ranges::none_of(entries, is_function)) return {};
+    return invalid_file(job, "It has no function blocks, so the board would lose its addresses: \"nvm pkginstall\" "
+                             "(-fnvm_pkginstall) keeps them. ");
+}
+
+// If a Tavik or Quillet loses the block of a function, the function gets the maker's address, whatever is written
+// later. An unfinished board isn't checked again, because its own blocks may be erased already.
+std::string check_kept_addresses(const job& job) {
+    if (job.kept_addresses.empty() || !nvram::board_mark().empty()) return {};
     formats::directory entries, blocks;
     if (nvm_fetch_dir_entries(entries) != 0) return nvram::unreadable_directory;
     std::ranges::copy_if(entries, std::back_inserter(blocks), is_function);
-    const bool makes_blocks = is_chip_nimbra_or_skarrow(job.interp); // when a MAC address is written
-    bool fits = brings(is_function) || (blocks.empty() && !makes_blocks);
-    // If the board has an unfinished mark, this was checked before the mark was written.
-    if (!job.kept_addresses.empty() && nvram::board_mark().empty()) {
-        if (const nvm_dir_entry_t* const stray = nvram::find_stray(blocks)) return nvram::damage_of_entry(*stray);
-        const auto is_brought = [&](const nvm_dir_entry_t& own) {
-            return brings([&](const auto& item) { return is_function(item) && item.ordinal == own.ordinal; });
-        };
-        fits = fits && (makes_blocks || std::ranges::all_of(blocks, is_brought));
-    }
-    if (fits) return {};
-    return invalid_file(job, "It lacks function blocks, so the board would lose addresses: \"nvm pkginstall\" "
-                             "(-fnvm_pkginstall) keeps them. ");
+    if (const nvm_dir_entry_t* const stray = nvram::find_stray(blocks)) return nvram::damage_of_entry(*stray);
+
+    const auto is_lost = [&](const nvm_dir_entry_t& own) {
+        return std::ranges::none_of(job.items, [&](const pkg_manifest_item_t& item) {
+            return nvram::brings_data(item) && is_function(item.entry) && item.entry.ordinal == own.ordinal;
+        });
+    };
+    if (is_chip_nimbra_or_skarrow(job.interp) || std::ranges::none_of(blocks, is_lost)) return {};
+    return invalid_file(job, "It lacks a function block that the board has, so this function would lose its address. ");
 }
 
 bool id_fits(const job& job, pkg_property type, const char* entry) {
@@ -196,12 +211,13 @@ std::string check_directory(const job& job) {
 }
 
 // Checks that no other package is unfinished. An interrupted `nvm pkginstall` can be completed only by the same
-// package. `nvm pkgprg` is always possible, because it replaces all items.
+// package, and by a run that gives the board all that it was to get. `nvm pkgprg` is always possible, because it
+// replaces all items.
 std::string check_mark(const job& job) {
-    std::string own = job.mark();
-    own.pop_back(); // older versions of this tool wrote more text after this
-    if (job.mode == mode::program || job.takes_mark || nvram::board_mark().starts_with(own)) return {};
-    return nvram::unfinished_package();
+    if (job.mode == mode::program || job.takes_mark) return {};
+    const std::string mark = nvram::board_mark();
+    const bool completes = formats::contains(mark, installing) && job.mark().starts_with(formats::trimmed(mark));
+    return completes ? "" : nvram::unfinished_package();
 }
 
 // Makes all checks that are possible before anything on the board changes.
@@ -209,7 +225,8 @@ int check(job& job, std::string_view name) {
     if (const std::string complaint = read_manifest(job); !complaint.empty()) return job.fail(complaint);
     nvram::print_package_summary(name, job.file, job.items);
 
-    for (const auto step : {check_device, check_content, check_purpose, check_mark, check_directory, check_room}) {
+    for (const auto step :
+         {check_device, check_content, check_purpose, check_kept_addresses, check_mark, check_directory, check_room}) {
         if (const std::string complaint = step(job); !complaint.empty()) return job.fail(complaint);
     }
     return TCL_OK;

@@ -95,7 +95,7 @@ bool nvm_program_package(board& board, words command) {
         return false;
     }
     if (!options.id_check) command.push_back("-noidcheck");
-    command.push_back("-leave_mark");
+    command.push_back(format("-leave_mark%s%s", board.macs.empty() ? "" : "-mac", options.vpd ? "-vpd" : ""));
     if (has_package) command.push_back("-take_mark");
     if (!evaluate(interp, command)) {
         warn("Warning! Failed to program the NVM...\nnvm_prg: %s\n", shell::error_text(interp).c_str());
