@@ -215,7 +215,8 @@ std::string check_directory(const job& job) {
 // replaces all items.
 std::string check_mark(const job& job) {
     if (job.mode == mode::program || job.takes_mark) return {};
-    const std::string mark = nvram::board_mark();
+    std::string mark = nvram::board_mark();
+    mark.resize(std::min(mark.size(), mark.find(" -keep_mac"))); // older versions of this tool have added it
     const bool completes = formats::contains(mark, installing) && job.mark().starts_with(formats::trimmed(mark));
     return completes ? "" : nvram::unfinished_package();
 }
