@@ -120,7 +120,7 @@ Answers 0, or the code of what failed.
 
     proc write_addresses {addresses} {
         foreach {function address} $addresses {
-            change_items { if {[configure $function 1=] ne $address} { configure $function 1=$address } }
+            write_and_check_items { if {[configure $function 1=] ne $address} { configure $function 1=$address } }
             set has [configure $function 1=]
             if {$has ne $address} { error "function $function has the address $has, not $address" }
         }
@@ -146,7 +146,7 @@ Answers 0, or the code of what failed.
             step package check_package
         }
         if {$addresses ne {}} { step mac { write_addresses $addresses } }
-        if {[dict exists $asked -set_vpd]} { step vpd { change_items { nvm upgrade -F -vpd $vpd_file } } }
+        if {[dict exists $asked -set_vpd]} { step vpd { write_and_check_items { nvm upgrade -F -vpd $vpd_file } } }
         step package check_items
         if {[dict exists $asked -set_pkg]} { step package finish_package }
     }

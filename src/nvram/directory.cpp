@@ -41,7 +41,7 @@ std::string damage_of_new(const formats::directory& before, const formats::direc
         if (!is_ours(item) || std::ranges::count(before, item)) continue;
         const std::string damage = read_whole(after, item, data);
         if (damage.empty()) continue;
-        return item.type == NVM_TYPE_VPD ? "The VPD doesn't hold what was written." : damage;
+        return item.type == NVM_TYPE_VPD ? "The VPD on the board differs from what was written." : damage;
     }
     return {};
 }
@@ -75,7 +75,7 @@ std::string damage_of_entry(const nvm_dir_entry_t& stray) {
     const bool is_own = stray.type == NVM_TYPE_FCFG || stray.type == NVM_TYPE_VPD; // the board can't keep these then
     const bool keeps = !is_own && (is_package_log(stray) || find_stored("-keep_mac", stored).empty());
     return "Directory entry of " + formats::item_name(stray) + " is damaged: " + whole_board +
-           (keeps ? "; -set_pkg -keep_mac -keep_vpd leaves it its addresses and its VPD."
+           (keeps ? "; -set_pkg -keep_mac -keep_vpd keeps its addresses and its VPD."
                   : ", and give it its addresses and its VPD.");
 }
 
@@ -93,14 +93,14 @@ std::string damage_of_directory(const formats::directory& entries) {
 std::string write_directory(const formats::directory& entries, const formats::directory& changed) {
     formats::directory there(entries.size()), now;
     if (nvm_raw_read(nvm_dir_offset + sizeof(nvm_dir_header_t), formats::bytes_of_row(there)) != 0 || there != entries)
-        return format("this NVRAM's directory doesn't lie at 0x%x.", nvm_dir_offset);
+        return format("this NVRAM's directory isn't at 0x%x.", nvm_dir_offset);
 
     std::vector<uint8_t> image;
     formats::put(image, formats::directory_header(static_cast<uint32_t>(changed.size())));
     formats::append(image, formats::bytes_of_row(changed));
     const host::hold_ctrl_c whole_directory;
     const bool written = write_raw(nvm_dir_offset, image) == 0 && nvm_fetch_dir_entries(now) == 0 && now == changed;
-    return written ? "" : "see by \"nvm dir\" if an item is missing.";
+    return written ? "" : "check with \"nvm dir\" whether an item is missing.";
 }
 
 std::string damage_of_items() {
@@ -117,7 +117,7 @@ std::string damage_of_items() {
     return text;
 }
 
-std::string change_items(const std::function<void()>& write) {
+std::string write_and_check_items(const std::function<void()>& write) {
     formats::directory before, after;
     if (nvm_fetch_dir_entries(before) != 0) return unreadable_directory;
     if (std::string damage = damage_of_directory(before); !damage.empty()) return damage;
@@ -128,9 +128,9 @@ std::string change_items(const std::function<void()>& write) {
     // Nobody could find a wrong name or a wrong flag later. So the board gets an unfinished mark. If it already has
     // one, that stays, because it says more.
     if (board_mark().empty()) begin_package(formats::unfinished_mark({}, {}), false);
-    return format(
-        "The write has damaged the NVRAM's directory. Note the addresses and the VPD, %s, and give them anew.",
-        whole_board);
+    return format("The write has damaged the NVRAM's directory. Write down the board's addresses and its VPD, %s, and "
+                  "give them to the board again.",
+                  whole_board);
 }
 
 }

@@ -34,6 +34,6 @@ std::string damage_of_items();
 // Runs WRITE, which changes items of the NVRAM, and then checks the NVRAM. Each old item must still be there with its
 // flags, and each new one must match its checksum. If the directory is empty or damaged already, WRITE isn't run.
 // Returns an error message, or an empty string.
-std::string change_items(const std::function<void()>& write);
+std::string write_and_check_items(const std::function<void()>& write);
 
 }

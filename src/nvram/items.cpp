@@ -147,7 +147,7 @@ int nvm_raw_program(Tcl_Interp* interp, uint32_t offset, formats::bytes data) {
 int nvm_reset_rodod(Tcl_Interp* interp) {
     say("Reseting RodOD/Dazorez, core, etc...\n");
     if (shell::get(interp, "::current", "DRV_STATE") == std::string_view("RUNNING")) {
-        say("Unloading the driver: its rings don't outlast the reset.\n");
+        say("Unloading the driver, because its rings don't work after the reset.\n");
         // If this fails, the driver is unloaded all the same, and the reason is printed.
         shell::run(interp, {"driver", "unload"});
     }
@@ -218,7 +218,7 @@ std::string damage_of(const formats::directory& entries, const nvm_dir_entry_t& 
     const auto number = 1 + before.size() - static_cast<size_t>(std::ranges::count(before, 0, &nvm_dir_entry_t::type));
     std::string text = "NVRAM item " + formats::item_name(entry) + " is damaged. ";
     if (formats::ends_with_crc(entry.type) && formats::is_sound(entry) && entry.data_length > 0)
-        text += format("\"nvm crc -fix %zu\" keeps what it holds now, ", number);
+        text += format("\"nvm crc -fix %zu\" accepts its present contents, ", number);
     return text + format("\"nvm erase %zu\" removes it.", number);
 }
 

@@ -25,8 +25,9 @@ std::vector<uint8_t> vpd_file_to_image(std::string_view text, std::string& compl
 
 namespace nvram {
 
-inline constexpr char damaged_vpd[] = "The VPD item is damaged. Program it anew by \"nvm upgrade -vpd FILE\", with the "
-                                      "lines that the failed write has printed.";
+inline constexpr char damaged_vpd[] =
+    "The VPD item is damaged. Program it again with \"nvm upgrade -vpd FILE\", from a file with the "
+    "lines that the failed write has printed.";
 
 // Return the smallest and the largest size that the tool gives the VPD area for this table. The size is limited because
 // the keyword that fills the rest of the area has a length of one byte.

@@ -94,7 +94,7 @@ const pci_dev_info_t* find_dead_port(const board& board) {
     return found == br_devices().end() ? nullptr : *found;
 }
 
-next meet_board(board& board) {
+step_result meet_board(board& board) {
     const batch_options_t& options = board.options;
     if (options.mode != run_mode::no_pci) print_line(options);
 
@@ -110,10 +110,12 @@ next meet_board(board& board) {
         list_devices(board, answered, no_colour);
     }
     if (options.no_device) return board.fail(code::pcie_link);
-    if (dg_get_no_pci_mode()) return next::step;
+    if (dg_get_no_pci_mode()) return step_result::go_on;
     if (const pci_dev_info_t* const port = find_dead_port(board)) {
         board.at = port->idx + 1;
-        warn("Device %u is not configured. Without it the board isn't whole: only -dev leaves it out.\n", board.at);
+        warn("Device %u is not configured. The board can't be tested without it. To leave it out, name the other "
+             "devices with -dev.\n",
+             board.at);
         return board.fail(code::no_device);
     }
 
@@ -122,12 +124,12 @@ next meet_board(board& board) {
         return board.stop(code::selection);
     }
     board.four_ports = integer_result(board.interp).value_or(0) != 0;
-    return next::step;
+    return step_result::go_on;
 }
 
 // Checks that all devices still respond. Otherwise a device that was pulled out or has stopped during the last tests
 // would pass, and the result would lack its MAC address.
-next check_presence(board& board) {
+step_result check_presence(board& board) {
     for (const uint32_t number : board.devices) {
         board.at = number;
         if (!is_present(number)) return board.fail(code::no_device);
@@ -135,40 +137,40 @@ next check_presence(board& board) {
 
         lm_read_dev_info(*dg_dev_info_by_idx(number)->device);
         if (tells_address(number)) continue;
-        warn("The firmware of device %u has stopped answering.\n", number);
+        warn("The firmware of device %u has stopped responding.\n", number);
         return board.fail(code::fastboot);
     }
-    return next::verdict;
+    return step_result::show_result;
 }
 
 // Runs all steps. Each step begins with the first device selected, because the step before it may have selected another
 // one.
-next take_steps(board& board) {
+step_result take_steps(board& board) {
     for (step* const take : steps) {
         board.at = board.devices.front();
         if (!dg_get_no_pci_mode() && dg_current() != dg_dev_info_by_idx(board.devices.front()) &&
             !select_first_device(board))
             return board.fail(code::selection);
-        if (const next then = take(board); then != next::step) return then;
+        if (const step_result then = take(board); then != step_result::go_on) return then;
     }
     return check_presence(board);
 }
 
-next check_firmware_status(board& board) {
+step_result check_firmware_status(board& board) {
     constexpr int healthy = 0x8000;
-    if (!is_chip_quillet(board.interp)) return next::step;
+    if (!is_chip_quillet(board.interp)) return step_result::go_on;
 
     const bool read = attempt(board.interp, {"bar", "0", "read", "0x520", "4"});
     const int status = read ? integer_result(board.interp).value_or(0) : 0;
     tell(colour::plain, "Firmware Status: 0x%x\n", status);
-    if (status == healthy) return next::step;
+    if (status == healthy) return step_result::go_on;
     warn("The firmware of device %u has crashed.\n", board.at);
     return board.fail(code::firmware_crash);
 }
 
 // One result stands for all adapters of the run. So this prints which device has failed, and which options were applied
 // only to the first adapter.
-void tell_adapters_apart(const board& board) {
+void print_notes_on_adapters(const board& board) {
     std::string others;
     for (size_t i = 1; i < board.devices.size(); ++i) {
         if (adapter_of(board.devices[i]) != adapter_of(board.devices[0])) others += format(" %u", board.devices[i]);
@@ -177,7 +179,8 @@ void tell_adapters_apart(const board& board) {
 
     if (board.code != 0) warn("Device %u has failed.\n", board.failed_device);
     for (const std::string& option : board.first_only)
-        warn("Warning! %s has reached only the first adapter, and not device%s.\n", option.c_str(), others.c_str());
+        warn("Warning! %s was applied only to the first adapter, and not to device%s.\n", option.c_str(),
+             others.c_str());
 }
 
 void print_verdict(board& board) {
@@ -188,7 +191,7 @@ void print_verdict(board& board) {
         if (board.profile) display_mac_by_profile(interp, *board.profile);
     }
 
-    tell_adapters_apart(board);
+    print_notes_on_adapters(board);
     tell(colour::plain, "Total summary:\n");
     if (board.tested_dma_of_dazorez) {
         on_each_adapter(board, check_firmware_status);
@@ -225,16 +228,16 @@ bool produce(board& board) {
     const std::string& log = board.options.log_file;
     if (!log.empty()) evaluate(board.interp, {"log", "open", log});
 
-    next then = meet_board(board);
-    if (then == next::step) then = take_steps(board);
-    if (then == next::verdict && shows_board(board.options)) {
+    step_result then = meet_board(board);
+    if (then == step_result::go_on) then = take_steps(board);
+    if (then == step_result::show_result && shows_board(board.options)) {
         print_verdict(board);
     } else if (board.code != 0) {
         stopped(board.code);
     }
 
     if (!log.empty()) evaluate(board.interp, {"log", "close"});
-    return then == next::verdict;
+    return then == step_result::show_result;
 }
 
 // Waits until the operator has changed the board. Returns false if the operator types "exit". From a keyboard, only an
@@ -261,16 +264,16 @@ bool has_addresses(const pci_dev_info_t& device) {
     return true;
 }
 
-next restore_adapter(board& board) {
-    if (!evaluate(board.interp, {"pci", "init"})) return next::end;
+step_result restore_adapter(board& board) {
+    if (!evaluate(board.interp, {"pci", "init"})) return step_result::end_run;
     dg_refresh_cur_dev(); // how to wait for the firmware depends on the chip
-    return next::step;
+    return step_result::go_on;
 }
 
 // Doesn't check that the firmware has started: a later step reports it if not.
-next await_firmware(board& board) {
+step_result await_firmware(board& board) {
     evaluate(board.interp, {"_reset::await_firmware"});
-    return next::step;
+    return step_result::go_on;
 }
 
 // Forgets all that is known of the first board, except the list of its devices. Returns false if the next board has
@@ -305,7 +308,8 @@ bool power_next_board_up(Tcl_Interp* interp, const batch_options_t& options) {
     const bool can_restore = std::ranges::all_of(br_devices(), [&](const pci_dev_info_t* device) {
         return has_addresses(*device) || !is_of_run(next_board, device->pci_info.location);
     });
-    if (next_board.devices.empty() || !can_restore || on_each_adapter(next_board, restore_adapter) != next::step) {
+    if (next_board.devices.empty() || !can_restore ||
+        on_each_adapter(next_board, restore_adapter) != step_result::go_on) {
         say("\nError: not able to restore the pci config space. %s\n", shell::error_text(interp).c_str());
         return false;
     }
@@ -324,7 +328,8 @@ int produce_boards(Tcl_Interp* interp, const batch_options_t& options) {
         if (!produce(board) || !swaps || !operator_brings_next_board()) return board.code;
 
         if (power_next_board_up(interp, options)) continue;
-        warn("\nA round goes by the devices of its first board. If this one has others, start the tool anew for it.\n");
+        warn("\nThe run can't go on with this board. If it has other devices than the first board, start the tool "
+             "again for it.\n");
         return stopped(code::next_board);
     }
 }

@@ -222,10 +222,10 @@ int tcl_al_stored_addresses_cmd(ClientData, Tcl_Interp* interp, int, Tcl_Obj* co
     return complaint.empty() ? shell::answer(interp, addresses) : shell::fail(interp, complaint);
 }
 
-int tcl_al_change_items_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
-    if (argc != 2) return shell::fail_args(interp, "_reprog::change_items script");
+int tcl_al_write_and_check_items_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
+    if (argc != 2) return shell::fail_args(interp, "_reprog::write_and_check_items script");
     int code = TCL_OK;
-    const std::string complaint = nvram::change_items([&] { code = Tcl_EvalObjEx(interp, argv[1], 0); });
+    const std::string complaint = nvram::write_and_check_items([&] { code = Tcl_EvalObjEx(interp, argv[1], 0); });
     return code == TCL_OK ? answer_complaint(interp, complaint) : code;
 }
 

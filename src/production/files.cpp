@@ -33,7 +33,8 @@ bool tcl_al_write_fmac(const fmac_range_t& range, const std::string& path, int f
     struct stat old;
     if (access(path.c_str(), W_OK) != 0 || stat(path.c_str(), &old) != 0) return failed(path);
     if (old.st_nlink > 1) {
-        say("%s has another name, which would keep the old addresses: share it by a symbolic link\n", path.c_str());
+        say("%s has a second name (a hard link), which would keep the old addresses. Use a symbolic link instead.\n",
+            path.c_str());
         return false;
     }
 

@@ -338,7 +338,7 @@ bool expand_parameter_file(words& line) {
     // accepted here, the run would program adapters that they exclude.
     for (const char* const word : {"-bus", "-no_pci", "-noinit"}) {
         if (!std::ranges::count(from_file, word)) continue;
-        warn("%s counts only on the command line: put it behind @%s\n", word, name.c_str());
+        warn("%s works only on the command line: write it there, after @%s\n", word, name.c_str());
         return false;
     }
     line.insert(line.erase(line.begin()), from_file.begin(), from_file.end());

@@ -8,10 +8,11 @@
 
 namespace production {
 
-enum class next {
-    step,
-    verdict, // the remaining steps are left out
-    end,     // of the whole run, without a verdict
+// What a step returns: how the run goes on after it.
+enum class step_result {
+    go_on,       // with the next step
+    show_result, // the remaining steps are left out
+    end_run,     // at once, without a result
 };
 
 struct board {
@@ -35,12 +36,14 @@ struct board {
     std::string serial_number, deviation;
 
     // Each of these records a failure, and returns how the run goes on after it.
-    next fail(int failure) { return note(failure, next::verdict); }
-    next stop(int failure) { return note(failure, next::end); }
-    next fail_or_go_on(int failure) { return note(failure, options.continue_on_failure ? next::step : next::verdict); }
+    step_result fail(int failure) { return note(failure, step_result::show_result); }
+    step_result stop(int failure) { return note(failure, step_result::end_run); }
+    step_result fail_or_go_on(int failure) {
+        return note(failure, options.continue_on_failure ? step_result::go_on : step_result::show_result);
+    }
 
 private:
-    next note(int failure, next then) {
+    step_result note(int failure, step_result then) {
         if (code == 0) {
             code = failure;
             failed_device = at;
@@ -49,7 +52,7 @@ private:
     }
 };
 
-using step = next(board& board);
+using step = step_result(board& board);
 
 // These steps find out what the board is to get, from files and from the operator.
 step load_profile, get_addresses, get_deviation, get_serial_number;
@@ -67,9 +70,9 @@ step finish_without_vpd, finish_package;
 step check_configuration, check_lldp, run_tests, check_nvram;
 
 // `on_each_device` runs WORK for each device of the run, and `on_each_adapter` for one device of each adapter. Before
-// each call, that device is selected. Both functions stop as soon as WORK returns that the run shall not go on.
-next on_each_device(board& board, const std::function<next(uint32_t number)>& work);
-next on_each_adapter(board& board, step* work);
+// each call, that device is selected. Both functions stop as soon as WORK returns anything but `go_on`.
+step_result on_each_device(board& board, const std::function<step_result(uint32_t number)>& work);
+step_result on_each_adapter(board& board, step* work);
 
 // Runs WRITE, which changes items of the selected device's NVRAM. Returns whether all items are still there and
 // undamaged. If not, prints what is wrong.

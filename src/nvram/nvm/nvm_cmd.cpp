@@ -161,7 +161,7 @@ int tcl_al_nvm_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv
             say("This commnad don't support on NO_PCI mode\n");
             return TCL_ERROR;
         }
-        if (uart_flash_init() != 0) return shell::fail(interp, "No known serial flash answers over the debug UART.");
+        if (uart_flash_init() != 0) return shell::fail(interp, "No known serial flash responds over the debug UART.");
     }
     if (chosen->needs & ownership && !nvram::may_write(interp)) return TCL_ERROR;
 

@@ -224,7 +224,8 @@ int tcl_al_nvm_erase_cmd(Tcl_Interp* interp, args words) {
     if (!shell::number(nullptr, words[0], number)) return shell::fail(interp, "Invalid Dir index.");
     if (!fetch_numbered(interp, number, item)) return TCL_ERROR;
     if (nvm_erase_dir_entry(item.slot) != 0) {
-        say("NVRAM item %s may be erased all the same, and %u the number of the next: see \"nvm dir\".\n",
+        say("NVRAM item %s may be erased all the same. Then %u is the number of the next item: check with \"nvm "
+            "dir\".\n",
             formats::item_name(item).c_str(), number);
         return shell::fail(interp, "Dir Entry Erase failed.");
     }

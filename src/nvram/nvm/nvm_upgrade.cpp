@@ -271,7 +271,7 @@ int install_package(Tcl_Interp* interp, const upgrade& asked) {
 int restart_firmware(Tcl_Interp* interp) {
     if (initialize_nvm_xcfgs_metadata(interp) == TCL_OK) return nvm_reset_rodod(interp);
 
-    say("The image is programmed, but the configuration isn't renewed. Run the command again with -F.\n");
+    say("The image is programmed, but the configuration blocks aren't updated. Run the command again with -F.\n");
     return TCL_ERROR;
 }
 

@@ -312,7 +312,7 @@ int patch_vpd(job& job, const pkg_manifest_item_t& item) {
     };
     if (!job.validate) {
         patch();
-    } else if (const std::string damage = nvram::change_items(patch); complaint.empty()) {
+    } else if (const std::string damage = nvram::write_and_check_items(patch); complaint.empty()) {
         complaint = damage;
     }
     return complaint.empty() ? TCL_OK : job.fail(complaint);
@@ -381,7 +381,7 @@ int nvram::reprogram(Tcl_Interp* interp, Tcl_Obj* file, const std::string& addre
     if (!may_write(interp)) return TCL_ERROR;
     const std::string complaint = keeps_vpd ? find_vpd_to_keep(job.kept_vpd) : "";
     if (complaint.empty()) return nvm_pkg_program(job, file);
-    shell::fail(interp, complaint + " With -set_vpd it is made anew.");
+    shell::fail(interp, complaint + " Give -set_vpd to write a new VPD.");
     Tcl_SetErrorCode(interp, "REPROG", "vpd", nullptr);
     return TCL_ERROR;
 }

@@ -79,7 +79,7 @@ std::string unfinished_package() {
     package_log log;
     if (const std::string complaint = read_log(log); !complaint.empty() || log.mark.empty()) return complaint;
     const std::string name = log.mark.substr(0, log.mark.find_first_of("\n-"));
-    return formats::printable(formats::trimmed(name)) + ": run the command again that has begun it. Or " + whole_board +
+    return formats::printable(formats::trimmed(name)) + ": run the same command again. Or " + whole_board +
            ", and give it its addresses and its VPD.";
 }
 

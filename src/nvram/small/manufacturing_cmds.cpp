@@ -107,7 +107,8 @@ int tcl_al_set_otp_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const 
         const auto& [name, has] = rows[i];
         if (value != 0 && has & ~value)
             return shell::fail(interp,
-                               format("%s is %u and can't become %u: a bit that is burnt stays", name, has, value));
+                               format("Refused: %s is %u and can't become %u, because a burnt bit can't be cleared",
+                                      name, has, value));
         values[i] = static_cast<uint16_t>(value);
     }
     return verdict(interp, read && set_otp_values(*device, values[0], values[1], values[2]) == chip::ok);

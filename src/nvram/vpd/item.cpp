@@ -132,7 +132,8 @@ int store_vpd(Tcl_Interp* interp, const vpd_item_t& item, size_t size) {
 
     const nvm_dir_entry_t entry = {NVM_TYPE_VPD, item.entry.ordinal, item.entry.ext, item.entry.attr};
     if (nvm_write_item(entry, image) == 0 && board_holds(entry, image)) return TCL_OK;
-    say("Run the command again. If it refuses, a file with these lines brings the VPD back by \"nvm upgrade -vpd "
+    say("Run the command again. If that fails too, write these lines into a file, and restore the VPD with \"nvm "
+        "upgrade -vpd "
         "FILE\":\n%s",
         formats::vpd_table_to_text(item.table).c_str());
     return shell::fail(interp, "Failed to program updated VPD image !!");

@@ -114,7 +114,7 @@ int write_to_block(Tcl_Interp* interp, const std::string& name, std::string_view
     if (block.empty()) return shell::fail(interp, "Together the fields are too long for the VPD block !");
     if (common_nvm_nvm_write(block, vpd_block_offset, 0) == 0) return TCL_OK;
 
-    say("The VPD block may be incomplete. It was to hold:\n");
+    say("The VPD block may be incomplete. It should contain:\n");
     for (const char* const held : {"PRODUCT_NAME", "PN", "EC", "SN", "MN", "V0"})
         say("%s = %s\n", held, (info.*formats::find_vpd_field(held)->member).c_str());
     return shell::fail(interp, "Failed to program updated VPD info to NVM !!");

@@ -44,7 +44,7 @@ std::optional<mac_profile> file_profile(const std::string& name) {
     return profile;
 }
 
-next fail_profile(board& board, int code) {
+step_result fail_profile(board& board, int code) {
     const char* const kind = board.options.profile_index ? "index" : "file";
     warn("\nError (-mac_prof): Failed to program MAC addresses using profile %s. Prg failed or bad %s\n", kind, kind);
     return board.fail(code);
@@ -92,13 +92,13 @@ uint32_t addresses_to_take(const board& board) {
     return devices;
 }
 
-next take_from_range(board& board) {
+step_result take_from_range(board& board) {
     std::string first;
     if (const int failure = take_addresses(board.options.mac_file, addresses_to_take(board), first))
         return board.stop(failure);
 
     for (uint32_t i = 0; i < addresses_needed(board); ++i) board.macs.push_back(formats::mac_plus(first, i));
-    return next::step;
+    return step_result::go_on;
 }
 
 // Whether the last three bytes of the address are small enough to count on from FIRST for the whole board. After
@@ -111,12 +111,12 @@ bool has_room_to_count_on(const board& board, const std::string& first) {
         highest = std::ranges::max(board.profile->records, {}, &mac_profile::record::increment).increment;
     if (mac_str_lo24_to_u32(first) + highest <= last) return true;
 
-    warn("\nWarning: Counted on from %s, the board's addresses would pass ff:ff:ff.\n", first.c_str());
+    warn("\nWarning: There are too few addresses from %s up to ff:ff:ff for this board.\n", first.c_str());
     return false;
 }
 
 // Asks the operator for the addresses that the command line hasn't given.
-next ask_operator(board& board) {
+step_result ask_operator(board& board) {
     const std::string line(52, '-');
     tell(colour::success, "\n%s\n%s\n", line.c_str(), line.c_str());
 
@@ -135,7 +135,7 @@ next ask_operator(board& board) {
         }
         board.macs.push_back(mac);
     }
-    return has_room_to_count_on(board, board.macs[0]) ? next::step : board.stop(code::primary_mac);
+    return has_room_to_count_on(board, board.macs[0]) ? step_result::go_on : board.stop(code::primary_mac);
 }
 
 // Gives an entry of the Tcl array ::current another value until this object is destroyed.
@@ -180,7 +180,7 @@ bool verify_mac_prg(const std::string& expected, const std::string& read) {
     return read == expected;
 }
 
-next program_mac_addr(board& board, const std::string& mac, const address_kind& kind, uint32_t device) {
+step_result program_mac_addr(board& board, const std::string& mac, const address_kind& kind, uint32_t device) {
     say("Programming MAC addresses (%s) on device %u ..\n", mac.c_str(), device);
     board.at = device;
     if (do_select_device(board.interp, device) != 0) return board.fail(code::selection);
@@ -191,11 +191,11 @@ next program_mac_addr(board& board, const std::string& mac, const address_kind& 
         return board.fail(code::primary_mac);
     }
     if (!restart_firmware(board)) return board.fail(code::fastboot);
-    if (board.no_reset) return next::step;
+    if (board.no_reset) return step_result::go_on;
 
     std::string told; // the address that the firmware reports, and that the result will show
-    if (batch_parse_mac(dg_get_info().mac, told) == 0 && told == mac) return next::step;
-    warn("\nError: %s address %s is programmed, but the firmware tells %s\n", kind.name, mac.c_str(), told.c_str());
+    if (batch_parse_mac(dg_get_info().mac, told) == 0 && told == mac) return step_result::go_on;
+    warn("\nError: %s address %s is programmed, but the firmware reports %s\n", kind.name, mac.c_str(), told.c_str());
     return board.fail(code::primary_mac);
 }
 
@@ -228,39 +228,39 @@ bool check_mac_stride(const std::string& mac, uint32_t stride) {
 }
 
 // This step comes before the others, so that a wrong profile uses up no addresses and changes no board.
-next production::load_profile(board& board) {
+step_result production::load_profile(board& board) {
     const batch_options_t& options = board.options;
-    if (!options.profile_index && options.profile_file.empty()) return next::step;
+    if (!options.profile_index && options.profile_file.empty()) return step_result::go_on;
     if (options.mac_sources == 0) {
         warn("\nWarning: -mac_prof needs an address from -fmac, -m or -mac.\n");
         return board.stop(code::mac_input);
     }
     board.profile =
         options.profile_index ? internal_profile(*options.profile_index) : file_profile(options.profile_file);
-    return board.profile ? next::step : fail_profile(board, code::primary_mac);
+    return board.profile ? step_result::go_on : fail_profile(board, code::primary_mac);
 }
 
-next production::get_addresses(board& board) {
-    if (board.options.mac_sources == 0) return next::step;
+step_result production::get_addresses(board& board) {
+    if (board.options.mac_sources == 0) return step_result::go_on;
     return board.options.mac_file.empty() ? ask_operator(board) : take_from_range(board);
 }
 
-next production::check_stride(board& board) {
+step_result production::check_stride(board& board) {
     const std::optional<uint32_t> stride = board.options.stride;
-    if (!stride || (!board.macs.empty() && check_mac_stride(board.macs[0], *stride))) return next::step;
+    if (!stride || (!board.macs.empty() && check_mac_stride(board.macs[0], *stride))) return step_result::go_on;
 
     warn("\nWarning: Primary LAN MAC does not align.\n");
     return board.stop(code::mac_alignment);
 }
 
-next production::program_addresses(board& board) {
-    if (board.macs.empty()) return next::step;
+step_result production::program_addresses(board& board) {
+    if (board.macs.empty()) return step_result::go_on;
     if (!board.profile) {
         for (size_t i = 0; i < std::min(board.macs.size(), board.devices.size()); ++i) {
-            const next then = program_mac_addr(board, board.macs[i], address_kinds[lan], board.devices[i]);
-            if (then != next::step) return then;
+            const step_result then = program_mac_addr(board, board.macs[i], address_kinds[lan], board.devices[i]);
+            if (then != step_result::go_on) return then;
         }
-        return next::step;
+        return step_result::go_on;
     }
 
     board.first_only.emplace_back("-mac_prof");
@@ -269,7 +269,7 @@ next production::program_addresses(board& board) {
             say("%s/%d: Error programming MAC addr using profile.\n", "program_mac_by_file_profile", __LINE__);
         return fail_profile(board, failure);
     }
-    return restart_firmware(board) ? next::step : board.fail(code::fastboot);
+    return restart_firmware(board) ? step_result::go_on : board.fail(code::fastboot);
 }
 
 void production::display_mac_by_profile(Tcl_Interp* interp, const mac_profile& profile) {

@@ -38,19 +38,19 @@ std::string what_is_compared(const formats::device_lines& lines) {
     return list.empty() ? "nothing" : list;
 }
 
-next check_link(board& board, uint32_t number, const formats::device_lines& lines) {
+step_result check_link(board& board, uint32_t number, const formats::device_lines& lines) {
     const formats::pcie_link wanted = readdev_get_pcie(lines);
     const um_dev_info_t info = fresh_info(board.interp);
     const auto compare = [&](const char* what, std::string_view should, std::string_view is) {
-        if (should.empty() || should == is) return next::step;
+        if (should.empty() || should == is) return step_result::go_on;
         warn("Warning! DEVICE %u PCIE %s ERROR\n", number, what);
         return board.fail_or_go_on(code::pcie_link);
     };
-    const next then = compare("LANE", wanted.width, info.bus_type);
-    return then == next::step ? compare("SPEED", wanted.speed, info.pcie_speed) : then;
+    const step_result then = compare("LANE", wanted.width, info.bus_type);
+    return then == step_result::go_on ? compare("SPEED", wanted.speed, info.pcie_speed) : then;
 }
 
-next check_versions(board& board, uint32_t number, const formats::device_lines& lines) {
+step_result check_versions(board& board, uint32_t number, const formats::device_lines& lines) {
     for (const auto& [item, code] : versioned_items) {
         const std::optional<std::string_view> wanted = readdev_get_value(lines, item);
         if (!wanted) continue;
@@ -61,21 +61,21 @@ next check_versions(board& board, uint32_t number, const formats::device_lines& 
         if (formats::begins_with_value(*wanted, Tcl_GetStringResult(board.interp))) continue;
 
         warn("  DEVICE %u : %s\n", number, batch_err_text(code));
-        if (board.fail_or_go_on(code) != next::step) return next::verdict;
+        if (board.fail_or_go_on(code) != step_result::go_on) return step_result::show_result;
     }
-    return next::step;
+    return step_result::go_on;
 }
 
-next check_options(board& board, uint32_t, const formats::device_lines& lines) {
+step_result check_options(board& board, uint32_t, const formats::device_lines& lines) {
     const std::optional<std::string_view> name = readdev_get_board(lines);
-    if (!name) return next::step;
+    if (!name) return step_result::go_on;
 
     words command = split_words(*name);
     command.insert(command.begin(), {"nvm", "chk"});
-    return attempt(board.interp, command) ? next::step : board.fail_or_go_on(code::configuration);
+    return attempt(board.interp, command) ? step_result::go_on : board.fail_or_go_on(code::configuration);
 }
 
-next check_lldp_of(board& board, uint32_t number) {
+step_result check_lldp_of(board& board, uint32_t number) {
     tell(colour::plain, "Running: %s on dev %u\n", "lldp_chk -debug", number);
     if (!evaluate(board.interp, {"lldp_chk", "-debug"})) {
         warn("lldp_chk cmd failed:\n%s\n", error_trail(board.interp));
@@ -87,7 +87,7 @@ next check_lldp_of(board& board, uint32_t number) {
         return board.fail_or_go_on(code::lldp);
     }
     tell(colour::plain, answer == 0 ? "lldp_chk passed.\n" : "lldp_chk skipped\n");
-    return next::step;
+    return step_result::go_on;
 }
 
 // Resets the board after the tests. If that fails, the run goes on, but the board fails, because nobody knows whether
@@ -103,20 +103,20 @@ class test_round {
 public:
     test_round(production::board& tested, uint64_t number) : board(tested), iteration(number) {}
 
-    next run() {
+    step_result run() {
         if (!options.device_given)
             msg_printf(no_colour, print_inform, "Run tests on devices %d to %zu\n", 1, br_devices().size());
         for (const auto work : {&test_round::test, &test_round::compare_speed, &test_round::refresh}) {
-            const next then = on_each_device(board, std::bind_front(work, this));
-            if (then != next::step) return then;
+            const step_result then = on_each_device(board, std::bind_front(work, this));
+            if (then != step_result::go_on) return then;
         }
         if (options.wants_tests() && counts.empty()) {
-            warn("None of the devices is a port: nothing was tested.\n");
+            warn("Nothing was tested, because none of the devices is a port.\n");
             return board.fail(code::selection);
         }
         print_summary();
         if (options.wants_tests()) warn_if_untested();
-        return next::step;
+        return step_result::go_on;
     }
 
     bool needs_reset() const { return nictest_need_reset(interp, chosen); }
@@ -153,12 +153,12 @@ private:
                                    [&](test_place test) { return tests.is_on(test); });
     }
 
-    next test(uint32_t number) {
+    step_result test(uint32_t number) {
         if (get_port_max(interp) == 0) { // without ports, the board would pass without a test
             warn("Device %u has no ports.\n", number);
             return board.fail(code::selection);
         }
-        if (!is_port(number)) return next::step;
+        if (!is_port(number)) return step_result::go_on;
         tell(colour::plain, "\nTest is running iteration %s on device %u\n", std::to_string(iteration).c_str(), number);
 
         if (!choose_tests(interp, options, chosen)) return board.fail(code::selection);
@@ -172,30 +172,30 @@ private:
         if (may_change_speed(tests)) speeds[number] = fresh_info(interp).pcie_speed;
 
         const int failure = nictest_run(interp, tests, {options.table, options.continue_on_failure}, counts[number]);
-        if (failure != 0 && board.fail_or_go_on(failure) != next::step) return next::verdict;
+        if (failure != 0 && board.fail_or_go_on(failure) != step_result::go_on) return step_result::show_result;
 
-        if (!nictest_need_reset(interp, tests)) return next::step;
+        if (!nictest_need_reset(interp, tests)) return step_result::go_on;
         reset_after_tests(board, "reset all failed");
         const bool slow_phy = is_chip_skarrow(interp) && shell::get(interp, "::current", "PHY_TYPE") != "SERDES";
         if (slow_phy) evaluate(interp, {"delay", "ms", "10000"});
-        return next::step;
+        return step_result::go_on;
     }
 
-    next compare_speed(uint32_t number) {
-        if (!speeds.contains(number)) return next::step;
+    step_result compare_speed(uint32_t number) {
+        if (!speeds.contains(number)) return step_result::go_on;
         const std::string after = fresh_info(interp).pcie_speed;
-        if (after == speeds[number]) return next::step;
+        if (after == speeds[number]) return step_result::go_on;
 
         warn("Warning! DEVICE %u PCIE SPEED ERROR (Before test:%s, After test:%s)\n", number, speeds[number].c_str(),
              after.c_str());
         return board.fail_or_go_on(code::pcie_link);
     }
 
-    next refresh(uint32_t number) {
+    step_result refresh(uint32_t number) {
         const bool has_new_firmware = !options.image.empty() || !options.package.empty();
         if (has_new_firmware && !board.no_reset && is_port(number) && !refresh_device(interp))
             say("Device refresh failed\n");
-        return next::step;
+        return step_result::go_on;
     }
 
     void print_summary() const {
@@ -220,7 +220,7 @@ private:
 
         warn("Warning! No test ran on device%s: the result doesn't say that the board works.\n", untested.c_str());
         if (options.table == test_table::nictest && options.test_edits.empty())
-            warn("A plain run has no tests for this chip: use -sysop.\n");
+            warn("Only runs with -sysop have tests for this chip.\n");
     }
 
     production::board& board;
@@ -236,9 +236,9 @@ private:
 
 }
 
-next production::check_configuration(board& board) {
+step_result production::check_configuration(board& board) {
     const std::string& name = board.options.cfgchk_file;
-    if (name.empty()) return next::step;
+    if (name.empty()) return step_result::go_on;
     if (dg_get_no_pci_mode()) return board.fail(code::no_device);
 
     std::string text;
@@ -253,21 +253,21 @@ next production::check_configuration(board& board) {
     }
 
     for (const auto check : {check_link, check_versions, check_options}) {
-        const next then = on_each_device(
+        const step_result then = on_each_device(
             board, [&](uint32_t number) { return check(board, number, formats::lines_of_device(text, number)); });
-        if (then != next::step) return then;
+        if (then != step_result::go_on) return then;
     }
-    return next::step;
+    return step_result::go_on;
 }
 
-next production::check_lldp(board& board) {
-    if (!board.options.lldp_check) return next::step;
+step_result production::check_lldp(board& board) {
+    if (!board.options.lldp_check) return step_result::go_on;
     return on_each_device(board, [&](uint32_t number) { return check_lldp_of(board, number); });
 }
 
-next production::run_tests(board& board) {
+step_result production::run_tests(board& board) {
     const batch_options_t& options = board.options;
-    if (options.mode == run_mode::no_pci || !options.fru.empty()) return next::step;
+    if (options.mode == run_mode::no_pci || !options.fru.empty()) return step_result::go_on;
     if (dg_get_no_pci_mode()) return board.fail(code::no_device);
 
     // With -sysop and -noreset, the tool hasn't read the board's configuration yet. Without it, the third and the
@@ -277,9 +277,9 @@ next production::run_tests(board& board) {
     bool needs_reset = false;
     for (uint64_t iteration = 1; options.iterations == 0 || iteration <= options.iterations; ++iteration) {
         test_round round(board, iteration);
-        if (const next then = round.run(); then != next::step) return then;
+        if (const step_result then = round.run(); then != step_result::go_on) return then;
         needs_reset = round.needs_reset();
     }
     if (needs_reset) reset_after_tests(board, "Reset All failed");
-    return next::step;
+    return step_result::go_on;
 }

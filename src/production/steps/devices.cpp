@@ -51,16 +51,16 @@ bool start_firmware_anew(const board& board) {
 
 }
 
-next production::on_each_device(board& board, const std::function<next(uint32_t)>& work) {
+step_result production::on_each_device(board& board, const std::function<step_result(uint32_t)>& work) {
     for (const uint32_t number : board.devices) {
         board.at = number;
         if (do_select_device(board.interp, number) != 0) return board.fail(code::selection);
-        if (const next then = work(number); then != next::step) return then;
+        if (const step_result then = work(number); then != step_result::go_on) return then;
     }
-    return next::step;
+    return step_result::go_on;
 }
 
-next production::on_each_adapter(board& board, step* work) {
+step_result production::on_each_adapter(board& board, step* work) {
     std::vector<std::string> reached;
     for (const uint32_t number : std::vector(board.devices)) { // WORK may remove devices from the list
         if (!std::ranges::count(board.devices, number)) continue;
@@ -72,9 +72,9 @@ next production::on_each_adapter(board& board, step* work) {
         const bool is_dead = dg_current() && dg_current()->hidden;
         if (std::ranges::count(reached, adapter) && (is_dead || !is_first_port_func(board.interp))) continue;
         reached.push_back(adapter);
-        if (const next then = work(board); then != next::step) return then;
+        if (const step_result then = work(board); then != step_result::go_on) return then;
     }
-    return next::step;
+    return step_result::go_on;
 }
 
 uint8_t production::adapter_of(uint32_t number) {

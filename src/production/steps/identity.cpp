@@ -115,9 +115,9 @@ bool holds_fields(Tcl_Interp* interp, const vpd_fields& fields) {
 
 }
 
-next production::get_deviation(board& board) {
+step_result production::get_deviation(board& board) {
     const batch_options_t& options = board.options;
-    if (!options.devnrev) return next::step;
+    if (!options.devnrev) return step_result::go_on;
 
     if (!options.vpd) {
         warn("Option \"-devnrev\" must be used with option \"-vpd\".\n");
@@ -133,12 +133,12 @@ next production::get_deviation(board& board) {
         warn("Wrong format of VB string in the file.\n");
         return board.stop(code::vpd);
     }
-    return board.deviation.empty() ? board.stop(code::vpd) : next::step;
+    return board.deviation.empty() ? board.stop(code::vpd) : step_result::go_on;
 }
 
-next production::get_serial_number(board& board) {
+step_result production::get_serial_number(board& board) {
     const batch_options_t& options = board.options;
-    if (!options.serial_format) return next::step;
+    if (!options.serial_format) return step_result::go_on;
 
     const serial_format& format = serial_formats[*options.serial_format - 1];
     const std::string text =
@@ -146,22 +146,22 @@ next production::get_serial_number(board& board) {
     if (text.empty()) return board.stop(code::serial_number);
 
     board.serial_number = text.substr(format.kept_from);
-    return next::step;
+    return step_result::go_on;
 }
 
-next production::program_vpd(board& board) {
-    if (!board.options.vpd) return next::step;
+step_result production::program_vpd(board& board) {
+    if (!board.options.vpd) return step_result::go_on;
 
     shell::set(board.interp, "::current", "IS_VPD_IMAGE", "1");
     const vpd_fields fields = fields_of(board);
-    if (fields.empty()) return next::step;
+    if (fields.empty()) return step_result::go_on;
 
     board.first_only.emplace_back("-vpd");
     bool written = false;
     const bool kept = keeps_items([&] { written = write_fields(board.interp, fields); });
     if (!written || !kept) return board.stop(code::vpd);
-    if (holds_fields(board.interp, fields)) return next::step;
+    if (holds_fields(board.interp, fields)) return step_result::go_on;
 
-    warn("The VPD doesn't hold what was written.\n");
+    warn("The VPD on the board differs from what was written.\n");
     return board.stop(code::vpd);
 }

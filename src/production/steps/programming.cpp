@@ -14,7 +14,7 @@ namespace {
 
 // Runs WORK on the adapters that -dev names. Without -dev, WORK runs only on the first adapter, because what it does
 // can't be undone.
-next on_named_adapters(board& board, const char* option, step* work) {
+step_result on_named_adapters(board& board, const char* option, step* work) {
     if (board.options.device_given) return on_each_adapter(board, work);
     board.first_only.emplace_back(option);
     return work(board);
@@ -26,7 +26,7 @@ bool stands_alone(const batch_options_t& options, size_t count) {
     return options.no_tests && options.word_count == count + (options.log_file.empty() ? 0 : 2);
 }
 
-next refuse_company(board& board, const char* name) {
+step_result refuse_company(board& board, const char* name) {
     warn("\nWarning: %s can be specified only with -none and -log.\n", name);
     return board.stop(code::bad_option);
 }
@@ -42,11 +42,11 @@ void show_firmware_trace(Tcl_Interp* interp) {
 
 // Runs a command for the one-time-programmable values. The command returns 0 if it has succeeded, or 1 if there was
 // nothing to do. Results above MOST are failures.
-next run_otp_command(board& board, const words& command, int most, const char* failure, int code) {
+step_result run_otp_command(board& board, const words& command, int most, const char* failure, int code) {
     const bool evaluated = attempt(board.interp, command);
     const int answer = evaluated ? integer_result(board.interp).value_or(-1) : -1;
     board.nothing_to_do = answer == 1;
-    if (answer >= 0 && answer <= most) return next::step;
+    if (answer >= 0 && answer <= most) return step_result::go_on;
 
     show_firmware_trace(board.interp);
     if (!evaluated) say("%s\n", failure);
@@ -70,10 +70,10 @@ int batch_fru_result_code(std::string_view text) {
 
 // Runs the command `fru` or `seeprom`, which returns the name of a result. If the command fails without one, the board
 // fails with CODE.
-next run_eeprom_command(board& board, const char* name, words command, int code) {
+step_result run_eeprom_command(board& board, const char* name, words command, int code) {
     command.insert(command.begin(), name);
     if (attempt(board.interp, command)) code = batch_fru_result_code(Tcl_GetStringResult(board.interp));
-    return code == 0 ? next::step : board.fail(code);
+    return code == 0 ? step_result::go_on : board.fail(code);
 }
 
 bool has_fru_words(const batch_options_t& options) {
@@ -112,10 +112,10 @@ bool nvm_program_package(board& board, words command) {
 
 // Updates the list of devices after new firmware was written, because it may provide fewer functions. The board fails
 // if a device is missing that -dev names, or if an adapter has no device left.
-next count_devices_again(board& board) {
+step_result count_devices_again(board& board) {
     std::vector<uint32_t> present = board.devices;
     std::erase_if(present, std::not_fn(is_present));
-    if (present == board.devices) return next::step;
+    if (present == board.devices) return step_result::go_on;
 
     tell(colour::attention, "Number of devices reduced from %zu to %zu\n", board.devices.size(), present.size());
     const auto is_missed = [&](uint32_t number) {
@@ -127,49 +127,49 @@ next count_devices_again(board& board) {
         return board.fail(code::no_device);
     }
     board.devices = present;
-    return next::step;
+    return step_result::go_on;
 }
 
-next image_to_adapter(board& board) {
+step_result image_to_adapter(board& board) {
     const batch_options_t& options = board.options;
     if (!options.second_image.empty()) {
         warn("\nWarning! Second MVM image should be used with -asiccnt 2!\n");
         return board.fail(code::nvram_image);
     }
     if (!nvm_program_package(board, {"nvm", "pkgprg", options.image, "-validate", "-noreset"}) &&
-        board.fail_or_go_on(code::nvram_image) != next::step)
-        return next::verdict;
-    if (board.no_reset) return next::step;
+        board.fail_or_go_on(code::nvram_image) != step_result::go_on)
+        return step_result::show_result;
+    if (board.no_reset) return step_result::go_on;
 
     tell(colour::plain, "Resetting RodOD/core(all)...\n");
     if (!reset_all(board) || !refresh_device(board.interp)) {
         warn("Warning! reset all failed!\n");
-        if (board.fail_or_go_on(code::nvram_image) != next::step) return next::verdict;
+        if (board.fail_or_go_on(code::nvram_image) != step_result::go_on) return step_result::show_result;
     }
     return count_devices_again(board);
 }
 
-next package_to_adapter(board& board) {
+step_result package_to_adapter(board& board) {
     if (!nvm_program_package(board, {"nvm", "pkginstall", board.options.package, "-validate"}) &&
-        board.fail_or_go_on(code::nvram_image) != next::step)
-        return next::verdict;
+        board.fail_or_go_on(code::nvram_image) != step_result::go_on)
+        return step_result::show_result;
     return count_devices_again(board);
 }
 
-next blank_adapter(board& board) {
-    if (attempt(board.interp, {"nvm", "blank"})) return next::step;
+step_result blank_adapter(board& board) {
+    if (attempt(board.interp, {"nvm", "blank"})) return step_result::go_on;
     say("NVM Blank Failed\n");
     return board.fail(code::blank);
 }
 
-next seeprom_to_adapter(board& board) {
+step_result seeprom_to_adapter(board& board) {
     return run_eeprom_command(board, "seeprom", board.options.seeprom, code::seeprom);
 }
 
-next slow_adapter_down(board& board) {
+step_result force_adapter_to_gen1(board& board) {
     if (evaluate(board.interp, {"force_gen_link"})) {
         tell(colour::plain, "PCIE link is now Gen1.\n");
-        return next::step;
+        return step_result::go_on;
     }
     tell(colour::plain, "Failed forcing PCIE link to Gen1...\n%s\n", error_trail(board.interp));
     return board.stop(code::gen1);
@@ -185,16 +185,16 @@ void show_signing_log(const std::string& folder) {
 }
 
 // The chip is checked for each adapter, because the adapters of a run may have different chips.
-next provision_adapter(board& board) {
+step_result provision_adapter(board& board) {
     const batch_options_t& options = board.options;
     Tcl_Interp* const interp = board.interp;
     if (!is_chip_tavik(interp)) {
         constexpr char ignored[] = "Not a Tavik device. %s option ignored.\n";
         if (options.provision) say(ignored, "-pvsn_prg");
         if (!options.cert_tool.empty()) say(ignored, "-cert_tool");
-        return next::step;
+        return step_result::go_on;
     }
-    if (!options.provision) return next::step;
+    if (!options.provision) return step_result::go_on;
 
     const auto stop = [&](const char* what, int code = code::provisioning) {
         warn("Failed to %s.\n", what);
@@ -213,20 +213,21 @@ next provision_adapter(board& board) {
     show_signing_log(Tcl_GetStringResult(interp));
     if (!is_signed) return stop("sign certificate", code::signing_tool);
 
-    return attempt(interp, {"provision", "import_cert", "0", "cert.der"}) ? next::step : stop("import certificate");
+    return attempt(interp, {"provision", "import_cert", "0", "cert.der"}) ? step_result::go_on
+                                                                          : stop("import certificate");
 }
 
 }
 
-next production::promote_crid(board& board) {
-    if (!board.options.promote) return next::step;
+step_result production::promote_crid(board& board) {
+    if (!board.options.promote) return step_result::go_on;
     if (!stands_alone(board.options, 3)) return refuse_company(board, "promote");
     board.first_only.emplace_back("-promote");
     return run_otp_command(board, {"promote", "crid"}, 1, "CRID promotion Failed", code::promotion);
 }
 
-next production::promote_otp(board& board) {
-    if (!board.options.promote_otp) return next::step;
+step_result production::promote_otp(board& board) {
+    if (!board.options.promote_otp) return step_result::go_on;
     if (!stands_alone(board.options, 6)) return refuse_company(board, "promote_otp");
     board.first_only.emplace_back("-promote_otp");
 
@@ -235,59 +236,60 @@ next production::promote_otp(board& board) {
                            "OTP promotion Failed", code::promotion);
 }
 
-next production::read_otp(board& board) {
-    if (!board.options.get_otp) return next::step;
+step_result production::read_otp(board& board) {
+    if (!board.options.get_otp) return step_result::go_on;
     if (!stands_alone(board.options, 3)) return refuse_company(board, "get_crid");
     return run_otp_command(board, {"get_otp_vals"}, 0, "Get OTP Failed", code::otp_read);
 }
 
-next production::blank_nvram(board& board) {
-    return board.options.blank ? on_named_adapters(board, "-blank", blank_adapter) : next::step;
+step_result production::blank_nvram(board& board) {
+    return board.options.blank ? on_named_adapters(board, "-blank", blank_adapter) : step_result::go_on;
 }
 
 // This step comes before the others, so that a wrong command line uses up no addresses and changes no board.
-next production::check_fru_words(board& board) {
-    if (board.options.fru.empty() || has_fru_words(board.options)) return next::step;
+step_result production::check_fru_words(board& board) {
+    if (board.options.fru.empty() || has_fru_words(board.options)) return step_result::go_on;
     warn("\nWarning: -fru lock/unlock/validate can be issued with -none and -log."
          "\n-fru validate needs bin and spec files, and can be used with mac and serial number input options"
          "\ne.g. -fru validate binfile.bin specfile.spec -sn4 sn4.txt -fmac MACID.TXT\n");
     return board.stop(code::bad_option);
 }
 
-next production::set_fru(board& board) {
+step_result production::set_fru(board& board) {
     words operation = board.options.fru;
-    if (operation.empty()) return next::step;
+    if (operation.empty()) return step_result::go_on;
     if (operation.size() > 1 && !board.serial_number.empty()) operation.push_back(board.serial_number);
     if (operation.size() > 1 && !board.macs.empty()) operation.push_back(board.macs[0]);
 
     board.no_reset = true;
     board.first_only.emplace_back("-fru");
-    const next then = run_eeprom_command(board, "fru", operation, code::fru);
+    const step_result then = run_eeprom_command(board, "fru", operation, code::fru);
     board.macs.clear(); // they were for the FRU, not for the NVRAM
     return then;
 }
 
-next production::set_seeprom(board& board) {
-    return board.options.seeprom.empty() ? next::step : on_named_adapters(board, "-seeprom", seeprom_to_adapter);
+step_result production::set_seeprom(board& board) {
+    return board.options.seeprom.empty() ? step_result::go_on
+                                         : on_named_adapters(board, "-seeprom", seeprom_to_adapter);
 }
 
-next production::force_gen1(board& board) {
-    if (!board.options.gen1) return next::step;
-    if (!board.options.image.empty()) return on_named_adapters(board, "-gen1", slow_adapter_down);
+step_result production::force_gen1(board& board) {
+    if (!board.options.gen1) return step_result::go_on;
+    if (!board.options.image.empty()) return on_named_adapters(board, "-gen1", force_adapter_to_gen1);
 
     warn("\nWarning: \"-fnvm\" not specified, ignoring \"-gen1\".\n");
-    return next::step;
+    return step_result::go_on;
 }
 
-next production::program_image(board& board) {
-    return board.options.image.empty() ? next::step : on_each_adapter(board, image_to_adapter);
+step_result production::program_image(board& board) {
+    return board.options.image.empty() ? step_result::go_on : on_each_adapter(board, image_to_adapter);
 }
 
-next production::install_package(board& board) {
-    return board.options.package.empty() ? next::step : on_each_adapter(board, package_to_adapter);
+step_result production::install_package(board& board) {
+    return board.options.package.empty() ? step_result::go_on : on_each_adapter(board, package_to_adapter);
 }
 
-next production::batch_provision_board(board& board) {
+step_result production::batch_provision_board(board& board) {
     const bool asked_for = board.options.provision || !board.options.cert_tool.empty();
-    return asked_for ? on_named_adapters(board, "-pvsn_prg", provision_adapter) : next::step;
+    return asked_for ? on_named_adapters(board, "-pvsn_prg", provision_adapter) : step_result::go_on;
 }
