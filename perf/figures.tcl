@@ -26,7 +26,7 @@ set looping {
         l2pkt send [l2pkt gen $::spec]
         driver poll
         foreach packet [l2pkt receive 100] { incr good [expr {[llength [l2pkt check $::spec $packet]] == 0}] }
-        if {$good != 100} { error "$good frames of 100 came back whole" }
+        if {$good != 100} { error "$good of 100 frames came back undamaged" }
     }
 }
 
@@ -63,12 +63,12 @@ proc peak_mib {} {
 row What Measured Limit {}
 
 figure "start to the prompt and out, every script loaded" < 100 ms { ms [whole_run $::shell] }
-figure "what the living firmware adds to a start" < 2 ms {
+figure "time that the simulated firmware adds to a start" < 2 ms {
     start $::probe
     ms [each start_firmware]
 }
 # This limit is a fiftieth of the time that a whole `reg read` may take, so nobody would notice the difference.
-figure "what the living firmware adds to a reg read elsewhere" < 5 ns {
+figure "time that the simulated firmware adds to a reg read" < 5 ns {
     start $::probe
     expr {1e6 * ([each read_1000_living] - [each read_1000_lifeless])}
 }

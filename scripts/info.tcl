@@ -18,7 +18,7 @@ ts_command info_procs {{pattern *}} "List the procedures and their arguments" {
     foreach name [lsort [info procs $pattern]] { puts [string trimright "$name [info args $name]"] }
 }
 
-ts_command info_alias {{pattern *}} "List the aliases and the commands behind them" {
+ts_command info_alias {{pattern *}} "List the aliases and the commands that they stand for" {
     foreach alias [lsort [interp aliases {}]] {
         set name [string trimleft $alias :]
         if {[string match $pattern $name]} { puts "$name -> [lindex [interp alias {} $alias] 0]" }

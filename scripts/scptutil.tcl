@@ -31,7 +31,7 @@ namespace eval _ts {
                 set words [lassign $words value]
                 dict set found options $word $value
             } else {
-                error "bad word \"$word\": should be \"[usage $name $options]\""
+                error "bad argument \"$word\": should be \"[usage $name $options]\""
             }
         }
         return $found
@@ -42,7 +42,7 @@ namespace eval _ts {
         try {
             uplevel $level $script
         } trap {TS SKIP} {reason} {
-            ts_remark $reason
+            ts_remark "Not run: $reason"
         } on error {message} {
             ts_log_failure $message
         }
@@ -76,7 +76,7 @@ namespace eval _ts {
 # the namespace of the caller.
 proc ts_suite {name options purpose body} {
     interp alias {} ::$name {} ::_ts::run $name $options [uplevel 1 { namespace current }] $body
-    set answers "Answers 0 for passed, -1 for skipped, 1 for failed."
+    set answers "Returns 0 if the test passed, -1 if it was skipped, or 1 if it failed."
     add_help $name "$purpose\n\nUsage: [::_ts::usage $name $options]\n$answers\n"
 }
 
@@ -104,7 +104,7 @@ proc ts_skip {reason} { throw {TS SKIP} $reason }
 
 # Skips the test in no-PCI mode. Call this in a suite that must know the chip, sends requests to the firmware, or shares
 # the host's memory with the adapter.
-proc ts_need_pci {} { if {$::sys(NO_PCI)} { ts_skip "this test runs only over PCI" } }
+proc ts_need_pci {} { if {$::sys(NO_PCI)} { ts_skip "this test works only over PCI" } }
 
 # Ends the suite or its case with a failure. The suite then returns CODE instead of 1, so that the caller can tell this
 # failure from others.
@@ -145,7 +145,7 @@ proc ts_command {name arguments purpose body} {
     add_help $name "$purpose\n\nUsage: [join [list $name {*}$words]]\n"
 }
 
-ts_command timestamp {} "Answer date and time as two columns of a log" {
+ts_command timestamp {} "Return the date and the time, as two columns of a log" {
     join [clock format [clock seconds] -format {%Y-%m-%d %H:%M:%S}] $::current(TS_DELIM)
 }
 
@@ -154,7 +154,7 @@ proc ts_open {path access} { open [file join . $path] $access }
 
 # Runs SCRIPT once for each physical function, while that function is selected.
 proc ts_on_each_device {script} {
-    if {$::current(TOTAL_DEV) eq "NONE"} { error "the devices are known only while one is selected on PCI" }
+    if {$::current(TOTAL_DEV) eq "NONE"} { error "Refused: select a device on PCI first (device N)" }
     set selected $::current(DEV)
     try {
         for {set number 1} {$number <= $::current(TOTAL_DEV)} {incr number} {
@@ -199,13 +199,15 @@ proc ts_firmware_words {address count} {
             ts_host_words $buffer $count
         }
     } trap {TS REFUSED} {} {
-        ts_skip "the firmware doesn't let its memory be read"
+        ts_skip "the firmware doesn't allow the tool to read its memory"
     }
 }
 
 # Returns the numbers of the selected chip's ports.
 proc ts_ports {} {
-    if {$::current(PORT_MAX) == 0} { error "the ports are known only of a device that is selected on PCI" }
+    if {$::current(PORT_MAX) == 0} {
+        error "Refused: select a device on PCI first (device N), because the port belongs to it"
+    }
     lrange {0 1 2 3} 0 $::current(PORT_MAX)-1
 }
 

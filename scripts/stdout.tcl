@@ -29,7 +29,7 @@ namespace eval _stdout {
     }
 }
 
-ts_command stdout {on|off {file {}}} "Copy what scripts print into a file (off), or end that (on)" {
+ts_command stdout {on|off {file {}}} "Write the output of scripts to a file too (off), or stop this (on)" {
     switch -- [list ${on|off} [expr {$file ne {}}]] {
         {on 0} { _stdout::stop }
         {off 1} { _stdout::start $file }

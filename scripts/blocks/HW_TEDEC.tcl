@@ -12,19 +12,19 @@ namespace eval _tedec {
     }
 }
 
-ts_command get_carb {queue} "Answer the arbiter's settings for a transmit queue" {
+ts_command get_carb {queue} "Return the arbiter's settings for a transmit queue" {
     dict map {name -} $_tedec::tables { reg read [_tedec::address $queue $name] }
 }
 
-ts_command set_carb {queue setting value} "Change one of the settings that get_carb answers" {
+ts_command set_carb {queue setting value} "Change one of the settings that get_carb returns" {
     ts_write [_tedec::address $queue $setting] [ts_number value $value]
 }
 
-ts_command get_carb_indir {queue} "Answer the credit that a transmit queue has now" {
+ts_command get_carb_indir {queue} "Return the present credit of a transmit queue" {
     reg write $::TE_DEC(carb_wfq_current_credit_select) [ts_number queue $queue $_tedec::last_queue]
     reg read $::TE_DEC(carb_wfq_current_credit)
 }
 
-ts_command map_ring2cos {ring queue} "Lead a transmit ring into the queue of a class of service" {
+ts_command map_ring2cos {ring queue} "Connect a transmit ring to the queue of a class of service" {
     set_ring_info $ring queue [ts_number queue $queue $_tedec::last_queue]
 }

@@ -54,14 +54,15 @@ ts_command dump_rx_cos_map {} "Show the class of service of each VLAN priority, 
     }
 }
 
-ts_command init_cos_info {side} "Give the port's classes the buffers that a load without the firmware gives them" {
+ts_command init_cos_info {side} "Set the buffers of the port's classes, as `driver load` does without the firmware" {
     ts_choice side $side $_bmutils::blocks
     _bmutils::init $side
 }
-ts_command init_rxp_lut {} "Lead the port's priorities to its receive queues, as a load without the firmware does" {
+ts_command init_rxp_lut {} \
+    "Assign the port's priorities to its receive queues, as `driver load` does without the firmware" {
     _bmutils::init map
 }
-ts_command bm_init {} "Give the port's classes the buffers and queues that a load without the firmware gives them" {
+ts_command bm_init {} "Set the buffers and queues of the port's classes, as `driver load` does without the firmware" {
     foreach step {tx rx map} { _bmutils::init $step }
 }
 
@@ -71,9 +72,10 @@ ts_command config_cos {side cos args} "Set a class's buffers, in pairs as dump_t
     dict for {address value} $writes { ts_write $address $value }
 }
 
-ts_command disable_cos {side cos} "Leave a class of service no buffers" { config_cos $side $cos reserved 0 max 0 }
+ts_command disable_cos {side cos} "Take all buffers from a class of service" { config_cos $side $cos reserved 0 max 0 }
 
-ts_command verify_cos_info {side} "Name the classes whose full threshold isn't their own and their pool's buffers" {
+ts_command verify_cos_info {side} \
+    "List the classes whose full threshold isn't the sum of their own and their pool's buffers" {
     set count 0
     dict for {cos settings} [_bmutils::classes $side] {
         dict with settings {}
@@ -86,7 +88,7 @@ ts_command verify_cos_info {side} "Name the classes whose full threshold isn't t
     return $count
 }
 
-ts_command verify_shared_mbuf {side} "Answer 1 when more buffers are shared out than the memory has, else 0" {
+ts_command verify_shared_mbuf {side} "Return 1 if the classes have more buffers than the packet memory, else 0" {
     lassign [_bmutils::size_of $side] - buffers
     if {$buffers eq {}} { error "Not checked: the size of this chip's packet memory isn't known" }
     set total 0
@@ -97,8 +99,12 @@ ts_command verify_shared_mbuf {side} "Answer 1 when more buffers are shared out 
     expr {$total > $buffers}
 }
 
-ts_command enable_pause {} "Send and obey pause frames" { foreach side {tx rx} { lmdev pause link $side on } }
-ts_command disable_pause {} "Neither send nor obey pause frames" { foreach side {tx rx} { lmdev pause link $side off } }
+ts_command enable_pause {} "Turn pause frames on: the port sends them, and stops if it receives one" {
+    foreach side {tx rx} { lmdev pause link $side on }
+}
+ts_command disable_pause {} "Turn pause frames off: the port sends none, and ignores those that it receives" {
+    foreach side {tx rx} { lmdev pause link $side off }
+}
 
 # The tests of flow control and of classes of service loop the frames back in the port's MAC. The tests of single
 # classes load the driver without the firmware, because the firmware sets its own maps of the classes. Then class n uses
@@ -109,8 +115,8 @@ namespace eval _bmutils {
     variable tries 3             ;# a busy host may delay one frame, but hardly all of them
 
     proc without_firmware {script} {
-        if {[PRIMATE_PRESENT]} { ts_skip "without the firmware this chip carries no frames" }
-        if {[is_vf]} { ts_skip "the port and its classes are the physical function's" }
+        if {[PRIMATE_PRESENT]} { ts_skip "this chip sends frames only through the firmware (lmdev hwrm on)" }
+        if {[is_vf]} { ts_skip "select the physical function first, because the port's classes can only be set there" }
         ::_l2utils::with_driver off XMAC_LB { if {[::_l2test::await_loop]} $script }
     }
 
@@ -193,7 +199,7 @@ namespace eval _bmutils {
 }
 
 namespace eval _bmutils {
-    ts_suite lpbk_pause_test {} "Sends the port a pause frame, behind which the next frame must wait." {
+    ts_suite lpbk_pause_test {} "Sends a pause frame to the port, which must then delay the next frame." {
         ::_l2utils::need_idle_driver
         set gbps 10
         lmdev set_speed ${gbps}G
@@ -201,15 +207,15 @@ namespace eval _bmutils {
             ::_l2utils::with_driver on [dict get $::_l2test::media mac] {
                 if {![::_l2test::await_loop [list macDA [::_l2utils::own_address]]]} return
                 set pause [list pauseTime $::_bmutils::longest_pause]
-                obeying link { ts_check {[holds $gbps $pause]} "the port sends on behind a pause frame" }
-                obeying none { ts_check {![holds $gbps $pause]} "the port obeys pause frames while it shouldn't" }
+                obeying link { ts_check {[holds $gbps $pause]} "the port goes on sending after a pause frame" }
+                obeying none { ts_check {![holds $gbps $pause]} "the port stops at a pause frame, though they are off" }
             }
         } finally {
             lmdev set_speed AUTONEG
         }
     }
 
-    ts_suite rx_pfc_test {} "Sends the port a pause frame for each class, which must stop only its own." {
+    ts_suite rx_pfc_test {} "Sends the port a pause frame for each class. Each frame must stop only its own class." {
         without_firmware {
             # If the MAC has no link, its speed isn't known, and 10 Gbit/s are assumed.
             if {[scan [lindex [driver link_state] 1] %d gbps] != 1} { set gbps 10 }

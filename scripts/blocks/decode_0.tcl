@@ -38,6 +38,6 @@ namespace eval _decode_mq {
     proc completion_tail {args} { format "  %08x %08x %08x %08x v %d" {*}$args [expr {[lindex $args 2] & 1}] }
 }
 
-ts_command decode_bd {word0 word1 word2 word3} "Answer what the four words of a buffer descriptor say" {
+ts_command decode_bd {word0 word1 word2 word3} "Return the fields of a buffer descriptor, given as four 32-bit words" {
     _decode_mq::descriptor {*}[lmap word [list $word0 $word1 $word2 $word3] { ts_number word $word }]
 }

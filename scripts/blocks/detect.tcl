@@ -10,7 +10,7 @@ namespace eval _detect {
         set fifo_status $::RXP(fifo_full_empty)
         set status [expr {[reg read $fifo_status] & $::_detect::fifo_bits}]
         if {$status == $::_detect::fifos_at_rest} return
-        list [format "RXP: its FIFOs aren't at rest (reg read %s -detail): 0x%08x" $fifo_status $status]
+        list [format "RXP: its FIFOs are still busy (details: reg read %s -detail): 0x%08x" $fifo_status $status]
     }
 
     proc transmit_work {} {
@@ -42,7 +42,7 @@ namespace eval _detect {
     }
 }
 
-ts_command detect {} "Name the blocks of the receive and transmit engines that are stuck, and answer their number" {
+ts_command detect {} "List the blocks of the receive and transmit engines that are stuck, and return their number" {
     set count [expr {[check_rx_path] + [check_tx_path]}]
     if {$count == 0} { puts "No block is stuck" }
     return $count

@@ -1,6 +1,6 @@
 package provide _debug 1.0
 
-ts_command is_fastboot_mode {} "Answer 1 when the firmware that runs is the host's, and not the NVRAM's" {
+ts_command is_fastboot_mode {} "Return 1 if the host has loaded the running firmware, or 0 if it comes from the NVRAM" {
     expr {[reg read $::RODOD(bpe_stat)] >> 5 & 1} ;# the type of the last boot
 }
 

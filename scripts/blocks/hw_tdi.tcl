@@ -30,25 +30,25 @@ namespace eval _tdi {
     }
 }
 
-ts_command get_ring_info {ring} "Answer how the transmit input serves a ring" {
+ts_command get_ring_info {ring} "Return the transmit input's settings for a ring" {
     dict map {name -} $_tdi::tables { reg read [_tdi::address $ring $name] }
 }
 
-ts_command set_ring_info {ring setting value} "Change one of the settings that get_ring_info answers" {
+ts_command set_ring_info {ring setting value} "Change one of the settings that get_ring_info returns" {
     ts_write [_tdi::address $ring $setting] [ts_number value $value]
 }
 
-ts_command map_ring2chnl {ring channel} "Lead a transmit ring to an input of the arbiter" {
+ts_command map_ring2chnl {ring channel} "Connect a transmit ring to an input of the arbiter" {
     set_ring_info $ring channel $channel
 }
 
-ts_command dump_tdi_ring_info {} "Show how the transmit input serves the enabled rings" {
+ts_command dump_tdi_ring_info {} "Show the transmit input's settings for all enabled rings" {
     for {set ring 0} {$ring < $_hwdbg::transmit_rings} {incr ring} {
         if {[dict get [_hwdbg::ring_state tx $ring] enabled]} { puts "ring $ring: [get_ring_info $ring]" }
     }
 }
 
-ts_command get_rl_mode {ring} "Answer the state of a ring's rate limiter: off, active or blocked" {
+ts_command get_rl_mode {ring} "Return the state of a ring's rate limiter: off, active or blocked" {
     lindex [list {*}[dict keys $_tdi::modes] invalid] [expr {[reg read [_tdi::address $ring limiter]] & 3}]
 }
 
@@ -62,32 +62,32 @@ ts_command dump_rl_mode {} "Show the rings whose rate limiters aren't off" {
     }
 }
 
-ts_command get_arbiter_info {level entry} "Answer an entry of a rate limiter or an arbiter of the transmit input" {
+ts_command get_arbiter_info {level entry} "Return an entry of a rate limiter or an arbiter of the transmit input" {
     dict map {field -} [_tdi::fields_of $level] {
         lassign [_tdi::select $level $entry $field] low high
         format 0x%llx [expr {[reg read $low] | [reg read $high] << 32}]
     }
 }
 
-ts_command set_arbiter_info {level entry field value} "Change one of the fields that get_arbiter_info answers" {
+ts_command set_arbiter_info {level entry field value} "Change one of the fields that get_arbiter_info returns" {
     ts_number value $value 0x1ffffffff
     lassign [_tdi::select $level $entry $field] low high
     reg write $low [expr {$value & 0xffffffff}]
     ts_write $high [expr {$value >> 32}]
 }
 
-ts_command l2pkt_flush {} "Drop the frames that were received, and answer their number" { l2pkt_rxflush }
+ts_command l2pkt_flush {} "Discard the received frames, and return their number" { l2pkt_rxflush }
 
 # Measure how fast frames pass, with the drivers that are loaded. The rate limits above apply to these frames.
 namespace eval _tdi {
     proc mbps {burst} { format %.1f [expr {8e-6 * [::_l2utils::received_per_second $burst 3]}] }
 }
 
-ts_command get_thruput {} "Answer how many Mbit/s come back in frames of 1518 bytes" {
+ts_command get_thruput {} "Return the rate in Mbit/s at which frames of 1518 bytes are looped back" {
     _tdi::mbps [_l2utils::burst eval 1518]
 }
 
-ts_command get_thruput_mp {} "Answer how many Mbit/s arrive when all functions send frames of 1518 bytes" {
+ts_command get_thruput_mp {} "Return the rate in Mbit/s that arrives if all functions send frames of 1518 bytes" {
     _tdi::mbps [_l2utils::burst_from_all 1518]
 }
 
@@ -95,6 +95,6 @@ ts_suite thruput_test {} "Sends 1000 frames of 64 to 1518 bytes in a burst. None
     _l2utils::check_burst [_l2utils::burst eval 64 1518]
 }
 
-ts_suite thruput_test_mp {} "Sends such a burst from all functions at once. Each must get as many frames." {
+ts_suite thruput_test_mp {} "Sends 1000 frames from all functions at once. Each function must receive as many frames." {
     _l2utils::check_burst [_l2utils::burst_from_all 64 1518]
 }

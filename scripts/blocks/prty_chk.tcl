@@ -1,4 +1,4 @@
-ts_command prty_chk {} "Warn of parity errors, and answer how many registers report one" {
+ts_command prty_chk {} "Warn of parity errors, and return how many registers report one" {
     set count 0
     foreach block $::BLK_LIST {
         foreach name [lsort [array names ::$block -regexp {^prty_sts_(h_)?\d$}]] {

@@ -1,6 +1,6 @@
 package provide _hwdbg 1.0
 
-ts_command fwutil {{what ""}} "Make sure that the firmware takes requests; nocfg leaves its configuration alone" {
+ts_command fwutil {{what ""}} "Check that the firmware accepts requests. With nocfg, its configuration isn't changed" {
     if {$what ni {"" nocfg}} { error "fwutil: unknown option \"$what\", should be nocfg" }
     if {[ping_rodod]} { error "fwutil: the firmware doesn't answer" }
 }
@@ -19,22 +19,23 @@ namespace eval _hwdbg {
     proc is_halted {} { expr {([reg read $::RODOD(bpe_mode)] & $::_hwdbg::halt) != 0} }
 }
 
-ts_command tmon2 {{readings 1} {samples 1}} "Would read the Kelvo temperature sensor" {
-    puts "tmon2: the address of the Kelvo temperature sensor isn't known"
+ts_command tmon2 {{readings 1} {samples 1}} "Read the Kelvo temperature sensor. This tool can't do this" {
+    puts "tmon2: this tool can't read the Kelvo temperature sensor"
 }
 
-ts_command halt_cpu {name} "Stop a processor where it is: RODOD. `rodod run` starts it anew" {
+ts_command halt_cpu {name} "Halt a processor: RODOD. `rodod run` restarts it" {
     ts_choice processor $name {RODOD {}}
     _hwdbg::set_bits $::RODOD(bpe_mode) $_hwdbg::halt
     return
 }
 
-ts_command unlock_grcp {} "Let the host at watchpoints and the firmware's controls and counters" _hwdbg::unlock_grcp
+ts_command unlock_grcp {} \
+    "Give the host access to watchpoints and to the firmware's controls and counters" _hwdbg::unlock_grcp
 ts_command dump_primate_trace {} "Show the firmware's trace, as `primate trace` does" { primate trace }
 
-ts_command is_4port_mode {} "Answer 1 when the chip has four ports, else 0" { expr {$::current(PORT_MAX) == 4} }
+ts_command is_4port_mode {} "Return 1 if the chip has four ports, else 0" { expr {$::current(PORT_MAX) == 4} }
 
-ts_command fw_sync {} "Have the firmware update its images' second copies" {
+ts_command fw_sync {} "Make the firmware update the second copies of its images" {
     # HWRM_FW_SYNC takes long because it writes the flash memory; it has no fields
     lassign {0x00c3 50000} request patience_ms
     ts_with_patience $patience_ms { send_hwrm_req $request }
@@ -54,7 +55,7 @@ namespace eval _hwdbg {
 ts_command get_otp_vals {} "Show the one-time values" { get_otp }
 
 ts_command promote_otp_vals {args} \
-    "Burn `crid N srtrid N crtrid N`, 0 leaving one alone; answers 0 when it has burnt them, 1 if the board had them" {
+    "Burn `crid N srtrid N crtrid N`; 0 leaves a value unchanged. Returns 0, or 1 if the board already had the values" {
     set wanted [_hwdbg::otp_values]
     set burnt {crid 0 srtrid 0 crtrid 0}
     dict for {name value} $args {
@@ -67,16 +68,16 @@ ts_command promote_otp_vals {args} \
     }
     if {[dict values $burnt] eq {0 0 0}} { return 1 }
 
-    if {[set_otp {*}[dict values $burnt]] != 0} { error "the firmware doesn't burn the values" }
+    if {[set_otp {*}[dict values $burnt]] != 0} { error "the firmware hasn't burnt the values" }
     if {[set has [_hwdbg::otp_values]] ne $wanted} { error "the board has $has, and not $wanted" }
     return 0
 }
 
-ts_command promote {what} "Would burn the next CRID; use promote_otp_vals" {
-    error "promote $what: the value to burn isn't known to this tool; give it with -promote_otp"
+ts_command promote {what} "Burn the next CRID. This always fails: use promote_otp_vals" {
+    error "promote $what: nothing was burnt, because this tool doesn't know the value. Give it with -promote_otp"
 }
 
-ts_command get_crid {} "Answer the CRID that is burnt into the chip" { dict get [_hwdbg::otp_values] crid }
+ts_command get_crid {} "Return the CRID that is burnt into the chip" { dict get [_hwdbg::otp_values] crid }
 
 apply {{} {
     foreach {name pattern chip} {
@@ -84,14 +85,17 @@ apply {{} {
         IS_KQ2 KQ2_* {a Skarrow2}  IS_KQ2_A KQ2_A {a Skarrow2 in silicon}  IS_KQ2_E KQ2_E {an emulated Skarrow2}
         IS_KQ  KQ_*  {a Skarrow}   IS_QJ    QJ_*  {a Quillet}
     } {
-        ts_command $name {} "Answer 1 on $chip, else 0" "string match $pattern \$::current(CHIP_CFG)"
+        ts_command $name {} "Return 1 if the chip is a $chip, else 0" "string match $pattern \$::current(CHIP_CFG)"
     }
 }}
-ts_command IS_EMULATION {} "Answer 1 on an emulated chip, else 0" { expr {$::current(CHIP_BUILD) ne "ASIC"} }
-ts_command PRIMATE_PRESENT {} "Answer 1 on a chip for `primate`, else 0" { expr {[IS_TQ] || [IS_QJ] || [IS_KQ2]} }
-ts_command RODOD_PRESENT {} "Answer 1 on a chip for `rodod`, else 0" { expr {![PRIMATE_PRESENT]} }
+ts_command IS_EMULATION {} "Return 1 if the chip is emulated, else 0" { expr {$::current(CHIP_BUILD) ne "ASIC"} }
+ts_command PRIMATE_PRESENT {} "Return 1 if the command `primate` works with this chip, else 0" {
+    expr {[IS_TQ] || [IS_QJ] || [IS_KQ2]}
+}
+ts_command RODOD_PRESENT {} "Return 1 if the command `rodod` works with this chip, else 0" { expr {![PRIMATE_PRESENT]} }
 
-ts_command fw_status {} "Answer whether the firmware is halted, was given by the host, and answers" {
+ts_command fw_status {} \
+    "Return whether the firmware is halted, whether the host has loaded it, and whether it responds" {
     set halted [_hwdbg::is_halted]
     dict create halted $halted fastboot [is_fastboot_mode] answers [expr {!$halted && ![ping_rodod]}]
 }
@@ -102,7 +106,7 @@ ts_command write_nvram {file {offset 0}} "Program a raw image into the NVRAM, as
     nvm prg [ts_number offset $offset] [file normalize $file]
 }
 
-ts_command rodod_nvm_read {offset {words 1}} "Answer words of the NVRAM, as the firmware reads them" {
+ts_command rodod_nvm_read {offset {words 1}} "Return 32-bit words of the NVRAM, as the firmware reads them" {
     set bytes [expr {4 * [ts_number count $words 1024]}]
     ts_with_buffer buffer 4096 {
         test_hwrm_nvm_raw_dump -quiet -host_dest_addr $buffer -offset $offset -len $bytes
@@ -110,7 +114,8 @@ ts_command rodod_nvm_read {offset {words 1}} "Answer words of the NVRAM, as the 
     }
 }
 
-ts_command change_pf_mac {address} "Store the selected function's MAC address, and answer what the NVRAM has then" {
+ts_command change_pf_mac {address} \
+    "Store the selected function's MAC address, and return the address that the NVRAM then contains" {
     nvm cfg 1=[insert_colons $address] 1=
 }
 
@@ -118,15 +123,17 @@ ts_command debug_chip_cfg {} "Show the parameters of the selected chip" {
     uplevel #0 [list parray $::current(CHIP_CFG)]
 }
 ts_command hw_diagnostic {} "Check the chip's blocks, as `cdbg hwdiag` does" { cdbg hwdiag }
-ts_command check_rx_path {} "Name what is stuck in the receive engine, and count it" { _detect::stuck receive_work }
-ts_command check_tx_path {} "Name what is stuck in the transmit engine, and count it" { _detect::stuck transmit_work }
+ts_command check_rx_path {} \
+    "List the stuck blocks of the receive engine, and return their number" { _detect::stuck receive_work }
+ts_command check_tx_path {} \
+    "List the stuck blocks of the transmit engine, and return their number" { _detect::stuck transmit_work }
 
-ts_command check_aer_errs {} "Show the errors that PCI Express has recorded, and answer how many kinds there are" {
+ts_command check_aer_errs {} "Show the errors that PCI Express has recorded, and return the number of their kinds" {
     set count 0
     foreach {kind register} {uncorrectable uc_err_status correctable corr_err_status} {
         set status [pcicfg read $::PCIE($register) 4]
         if {$status == 0} continue
-        if {$status == 0xffffffff} { error "the function's configuration space doesn't answer" }
+        if {$status == 0xffffffff} { error "the function's configuration space can't be read" }
         puts [format "%s errors: 0x%08x" $kind $status]
         incr count
     }

@@ -60,7 +60,7 @@ namespace eval _hwrm2util {
     proc check_response {type answer} {
         lassign $answer first second
         if {$first >> 16 != $type || ($second & 0xffff) != $::_hwrm2util::sequence} {
-            error [format "the firmware answers another request than 0x%04x" $type]
+            error [format "the firmware's response doesn't belong to request 0x%04x" $type]
         }
         if {$first & 0xffff} {
             set code [expr {$first & 0xffff}]
@@ -224,7 +224,8 @@ Usage: test_hwrm_NAME [-quiet] [VALUE ...] [-FIELD VALUE ...]
 left out is 0. With -quiet nothing is shown, and the answer is a dictionary of the response's fields.
 }
 
-ts_command send_hwrm_req {type {body {}}} "Send any request, its body a list of 32-bit words; answers the response's" {
+ts_command send_hwrm_req {type {body {}}} \
+    "Send any request. Its body is a list of 32-bit words. Returns the response's body" {
     set most [expr {$_hwrm2util::window_words - $_hwrm2util::header_size / 4}]
     if {[llength $body] > $most} { error "bad body: should be at most $most words" }
     set answer [_hwrm2util::exchange [ts_number type $type 0xffff] [lmap word $body { ts_number word $word }]]
@@ -237,11 +238,11 @@ ts_command print_struct {template words} "Show 32-bit words by a template's fiel
     _hwrm2util::print_values $template [_hwrm2util::values_of $template [binary format i* $words]]
 }
 
-ts_command find_hwrm_cmd_id {name} "Answer the type of a request that has a template, such as VER_GET" {
+ts_command find_hwrm_cmd_id {name} "Return the type of a request that has a template, such as VER_GET" {
     ts_choice request $name [lindex [dict get [_hwrm2util::fields_of cmd_nums] req_type] 3]
 }
 
-ts_command hwrm_timeout_ms {{ms {}}} "Tell or set how long scripts wait for the firmware" {
+ts_command hwrm_timeout_ms {{ms {}}} "Return or set how long scripts wait for the firmware" {
     if {$ms ne {}} { set ::_hwrm2util::timeout_ms [ts_number milliseconds $ms 0x7fffffff] }
     return $::_hwrm2util::timeout_ms
 }

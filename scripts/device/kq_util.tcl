@@ -26,7 +26,9 @@ namespace eval _soc {
         ts_finally {
             reg write $place $chosen
             ts_need_adapter
-            if {([reg read $place] ^ $chosen) & 0xfffffc0} { error "the chip doesn't let the host move its SoC window" }
+            if {([reg read $place] ^ $chosen) & 0xfffffc0} {
+                error "the chip doesn't allow the host to move its SoC window"
+            }
             set result [uplevel 1 $script]
             ts_need_adapter
         } { reg write $place $before }

@@ -10,7 +10,7 @@ namespace eval _pcietools {
         set found {}
         for {set at [pcicfg read 0x34 1]} {$at != 0} {set at [pcicfg read [expr {$at + 1}] 1]} {
             if {$at < 0x40 || $at % 4 || $at in [dict values $found] || [llength $found] > 96} {
-                error "the chain of capabilities is broken at $at"
+                error "the list of PCI capabilities is damaged at offset $at"
             }
             lappend found [expr {[pcicfg read $at 1]}] $at
         }
@@ -41,7 +41,7 @@ namespace eval _pcietools {
     }
 }
 
-ts_command find_cap_offset {id} "Answer where a PCI capability lies, or 0 when the function lacks it" {
+ts_command find_cap_offset {id} "Return the offset of a PCI capability, or 0 if the function doesn't have it" {
     foreach {found at} [_pcietools::capabilities] {
         if {$found == $id} { return $at }
     }
@@ -61,7 +61,7 @@ ts_command force_gen_link {{generation 1}} "Retrain the PCI Express link at this
     if {$reached != $generation} { error "the link came back as Gen$reached" }
 }
 
-ts_command ep_parent {} "Answer domain, bus, device and function of the bridge above the adapter" {
+ts_command ep_parent {} "Return the domain, bus, device and function of the bridge that the adapter is connected to" {
     lassign {0x060400 0x19} bridge_class secondary_bus
     set adapter [pci setdut]
     foreach bridge [pci search -class $bridge_class] {

@@ -13,7 +13,7 @@ namespace eval _regutils {
     }
 }
 
-ts_command save_msix_table {} "Remember the function's MSI-X table" {
+ts_command save_msix_table {} "Save the function's MSI-X table" {
     lassign [_regutils::msix_words] bar offsets
     set words [lmap offset $offsets { bar $bar read $offset 4 }]
     ts_need_adapter
@@ -21,8 +21,8 @@ ts_command save_msix_table {} "Remember the function's MSI-X table" {
     return
 }
 
-ts_command restore_msix_table {} "Give the function the MSI-X table that was remembered" {
-    if {![dict exists $_regutils::saved $::current(DEV)]} { error "no table of this function was saved" }
+ts_command restore_msix_table {} "Restore the function's saved MSI-X table" {
+    if {![dict exists $_regutils::saved $::current(DEV)]} { error "Refused: no MSI-X table of this function was saved" }
     lassign [_regutils::msix_words] bar offsets
     foreach offset $offsets value [dict get $_regutils::saved $::current(DEV)] { bar $bar write $offset $value 4 }
     ts_need_adapter

@@ -64,7 +64,7 @@ ts_command primate_reset {} "Restart the processors of a Tavik, Quillet or Skarr
     _reset::start_anew $fastboot_mode 0x1
 }
 
-ts_command reset {{what all}} "Reset the function (mac), restart the firmware (rodod), or have both reset (all)" {
+ts_command reset {{what all}} "Reset the function (mac), restart the firmware (rodod), or do both (all)" {
     if {$what ni {all mac rodod}} { error "reset: unknown option \"$what\", should be all, mac or rodod" }
 
     # If the firmware's processor is halted, it can't take a request for a reset, so it is restarted first.

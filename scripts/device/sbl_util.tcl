@@ -9,7 +9,9 @@ namespace eval _util_rom {
     variable sram 0x20000000 sram_size 0x400000 as_host_sees_it 0x80000000
 
     proc need_chip {} {
-        if {$::sys(NO_PCI) || ![PRIMATE_PRESENT]} { error "only a Tavik, Quillet or Skarrow2 on PCI boots so" }
+        if {$::sys(NO_PCI) || ![PRIMATE_PRESENT]} {
+            error "Refused: this works only with a Tavik, Quillet or Skarrow2 that is selected on PCI"
+        }
     }
 
     proc need_rom {} {
@@ -44,7 +46,7 @@ namespace eval _util_rom {
         ts_write $pointer 0
         restart $fast
         ::_reset::await_adapter [expr {[clock milliseconds] + $::_reset::start_ms}]
-        ts_await $progress $open $open "the boot ROM doesn't open the SRAM" 1000
+        ts_await $progress $open $open "the boot ROM doesn't give the host access to the SRAM" 1000
     }
 
     proc image_words {file} {
@@ -57,13 +59,14 @@ namespace eval _util_rom {
     }
 }
 
-ts_command is_fastboot_enabled {} "Answer 1 when the processors will start an image in the SRAM, else 0" _util_rom::is_fast
+ts_command is_fastboot_enabled {} \
+    "Return 1 if the processors start an image in the SRAM at their next reset, else 0" _util_rom::is_fast
 
-ts_command get_rpb {{cpu 0}} "Answer how far the boot ROM has come on a processor" {
+ts_command get_rpb {{cpu 0}} "Return the progress of the boot ROM on a processor" {
     _util_rom::progress_of $_util_rom::progress $cpu
 }
 
-ts_command print_rpb {} "Show how far the boot ROM has come on each processor, and its diagnostics" {
+ts_command print_rpb {} "Show the boot ROM's progress and diagnostics on each processor" {
     foreach cpu {0 1 2 3} {
         puts [format "processor %d: ROM 0x%08x, diagnostics 0x%02x" $cpu [get_rpb $cpu] \
             [_util_rom::progress_of $_util_rom::diagnostics $cpu]]
@@ -72,18 +75,21 @@ ts_command print_rpb {} "Show how far the boot ROM has come on each processor, a
 
 ts_command soft_reset {} "Reset the processors, and don't wait for their firmware" _util_rom::restart
 
-ts_command wait_for_primatefw_boot {} "Wait up to 24 s for the firmware to answer" {
+ts_command wait_for_primatefw_boot {} "Wait up to 24 s until the firmware responds" {
     _util_rom::need_chip ;# don't ask the adapter: after a reset it may not be on the PCI bus yet
     _reset::await_firmware
 }
 
-ts_command clear_fastboot_regs {} "Clear the pointer to the SRAM's image; the fast-boot mode lasts until the power goes" {
+ts_command clear_fastboot_regs {} \
+    "Clear the pointer to the SRAM's image; the fast-boot mode stays on until the power is switched off" {
     _util_rom::need_rom
     ts_write $_util_rom::pointer 0
-    if {[is_fastboot_enabled]} { error "the pointer is cleared, but fast boot stays on until the power goes" }
+    if {[is_fastboot_enabled]} {
+        error "the pointer is cleared, but fast boot stays on until the power is switched off"
+    }
 }
 
-ts_command clear_persist {} "Clear the words that outlast every reset but a power-on" {
+ts_command clear_persist {} "Clear the 32-bit words that only a power-on resets" {
     _util_rom::need_rom
     for {set word 0} {$word < $_util_rom::persistent_words} {incr word} {
         reg write [ts_element $_util_rom::persistent $word] 0
@@ -92,7 +98,7 @@ ts_command clear_persist {} "Clear the words that outlast every reset but a powe
 }
 
 ts_command fastboot_sram {file {address 0x20000000}} \
-    "Put an image into the SRAM, where the processors have it at ADDRESS, and start it" {
+    "Write an image to the SRAM and start it. The processors see it at ADDRESS" {
     namespace upvar ::_util_rom sram sram sram_size size as_host_sees_it host pointer pointer fast fast
     set words [_util_rom::image_words $file]
     set address [ts_number address $address]
@@ -107,7 +113,7 @@ ts_command fastboot_sram {file {address 0x20000000}} \
     foreach word $words { reg write $at $word; incr at 4 }
     set at $start
     foreach word $words {
-        if {[reg read $at] != $word} { error [format "the SRAM doesn't hold what was written to 0x%x" $at] }
+        if {[reg read $at] != $word} { error [format "the SRAM doesn't keep what was written to 0x%x" $at] }
         incr at 4
     }
     ts_write $pointer $address

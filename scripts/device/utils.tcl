@@ -1,4 +1,4 @@
-ts_command ping_rodod {} "Answer 0 when the processor that runs the firmware answers, else 1" {
+ts_command ping_rodod {} "Return 0 if the processor that runs the firmware responds, else 1" {
     # Without PCI, the tool can't send requests. If the processor is a RodOD, its state register shows whether it runs.
     # A Dazorez has no such register that the debug UART can read, so it is enough if the chip responds.
     if {$::sys(NO_PCI)} {
@@ -13,19 +13,21 @@ ts_command ping_rodod {} "Answer 0 when the processor that runs the firmware ans
 }
 
 ts_command disable_rodod {} "Halt the processor that runs the firmware" { rodod halt }
-ts_command enable_rodod {} "Let the processor that runs the firmware go on" { rodod run }
+ts_command enable_rodod {} "Let the halted processor that runs the firmware continue" { rodod run }
 
-ts_command is_vf {} "Answer 1 when a virtual function is selected, else 0" { string match *.* $::current(DEV) }
-ts_command pfnum {} "Answer the number of the selected physical function, or of the parent" { set ::current(PCI_FUNC) }
+ts_command is_vf {} "Return 1 if a virtual function is selected, else 0" { string match *.* $::current(DEV) }
+ts_command pfnum {} "Return the number of the selected physical function, or of the virtual function's parent" {
+    set ::current(PCI_FUNC)
+}
 
-ts_command vfnum {} "Answer N for the virtual function that was selected as DEVICE.N" {
-    if {![is_vf]} { error "the selected function is no virtual one" }
+ts_command vfnum {} "Return N if the virtual function DEVICE.N is selected" {
+    if {![is_vf]} { error "Refused: the selected function isn't a virtual function" }
     lindex [split $::current(DEV) .] 1
 }
 
-ts_command num_vfs {} "Answer how many virtual functions of the selected one are enabled" {
+ts_command num_vfs {} "Return how many virtual functions of the selected function are enabled" {
     llength [lsearch -all [device vf_list] $::current(DEV).*]
 }
-ts_command ascii2dec {text} "Answer the codes of a text's characters" {
+ts_command ascii2dec {text} "Return the codes of a text's characters" {
     lmap letter [split $text {}] { scan $letter %c }
 }

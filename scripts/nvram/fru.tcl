@@ -6,6 +6,6 @@ ts_command fru {operation args} "Lock or unlock the FRU EEPROM: `fru lock`, `fru
     if {$operation ni {update program validate} || [llength $args] < 2} {
         error {wrong # args: should be "fru lock|unlock" or "fru update|program|validate bin spec ?serial? ?mac?"}
     }
-    puts "fru $operation: the format of a spec file isn't known to this tool; nothing is written"
+    puts "fru $operation: nothing was written, because this tool can't read the format of spec files"
     return ERR_FRU_UNKNOWN_SPEC
 }

@@ -196,7 +196,7 @@ namespace eval nvmcfgT {
 
 ts_command dump_all_cfg {} "Show all options of `nvm cfg`" { puts [nvmcfgT::listing] }
 
-ts_command swap_ports_cfg {} "Let each pair of ports change places, in option 14; answers the new order" {
+ts_command swap_ports_cfg {} "Swap the ports of each pair in option 14, and return the new order" {
     set swapped {0 1  1 0  2 3  3 2  4 5  5 4} ;# the numbers of port_order, in pairs that replace each other
     set order [ts_choice "port order" [nvm cfg 14=] $swapped]
     dict get [nvmcfgT::choices 14] [nvm cfg 14=$order 14=]

@@ -14,7 +14,7 @@ namespace eval _prvsn {
 
     proc export_csr {slot path {overwrite {}}} {
         variable room
-        if {$overwrite ni {{} overwrite}} { error "bad word \"$overwrite\": must be overwrite" }
+        if {$overwrite ni {{} overwrite}} { error "bad argument \"$overwrite\": must be overwrite" }
         if {$overwrite eq {} && [file exists $path]} { error "$path exists" }
 
         ts_with_buffer address $room {
@@ -29,12 +29,12 @@ namespace eval _prvsn {
     # Runs the program TOOL as "TOOL CSR CERT ?prod?". It must write the file CERT, and return a non-zero exit status if
     # it can't.
     proc sign_cert {csr cert tool args} {
-        if {$args ni {{} prod}} { error "bad word \"$args\": must be prod" }
+        if {$args ni {{} prod}} { error "bad argument \"$args\": must be prod" }
         if {$tool eq "-"} { set tool $::_prvsn::default_tool }
 
         file delete -- $cert ;# the certificate of the last board
         run [file join [get_out_dir] sign.log] $tool $csr $cert {*}$args
-        if {![file isfile $cert]} { error "$tool has written no certificate" }
+        if {![file isfile $cert]} { error "$tool hasn't written a certificate" }
     }
 
     proc import_cert {slot path} {
@@ -55,7 +55,7 @@ namespace eval _prvsn {
 
     ts_suite provision_check {} "Fails a board without a certificate in slot 0." {
         if {![provision_state 0]} { error "slot 0 has no certificate" }
-        ts_skip "slot 0 has a certificate, but how the firmware proves it isn't known"
+        ts_skip "slot 0 has a certificate, but this tool can't check it"
     }
 
     proc get_out_dir {} { return $::sys(DIAG_ROOT) }
@@ -69,5 +69,5 @@ ts_command sign_cert {csr cert tool {prod {}}} "Have a tool (-: the usual one) s
     _prvsn::sign_cert $csr $cert $tool {*}$prod
 }
 
-ts_command import_cert {slot file} "Give a slot its certificate" { _prvsn::import_cert $slot $file }
-ts_command provision_state {slot} "Answer 1 when a slot has a certificate, else 0" { _prvsn::provision_state $slot }
+ts_command import_cert {slot file} "Store a certificate in a slot" { _prvsn::import_cert $slot $file }
+ts_command provision_state {slot} "Return 1 if a slot has a certificate, else 0" { _prvsn::provision_state $slot }

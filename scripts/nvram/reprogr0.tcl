@@ -8,11 +8,11 @@ namespace eval _reprog {
 
 Usage: tdwxbwr -listdev
        tdwxbwr -dev N [-set_pkg FILE] [-keep_mac | -set_mac ADDRESS] [-keep_vpd | -set_vpd FILE]
-  -keep_mac  every function of the adapter keeps its addresses; without it they are the package's
-  -set_mac   the first function gets ADDRESS, the others those behind it
-  -keep_vpd  the VPD keeps its fields, but for the firmware's version; without it they are the package's
-  -set_vpd   the VPD is made from a text file, as by "nvm upgrade -vpd"
-Answers 0, or the code of what failed.
+  -keep_mac  every function of the adapter keeps its addresses. Without this option, the package's addresses are used
+  -set_mac   the first function gets ADDRESS, and the others get the addresses after it
+  -keep_vpd  the VPD keeps its fields, except the firmware's version. Without this option, the package's VPD is used
+  -set_vpd   the VPD is made from a text file, as with "nvm upgrade -vpd"
+Returns 0, or an error code.
 }
     variable takes_value {-listdev 0 -dev 1 -set_pkg 1 -keep_mac 0 -set_mac 1 -keep_vpd 0 -set_vpd 1}
     variable codes {
@@ -32,7 +32,7 @@ Answers 0, or the code of what failed.
         set asked {}
         while {$words ne {}} {
             set words [lassign $words word]
-            if {![dict exists $takes_value $word] || [dict exists $asked $word]} { stop words "bad word \"$word\"" }
+            if {![dict exists $takes_value $word] || [dict exists $asked $word]} { stop words "bad argument \"$word\"" }
             set value {}
             if {[dict get $takes_value $word]} {
                 if {$words eq {}} { stop words "$word needs a value" }
@@ -46,9 +46,13 @@ Answers 0, or the code of what failed.
     proc check_words {asked} {
         set words [dict keys $asked]
         if {"-listdev" in $words} { stop words "-listdev stands alone" }
-        if {"-keep_mac" in $words && "-set_mac" in $words} { stop two_macs "addresses are either kept or set" }
-        if {"-keep_vpd" in $words && "-set_vpd" in $words} { stop words "the VPD is either kept or set" }
-        if {![llength [dict filter $asked key -set_*]]} { stop words "there is nothing to set" }
+        if {"-keep_mac" in $words && "-set_mac" in $words} {
+            stop two_macs "Refused: give -keep_mac or -set_mac, not both"
+        }
+        if {"-keep_vpd" in $words && "-set_vpd" in $words} {
+            stop words "Refused: give -keep_vpd or -set_vpd, not both"
+        }
+        if {![llength [dict filter $asked key -set_*]]} { stop words "Refused: no option says what to set" }
         if {"-dev" ni $words} { stop one_device "-dev must name the adapter" }
         foreach {word what} {-set_pkg package -set_vpd vpd} {
             if {$word in $words && ![file isfile [dict get $asked $word]]} {
@@ -85,8 +89,10 @@ Answers 0, or the code of what failed.
 
     proc count_addresses {functions first} {
         regexp {(.{6})(.{6})} [remove_colons [insert_colons $first]] - maker station
-        if {![is_station $maker$station]} { error "$first is no station's address" }
-        if {"0x$station" + [llength $functions] > 0x1000000} { error "too few addresses lie behind $first" }
+        if {![is_station $maker$station]} { error "Refused: $first isn't the MAC address of a single station" }
+        if {"0x$station" + [llength $functions] > 0x1000000} {
+            error "Refused: there are too few addresses after $first"
+        }
 
         set station [expr {"0x$station" - 1}]
         concat {*}[lmap function $functions {

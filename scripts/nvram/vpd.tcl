@@ -27,7 +27,7 @@ namespace eval _vpd {
     }
 }
 
-ts_command vpd_read {offset} "Read a word of the VPD through the PCI capability" {
+ts_command vpd_read {offset} "Read a 32-bit word of the VPD through the PCI capability" {
     if {[ts_number offset $offset 0x7ffc] % 4} { error "bad offset \"$offset\": should be a multiple of 4" }
     set at [find_cap_offset $_vpd::capability]
     if {$at == 0} { error "the function has no VPD capability" }
@@ -36,10 +36,10 @@ ts_command vpd_read {offset} "Read a word of the VPD through the PCI capability"
         if {[pcicfg read [expr {$at + 2}] 2] & $_vpd::ready} { return [pcicfg read [expr {$at + 4}] 4] }
         delay_msec 1
     }
-    error "the function doesn't deliver its VPD"
+    error "the function doesn't return its VPD"
 }
 
-ts_command vpd_show {} "Show the VPD that the PCI capability delivers" {
+ts_command vpd_show {} "Show the VPD, read through the PCI capability" {
     for {set at 0} {1} {incr at $length} {
         binary scan [_vpd::bytes $at 3] "cu su" tag length
         incr at 3

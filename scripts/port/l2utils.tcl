@@ -18,8 +18,8 @@ namespace eval _l2utils {
     # For a suite: loads a driver, runs SCRIPT, and unloads the driver. If HWRM is `on`, the port is brought up through
     # the firmware; otherwise the tool does it itself.
     proc with_driver {hwrm medium script} {
-        if {[IS_QJ] && !$hwrm} { ts_skip "without its firmware this chip carries no frames" }
-        if {[is_vf] && $hwrm} { ts_skip "the firmware brings up no virtual function" }
+        if {[IS_QJ] && !$hwrm} { ts_skip "this chip sends frames only through the firmware (lmdev hwrm on)" }
+        if {[is_vf] && $hwrm} { ts_skip "the firmware can't start virtual functions: use \"lmdev hwrm off\"" }
         need_idle_driver
         if {[ts_arg_exists -link_speed]} { lmdev set_speed [ts_arg_value -link_speed] }
         set hwrm_before [lmdev hwrm]
@@ -125,29 +125,30 @@ ts_command chip_unload {} "Unload the driver, if it is loaded" {
     if {$::current(DRV_STATE) ni {SETUP UNLOADED}} { driver unload }
 }
 
-ts_command load_drv {{medium {}}} "Load the driver anew, with a medium of `lmdev set_medium` if one is given" {
+ts_command load_drv {{medium {}}} "Reload the driver. If a medium of `lmdev set_medium` is given, use it" {
     chip_unload
     if {$medium ne {}} { lmdev set_medium $medium }
     try { driver load } on error {reason options} {
         lmdev set_medium HW_DEFAULT ;# otherwise a loopback would stay set, because no unload follows
-        return -options $options [string trimright "the driver doesn't load: $reason" {: }]
+        return -options $options [string trimright "the driver can't be loaded: $reason" {: }]
     }
 }
 
-ts_command set_host_lb {} "Load the driver if need be, and let it turn back each frame that arrives" {
+ts_command set_host_lb {} "Load the driver if it isn't loaded, and let it send back each frame that it receives" {
     chip_load
     _l2utils::host_loopback 1
 }
-ts_command remove_host_lb {} "Let the driver keep the frames that arrive, and send" { _l2utils::host_loopback 0 }
+ts_command remove_host_lb {} \
+    "Let the driver keep the received frames instead of sending them back" { _l2utils::host_loopback 0 }
 
-ts_command is_linkup {} "Answer 1 when the port has a link, else 0" { expr {[lindex [driver link_state] end] eq "UP"} }
-ts_command is_linkdown {} "Answer 1 when the port has no link, else 0" { expr {![is_linkup]} }
+ts_command is_linkup {} "Return 1 if the port has a link, else 0" { expr {[lindex [driver link_state] end] eq "UP"} }
+ts_command is_linkdown {} "Return 1 if the port has no link, else 0" { expr {![is_linkup]} }
 
-ts_command gen_pkt {args} "Answer the packets of a spec with these attributes and values" {
+ts_command gen_pkt {args} "Return the packets of a spec with these attributes and values" {
     l2pkt gen [_l2utils::spec $args]
 }
 
-ts_command gen_raw_pkt {bytes} "Answer a packet that holds this list of bytes, padded to 60" {
+ts_command gen_raw_pkt {bytes} "Return a packet that contains this list of bytes, padded to 60 bytes" {
     while {[llength $bytes] < 60} { lappend bytes 0 }
     set packet [lindex [gen_pkt maxPktLen [expr {[llength $bytes] + 4}]] 0] ;# the length in a spec includes the CRC
     set at -1
@@ -157,11 +158,11 @@ ts_command gen_raw_pkt {bytes} "Answer a packet that holds this list of bytes, p
 
 ts_command l2pkt_split {packets args} "Cut packets into pieces, as `l2pkt split` does" { l2pkt split $packets {*}$args }
 
-ts_command l2pkt_compare {first second} "Answer 0 when two packets hold the same bytes, else 1" {
+ts_command l2pkt_compare {first second} "Return 0 if two packets contain the same bytes, else 1" {
     expr {[_l2utils::bytes_of $first] ne [_l2utils::bytes_of $second]}
 }
 
-ts_command compare_pkts {firsts seconds} "Answer in how many places two lists of packets differ" {
+ts_command compare_pkts {firsts seconds} "Return in how many places two lists of packets differ" {
     set differing 0
     foreach first $firsts second $seconds {
         if {[incr place] > min([llength $firsts], [llength $seconds]) || [l2pkt_compare $first $second]} {
@@ -171,18 +172,19 @@ ts_command compare_pkts {firsts seconds} "Answer in how many places two lists of
     return $differing
 }
 
-ts_command l2pkt_rxflush {} "Drop the frames that have arrived, and answer their number" {
+ts_command l2pkt_rxflush {} "Discard the received frames, and return their number" {
     driver poll
     llength [l2pkt receive $_l2utils::all]
 }
 
-ts_command l2pkt_rxflush_all {} "Drop the frames of all functions that have a driver, and answer their number" {
+ts_command l2pkt_rxflush_all {} \
+    "Discard the received frames of all functions that have a driver, and return their number" {
     set count 0
     ts_on_each_device { if {$::current(DRV_STATE) eq "RUNNING"} { incr count [l2pkt_rxflush] } }
     return $count
 }
 
-ts_command l2pkt_loop {packets} "Send packets, and answer those that come back" {
+ts_command l2pkt_loop {packets} "Send packets, and return those that are received" {
     _l2utils::need_running_driver
     l2pkt_rxflush
     l2pkt send $packets
@@ -191,7 +193,7 @@ ts_command l2pkt_loop {packets} "Send packets, and answer those that come back" 
 
 # These suites use the driver that is loaded. If a cable connects two ports, tx_test can run on one and rx_test on the
 # other.
-ts_suite tx_test {-- {ATTRIBUTE VALUE ...}} "Sends the frames of a spec; the adapter must give their room back." {
+ts_suite tx_test {-- {ATTRIBUTE VALUE ...}} "Sends the frames of a spec. The adapter must complete all of them." {
     _l2utils::need_running_driver
     driver poll
     set room [driver txavail $::current(TX_RING_ID)]
@@ -211,16 +213,17 @@ Among others' frames it knows them by their addresses, so one must be no broadca
     _l2utils::check_frames {} [_l2utils::spec [ts_words]] $frames [llength $wanted]
 }
 
-ts_suite raw_test {-- {BYTE ...}} "Sends a frame of these bytes, which must come back as it is." {
-    if {[ts_words] eq {}} { ts_skip "there are no bytes to send" }
+ts_suite raw_test {-- {BYTE ...}} "Sends a frame of these bytes. It must be received unchanged." {
+    if {[ts_words] eq {}} { ts_skip "no bytes to send were given" }
     _l2utils::need_running_driver
     set sent [list [gen_raw_pkt [ts_words]]]
-    ts_check {[compare_pkts $sent [_l2utils::loop $sent]] == 0} "the frame doesn't come back as it was sent"
+    ts_check {[compare_pkts $sent [_l2utils::loop $sent]] == 0} "the frame isn't received as it was sent"
 }
 
 # A test of all ports at once. The ports are connected by cables, or have loopback plugs. The source address of a frame
 # shows which port has sent it.
-ts_command mpstress_prep {} "Load the drivers of all ports by the firmware (lmdev hwrm on), and wait for their links" {
+ts_command mpstress_prep {} \
+    "Load the drivers of all ports through the firmware (lmdev hwrm on), and wait for their links" {
     lmdev hwrm on
     ts_on_each_device { load_drv HW_DEFAULT }
     set last_ms [expr {[clock milliseconds] + 12000}]
@@ -246,7 +249,7 @@ namespace eval _l2utils {
 }
 
 ts_suite l2pkt_mpstress {-count FRAMES} \
-    "Sends so many frames, by default 1000, from each port at once, after mpstress_prep. Each port must get one's frames." {
+    "Sends frames (default: 1000) from all ports at once. Each must receive one port's. Run mpstress_prep first." {
     set longest_run 64
     set left [ts_number count [ts_arg_value -count 1000] 10000000]
     ts_on_each_device {
@@ -320,13 +323,13 @@ namespace eval _l2utils {
     }
 }
 
-ts_command blast_rate {} "Answer how many frames of 64 bytes come back in a second" {
+ts_command blast_rate {} "Return how many frames of 64 bytes are looped back in a second" {
     expr {round([_l2utils::received_per_second [_l2utils::burst eval 64] 2])}
 }
 
-ts_command insert_colons {address} "Answer a MAC address with colons" {
+ts_command insert_colons {address} "Return a MAC address with colons" {
     if {![regexp {^[[:xdigit:]]{2}(:?[[:xdigit:]]{2}){5}$} $address]} { error "bad address \"$address\"" }
     join [regexp -all -inline {..} [remove_colons $address]] :
 }
 
-ts_command remove_colons {address} "Answer a MAC address without colons" { string map {: {}} $address }
+ts_command remove_colons {address} "Return a MAC address without colons" { string map {: {}} $address }

@@ -26,11 +26,12 @@ namespace eval _led {
     }
 }
 
-ts_command disp_led {{port {}}} "Answer what drives a port's traffic LED: auto, off, on or blink" {
+ts_command disp_led {{port {}}} "Return what controls a port's traffic LED: auto, off, on or blink" {
     _led::state [expr {$port eq {} ? $::current(PORT_ID) : $port}]
 }
 
-ts_command led_override {port state} "Set a port's traffic LED off, on or to blink; auto gives it back to the link" {
+ts_command led_override {port state} \
+    "Set a port's traffic LED to off, on or blink. With auto, the link controls it again" {
     set bits [ts_choice state $state $_led::states]
     set control [_led::register $port control]
     ts_write $control [expr {[reg read $control] & ~$_led::mask | $bits}]

@@ -14,7 +14,7 @@ namespace eval _access_phy {
                         [ts_number "register or device" $part 31] << 16 | [ts_number value $data 0xffff]}]
         reg write $::IPC(nw_serdes_mdio_mode) $clause
         reg write $mii_command [expr {$running | $word}]
-        ts_await $mii_command $running 0 "the MII cycle doesn't end"
+        ts_await $mii_command $running 0 "the access to the PHY's registers doesn't end"
         # The register has the result only after the cycle has ended.
         format 0x%04x [expr {[reg read $mii_command] & 0xffff}]
     }
@@ -32,7 +32,9 @@ namespace eval _access_phy {
 
     proc check_words {operation value} {
         ts_choice operation $operation {read {} write {}}
-        if {($operation eq "write") != ($value ne {})} { error "a write takes a value, and a read none" }
+        if {($operation eq "write") != ($value ne {})} {
+            error "Refused: a write needs a value, and a read must have none"
+        }
     }
 }
 
@@ -44,7 +46,8 @@ ts_command phy {read|write lane device.register {value {}}} "Access the SerDes: 
     if {$value eq {}} { _serdes::get $device $lane $register } else { _serdes::put $device $lane $register $value }
 }
 
-ts_command extphy {read|write address register {value {}}} "Access an external PHY; DEVICE.REGISTER is of clause 45" {
+ts_command extphy {read|write address register {value {}}} \
+    "Access an external PHY; DEVICE.REGISTER stands for a register of clause 45" {
     _access_phy::check_words ${read|write} $value
     if {$value eq {}} { return [_access_phy::external read $address $register] }
     _access_phy::external write $address $register $value

@@ -12,7 +12,7 @@ namespace eval _serdes {
         lassign {2 0x20000 0x200 2} request granted release done
         reg write $control $request
         try {
-            ts_await $control $granted $granted "the port macro isn't granted"
+            ts_await $control $granted $granted "the tool doesn't get access to the port macro"
             reg write $command $kind
             reg write $address $place
             foreach word $words { reg write $data_in $word }
@@ -28,7 +28,7 @@ namespace eval _serdes {
     proc over_mdio {target args} { transact 0x1001 0 [list $target {*}$args] 4 }
 
     proc target {device lane register} {
-        if {[IS_TQ] || [IS_KQ2]} { error "the way to this chip's SerDes isn't known" }
+        if {[IS_TQ] || [IS_KQ2]} { error "this tool can't access the SerDes of this chip" }
         expr {$device << 27 | $::_serdes::core << 19 | [ts_number lane $lane 3] << 16 |
               [ts_number register $register 0xffff]}
     }

@@ -25,13 +25,15 @@ namespace eval _cam_search {
         set ones [lrepeat [dict get $tcam data_words] 0xffffffff]
         ::_camtest::with_entry $tcam 0 {
             ::_camtest::write_entry $tcam 0 $ones $ones
-            ts_check {[search $tcam $ones] == $hit_at_first} "the key of the first entry isn't found there"
-            ts_check {[search $tcam [lreplace $ones 0 0 0xfffffffe]] != $hit_at_first} "another key is found there too"
+            ts_check {[search $tcam $ones] == $hit_at_first} "the search doesn't find the key of the first entry"
+            ts_check {[search $tcam [lreplace $ones 0 0 0xfffffffe]] != $hit_at_first} \
+                "the search also finds a key that isn't in the entry"
         }
     }
 
-    ts_suite cam_search {-case RANGE} "Has the classifier's TCAMs search for a key that is there, and for another." {
-        if {![IS_TQ] && ![IS_QJ]} { ts_skip "how this chip's TCAMs search isn't known" }
+    ts_suite cam_search {-case RANGE} \
+        "Checks that the classifier's TCAMs find a key that they contain, and don't find another." {
+        if {![IS_TQ] && ![IS_QJ]} { ts_skip "this tool can't search the TCAMs of this chip" }
         ::_l2utils::need_idle_driver
         foreach tcam [::_camtest::tcams] { ts_case [incr number] [dict get $tcam title] { check_search $tcam } }
     }

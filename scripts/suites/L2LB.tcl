@@ -73,7 +73,7 @@ namespace eval _l2test {
 
     proc numbered_test {loop} {
         if {![::_ts::is_among 3 [ts_arg_value -case 3]] || ![::_ts::is_among 1 [ts_arg_value -subcase 1]]} {
-            ts_skip "there is only case 3, subcase 1"
+            ts_skip "only case 3, subcase 1 exists"
         }
         check_traffic $loop
     }
@@ -94,7 +94,7 @@ namespace eval _l2test {
 
     # Runs SCRIPT while the drivers of all functions except OWN send back each frame that they receive.
     proc with_others_returning {own script} {
-        if {$::current(TOTAL_DEV) < 2} { ts_skip "there is no other port" }
+        if {$::current(TOTAL_DEV) < 2} { ts_skip "this test needs a second port" }
         ts_on_each_device ::_l2utils::need_idle_driver
         lassign [list [lmdev hwrm] [driver bgpoll]] hwrm_before polled_before
         try {
@@ -110,27 +110,28 @@ namespace eval _l2test {
     }
 
     ts_suite hostlb_test {-link_speed SPEED} \
-        "Sends frames over a cable to another port, whose driver turns them back, and checks each." {
+        "Sends frames over a cable to another port, whose driver sends them back, and checks each." {
         set own $::current(DEV)
         with_others_returning $own {
             ::_l2utils::with_driver on HW_DEFAULT {
                 if {![await_loop] || ![check_each $::_l2test::runs]} return
                 on_others $own remove_host_lb
-                ts_check {[::_l2utils::loop [gen_pkt]] eq {}} "frames come back without the other port: a plug or a loop does it"
+                ts_check {[::_l2utils::loop [gen_pkt]] eq {}} \
+                    "frames come back even without the other port: remove the loopback plug, or turn off the loop"
             }
         }
     }
 
     ts_suite l2lb {-lb mac|phy|plug -count FRAMES -link_speed SPEED} \
-        "Loops so many frames, by default 1000 at the MAC, and checks each." {
+        "Loops frames, by default 1000 at the MAC, and checks each." {
         set loop [ts_arg_value -lb mac]
         ts_choice loopback $loop $::_l2test::media
         set runs [counted_runs [ts_number count [ts_arg_value -count 1000] 10000000]]
-        if {$runs eq {}} { ts_skip "there are no frames to send" }
+        if {$runs eq {}} { ts_skip "the number of frames must be at least 1" }
         check_runs $loop $runs
     }
 }
 
-ts_command lb_test_help {} "Show the words of the loopback tests" {
+ts_command lb_test_help {} "Show the arguments of the loopback tests" {
     foreach name {maclb_test phylb_test extlb_test extlb hostlb_test l2lb lb} { puts -nonewline [help $name] }
 }

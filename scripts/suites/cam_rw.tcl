@@ -32,7 +32,7 @@ namespace eval _camtest {
             KQ_*    { lassign {skarrow 0x1000000} chip transmit }
             TQ_*    { lassign {tavik -0x1000000} chip transmit }
             QJ_*    { lassign {quillet -0x1000000} chip transmit }
-            default { ts_skip "the TCAMs of this chip aren't known" }
+            default { ts_skip "this tool can't access the TCAMs of this chip" }
         }
         set tcams {}
         foreach {engine distance rows} [list \

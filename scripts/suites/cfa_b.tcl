@@ -21,15 +21,17 @@ namespace eval _cfa_ar {
     ts_suite cfa_lk $options "Exact and wildcard keys lead frames to their records (cases 1 to 8)." {
         looped {{set_act_rec rx} {set_act_rec tx}} lookup_cases
     }
-    ts_suite cfa_eem $options "So do exact keys in host memory (cases 1 and 2)." { with_host_tables host_key_cases }
+    ts_suite cfa_eem $options \
+        "Exact keys in host memory lead frames to their records (cases 1 and 2)." { with_host_tables host_key_cases }
     ts_suite cfa_mcr $options "A received frame is copied to each member of a group (cases 1 to 3)." {
         looped {{set_act_rec rx} {set_act_rec tx}} { group_cases rx }
     }
-    ts_suite cfa_mcr_tx $options "So is one that is sent (cases 1 to 3)." {
+    ts_suite cfa_mcr_tx $options "A sent frame is copied to each member of a group (cases 1 to 3)." {
         looped {{set_act_rec rx} {set_act_rec tx}} { group_cases tx }
     }
-    ts_suite cfa_counter $options "A record counts its frames, and the host learns it (cases 1 and 2)." {
-        if {[IS_TQ]} { ts_skip "the driver has no ring for this chip's counts" }
+    ts_suite cfa_counter $options \
+        "A record counts its frames, and the chip reports the count to the host (cases 1 and 2)." {
+        if {[IS_TQ]} { ts_skip "the driver has no ring for the counts of this chip" }
         looped {{set_act_rec rx} {set_act_rec tx}} counter_cases
     }
     ts_suite cfa_aging $options "A record that a frame has used is marked (cases 1 to 8)." {

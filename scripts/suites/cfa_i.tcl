@@ -10,7 +10,7 @@ namespace eval _cfa_ar {
     # firmware would use the engines itself.
     proc looped {features script} {
         if {[ts_arg_value -lb XMAC] ne "XMAC"} { error "bad loopback \"[ts_arg_value -lb]\": must be XMAC" }
-        if {$::current(FUNC) != 0} { ts_skip "the engines are tested through a board's first function" }
+        if {$::current(FUNC) != 0} { ts_skip "select the board's first function, because only it can test the engines" }
 
         ::_l2utils::need_idle_driver
         try {
@@ -19,7 +19,7 @@ namespace eval _cfa_ar {
                 # The firmware may have left the MAC's loopback on after an earlier test. Then this check can't see
                 # whether the tool can switch it on.
                 set mac_looped 4
-                if {!([lindex [xlmac read 0] 1] & $mac_looped)} { error "the port's MAC doesn't take the loop" }
+                if {!([lindex [xlmac read 0] 1] & $mac_looped)} { error "the port's MAC can't be set to loopback" }
                 eval $script
             }
         } finally {

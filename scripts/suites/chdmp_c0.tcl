@@ -57,7 +57,7 @@ namespace eval _chdmp_chk {
         }
     }
 
-    ts_suite chdmp_chk {} "Fails when the firmware, its SRT or another processor has left the record of a crash." {
+    ts_suite chdmp_chk {} "Fails if the firmware, its SRT or another processor has recorded a crash." {
         namespace upvar ::_chdmp_chk record record flags flags dual_image dual_image
         set header [lindex [header] 1]
         check_record "the firmware" [reg read [expr {$header + $record}]]
@@ -65,7 +65,9 @@ namespace eval _chdmp_chk {
 
         if {$::sys(NO_PCI)} return
         if {[RODOD_PRESENT]} {
-            try check_processors trap {TS SILENT} {} { ts_skip "the firmware doesn't answer when its memory is to be read" }
+            try check_processors trap {TS SILENT} {} {
+                ts_skip "the check of the other processors, because the firmware doesn't let the tool read its memory"
+            }
         } elseif {[reg read [expr {$header + $flags}]] & $dual_image} {
             check_record "the SRT" [ts_firmware_words [expr {[srt_header] + $record}] 1]
         }

@@ -7,7 +7,7 @@ namespace eval _cpu {
             rodod/hdma  { return [check_host_dma] }
             rodod/nvram { return [::_nvm::check_pattern] }
         }
-        if {[PRIMATE_PRESENT]} { ts_skip "this chip has a Dazorez in the place of the processors that are tested so" }
+        if {[PRIMATE_PRESENT]} { ts_skip "this chip doesn't have the processors that this test is for" }
 
         need_unit $processor $block
         switch -glob -- $processor/$block {
@@ -19,16 +19,18 @@ namespace eval _cpu {
             rodod/*space    { check_space [string range $block 0 end-5] }
             kong/hdma - kong/ptudma - bono/hdma - bono/ptudma { check_dma $processor }
 
-            */event - */ipc { ts_skip "it would interrupt the running firmware, and what that does then isn't known" }
-            */tmpcam        { ts_skip "\"memtest -b TMP\" tests this memory" }
-            */udma          { ts_skip "this DMA engine runs a program from the memory in which the firmware lives" }
-            */shmem         { ts_skip "the running firmware's mailboxes lie in this memory" }
-            */idle          { ts_skip "which state is a good one isn't known while the firmware runs" }
-            rodod/stat      { ts_skip "host and processor read the same counter: a stuck one would pass" }
-            ape/rmu - ape/smb - ape/i2c { ts_skip "it takes something outside the board that answers" }
-            */eth - */*space - */grcreg - kong/kong2ape { ts_skip "it takes a test firmware on this processor" }
+            */event - */ipc { ts_skip "this test would interrupt the running firmware" }
+            */tmpcam        { ts_skip "use \"memtest -b TMP\", which tests this memory" }
+            */udma          { ts_skip "this test would overwrite the firmware's memory" }
+            */shmem         { ts_skip "the running firmware uses this memory for its mailboxes" }
+            */idle          { ts_skip "while the firmware runs, this tool can't tell a good state from a bad one" }
+            rodod/stat      {
+                ts_skip "this test can't find a fault, because the host and the processor read the same counter"
+            }
+            ape/rmu - ape/smb - ape/i2c { ts_skip "this test needs a device outside the board that responds" }
+            */eth - */*space - */grcreg - kong/kong2ape { ts_skip "this test needs a test firmware on the processor" }
             */centcomm - */commchnl - */cfa - */rate - */db_ring - */cag - */tau - */cdu - */pme {
-                ts_skip "how this block takes its commands isn't known"
+                ts_skip "this tool can't send commands to this block"
             }
             default { error "the processor $processor has no block \"$block\"" }
         }
@@ -44,7 +46,7 @@ namespace eval _cpu {
         upvar #0 [registers_of $processor] registers
         set held [reg read $registers(ctrl_soft_reset)]
         if {$held == 0xffffffff} ts_need_adapter
-        if {$held & [dict get $resets $block]} { ts_skip "the board holds this part of the processor in reset" }
+        if {$held & [dict get $resets $block]} { ts_skip "the board keeps this part of the processor in reset" }
     }
 }
 
@@ -237,7 +239,7 @@ namespace eval _cpu {
         if {$host_id eq {}} {
             if {[llength [lsort -unique [words_by_host $host $words]]] == 1} {
                 ts_need_adapter
-                ts_skip "this processor runs no firmware: its memory is empty"
+                ts_skip "this processor runs no firmware, because its memory is empty"
             }
         } else {
             foreach {who word} [list host [reg read $host_id] RodOD [ts_firmware_words $rodod_id 1]] {
@@ -257,7 +259,7 @@ namespace eval _cpu {
     # Checks that the RodOD sees the requests of the host. The request that reads the request window must itself be in
     # this window.
     proc check_channel {} {
-        if {[is_vf]} { ts_skip "where the RodOD has a virtual function's window isn't known" }
+        if {[is_vf]} { ts_skip "this test works only with a physical function" }
         set type 0xff10
         set window [expr {0x60200000 + 0x100 * $::current(FUNC)}]
         lassign [ts_firmware_words $window 2] request sequence
@@ -271,7 +273,9 @@ namespace eval _cpu {
     proc check_dma {processor} {
         variable spaces
         variable words
-        if {[string match NJ_* $::current(CHIP_CFG)]} { ts_skip "this chip's older DMA engine isn't known well enough" }
+        if {[string match NJ_* $::current(CHIP_CFG)]} {
+            ts_skip "this tool can't test the older DMA engine of this chip"
+        }
         lassign [dict get $spaces $processor] host rodod
         # The list has the address for the processor itself, for the RodOD and for the host.
         ::_primate_hdma::check_copy $processor $host $words [list 0 $rodod $host]
@@ -287,7 +291,7 @@ namespace eval _cpu {
                     -timeout 2000 -repeat_count 1 -subtype 2 -data_len 8
             }
         } trap {TS REFUSED 65535} {} {
-            ts_skip "the firmware has no such test"
+            ts_skip "the firmware doesn't have this test"
         }
         error "the firmware doesn't copy the host's memory"
     }

@@ -9,7 +9,7 @@ namespace eval _grc {
     proc register_of_window_0 {page} {
         reg read $page
         foreach base {0x400 0x3fc} { if {[bar 0 read [expr {$base + 4}] 4] == $page} { return $base } }
-        error "window 1 doesn't keep its page"
+        error "window 1 doesn't keep its address"
     }
 
     # Runs SCRIPT while all windows show the page of ADDRESS. Then restores the windows, and COUNT words from ADDRESS
@@ -69,7 +69,7 @@ namespace eval _grc {
         variable windows
         variable memory
         if {![regexp {^(NJB|KQ)_} $::current(CHIP_CFG)]} {
-            ts_skip "no page of this chip is known that a test may write"
+            ts_skip "this tool knows no memory of this chip that a test may overwrite"
         }
         foreach writer $windows { lappend pairs $writer [expr {$writer % [llength $windows] + 1}] }
         check_pairs $memory 1024 32 $pairs

@@ -99,7 +99,7 @@ namespace eval _primate_hdma {
     # right one for the engine; one of them must work. Words that change meanwhile are left out.
     proc check_copy {engine address count sources} {
         variable least_contents
-        if {[is_vf]} { ts_skip "this test knows only a physical function's memory" }
+        if {[is_vf]} { ts_skip "this test works only with a physical function" }
         set least_wrong $count
         set before [words_at $address $count]
         foreach source $sources {

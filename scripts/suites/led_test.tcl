@@ -32,7 +32,7 @@ namespace eval _led_test {
         puts -nonewline "\n$question (y/n) "
         flush stdout
         while {[set answer [string tolower [key $patience]]] ni {y n}} {
-            if {$answer eq {}} { ts_give_up $no_answer "the operator doesn't answer" }
+            if {$answer eq {}} { ts_give_up $no_answer "the operator hasn't answered" }
         }
         puts -nonewline "$answer "
         expr {$answer eq "y"}

@@ -18,7 +18,7 @@ namespace eval _lldp_chk {
     ts_suite lldp_chk {-debug {}} "Checks that the NVRAM's LLDP parameters aren't blank." {
         set parameters 55 ;# the item's type
         if {[catch { test_hwrm_nvm_find_dir_entry -quiet -dir_type $parameters } item]} {
-            error "no LLDP parameters are found: $item"
+            error "the NVRAM has no LLDP parameters: $item"
         }
         ts_check {![regexp {^(\0*|\xff*)$} [read_item $item]]} "the LLDP parameters are blank"
     }

@@ -4,7 +4,7 @@ namespace eval _nvm {
     proc check_pattern {} {
         ts_need_pci
         set answer [nvram_test_hwrm]
-        if {$answer == -1} { ts_skip "the page that the test would write isn't free, or can't be known to be" }
+        if {$answer == -1} { ts_skip "the NVRAM has no page that is certainly free" }
         ts_check {$answer == 0} "the NVRAM doesn't keep the pattern"
     }
 

@@ -6,22 +6,26 @@ namespace eval _omdmi {
     # Returns the 256 bytes of the copy. For a QSFP module, the page with its ids comes first.
     proc read_ids {} {
         ts_need_adapter
-        try find_ids trap {TS SILENT} {} { ts_skip "the firmware doesn't answer, and only it can reach a module" }
+        try find_ids trap {TS SILENT} {} {
+            ts_skip "the firmware doesn't answer, and only the firmware can access a module"
+        }
     }
 
     # The firmware's records are described in src/formats/firmware/management.h.
     proc find_ids {} {
         lassign {156 0x13572468 32 2 32 0x10} management signature port_data ports module detected
-        if {$::current(PORT_ID) >= $ports} { ts_skip "the firmware tells only of the first $ports ports' modules" }
+        if {$::current(PORT_ID) >= $ports} { ts_skip "the firmware reports only the modules of the first $ports ports" }
         try { lassign [::_chdmp_chk::header] header - origin } on error {reason} { ts_skip $reason }
         set record [pointer_at [expr {$header + $management}] $origin]
-        if {$record == 0 || [ts_firmware_words $record 1] != $signature} { ts_skip "the firmware tells of no modules" }
+        if {$record == 0 || [ts_firmware_words $record 1] != $signature} {
+            ts_skip "the firmware doesn't report modules"
+        }
 
         set port [pointer_at [ts_element [expr {$record + $port_data}] $::current(PORT_ID)] $origin]
-        if {$port == 0} { ts_skip "the firmware tells of no module of this port" }
+        if {$port == 0} { ts_skip "the firmware doesn't report this port's module" }
         set words [lassign [ts_firmware_words [expr {$port + $module}] 66] kind status]
-        if {!($status & $detected)} { ts_skip "the firmware has found no module" }
-        if {$kind >> 24 != 0} { ts_skip "a module of the newer kind (CMIS) has no such checksums" }
+        if {!($status & $detected)} { ts_skip "the firmware finds no module in this port" }
+        if {$kind >> 24 != 0} { ts_skip "a module with CMIS doesn't have these checksums" }
         binary scan [binary format i* $words] cu* bytes
         return $bytes
     }

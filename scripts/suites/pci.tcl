@@ -18,8 +18,10 @@ namespace eval _pci {
     ts_suite pcitest {-g3 {} -g4 {} -mh {} -case RANGE} \
         "Checks the configuration space, and with -g3 or -g4 that the link has at least this generation." {
         ts_need_pci
-        if {[is_vf]} { ts_skip "a virtual function's BARs and capabilities are its parent's" }
-        if {[ts_arg_exists -mh]} { ts_skip "the other hosts of a board can't be reached from this one" }
+        if {[is_vf]} {
+            ts_skip "select the physical function, because a virtual function shares its BARs and capabilities"
+        }
+        if {[ts_arg_exists -mh]} { ts_skip "the board's other hosts can't be accessed from this host" }
         set ids [pcicfg read 0]
         if {![ts_check {$ids == ($::current(DID) << 16 | $::current(VID))} "the function's ids read $ids"]} return
 

@@ -11,7 +11,8 @@ namespace eval _xtal {
         list [reg read $timer] $before [clock microseconds]
     }
 
-    ts_suite xtal {-t MS} "Compares the chip's timer with the host's clock, for a second or for MS: within 1 %." {
+    ts_suite xtal {-t MS} \
+        "Compares the chip's timer with the host's clock for MS milliseconds (default: 1000). They may differ by 1 %." {
         variable tolerance
         set ms [ts_arg_value -t 1000]
         if {![regexp {^[1-9]\d{1,5}$} $ms]} { error "bad time \"$ms\": must be 10 to 999999" }
@@ -21,7 +22,7 @@ namespace eval _xtal {
         lassign [now] chip_end end_from end_to
         set chip [expr {($chip_end - $chip_start) & 0xffffffff}]
         if {$chip == 0 && $::sys(NO_PCI) && [_hwdbg::has_dazorez]} {
-            ts_skip "the debug UART doesn't reach this chip's timer"
+            ts_skip "this chip's timer can't be read over the debug UART"
         }
         set least [expr {$end_from - $start_to}]
         set most [expr {$end_to - $start_from}]

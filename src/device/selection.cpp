@@ -32,7 +32,7 @@ uint32_t read_filter(Tcl_Obj* filters, int index, const char* what) {
     if (!text.empty() && !looks_octal && str_to_u64(text, 0, &value) == 0)
         return value < none ? static_cast<uint32_t>(value) : none;
 
-    say("-bus: \"%s\" is no %s number (such as 59 or 0x3B); no adapter is taken\n", Tcl_GetString(word), what);
+    say("-bus: \"%s\" is no %s number (such as 59 or 0x3B), so no adapter is selected\n", Tcl_GetString(word), what);
     return none;
 }
 

@@ -43,7 +43,7 @@ bool hwrm_get_version(lm_device& device) {
 
     chip::warn(device, "HWRM ver mismatch %d.%d.%d (expect 1.10.2.65)\n", got.hwrm_intf_major, got.hwrm_intf_minor,
                got.hwrm_intf_build);
-    return refuse(device, "the firmware speaks another version of its interface");
+    return refuse(device, "the firmware uses a version of HWRM that this tool doesn't support");
 }
 
 bool register_driver(lm_device& device) {
@@ -83,9 +83,10 @@ bool read_capabilities(lm_device& device) {
 
     const bool possible = got.port_id <= chip::sizes_of(device.chip_cfg_id).ports && got.first_vf_id != hwrm_none &&
                           got.max_vfs != no_vfs;
-    if (!device.is_vf && !possible) return refuse(device, "the firmware tells of a function that this chip can't have");
+    if (!device.is_vf && !possible)
+        return refuse(device, "the firmware reports a port or virtual functions that this chip doesn't have");
     if (device.stats.collecting && got.max_stat_ctx > MAX_STAT_CTX_PER_FUNC)
-        return refuse(device, "the firmware has more statistics contexts than the driver can follow");
+        return refuse(device, "the firmware reports more statistics contexts than the driver supports");
 
     driver::state_of(device).fid = got.fid;
     device.port_num = static_cast<uint8_t>(got.port_id);
@@ -106,7 +107,7 @@ bool func_init(lm_device& device) {
         device.svif = static_cast<uint8_t>(vf + driver::first_vf_interface);
         chip::trace(device, trace_error, "VF svif %d fid %d FID %d\n", device.svif, own.fid,
                     device.pf_num | (vf | 0x100) << 4);
-        return refuse(device, "the firmware brings up no virtual function");
+        return refuse(device, "the firmware can't start virtual functions: use \"lmdev hwrm off\"");
     }
     device.svif = device.pf_num + driver::first_pf_interface;
     chip::warn(device, "PF svif %d fid %d FID %d\n", device.svif, own.fid, device.pf_num);
@@ -400,8 +401,9 @@ int give_up(lm_device& device, bool may_have_rings) {
     if (reset_function(device)) {
         unregister_driver(device);
     } else {
-        chip::trace(device, trace_error,
-                    "The firmware didn't reset the function: it keeps what it granted until the next load\n");
+        chip::trace(
+            device, trace_error,
+            "The firmware didn't reset the function, so the function's rings stay reserved until the next load\n");
         if (may_have_rings) chip::leave_lent(device, reset_function);
     }
     return 1;

@@ -127,7 +127,8 @@ int stage(const lm_device& device, std::span<const filter_rule> rules, filter& s
 
 bool is_context(const lm_device& device, uint32_t index) {
     if (index >= l2_context_entries)
-        chip::trace(device, trace_error, "There is no entry %u: the TCAM has %u\n", index, l2_context_entries);
+        chip::trace(device, trace_error, "Refused: the entry must be from 0 to %u, not %u\n", l2_context_entries - 1,
+                    index);
     return index < l2_context_entries;
 }
 
@@ -198,9 +199,10 @@ std::optional<driver::route> route_through_keys(lm_device& device, engine side, 
 
 // Returns why the tables of address translation can't be written, or null if they can.
 const char* nat_obstacle(lm_device& device, engine side, uint32_t index) {
-    if (!tables_of(device, side).plan) return "load the driver first, without the firmware (lmdev hwrm off)";
+    if (!tables_of(device, side).plan)
+        return "load the driver without the firmware first (lmdev hwrm off, driver load)";
     if (!is_p4(device)) return "this chip has no address translation";
-    return index >= nat_entries ? "the tables have only the entries 0 to 15" : nullptr;
+    return index >= nat_entries ? "the entry must be from 0 to 15" : nullptr;
 }
 
 std::optional<cfa_nat_t> nat_record(const lm_device& device, const char* family, const char* text, uint16_t port) {

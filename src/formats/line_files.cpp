@@ -39,7 +39,7 @@ std::string value_in(std::string_view line, std::string_view keyword, std::strin
     } else if (value.empty()) {
         messages += "Invalid format, missing SN/VB value.\n";
     } else if ((too_long && line.empty()) || formats::printable(value) != value) {
-        messages += "Invalid format, the SN/VB value is too long or holds a control character.\n";
+        messages += "Invalid format, the SN/VB value is too long or contains a control character.\n";
     } else {
         return value;
     }

@@ -54,7 +54,8 @@ private:
     }
 
     bool number(const std::string& value, uint32_t& into, uint32_t most = half) {
-        return (formats::decimal_number(first_word(value), into) && into <= most) || complain(": Bad number: " + value);
+        return (formats::decimal_number(first_word(value), into) && into <= most) ||
+               complain(": Bad number: " + value + format(" (must be from 0 to %u)", most));
     }
 
     bool has_record(const char* keyword) {
@@ -105,9 +106,11 @@ private:
     bool gives_each_address_once() {
         for (const mac_profile::record& r : profile.records) {
             if (r.increment >= profile.stride)
-                return complain(format(": Increment %u is an address of the next board.", r.increment));
+                return complain(
+                    format(": Increment %u is too large: this address belongs to the next board.", r.increment));
             if (std::ranges::count(profile.records, r.increment, &mac_profile::record::increment) > 1)
-                return complain(format(": Increment %u is given twice.", r.increment));
+                return complain(
+                    format(": Increment %u is used twice, so two entries would give the same address.", r.increment));
         }
         return true;
     }

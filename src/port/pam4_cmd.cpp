@@ -5,7 +5,7 @@
 #include "port/commands.h"
 #include "shell/words.h"
 
-const char tcl_al_is_port_pam4_usage[] = "Answer 1 when the firmware runs the port's link with PAM4, else 0\n\n"
+const char tcl_al_is_port_pam4_usage[] = "Return 1 if the port's link uses PAM4, else 0\n\n"
                                          "Usage: IS_PORT_PAM4\n";
 
 int tcl_al_is_port_pam4_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const[]) {

@@ -25,7 +25,7 @@ fuzz() {
     "$folder/$1" -use_value_profile=1 -max_total_time="$seconds" -timeout=10 -artifact_prefix="$folder/$1." \
         "$folder/$1.corpus" "fuzz/$1" >"$folder/$1.log" 2>&1 || {
         tail -60 "$folder/$1.log"
-        echo "$1 failed: mend it, and keep the input in tests/fuzz/$1/"
+        echo "$1 failed: repair the fault, and keep the input in tests/fuzz/$1/"
         exit 1
     }
     echo "$1: $(tail -1 "$folder/$1.log")"

@@ -108,7 +108,8 @@ TEST(Copper, ABusyMailboxIsLeftAloneAndCostsNoLink) {
         bench.set_port(B::eee, {1});
         bench.macro.phys.at(0).write(30, 0x4037, busy);
         EXPECT_EQ(bench.bring_up(), 10000u);
-        EXPECT_EQ(std::pair(bench.times_said("didn't take its EEE mode"), +bench.read(30, 0x4038)), std::pair(1ul, 0));
+        EXPECT_EQ(std::pair(bench.times_said("didn't accept its EEE mode"), +bench.read(30, 0x4038)),
+                  std::pair(1ul, 0));
     }
 }
 

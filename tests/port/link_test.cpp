@@ -311,8 +311,8 @@ TEST(Link, AStepThatFailsSaysSoOnceAndTheNextBringUpWorks) {
         {"skarrow", "stuck=0x250008:0", "Port macro transaction timed out"},
         {"nimbra", "microcode", "The SerDes core didn't start (-8): its microcode has a wrong CRC"},
         {"skarrow", "microcode", "The SerDes core didn't start (-8): its microcode has a wrong CRC"},
-        {"nimbra", "unready", "The SerDes core didn't start (-8): its microcontroller doesn't get ready"},
-        {"skarrow", "unready", "The SerDes core didn't start (-8): its microcontroller doesn't get ready"},
+        {"nimbra", "unready", "The SerDes core didn't start (-8): its microcontroller doesn't become ready"},
+        {"skarrow", "unready", "The SerDes core didn't start (-8): its microcontroller doesn't become ready"},
         {"nimbra", "unplugged", "Link is down @ 10000"},
         {"skarrow", "partner=10000", "Link is down @ 10000", [](PortBench&) {}, speed_25g},
         {"skarrow", "", "The SerDes core didn't start",
@@ -451,15 +451,14 @@ TEST(Link, AVostrelMacroHasItsOwnClockAndNoDriver) {
     at.config.core_type = port::vostrel;
     EXPECT_EQ(pmm_speed_to_interface_config_get(at, 25000).ref_clock, 5u);
     EXPECT_EQ(lm_hw_pm_init_lcpll(at), -1);
-    EXPECT_EQ(std::pair(bench.times_said("didn't start (-12): it isn't known. Leave the port to the firmware"),
-                        bench.grc(0x4010138)),
+    EXPECT_EQ(std::pair(bench.times_said("didn't start (-12): this tool can't start this core"), bench.grc(0x4010138)),
               std::pair(1ul, 0u));
 }
 
 TEST(Link, ATaviksCoreIsntKnown) {
     PortBench bench("tavik");
     um_hw_pm_reset(bench.first);
-    EXPECT_EQ(bench.times_said("it isn't known. Leave the port to the firmware"), 1u) << bench.said;
+    EXPECT_EQ(bench.times_said("this tool can't start this core"), 1u) << bench.said;
 }
 
 TEST(Link, APinThatTheChipLacksIsLeftAlone) {

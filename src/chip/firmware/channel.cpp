@@ -91,7 +91,8 @@ chip::status wait_hwrm_resp(lm_device& device, const hwrm_req_hdr_t& asked, hwrm
         const bool untouched = formats::get<uint32_t>(buffer) == unanswered_mark;
         chip::warn(device, "%s for HWRM req %s (0x%x)\n", untouched ? "HWRM Timout" : "Unknown HWRM Error",
                    hwrm_req_name(type), type);
-        return failed(device, type, untouched ? "no answer" : "an answer to something else", chip::no_answer);
+        return failed(device, type, untouched ? "no answer" : "the response belongs to another request",
+                      chip::no_answer);
     }
 
     device.hwrm.awaited.clear();
@@ -107,13 +108,13 @@ chip::status wait_hwrm_resp(lm_device& device, const hwrm_req_hdr_t& asked, hwrm
                    type);
     }
     if (!chip::is_possible(got.resp_len))
-        return failed(device, type, "an answer of an impossible length", chip::refused);
+        return failed(device, type, "the response has an impossible length", chip::refused);
 
     if (const uint8_t valid = buffer[got.resp_len - 1u]; valid != 1) {
         chip::warn(device, "Valid byte = 0x%x (expected 0x%x)\n", valid, 1);
-        return failed(device, type, "an answer that isn't valid", chip::refused);
+        return failed(device, type, "the response isn't marked as valid", chip::refused);
     }
-    if (got.resp_len < needed) return failed(device, type, "an answer that is too short", chip::refused);
+    if (got.resp_len < needed) return failed(device, type, "the response is too short", chip::refused);
     return got.error_code == 0 ? chip::ok : chip::refused;
 }
 
@@ -155,7 +156,7 @@ int hwrm_dump_history(const lm_device& device, int count) {
 
 chip::status chip::request(lm_device& device, uint16_t type, std::span<uint8_t> request, std::span<uint8_t> response) {
     hwrm_channel& channel = device.hwrm;
-    if (!has_buffers(device)) return failed(device, type, "no memory for the answer", no_memory);
+    if (!has_buffers(device)) return failed(device, type, "out of memory for the response", no_memory);
 
     const std::span<uint8_t> buffer = channel.resp_buf->bytes();
     std::ranges::fill(buffer, 0);

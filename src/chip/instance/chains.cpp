@@ -54,7 +54,7 @@ int alloc_chains(lm_device& device, const layout& ring, uint32_t count, std::vec
     chains.assign(count, {});
     for (lm_bd_chain_t& chain : chains) {
         if (!choose_geometry(device, ring, chain)) {
-            chip::trace(device, trace_error, "No ring can have pages of %u bytes\n", chain.page_size);
+            chip::trace(device, trace_error, "Refused: a ring can't use pages of %u bytes\n", chain.page_size);
             return bad_geometry;
         }
         chain.bd_chain_virt = mm_alloc_phys_mem_imp(device, uint64_t{chain.page_cnt} * chain.page_size).data();
@@ -69,7 +69,8 @@ int alloc_chains(lm_device& device, const layout& ring, uint32_t count, std::vec
 int alloc_eem_resource(lm_device& device, const chip::eem_resource& wanted, chip::eem_table& table) {
     constexpr uint32_t fewest_entries = 32 << 10, most_doublings = 12, largest_code = 13;
     if (wanted.flow_counts > largest_code) {
-        chip::trace(device, trace_error, "No exact-match table has the size code %u\n", wanted.flow_counts);
+        chip::trace(device, trace_error, "Refused: exact-match tables have size codes from 0 to 13, not %u\n",
+                    wanted.flow_counts);
         return bad_geometry;
     }
 

@@ -65,9 +65,7 @@ ring ring_at(uint32_t start, uint32_t size) { return {start, size & 0xFFFF ? siz
 
 uint32_t from_ape(uint32_t address) {
     const auto there = cdbg_view_to_rodod(address, view::ape);
-    if (!there)
-        throw failure{
-            format("Can't read the APE's trace: its address 0x%x leads to no memory that can be read", address)};
+    if (!there) throw failure{format("Can't read the APE's trace: its address 0x%x isn't in readable memory", address)};
     return *there;
 }
 

@@ -58,7 +58,7 @@ uint32_t take_width(args& words) {
 }
 
 int fail_memory(Tcl_Interp* interp, uint64_t address, uint64_t size) {
-    return shell::fail(interp, format("No host buffer holds 0x%" PRIx64 " bytes at 0x%" PRIx64, size, address));
+    return shell::fail(interp, format("No host buffer contains 0x%" PRIx64 " bytes at 0x%" PRIx64, size, address));
 }
 
 int hmem_read(Tcl_Interp* interp, args words) {

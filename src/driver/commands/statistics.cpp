@@ -80,7 +80,7 @@ int driver_get_stats(Tcl_Interp* interp, Tcl_Obj* upper, Tcl_Obj* lower) {
     for (const driver_stats_object_t& kind : kinds) {
         if (!publish(interp, upper, lower, kind)) return 1;
     }
-    shell::fail(interp, device ? "This family has no counters of layer 4; those of layer 2 are in the arrays"
+    shell::fail(interp, device ? "This chip has no layer 4 counters. The arrays with the layer 2 counters are filled"
                                : "No device is selected");
     return 1;
 }

@@ -53,7 +53,8 @@ bool await_ready(lm_device& device, reg where, uint32_t bits, uint32_t looks) {
 
     host::trace(trace_error, nullptr, "Condition failed: if(idx >= %u)\n", looks);
     host::trace(trace_error, nullptr, "DEBUG BREAK!\n");
-    chip::trace(device, trace_error, "Register 0x%x didn't show the bits 0x%x\n", where.address, bits);
+    chip::trace(device, trace_error, "Register 0x%x didn't reach the expected value: it lacks the bits 0x%x\n",
+                where.address, bits);
     os_if_trace_flush_ring();
     return false;
 }

@@ -74,7 +74,7 @@ bool all_have_registers(lm_device& device) {
          {&rings.tx_ring_hw_id, &rings.rx_ring_hw_id, &completions[chip::tx_cmp], &completions[chip::rx_cmp]}) {
         for (const uint32_t id : *ids) {
             if (id < ring_engine::ids || id == chip::no_ring) continue;
-            chip::trace(device, trace_error, "The chip has registers for %u rings of a kind, and none for ring %u\n",
+            chip::trace(device, trace_error, "The chip has only %u rings of each kind, so ring %u can't be used\n",
                         ring_engine::ids, id);
             return false;
         }
@@ -120,7 +120,7 @@ void driver::learn_chip(lm_device& device) {
 int lm_init_common_chip_part(lm_device& device) {
     if (sizes_of(device).ports == 0) {
         chip::trace(device, trace_error,
-                    "The tool can't program this chip's blocks, but its firmware can: lmdev hwrm on\n");
+                    "Not loaded: only the firmware can start this chip. Type \"lmdev hwrm on\" first\n");
         return 1;
     }
     prepare_chip(device);

@@ -163,7 +163,7 @@ std::string vpd_table_to_text(const vpd_table_t& table) {
     };
     const size_t size = (calc_vpd_info_total_length(table) - table.writable.size()) / 4 * 4 + 4;
     std::string text;
-    if (!table.writable.empty()) text = "# The writable fields (VPD-W) have no place in such a file.\n";
+    if (!table.writable.empty()) text = "# This file can't contain the writable fields (VPD-W).\n";
     text += format("[REVISION = %u]\n[REGION = VPD-R, %zu]\nPRODUCT NAME = Text, \"%s\"\n", vpd_revision, size,
                    printable(table.identifier).c_str());
     for (const auto& [name, data] : table.tags) {

@@ -52,7 +52,7 @@ bool uses_eee(const copper_phy& phy) {
 void lm_hw_pm_ext_phy_set_mode(const job& at, bool eee) {
     const mailbox_words arguments = {eee ? native_eee : uint16_t{0}, 0, 0x04AA, 0x04A9, 0};
     if (!lm_hw_pm_ext_phy_mbox_cmd(phy_of(at), set_eee_mode, arguments) && at.shared.powered_up)
-        at.fail(trace_error, "The PHY at address %d didn't take its EEE mode\n", at.config.external_phy_address);
+        at.fail(trace_error, "The PHY at address %d didn't accept its EEE mode\n", at.config.external_phy_address);
 }
 
 // Sets up Energy-Efficient Ethernet (EEE). Returns true if EEE was off and is now on, or the other way round.

@@ -29,7 +29,7 @@ uint32_t interface_for(const job& at, uint32_t speed) {
 
 void drive_pin(job& at, uint8_t pin, bool level) {
     if (pin != no_pin && lm_hw_gpio_write(at.device, pin, level) != 0)
-        at.fail(trace_error, "The NVRAM names GPIO %d, which the chip doesn't have\n", pin);
+        at.fail(trace_error, "The NVRAM's configuration uses GPIO %d, which the chip doesn't have\n", pin);
 }
 
 void lm_hw_pm_drive_gpio_b(job& at, bool enable) { drive_pin(at, at.config.sfp_ctrl_tx_laser, !enable); }
@@ -60,7 +60,7 @@ void set_fec_and_training(job& at) {
     phyhub_phy_fec_enable_set(lanes, PHYHUB_FEC_RS);
 
     const auto check = [&](const char* what, int status) {
-        if (status != 0) at.fail(trace_error, "The port has no %s at %d Mb/s (%d)\n", what, speed, status);
+        if (status != 0) at.fail(trace_error, "The port doesn't support %s at %d Mb/s (%d)\n", what, speed, status);
     };
     if (speed != 1000 && speed != 10000) {
         if (options & with_base_r_fec) check("BASE-R FEC", phyhub_phy_fec_enable_set(lanes, 1));

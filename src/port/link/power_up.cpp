@@ -89,12 +89,12 @@ phyhub_core_init_config_t core_config(job& at) {
 
 std::string why_core_failed(const job& at, int status, int own_code) {
     const bool is_known = at.config.num_of_lanes != 0 && status != PHYHUB_E_UNAVAILABLE;
-    if (!is_known) return "it isn't known. Leave the port to the firmware: \"lmdev hwrm on\"";
+    if (!is_known) return "this tool can't start this core. Let the firmware do it: type \"lmdev hwrm on\" first";
     switch (own_code) {
     case serdes::crc_mismatch: return "its microcode has a wrong CRC";
     case serdes::micro_not_started:
     case serdes::poll_timeout:
-    case serdes::command_timeout: return "its microcontroller doesn't get ready";
+    case serdes::command_timeout: return "its microcontroller doesn't become ready";
     default: return "error " + std::to_string(own_code) + " of its driver";
     }
 }

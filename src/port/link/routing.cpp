@@ -112,7 +112,7 @@ void lm_hw_pm_config_port_regs(job& at) {
 int lm_hw_pm_config_port_map(job& at) {
     const int8_t routing = traits_of(at.config).routing;
     if (routing == not_routed || (is_nimbra_a(at) && at.config.port_mode > mode_2x50g))
-        return at.fail(trace_warning, "Port mode %d can't be routed\n", at.config.port_mode);
+        return at.fail(trace_warning, "The chip doesn't support port mode %d\n", at.config.port_mode);
 
     const bank* const registers = bank_of(at);
     if (!registers) return 0;

@@ -106,7 +106,8 @@ std::string address_text(uint64_t address) {
 
 void write_addresses(uint64_t first) {
     if ((first + other_functions::count - 1) >> 48)
-        throw failure{"No address was changed: there are fewer than 16 from " + address_text(first) + " on"};
+        throw failure{"Refused: no address was changed, because there are fewer than 16 addresses from " +
+                      address_text(first) + " on"};
 
     const other_functions functions;
     for (uint32_t index = 0; index < functions.count; ++index) {
