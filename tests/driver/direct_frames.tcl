@@ -122,10 +122,10 @@ foreach {way settings} {
 }
 
 foreach {settings pairs reason} {
-    {}                                       {tunnel vxlan} "need a transmit action record"
-    {lmdev set_act_rec tx fmt_0 9 {spif_en 1}}  {tunnel vxlan} "need a transmit action record"
-    {lmdev set_act_rec tx fmt_3 9 {sp_idx 1}}   {tunnel nge}   "give it spif_en, or a filter and no sp_idx"
-    {lmdev set_act_rec tx fmt_3 9 {spif_en 1}}  {tunnel gre}   "only VXLAN and NGE"
+    {}                                       {tunnel vxlan} "a tunnel needs a transmit action record"
+    {lmdev set_act_rec tx fmt_0 9 {spif_en 1}}  {tunnel vxlan} "a tunnel needs a transmit action record"
+    {lmdev set_act_rec tx fmt_3 9 {sp_idx 1}}   {tunnel nge}   "Set its spif_en, or add a filter and leave out sp_idx"
+    {lmdev set_act_rec tx fmt_3 9 {spif_en 1}}  {tunnel gre}   "VXLAN and NGE are the only tunnels"
 } {
     test a_tunnel_that_cannot_be_inserted_is_refused {} -body {
         looped "$small; $records" {

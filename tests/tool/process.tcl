@@ -84,7 +84,7 @@ test without_start_tcl_the_words_go_to_a_script {} -body {
     cd other
     run tdwxmt {} {[exit 7]} {$x;}
 } -cleanup { cd $folder } -match glob -result {45 {cmd: tdwxbwr \[exit 7\] $x; 
-tdwxbwr: error 45: bad word "\[exit 7\]"*}}
+tdwxbwr: error 45: bad argument "\[exit 7\]"*}}
 
 test adapters_that_nobody_set_up_are_not_reset {} -body { run tdwxsh "puts on" -noinit } -result {0 on}
 
