@@ -10,7 +10,8 @@ namespace {
 
 device::driver_calls upper = {};
 
-// Marks DEVICE as the function of its adapter that was set up last. The other functions of the adapter lose this mark.
+// Stores which function of an adapter was set up last: sets last_func for DEVICE, and clears it for all other functions
+// of the same adapter.
 void dg_set_last_func(pci_dev_info_t& device) {
     for (pci_dev_info_t* const other : br_devices()) {
         if (dg_is_same_adapter(*other, device)) other->device->last_func = other == &device;
@@ -89,7 +90,8 @@ int device::unload(pci_dev_info_t& device) {
 void device::set_up_anew(pci_dev_info_t& device) {
     device.vf_devices.clear();
     auto fresh = std::make_unique<lm_device>(*device.pci_info.io);
-    // If the old board is still in its place, its firmware may still write responses to this memory.
+    // The adapter may still be the same one. Its firmware may then still write responses to this memory, so the tool
+    // mustn't free it.
     fresh->hwrm = std::move(device.device->hwrm);
     fresh->loans = std::move(device.device->loans);
     device.device = std::move(fresh);

@@ -27,7 +27,8 @@ template <class Request> bool allocate(lm_device& device, hwrm_type type, const 
 
 bool release(lm_device& device, hwrm_type type, uint64_t id) { return send(device, type, hwrm_free_input{.id = id}); }
 
-// Stores why the tool doesn't go on, although the firmware hasn't refused anything. Returns false.
+// Call this if the firmware hasn't refused a request, but the tool can't go on all the same. Stores REASON for the
+// error message, and returns false.
 bool refuse(lm_device& device, const char* reason) {
     device.hwrm.failure = reason;
     return false;
@@ -63,7 +64,7 @@ bool reset_function(lm_device& device) {
     return send(device, HWRM_FUNC_RESET, hwrm_func_reset_input{.func_reset_level = 1});
 }
 
-// Gives the firmware a buffer for the requests that it forwards for virtual functions. Nobody reads these requests, so
+// Gives the firmware a buffer, to which it forwards the requests of virtual functions. Nobody reads these requests, so
 // one page of memory is enough for all of them.
 bool func_buf_rgtr(lm_device& device) {
     constexpr uint32_t has_vf_id = 1;
@@ -132,7 +133,7 @@ hwrm_ring_alloc_input describe(hwrm_ring_type type, const lm_bd_chain_t& chain, 
 
 uint16_t queue_of(const lm_device& device) { return static_cast<uint16_t>(10 * device.port_num); }
 
-// Allocates the completion rings. The transmit slot and the receive slot with the same index share a ring.
+// Allocates the completion rings. The transmit and the receive completion slot with the same index share one ring.
 bool alloc_completion_rings(lm_device& device) {
     auto &of_tx = device.rings.cag_ring_hw_id[chip::tx_cmp], &of_rx = device.rings.cag_ring_hw_id[chip::rx_cmp];
     for (uint32_t i = 0; i < std::max(of_tx.size(), of_rx.size()); ++i) {
@@ -182,8 +183,8 @@ uint16_t completion_ring_of_receive_ring(const lm_device& device, size_t ring) {
     return device.rings.cag_ring_hw_id[chip::rx_cmp][device.settings.rx_ring_client[ring]];
 }
 
-// Allocates a ring group for each receive completion slot. If there are more groups than rings, the rings are used
-// several times.
+// Allocates a ring group for each receive completion slot. If there are more groups than receive rings, several groups
+// use the same ring.
 bool alloc_ring_groups(lm_device& device) {
     const chip::rings& rings = device.rings;
     auto& groups = driver::state_of(device).ring_group_ids;
@@ -238,7 +239,7 @@ bool set_vnic_cfg(lm_device& device) {
 }
 
 bool set_vnic_rss_cfg(lm_device& device) {
-    constexpr uint32_t ip_and_tcp = 0x1B; // of IPv4 and IPv6
+    constexpr uint32_t ip_and_tcp = 0x1B; // the hash types for IPv4 and IPv6, each with and without TCP
     if (!device.settings.rss.on) return true;
 
     const driver::state& own = driver::state_of(device);
@@ -290,7 +291,7 @@ bool take_broadcasts(lm_device& device) {
 
 bool configure_vfs(lm_device& device) { return func_cfg_vfs(device) == 0; }
 
-// Returns the speed in units of 100 Mbit/s.
+// Returns the speed for a speed code, in units of 100 Mbit/s.
 uint16_t link_speed(uint8_t code) {
     switch (code) {
     case chip::speed_1g: return 1;
@@ -351,8 +352,8 @@ bool configure_port(lm_device& device, uint8_t medium) {
     return port_cfg(device, medium) && mac_cfg(device, medium);
 }
 
-// Switches off the port's loopback, because it would affect the function that uses the port next. The settings still
-// contain the loopback, so that the driver can try again.
+// Switches off the port's loopback, because it would affect the function that uses the port next. The loopback stays in
+// the settings, so the tool can switch it on again when the driver is loaded the next time.
 bool open_loop(lm_device& device) {
     constexpr uint8_t hardware_default = 0;
     const bool has_loop = is_local_loopback(device.settings.req_medium) && !chip_cfg::is_platform(device.chip_cfg_id);
@@ -371,7 +372,7 @@ bool start_port(lm_device& device) {
     return true;
 }
 
-// The steps in which the firmware starts a function. If a step fails, the later ones are left out.
+// The steps in which the firmware starts a function. If a step fails, the steps after it aren't carried out.
 constexpr bool (*steps[])(lm_device&) = {
     func_buf_rgtr,    func_init,    ring_alloc,      alloc_vnic,      set_vnic_cfg,  set_vnic_rss_cfg,
     set_vnic_tpa_cfg, query_queues, alloc_l2_filter, take_broadcasts, configure_vfs, start_port,
@@ -394,8 +395,8 @@ bool ring_free(lm_device& device) {
                                [&](uint16_t id) { return release(device, HWRM_RING_GRP_FREE, id); });
 }
 
-// Resets the function after a failure. The reset also frees what the firmware has granted in a response that got lost.
-// Always returns 1.
+// Resets the function after a failure. The reset also frees rings and ids that the firmware has given to the function,
+// but whose numbers the tool doesn't know because the response got lost. Always returns 1.
 int give_up(lm_device& device, bool may_have_rings) {
     device.vfs_configured = false;
     if (reset_function(device)) {

@@ -14,7 +14,7 @@ using formats::same_letters;
 
 constexpr uint32_t least_bds = 32, most_bds = 16384, smallest_page = 512, largest_page = 8192, most_descriptors = 1000;
 
-// Returns the place of WORD in NAMES, or -1 if it isn't there.
+// Returns the index of WORD in the list NAMES, or -1 if the list doesn't contain it.
 int place_in(std::span<const char* const> names, std::string_view word) {
     const auto found = std::ranges::find_if(names, [&](const char* name) { return same_letters(word, name); });
     return found == names.end() ? -1 : static_cast<int>(found - names.begin());
@@ -37,7 +37,8 @@ int set_rings(lm_device& device, uint32_t& rings, completion_kind kind, per_ring
     return 0;
 }
 
-// Returns the switch for one way to spread frames over the receive rings, or null if KIND isn't "rss", "cos" or "lb".
+// Returns the setting that switches on one way to spread frames over the receive rings: "rss", "cos" or "lb". Returns
+// null if KIND is none of these.
 bool* steering_switch(settings& s, std::string_view kind) {
     if (same_letters(kind, "rss")) return &s.rss.on;
     if (same_letters(kind, "cos")) return &s.cos.on;

@@ -17,8 +17,8 @@ struct notation {
 };
 constexpr notation mac_notation{':', 16, 6, 8}, ipv4_notation{'.', 10, 4, 8}, ipv6_notation{':', 16, 8, 16};
 
-// Reads an address that is written in the notation FORM. If it is wrong, the trace names the READER and the KIND of
-// address, and the number of groups that were right.
+// Reads an address, such as a MAC address, that is written in the notation FORM. If TEXT isn't such an address, this
+// function returns nothing and writes a message to the trace. READER and KIND are parts of this message.
 std::optional<key_value> scan(const lm_device& device, const char* text, notation form, const char* reader,
                               const char* kind) {
     const std::vector<std::string_view> groups = formats::split(text, form.separator);
@@ -181,8 +181,9 @@ int um_add_lookup_keys(lm_device& device, engine side, uint32_t filter_index) {
     return 0;
 }
 
-// Writes the collected lookup keys to the chip. Returns the route that an L2 context needs so that its frames are
-// looked up with these keys. The collected keys are deleted even if the chip has received only some of them.
+// Writes the lookup keys that the user has built to the chip. Returns the values for an L2 context with which the chip
+// looks up the context's frames by these keys, or nothing if a key can't be written. The stored keys are deleted even
+// if only some of them were written.
 std::optional<driver::route> route_through_keys(lm_device& device, engine side, uint32_t index) {
     engine_state& own = state_of(device, side);
     driver::route way = driver::default_route(device, side);

@@ -1,4 +1,5 @@
-// Prints a copy of any structure of the firmware, by its layout.
+// Prints a structure of the firmware, with the name and the value of each member. The names come from the structure's
+// layout, a table that describes its members.
 #pragma once
 #include "formats/firmware/layout.h"
 

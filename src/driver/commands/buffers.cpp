@@ -36,8 +36,8 @@ int tcl_al_buffer_sizes_cmd(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[
     return shell::answer(interp, list);
 }
 
-// The properties of the chip's blocks are only known while the driver is loaded. So this command finds them out first,
-// and forgets them at its end.
+// Which features the chip has, and how many ports, is only known while the driver is loaded. This command also works
+// without a loaded driver. So it first reads these facts from the chip, and restores the old values at its end.
 int tcl_al_init_buffers_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     const shell::args words = shell::arguments(argc, argv);
     if (words.size() != 1) return shell::fail_args(interp, "tx|rx|map");

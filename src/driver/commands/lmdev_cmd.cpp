@@ -26,8 +26,8 @@ constexpr const char* states[] = {"off", "on", nullptr};
 
 constexpr char speed_words[] = "set_speed <10M, 100M, 1G, 2.5G, 10G, 20G, 25G, 40G, 50G, 100G or AUTONEG>";
 
-// Finds WORD in NAMES, and stores its place. Returns false if it isn't there. The result is then an error message,
-// followed by the text EXPECTED.
+// Looks for WORD in the list NAMES, and sets PLACE to its index in this list. Returns false if the list doesn't contain
+// WORD. In that case the command's result is an error message that ends with the text EXPECTED.
 bool choose(Tcl_Interp* interp, Tcl_Obj* word, const char* const* names, uint32_t& place, const std::string& expected) {
     if (const char* const* const name = shell::find_row(interp, word, names)) {
         place = static_cast<uint32_t>(name - names);

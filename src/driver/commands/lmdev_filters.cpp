@@ -35,7 +35,8 @@ bool is_switch(Tcl_Obj* word) { return shell::view(word) == "enable" || shell::v
 bool is_mac(std::string_view name) { return name == "mac" || name == "t_mac"; }
 bool no_address(std::string_view) { return false; }
 
-// Reads rules, which are pairs of a name and a value. A pair without a value gets the number of the pair before it.
+// Reads the rules of a filter. Each rule is a list of a field's name and its value, such as {svif 4}. If a rule has no
+// value, it gets the number from the rule before it.
 bool parse_rules(Tcl_Interp* interp, args pairs, bool (*is_address)(std::string_view), std::vector<rule>& rules) {
     uint32_t value = 0;
     for (Tcl_Obj* const pair : pairs) {
@@ -53,7 +54,7 @@ bool parse_rules(Tcl_Interp* interp, args pairs, bool (*is_address)(std::string_
     return true;
 }
 
-// Passes the rules to TAKE one by one, until one is refused.
+// Calls TAKE for each rule, and stops at the first rule that TAKE refuses.
 int stage(Tcl_Interp* interp, const char* failure, std::span<const rule> rules,
           const std::function<int(lm_device&, const rule&)>& take) {
     return driver::apply(interp, failure, [&](lm_device& device) {

@@ -14,13 +14,13 @@ using shell::args;
 
 constexpr uint32_t last_client = 4;
 
-// The sample key of Receive Side Scaling.
+// The default key for the hash of Receive Side Scaling (RSS).
 constexpr std::array<uint8_t, 40> default_rss_key = {0x6d, 0x5a, 0x56, 0xda, 0x25, 0x5b, 0x0e, 0xc2, 0x41, 0x67,
                                                      0x25, 0x3d, 0x43, 0xa3, 0x8f, 0xb0, 0xd0, 0xca, 0x2b, 0xcb,
                                                      0xae, 0x7b, 0x30, 0xb4, 0x77, 0xcb, 0x2d, 0xa3, 0x80, 0x30,
                                                      0xf2, 0x0c, 0x6a, 0x42, 0xb7, 0x3b, 0xbe, 0xac, 0x01, 0xfa};
 
-// Reads a number, and takes its lowest byte.
+// Reads a number. If it is larger than a byte, only its lowest eight bits are used.
 bool parse_byte(Tcl_Interp* interp, Tcl_Obj* word, uint8_t& byte) {
     uint32_t value;
     if (!shell::number(interp, word, value)) return false;
@@ -28,7 +28,8 @@ bool parse_byte(Tcl_Interp* interp, Tcl_Obj* word, uint8_t& byte) {
     return true;
 }
 
-// Reads a key: a list of all its bytes, or the word "increase" or "random".
+// Reads a hash key. LIST contains all bytes of the key, or one word: "increase" for the bytes 0, 1, 2 and so on, or
+// "random" for random bytes.
 int parse_key(Tcl_Interp* interp, const char* option, Tcl_Obj* list, std::span<uint8_t> key) {
     args words;
     if (!shell::elements(interp, list, words)) return TCL_ERROR;

@@ -1,4 +1,5 @@
-// Functions that several options of the driver's commands use.
+// Helpers for the driver's commands, such as `driver` and `lmdev`. They run an operation on the selected device, check
+// numbers, and set the error message.
 #pragma once
 #include "chip/lm_device.h"
 #include "shell/words.h"

@@ -5,7 +5,8 @@ namespace direct {
 
 namespace {
 
-// Lists the rings that have an id. SLOTS gives for each ring the place of its completion ring in COMPLETIONS.
+// Returns a list of the rings that have an id. SLOTS contains, for each ring, the index of its completion ring in
+// COMPLETIONS.
 std::vector<ring> list(const std::vector<uint16_t>& ids, const std::vector<lm_bd_chain_t>& chains,
                        std::span<const uint16_t> slots = {}, std::span<const uint16_t> completions = {}) {
     std::vector<ring> rings;

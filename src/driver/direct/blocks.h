@@ -7,7 +7,7 @@
 namespace direct {
 
 inline constexpr uint32_t queues_of_port = 10;
-inline constexpr chip::patience patience = {999, 100}; // a thousand looks, 100 us apart
+inline constexpr chip::patience patience = {999, 100}; // up to a thousand polls, 100 us apart
 
 inline const chip::sizes& sizes_of(const lm_device& device) { return chip::sizes_of(device.chip_cfg_id); }
 
@@ -35,7 +35,8 @@ std::vector<ring> rings_of(const lm_device& device, chip::ring_kind kind);
 std::vector<ring> rings_of(const lm_device& device, chip::completion_kind kind);
 std::vector<ring> buffer_rings(const lm_device& device); // the receive rings, then the aggregation rings
 
-// The address of a register, or of the first of several that belong to one ring, queue or port each.
+// The address of a register. If there is one such register for each ring, queue or port, this is the address of the
+// first one.
 struct reg {
     uint32_t address;
 
@@ -51,7 +52,7 @@ void write(lm_device& device, reg where, uint32_t value);
 void write(lm_device& device, std::initializer_list<setting> settings);
 void set_bits(lm_device& device, reg where, uint32_t bits);
 void clear_bits(lm_device& device, reg where, uint32_t bits);
-// Waits until the BITS are set. Returns false after a message if they aren't set in time.
+// Waits until all of BITS are set in the register WHERE. Returns false, after a message, if they aren't set in time.
 [[nodiscard]] bool await_ready(lm_device& device, reg where, uint32_t bits, uint32_t looks = 1000);
 
 // The registers of an engine that reads or writes rings in host memory. The chip has three such engines, with the same

@@ -65,8 +65,8 @@ void start_port(lm_device& device) {
     lm_reg_rd(device, 0); // when this read returns, the writes have arrived
 }
 
-// Whether the chip has registers for the ids of all rings. An aggregation ring may be without them, because the
-// function works without it.
+// Whether the ids of all transmit, receive and completion rings are low enough for the chip's registers. Aggregation
+// rings aren't checked, because the function works without them.
 bool all_have_registers(lm_device& device) {
     const chip::rings& rings = device.rings;
     const auto& completions = rings.cag_ring_hw_id;

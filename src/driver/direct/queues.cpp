@@ -58,7 +58,8 @@ void open_transmit_queue(lm_device& device, uint32_t queue, const transmit_share
                    {tdi_queue_control[queue], 5}});
 }
 
-// Opens a single queue with a large reserve, as `lmdev set_mbuf` asks for.
+// Opens the function's transmit queue, and reserves many buffers for it, as the command `lmdev set_mbuf` asks for. If
+// this isn't queue 0, queue 0 is opened too, with the usual number of buffers.
 void open_single_queue(lm_device& device, const transmit_share& usual) {
     const chip::sizes& chip = sizes_of(device);
     constexpr uint32_t all_reserves = 992;
@@ -107,7 +108,7 @@ template <class Work> void for_each_priority(const lm_device& device, Work work)
         work(priority, queue_of(device, priority % device.settings.rx_cos_cnt));
 }
 
-// The blocks of memory that the queues of one port share.
+// Returns the number of receive buffers that the queues of one port share.
 uint32_t shared_receive_buffers(const lm_device& device) {
     const chip::sizes& chip = sizes_of(device);
     return (chip.rx_bytes / block_bytes - 2 * chip.rx_queues) / chip.ports;

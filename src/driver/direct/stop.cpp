@@ -22,7 +22,8 @@ bool rises(lm_device& device, flag f) { return chip::poll(device, f.where.addres
 bool falls(lm_device& device, flag f) { return chip::poll(device, f.where.address, f.bit, 0, patience); }
 bool empties(lm_device& device, reg queue) { return falls(device, {queue, ~0u}); }
 
-// Waits until each of FLAGS has been set at least once. Returns a bit for each flag that was seen.
+// Waits until each of FLAGS has been set at least once, but for no longer than about 0.1 seconds. Returns a mask with a
+// bit for each flag that was set in this time.
 uint32_t await_each(lm_device& device, std::span<const flag> flags) {
     const uint32_t all = (1u << flags.size()) - 1;
     uint32_t seen = 0;
@@ -127,7 +128,8 @@ void lm_disable_rx_ring(lm_device& device, const ring& r) {
     write(device, plc_ring_control[r.id], 0);
 }
 
-// Returns false if the completion engine or the receive DMA doesn't finish.
+// Waits until the chip has finished the frames of a receive or aggregation ring. Returns false if the completion engine
+// or the receive DMA doesn't finish in time.
 bool flush_receive_engine(lm_device& device, const ring& r) {
     constexpr flag aggregating = {{0x1500010}, 1}, done[] = {{cag_target_flush, 1}, {rdi_flush, 1}};
     constexpr reg decoder_control{0x1480000};

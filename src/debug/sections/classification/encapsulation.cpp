@@ -1,4 +1,5 @@
-// Prints the records of the VLAN tags and outer headers that an engine adds to packets.
+// Prints the encapsulation records of a classification engine. Each record describes the VLAN tags and outer headers
+// that the engine adds to a packet.
 #include "debug/sections/classification/block.h"
 #include <utility>
 
@@ -6,7 +7,7 @@ namespace {
 
 using namespace debug;
 
-// Fields of a record's first 64 bits, which say what headers the record has.
+// Fields in the first 64 bits of an encapsulation record. They say which headers the record contains.
 constexpr formats::field valid{63, 1}, flag_c{62, 1}, tag_action{58, 4}, l2{57, 1}, l3{54, 3}, l4{51, 3}, tunnel{48, 3};
 
 struct tag_form {
@@ -53,8 +54,8 @@ std::vector<region> read_regions(const cfa_block& block) {
     return regions;
 }
 
-// Returns the line for a VLAN tag. The numbers TPID and TCI say at which bits of the record the tag's type and its
-// control information begin.
+// Returns the printed line for one VLAN tag of an encapsulation record. TPID is the number of the record's bit at which
+// the tag's type begins, and TCI the one at which its priority and VLAN id begin.
 std::string tag_line(const char* name, const entry& record, unsigned tpid, unsigned tci) {
     const std::string priority = tags_of(record).with_priority ? format(" PRI: %x", record(tci + 13, tci + 15)) : "";
     return fill("%30s%s TPID: %x%s VID: %x\n", {"", name, record(tpid, tpid + 15), priority, record(tci, tci + 11)});
@@ -81,8 +82,8 @@ void show_records(const memory& records, bool verbose) {
     });
 }
 
-// Reads the records of the Tavik group. Their headers follow each other without gaps, in units of 64 bits. The upper
-// half of each unit comes first.
+// Reads an encapsulation record on the chips of the Tavik group, 32 or 64 bits at a time. In such a record, the network
+// headers follow each other without gaps. Of each 64 bits, the upper half comes first.
 struct packed_words {
     explicit packed_words(uint32_t address) : next(address) {}
 
@@ -99,8 +100,8 @@ struct packed_words {
     std::optional<reg> lower;
 };
 
-// Prints a record's VLAN tags. If there is only one tag, the second half of its 64 bits already belongs to the next
-// header.
+// Prints the VLAN tags in an encapsulation record. If there is only one tag, the next header begins in the lower half
+// of the 64 bits that contain the tag.
 void show_packed_tags(packed_words& words, uint32_t tags) {
     if (tags == 0) return print("\n");
 
@@ -141,7 +142,7 @@ void show_labels(packed_words& words) {
     }
 }
 
-// Prints a record, and returns the address at which the next record may begin.
+// Prints an encapsulation record. Returns the address at which the next record may begin.
 uint32_t show_packed_record(const entry& record) {
     constexpr line headers = {"%04x %x    %x    %x    %x    %x   %x\n",
                               {number, valid, tag_action, l2, l3, l4, tunnel}};

@@ -47,8 +47,9 @@ constexpr em_form first_em_form = {
     {"%3x %s %4x     %x    %x    ", {number, em_state, em_action, {107, 108}, {101, 106}}}, 29};
 constexpr em_form second_em_form = {em_records_head, {"%3x %s %4x    %2x  ", {number, em_state, em_action, em_profile}}, 22};
 
-// The format for the keys of one type. TEXT has conversions for all fields of the key, in the key's order. An address
-// takes several conversions. A tab is replaced by the indentation of the line.
+// Describes how a key of an exact-match record is printed. Each type of key has its own format, TEXT, with the
+// conversions for the key's fields in their order. An address takes several conversions. A tab in TEXT is replaced by
+// the indentation of the line.
 struct em_key {
     uint32_t type, rows;
     const char* text;

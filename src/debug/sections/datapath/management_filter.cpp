@@ -1,4 +1,5 @@
-// Prints the filters that find the management processors' frames among those that the ports receive and the host sends.
+// Prints the filters that pick out the frames for the chip's management processors. These frames come from the ports or
+// from the host.
 #include "debug/sections/tables.h"
 #include "shell/console/console.h"
 #include "shell/display.h"
@@ -30,8 +31,8 @@ std::string map_text(std::string_view letters, uint32_t map) {
     return text;
 }
 
-// How a filter block's maps of ports and queues are printed: a letter for each bit, and headings that have the right
-// width.
+// Describes how the maps of ports and queues are printed for one kind of filter block: a letter for each bit of the
+// map, and headings of the right width.
 struct dialect {
     std::string_view ports, queues;
     const char *queue_names, *l2_head, *l3l4_head;
@@ -64,8 +65,8 @@ struct filter_block {
     dwords l2_cam, l3l4_cam;
     bool verbose;
 
-    // Returns the letters for a map of queues. Its first four bits begin at bit LOW. The fifth bit is at FIFTH, because
-    // only later chips have it.
+    // Returns a letter for each bit that is set in a map of queues. The map's first four bits begin at bit LOW of the
+    // register WORD. The fifth bit has a place of its own, FIFTH, because only later chips have it.
     std::string queues(reg word, unsigned low, unsigned fifth) const {
         return map_text(maps.queues, word(low, low + 3) | word[fifth] << 4);
     }
@@ -77,8 +78,8 @@ struct filter_block {
     }
 };
 
-// Returns a filter's key, which is the filter's first row in the CAM. Since the second generation of chips, a second
-// row follows it.
+// Returns a filter's key, the values that a frame is compared with. The key is in the filter's first row of the CAM.
+// Since the second generation of chips, each filter has a second row.
 entry key_of(const dwords& cam, uint32_t filter) {
     const std::span rows = std::span(cam).subspan(cam.size() / filters * filter, cam.size() / filters);
     return {{rows.begin(), rows.end()}};
@@ -153,8 +154,9 @@ void show_layer(const filter_block& block, const layer& it) {
     if (!head.shown()) print("    No active filters.\n");
 }
 
-// Returns which entries of a compression table are to be printed: those that the key of an active filter names in its
-// bits LOW to HIGH.
+// Returns a mask of the entries of a compression table that must be printed. These are the entries that an active
+// filter uses: bits LOW to HIGH of the filter's key have a bit for each entry. If the user wants details, all entries
+// are printed.
 reg entries_in_use(const filter_block& block, unsigned low, unsigned high) {
     uint32_t used = block.verbose ? ~0u : 0;
     for (uint32_t filter = 0; filter < filters; ++filter)
