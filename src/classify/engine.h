@@ -11,13 +11,14 @@ namespace classify {
 
 enum engine : uint8_t { rx, tx };
 
-// As an index, this value asks for any free entry. An entry that is asked for by its index isn't marked as taken.
+// If a function's INDEX is any_index, the function chooses a free entry and marks it as taken. If INDEX is the number
+// of an entry, the function uses this entry, but doesn't mark it as taken.
 inline constexpr uint32_t any_index = 0xFFFF;
 
 inline bool is_p4(const lm_device& device) { return device.driver_flag & chip::p4; }
 uint32_t pci_function(const lm_device& device);
 
-// ADDRESS is always the address in the receive engine, also if SIDE is the transmit engine.
+// ADDRESS is the address that a register or a memory has in the receive engine, even if SIDE is the transmit engine.
 uint32_t read(lm_device& device, engine side, uint32_t address);
 void read(lm_device& device, engine side, uint32_t address, std::span<uint32_t> words);
 void write(lm_device& device, engine side, uint32_t address, uint32_t value);

@@ -1,5 +1,5 @@
-// By a descriptor, the driver follows a packet through a ring. A receive descriptor also has the buffer in which a
-// packet is received. If a frame is larger than that, it continues in the buffers of an aggregation ring.
+// The driver has a descriptor for each packet in a ring. A descriptor of a receive ring also has a buffer, into which
+// the chip writes the frame. If a frame is larger than the buffer, it continues in the buffers of an aggregation ring.
 #pragma once
 #include "chip/lm_device.h"
 #include "traffic/packet.h"
@@ -15,7 +15,7 @@ struct lm_packet_t {
     std::array<uint8_t, 8> dst_mac{}; // the destination address and the two bytes after it
 
     // These members are only used in receive and aggregation rings.
-    std::span<uint8_t> buffer; // has the same address for the chip
+    std::span<uint8_t> buffer; // the chip uses the same address for it
     uint16_t index = 0;        // the index of the ring entry that gave the buffer to the chip
     uint8_t padding = 0;       // the number of bytes before the frame
     uint8_t agg_left = 0;      // the number of aggregation buffers that are still missing
@@ -34,7 +34,8 @@ enum stall : uint32_t { no_descriptor = 1, no_entries = 2 };
 struct descriptors {
     std::vector<lm_packet_t> all;
     std::deque<lm_packet_t*> free_descq, active_descq; // active: handed to the chip, the oldest first
-    // These wait for the end of their flow, and for their aggregation buffers.
+    // Received packets that aren't complete. Those in aggregating wait for the end of their flow, and those in
+    // incomplete wait for their aggregation buffers.
     std::deque<lm_packet_t*> aggregating, incomplete;
     uint32_t stalls = 0; // why the transmit ring has refused packets since its last completion; 0 if it hasn't
 };

@@ -82,11 +82,11 @@ uint32_t total_of(const l2_packet_t& record); // the number of bytes in all piec
 
 // Returns the frame as one piece. If the frame's pieces aren't adjacent in memory, they are copied into ROOM.
 formats::bytes frame_of(const l2_packet_t& record, std::vector<uint8_t>& room);
-// 0 if the record's flags name no such header
+// Returns the length of the frame's stacking header, or 0 if the record's flags name no such header.
 uint32_t stacking_header_length(const l2_packet_t& record);
 // Returns the frame without its stacking header, and without a CRC that the tool has written.
 formats::bytes bare_frame(const l2_packet_t& record, formats::bytes frame);
-// Returns two numbers: the lower half of the address, then the upper half.
+// Returns an address as a text of two numbers: the lower half of the address, then the upper half.
 std::string address_text(const void* place);
 std::string fragment_addresses(const l2_packet_t& record);
 

@@ -1,4 +1,5 @@
-// The functions of the rings that the packet protocol and the driver's start and end call.
+// Sends packets, and handles the completions of all rings. These functions connect the rings with the packet protocol
+// (see proto.h) and with the driver's interrupts.
 #pragma once
 #include "traffic/rings/receive.h"
 

@@ -46,7 +46,8 @@ struct action_layout {
     bool has(act_field name) const { return (*this)[name].width != 0; }
 };
 
-// These functions number the formats as the region registers do: 0 to 6, and 7 for the full format.
+// FORMAT is a number from 0 to 7, where 7 stands for the full format. The chip's registers use the same numbers, but
+// the engineer's commands use others (see act_format in classify/state.h).
 inline constexpr uint8_t full_format = 7;
 const action_layout& action_layout_of(uint8_t format, bool p4, bool transmit);
 const action_layout& eem_action_layout(bool transmit);                     // for a record in host memory

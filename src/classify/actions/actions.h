@@ -3,12 +3,11 @@
 #pragma once
 #include "classify/state.h"
 
-// A bit of lm_cfa_add_ar's FORMAT: the record already has the layout of p4 chips. Without this bit, the record has the
-// layout of older chips, and is converted if the chip is a p4 (see chip/chip_id.h).
+// This bit in lm_cfa_add_ar's FORMAT says that the record already has the layout of p4 chips. Without this bit, the
+// record has the layout of older chips, and lm_cfa_add_ar converts it if the chip is a p4 (see chip/chip_id.h).
 inline constexpr uint8_t cfa_native_layout = 0x80;
-// Writes an action record at INDEX, or in a free place if INDEX is any_index. FORMAT is 0 to 7, as the region registers
-// number the formats. ADDRESS receives the record's address in the action SRAM. Returns 0, or 1 if the record can't be
-// placed.
+// Writes an action record at INDEX, or in a free place if INDEX is any_index. FORMAT is 0 to 7, where 7 stands for the
+// full format. ADDRESS receives the record's address in the action SRAM. Returns 0, or 1 if the record can't be placed.
 int lm_cfa_add_ar(lm_device& device, classify::engine side, uint8_t format, classify::action_record record,
                   uint32_t index, uint32_t& address);
 
@@ -19,13 +18,14 @@ int lm_cfa_add_ext_ar(lm_device& device, classify::engine side, uint16_t kind, u
                       uint32_t* address = nullptr);
 void lm_cfa_add_xar(lm_device& device, classify::engine side, const classify::action_values& fields);
 
-// Writes the action record that the engineer has prepared with the action commands. FORMAT is one of act_format. If
-// this chip or this side has no such format, nothing is written and the function returns 0.
+// Writes the action record that the engineer has prepared with the action commands. FORMAT is a value of act_format. If
+// this engine has no such format, the function writes nothing and returns 0.
 int lm_cfa_action_records(lm_device& device, classify::engine side, uint8_t format, uint32_t index);
 
 namespace classify {
 
-inline constexpr uint32_t most_records = 256; // of one format, however large its region is
+// the highest number of records of one format, even if its region is larger
+inline constexpr uint32_t most_records = 256;
 
 struct action_slot {
     cfa_sram_region region;
@@ -37,7 +37,7 @@ std::optional<action_slot> take_action_slot(lm_device& device, engine side, uint
 // Writes the record to this place of the action SRAM, and returns its address.
 uint32_t write_action(lm_device& device, engine side, const action_slot& slot, const action_record& record);
 
-// Translates an act_format into the number that the region registers use.
+// Converts a value of act_format into the FORMAT that lm_cfa_add_ar expects.
 uint8_t region_format(uint8_t format);
 // Returns where packets go by default: to the VNIC of the PCI function (receive), or to its port, as a bit (transmit).
 uint16_t default_target(const lm_device& device, engine side);

@@ -52,7 +52,7 @@ inline constexpr cfa_source_t default_source{.mac = {maker::oui[0], maker::oui[1
 inline constexpr cfa_encap_t default_encap{.kind = cfa_encap_t::mac,
                                            .dst_mac = {maker::oui[0], maker::oui[1], maker::oui[2], 0x11, 0x22, 0x33}};
 
-// Headers are always stored in records of this size class, even if a smaller one would do.
+// Headers are always stored in records of this size class (128 bytes), even if a smaller record would do.
 inline constexpr uint8_t encap_class = 5;
 // Returns the record's bytes as the chip's memory holds them.
 std::vector<uint8_t> build_encap(lm_device& device, const cfa_encap_t& headers);

@@ -36,8 +36,8 @@ void write_region_registers(lm_device& device, const sram_plan& plan); // only f
 uint32_t action_sram(const lm_device& device);                         // returns the address of the action SRAM
 
 struct encap_region : cfa_sram_region {
-    // A pointer to an encapsulation record is the record's number, counted through all regions. This is the number of
-    // the region's first record.
+    // The encapsulation records of all regions are numbered one after the other. A pointer to such a record is the
+    // record's number. This member is the number of the region's first record.
     uint32_t first_pointer = 0;
 };
 std::optional<uint32_t> extended_region_base(lm_device& device, engine side, uint16_t kind);

@@ -1,6 +1,6 @@
-// The first stage of an engine finds a packet's L2 context from its MAC address, VLAN tags and source. This file writes
-// the table of these contexts, and that of the transmit engine's bridge (VEB), which decides to which ports a packet is
-// sent.
+// A classification engine (see engine.h) handles a packet in three stages. The first stage finds the packet's L2
+// context from its MAC address, its VLAN tags and its source. This file writes the table of these contexts. It also
+// writes the tables of the transmit engine's bridge (VEB), which decides to which ports a packet is sent.
 #pragma once
 #include "classify/lookups/tcam.h"
 
@@ -24,7 +24,8 @@ namespace classify {
 
 // The size of the context TCAM, of its remap table, and of both tables of the VEB.
 inline constexpr uint32_t l2_context_entries = 1024;
-// In the source or the target of a context: the next stages shall look it up.
+// This flag can be set in the source or the target of a context. It means that the next stages of the engine look up
+// the source or the target.
 inline constexpr uint32_t look_up = 0x80000000;
 
 // Returns the target of the context at INDEX, for a context whose packets go on to the lookups of this profile.

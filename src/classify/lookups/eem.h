@@ -6,8 +6,8 @@
 
 namespace classify {
 
-// Tells the engine where the EEM tables of this side are in the host's memory, if the settings ask for such tables. The
-// engine stops using them when the driver is unloaded. Returns 0, or 1 if a table is too large or has no memory.
+// Tells the engine where its EEM tables are in the host's memory, if the driver's settings ask for such tables. The
+// engine stops using the tables when the driver is unloaded. Returns 0, or 1 if a table is too large or has no memory.
 int set_up_eem(lm_device& device, engine side);
 
 }

@@ -28,7 +28,8 @@ namespace em_record {
 inline constexpr formats::field valid{127, 1}, action{111, 16}, priority{109, 2};
 }
 
-// Fields of the words that belong to each TCAM entry, and are stored in a memory of their own.
+// Each entry of a TCAM has a record in a second memory. The record says what happens to packets that match the entry.
+// These are the record's fields.
 namespace wildcard_record {
 inline constexpr formats::field priority{0, 2}, action{2, 16}, valid{18, 1};
 }

@@ -13,7 +13,8 @@ constexpr key_part first_byte{{}, 0, 8};
 constexpr uint8_t numbered_width = 72;
 constexpr size_t hashed_words = 13;
 
-// The order in which the prefixes of these addresses get their numbers.
+// The IPv6 addresses of a key. Their upper halves (prefixes) are replaced by short numbers, which are given out in this
+// order.
 constexpr key_field ipv6_addresses[] = {key_field::l3_ip6src, key_field::l3_ip6dst, key_field::tl3_ip6src,
                                         key_field::tl3_ip6dst};
 

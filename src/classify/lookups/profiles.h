@@ -1,5 +1,5 @@
-// The second stage of an engine finds a packet's profile. The profile says which lookups are made, and with which types
-// of key.
+// The second stage of a classification engine (see engine.h) finds a packet's profile. The profile says which lookups
+// the engine makes for the packet, and with which types of key.
 #pragma once
 #include "classify/lookups/tcam.h"
 

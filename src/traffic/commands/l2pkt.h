@@ -1,4 +1,5 @@
-// The options of the command l2pkt that have files of their own. Each one gets the arguments after its name.
+// Declares the options of the command l2pkt that are implemented in files of their own. Each function receives the
+// arguments that follow the option's name.
 #pragma once
 #include "traffic/commands/objects.h"
 

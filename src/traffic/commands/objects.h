@@ -10,8 +10,9 @@ namespace traffic {
 
 Tcl_Obj* new_spec_object();
 
-// Return the spec or the packet that a Tcl value holds, or null for any other value. A text is never converted into a
-// spec or a packet. If the packet was freed, the result points to a null record.
+// These return a pointer to the spec or the packet that a Tcl value holds, or null if the value holds something else. A
+// text is never converted into a spec or a packet. A packet is itself a shared pointer. If the packet was freed,
+// packet_in still returns the packet's address, but the shared pointer there is null.
 l2_spec_t* spec_in(Tcl_Obj* object);
 packet* packet_in(Tcl_Obj* object);
 
@@ -22,8 +23,7 @@ l2_packet_t* record_in(Tcl_Interp* interp, Tcl_Obj* object, const char* wrong = 
 
 bool is_list_object(Tcl_Obj* object);
 
-// The elements of any Tcl value that can be read as a list. The value keeps its type. A spec or a packet doesn't count
-// as a list.
+// Reads a Tcl value as a list, without changing the value's type. A spec or a packet can't be read as a list.
 class list_view {
 public:
     explicit list_view(Tcl_Obj* object);

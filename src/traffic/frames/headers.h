@@ -65,8 +65,8 @@ void l2_build_pfc_frame(traffic::room body, uint32_t classes, std::span<const ui
 void l2_build_ptpv1_message(traffic::room body, uint32_t kind);
 void l2_build_ptpv2_message(traffic::room body, uint32_t kind);
 
-// PACKET is the memory of the header and of everything that the header's packet carries. Length fields are computed
-// from it.
+// PACKET is the memory for the header and for everything that follows the header in the packet. The functions compute
+// the header's length fields from the size of PACKET.
 void l2_build_ipv4_header(traffic::room packet, const l2_ipv4_params_t& ip);
 void l2_build_ipv6_header(traffic::room packet, const l2_spec_t& spec, uint32_t traffic_class, uint32_t next_header);
 void l2_build_ipv6_ext_header(traffic::room packet, traffic::word kind, uint8_t next_header);

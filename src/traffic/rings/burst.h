@@ -34,11 +34,12 @@ void lm_blast_packets(lm_device& device, uint32_t ring); // sends the frames of 
 
 namespace traffic {
 
-// These start and end a burst. Each returns null, or a text that says why it failed. After a failure, burst mode is as
-// it was before. There is one exception: if stop_burst fails, no more frames are sent.
-// uses only the lengths, the number of frames and the delay of WANTED
+// Starts a burst with the lengths, the number of frames and the delay of WANTED. The other members of WANTED must have
+// their default values. Returns null, or a text that says why the burst can't start.
 const char* start_burst(lm_device& device, lm_blast_t wanted);
-// Waits until the frames that were sent have come back, or until nothing has happened for 100 ms.
+// Ends the burst: sends no more frames, and waits until the frames that were sent have come back, or until nothing has
+// happened for 100 ms. Returns null, or a text that says why the burst can't end. Burst mode then stays on, but still
+// sends no more frames.
 const char* stop_burst(lm_device& device);
 
 void count_sent(lm_blast_t& blast, lm_bd_chain_t& chain); // counts the oldest frame of the ring as sent

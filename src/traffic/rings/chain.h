@@ -1,5 +1,6 @@
-// A chain is the memory of one ring. These functions move through its entries. If they are called when the chain
-// doesn't allow it, the ring code has a fault, so the program ends.
+// A chain is the memory of one ring. These functions move through its entries. If a function is called when the chain
+// doesn't allow it, for example to fill an entry of a full ring, the program ends, because only a fault in the ring
+// code can cause this.
 #pragma once
 #include "chip/instance/chains.h"
 #include "formats/rings.h"

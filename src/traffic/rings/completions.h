@@ -5,7 +5,7 @@
 #include "traffic/rings/chain.h"
 #include <optional>
 
-// Whether an entry waits in this ring, or in any ring if RING is all_rings.
+// Returns whether an entry waits in this ring, or in any ring if RING is all_rings.
 bool lm_get_interrupt_status(const lm_device& device, uint32_t ring);
 bool lm_is_rx_completion(const lm_device& device, cmpl_type type, uint32_t ring);
 bool lm_is_hwrm_completion(const lm_device& device, uint32_t ring);
@@ -33,7 +33,7 @@ std::optional<completion_pair> take_pair(lm_device& device, uint32_t ring);
 
 // Tells the chip which entries were taken, and leaves the interrupt off.
 void acknowledge(lm_device& device, uint32_t ring);
-// Writes VALUE twice, because the chip requires this for a producer index.
+// Writes VALUE to the doorbell twice, because the chip requires this for a producer index.
 void ring_twice(lm_device& device, uint32_t cid, uint32_t value);
 
 // Reports and counts a condition that a script or the adapter can cause. The program continues.
