@@ -1,16 +1,16 @@
-// The configuration blocks in the NVRAM of the selected device. Each function returns TCL_OK, or TCL_ERROR with a
-// message as the result.
+// Reads and updates the configuration blocks in the NVRAM of the selected device. Each function returns TCL_OK, or
+// TCL_ERROR with a message as the result.
 #pragma once
 #include "formats/nvram/config.h"
 #include <array>
 #include <tcl.h>
 
-// Writes the header of this release into all configuration blocks that the firmware uses. If one block fails, the
-// others are still updated.
+// Updates the header of each configuration block that the firmware uses. If one block can't be updated, the others
+// still are.
 int initialize_nvm_xcfgs_metadata(Tcl_Interp* interp);
 
-// Finds the PORT that a PCI function belongs to, from the configuration blocks. PORT becomes FUNCTION if they map no
-// ports.
+// Finds the port that a PCI function belongs to. If the configuration blocks don't assign functions to ports, PORT
+// becomes the number of the function.
 int getPortNumMapping(Tcl_Interp* interp, const formats::directory& entries, uint16_t function, uint16_t& port);
 
 namespace nvram {
@@ -22,8 +22,9 @@ using config_block = std::array<uint8_t, 4096>; // has room for a block of any k
 int read_config(Tcl_Interp* interp, const formats::directory& entries, xcfg_kind kind, uint16_t ordinal,
                 config_block& block);
 
-// Finds the running firmware's copy of a configuration block, which has the block's options without its header. PLACE
-// becomes the register at which the copy begins, or 0 if the firmware keeps no copy of this block.
+// When the firmware starts, it copies the configuration blocks into its memory, without their headers. This function
+// finds the copy of one block. PLACE becomes the address of the register at which the copy begins, or 0 if the firmware
+// has no copy of this block.
 int find_running_config(Tcl_Interp* interp, xcfg_kind kind, uint16_t ordinal, uint32_t& place);
 
 }

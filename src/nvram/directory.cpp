@@ -72,7 +72,8 @@ const nvm_dir_entry_t* find_stray(const formats::directory& entries) {
 
 std::string damage_of_entry(const nvm_dir_entry_t& stray) {
     std::string stored;
-    const bool is_own = stray.type == NVM_TYPE_FCFG || stray.type == NVM_TYPE_VPD; // the board can't keep these then
+    // then the board can't keep its addresses or its VPD
+    const bool is_own = stray.type == NVM_TYPE_FCFG || stray.type == NVM_TYPE_VPD;
     const bool keeps = !is_own && (is_package_log(stray) || find_stored("-keep_mac", stored).empty());
     return "Directory entry of " + formats::item_name(stray) + " is damaged: " + whole_board +
            (keeps ? "; -set_pkg -keep_mac -keep_vpd keeps its addresses and its VPD."
@@ -80,7 +81,8 @@ std::string damage_of_entry(const nvm_dir_entry_t& stray) {
 }
 
 std::string damage_of_directory(const formats::directory& entries) {
-    const auto is_firmware = [](const nvm_dir_entry_t& entry) { // or is installed together with it
+    // or an item that is installed together with the firmware
+    const auto is_firmware = [](const nvm_dir_entry_t& entry) {
         return is_item(entry) && entry.type != NVM_TYPE_FCFG && entry.type != NVM_TYPE_VPD &&
                entry.type != NVM_TYPE_PKG_LOG;
     };
@@ -125,8 +127,8 @@ std::string write_and_check_items(const std::function<void()>& write) {
     if (nvm_fetch_dir_entries(after) != 0) return unreadable_directory;
     if (!is_damaged(before, after)) return damage_of_new(before, after);
 
-    // Nobody could find a wrong name or a wrong flag later. So the board gets an unfinished mark. If it already has
-    // one, that stays, because it says more.
+    // A later check couldn't find a wrong name or a wrong flag. So the board gets an unfinished mark, and fails until
+    // it is programmed again. If the board already has an unfinished mark, that mark stays, because it says more.
     if (board_mark().empty()) begin_package(formats::unfinished_mark({}, {}), false);
     return format("The write has damaged the NVRAM's directory. Write down the board's addresses and its VPD, %s, and "
                   "give them to the board again.",

@@ -9,8 +9,8 @@ namespace nvram {
 // aren't enough, because some boards have an item twice, for two hosts.
 const nvm_dir_entry_t* counterpart(const formats::directory& entries, const nvm_dir_entry_t& item);
 
-// Returns an entry for writing the item of this type and ordinal again. If the board has the item already, the entry
-// has its flags.
+// Returns a directory entry for writing an item of this type and ordinal. If the board already has such an item, the
+// new entry has the same flags.
 nvm_dir_entry_t renewed(const formats::directory& entries, uint16_t type, uint16_t ordinal);
 
 inline constexpr char whole_board[] = "program the whole board, with -fnvm or -set_pkg";

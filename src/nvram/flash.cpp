@@ -22,7 +22,7 @@ constexpr int controller_busy = 4, part_busy = 5;
 // All known flash chips have these commands.
 constexpr uint32_t write_disable = 0x04, read_status = 0x05, write_enable = 0x06, read_id = 0x9F;
 
-struct mode_bits { // the controller's bits for a mode
+struct mode_bits { // the bits that select a mode in the controller's two registers
     uint32_t in_control, in_modes;
 };
 constexpr mode_bits read_modes[] = {{}, {1 << 23}, {1 << 25}, {0, 1 << 30}, {1 << 24}, {0, 1u << 31}};
@@ -66,7 +66,7 @@ struct {
 // Sends a command with BITS of data to the flash chip. Returns the flash chip's response, or 0 for commands without
 // one.
 uint32_t transfer(monitor& line, uint32_t code, uint32_t bits = 0, uint32_t data = 0) {
-    constexpr int length_shift = 19; // in bytes, with the opcode
+    constexpr int length_shift = 19; // the length is in bytes, and includes the command
     const uint32_t length = (bits / 8 + 1) << length_shift;
     line.write(spi::data, code << bits | data);
     const uint32_t saved = line.read(spi::control);

@@ -7,13 +7,14 @@
 int uart_flash_init();
 uint32_t uart_flash_size(); // in bytes, or 0 if the flash chip is unknown
 
-// Chooses how data is read and programmed: over one, two or four lines. Fails if the flash chip lacks a mode.
-// `uart_flash_init` chooses read mode 2 and program mode 0.
+// Sets over how many data lines the flash chip is read and programmed. Read modes 0 and 1 use one line, 2 and 4 use
+// two, 3 and 5 use four. Program mode 0 uses one line, 1 uses two, 2 and 3 use four. Fails if the flash chip lacks one
+// of the two modes. `uart_flash_init` sets read mode 2 and program mode 0.
 int uart_flash_configure(uint32_t read_mode, uint32_t program_mode);
 int uart_flash_erase(uint32_t erase_mode, uint32_t offset); // mode 0 erases a sector, 1 a block, 2 the whole flash
 
-// Both take any offset and any length. `uart_flash_write` keeps the other bytes of the sectors that it writes to, and
-// reads each sector back to check it.
+// Both accept any offset and any length. `uart_flash_write` erases and programs whole sectors, but keeps the bytes
+// outside DATA. It reads each sector back to check it.
 int uart_flash_read(uint32_t offset, std::span<uint8_t> data);
 int uart_flash_write(uint32_t offset, formats::bytes data);
 
@@ -21,5 +22,6 @@ int uart_flash_dir_info(uint32_t& count, uint32_t& entry_length); // COUNT is 0 
 int uart_flash_dir_list(std::span<uint8_t> records);
 int uart_flash_dir_delete(uint32_t slot);
 
-// Replaces an item that the directory has already. Fails if DATA is larger than the room that the item has.
+// Replaces an item that the directory already lists. Fails if DATA is larger than the space that is reserved for the
+// item.
 int uart_flash_write_item(uint16_t type, uint16_t ordinal, formats::bytes data);

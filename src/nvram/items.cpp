@@ -148,7 +148,7 @@ int nvm_reset_rodod(Tcl_Interp* interp) {
     say("Reseting RodOD/Dazorez, core, etc...\n");
     if (shell::get(interp, "::current", "DRV_STATE") == std::string_view("RUNNING")) {
         say("Unloading the driver, because its rings don't work after the reset.\n");
-        // If this fails, the driver is unloaded all the same, and the reason is printed.
+        // Even if `driver unload` returns an error, it has unloaded the driver, and it has printed the reason.
         shell::run(interp, {"driver", "unload"});
     }
     if (!dg_get_no_pci_mode()) {

@@ -1,6 +1,6 @@
-// Reads and writes the NVRAM of the selected device, by items and by byte offsets. The tool asks the device's firmware
-// for it; in no-PCI mode it uses the serial flash directly. Functions without an interpreter return 0, or the status of
-// the request that failed.
+// Reads and writes the NVRAM of the selected device, by items and by byte offsets. The tool sends requests to the
+// device's firmware. In no-PCI mode, the tool accesses the serial flash chip itself. Functions without an interpreter
+// return 0, or the status of the request that failed.
 #pragma once
 #include "device/device.h"
 #include "formats/nvram/image.h"
@@ -14,15 +14,16 @@ int nvm_fetch_dir_entries(formats::directory& entries);
 int nvm_find_dir_index(uint16_t type, uint16_t ordinal, uint16_t& slot);
 int nvm_erase_dir_entry(uint16_t slot);
 
-// Creates the item, or replaces the item of the same type and ordinal. ITEM gives its flags, and the least room to
-// reserve for it. Ctrl-C has no effect until the item is written. If the write fails, prints that the item may be
-// incomplete.
+// Creates the item, or replaces the item of the same type and ordinal. ITEM also has the item's flags, and the number
+// of bytes that must at least be reserved for the item. Ctrl-C has no effect until the item is written. If the write
+// fails, prints that the item may be incomplete.
 int nvm_write_item(const nvm_dir_entry_t& item, formats::bytes data);
 
-// Reads DATA in one request.
+// Fills DATA with the bytes from OFFSET on, in one request.
 int nvm_raw_read(uint32_t offset, std::span<uint8_t> data);
 
-// Reads DATA in as many requests as its length needs. `nvm_read_with_progress` also prints dots.
+// Both fill DATA with the bytes from OFFSET on, in several requests if necessary. `nvm_read_with_progress` also prints
+// dots.
 int nvm_read_region(uint32_t offset, std::span<uint8_t> data);
 int nvm_read_with_progress(uint32_t offset, std::span<uint8_t> data);
 
@@ -42,13 +43,13 @@ inline constexpr int longest_write_seconds = 50; // the time that messages annou
 inline constexpr char unreadable_directory[] = "Get Dir Entries failed.", unreadable_item[] = "Get NVM Entry failed.";
 inline constexpr char no_size[] = "Can't get the NVM size.";
 
-int size(uint32_t& bytes); // of the whole NVRAM
+int size(uint32_t& bytes); // gets the size of the whole NVRAM
 
 int read_item(const nvm_dir_entry_t& entry, std::vector<uint8_t>& data);
 formats::item_reader reader_of(const nvm_dir_entry_t& entry);
-int write_raw(uint32_t offset, formats::bytes data); // at most 256 KiB
+int write_raw(uint32_t offset, formats::bytes data); // DATA may have at most 256 KiB
 
-// These return false with a message as the result.
+// If these functions return false, they have set an error message as the result.
 bool may_write(Tcl_Interp* interp); // whether no other driver uses the device
 bool unlock(Tcl_Interp* interp);    // makes the firmware accept writes
 bool fetch(Tcl_Interp* interp, formats::directory& entries);

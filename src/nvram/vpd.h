@@ -1,4 +1,5 @@
-// The VPD (vital product data: part number, serial number and so on) of the selected device, as an item of the NVRAM.
+// Reads and writes the VPD item in the NVRAM of the selected device. The VPD (vital product data) has the board's part
+// number, its serial number and so on.
 #pragma once
 #include "formats/nvram/nvram.h"
 #include "formats/nvram/vpd.h"
@@ -29,12 +30,13 @@ inline constexpr char damaged_vpd[] =
     "The VPD item is damaged. Program it again with \"nvm upgrade -vpd FILE\", from a file with the "
     "lines that the failed write has printed.";
 
-// Return the smallest and the largest size that the tool gives the VPD area for this table. The size is limited because
-// the keyword that fills the rest of the area has a length of one byte.
+// Return the smallest and the largest size that the tool chooses for the VPD area, which is the VPD item without its
+// revision. The largest size is limited, because one keyword fills the rest of the area, and its length is stored in
+// one byte.
 size_t tight_vpd_area(const vpd_table_t& table);
 size_t roomy_vpd_area(const vpd_table_t& table);
 
-// Prints a message if the command `output` has set level 2 or higher.
+// Both print a message if the print level is 2 or higher. The command `output` sets the print level.
 void trace_vpd(const char* form, ...) __attribute__((format(printf, 1, 2)));
 void trace_new_vpd_area(const char* option, const vpd_item_t& item, size_t size);
 

@@ -83,20 +83,21 @@ struct package_item {
     nvm_dir_entry_t entry; // build_package() fills in the offset and the data length
     bytes data;
 };
-// Returns what a package that was made from a board does with an item: if another board already has its own
-// configuration, the package doesn't replace it.
+// Returns the directive that an item gets when the tool makes a package from a board's NVRAM. Configuration gets a
+// directive that doesn't replace the configuration of another board.
 pkg_action dump_directive(uint16_t type);
 std::vector<uint8_t> build_package(bytes stream, std::span<const package_item> items);
 
-// The package log is an item of the NVRAM: a text with a line for each package that was programmed. If a package was
-// begun but isn't finished, the log begins with the unfinished mark, its only line without tabs.
+// The package log is an item of the NVRAM: a text with one line for each package that was programmed. While a package
+// is being programmed, the log begins with the unfinished mark, a line which says that the programming isn't finished.
+// It is the only line without tabs.
 using log_lines = std::vector<std::string>;
 log_lines package_log_lines(bytes log); // an incomplete last line is left out
 std::string package_log_line(bytes file, std::time_t time, uint32_t programmed, uint32_t item_mask);
 std::string unfinished_mark(bytes file, std::string_view options); // OPTIONS begin with a blank, or are empty
 bool is_unfinished_mark(std::string_view line);
-// Returns the value that the unfinished mark stores after "OPTION=", or nothing if the mark is damaged or doesn't
-// contain this option.
+// The unfinished mark can hold data for the options of the interrupted run, in the form "OPTION=VALUE". Returns the
+// value for OPTION, or nothing if the mark is damaged or doesn't contain this option.
 std::optional<std::string> stored_in_mark(std::string_view mark, std::string_view option);
 // Returns the package log that consists of MARK and LINES. If ROOM bytes aren't enough, the oldest lines are left out.
 // The last byte is always a NUL.

@@ -57,7 +57,8 @@ pkg_status extended_version(bytes image, uint32_t header, int kind, pkg_version_
 
 pkg_status firmware_version(bytes image, int kind, pkg_version_t& version) {
     constexpr uint8_t has_extended_header = 0x10;
-    // If there is no extended header, the name also uses the four bytes of extended_header.
+    // The name has 16 bytes. The last four of them are the member `extended_header`, which is a part of the name if the
+    // image has no extended header.
     constexpr size_t name_size = 16;
     if (image.size() < sizeof(fw_image_hdr_t)) return pkg_bad_length;
 
@@ -81,7 +82,8 @@ pkg_status setup_menu_version(bytes image, int kind, pkg_version_t& version) {
                      : as_text(version, std::string(text_at(image, name_at, longest_version)) + ".0");
 }
 
-// Returns the PCI data of the ROM's images. The list ends with the last image, or before the first invalid one.
+// Returns the PCI data structure of each image in the option ROM. The list ends with the last image, or before the
+// first invalid one.
 std::vector<rom_pci_data_t> option_rom_images(bytes rom) {
     std::vector<rom_pci_data_t> images;
     for (size_t start = 0;; start += size_t{images.back().blocks} * rom_block) {
@@ -149,8 +151,8 @@ pkg_status trailer_version(bytes image, int kind, pkg_version_t& version) {
 
 using version_reader = pkg_status (*)(bytes image, int kind, pkg_version_t& version);
 
-// Returns the function that reads versions of kind 0 and 1 from such an item, or null if items of this type don't have
-// both.
+// Some items have two versions: kind 0 is the main version, and kind 1 is another version or a text. Returns the
+// function that reads both from such an item, or null for all other items.
 version_reader two_kinds_reader(uint16_t type, uint16_t flags) {
     if (is_processor_image(type) || type == NVM_TYPE_MWDATA || type == NVM_TYPE_CHDMPFW) return firmware_version;
     if (type == NVM_TYPE_QBA) return option_rom_version;

@@ -1,11 +1,12 @@
-// Reads the version of an item from its data. Some items have several versions or texts, which are numbered from 0. The
-// versions that the list of items prints are in image.h.
+// Reads the version of an item of the NVRAM from the item's data. Some items have more than one version, for example a
+// number and a name. The versions that the tool prints in its list of items are in image.h.
 #pragma once
 #include "formats/nvram/image.h"
 #include "formats/nvram/package.h"
 
 enum class pkg_version_format : uint8_t { text, numbers, hex, rom_records };
-// The code type of an image, and its version in three bytes; the rest is unused.
+// The size of one record in the format `rom_records`. Each record describes one image of an option ROM: one byte for
+// the image's code type, three bytes for its version, and four unused bytes.
 inline constexpr size_t rom_record_size = 8;
 
 // The trailer of an image, and the bytes before it that belong to it.
@@ -20,13 +21,13 @@ struct pkg_version_t {
     std::vector<uint8_t> bytes;
 };
 
-// KIND 0 is the main version. KIND 1 and 2 are other versions or texts, which only some items have. FLAGS are the
-// attributes of the item in the directory.
+// Both read one version of an item. KIND chooses which: 0 is the main version, and 1 and 2 are further versions or
+// texts, which only some items have. FLAGS are the attributes of the item in the directory.
 pkg_status pkg_get_item_version(uint16_t type, formats::bytes image, int kind, uint16_t flags, pkg_version_t& version);
 pkg_status pkg_get_item_version_string(uint16_t type, formats::bytes image, int kind, uint16_t flags,
                                        std::string& text);
 std::string pkg_format_version(formats::bytes version, pkg_version_format format);
 
-// Reads a column from a text whose columns are separated by tabs. The first column is 0. If several lines have this
-// column, the last one counts. Returns false if no line has it.
+// Finds a column in a text whose columns are separated by tabs. Columns are counted from 0. If several lines have this
+// column, FOUND becomes the text of the last one. Returns false if no line has it.
 bool pkg_text_column(size_t column, formats::bytes text, std::string& found);

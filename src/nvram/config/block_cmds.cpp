@@ -140,7 +140,8 @@ int read_place(Tcl_Interp* interp, args words, uint32_t& offset, uint32_t& size)
 
 size_t dwords_for(uint32_t size) { return ((size - 1) / 8 + 4) / 4; }
 
-// PLACE becomes the register that has the option's first bit, or 0 if the firmware keeps no copy of the option.
+// Finds where the running firmware keeps an option. PLACE becomes the address of the register that contains the
+// option's first bit, or 0 if the firmware has no copy of the option.
 int find_running_option(Tcl_Interp* interp, uint32_t block, uint32_t offset, uint32_t size, uint32_t& place) {
     const formats::xcfg_layout& layout = formats::xcfg_layouts[block];
     const size_t start = offset / 32 * 4, end = xcfg_header_size + start + 4 * dwords_for(size);

@@ -16,8 +16,8 @@ namespace {
 
 constexpr char invalid_index[] = " Invalid Dir index.";
 
-// An item with its two numbers. People count the items from 1. The firmware counts its slots from 0, and counts empty
-// slots too.
+// An item of the NVRAM, with its number in the list that the tool prints, and its slot in the directory. The numbers
+// begin with 1. The slots begin with 0, and empty slots count too.
 struct listed : nvm_dir_entry_t {
     uint16_t slot;
     uint32_t number;
@@ -51,8 +51,8 @@ std::string name_of(const listed& item) {
 
 std::string lengths_of(const listed& item) { return format("%06x(%06x) ", item.data_length, item.length); }
 
-// Returns the version of the last package in the package log, an empty text if the log names no package, or nothing if
-// the log can't be read.
+// Returns the version of the last package in the package log. The string is empty if the log names no package. Returns
+// nothing if the log can't be read.
 std::optional<std::string> package_version(const nvm_dir_entry_t& entry) {
     std::vector<uint8_t> log;
     std::string text;
@@ -67,8 +67,9 @@ std::optional<std::string> version_column(const listed& item) {
     return text && text->empty() ? formats::version_text({}) : text;
 }
 
-// Returns where the item ends. A chip with secure boot keeps a second master block and a second directory at 1 MiB. If
-// an item ends there, they count as a part of it.
+// Returns the offset at which the item ends. If the chip has secure boot, there is a second master block and a second
+// directory at 1 MiB. If the item ends at 1 MiB, this returns the end of the second directory, so that its space isn't
+// shown as free.
 uint64_t end_of(const listed& item, bool boots_securely) {
     constexpr uint32_t second_start = 0x100000, second_end = 0x103000;
     const uint64_t end = uint64_t{item.offset} + item.length;
@@ -149,8 +150,9 @@ int check_all(Tcl_Interp* interp) {
     return TCL_OK;
 }
 
-// Prints the checksums of an item. If the item doesn't match its checksum, it is written again, because the firmware
-// then computes a new one. With FIX, a wrong CRC at the item's end is corrected first.
+// Prints the checksums of an item. If the item ends with a CRC, but doesn't match its checksum in the directory, it is
+// written again, because the firmware then computes a new checksum. With FIX, a wrong CRC at the item's end is
+// corrected first.
 int repair(Tcl_Interp* interp, const listed& item, bool fix) {
     std::vector<uint8_t> data;
     if (nvram::read_item(item, data) != 0) return shell::fail(interp, unreadable_item);
@@ -185,8 +187,8 @@ constexpr keyword keywords[] = {
     {"qba", NVM_TYPE_QBA}, {"pciecrc", NVM_TYPE_PCIE},
 };
 
-// Returns the version that `nvm cfgchk` prints for an item, an empty text if the item has none, or nothing if the item
-// can't be read.
+// Returns the version that `nvm cfgchk` prints for an item. The string is empty if the item has no version. Returns
+// nothing if the item can't be read.
 std::optional<std::string> checked_version(const listed& item) {
     if (item.type == NVM_TYPE_PCIE) return format("%08x", item.checksum);
     if (item.type == NVM_TYPE_PKG_LOG) {

@@ -136,9 +136,9 @@ void append_crc(nvm_dir_entry_t& entry, std::vector<uint8_t>& data) {
     entry.checksum = formats::crc32(data);
 }
 
-// Builds the package for `nvm upgrade -ib`. It has the iSCSI boot image, and the given package's configuration for each
-// port that needs one. If the given package has four items, its configuration lacks the CRC. Otherwise port 0 always
-// gets a configuration.
+// Builds the package for `nvm upgrade -ib`. It contains the iSCSI boot image and, for each port that needs one, the
+// iSCSI configuration from the given package. If the given package has exactly four items, its configuration lacks a
+// CRC, which is appended here. With any other package, port 0 gets the configuration even if it already has one.
 int nvm_pkg_merge_iboot(Tcl_Interp* interp, upgrade& asked) {
     bytes properties;
     std::vector<pkg_manifest_item_t> items;
@@ -151,7 +151,7 @@ int nvm_pkg_merge_iboot(Tcl_Interp* interp, upgrade& asked) {
     if (!unsealed) ports.insert(0);
 
     std::vector<formats::package_item> kept;
-    std::vector<std::vector<uint8_t>> configurations; // which KEPT points into
+    std::vector<std::vector<uint8_t>> configurations; // KEPT points to these data
     for (pkg_manifest_item_t item : items) {
         const bytes data = formats::item_data(asked.file, item);
         if (item.entry.type == NVM_TYPE_IBOOT) kept.push_back({item.directive, item.entry, data});
@@ -169,8 +169,8 @@ int nvm_pkg_merge_iboot(Tcl_Interp* interp, upgrade& asked) {
     return TCL_OK;
 }
 
-// Refuses an image that isn't newer than the board's item, unless -F is given. An item that a failed write has damaged
-// has no version, so the same command can repair it.
+// Refuses an image that isn't newer than the board's item, unless -F is given. If a failed write has damaged the
+// board's item, the item has no version, and the image isn't refused. So the same command can repair the item.
 int check_version(Tcl_Interp* interp, const upgrade& asked) {
     formats::directory entries;
     if (nvm_fetch_dir_entries(entries) != 0) return nvram::unlock(interp) ? TCL_OK : TCL_ERROR;

@@ -73,8 +73,8 @@ void print_package_item(size_t number, const pkg_manifest_item_t& item) {
     if (item.description[0] != '\0') say("%25s : %s\n", "Description", formats::printable(item.description).c_str());
 }
 
-// Looks for the board's item in the directory, and doesn't let the firmware search for it. The firmware's response is
-// the same for "not found" and "search failed", so a failed search could cost the board its configuration.
+// Reads the whole directory to look for the board's item. The firmware could search for the item, but its response is
+// the same for "not found" and "search failed". So after a failed search, the board could lose its configuration.
 std::string read_directive(const pkg_manifest_item_t& item, item_task& task) {
     task = {.program = item.directive == pkg_action::install};
     if (task.program || item.directive >= pkg_action::patch) return {};

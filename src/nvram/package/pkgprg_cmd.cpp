@@ -25,7 +25,7 @@ struct job {
     bool validate = false, reset = true, check_ids = true;
     bool leaves_mark = false; // the caller removes the unfinished mark, when the board has its addresses and its VPD
     bool takes_mark = false;  // this run has already written the unfinished mark that is on the board
-    std::string still_given;  // "-mac", "-vpd" or both: what the caller then still gives the board
+    std::string still_given;  // the data that the caller writes afterwards: "-mac", "-vpd" or both
 
     std::string kept_addresses; // FUNCTION,ADDRESS,...
     std::vector<uint8_t> kept_vpd;
@@ -34,8 +34,8 @@ struct job {
     std::vector<pkg_manifest_item_t> items;
 
     bool begun = false; // this command has written the unfinished mark
-    // What replaces the package log in the end. Until then, the board needs its own package log for the unfinished
-    // mark.
+    // The package log that the package itself contains. It replaces the board's package log only at the end, because
+    // until then the board's log must hold the unfinished mark.
     std::optional<formats::bytes> log;
     uint32_t programmed = 0, item_mask = 0;
     std::string result;
@@ -49,7 +49,8 @@ struct job {
     int fail(const std::string& text) const { return shell::fail(interp, result + text); }
 };
 
-constexpr std::string_view leave_mark = "-leave_mark"; // with what the caller still gives: "-leave_mark-mac-vpd"
+// followed by the data that the caller writes afterwards: "-leave_mark-mac-vpd"
+constexpr std::string_view leave_mark = "-leave_mark";
 
 void read_options(job& job, args words) {
     for (Tcl_Obj* const word : words) {
@@ -210,9 +211,9 @@ std::string check_directory(const job& job) {
     return damage.empty() ? "" : "PKG: " + damage;
 }
 
-// Checks that no other package is unfinished. An interrupted `nvm pkginstall` can be completed only by the same
-// package, and by a run that gives the board all that it was to get. `nvm pkgprg` is always possible, because it
-// replaces all items.
+// Checks that the board has no unfinished mark of another package. An interrupted `nvm pkginstall` can only be
+// completed with the same package, and the new run must also write all kinds of data (addresses, VPD) that the
+// interrupted run was going to write. `nvm pkgprg` is always possible, because it replaces all items.
 std::string check_mark(const job& job) {
     if (job.mode == mode::program || job.takes_mark) return {};
     std::string mark = nvram::board_mark();

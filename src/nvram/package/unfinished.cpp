@@ -60,8 +60,8 @@ bool write_log(const package_log& log, bool validate) {
 
 }
 
-// If a bit flips in an erased entry, the entry can look like another package log, but like an empty one. So empty logs
-// are ignored.
+// If a bit flips in an erased directory entry, the entry can look like a second package log, which is empty. So empty
+// package logs are ignored.
 const nvm_dir_entry_t* find_package_log(const formats::directory& entries) {
     const auto found = std::ranges::find_if(entries, [](const nvm_dir_entry_t& entry) {
         return is_package_log(entry) && formats::is_sound(entry) && entry.data_length > 0;

@@ -32,8 +32,8 @@ int refuse_name(const char* option, const std::string& name, const char* valid) 
     return TCL_ERROR;
 }
 
-// Without PCI, the tool can only use the VPD block. If the board also has a VPD item, the block is out of date, and the
-// tool doesn't use it on PCI.
+// Without PCI, the tool can only access the VPD block. If the board also has a VPD item, the block may be out of date,
+// because over PCI the tool uses only the item. This function then prints a warning.
 void warn_of_unreached_item() {
     formats::directory entries;
     if (uart_flash_init() == 0 && nvm_fetch_dir_entries(entries) == 0 && nvram::has_vpd(entries))
