@@ -12,7 +12,7 @@ inline constexpr uint8_t most_ports = 4;
 // Speeds are in Mb/s.
 struct port_record {
     uint32_t lane_mask, speed; // as the port mode gives them
-    uint32_t speed_in_use = 0; // 0 if it is negotiated, or if the port isn't up yet
+    uint32_t speed_in_use = 0; // speed that the tool has set; 0 if the speed is negotiated, or if the port isn't up yet
     uint32_t link_speed = 0;   // at the last check, or 0 if the link was down
     uint32_t interface_in_use = 0;
     bool high_speed = false; // the port uses the PLL setting of the 25G ports
@@ -36,8 +36,8 @@ enum class direction { rx, tx };
 
 }
 
-// Stores whether the tool controls the port macro. If OWNERSHIP is 0, it doesn't, and the next bring-up powers up the
-// port macro again.
+// Stores whether the tool controls the port macro. An OWNERSHIP of 0 means that it doesn't. In that case, the next
+// bring-up of a port powers up the port macro again.
 void lm_set_ownership(lm_device& device, uint32_t ownership);
 
 // Read or switch one kind of flow control for one direction of the function's port. Both functions return 0, or -1 if

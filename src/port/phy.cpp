@@ -10,7 +10,8 @@ namespace {
 using namespace chip;
 
 constexpr int unsupported_speed = 6;
-constexpr uint32_t speed_bits = 0xFF00; // in a `medium` value, these bits hold the speed code
+// In a `medium` value, these bits hold the speed. The lower bits hold the duplex mode.
+constexpr uint32_t speed_bits = 0xFF00;
 
 struct speed {
     uint8_t code;
@@ -24,16 +25,17 @@ constexpr uint32_t fastest_request = 50000; // link_params has only 16 bits for 
 constexpr uint32_t full(speed_code code) { return uint32_t{code} << 8; }
 constexpr uint32_t half(speed_code code) { return full(code) | half_duplex; }
 
-// The speed and the duplex mode that the NVRAM's link configuration requests. The index is bits 16-19 of the
-// configuration. The values that aren't listed mean autonegotiation, too.
+// Bits 16 to 19 of the NVRAM's link configuration hold a number from 0 to 15, which requests a speed and a duplex mode.
+// This table translates the number: for example, 3 requests 100 Mb/s with half duplex. The numbers 12 to 15 request
+// autonegotiation, as 0 does.
 constexpr uint32_t configured_media[16] = {full(speed_autoneg), full(speed_10m), half(speed_10m),   half(speed_100m),
                                            full(speed_100m),    full(speed_1g),  full(speed_2500m), full(speed_10g),
                                            full(speed_20g),     full(speed_25g), full(speed_40g),   full(speed_50g)};
 
 constexpr uint8_t speed_in(uint32_t medium) { return static_cast<uint8_t>(medium >> 8); }
 
-// Returns the speed and the duplex mode to use: those of ASKED, or those of the NVRAM's link configuration if it has
-// priority.
+// Returns the speed and the duplex mode to use. Usually these are the ones in ASKED. The NVRAM's link configuration is
+// used instead if ASKED requests the hardware's default speed, or if the configuration has priority.
 uint32_t medium_for(lm_device& device, uint32_t asked) {
     constexpr const char* caller = "lm_set_phy_link_params";
     trace(device, trace_warning, "%s: speed 0x%x\n", caller, asked & speed_bits);
@@ -52,9 +54,9 @@ uint16_t flow_control_for(uint32_t request, bool follows_autoneg) {
     return (request & receive ? port::flow_rx : 0) | (request & transmit ? port::flow_tx : 0);
 }
 
-// Reads the state of the link. If the firmware brings up the port, the function waits for the link, up to a second. It
-// doesn't wait if the tool has brought up the port, because the tool has waited already, or for a loopback in the PHY,
-// because that needs no link.
+// Reads the state of the link. If the firmware brings up the port, the function first waits up to a second for the
+// link. It doesn't wait if the tool has brought up the port, because the tool has already waited for the link then. It
+// doesn't wait for a loopback in the PHY either, because such a loopback needs no link.
 void lm_link_report(lm_device& device) {
     constexpr uint32_t step_ms = 10, longest_ms = 1000;
     const bool may_wait = device.hwrm.brought_up && device.settings.req_medium != phy_loopback;

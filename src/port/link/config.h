@@ -1,4 +1,5 @@
-// The configuration of a port: how the board is wired, from the NVRAM, and what the user has asked for.
+// The configuration of a port. It combines what the NVRAM says about the board's wiring with what the user has asked
+// for.
 #pragma once
 #include "chip/lm_device.h"
 #include "port/link/modes.h"
@@ -28,7 +29,8 @@ inline constexpr uint8_t ports_swap = 16; // a flag in board_cfg_flags
 
 constexpr bool is_10gbase_t(uint8_t phy) { return phy == phy_qp456 || phy == phy_qp488e || phy == phy_qp494; }
 
-// How the lanes are connected on the board. swap_... has four bits for each lane, polarity_... has one.
+// How the lanes are connected on the board. The members swap_rx and swap_tx have four bits for each lane: the number of
+// the lane that it is connected to. The members polarity_rx and polarity_tx have one bit for each lane.
 struct lane_wiring {
     uint32_t swap_rx = 0, swap_tx = 0;
     uint8_t polarity_rx = 0, polarity_tx = 0;

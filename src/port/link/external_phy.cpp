@@ -1,5 +1,5 @@
-// The external copper PHYs. A 10GBASE-T PHY negotiates with the link partner instead of the port. A gigabit PHY only
-// has to be set up.
+// Sets up the external PHYs for copper cables. If a port has a 10GBASE-T PHY, this PHY negotiates with the link
+// partner, and the port itself doesn't. A gigabit PHY only needs some of its registers to be set.
 #include "port/link/mdio.h"
 #include "port/link/steps.h"
 
@@ -13,7 +13,7 @@ constexpr phy_register an_control = {7, 0xFFE0}, offer_pause = {7, 0xFFE4}, part
 constexpr phy_register offer_1g = {7, 0xFFE9}, partner_1g = {7, 0xFFEA};
 constexpr phy_register link_status = {30, 0x400D}, mailbox_command = {30, 0x4005}, mailbox_status = {30, 0x4037};
 constexpr uint16_t first_mailbox_word = 0x4038;
-constexpr int pause_shift = 10; // of our bits in offer_pause, and of the partner's in partner_pause
+constexpr int pause_shift = 10; // the place of the two pause bits in the registers offer_pause and partner_pause
 
 constexpr uint16_t get_eee_mode = 0x8008, set_eee_mode = 0x8009, native_eee = 10;
 using mailbox_words = std::array<uint16_t, 5>;
@@ -23,8 +23,8 @@ copper_phy phy_of(const job& at) { return {at.device, at.config.external_phy_add
 bool is_free(uint16_t mailbox) { return mailbox != 2 && mailbox != 0xBBBB; }
 bool is_done(uint16_t mailbox) { return mailbox == 4 || mailbox == 8; }
 
-// Sends a command to the PHY's firmware. If WORDS are given, they are the command's arguments; otherwise the function
-// returns the results. Returns nothing if the PHY doesn't respond.
+// Sends a command to the PHY's firmware. If the command has arguments, pass them as WORDS. If it has results, leave
+// WORDS out, and the function returns the results. Returns nothing if the PHY doesn't respond.
 std::optional<mailbox_words> lm_hw_pm_ext_phy_mbox_cmd(const copper_phy& phy, uint16_t command,
                                                        const std::optional<mailbox_words>& words = {}) {
     constexpr chip::patience wait = {20, 100'000};
@@ -55,7 +55,8 @@ void lm_hw_pm_ext_phy_set_mode(const job& at, bool eee) {
         at.fail(trace_error, "The PHY at address %d didn't accept its EEE mode\n", at.config.external_phy_address);
 }
 
-// Sets up Energy-Efficient Ethernet (EEE). Returns true if EEE was off and is now on, or the other way round.
+// Switches Energy-Efficient Ethernet (EEE) on or off, as the port's configuration asks. Returns true if this has
+// changed the PHY's setting.
 bool set_eee(const job& at) {
     constexpr uint16_t eee_1g = 4, eee_10g = 8, tx_lpi = 2;
     const uint16_t can = at.config.autoneg_cap, options = at.config.option_flag;
@@ -97,8 +98,8 @@ uint32_t speed_in(uint16_t status) {
     return status != no_phy && status & either_link ? speeds[status >> 3 & 3] : 0;
 }
 
-// The PHY qp494 sometimes comes up with a slower speed than both sides support. Then this function starts a second
-// negotiation and returns true.
+// The PHY qp494 sometimes comes up at a slower speed than the one that both sides support. If this has happened, the
+// function starts the negotiation again and returns true.
 bool lm_hw_pm_ext_phy_an_restart(const job& at, uint32_t speed) {
     constexpr uint16_t has_10g = 0x0800, has_1g = 0x0C00, receiver_ok = 0x2000;
     if (lm_hw_pm_get_phy_type(at.config) != phy_qp494 || speed == 10000) return false;
@@ -116,7 +117,7 @@ bool lm_hw_pm_ext_phy_an_restart(const job& at, uint32_t speed) {
     return true;
 }
 
-// Sets the registers of the PHY that depend on the link's speed. SPEED is 0 if the link is down.
+// Sets the PHY's registers for the speed of the link. SPEED is 0 if the link is down.
 void lm_hw_pm_ext_phy_config_speed(const copper_phy& phy, uint32_t speed) {
     phy.change({1, 0xA82F}, 0xFFFF, 128);
     phy.change({1, 0xA838}, 0xFFFF, 17);
@@ -125,8 +126,8 @@ void lm_hw_pm_ext_phy_config_speed(const copper_phy& phy, uint32_t speed) {
     phy.change({1, 0xA8EC}, 0x8080, 0x8080);
 }
 
-// A gigabit PHY has more registers than clause 22 can address. The others are reached through these two registers: one
-// takes the number of the register, the other has its data.
+// A gigabit PHY has more registers than clause 22 can address. To access one of the additional registers, write its
+// number into register 30. Then read or write its value through register 31.
 constexpr uint16_t expansion_index = 30, expansion_data = 31;
 
 uint16_t lm_hw_pm_gphy_exp_read(lm_device& device, uint8_t phy, uint16_t reg) {

@@ -7,7 +7,7 @@ namespace port {
 // clang-format off
 enum port_mode : uint8_t {
     mode_1x10g, mode_2x10g, mode_4x10g, mode_1x25g, mode_2x25g, mode_1x40g, mode_1x50g,
-    // 2x10G if the port uses the board's first PHY, and the other mode if it uses the second one
+    // 2x10G if the port uses the board's first PHY. With the second PHY, they mean 2x25G and 1x50G.
     mode_2x10g_or_2x25g, mode_2x10g_or_1x50g,
     mode_1x100g, mode_2x50g, mode_4x25g,      // the modes after these are only used by the firmware
 };
@@ -16,12 +16,12 @@ enum port_mode : uint8_t {
 inline constexpr int8_t not_routed = -1, routed_as_it_is = -2;
 
 struct mode_traits {
-    // The number of ports, and the lanes of the first port as bits. The next port has the lanes that follow. Both are 0
-    // if the tool can't set up this mode.
+    // The number of ports, and a mask of the lanes that the first port has. The second port has the lanes after these,
+    // and so on. Both members are 0 if the tool can't set up this mode.
     uint8_t ports, first_lanes;
     uint32_t speed; // in Mb/s
-    // In most modes the number of ports. config.cpp compares this number to decide whether the order of the ports is
-    // swapped.
+    // Usually the same as the number of ports. config.cpp uses this number to decide whether the two middle ports
+    // change places.
     uint8_t port_class;
     uint8_t lane_bits; // for the mode register of the port macro
     int8_t routing;    // for the chip's mode register, or one of the two values above

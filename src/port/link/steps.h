@@ -47,7 +47,8 @@ private:
     sequence accesses;
 };
 
-inline constexpr uint32_t main0_setup = 0x9000, single_port_mode = 8; // a SerDes register, and a bit of it
+// A register of the SerDes core, and its bit that switches on the mode with a single port.
+inline constexpr uint32_t main0_setup = 0x9000, single_port_mode = 8;
 inline constexpr uint16_t pcs_speed_control = 0xC050;
 inline constexpr uint32_t refclk_strap = 0x4010138;
 
@@ -69,12 +70,12 @@ void lm_hw_pm_set_port_gpios(port::job& at, bool enable); // switches the power 
 // Switches only the module's power. If the port has an external PHY, the same pin is the PHY's reset.
 void lm_hw_pm_drive_gpio_a(port::job& at, bool enable);
 
-// autoneg.cpp: autonegotiation. A "pause word" has four bits: our asymmetric and symmetric pause bits, and then those
-// of the link partner.
+// autoneg.cpp: autonegotiation. A "pause word" has four bits, from the highest to the lowest: our asymmetric and our
+// symmetric pause bit, and the link partner's asymmetric and symmetric pause bit.
 int lm_hw_pm_autoneg_set(port::job& at);
 void lm_hw_pm_autoneg_ability_set(port::job& at);
 uint8_t lm_hw_pm_get_pause_mode(const port::job& at); // our two bits of the pause word
-uint8_t lm_hw_pm_ext_phy_cap(port::job& at);          // the flow control that results, as a pause_way
+uint8_t lm_hw_pm_ext_phy_cap(port::job& at);          // the flow control that was negotiated, as a pause_way
 
 // mac.cpp: the port's MAC.
 void lm_hw_pm_config_mac(port::job& at, uint32_t speed); // SPEED can be speed_of_port_mode

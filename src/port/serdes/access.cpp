@@ -28,8 +28,8 @@ uint32_t aer_word(const phyhub_access_t& access, uint32_t address, uint32_t lane
     return device_of(access, address) << 11 | (access.pll_index & 3U) << 8 | lane_code;
 }
 
-// Selects the lane and the PCS or PMD, in the way that the bus supports. Returns the register's address on the bus, and
-// adds the bus's error codes to RESULT.
+// Selects the lane, and the PCS or the PMD, in the way that the bus supports. Returns the address by which the bus
+// knows the register. If the bus reports errors, their codes are added to RESULT.
 uint32_t select(const phyhub_access_t& access, uint32_t address, uint32_t aer, int& result) {
     const uint32_t reg = address & 0xFFFF;
     if (access.bus->flags & PHYHUB_BUS_TAKES_AER) return aer << 16 | reg;
@@ -55,8 +55,8 @@ int read_with(const phyhub_access_t& access, uint32_t address, uint32_t aer, uin
     return result + phyhub_bus_read(access, on_bus, value);
 }
 
-// A core can write several lanes in one access. Returns the lane code for the lanes in MASK, or 0 if these lanes have
-// no common code.
+// A core can write a register on several lanes in one access, but only on lanes 0 and 1, on lanes 2 and 3, or on all
+// four. Returns the code of such a group if MASK has exactly its lanes, and otherwise 0.
 uint32_t broadcast_code(uint32_t mask) { return mask == 0x3 ? 4 : mask == 0xC ? 5 : mask == 0xF ? 6 : 0; }
 
 }
@@ -75,8 +75,8 @@ int phyhub_reg_read8(const phyhub_access_t& access, uint32_t address, uint32_t& 
 int phyhub_reg_write(const phyhub_access_t& access, uint32_t address, uint32_t value) {
     if (address & PHYHUB_REG_LANE) return phyhub_reg_write_lane(access, lane_named_in(address), address, value);
 
-    // A write with a mask is merged with the old value of one lane. So it must not be a broadcast, which would copy
-    // that lane's other bits to all lanes.
+    // If the upper half of VALUE is a bit mask, the register's other bits must keep their values. These can differ from
+    // lane to lane, so each lane is then written separately.
     const uint32_t mask = access.lane_mask & 0xFFFF, code = value <= 0xFFFF ? broadcast_code(mask) : 0;
     if (code != 0 || mask == 0) return phyhub_reg_write_lane(access, code, address, value);
 

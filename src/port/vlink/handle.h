@@ -1,5 +1,5 @@
-// An external PHY together with its port. Every routine of this library takes such a handle as its first argument, for
-// example phy.ops.link_reset({phy, params}).
+// A handle combines an external PHY with the port that it belongs to. Every function of this library takes such a
+// handle as its first argument, for example phy.ops.link_reset({phy, params}).
 #pragma once
 #include "port/vlink/lm_phy.h"
 #include "port/vlink/records.h"
@@ -8,8 +8,8 @@
 
 namespace vlink {
 
-// A 32-bit word in the memory that the firmware shares with drivers. OFFSET is its place for port 0. Each further port
-// has it STRIDE bytes later.
+// The place of a 32-bit word in the memory that the firmware shares with drivers. For port 0, the word is at OFFSET.
+// For each further port, the word is STRIDE bytes later.
 struct shared_word {
     uint32_t offset, stride;
 };
@@ -32,8 +32,8 @@ struct handle {
     vlink_phy_t& phy;
     vlink_params_t& params;
 
-    // Read and write the PHY's registers. If an access fails, this is only traced, and a read returns 0. So a sequence
-    // of accesses goes on after a failure.
+    // Read and write the PHY's registers. If an access fails, the tool only traces the failure, and a read returns 0.
+    // The accesses after it are still carried out.
     uint32_t read(reg at) const;
     uint32_t read_latched(reg at) const; // reads twice, because the first value may be old
     result write(reg at, uint32_t value) const;
@@ -77,16 +77,19 @@ constexpr bool has_all(uint32_t value, uint32_t bits) { return (value & bits) ==
 
 }
 
-// Accesses by the MDIO controller of the EMAC, the port's Ethernet MAC. They return `done` or `timed_out`.
+// Read and write registers by the MDIO controller of the port's Ethernet MAC (EMAC). The functions return `done` or
+// `timed_out`.
 vlink::result vlink_mdio45_read(vlink::handle on, uint8_t device, uint16_t number, uint16_t& value);
 vlink::result vlink_mdio45_write(vlink::handle on, uint8_t device, uint16_t number, uint16_t value);
 vlink::result vlink_mdio22_read(vlink::handle on, uint16_t number, uint16_t& value);
 vlink::result vlink_mdio22_write(vlink::handle on, uint16_t number, uint16_t value);
 void vlink_emac_mdio_mode_set(vlink::handle on); // sets the controller to clause 45
 
-uint32_t vlink_grc_bits_set(lm_device& device, uint32_t address, uint32_t bits); // both return the new value
+// Set or clear some bits of a chip register. Both functions return the register's new value.
+uint32_t vlink_grc_bits_set(lm_device& device, uint32_t address, uint32_t bits);
 uint32_t vlink_grc_bits_clear(lm_device& device, uint32_t address, uint32_t bits);
-// Sets a pin to LEVEL. CONFIGURATION says which: 1 to 8 is a GPIO pin, 9 to 40 is an EPIO pin, and 0 is no pin.
+// Sets a pin to LEVEL. The pin is chosen by CONFIGURATION: 0 means that there is no pin to set, 1 to 8 are GPIO pins,
+// and 9 to 40 are the pins of a second group, called EPIO.
 void vlink_pin_set(vlink::handle on, uint32_t configuration, bool level);
 
 uint32_t vlink_lane_of_port(vlink::handle on);

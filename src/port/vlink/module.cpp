@@ -11,7 +11,7 @@ constexpr uint16_t extended_id_at = 1, connector_at = 2, cable_at = 8, vendor_at
 constexpr uint8_t connector_lc = 0x07, copper_pigtail = 0x21, connector_rj45 = 0x22, codes_of_10g = 0x70;
 
 constexpr uint32_t no_verification = 0, report_only = 0x40000000, shut_down = 0x60000000;
-constexpr reg edc_register = version_low; // holds the EDC mode after the version has been read
+constexpr reg edc_register = version_low; // after the version has been read, this register holds the EDC mode
 
 uint32_t policy(handle on) { return on.read(shared::module_policy) & 0xE0000000; }
 
@@ -21,15 +21,16 @@ bool fetch(handle on, uint16_t address, std::span<uint8_t> bytes, const char* co
     return got;
 }
 
-// Returns the speed that is requested for this PHY. The second external PHY has a request of its own.
+// Returns the speed that is requested for this PHY. A port can have two external PHYs, each with its own requested
+// speed.
 uint16_t speed_requested_of(handle on) {
     const auto& phys = on.params.phys;
     const bool is_second = std::ranges::find(phys, on.phy.type, &vlink_phy_t::type) == &phys[2];
     return on.params.req_line_speed[is_second];
 }
 
-// What the module's type says about the EDC mode, the mode of its dispersion compensation: nothing, the mode itself, or
-// that the mode depends on the module's options.
+// What the type of a module says about its EDC mode (dispersion compensation). unknown: the type isn't known. settled:
+// the type decides the mode. by_options: the mode also depends on the options in the module's EEPROM.
 enum class finding { unknown, settled, by_options };
 
 finding examine_cable(handle on, edc_mode& mode) {

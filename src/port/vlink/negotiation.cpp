@@ -120,7 +120,8 @@ void vlink_ext_phy_an_advertise(handle on, vlink_vars_t& vars) {
     on.write(an_pause, page);
 }
 
-// Follows the table in IEEE 802.3, annex 28B.
+// Follows the table in IEEE 802.3, annex 28B. The four bits of CODE are, from the highest to the lowest: our asymmetric
+// pause bit, our symmetric pause bit, the partner's asymmetric pause bit, and the partner's symmetric pause bit.
 void vlink_pause_result_apply(vlink_vars_t& vars, uint32_t code) {
     if (has_all(code, 0b0101)) vars.flow_ctrl = flow_both;
     if (code == 0b1011) vars.flow_ctrl = flow_tx;

@@ -42,7 +42,7 @@ enum phy_flag : uint16_t {
     drives_leds     = 0x0002, // a QP22 whose pins serve LEDs, not the module's power
     two_lanes       = 0x0010,
     module_rejected = 0x0080,
-    extra_read      = 0x0100, // after each access by clause 45, the PHY is read once more
+    extra_read      = 0x0100, // after each access by clause 45, one more register of the PHY is read
     in_extra_read   = 0x0200,
     marks_access    = 0x0400, // each access sets a bit in the MDIO controller's status register
     has_eee         = 0x2000,
@@ -79,7 +79,8 @@ using config_init_op = result(handle, vlink_vars_t&);
 // Returns 1 if the link is up. The port's own SerDes is an exception: see operations.h.
 using read_status_op = uint8_t(handle, vlink_vars_t&);
 using plain_op = void(handle);
-using format_op = result(uint32_t version, std::span<char>& room); // ROOM then begins after the text
+// Writes the version as a text into ROOM. Afterwards, ROOM begins behind this text.
+using format_op = result(uint32_t version, std::span<char>& room);
 using led_op = void(handle, uint8_t mode);
 using action_op = void(handle, uint32_t action);
 

@@ -18,7 +18,8 @@ constexpr reg phy_xs(uint32_t number) { return in_device(4, number); }
 constexpr reg dte_xs(uint32_t number) { return in_device(5, number); }
 constexpr reg an(uint32_t number) { return in_device(7, number); }
 constexpr reg vendor(uint32_t number) { return in_device(30, number); }
-constexpr reg own(uint32_t number) { return in_device(reg::own_device, number); } // in the device that the PHY names
+// Returns the register with this number in the MDIO device that the PHY's record names.
+constexpr reg own(uint32_t number) { return in_device(reg::own_device, number); }
 constexpr reg mii(uint32_t number) { return in_device(reg::clause22, number); }
 
 // clang-format off

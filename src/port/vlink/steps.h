@@ -16,7 +16,8 @@ constexpr step write(reg at, uint32_t value) { return {step::writes, at, 0, valu
 constexpr step change(reg at, uint32_t cleared, uint32_t set) { return {step::changes, at, cleared, set}; }
 constexpr step set(reg at, uint32_t bits) { return change(at, 0, bits); }
 constexpr step clear(reg at, uint32_t bits) { return change(at, bits, 0); }
-constexpr step touch(reg at) { return {step::reads, at}; } // the value is ignored: the read clears a latch, for example
+// Reads a register and ignores its value. This is used if the read itself has an effect, such as clearing a status bit.
+constexpr step touch(reg at) { return {step::reads, at}; }
 constexpr step wait_us(uint32_t us) { return {step::waits, {}, 0, us}; }
 constexpr step wait_ms(uint32_t ms) { return wait_us(1000 * ms); }
 constexpr step note(const char* line) { return {step::traces, {}, 0, 0, line}; }

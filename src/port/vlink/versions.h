@@ -1,9 +1,10 @@
-// The version of a PHY's firmware: reads it, stores it for the chip's firmware, and makes a text of it.
+// The version of a PHY's firmware: functions that read it from the PHY, store it where the chip's firmware finds it,
+// and convert it to text.
 #pragma once
 #include "port/vlink/handle.h"
 
-// These functions write the version as a text that ends with a zero byte. They fail if ROOM is too small for the
-// longest text of this kind.
+// Each function converts the version to a text that ends with a zero byte, and writes the text into ROOM. The function
+// fails if ROOM is too small for the longest version text of this kind of PHY.
 vlink::format_op vlink_format_fw_ver_common, vlink_QP11_format_fw_ver, vlink_QP4xx_format_fw_ver,
     vlink_SFX7101_format_fw_ver;
 

@@ -20,7 +20,7 @@ bool is_of_family(const phy& core, uint32_t phy_ids) {
            on.get(reg::technology) == core.core.technology;
 }
 
-// Returns only those fields of the core's configuration that the driver may change.
+// Returns a copy of CONFIG that has only the fields that the driver may change.
 uc_core_config carried(const family& core, const uc_core_config& config) {
     uc_core_config part = {.core_cfg_from_pcs = config.core_cfg_from_pcs, .vco_code = config.vco_code};
     if (core.core_option) part.*core.core_option = config.*core.core_option;
@@ -79,8 +79,12 @@ bool lane_map_check(const phy& core, const phyhub_lane_map_t& map) {
     return valid;
 }
 
-// The PCS has lane maps, and so has the PMD. The PCS uses the RX map for both directions. In the PMD, the map of the
-// receivers reverses that, and the map of the transmitters adds the difference between the RX map and the TX map.
+// Both the PCS and the PMD can connect their lanes in another order. The PCS uses the order MAP.rx for both directions.
+// So the PMD's receivers get the inverse of MAP.rx, and its transmitters get an order that makes up for the difference
+// between MAP.rx and MAP.tx. An example:
+// - MAP.rx is {1, 2, 3, 0}, and MAP.tx is {0, 1, 2, 3}.
+// - The PCS gets {1, 2, 3, 0}.
+// - The PMD's receivers get {3, 0, 1, 2}, and its transmitters get {1, 2, 3, 0}.
 void core_lane_map_set(const phy& core, const phyhub_lane_map_t& map) {
     if (!lane_map_check(core, map)) return;
 
@@ -127,8 +131,8 @@ void loader_call(const phy& core, const phyhub_core_init_config_t& config) {
     if (core.on.ok()) core.on.fail(config.loader(handle, core.pmd.micro.image().bytes));
 }
 
-// With PHYHUB_LOAD_NONE, the driver hasn't loaded the microcode itself. It doesn't know the CRC of that microcode, so
-// it doesn't check the CRC.
+// Whether the core already runs microcode that can be kept. With PHYHUB_LOAD_NONE, something other than the driver has
+// loaded the microcode. The driver doesn't know the right CRC then, so it doesn't check the CRC.
 bool firmware_keep(const phy& core, const phyhub_core_init_config_t& config) {
     int status = 0;
     const lanes on(core.on.access(), status);

@@ -8,8 +8,9 @@ namespace {
 using namespace qsce_id;
 
 // clang-format off
-// What each speed id needs: an oversampling mode (OSR), the PLL's mode code for each reference clock, whether the lane
-// uses its equaliser, and whether it runs without scrambling.
+// The settings that each speed id needs. The columns are: the speed id, the oversampling mode (OSR), the PLL's setting
+// for each of the two reference clocks, whether the lane uses its equaliser, and whether the data is sent without
+// scrambling. The setting qsce_pll_40 multiplies the reference clock by 40.
 constexpr qsce_speed_entry_t entries[] = {
   // id       OSR   156.25 MHz   125 MHz        equalises, unscrambled
     {none,      5, {qsce_pll_40, qsce_pll_50},   false, true},
@@ -54,7 +55,7 @@ constexpr qsce_speed_entry_t entries[] = {
     {x1_2g5,    3, {qsce_pll_66, qsce_pll_82p5}, false, false},
 };
 
-// The speed ids, indexed by the number of a speed mode.
+// Translates the number of a speed mode into a speed id: the first element is for mode 0, the next one for mode 1.
 constexpr uint8_t ids_by_mode[] = {
     none,      x1_10m,    x1_100m,   x1_1g,     x1_2g5,    slow_10m,  slow_100m, slow_1g,
     slow_2g5,  slow_5g,   kx_1g,     x1_5g,     kr_10g,    xfi_11g,   slow_10m,  kx4_10g,
