@@ -127,8 +127,8 @@ step_result meet_board(board& board) {
     return step_result::go_on;
 }
 
-// Checks that all devices still respond. Otherwise a device that was pulled out or has stopped during the last tests
-// would pass, and the result would lack its MAC address.
+// Checks that all devices still respond. Without this check, a board would pass even if a device was pulled out or has
+// stopped during the last tests, and the result would lack that device's MAC address.
 step_result check_presence(board& board) {
     for (const uint32_t number : board.devices) {
         board.at = number;
@@ -143,8 +143,8 @@ step_result check_presence(board& board) {
     return step_result::show_result;
 }
 
-// Runs all steps. Each step begins with the first device selected, because the step before it may have selected another
-// one.
+// Runs all steps. Before each step, the first device is selected again, because the step before it may have selected
+// another device.
 step_result take_steps(board& board) {
     for (step* const take : steps) {
         board.at = board.devices.front();
@@ -168,8 +168,8 @@ step_result check_firmware_status(board& board) {
     return board.fail(code::firmware_crash);
 }
 
-// One result stands for all adapters of the run. So this prints which device has failed, and which options were applied
-// only to the first adapter.
+// The run prints only one result for all its adapters. So this function also prints which device has failed, and which
+// options were applied only to the first adapter.
 void print_notes_on_adapters(const board& board) {
     std::string others;
     for (size_t i = 1; i < board.devices.size(); ++i) {
@@ -223,7 +223,7 @@ int stopped(int code) {
     return code;
 }
 
-// Carries out the run for one board. Returns false if the run ends with this board.
+// Carries out the run for one board. Returns false if the run must end, and no other board may follow.
 bool produce(board& board) {
     const std::string& log = board.options.log_file;
     if (!log.empty()) evaluate(board.interp, {"log", "open", log});
@@ -240,8 +240,8 @@ bool produce(board& board) {
     return then == step_result::show_result;
 }
 
-// Waits until the operator has changed the board. Returns false if the operator types "exit". From a keyboard, only an
-// empty line goes on, because a stray key must not program the same board again.
+// Waits until the operator has swapped the board. Returns false if the operator types "exit". If the operator has a
+// keyboard, only an empty line starts the next board, because a stray key must not program the same board again.
 bool operator_brings_next_board() {
     constexpr size_t longest = 99;
     for (;;) {
@@ -254,8 +254,8 @@ bool operator_brings_next_board() {
     }
 }
 
-// Whether the host has given the device its PCI addresses. The next board gets the same addresses. Without them, every
-// good board after a faulty one would fail.
+// Whether the host has assigned PCI addresses to the device. The tool writes these addresses into the next board too.
+// If they are missing, the run must end, because all boards that follow would fail.
 bool has_addresses(const pci_dev_info_t& device) {
     const auto& bars = device.pci_info.bar;
     for (uint32_t i = 0; i < pci_cfg::bar_count; ++i) {
@@ -270,14 +270,14 @@ step_result restore_adapter(board& board) {
     return step_result::go_on;
 }
 
-// Doesn't check that the firmware has started: a later step reports it if not.
+// Waits for the firmware, but doesn't check that it has started. If it hasn't, a later step reports that.
 step_result await_firmware(board& board) {
     evaluate(board.interp, {"_reset::await_firmware"});
     return step_result::go_on;
 }
 
-// Forgets all that is known of the first board, except the list of its devices. Returns false if the next board has
-// other devices.
+// Forgets all that is known of the first board, except the list of its devices. Returns false if the next board doesn't
+// have the same devices.
 bool set_devices_up_anew(const board& next_board) {
     const auto count = [&](const std::vector<pci_dev_rec_t>& functions) {
         return std::ranges::count_if(

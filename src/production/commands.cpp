@@ -55,8 +55,9 @@ struct entry_layout {
     uint32_t words, bits;
 };
 
-// Whether entries can have LENGTH words if the words keep the bits of WIDTH. An entry has no gap: only its last bits
-// may be missing.
+// WIDTH has a mask for each word: the bits that the memory keeps there. Returns whether these masks fit a memory whose
+// entries have LENGTH words. In such a memory, the masks are the same in all entries, and only the last bits of an
+// entry may be missing.
 bool is_packed(std::span<const uint32_t> width, size_t length) {
     uint32_t most = 0;
     for (size_t i = 0; i < width.size(); ++i) {
@@ -68,11 +69,12 @@ bool is_packed(std::span<const uint32_t> width, size_t length) {
     return true;
 }
 
-// Tests a memory. Returns an error message, or an empty string. THERE becomes the number of words that the chip has.
-// After the end of a memory, words read as 0xDEADDEAD, or keep no bit. An end of the second kind counts only if it is
-// at a multiple of STEP. A word must keep each bit that the same word of any other entry keeps, and each bit that an
-// entry is known to have. Bits may be missing only at the end of an entry: if a bit is missing in the middle of all
-// entries, a data line is broken.
+// Tests a memory with three patterns. Returns an error message, or an empty string. THERE becomes the number of words
+// that the memory really has. Behind its end, words read as 0xDEADDEAD, or keep no bit. An end of the second kind
+// counts only if it is at a multiple of STEP.
+// - A word must keep each bit that the same word of any other entry keeps, and each bit that is known to exist.
+// - Bits may be missing only at the end of an entry. If a bit is missing in the middle of all entries, a data line is
+//   broken.
 std::string march(memory& array, uint32_t step, entry_layout entry, uint32_t& there) {
     constexpr uint32_t odd = 0x55555555;
     there = array.size;

@@ -1,4 +1,4 @@
-// Tcl commands for the scripts of the production line: work that Tcl can't do, or not safely.
+// Tcl commands for the scripts of the production line. They do work that Tcl can't do, or can't do safely.
 #pragma once
 #include <tcl.h>
 

@@ -17,9 +17,9 @@ size_t start_of_last_character(std::string_view text) {
     return start;
 }
 
-// Returns the first key of an entry. Before that, it skips the rest of the last entry's end: on some hosts a line ends
-// in CR LF, and a scanner may send a character of its own before that. A terminal turns CR LF into two LF. The second
-// LF follows at once, but a person's next key doesn't.
+// Returns the first key of a new entry. Before that, it skips characters that still belong to the end of the last
+// entry: on some hosts a line ends in CR LF, and a scanner may send a character of its own before that. A terminal
+// turns CR LF into two LF. The second LF follows immediately, but a person's next key doesn't.
 int first_key() {
     constexpr int pause_ms = 50;
     platform::Console& console = host::current().console;

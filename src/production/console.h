@@ -14,7 +14,7 @@ void tell(uint32_t colour, const char* format, ...) __attribute__((format(printf
 // input has ended.
 std::optional<std::string> read_entry(size_t longest, std::string_view ends = "");
 
-// Discards the keys that were typed before a question was shown. A scanner can send them long before.
+// Discards the keys that were typed before a question was shown. A barcode scanner may have sent them long before.
 void drop_typed_keys();
 
 using words = std::vector<std::string>;

@@ -81,21 +81,23 @@ struct test_counts {
 
 }
 
-// Turns on the default tests for the chip of the selected device. Returns 0, or after a message -1 if no device is
-// selected, or 1 if the chip is unknown.
+// Turns on the default tests for the chip of the selected device. Returns 0 if it succeeds. Otherwise it prints a
+// message, and returns -1 if no device is selected, or 1 if the chip is unknown.
 int Nictest_init(Tcl_Interp* interp, production::test_table table, production::test_matrix& matrix);
 
-// Sets the tests that TEXT names to VALUE. "A8BC1" names the test A8, the group B and the test C1. Returns 0, or after
-// a message -1 if no device is selected, or 1 if TEXT is wrong or the chip is unknown.
+// Sets the tests that TEXT names to VALUE. "A8BC1" names the test A8, all tests of group B, and the test C1. Returns 0
+// if it succeeds. Otherwise it prints a message, and returns -1 if no device is selected, or 1 if TEXT is wrong or the
+// chip is unknown.
 int nictest_select(Tcl_Interp* interp, production::test_table table, std::string_view text, production::choice value,
                    production::test_matrix& matrix);
 
-// Prints that OPTION was misused, or that the tests have no such option.
+// Prints that OPTION is used wrongly, or that there is no such option for the tests.
 void nictest_option_error(std::string_view option);
 
 void nictest_clear_all(production::test_matrix& matrix);
 
-// Turns off the tests that the selected device leaves to another port of the board, and those that its chip can't run.
+// Some tests run on only one port of each board. This function turns them off if the selected device belongs to another
+// port. It also turns off the tests that the device's chip can't run.
 void nictest_default_select(Tcl_Interp* interp, production::test_matrix& matrix, production::test_table table);
 
 // Whether no test of the table `sysop` is on.

@@ -213,8 +213,8 @@ outcome promote_otp(parser& p) {
     return needs(std::ranges::all_of(values, [&](uint32_t& value) { return p.value(value); }));
 }
 
-// Reads the operation of -fru or -seeprom: "lock", "unlock", or one of OTHERS. One of OTHERS is followed by as many
-// file names as FILES says.
+// Reads the operation of -fru or -seeprom. It is "lock", "unlock", or one of OTHERS. After an operation of OTHERS,
+// reads FILES file names too.
 outcome operation(parser& p, words& read, const words& others, size_t files) {
     read.resize(1);
     if (!p.value(read[0])) return misuse;

@@ -22,7 +22,7 @@ struct batch_options_t {
     size_t word_count = 0;
     production::run_mode mode = production::run_mode::batch;
     bool stay = false;      // whether the tool shows its prompt after the run
-    bool no_device = false; // whether there is no device that the tests know
+    bool no_device = false; // set if no device is selected, or if the tests don't know its chip
     std::string log_file;
 
     std::vector<uint32_t> devices; // the numbers of the devices to test, in ascending order
@@ -49,7 +49,7 @@ struct batch_options_t {
 
     bool promote = false, get_otp = false;
     std::optional<std::array<uint32_t, 3>> promote_otp; // CRID, SRT and CRT revision
-    production::words fru, seeprom;                     // each: the operation, then its files
+    production::words fru, seeprom;                     // each has the name of an operation, and then its files
     bool provision = false, provision_for_production = false;
     std::string cert_tool; // if it is empty, the scripts use their default tool
 };

@@ -1,5 +1,5 @@
-// The steps of a production run, and what the run knows of the board that it works on. A step does nothing if no option
-// asks for it.
+// The steps of a production run, and what the run knows of the board that it works on. A step does nothing if the
+// command line doesn't ask for its work.
 #pragma once
 #include "formats/mac_files.h"
 #include "production/codes.h"
@@ -11,14 +11,15 @@ namespace production {
 // What a step returns: how the run goes on after it.
 enum class step_result {
     go_on,       // with the next step
-    show_result, // the remaining steps are left out
-    end_run,     // at once, without a result
+    show_result, // the remaining steps are left out, and the result is printed
+    end_run,     // the run ends immediately, and no result is printed
 };
 
 struct board {
     Tcl_Interp* const interp;
     const batch_options_t& options;
-    std::vector<uint32_t> devices = options.devices; // the devices that are still present; empty only with no_device
+    // The devices that are still present. The list is empty only if options.no_device is set.
+    std::vector<uint32_t> devices = options.devices;
 
     uint32_t at = 0;            // the device that the run is working on
     int code = 0;               // the diagnostic code of the first failure, or 0
@@ -27,9 +28,10 @@ struct board {
     bool four_ports = false;
     bool no_reset = options.no_reset;
     bool tested_dma_of_dazorez = false;
-    std::vector<uint32_t> answered;  // the devices whose firmware responded when the run began
-    std::vector<uint8_t> programmed; // the adapters with a package of this run, which still have its unfinished mark
-    words first_only;                // the options that were applied only to the first adapter
+    std::vector<uint32_t> answered; // the devices whose firmware responded when the run began
+    // The adapters that this run has written a package to, and that still have its unfinished mark.
+    std::vector<uint8_t> programmed;
+    words first_only; // the options that were applied only to the first adapter
 
     words macs; // the primary MAC address of each device; with a profile, only the board's first address
     std::optional<formats::mac_profile> profile;
@@ -54,7 +56,8 @@ private:
 
 using step = step_result(board& board);
 
-// These steps find out what the board is to get, from files and from the operator.
+// These steps find out which addresses, deviation string and serial number will be written to the board. They read them
+// from files, or ask the operator.
 step load_profile, get_addresses, get_deviation, get_serial_number;
 
 // These steps write or read one-time-programmable values, and the memories outside the NVRAM.
@@ -63,7 +66,8 @@ step promote_crid, promote_otp, read_otp, check_fru_words, set_fru, set_seeprom,
 // These steps write or check the NVRAM.
 step blank_nvram, program_image, install_package, check_package, check_stride, program_addresses, program_vpd;
 
-// These two steps remove the unfinished mark: see nvram/package.h.
+// These two steps remove the unfinished mark, which says that the programming of the board isn't finished: see
+// nvram/package.h.
 step finish_without_vpd, finish_package;
 
 // These steps check the board as it now is.
@@ -82,8 +86,8 @@ bool keeps_items(const std::function<void()>& write);
 uint8_t adapter_of(uint32_t number);
 bool is_present(uint32_t number); // whether the device responds on the PCI bus
 
-// Whether the firmware has reported the device's MAC address. If not, the address that the tool knows is a default or
-// an old one.
+// Whether the firmware has reported the device's MAC address. If it hasn't, the tool knows only a default address or an
+// old one.
 bool tells_address(uint32_t number);
 
 // Asks the firmware of each device for all that it reports, and notes in BOARD which devices have responded.
@@ -92,10 +96,10 @@ void ask_firmware(board& board);
 // Reads the selected device again, and sets the Tcl array ::current from it.
 bool refresh_device(Tcl_Interp* interp);
 
-// Both return whether the firmware has started again.
+// Runs the command `reset all`, and restarts the firmware. Returns whether the firmware runs again.
 bool reset_all(const board& board);
 
-// Restarts the firmware, so that it uses what is now in the NVRAM.
+// Restarts the firmware, so that it uses what is now in the NVRAM. Returns whether the firmware runs again.
 bool restart_firmware(const board& board);
 
 // Prints the MAC addresses that the profile has set, as they are stored on the board.

@@ -49,7 +49,8 @@ struct job {
     int fail(const std::string& text) const { return shell::fail(interp, result + text); }
 };
 
-// followed by the data that the caller writes afterwards: "-leave_mark-mac-vpd"
+// The option for `leaves_mark`. The caller appends the data that it writes afterwards, for example
+// "-leave_mark-mac-vpd".
 constexpr std::string_view leave_mark = "-leave_mark";
 
 void read_options(job& job, args words) {

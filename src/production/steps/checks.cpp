@@ -122,8 +122,8 @@ public:
     bool needs_reset() const { return nictest_need_reset(interp, chosen); }
 
 private:
-    // Whether the selected device is the first function of its port. The other functions of a port have nothing of
-    // their own to test.
+    // Whether the selected device is the first PCI function of its port. Further functions of a port aren't tested,
+    // because they have no hardware of their own.
     bool is_port(uint32_t number) const {
         const uint32_t function = current_number(interp, "FUNC"), port = current_number(interp, "PORT_ID");
         if (function != port) {

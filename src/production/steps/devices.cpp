@@ -23,8 +23,8 @@ bool has_dazorez(Tcl_Interp* interp) {
     return is_chip_tavik(interp) || is_chip_quillet(interp) || is_chip_skarrow2(interp);
 }
 
-// Whether the firmware is still starting. If so, the tool has already waited for it in vain. Tavik, Quillet and
-// Skarrow2 don't report it.
+// Whether the firmware hangs while it starts: the tool has waited for it, but it still isn't running. Returns false for
+// Tavik, Quillet and Skarrow2, because their firmware doesn't report this.
 bool is_starting(Tcl_Interp* interp) {
     constexpr formats::field stage{24, 4};
     constexpr uint32_t running = 6;
@@ -103,7 +103,7 @@ void production::ask_firmware(board& board) {
     std::ranges::copy_if(board.devices, std::back_inserter(board.answered), tells_address);
 }
 
-// After `device refresh`, the firmware is asked again only when the device is selected.
+// `device refresh` alone doesn't ask the firmware again. So the device is then selected again, which does.
 bool production::refresh_device(Tcl_Interp* interp) {
     return evaluate(interp, {"device", "refresh"}) &&
            evaluate(interp, {"device", shell::get(interp, "::current", "DEV"), "-no_display"});

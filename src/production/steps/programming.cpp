@@ -20,8 +20,8 @@ step_result on_named_adapters(board& board, const char* option, step* work) {
     return work(board);
 }
 
-// Whether the command line has only this step's option, "-none", and perhaps "-log". COUNT is the number of arguments
-// without the log, but with the program's name.
+// Whether the command line has no other options than this step's own, "-none", and perhaps "-log". COUNT is the number
+// of arguments that are expected without "-log", including the program's name.
 bool stands_alone(const batch_options_t& options, size_t count) {
     return options.no_tests && options.word_count == count + (options.log_file.empty() ? 0 : 2);
 }
@@ -41,7 +41,7 @@ void show_firmware_trace(Tcl_Interp* interp) {
 }
 
 // Runs a command for the one-time-programmable values. The command returns 0 if it has succeeded, or 1 if there was
-// nothing to do. Results above MOST are failures.
+// nothing to do. The step fails if the command returns a number above MOST.
 step_result run_otp_command(board& board, const words& command, int most, const char* failure, int code) {
     const bool evaluated = attempt(board.interp, command);
     const int answer = evaluated ? integer_result(board.interp).value_or(-1) : -1;
@@ -110,8 +110,8 @@ bool nvm_program_package(board& board, words command) {
     return false;
 }
 
-// Updates the list of devices after new firmware was written, because it may provide fewer functions. The board fails
-// if a device is missing that -dev names, or if an adapter has no device left.
+// Removes devices from the list that are no longer present, because new firmware may provide fewer PCI functions than
+// the old one. The board fails if -dev names a device that is now missing, or if an adapter has no device left.
 step_result count_devices_again(board& board) {
     std::vector<uint32_t> present = board.devices;
     std::erase_if(present, std::not_fn(is_present));
