@@ -10,9 +10,11 @@ constexpr uint32_t nobody_there = 0xFFFFFFFF;
 // windows begin at 0x400 in BAR 0, or on some chips at 0x3FC.
 constexpr uint32_t window_base = 0x400, low_window_base = 0x3FC, window_view = 0x1000, page = 0xFFF;
 
-// Returns where the registers that move the windows begin, or 0 if the adapter doesn't respond. If they begin at 0x3FC,
-// the first write moves window 1 to the page of the identification registers, and the second write moves window 2. If
-// they begin at 0x400, the second write moves window 1 to page 0, whose register at 0x40 reads as 0.
+// Finds the registers that move the windows. Returns their offset in BAR 0, or 0 if the adapter doesn't respond. To
+// find out which of the two offsets is right, this function writes to 0x400 and 0x404, and then reads through window 1:
+// - If the registers begin at 0x3FC, the write to 0x400 moves window 1 to the identification registers, so the value
+//   that is read isn't 0.
+// - If they begin at 0x400, the write to 0x404 moves window 1 to page 0, where the value is 0.
 uint32_t find_grc_offset(platform::PciFunction& io) {
     constexpr uint32_t probe = GRC_EMULATION_RELEASE_ID;
     uint64_t seen = 0;

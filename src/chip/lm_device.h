@@ -115,13 +115,15 @@ struct lm_device : chip::function_identity {
     std::shared_ptr<debug::state> debug;
 };
 
-// Takes the function's driver from the state FOUND to SETUP: reads the function's identity, its BARs and its chip.
-// Returns 0, or -1 if the driver isn't in the state FOUND or the function doesn't respond.
+// Identifies a PCI function: reads its ids, where its BARs are, and which chip it belongs to. After that, the
+// function's driver is in the state SETUP. Returns 0, or -1 if the driver wasn't in the state FOUND or the function
+// doesn't respond.
 int um_setup_drv(lm_device& device);
-// Reads the function's identity, its BARs and its chip again, in any state of the driver. Returns 0, or 1 if the
-// function doesn't respond. What was known about the function then stays.
+// Reads the same data about the PCI function again, in any state of the driver. Returns 0, or 1 if the function doesn't
+// respond. In that case the old data is kept.
 int lm_get_dev_info(lm_device& device);
-// Sets perm_mac to an address that is made of the function's number, for a board whose NVRAM has no address yet.
+// Sets perm_mac, the function's own MAC address, to a default that contains the function's number. It is used if the
+// board's NVRAM has no address yet.
 void lm_get_shmem_info(lm_device& device);
 
 // Read or write a register of the chip. They return 0, or -1 if the function doesn't respond or its driver hasn't

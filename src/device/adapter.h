@@ -3,8 +3,8 @@
 #include "device/device.h"
 
 bool dg_is_same_adapter(const pci_dev_info_t& a, const pci_dev_info_t& b);
-// Returns the number of the first device that is on the same adapter as the device numbers[0], but isn't one of
-// NUMBERS. Returns -1 if there is none.
+// NUMBERS are the numbers of devices on one adapter. Returns the number of the first other device on this adapter, or
+// -1 if there is none.
 int dg_get_other_pf_idx(std::span<const uint32_t> numbers);
 
 // Selects the first device of the next adapter, or selects the current device again if it is on the last adapter.

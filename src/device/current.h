@@ -1,5 +1,5 @@
-// Returns what commands need to know about the selected device. This comes from the Tcl array ::current, which the
-// command `device N` fills.
+// These functions return facts about the selected device, which commands need. The facts come from the Tcl array
+// ::current, which the command `device N` fills.
 #pragma once
 #include <cstdint>
 #include <tcl.h>

@@ -8,7 +8,8 @@ namespace device {
 
 // Both functions return the Tcl code of the script, such as TCL_OK.
 int prepare_reset_script(Tcl_Interp* interp); // loads the script, which then prepares the firmware
-// Resets through the device with the number MASTER. Prints a message if the script fails.
+// Carries out the reset. MASTER is the number of the device whose firmware resets the others. Prints a message if the
+// script fails.
 int run_reset_script(Tcl_Interp* interp, uint32_t master);
 
 }

@@ -15,7 +15,7 @@ bool vnic_is_anothers(const lm_device& device);
 // Writes to the chip how the function's VNIC places received frames in the buffers.
 void write_placement(lm_device& device);
 
-inline constexpr int invalid = -4; // returned if no ring can have this number or size of entries or pages
+inline constexpr int invalid = -4; // the status for a number or a size that no ring can have
 
 struct bd_info {
     uint32_t depth, num_bd, page_size, page_cnt;
@@ -42,7 +42,7 @@ driver::bd_info um_get_bd_info(const lm_device& device, chip::ring_kind kind, ui
 int um_get_num_desc(const lm_device& device, chip::ring_kind kind, uint32_t ring, uint32_t& count);
 int um_set_num_desc(lm_device& device, chip::ring_kind kind, uint32_t ring, uint32_t count);
 
-// How frames are received.
+// Settings for received frames: their length, their placement in the buffers, VLAN tags, and aggregation (TPA).
 int um_set_mtu(lm_device& device, uint32_t mtu, uint8_t client);
 int um_set_lmdev_rx(lm_device& device, std::string_view name, uint32_t ring, uint32_t value); // "len", "desc_cnt"
 int um_set_lmdev_agg(lm_device& device, std::string_view name, uint32_t value);               // "len"
@@ -53,13 +53,14 @@ int um_disable_vlan_removal(lm_device& device);
 void um_enable_tpa(lm_device& device, bool gro);
 void um_disable_tpa(lm_device& device);
 
-// The link. The index is a place in the list of `lmdev set_medium` or `lmdev set_speed`.
+// Settings of the link. MEDIUM_IDX and SPEED_IDX are indices in the lists of names that `lmdev set_medium` and `lmdev
+// set_speed` accept.
 int um_set_req_medium(lm_device& device, uint32_t medium_idx);
 int um_set_speed(lm_device& device, uint32_t speed_idx);
 uint32_t um_get_lmdev_phy_core_cfg(const lm_device& device);
 
 int um_set_dev_mode(lm_device& device, std::string_view mode);
 
-// A part of unloading the driver. Changes some settings after the unload has restored them. Call this while vnic_id is
-// still valid, because this function also switches off TPA in the chip.
+// Call this when the driver is unloaded, after the old settings were restored. It changes some of them again, and
+// switches off TPA in the chip. For this, it needs vnic_id, which must still be valid.
 void lm_reset_lmdev_config(lm_device& device);

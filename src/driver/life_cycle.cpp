@@ -76,7 +76,8 @@ void add_ejection_ring(lm_device& device) {
     });
 }
 
-// Takes an id for each ring. The resource stack keeps the id too, because the firmware may replace the one in IDS.
+// Reserves an id for each ring, and stores the ids in IDS. The resource stack also remembers each id, because the
+// firmware may later replace the one in IDS.
 bool um_hw_ring_alloc(lm_device& device, pool from, const char* name, std::span<uint16_t> ids) {
     for (uint16_t& place : ids) {
         uint32_t id = 0;
@@ -90,8 +91,8 @@ bool um_hw_ring_alloc(lm_device& device, pool from, const char* name, std::span<
     return true;
 }
 
-// Takes the ids of the completion rings. The transmit, receive and aggregation slots with the same index share a
-// completion ring. If the counters of flows are written to a ring, this ring gets a completion ring of its own.
+// Reserves the ids of the completion rings. The transmit, receive and aggregation slots with the same index share a
+// completion ring. If the chip writes the counters of flows to a ring, this ring gets a completion ring of its own.
 bool take_completion_ids(lm_device& device) {
     auto& slots = device.rings.cag_ring_hw_id;
     std::vector<uint16_t> ids(std::max(slots[chip::tx_cmp].size(), slots[chip::rx_cmp].size()));

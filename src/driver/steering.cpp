@@ -27,7 +27,7 @@ void write_words(lm_device& device, uint32_t address, std::initializer_list<uint
 constexpr uint32_t narrow_ids = 1 << 10, narrow_mru = (1 << 14) - 1;
 uint64_t narrow(uint32_t id) { return id < narrow_ids ? id : 0; }
 
-// Returns bit FROM of the entry's flags, moved to bit TO.
+// Returns a number in which only bit TO can be set. It is set if bit FROM of the entry's flags is set.
 uint32_t flag(const vnic_entry& entry, int from, int to) { return (entry.flags >> from & 1u) << to; }
 
 void lm_set_vnic_lookup_p45(lm_device& device, uint32_t index, const vnic_entry& e, uint32_t default_ring) {
@@ -40,7 +40,8 @@ void lm_set_vnic_lookup_p45(lm_device& device, uint32_t index, const vnic_entry&
                  flag(e, 2, 31) | uint32_t{e.vf_num} << 8 | e.pf_num, flag(e, 0, 31) | flag(e, 1, 30) | e.mru});
 }
 
-// Whether this chip has a register for each context that says where the context's part of the indirection table begins.
+// Each context uses a part of the indirection table. Returns whether this chip has registers that say where these parts
+// begin. On other chips their places are fixed.
 bool places_contexts(const lm_device& device) { return device.driver_flag & (chip::p4 | chip::p35); }
 
 bool receives(const lm_device& device) {
@@ -75,8 +76,8 @@ void write_context(lm_device& device, uint32_t context, const context_image& ima
         lm_reg_wr(device, context_table + context_bytes * context + at, formats::get<uint32_t>(image, at));
 }
 
-// Spreads received frames over the completion rings. The entries of the indirection table name the ring groups in turn,
-// and each completion ring gets a ring group.
+// Spreads received frames over the completion rings. Each completion ring gets a ring group, and the entries of the
+// indirection table name these groups in turn: 0, 1, 2 and so on, then 0 again.
 void spread(lm_device& device, uint32_t first_entry, uint32_t entries, std::span<const uint16_t> agg_rings = {}) {
     const uint32_t slots = device.settings.cag_ring_cnt[chip::rx_cmp];
     for (uint32_t i = 0; i < entries; ++i) lm_reg_wr(device, indirection_table + 4 * (first_entry + i), i % slots);
@@ -114,8 +115,8 @@ void steer_to_first_ring(lm_device& device) {
     if (has_ids(group)) lm_set_cring_lookup(device, group.cmp_ring, group);
 }
 
-// Returns the context for an RSS key. In the context, the key's last byte comes first, and the key is moved by four
-// bits.
+// Returns the bytes of an RSS context, as the chip stores them. They contain the RSS key in reverse order, shifted by
+// four bits.
 context_image rss_image(const std::array<uint8_t, 40>& key, uint32_t tuple_index) {
     context_image image = {static_cast<uint8_t>(tuple_index | 0xF0), 0xFF, 0xFF, 0xFF,
                            static_cast<uint8_t>(key[39] << 4 | 0xF)};
@@ -151,8 +152,8 @@ void select_load_balance(lm_device& device, const std::array<uint8_t, 42>& key, 
     update_vnic(device, {.flags = vnic_entry::by_load_balance, .rss_context = context});
 }
 
-// Starts load balancing when the driver is loaded. In contrast to a later change of the key, the key's last byte is
-// always set to 0 here, and the ring groups also get aggregation rings.
+// Starts load balancing when the driver is loaded. A later change of the key works differently in two ways: it keeps
+// the key's last byte, which is set to 0 here, and it gives the ring groups no aggregation rings.
 void start_load_balance(lm_device& device) {
     auto [on, key, context] = device.settings.lb;
     key.back() = 0;

@@ -126,7 +126,8 @@ bool show_pool_blocks(const place& at) {
         const uint32_t size = (block.next == pool.start ? end : block.next) - address - uint32_t{sizeof block};
         say("    %6d@%06x %s line=%d %s\n", size, address, block.is_free ? "Free" : "Used", block.line,
             address == pool.search_pointer ? "<<-- search_ptr" : "");
-        // The last block points back to the first one. Following any pointer back would make this loop endless.
+        // The last block points back to the first one, so the list ends there. It also ends at any other pointer that
+        // leads back, because the loop would be endless otherwise.
         if (block.next <= address || block.next >= end) return true;
         address = block.next;
     }

@@ -6,8 +6,8 @@
 
 namespace debug {
 
-// The result of name_in, which looks up a value in a text such as "0=OFF 1=ON". It contains the value's name, and the
-// length of the longest name in the text.
+// The result of the function name_in, which looks for a value's name in a text such as "0=OFF 1=ON". LONGEST is the
+// length of the longest name in this text, so that names can be printed in a column.
 struct naming {
     std::string_view name; // empty if the value has no name
     size_t longest = 0;

@@ -21,8 +21,8 @@ namespace {
 
 using shell::args;
 
-// A subcommand of `reg`, with the functions by which it reaches a register. So `read`, `iread`, `dread` and `cread`
-// share the same code.
+// A subcommand of `reg`, and the two functions with which it reads and writes a register. The subcommands `read`,
+// `iread`, `dread` and `cread` differ only in these functions.
 struct reg_option {
     const char* name;
     int (*run)(Tcl_Interp* interp, args words, const reg_option& option);

@@ -72,8 +72,9 @@ bool parse_flr_dev_list(Tcl_Obj* list, targets& listed) {
     return true;
 }
 
-// Returns the number of the physical function whose firmware resets the others, or -1 if there is none. This physical
-// function mustn't be in the list itself.
+// Returns the number of the physical function whose firmware carries out the reset, or -1 if there is none. If only
+// virtual functions are reset, it is their parent. Otherwise it is a physical function of the same adapter that isn't
+// reset itself.
 int master_of(const targets& listed) {
     return listed.pfs.empty() ? static_cast<int>(listed.vfs.front().number) : dg_get_other_pf_idx(listed.pfs);
 }

@@ -139,7 +139,7 @@ void print_record(const char* row, uint32_t first_cell, std::span<const act_fiel
     shell::print(fill(row, cells));
 }
 
-// Calls VISIT for each record of a region that isn't blank.
+// Calls VISIT for each record in a region. Blank records are left out.
 void walk_records(const action_stage& stage, const region& it, const std::function<void(const entry&)>& visit) {
     const uint32_t start = stage.sram + it.offset, bytes = record_bytes[it.format];
     if (bytes >= 4) return memory{stage.cfa.from, start, it.records, bytes / 4}.walk(visit);

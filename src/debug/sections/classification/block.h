@@ -47,7 +47,7 @@ classify::engine_generation layout_generation(); // only for the first two group
 uint32_t action_memory(const cfa_block& block);
 inline const chip::cfa_sizes& cfa_entries() { return chip::cfa_sizes_of(cur_chip_cfg_id); }
 
-// Returns the 16 bits of a MAC address that are printed as its part number NTH. Part 0 has the highest bits.
+// Returns the column for one of the three 16-bit parts of a MAC address. NTH is 0, 1 or 2. Part 0 has the highest bits.
 constexpr column group_of(formats::field address, uint16_t nth) {
     return formats::field{static_cast<uint16_t>(address.low + address.width - 16 * (nth + 1)), 16};
 }
@@ -74,7 +74,8 @@ std::string partition_cell(const entry& pointer, const char* raw_name, bool verb
 
 enum class hits { kept, cleared };
 
-// These functions print parts of a section. Each of them is in a file of its own.
+// Parts of the listing of a classification engine. CHOSEN is the number of the entry that the user has asked for, or
+// `every`.
 void show_profile_tcam(const cfa_block& block, int chosen, bool verbose);
 void show_wide_profile_tcam(const cfa_block& block, int chosen);
 void show_l2_contexts(const cfa_block& block, int chosen, bool verbose);

@@ -34,7 +34,8 @@ constexpr table wildcard_records = {
     "tcam rec",
 };
 
-// The first part of the line for an exact-match record. The record's key follows after this part.
+// Describes how an exact-match record is printed: the table's heading, and the start of the record's line. The record's
+// key follows in the same line.
 struct em_form {
     const char* head;
     line start;
@@ -78,7 +79,8 @@ constexpr em_key em_keys[] = {
             "\t prot-%x sport-%x dport-%x cos-%x\n"},
 };
 
-// The two formats for a line of a wildcard key: one prints the key's data, the other one its mask.
+// Some fields of a wildcard key, which take two printed lines: one with the fields' data, and below it one with their
+// mask. DATA and MASK are the formats of these two lines.
 struct wildcard_line {
     const char *data, *mask;
     std::vector<key_field> fields;
@@ -117,8 +119,8 @@ std::vector<wildcard_line> wildcard_lines(uint32_t type) {
 
 using key_type = std::optional<uint32_t>; // nothing if no profile names a key type
 
-// Adds a part of a key to VALUES. A key begins at its highest bit; END is the number of the bit above that one. An
-// address is added byte by byte, but a complete IPv6 address in groups of 16 bits.
+// Adds one field of a key to VALUES. The key ends below bit END, and its fields are counted from there downwards.
+// Addresses are added byte by byte, and complete IPv6 addresses in groups of 16 bits.
 void add_part(std::vector<value>& values, const entry& key, unsigned end, const key_part& part) {
     const bool address = classify::key_fields[static_cast<size_t>(part.name)].form >= classify::key_form::mac;
     const unsigned width = !address ? part.width : part.width == 128 ? 16 : 8;
@@ -126,7 +128,7 @@ void add_part(std::vector<value>& values, const entry& key, unsigned end, const 
         values.emplace_back(key(top - width, top - 1));
 }
 
-// Finds the type of the keys that belong to a profile.
+// Finds out which type of key a profile uses, for exact-match and for wildcard lookups.
 class profiles {
 public:
     explicit profiles(const cfa_block& block) : cfa(block) {}
@@ -156,7 +158,8 @@ private:
     std::optional<std::vector<entry>> remaps; // read only when the first key needs them
 };
 
-// Returns the text for a record's key. RECORD contains all rows of the record, and the first row has the highest bits.
+// Returns the printed text for the key of an exact-match record. RECORD contains all rows of the record, and the first
+// row has the highest bits.
 std::string em_key_text(const em_key& form, const entry& record, size_t margin) {
     const unsigned end = 128 * (form.rows - 1) + classify::em_record::priority.low;
     const classify::key_layout layout = classify::em_key_layout(form.type, layout_generation());

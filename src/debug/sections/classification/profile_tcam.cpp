@@ -8,9 +8,10 @@ using namespace debug;
 constexpr const char* head_of_entries = " id                                        Fields\n"
                                         "=== ================================ ===============================\n";
 
-// A field of a TCAM entry. It is printed if the mask has at least one of the field's bits. TEXT is one of these:
+// A field of a TCAM entry, and how it is printed. The field is left out if all its bits are 0 in the mask. TEXT is one
+// of these:
 // - a format for the field's data and mask
-// - what is printed before the name of the field's value, if there are NAMES
+// - if there are NAMES: the text before the name of the field's value
 // - the name of a flag
 struct criterion {
     uint8_t low, high;

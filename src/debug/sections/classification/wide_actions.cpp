@@ -53,7 +53,8 @@ constexpr region regions[] = {
 };
 // clang-format on
 
-// Pointers count in units of eight bytes, and a record's number is its pointer.
+// Returns the entry to which POINTER leads. POINTER is the entry's offset in the memory, in units of eight bytes. It is
+// also printed as the entry's number.
 entry pointed_to(uint32_t sram, uint32_t pointer, uint32_t dwords_each) {
     entry it = read_entry(view::host, sram + 8 * pointer, dwords_each);
     it.number = pointer;

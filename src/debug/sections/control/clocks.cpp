@@ -41,7 +41,8 @@ constexpr const char* sleep_states[] = {"run", "slp", "dsl", "res"};
 const char* yes(reg r, unsigned bit) { return r.when(bit, "y", " "); }
 const char* source(reg r, unsigned bit) { return r.when(bit, "a,125", " ,375"); }
 
-// Returns the left half of each of the table's lines. It describes the clocks that belong to no processor.
+// The table of clocks has two halves: on the left, the clocks that belong to no processor, and on the right, those of
+// the processors. Returns the left half of each line.
 std::array<std::string, 6> domains(const registers& unit) {
     const reg slow = unit[slow_policy], policy = unit[domain_policy], pci = unit[pci_policy];
     const reg now = unit[domain_status];

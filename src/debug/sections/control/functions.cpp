@@ -63,7 +63,8 @@ void show_selected_function(uint32_t function, const roles& role) {
           r[vf_ids](16, 31), r[offered_capabilities](0, 15), r[vf_bar], r[vf_block]);
 }
 
-// Returns the text for a size of UNIT KiB, doubled CODE times. If CODE is 0, there is no size, and the text is "--".
+// Returns the text for a size that a register gives as a code. The size is UNIT KiB, doubled CODE times: with a UNIT of
+// 32, code 1 is "64k" and code 2 is "128k". Code 0 means that there is no size, and its text is "--".
 std::string size_name(uint32_t code, uint32_t unit) {
     if (code == 0) return "--";
 

@@ -8,8 +8,9 @@ using namespace debug;
 constexpr uint32_t port_arbiter = 0x250000, rx_multiport = 0x220000, tx_multiport = 0x1B0000;
 constexpr uint32_t port_count = 3; // the last port is the loopback
 
-// A value that a block's debug register shows after SELECTOR was written to the block's control register. TEXT is a
-// line with columns of 64 bits: bits 0 to 31 are this value, and bits 32 to 63 are the value of the probe before it.
+// One of the inner values of a block. To read it, the tool writes SELECTOR to the block's control register, and then
+// reads its debug register. TEXT says how the value is printed. It can use 64 bits: this value is in bits 0 to 31, and
+// the value of the probe before it is in bits 32 to 63.
 struct probe {
     uint32_t selector;
     line text;

@@ -89,7 +89,8 @@ void report_pauses() {
     for (uint32_t queue = 0; queue < classes; ++queue) {
         if (!nth(queue_blocked, queue).all) continue;
         print("RE_DEC queue %u blocked due to pause\n", queue);
-        // Clears the queue's mark, so that the next run shows whether the queue is still blocked.
+        // This write clears the register. If the queue is still blocked at the next run, the chip has set the register
+        // again.
         store(view::host, queue_blocked + 4 * queue, 1);
     }
     if (const reg paused = re_dec.select(paused_classes); paused(0, classes - 1))

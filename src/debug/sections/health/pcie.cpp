@@ -11,7 +11,8 @@ namespace {
 
 constexpr uint32_t functions = 2;
 
-// Selects a PCIe function. Returns false if the function doesn't exist: all its registers then read the same.
+// Selects the PCIe function whose registers are read next. Returns false if there is no such function. All registers of
+// a missing function have the same value, so two of them are compared.
 bool select_function(uint32_t function) {
     return selected(pcie_ep_fid, function, tl_control_1).all != host_reg(identity).all;
 }

@@ -63,8 +63,8 @@ void show_shared_memory(const helper& who, const registers& header, bool verbose
     if (verbose) response.dump();
 }
 
-// The mailboxes for the PCIe functions of one kind. INTERRUPTS has a bit for each mailbox. FIRST_BIT is the number of
-// the bit for the first mailbox.
+// The mailboxes through which the host's drivers send requests to the firmware, for one kind of PCIe function.
+// INTERRUPTS has a bit for each mailbox, and FIRST_BIT is the number of the first mailbox's bit.
 struct channels {
     const char* name;
     uint32_t first_mailbox, step, count;

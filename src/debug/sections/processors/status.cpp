@@ -81,7 +81,7 @@ void show_processor(place where, bool verbose) {
               run_states[status(0, 1)], boot_progress(who, block[0x1C](0, 7)), config.when(1, "128", "256"),
               config.when(0, "Hi", "Lo"));
     }
-    if (mode[2]) print("       %08x\n", block[8]); // about a fast boot
+    if (mode[2]) print("       %08x\n", block[8]); // this register describes a fast boot
     if (verbose) block.dump();
 }
 

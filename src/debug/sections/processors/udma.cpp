@@ -82,8 +82,9 @@ void show_faults(const registers& page, bool verbose) {
     }
 }
 
-// Returns the text for the source or the destination of a transfer. The control register has 14 bits for each of them.
-// CONTROL must have the right ones as its lowest bits.
+// Returns the text for the source or the destination of a transfer. The control register has 14 bits for the source,
+// and above them 14 bits for the destination. For the destination, the caller must shift CONTROL, so that these bits
+// are the lowest ones.
 std::string transfer_side(reg address, reg control) {
     return fill("|%08x %s*%2d %d%d", {address, control[0] ? sizes[control(1, 3)] : "  0", control(4, 7) + 1,
                                       control(8, 10), control(11, 13)});
