@@ -72,7 +72,7 @@ const nvm_dir_entry_t* find_stray(const formats::directory& entries) {
 
 std::string damage_of_entry(const nvm_dir_entry_t& stray) {
     std::string stored;
-    // then the board can't keep its addresses or its VPD
+    // If one of these items is damaged, the board can't keep its addresses or its VPD, because they are stored there.
     const bool is_own = stray.type == NVM_TYPE_FCFG || stray.type == NVM_TYPE_VPD;
     const bool keeps = !is_own && (is_package_log(stray) || find_stored("-keep_mac", stored).empty());
     return "Directory entry of " + formats::item_name(stray) + " is damaged: " + whole_board +
@@ -81,7 +81,7 @@ std::string damage_of_entry(const nvm_dir_entry_t& stray) {
 }
 
 std::string damage_of_directory(const formats::directory& entries) {
-    // or an item that is installed together with the firmware
+    // Returns true for items of the firmware, and for items that are installed together with it.
     const auto is_firmware = [](const nvm_dir_entry_t& entry) {
         return is_item(entry) && entry.type != NVM_TYPE_FCFG && entry.type != NVM_TYPE_VPD &&
                entry.type != NVM_TYPE_PKG_LOG;
@@ -91,7 +91,7 @@ std::string damage_of_directory(const formats::directory& entries) {
     return stray ? damage_of_entry(*stray) : "";
 }
 
-// The whole directory is written at once, because each write erases the whole sector first.
+// The whole directory is written in one request, because each write erases the whole sector first.
 std::string write_directory(const formats::directory& entries, const formats::directory& changed) {
     formats::directory there(entries.size()), now;
     if (nvm_raw_read(nvm_dir_offset + sizeof(nvm_dir_header_t), formats::bytes_of_row(there)) != 0 || there != entries)

@@ -14,10 +14,11 @@ struct vpd_item_t {
     size_t area_size() const { return entry.data_length - sizeof vpd_revision; }
 };
 
-// Reads the VPD item. Returns 0, or another number after a message.
+// Reads the VPD item. Returns 0 if it succeeds. If it fails, it prints a message or sets one as the result, and returns
+// another number.
 int get_vpd_image(Tcl_Interp* interp, vpd_item_t& item);
 
-// Changes the fields that TEXT names, and writes the item. Returns 1 if the item was written, or 0.
+// Changes the VPD fields that TEXT names, and writes the VPD item. Returns 1 if it was written, or 0 if it wasn't.
 int vpd_apply_patch(Tcl_Interp* interp, std::string_view text);
 
 // Builds the VPD item that a text file describes. If the text is wrong, returns an empty item, and COMPLAINTS has the

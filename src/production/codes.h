@@ -1,4 +1,5 @@
-// The diagnostic codes of a production run. The result prints the code, and the process ends with it.
+// The diagnostic codes of a production run. The run prints the code of the first failure, and the tool's exit status is
+// made from it.
 #pragma once
 
 // Returns the text that describes CODE, or "Unknown error".
@@ -42,8 +43,8 @@ inline constexpr int unknown           = 479;
 
 // clang-format on
 
-// Returns the exit status for CODE. A process has only 8 bits for its exit status, in which the code 256 would become
-// 0, a good board. So larger codes become 255.
+// Returns the exit status for CODE. An exit status has only 8 bits, so the code 256 would become 0, which means a good
+// board. To prevent that, all codes that don't fit become 255.
 constexpr int exit_status(int code) { return code < 0 || code > 255 ? 255 : code; }
 
 }

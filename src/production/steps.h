@@ -10,7 +10,7 @@ namespace production {
 
 // What a step returns: how the run goes on after it.
 enum class step_result {
-    go_on,       // with the next step
+    go_on,       // the run goes on with the next step
     show_result, // the remaining steps are left out, and the result is printed
     end_run,     // the run ends immediately, and no result is printed
 };
@@ -70,7 +70,7 @@ step blank_nvram, program_image, install_package, check_package, check_stride, p
 // nvram/package.h.
 step finish_without_vpd, finish_package;
 
-// These steps check the board as it now is.
+// These steps check and test the board in its present state.
 step check_configuration, check_lldp, run_tests, check_nvram;
 
 // `on_each_device` runs WORK for each device of the run, and `on_each_adapter` for one device of each adapter. Before

@@ -88,7 +88,8 @@ proc again {command text} {
     failure $command
 }
 
-# Runs COMMAND in another process on this board, with Ctrl-C after that many requests. Returns the exit status.
+# Runs COMMAND in another process on this board. Ctrl-C is pressed after as many requests as REQUESTS says. Returns the
+# exit status.
 proc interrupted {requests command} {
     write_file script "load {} Board; board fail after=$requests interrupt; $command; exit 0\n"
     exec "/proc/[pid]/exe < script > /dev/null; echo \$? > code"

@@ -31,12 +31,12 @@ struct loaded_block {
     std::span<uint8_t> bytes() { return std::span(buffer).first(formats::layout_of(kind).size); }
 };
 
-// The loaded blocks, by the address that scripts use for them. The address is only a name: nothing is stored there, and
-// no address is used twice.
+// The loaded blocks. Scripts name each block by a number that looks like a memory address, but nothing is stored at
+// that address. No number is used twice.
 std::map<uint64_t, loaded_block> loaded;
 uint64_t last_address = 0;
 
-using block_set = std::array<loaded_block*, kinds>; // by kind, or null if the command names no such block
+using block_set = std::array<loaded_block*, kinds>; // one block of each kind, or null if the command names none
 using ordinal_set = std::array<uint16_t, kinds>;
 
 int find_ordinals(Tcl_Interp* interp, formats::directory& entries, ordinal_set& ordinals) {

@@ -1,5 +1,5 @@
 // nvm upgrade writes one item from a file, or the items of a package. nvm chk_pkgcfg returns whether a package contains
-// configuration.
+// items with configuration.
 #include "chip/lm_device.h"
 #include "formats/crc.h"
 #include "formats/nvram/modules.h"
