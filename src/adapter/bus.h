@@ -19,7 +19,7 @@ public:
     Bus(const Bus&) = delete;
     Bus& operator=(const Bus&) = delete;
 
-    uint32_t read(uint32_t address); // returns the value of the fault `stuck`, if this register has it
+    uint32_t read(uint32_t address); // the value as the host reads it; the fault named `stuck` can change it
     void write(uint32_t address, uint32_t value);
     // Returns the storage of a register. The functions that claim() has set for the register aren't called.
     uint32_t& stored(uint32_t address) { return words[address / 4]; }

@@ -30,8 +30,8 @@ inline constexpr uint32_t link_state = 0xBC;
 inline constexpr uint32_t port_link_state = 0x50, port_link_target = 0x70; // of the root port
 inline constexpr uint32_t vpd_capability = 0x50, msix_capability = 0xA0, sriov_control = 0x1C8, sriov_num_vfs = 0x1D0;
 
-// mask_at returns a mask of the WIDTH bytes at OFFSET, within the 32-bit word that holds them. part_of returns these
-// bytes of the word.
+// The host can access a part of a 32-bit word: WIDTH bytes, beginning at OFFSET. mask_at returns a mask that has ones
+// for these bytes. part_of returns the value of these bytes.
 inline uint32_t mask_at(uint32_t offset, int width) { return ~0u >> (32 - width * 8) << offset % 4 * 8; }
 inline uint32_t part_of(uint32_t dword, uint32_t offset, int width) {
     return (dword & mask_at(offset, width)) >> offset % 4 * 8;

@@ -10,8 +10,8 @@ namespace adapter {
 
 namespace {
 
-// A PCI function in a slot of the host. The boards of a list are put into this slot one after another. After the last
-// board of the list, each new board is of the same kind as the last one.
+// A PCI function in a slot of the host. The person at the simulated host puts one board after another into this slot,
+// as a list says. After the last board of the list, each new board is of the same kind as the last one.
 class Place : public platform::PciFunction {
 public:
     Place(platform::Location at, const size_t& line_round, size_t rounds)

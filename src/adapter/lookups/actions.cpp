@@ -18,9 +18,10 @@ struct NatPointers {
 
 struct Format {
     uint32_t bytes;
-    field target, mirror, drop, hit, encapsulation{}, counter{}, counts{}; // no width: the format lacks the field
+    // The fields of an action record. A field without a width doesn't exist in this format.
+    field target, mirror, drop, hit, encapsulation{}, counter{}, counts{};
     NatPointers source{}, destination{};
-    field for_source{}; // tells whose pointers the shared ones are: the source's or the destination's
+    field for_source{}; // whether the shared pointers are for the source or the destination
 };
 constexpr NatPointers shared_nat{{12, 10}, {22, 12}};
 constexpr field is_source{11, 1};

@@ -21,7 +21,8 @@ uint32_t crc_of(const Engine& engine, formats::bytes key) {
                         : formats::crc32(key, formats::crc32(seed_bytes));
 }
 
-// Returns the lookup3 hash of a key of 13 words. The first byte of each word is its highest.
+// Returns the hash of a key of 13 words, by the public hash function lookup3. The first byte of each word is its
+// highest.
 uint32_t lookup3_of(uint32_t start, formats::bytes key) {
     uint32_t a, b, c;
     a = b = c = 0xDEADBEEF + static_cast<uint32_t>(key.size()) + start;

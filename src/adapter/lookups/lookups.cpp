@@ -30,9 +30,9 @@ struct Profile {
     }
 };
 
-// The engine can replace the upper half of an IPv6 address by a number of one byte. PREFIX is the fact that holds the
-// upper half. Stores its number as the fact NUMBER. If the engine has no number for this half, stores the lowest byte
-// of the half instead, and returns false.
+// The engine can replace the upper half of an IPv6 address by a number of one byte. The fact PREFIX holds the upper
+// half. This function looks for its number, and stores it as the fact NUMBER. If the engine has no number for this
+// upper half, the function stores the lowest byte of the half instead, and returns false.
 bool take_number(const Engine& engine, Facts& facts, Fact prefix, Fact number) {
     constexpr field valid{64, 1};
     const uint64_t value = facts[prefix];

@@ -17,8 +17,8 @@ void use_buffer(const Chip& chip, Ring& ring);
 
 // Returns how many bytes BUFFER can hold after OFFSET.
 size_t room_in(const ring_bd& buffer, size_t offset);
-// Copies bytes from the start of REST into BUFFER, from OFFSET on: as many as fit, but at most MOST. Removes the copied
-// bytes from REST, and returns their number.
+// Copies the first bytes of REST into BUFFER, beginning at OFFSET in the buffer. Copies as many bytes as fit, but not
+// more than MOST. Removes the copied bytes from REST, and returns their number.
 uint16_t fill(const Chip& chip, const ring_bd& buffer, size_t offset, formats::bytes& rest, size_t most = SIZE_MAX);
 
 // Returns how many buffers of the aggregation ring are needed for BYTES bytes, if the first buffer is filled from

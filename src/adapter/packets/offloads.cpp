@@ -12,8 +12,8 @@ using extension = tx_bd_extension;
 
 constexpr size_t end_of_frame_size = 4; // of an FCoE frame
 
-// The ones' complement sum of the Internet checksums. It adds numbers in the byte order of memory; only the result is
-// swapped.
+// Computes the checksum that IP, TCP and UDP use: the ones' complement sum of all 16-bit words. The words are added in
+// the byte order of the host, and only the result is swapped.
 class Sum {
 public:
     Sum& add(bytes data) {
@@ -33,7 +33,7 @@ public:
         return *this;
     }
     bool is_good() const { return total % 0xFFFF == 0; }
-    // Never returns 0.
+    // Returns the checksum to write into a header. It is never 0.
     uint16_t complement() const { return swapped(static_cast<uint16_t>(-(total % 0xFFFF) - 1)); }
 
 private:
@@ -80,8 +80,8 @@ bool is_icmp(const Layer& ip) { return ip.protocol == protocol::icmp || ip.proto
 
 size_t bth_of(const Layer& ip) { return ip.payload + (is_icmp(ip) ? header::icmp : 0); }
 
-// Returns the CRC of a RoCE packet. It counts the fields that routers may change as all ones, and begins with eight
-// bytes of ones in place of a link header.
+// Returns the CRC of a RoCE packet. For this CRC, the fields that routers may change count as if all their bits were 1.
+// Eight bytes of ones are counted before the packet, in place of a link header.
 uint32_t roce_crc(bytes frame, const Layer& ip) {
     constexpr size_t link_header = 8;
     Frame packet(link_header, 0xFF);

@@ -7,15 +7,16 @@
 
 namespace adapter {
 
-// Writes the CRCs and checksums that LFLAGS, the flags of the transmit descriptor, ask for, and no others. A CRC makes
-// the frame longer.
+// LFLAGS are the flags of a transmit descriptor. Writes the CRCs and checksums that these flags ask for, and no others.
+// A CRC makes the frame longer.
 void finish_frame(Frame& frame, uint16_t lflags, uint16_t configured_tpid);
 
 // Returns segment NUMBER of a long TCP frame, still without its checksums. Returns an empty frame after the last
 // segment.
 Frame cut_segment(formats::bytes frame, const Headers& headers, size_t header_size, size_t mss, size_t number);
 
-// Returns the headers of a received TCP segment, without the fields that differ between the segments of a flow.
+// Returns the headers of a received TCP segment, without the fields that may differ between the segments of a flow.
+// Segments are only joined if these headers are the same.
 Frame common_headers(formats::bytes segment, const Headers& headers);
 // Makes a complete frame of several TCP segments: corrects the lengths and checksums in JOINED, and returns it. JOINED
 // holds the headers of the first segment and the data of all segments.

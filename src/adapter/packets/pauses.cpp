@@ -69,8 +69,9 @@ std::optional<WireFrame> Pauses::request(uint8_t port, uint32_t priority, bool s
     return WireFrame{std::move(frame)};
 }
 
-// Stops a class or the whole link for a time of QUANTA, each as long as 512 bits on the wire. A later pause replaces an
-// earlier one. The MAC stops only after 60 quanta, so frames can still leave until then.
+// Forbids the port to send frames of one priority class, or any frames, for QUANTA units of time. A unit is the time
+// that 512 bits take on the wire. A later pause replaces an earlier one. The MAC needs 60 units to react, so frames can
+// still leave during that time.
 void Pauses::pause(uint8_t port, uint32_t place, uint32_t quanta) {
     constexpr uint32_t reaction = 60, usual_mbps = 10'000; // assumed without a link, for a loop at the MAC
     const uint32_t speed = chip.ports[port].line_speed(), mbps = speed != 0 ? speed : usual_mbps;

@@ -33,7 +33,7 @@ private:
     // `stopped` has a bit, and `ends` has an element, for each of the eight priority classes and for the whole link.
     static constexpr uint32_t whole_link = 8;
     struct Line {
-        uint32_t stopped = 0; // a bit for each place
+        uint32_t stopped = 0; // a bit for each class, and one for the whole link
         std::array<uint64_t, whole_link + 1> ends{};
     };
 

@@ -8,8 +8,9 @@ namespace {
 
 using formats::field, formats::get;
 
-// The registers of the rings. Each type of ring has an engine with its own registers. Each address here is the first of
-// a row, with one register for each ring. Only the address of a ring takes two registers.
+// The addresses of the registers that control the rings. Each type of ring has its own registers. Each address in the
+// table is that of the first ring's register, and the registers of the other rings follow it. Registers that hold a
+// memory address have 64 bits, the others have 32.
 // clang-format off
 constexpr struct {
     uint32_t page_table, first_page, control, paging, doorbell_map;

@@ -71,9 +71,10 @@ void ReceiveQueues::drain() {
     draining = false;
 }
 
-// Updates the registers that count used buffers, and then pauses or resumes the priority classes of the queues. A class
-// is paused if two conditions are met. Its queue has used all buffers that are reserved for the queue. The sum of these
-// buffers and of those that were taken from the queue's pool has reached the threshold.
+// Updates the registers that count used buffers, and then pauses or resumes the priority classes of the queues. Each
+// queue has some reserved buffers, and can take more from a pool that several queues share. The class of a queue is
+// paused if the queue has used all its reserved buffers, and if the reserved buffers and the used part of the pool
+// together reach a threshold.
 void ReceiveQueues::account() {
     Bus& bus = chip.registers;
     const auto pool = [&](uint32_t queue) { return bus.read(pool_of + 4 * queue) % pools; };

@@ -1,7 +1,7 @@
 // The chip's statistics counters. There are three groups:
 // - A context counts the frames of one PCI function.
-// - The counters of a port count only errors, dropped frames, and frames that came back inside the chip. The port's MAC
-//   counts the frames on the wire.
+// - The counters of a port count errors, dropped frames, and frames that the chip has delivered to this port directly,
+//   without a cable. The port's MAC counts the frames on the cable.
 // - The counters of a queue are used only if a driver has set up the port without the firmware.
 #pragma once
 #include "adapter/bus.h"

@@ -18,7 +18,7 @@ public:
     void take_pushed(Ring& ring, uint32_t offset, uint32_t word);
 
 private:
-    // A packet as its descriptors describe it. The packet's bytes are in the member `packet`.
+    // What the descriptors of a packet ask for. The packet's bytes are in the member `packet` of Transmitter.
     struct Order {
         ring_bd first{};
         tx_bd_extension extension{};

@@ -17,7 +17,7 @@ struct Subject {
 
 // Where a classification engine sends a frame, or a copy of it.
 struct Target {
-    uint32_t place;                    // a VNIC; for a frame that is sent, a bit for each port
+    uint32_t place;                    // a VNIC for received frames; a bit for each port for sent frames
     std::vector<uint8_t> translated{}; // the frame with changed addresses or ports; empty if nothing changes
 };
 
@@ -30,7 +30,7 @@ struct OuterHeaders {
 struct Departure {
     Ring* completion = nullptr;             // null if the ring can't send
     uint32_t ports = 0;                     // a bit for each port
-    std::optional<uint8_t> turns_back_at{}; // port that receives the frame inside the chip, without the wire
+    std::optional<uint8_t> turns_back_at{}; // port that receives the frame directly, without a cable
     std::vector<uint8_t> translated{};      // as in Target
     std::vector<Target> copies{};           // the copies that are sent as well as the frame itself
     OuterHeaders outer{};                   // headers of a tunnel, to be put before the frame

@@ -42,8 +42,8 @@ std::optional<uint8_t> Wire::far_end(uint8_t port) const {
     return listens ? std::optional(other) : std::nullopt;
 }
 
-// Makes a frame that doesn't come from a driver: in turn, an LLDP frame from the firmware, and an ARP broadcast from
-// the management controller.
+// Makes a frame that doesn't come from a driver. Every second frame is an LLDP frame from the firmware. The others are
+// ARP broadcasts from the management controller.
 WireFrame Wire::frame_of_others(uint8_t port) {
     constexpr MacAddress nearest_bridge{0x01, 0x80, 0xC2, 0, 0, 0x0E}, everybody{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF},
         controller{2, 0, 0, 0, 1, 1};

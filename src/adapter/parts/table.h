@@ -10,12 +10,12 @@ class Table {
 public:
     enum class Kind {
         plain,          // the data registers show the selected entry
-        tcam,           // writing the last data register stores data and mask; the data registers show the data
-        tcam_by_rows,   // like tcam, but reads select rows: first the data of a group of entries, then their masks
-        tcam_with_mask, // like tcam, but a group is selected, the mask registers show the mask, and it can search
+        tcam,           // writing the last data register stores an entry and its mask; reading shows the entry
+        tcam_by_rows,   // like tcam, but a read selects a row; the rows hold the data of some entries, then their masks
+        tcam_with_mask, // like tcam, but the host selects a group of entries, and can also search for a key
     };
     struct Layout {
-        uint32_t select, data; // addresses; higher bits of the select register than `entries` needs are ignored
+        uint32_t select, data; // register addresses; `select` ignores the bits above those that `entries` needs
         uint32_t words, entries;
         Kind kind = Kind::plain;
         uint32_t mask = 0, mask_words = words; // address and number of a TCAM's mask registers

@@ -12,7 +12,7 @@ struct Kind {
     Field tx_disabled, tx_powered_down, rx_powered_down;
     // Whether the field `lane_status` becomes 0 when the lane leaves its reset. Otherwise it always reads as 7.
     bool lane_status_follows;
-    std::span<const Need> own_needs = {}; // in addition to those of its design
+    std::span<const Need> own_needs = {}; // settings for speeds, in addition to those of the design
     bool has_speed_overrides;
 
     uint32_t lowest_vco_mhz;

@@ -41,11 +41,12 @@ std::vector<uint8_t> eye_projection(uint8_t lane, bool open) {
     return {data.begin(), data.end()};
 }
 
-// Returns the distance of PLACE from the middle of a row of PLACES places, as a number from -1 to 1.
+// Returns where PLACE is in a row of PLACES places: -1 stands for the first place, 0 for the middle, and 1 for the
+// last.
 double from_middle(int place, int places) { return (place - places / 2) / static_cast<double>(places / 2); }
 
-// Returns the map of a lane's eye. Inside an ellipse there are no errors. Outside, the error rate rises tenfold with
-// each step away from the ellipse.
+// Returns the map of a lane's eye: for each point, how many bits were compared, and how many of them were wrong. An
+// open eye is an ellipse in which no bits are wrong. Outside, the number of wrong bits grows with the distance.
 std::vector<uint8_t> eye_map(uint8_t lane, uint32_t bits, bool open) {
     std::vector<uint8_t> data(map_size);
     formats::put(data, 0, settings_of(lane));
@@ -85,8 +86,8 @@ Function* selected_function(Chip& chip) {
     return found == chip.functions.end() ? nullptr : &found->second;
 }
 
-// The registers that the firmware has set up for each physical function. The key is the function and the register's
-// address. For functions that the board doesn't have, these registers read as 0.
+// The registers that the firmware has set up for each physical function. In the map, the key is the number of the
+// function and the register's address. Registers of a function that the board doesn't have read as 0.
 struct Setup {
     std::map<std::pair<uint32_t, uint32_t>, uint32_t> words;
 };

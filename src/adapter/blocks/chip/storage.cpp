@@ -14,8 +14,9 @@ using chip_cfg::generation;
 constexpr uint32_t release_id = 0x260040, chip_number = 0x260048;
 constexpr uint32_t receive_engine = 0x1000000, transmit_engine = 0x2000000;
 
-// Returns the generation whose registers the chip has. If the fault `stuck` makes the board look like another chip, it
-// has the registers of the oldest generation, because those include nearly all that any chip has.
+// Returns the generation of chips whose registers the chip has. The fault named `stuck` can make the board look as if
+// it had another chip. In that case the function returns the oldest generation, because it has nearly all registers
+// that any chip has.
 generation generation_of(Chip& chip) {
     for (const uint32_t identity : {release_id, chip_number}) {
         if (chip.registers.latched(identity) != chip.registers.stored(identity)) return generation::zv2;

@@ -11,7 +11,7 @@ constexpr uint16_t sync_images = 0x00C3; // nothing to do, because the simulated
 
 constexpr uint32_t has_crid = 1, has_srt_rev_id = 2, has_crt_rev_id = 4; // bits of `enables` in both requests
 
-// A bit of these values can be set, but never cleared again.
+// Writes one-time programmable values. Their bits can be set, but never cleared again.
 hwrm_error set_otp(Call& call) {
     const auto in = call.in<hwrm_mfg_otp_cfg_input>();
     Nvram::Otp& otp = call.chip.nvram.otp();
@@ -21,7 +21,7 @@ hwrm_error set_otp(Call& call) {
     return HWRM_ERR_SUCCESS;
 }
 
-// Returns only the values that the request asks for.
+// Returns the type of the device, and those one-time programmable values that the request asks for.
 hwrm_error get_otp(Call& call) {
     const uint32_t asked = call.in<hwrm_mfg_otp_qcfg_input>().enables;
     const Nvram::Otp& otp = call.chip.nvram.otp();
