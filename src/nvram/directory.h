@@ -15,14 +15,15 @@ nvm_dir_entry_t renewed(const formats::directory& entries, uint16_t type, uint16
 
 inline constexpr char whole_board[] = "program the whole board, with -fnvm or -set_pkg";
 
-// Returns the first damaged entry, or null. An entry is damaged if its values are impossible, or if another entry has
-// the same name or uses the same part of the NVRAM. That happens when a bit flips.
+// Returns the first damaged entry, or null. An entry can be damaged because a bit has flipped. It counts as damaged if
+// its values are impossible, or if another entry has the same name or uses the same part of the NVRAM.
 const nvm_dir_entry_t* find_stray(const formats::directory& entries);
 
 // Returns the message for the damaged entry STRAY, which says how to repair the board.
 std::string damage_of_entry(const nvm_dir_entry_t& stray);
 
-// Returns what is wrong with the directory, or an empty string. A directory without any firmware is damaged too.
+// Returns what is wrong with the directory, or an empty string. A directory that lists no firmware counts as damaged
+// too.
 std::string damage_of_directory(const formats::directory& entries);
 
 // Replaces the directory ENTRIES by CHANGED in one write. Returns an error message, or an empty string.

@@ -31,7 +31,8 @@ int nvm_read_with_progress(uint32_t offset, std::span<uint8_t> data);
 // firmware refused to unlock the NVRAM.
 int nvm_raw_program(Tcl_Interp* interp, uint32_t offset, formats::bytes data);
 
-// Both return TCL_OK, or TCL_ERROR with a message as the result.
+// `nvm_reset_rodod` unloads the driver and restarts the firmware. `nvm_read_file` reads a whole file. Both return
+// TCL_OK, or TCL_ERROR with a message as the result.
 int nvm_reset_rodod(Tcl_Interp* interp);
 int nvm_read_file(Tcl_Interp* interp, std::string_view name, std::vector<uint8_t>& data);
 

@@ -44,7 +44,8 @@ public:
 // other bits.
 uint32_t mark(uint32_t index) { return index << 1 | (std::popcount(index) & 1); }
 
-// How many 32-bit words form an entry of the memory, and how many bits an entry has. Most memories' width isn't known.
+// The layout of a memory's entries: how many 32-bit words each entry has, and how many bits. BITS is 0 if that number
+// isn't known, as for most memories.
 struct entry_layout {
     // Returns a mask of the bits that an entry is known to have in its word COLUMN.
     uint32_t known(uint32_t column) const {

@@ -241,20 +241,20 @@ outcome cert_tool(parser& p) {
     return needs(p.value(p.options.cert_tool) && (!p.has_value() || p.value(number)));
 }
 
-// These three options were used when the program started. Here they are only skipped.
+// These three options already took effect when the program started. Here they are only skipped.
 outcome no_init(parser&) { return taken; }
 
 outcome bus(parser& p) {
-    // When the program started, a -bus without a value had no effect. So the run would program the adapters of every
-    // bus.
+    // The tool chose the adapters when the program started. A -bus without a value had no effect then, so the run would
+    // program the adapters of every bus. To prevent that, it is refused here.
     if (p.left.empty()) return misuse;
     if (p.has_value()) p.take();
     return taken;
 }
 
 outcome script_words(parser& p) {
-    // When the program started, a "-bus" at this place was taken for an argument of the scripts. So the run would
-    // program the adapters of every bus.
+    // When the program started, a "-bus" at this place was taken for an argument of the scripts, so it had no effect.
+    // It is refused here, because the run would program the adapters of every bus.
     if (p.left.empty() || p.left[0] == "-bus") return misuse;
     while (!p.left.empty() && !p.left[0].starts_with('-')) p.take();
     return taken;

@@ -118,8 +118,9 @@ std::string check_purpose(const job& job) {
                              "(-fnvm_pkginstall) keeps them. ");
 }
 
-// If a Tavik or Quillet loses the block of a function, the function gets the maker's address, whatever is written
-// later. An unfinished board isn't checked again, because its own blocks may be erased already.
+// Checks that the board can keep its MAC addresses. Each address is stored in the configuration block of a PCI
+// function. If the package has no such block for a function, a Tavik or Quillet can't keep the address of that
+// function. An unfinished board isn't checked again, because its own blocks may be erased already.
 std::string check_kept_addresses(const job& job) {
     if (job.kept_addresses.empty() || !nvram::board_mark().empty()) return {};
     formats::directory entries, blocks;

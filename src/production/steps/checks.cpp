@@ -270,8 +270,8 @@ step_result production::run_tests(board& board) {
     if (options.mode == run_mode::no_pci || !options.fru.empty()) return step_result::go_on;
     if (dg_get_no_pci_mode()) return board.fail(code::no_device);
 
-    // With -sysop and -noreset, the tool hasn't read the board's configuration yet. Without it, the third and the
-    // fourth port would be taken for further functions of other ports, and skipped.
+    // With -sysop and -noreset, the tool hasn't read the board's configuration yet. Without the configuration, the tool
+    // would take the third and the fourth port for further functions of other ports, and skip them.
     if (can_skip_chip_reset(board.interp)) ask_firmware(board);
 
     bool needs_reset = false;

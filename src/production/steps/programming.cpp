@@ -31,8 +31,8 @@ step_result refuse_company(board& board, const char* name) {
     return board.stop(code::bad_option);
 }
 
-// Prints the firmware's trace, indented. The firmware may write any text, even "Result = PASS", and nobody must take
-// that for a line of the tool.
+// Prints the firmware's trace. Its lines are indented, because they may contain any text, even "Result = PASS", and
+// nobody must take that for the tool's own result.
 void show_firmware_trace(Tcl_Interp* interp) {
     const shell::message_output usual =
         shell::set_message_output([](std::string_view line) { shell::print("        " + std::string(line)); });
