@@ -57,7 +57,7 @@ void lay_out_sram(lm_device& device, engine side) {
     tables.l2_contexts = tables.profiles = {};
     for (auto& size_class : tables.sram.encaps) size_class[0] = 1; // because a pointer of 0 means "none"
     tables.sram.counters[0] = 1;
-    // Reserved for the default records of the functions, in the order of their VNICs.
+    // These records are reserved for the default records of the PCI functions, in the order of their VNICs.
     if (side == tx) tables.sram.actions[full_format][0] = ~0u;
 }
 

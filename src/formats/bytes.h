@@ -29,7 +29,7 @@ template <class Row> auto bytes_of_row(Row&& row) {
 inline bytes bytes_in(std::string_view text) { return {reinterpret_cast<const uint8_t*>(text.data()), text.size()}; }
 inline std::string_view text_in(bytes data) { return {reinterpret_cast<const char*>(data.data()), data.size()}; }
 
-// Returns SIZE bytes of DATA, beginning at OFFSET. Returns an empty span if DATA ends before that.
+// Returns SIZE bytes of DATA, beginning at OFFSET. If DATA has fewer bytes there, returns an empty span.
 inline bytes slice(bytes data, uint64_t offset, uint64_t size) {
     return offset <= data.size() && size <= data.size() - offset ? data.subspan(offset, size) : bytes{};
 }

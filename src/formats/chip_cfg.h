@@ -1,4 +1,4 @@
-// The configuration ids. The firmware reports one of them, and the tool knows from it which chip the adapter has. A
+// The firmware reports a configuration id, which tells the tool what chip the adapter has. This file lists these ids. A
 // platform is an FPGA or an emulator that behaves like a chip.
 #pragma once
 #include <cstdint>
@@ -33,7 +33,7 @@ enum id : uint8_t {
     count
 };
 
-// Whether the id is that of the named chip, or of its platform.
+// These return whether ID belongs to the chip in the function's name, or to a platform of this chip.
 constexpr bool is_nimbra(uint32_t id) { return id == nimbra_a || id == nimbra_platform || id == nimbra_b; }
 constexpr bool is_skarrow(uint32_t id) { return id == skarrow_platform || id == skarrow; }
 constexpr bool is_tavik(uint32_t id) { return id == tavik_platform || id == tavik; }

@@ -6,8 +6,8 @@
 
 std::vector<std::string> parse_text_file_args(std::string_view text);
 
-// Returns the value from the first line that is neither empty nor a comment. This line must have the form "KEYWORD =
-// VALUE". If it hasn't, an empty string is returned. COMMENTS gets the number of comment lines before it.
+// Skips empty lines and comments. The next line must have the form KEYWORD = VALUE. Returns the value, or an empty
+// string if the line has another form. COMMENTS gets the number of comment lines before this line.
 std::string batch_read_keyword_file(std::string_view text, std::string_view keyword, unsigned& comments,
                                     std::string& messages);
 
@@ -28,13 +28,14 @@ struct pcie_link {
     std::string_view width, speed; // as the list of devices prints them; empty if any is allowed
 };
 
-// Whether the rest of a line begins with VALUE, and VALUE isn't only the beginning of a longer value. The expected
-// value has to be known, because versions contain blanks: the line alone doesn't show where its value ends.
+// Returns whether the rest of a line begins with VALUE, and VALUE is complete there: "1.2" isn't found in "1.23". A
+// function that returns the line's value isn't possible, because versions contain blanks, so the line doesn't show
+// where its value ends.
 bool begins_with_value(std::string_view rest_of_line, std::string_view value);
 
 }
 
 formats::pcie_link readdev_get_pcie(const formats::device_lines& lines);
-// Returns what follows "KEY=", up to the end of the line. Returns nothing if no line contains it.
+// Returns the text after "KEY=", up to the end of the line. Returns nothing if no line contains "KEY=".
 std::optional<std::string_view> readdev_get_value(const formats::device_lines& lines, std::string_view key);
 std::optional<std::string_view> readdev_get_board(const formats::device_lines& lines);

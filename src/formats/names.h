@@ -18,8 +18,8 @@ constexpr const char* name_of(std::span<const code_name> table, uint32_t code, c
     return otherwise;
 }
 
-// Whether the codes of a table are in rising order. A static_assert with this function finds codes that are listed
-// twice or in the wrong place.
+// Returns whether the codes of a table are in rising order. A static_assert with this function finds codes that are
+// listed twice or in the wrong place.
 constexpr bool in_order(const auto& table, auto code) {
     for (size_t i = 1; i < std::size(table); ++i) {
         if (table[i].*code <= table[i - 1].*code) return false;

@@ -101,8 +101,8 @@ constexpr action_layout extended_transmit_nat[] = {
 
 constexpr action_layout no_layout;
 
-// Whether the engineer gives this field as a flag. A flag that compose derives from other fields isn't meant here: its
-// value is always 0 or 1.
+// Returns whether the engineer sets this field as a flag. The flags that compose computes from other fields aren't
+// included, because their value is always 0 or 1.
 bool is_flag(act_field name) { return name == vlan || name == meter || name == drop || name == hit || name == ttl; }
 
 }

@@ -11,7 +11,7 @@ namespace {
 
 constexpr uint32_t act_micr0 = 0x1000620, act_micr1 = 0x1000624, mirror_valid = 0x10000;
 constexpr uint32_t most_members = 254;
-// The group's header takes two of the eight pointer places in its first record.
+// The first record of a multicast group has room for eight pointers, but the group's header takes the room of two.
 constexpr uint32_t header_place = 6, header_places = 2;
 
 template <class... Names> constexpr uint32_t set_of(Names... names) {

@@ -127,7 +127,7 @@ int add_pending_source_key(lm_device& device) {
 
 const char* classify::encapsulation_obstacle(lm_device& device, const cfa_encap_t& headers) {
     constexpr formats::field tunnel_kind{14, 3};
-    constexpr uint32_t nge = 2; // VXLAN is before it
+    constexpr uint32_t nge = 2; // the kind before this one is VXLAN
     const engine_state& own = state_of(device, tx);
     const action_values& fields = own.fields.formats[own.active.format];
     const bool has_pointer = is_p4(device) ? own.active.format >= fmt_3 || fields[xar_en] : own.active.format != fmt_2;
@@ -144,7 +144,9 @@ const char* classify::encapsulation_obstacle(lm_device& device, const cfa_encap_
 
 int lm_cfa_tx_encap(lm_device& device, const cfa_tunnel_t& tunnel, bool with_ttl) {
     engine_state& own = state_of(device, tx);
-    const bool by_firmware = device.hwrm.brought_up; // which has no such tables
+    // If the driver uses the firmware, the tables for the outer headers aren't set up. A failure to fill them is then
+    // ignored.
+    const bool by_firmware = device.hwrm.brought_up;
     const bool stored =
         lm_cfa_add_smac_ip_record(device, tx, tunnel.source, own.active.sp_idx, own.source_address) == 0 &&
         lm_cfa_add_encap_record(device, tx, tunnel.encap, own.active.encap_idx, own.encap_pointer) == 0;

@@ -1,5 +1,5 @@
-// Structures in the firmware's memory that help to debug it, and that `cdbg` doesn't print as they are: the anchors,
-// which say where other data is, the memory map, the traces, and the history of HWRM requests.
+// Structures in the firmware's memory that help to debug the firmware: the anchors, which say where other data is, the
+// memory map, the traces, and the history of HWRM requests.
 #pragma once
 #include <cstdint>
 #include <optional>
@@ -88,8 +88,8 @@ struct hwrm_history_entry {
     constexpr uint32_t channel() const { return length_and_channel >> 7u; }
 };
 
-// Returns the number of a request's bit in the type filter, or nothing if the filter has no bit for it. Only requests
-// with low and with high numbers have one. 0x0220 and 0xFF10 share a bit.
+// Returns the number of a request's bit in the type filter. Only the lowest and the highest request numbers have a bit
+// there. For all others, returns nothing. The requests 0x0220 and 0xFF10 share a bit.
 constexpr std::optional<uint32_t> filter_bit(uint32_t type) {
     if (type <= 0x0220) return type;
     if (type >= 0xFF10 && type <= 0xFFFF) return type - 0xFCF0;

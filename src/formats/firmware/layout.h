@@ -25,11 +25,12 @@ enum class form : uint8_t {
 };
 // clang-format on
 
-// Which elements of an array are printed.
+// Selects the elements of an array that are printed.
 enum class filter : uint8_t { all, valid, with_queues, used_ring, used_completion_ring, used_channel };
 
-// A condition is true if one of MEMBERS has a bit of MASK set. If EQUALS isn't 0, it is true if one of them has that
-// value instead. Without MEMBERS, it is always true.
+// A condition for printing, which depends on members of the structure. It is true if one of MEMBERS has a bit of MASK
+// set. But if EQUALS isn't 0, the condition is true if one of MEMBERS has the value EQUALS. Without MEMBERS, the
+// condition is always true.
 struct condition {
     const char* members = nullptr; // the names of the members, separated by blanks
     uint32_t mask = UINT32_MAX;
@@ -65,8 +66,9 @@ struct member {
             uint32_t least = 0, most = 0;
         } bounds;
         filter elements = filter::all;
-        const char* title = nullptr; // the title of its column in a table, if that isn't its name
-        // Whether the rows of a table have the names of a group's values, and not their numbers.
+        const char* title = nullptr; // the title of the member's column in a table; null if it is the member's name
+        // If this is true, the rows of a table contain the names of a group's values. Otherwise they contain the
+        // numbers.
         bool named_in_rows = false;
     } with;
 
@@ -99,8 +101,8 @@ struct layout {
 
 constexpr shape::shape(const layout& inner, uint16_t elements) : width(inner.size), count(elements), type(&inner) {}
 
-// Return the bytes of a member, the bytes of one of its elements, and the number that such bytes contain. RECORD must
-// be a complete copy of the structure.
+// bytes_of() returns the bytes of a member, and element() those of one element of a member. value_of() converts such
+// bytes into a number. RECORD must be a complete copy of the structure.
 std::span<const uint8_t> bytes_of(std::span<const uint8_t> record, const member& wanted);
 std::span<const uint8_t> element(std::span<const uint8_t> record, const member& wanted, uint32_t index);
 uint64_t value_of(std::span<const uint8_t> little_endian);

@@ -9,7 +9,7 @@ inline constexpr uint32_t stack_fill = 0xA5A5A5A5; // the value of stack memory 
 // The offset in nu_list of the pointer to the stack of the first interrupt routine.
 inline constexpr uint32_t nu_list_initial_isr = 12;
 
-struct nu_ring { // what each member of nu_list points at
+struct nu_ring { // each member of nu_list points to such a ring
     uint32_t first, count;
 };
 

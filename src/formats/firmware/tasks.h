@@ -1,5 +1,5 @@
-// Describes how the lists of the firmware's operating system and its record of a task are printed. The objects in these
-// lists are in objects.h.
+// Describes two structures of the firmware's operating system, so that `cdbg` can print them: the start of its lists of
+// objects, and the record of a task. The objects themselves are in objects.h.
 #pragma once
 #include "formats/firmware/layout.h"
 

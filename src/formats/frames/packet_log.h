@@ -1,5 +1,5 @@
-// Reads a frame from a text file. The file contains the frame's length and its bytes: "[60] 0xff, 0xff, /* a comment */
-// 0x02, ...".
+// Reads a frame from a text file. The file contains the frame's length and its bytes, for example:
+//   [60] 0xff, 0xff, /* a comment */ 0x02, ...
 #pragma once
 #include "formats/bytes.h"
 

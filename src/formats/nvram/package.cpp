@@ -45,7 +45,8 @@ void remove_property(std::span<uint8_t> stream, bytes value) {
     std::fill(std::copy(following.begin(), following.end(), rest.begin()), rest.end(), 0);
 }
 
-// Returns the last word of an unfinished mark that stores options: a CRC of the text before it.
+// The unfinished mark is the line in the package log that says that the board's programming was interrupted. If it
+// stores options, its last word is a CRC of the text before it. Returns this word.
 std::string checksum_of(std::string_view mark) { return format(" %08X\n", crc32(bytes_in(mark))); }
 
 std::string log_column(const std::string& text, size_t longest) {

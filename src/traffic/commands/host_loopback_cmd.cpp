@@ -1,4 +1,5 @@
-// The command that the scripts set_host_lb and remove_host_lb call.
+// Switches host loopback on or off. While it is on, the tool sends each received packet back. The scripts set_host_lb
+// and remove_host_lb call this command.
 #include "device/device.h"
 #include "shell/words.h"
 #include "traffic/commands/commands.h"

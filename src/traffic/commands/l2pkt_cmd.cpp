@@ -21,7 +21,7 @@ int fail_with_minus_one(Tcl_Interp* interp) {
     return TCL_ERROR;
 }
 
-// For the options that report a wrong argument in the Tcl variable errorInfo.
+// Lets an option fail, and adds TEXT to the Tcl variable errorInfo. Some options report a wrong argument only there.
 int fail_in_error_info(Tcl_Interp* interp, const char* text) {
     const std::string result = Tcl_GetStringResult(interp);
     Tcl_ResetResult(interp);

@@ -69,7 +69,7 @@ l2_packet_t* record_in(Tcl_Interp* interp, Tcl_Obj* object, const char* wrong) {
     return nullptr;
 }
 
-// Tcl keeps an empty list as an empty text.
+// An empty text counts as a list too, because Tcl keeps an empty list as an empty text.
 bool is_list_object(Tcl_Obj* object) {
     static const Tcl_ObjType* const list_type = Tcl_GetObjType("list");
     return object->typePtr == list_type || (object->bytes && object->length == 0);

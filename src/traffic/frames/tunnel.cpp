@@ -9,8 +9,9 @@ namespace {
 using enum word;
 using namespace formats;
 
-// Offsets in the encapsulation block. The numbers in it are in host byte order. Some are an exception, because the
-// chip's record takes them as they are: IPv4's id and fragment field, the IPv6 header, NGE's protocol and the VNI.
+// Offsets in the encapsulation block. Most numbers in the block are in host byte order. IPv4's id and fragment field,
+// the IPv6 header, NGE's protocol and the VNI are exceptions: they are in network byte order, because the chip's record
+// takes them as they are.
 namespace place {
 constexpr size_t kind = 0, destination_mac = 12, network = 20, destination = 28, source_port = 44,
                  destination_port = 46, flags = 48, carried = 50, vni = 52, code = 64, family = 68, source_mac = 72,

@@ -102,7 +102,7 @@ int stalled(const lm_device& device, descriptors& pool, stall reason) {
     return no_resources;
 }
 
-// Whether there is such a ring, and whether completions can name it. If not, prints a message.
+// Returns whether the ring exists, and whether a completion can name it. If not, prints a message.
 bool can_send_by(lm_device& device, uint32_t ring) {
     const uint32_t rings = std::min(static_cast<uint32_t>(device.rings.tx.size()), most_sending_rings);
     if (ring >= rings) debug_break(device, format("invalid chain index (%d, %d)\n", ring, rings).c_str());

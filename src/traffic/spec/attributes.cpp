@@ -1,4 +1,4 @@
-// The table of a spec's attributes: their names, their values, and how they are shown.
+// The table of a packet spec's attributes. It says which values each attribute takes, and how `l2spec dump` shows them.
 #include "host/random.h"
 #include "shell/print.h"
 #include "traffic/packet.h"
@@ -19,10 +19,10 @@ struct attribute {
     const char* name;
     traffic::form form;
     bool (*dumped)(const spec&) = always;
-    void (*also)(spec&) = nullptr; // sets other members too, if the attribute has this effect
+    void (*also)(spec&) = nullptr; // changes other members that depend on this attribute
 };
 
-// Pairs of attributes that are the least and the greatest value of the same thing.
+// Each row has two attributes that are the lowest and the highest value of a range.
 constexpr struct {
     plain_member least, most;
 } ranges[] = {{&spec::minPktLen, &spec::maxPktLen}, {&spec::minIPG, &spec::maxIPG}};
@@ -180,7 +180,7 @@ bool with_own_torix(const spec& s) { return with_torix(s) && s.torixValMode == s
 bool with_vntag(const spec& s) { return s.vntagType != none; }
 bool with_own_vntag(const spec& s) { return with_vntag(s) && s.vntagValMode == specified; }
 
-// The order is that in which l2spec dump shows the attributes.
+// The attributes are in the order in which `l2spec dump` shows them.
 std::span<const attribute> attributes() {
     constexpr char any_32_bits[] = "any 32-bit value", up_to_255[] = "positive value less than and equal to 255";
     constexpr word random = word::random;

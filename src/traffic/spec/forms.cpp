@@ -44,8 +44,8 @@ form worded(word_member member, std::vector<word> words, word (*look_up)(std::st
     return {read, [=](const spec& s) { return std::string(name_of(s.*member)); }, std::move(possible)};
 }
 
-// A form whose values may also be "random". PARSE stores the value of any other text, and returns false if the text has
-// none.
+// Returns a form that also takes the value "random". PARSE reads any other text, and returns false if the text isn't a
+// valid value.
 template <class Choice> form random_or(Choice spec::*member, auto parse, auto show, std::string possible) {
     const auto read = [=](spec& s, const char* text) {
         (s.*member).mode = says_random(text) ? word::random : word::specified;
