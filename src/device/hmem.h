@@ -23,10 +23,12 @@ struct dg_hmem_entry_t {
 int dg_hmem_alloc_mem(uint32_t size, std::string_view name, hmem_type type, uint64_t* address);
 int dg_hmem_map(uint64_t physical, uint32_t size, uint64_t* address);
 int dg_hmem_free(uint64_t address);
-// WIDTH is 1, 2 or 4 bytes. The address is rounded down to a multiple of it.
+// Read or write one value in a buffer. WIDTH is its size in bytes: 1, 2 or 4. The address is rounded down to a multiple
+// of WIDTH.
 int dg_hmem_read(uint64_t address, uint32_t width, uint32_t* value);
 int dg_hmem_write(uint64_t address, uint32_t width, uint32_t value);
-// Repeats VALUE as a 32-bit word. The address is rounded up to a multiple of 4, and the size is rounded down.
+// Fills the memory with copies of the 32-bit number VALUE. The address is rounded up to a multiple of 4, and the size
+// is rounded down.
 int dg_hmem_fill(uint64_t address, uint32_t size, uint32_t value);
 int dg_hmem_fill_increment(uint64_t address, uint32_t size); // writes the bytes 0, 1, 2 and so on
 

@@ -291,7 +291,8 @@ bool take_broadcasts(lm_device& device) {
 
 bool configure_vfs(lm_device& device) { return func_cfg_vfs(device) == 0; }
 
-// Returns the speed for a speed code, in units of 100 Mbit/s.
+// Returns the number by which a request to the firmware names a speed: the speed in units of 100 Mbit/s, but 1 for 1
+// Gbit/s. CODE is a speed_code. For a code that isn't listed here, the result stands for 10 Gbit/s.
 uint16_t link_speed(uint8_t code) {
     switch (code) {
     case chip::speed_1g: return 1;
@@ -321,7 +322,7 @@ bool port_cfg(lm_device& device, uint8_t medium) {
     constexpr uint8_t both_duplexes = 2, both_ways = 3;
     const chip::settings& settings = device.settings;
     hwrm_port_phy_cfg_input request = {.port_id = device.port_num, .force_pause = both_ways};
-    request.enables = request.has_force_pause | request.has_lpbk; // has_lpbk ends an earlier loop
+    request.enables = request.has_force_pause | request.has_lpbk; // has_lpbk also ends an earlier loopback
     if (settings.forced_speed) {
         request.flags = request.reset_phy | request.force;
         request.force_link_speed = link_speed(settings.req_line_speed);

@@ -74,7 +74,8 @@ uint32_t checksum(std::span<const uint8_t> data) {
     return sum;
 }
 
-// Each byte of INDEX is the index of one dimension.
+// Sets which element of a configuration variable the request is for. A variable can be an array of up to four
+// dimensions, and each byte of INDEX is the index in one of them.
 void set_index(hwrm_nvm_variable_input& request, uint32_t index) {
     for (; index != 0; index >>= 8) request.index[request.dimensions++] = index & 0xFF;
 }

@@ -113,8 +113,8 @@ void um_dummy_isr_handler(void* context) {
 }
 
 int um_set_intr(lm_device& device, uint8_t mode) {
-    // Switching off can be left out if the interrupts are off. Switching on can't, because the board may have been
-    // replaced since.
+    // If the interrupts are already off, there is nothing to switch off. But if they are already on, they are switched
+    // on again, because the board may have been replaced in the meantime.
     if (mode == 0 && device.intr.mode == 0) return 0;
     if (mode > 1) return -1;
 

@@ -96,7 +96,8 @@ void show_controls(const history& log) {
         log.channel ? format(" + chnl %d ", log.channel).c_str() : "");
 }
 
-// Prints COUNT entries of the history. The last of them is the entry before number END.
+// Prints the COUNT entries of the history that come before the entry with the number END. If COUNT is 0, all entries
+// are printed.
 int show_entries(const history& log, uint32_t count, uint32_t end) {
     if (count == 0 || count > log.count) count = log.count;
     const uint32_t time = now();

@@ -8,8 +8,8 @@ namespace {
 
 using debug::view;
 
-// The addresses FIRST to LAST of the view FROM lead to the same memory as the addresses from THERE on in another view.
-// If several windows contain an address, the first of them counts.
+// A range of memory that two processors reach at different addresses. In the view FROM, its addresses are FIRST to
+// LAST. In the other view, they begin at THERE. If several windows contain an address, the first of them is used.
 struct window {
     view from;
     uint32_t first, last, there;

@@ -17,12 +17,12 @@ namespace debug {
 struct section_flags {
     uint32_t processors = 0; // has a bit for each processor to be shown
     bool verbose = false;
-    bool ncsi = false; // whether only a short form is wanted, for the section on NC-SI
+    bool ncsi = false; // whether a short form is wanted, as a part of the section on NC-SI
 
     bool has(view processor) const { return processors & bit(processor); }
 };
 
-enum class engine { te, re, rxp }; // transmit, receive, and the receive port before it
+enum class engine { te, re, rxp }; // the transmit engine, the receive engine, and the receive processor before it
 
 inline constexpr int every = -1; // stands for all entries or ports, where a function takes the number of one
 

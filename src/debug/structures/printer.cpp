@@ -173,7 +173,7 @@ std::string hole_line(const layout& type, const member& hole) {
     return fill(">>>>>>>>>>>> HOLE: %s to %s : %d bytes <<<<<<<<<<<<<\n", {before->name, after->name, hole.size()});
 }
 
-// A column of a table, with the value that one record has there.
+// A cell of a table: the title of its column, and the value of one record in this column.
 struct cell {
     std::string_view title;
     value content;
@@ -181,7 +181,8 @@ struct cell {
 
     std::string text() const { return fill(conversion, {content}); }
 
-    // Returns the column's width. Its title, any 32-bit value, and the first line of this value must fit.
+    // Returns the column's width. The column must have room for its title, for any 32-bit number, and for the first
+    // line of this value.
     size_t width() const {
         const size_t usual = std::max<size_t>(title.size() + 1, 11) + (conversion.starts_with("0x") ? 2 : 0);
         const std::string held = text();

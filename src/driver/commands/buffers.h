@@ -2,8 +2,8 @@
 #pragma once
 #include "shell/words.h"
 
-// Returns a list of four numbers: of transmit queues, of transmit buffers, of receive queues and of receive buffers.
-// The list is empty if the tool doesn't know them for this chip.
+// Returns how many transmit queues, transmit buffers, receive queues and receive buffers the chip has, as a list of
+// these four numbers. The list is empty if the tool doesn't know them for this chip.
 Tcl_ObjCmdProc tcl_al_buffer_sizes_cmd; // _bmutils::sizes
 
 // Programs the queues of the function's port. It writes the same registers as the driver when it is loaded without the

@@ -154,7 +154,7 @@ constexpr formats::code_name speeds[] = {
 // clang-format on
 
 std::string speed_name(uint32_t code) {
-    constexpr uint32_t first_step = 30, last_step = 227; // codes in steps of 100 Mbit/s, from 200 Mbit/s on
+    constexpr uint32_t first_step = 30, last_step = 227; // the codes 30, 31, 32 ... stand for 200, 300, 400 ... Mbit/s
     return code >= first_step && code <= last_step ? format("%uMBPS", (code - 28) * 100)
                                                    : name_of(speeds, code, "UNKNOWN");
 }

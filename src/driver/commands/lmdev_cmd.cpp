@@ -238,7 +238,8 @@ int set_cos_mode(Tcl_Interp*, args) { return TCL_ERROR; }
 constexpr shell::option options[] = {
     {"prod_index",       prod_index,       2, 2, "prod_index <chain_type> <RSS index>"},
     {"cons_index",       cons_index,       2, 2, "cons_index <chain_type> <RSS index>"},
-    {"ring_info",        prod_index,       2, 2, "ring_info <chain_type> <RSS index>"}, // its first read fails
+    // it fails as prod_index does
+    {"ring_info",        prod_index,       2, 2, "ring_info <chain_type> <RSS index>"},
     {"set_ring",         set_ring,         2, 2, "set_ring <chain_type> <cnum_of_ring>"},
     {"get_ring",         get_ring,         1, 1, "get_ring <chain_type> "},
     {"grp_ring",         grp_ring,         2, 3, "grp_ring <Tx Ring List> <Rx Ring List> <COMP Ring Index>"},

@@ -72,8 +72,9 @@ int get_ring(Tcl_Interp* interp, args words) {
     });
 }
 
-// Puts rings in a group. The user gives either a list of transmit rings and a list of receive rings, or one list that
-// contains two lists. In the second case, the first inner list names both the transmit and the receive rings.
+// Assigns rings to a completion ring, which then reports their frames. The user gives a list of transmit rings, a list
+// of receive rings, and the number of the completion ring. Instead of the two lists, the user can give one list that
+// contains two lists. Then the first inner list is used for both the transmit and the receive rings.
 int grp_ring(Tcl_Interp* interp, args words) {
     std::vector<uint32_t> tx, rx;
     if (words.size() == 3) {

@@ -96,7 +96,9 @@ void open_receive_queue(lm_device& device, uint32_t queue, uint32_t shared) {
                    {rxp_prefetch[queue], 1}});
 }
 
-// Sets which classes a queue pauses when it fills up, on the function's port and on the chip's internal port.
+// Makes a port ask its link partner for a pause when the receive queue QUEUE is full. The pause is either for the
+// frames of the class PRIORITY, or for all frames. This is set for the function's port and for the chip's internal
+// port.
 void map_pauses(lm_device& device, uint32_t priority, uint32_t queue) {
     const uint8_t ports[] = {device.port_num, device.num_ports};
     for (const uint8_t port : ports) lm_set_rx_queue_pfc_map(device, port, queue, priority, true);

@@ -91,7 +91,7 @@ bool set_up_buffer_rings(lm_device& device) {
     }
     start_engine(device, rbd_control);
     if (device.chip_cfg_id == chip_cfg::nimbra_platform || device.chip_cfg_id == chip_cfg::skarrow_platform) {
-        // The caches of these platforms are smaller, so less is fetched at a time.
+        // These two chips are FPGAs or emulators with a smaller cache, so they fetch fewer descriptors at a time.
         write(device, {{rbd_control[0], 0x1B000D},
                        {rbd_control[1], 0x1B0010},
                        {rbd_control[16], 0x120009},

@@ -144,7 +144,7 @@ bool flush_receive_engine(lm_device& device, const ring& r) {
 
 void lm_flush_re(lm_device& device) {
     for (const auto kind : {chip::rx_ring, chip::agg_ring}) {
-        bool done = true; // the last flush counts for all before it
+        bool done = true; // the result of the last ring's flush; those before it don't count
         for (const ring& r : rings_of(device, kind)) done = flush_receive_engine(device, r);
         if (done) continue;
         chip::trace(device, trace_error, "CAG | RDI didn't complete. - cag_reg(0x%X) = 0x%x; rdi(0x%x)=0x%x.\n",

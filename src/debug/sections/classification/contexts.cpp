@@ -13,8 +13,8 @@ constexpr uint32_t wide_mask = 0x121120, wide_remap = 0x144000;
 constexpr const char* on_invalid[] = {"spif", "drop", "ignore", "unknown"};
 
 // clang-format off
-// The format of a TCAM entry. An entry takes two lines with the same columns, one for its data and one for its mask. In
-// the line for the data, the name of the tunnel type follows its number.
+// Describes how an entry of the TCAM is printed. An entry takes two lines with the same columns, one for its data and
+// one for its mask. In the line for the data, the name of the tunnel type follows its number.
 struct context_form {
     const char* head;
     line up_to_tunnel;

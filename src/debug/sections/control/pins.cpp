@@ -19,7 +19,8 @@ constexpr flag led_speeds[] = {
     {0, "0:<=1G "}, {1, "1:10G "}, {2, "2:20G "}, {3, "3:25G "}, {4, "4:40G "}, {5, "5:50G "}, {6, "6:100G "}};
 // clang-format on
 
-// A register with interrupts, and its mask. Each signal has one bit for its rise and one for its fall.
+// The interrupts of several signals: a register that shows which interrupts have occurred, and a register that masks
+// them. Each signal has two interrupts, one when it rises and one when it falls.
 struct interrupts {
     reg status, mask;
 
@@ -31,8 +32,8 @@ struct interrupts {
         return marks.empty() ? "" : name + marks + " ";
     }
 
-    // Returns the text for COUNT signals of the same kind. The bit for a signal's fall is four bits above the one for
-    // its rise.
+    // Returns the text for COUNT signals of the same kind, such as the faults of four links. The bit for a signal's
+    // fall is four bits above the one for its rise.
     std::string group(const char* title, char letter, unsigned first, unsigned count) const {
         std::string text;
         for (unsigned n = 0; n < count; ++n) text += signal(format("%c%u", letter, n), first + n, first + n + 4);

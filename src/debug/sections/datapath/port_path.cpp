@@ -89,7 +89,8 @@ void show_buffers() {
     }
 }
 
-// Prints a value for each processor and port, first in units of 32 bytes, and then in bytes.
+// Prints a row of registers that contain buffer sizes, one for each processor and port. The first line has the sizes in
+// units of 32 bytes, as the registers contain them, and the second line has them in bytes.
 void show_shares(const char* name, const registers& r) {
     std::string units, bytes;
     for (uint32_t processor = 0; processor < 3; ++processor) {
