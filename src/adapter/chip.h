@@ -20,8 +20,8 @@ struct Port {
     // the firmware, or by the tool without the firmware.
     std::function<uint32_t()> line_speed;
     bool mac_looped = false, phy_looped = false;
-    // The speeds that the firmware may use for the port, as bits like those of Model::port_speeds. 0 if the firmware
-    // doesn't control the port.
+    // The speeds that the firmware may use for the port, with a bit for each speed as in Model::port_speeds. The value
+    // is 0 if the firmware doesn't control the port.
     uint32_t firmware_speeds = 0;
 };
 

@@ -60,8 +60,8 @@ struct Actions::Record {
     }
 };
 
-// Returns the record that POINTER names, or nothing if there is none. A pointer is the number of a record. The records
-// of all regions are numbered in one sequence.
+// Returns the action record with the number POINTER, or nothing if there is none. The engine's memory for records is
+// divided into regions. The numbers of the records go on from one region to the next.
 std::optional<Actions::Record> Actions::record_at(uint32_t pointer) const {
     for (uint32_t region = 0; region < 4; ++region) {
         const uint32_t control = engine.read(regions + 4 * region), size_code = formats::get(control, region_size);

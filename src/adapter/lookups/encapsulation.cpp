@@ -21,8 +21,8 @@ std::vector<uint8_t> record_at(const Engine& engine, uint32_t address, uint32_t 
     return record;
 }
 
-// Returns the record that POINTER names, or nothing if there is none. A pointer is the number of a record. The records
-// of all regions are numbered in one sequence.
+// Returns the record with the number POINTER, or nothing if there is none. The engine's memory for records is divided
+// into regions. The numbers of the records go on from one region to the next.
 std::vector<uint8_t> encapsulation_at(const Engine& engine, uint32_t pointer) {
     constexpr field line{0, 16}, size{20, 3}, size_class{24, 3};
     for (uint32_t region = 0; region < 4; ++region) {

@@ -75,7 +75,8 @@ void add_configuration(Nvram& nvram, const Model& model) {
     nvram.set_variable({.option = 14, .bits = 8, .index = 0, .value = {0}});
 }
 
-// Writes the VPD twice: as an item, and into a block at a fixed address, where older tools look for it.
+// Writes the board's vital product data (VPD) twice: as an item of the NVRAM, and into a block at a fixed address,
+// where older tools look for it.
 void add_vpd(Nvram& nvram, const vpd_info_t& board) {
     constexpr size_t size = 200;
     const vpd_table_t table{board.product_name,

@@ -7,8 +7,8 @@ namespace {
 
 constexpr uint32_t most_aggregation_buffers = 31;
 
-// Whether the next frame gets the second posted buffer. This happens only under the fault "disorder"; the frame after
-// it then gets the first buffer.
+// Whether the next frame must use the second posted buffer instead of the first. This happens only if the fault named
+// `disorder` is switched on. The frame after it then uses the first buffer.
 bool skips_a_buffer(const Chip& chip, const Ring& ring) {
     const Ring::Progress& progress = ring.progress;
     return chip.faults.find(fault::disorder) && !progress.second_used &&

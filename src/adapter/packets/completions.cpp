@@ -13,7 +13,7 @@ void complete(Chip& chip, Ring& ring, completion entry, const completion_tail* s
 }
 
 // Writes waiting completions into the ring, and then raises the interrupt that the driver has asked for. The chip never
-// overwrites a completion that the driver hasn't read yet: those without room wait.
+// overwrites a completion that the driver hasn't read yet. If the ring is full, the other completions wait.
 void flush(Chip& chip, Ring& ring) {
     Ring::Progress& progress = ring.progress;
     const uint32_t* const late = chip.faults.find(fault::late);

@@ -172,7 +172,7 @@ void finish_frame(Frame& frame, uint16_t lflags, uint16_t configured_tpid) {
                              extension::roce_crc | extension::fcoe_crc;
     if (!(lflags & any)) return;
 
-    // The inner sums are computed first, because the outer sums cover them.
+    // The checksums of the inner headers are computed first, because the outer checksums cover them.
     const auto [tunnel, inner] = parse_for_offloads(frame, configured_tpid);
     add_inner_crc(frame, inner, lflags);
     if (lflags & extension::ip_checksum) make_header_sum(frame, inner);

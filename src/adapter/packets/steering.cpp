@@ -64,8 +64,8 @@ uint32_t class_of(Bus& registers, uint32_t context, uint8_t port, uint32_t tag) 
     return registers.read(priority_classes + 4 * (priorities * port + (tag >> 13 & 7))) % priorities;
 }
 
-// Returns a ring group from the indirection table. Each context has its own part of this table, and NUMBER counts the
-// entries of that part. After the last entry, the first one follows again.
+// Each RSS context has its own indirection table, whose entries name ring groups. Returns the ring group in entry
+// NUMBER of this table. If the table has fewer entries, the count goes on from its first entry.
 uint32_t group_at(Bus& registers, uint32_t context, uint32_t number) {
     constexpr field size_code{0, 2}, first{2, 8};
     constexpr uint32_t unit = 64;

@@ -32,8 +32,8 @@ private:
     void fetch_from_module(uint32_t page, uint32_t buffer);
     void run_memory_command(uint16_t command);
 
-    // Each of these functions returns the set of speeds that the driver has set the PHY up for. speeds() is for all
-    // kinds of PHYs, and calls one of the others if that is needed.
+    // Each function returns the speeds for which the driver has set up the PHY, with a bit for each speed. speeds() is
+    // for all kinds of PHYs, and calls one of the other functions if that is needed.
     uint32_t optical_speeds();
     uint32_t backplane_speeds();
     uint32_t gigabit_speeds();

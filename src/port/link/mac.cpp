@@ -94,7 +94,8 @@ void open_port(job& at) {
     at.write(global_register(macro_enable), 15);
 }
 
-// Holds or releases the bridges that connect an emulated MAC to the chip, one for each direction.
+// Two bridges connect an emulated MAC to the chip, one for each direction. This function holds both bridges in reset,
+// or releases them.
 void hold_bridge(job& at, bool held) {
     constexpr uint32_t egress_config = 0x4040020, ingress_config = 0x4040074;
     const uint32_t enable = 1u << (26 - at.config.port_idx), reset = 1u << (30 - at.config.port_idx);

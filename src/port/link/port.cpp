@@ -218,7 +218,8 @@ phyhub_phy_inf_config_t pmm_speed_to_interface_config_get(const job& at, uint32_
 }
 
 uint32_t lm_hw_pm_get_link_status(job& at) {
-    // The port may still have a link from an earlier bring-up, but that is not the loopback that was asked for.
+    // With a loopback in the PHY, the port counts as having no link. It may still have one from an earlier bring-up,
+    // but that isn't the loopback that was asked for.
     if (!at.has_port() || loops_at_phy(at.config)) return 0;
 
     const uint32_t speed = at.behind_10gbase_t() ? lm_hw_pm_ext_phy_link_status(at) : serdes_link_speed(at);

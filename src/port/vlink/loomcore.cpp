@@ -152,8 +152,8 @@ void vlink_loomcore_link_reset(handle on) {
     for (size_t i = 0; i < on.params.num_phys && i < on.params.phys.size(); ++i)
         vlink_emac_mdio_mode_set({on.params.phys[i], on.params});
 
-    // The register lane_modes has two fields of two bits for each lane. This is the value 1 in the fields of the port's
-    // lanes.
+    // The register lane_modes has two fields of two bits for each lane. This number has the value 1 in the fields of
+    // the port's lanes, and 0 in the others.
     const uint32_t modes = (on.has(two_lanes) ? 0x505u : 0x101u) << 2 * vlink_lane_of_port(on);
     vlink_aer_select(on);
     vlink_loomcore_lane_hold(on, true);

@@ -87,7 +87,8 @@ struct SerialFlash {
         }
     }
 
-    // Programming can only clear bits. Only an erase sets them again.
+    // Writes a 32-bit word into the flash memory. A write can only change bits from 1 to 0. Only an erase changes them
+    // back to 1.
     void program(uint32_t offset, uint32_t value) {
         const uint32_t word = word_at(chip, offset) & value;
         if (chip.processor.stored(spi_control) & program_mode) chip.nvram.write(offset, formats::bytes_of(word));

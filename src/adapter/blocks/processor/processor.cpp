@@ -21,8 +21,8 @@ const Fault absent{"absent=MS", "a reset of the processors takes the adapter off
 
 constexpr uint64_t ms = 1'000'000;
 
-// In fast-boot mode, the ROM of a Dazorez lets the host write an image into the SRAM. It then starts the image at the
-// address in fastboot_pointer.
+// In fast-boot mode, the host can write a firmware image into the SRAM of a Dazorez. The processor's ROM then starts
+// this image at the address in the register fastboot_pointer.
 constexpr uint32_t fastboot_mode = 0xC000E000, fastboot_reset = 1, fastboot_on = 4;
 constexpr uint32_t fastboot_pointer = 0xC000E004, boot_progress = 0xC000E00C, sram_is_open = 1 << 16;
 constexpr uint32_t sram = 0xA0000000, sram_size = 0x400000;

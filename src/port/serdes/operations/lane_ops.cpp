@@ -139,8 +139,8 @@ void reset_apply(const lanes& on, bits released, uint32_t direction) {
     if (direction == PHYHUB_RESET_RELEASE || direction == PHYHUB_RESET_PULSE) on.set(released, 1);
 }
 
-// Switches both directions on or off together, or only one of them if the other is PHYHUB_POWER_UNCHANGED. Any other
-// combination changes nothing.
+// Switches the receiver and the transmitter on or off. Both must get the same state, or one of them must be
+// PHYHUB_POWER_UNCHANGED. Otherwise nothing changes.
 void phy_power_set(const phy& port, const phyhub_phy_power_t& power) {
     const auto [rx, tx] = power;
     if (rx <= PHYHUB_POWER_ON && (tx == rx || tx == PHYHUB_POWER_UNCHANGED))

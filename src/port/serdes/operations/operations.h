@@ -26,7 +26,7 @@ bool lane_map_check(const phy& core, const phyhub_lane_map_t& map); // whether t
 bool writes_disabled(const lanes& on);
 void loader_call(const phy& core, const phyhub_core_init_config_t& config);
 void firmware_load(const phy& core, const phyhub_core_init_config_t& config);
-void lane_config_write(const phy& port, const uc_lane_config& config); // leaves each lane held or running, as it was
+void lane_config_write(const phy& port, const uc_lane_config& config); // each lane then is in reset or runs, as before
 // Holds all lanes in reset, writes their configuration, and releases them.
 void lane_config_apply(const phy& port, const uc_lane_config& config);
 void lanes_init(const phy& port, const phyhub_polarity_t& polarity, std::span<const phyhub_phy_tx_t> tx);

@@ -83,7 +83,8 @@ bits clock_mode(uint16_t modes, uint32_t lane) {
 
 bits clock_mode_of(const phy& port, uint16_t modes) { return clock_mode(modes, physical_lane(port)); }
 
-// The lowest two bits of WORD are 1 to switch FEC on, or 0 to switch it off. With 2 or 3, the port is only restarted.
+// Bits 0 and 1 of WORD hold a number: 1 switches FEC on, and 0 switches it off. With 2 or 3, the port is only
+// restarted.
 void phy_fec_enable_set(const phy& port, uint32_t word) {
     const uint32_t value = word & 3;
     if (value <= 1) fec_switch(port, word, value == 1);

@@ -1,5 +1,5 @@
-// The shared operations of cores with a PCS, as tables of slots. The driver of each family starts with a copy of a
-// table.
+// Tables with the operations that the drivers for cores with a PCS share. The driver of each family starts with a copy
+// of such a table, and then replaces the operations in which the family differs.
 #pragma once
 #include "port/serdes/operations/operations.h"
 

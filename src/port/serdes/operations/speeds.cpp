@@ -26,7 +26,7 @@ constexpr speed_clocking common_clockings[] = {
     {id_20g_slow_lanes, 8, {140, 175}}, {id_25g_slow_lanes, 12, {140, 175}},
 };
 
-constexpr uint8_t gigabit = 0; // stands in a rule in place of the number of lanes
+constexpr uint8_t gigabit = 0; // a rule with this number of lanes is for 1G
 
 constexpr speed_rule common_rules[] = {
   // lanes    Mb/s    needs            unless  id              equalisers  media      PLL

@@ -30,7 +30,8 @@ void qscf16_pmd_core_init(const phy& handle, const phyhub_core_init_config_t& co
     on.set(core.pmd.core_released, 1);
 }
 
-// Sets only core_cfg_from_pcs. The VCO code isn't taken from the caller, because it has to match the PLL.
+// Changes only the field core_cfg_from_pcs of the core's configuration. The VCO code isn't taken from the caller,
+// because it has to match the PLL.
 void qscf16_pmd_phy_firmware_core_config_set(const phy& core, const uc_core_config& config) {
     if (!writes_disabled(core.on)) kavrel16_qsc_set_core_config_from_pcs(core.on.lane(0), config.core_cfg_from_pcs);
 }

@@ -165,8 +165,8 @@ void pmd_only_rx_set(const phy& port, const phyhub_phy_rx_t& rx) {
 
 phyhub_phy_rx_t pmd_only_rx_get(const phy& port, bool) { return rx_values_read(port, own(port).dfe_taps); }
 
-// Switches both directions on or off together, or only one of them if the other is PHYHUB_POWER_UNCHANGED. Any other
-// combination changes nothing.
+// Switches the receiver and the transmitter on or off. Both must get the same state, or one of them must be
+// PHYHUB_POWER_UNCHANGED. Otherwise nothing changes.
 void pmd_only_power_set(const phy& port, const phyhub_phy_power_t& power) {
     const auto [rx, tx] = power;
     const lanes& on = port.on;

@@ -10,8 +10,9 @@ struct pmd_only {
     uint32_t dfe_taps, most_dfe_count; // a request may list taps that don't exist, if they aren't enabled
     bool polarity_by_core_lane;        // if false, bit 0 of the polarity is the port's first lane
     bool init_holds_lanes = true;      // phy_init sets the polarity and the taps while the lanes are in reset
-    // With the flag PHYHUB_INIT_UNTIL_LOAD, core_init returns before it would call the function config.loader. If this
-    // member is true, core_init fails if config.loader is null, even with that flag.
+    // The caller of core_init can load the microcode itself. It then passes the flag PHYHUB_INIT_UNTIL_LOAD, and
+    // core_init returns without calling config.loader. If this member is true, config.loader must be set even then, or
+    // core_init fails.
     bool needs_loader_to_stop;
 
     int unknown_rate;

@@ -11,7 +11,7 @@ constexpr bits qsce_uc_released = pmd(0xD202, 4); // cleared when the microcode 
 // table of qsce_pll.cpp. The line rates in qsce_pmd use these ids too.
 void qsce_pmd_pll_div_set(const lanes& on, uint32_t id);
 uint32_t qsce_pmd_pll_div_get(const lanes& on);
-uint32_t qsce_pmd_pll_div_to_multiplier(uint32_t id); // returns tenths
+uint32_t qsce_pmd_pll_div_to_multiplier(uint32_t id); // returns the multiplier in tenths: 825 for 82.5
 
 // The PCS uses other numbers for the settings of the PLL, the mode codes. A mode code is the PLL's own code, or one of
 // two more codes for fractional multipliers. The names contain the multiplier.

@@ -55,6 +55,5 @@ uint32_t kavrel16_pmd_osr_override_get(const serdes::lanes& on);
 void kavrel16_pmd_ctrl_d110_set(const serdes::lanes& on);
 void kavrel16_pmd_tx_option_set(const serdes::lanes& on, uint8_t value);
 
-// Each of these fields has two status bits.
 constexpr serdes::bits kavrel16_qsc_INTERNAL_pmd_lock_status = serdes::pmd(0xD166, 1, 0);
 constexpr serdes::bits kavrel16_qsc_INTERNAL_sigdet_status = serdes::pmd(0xD0E8, 1, 0);
