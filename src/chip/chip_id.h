@@ -42,9 +42,9 @@ struct identity {
     stand_in platform = stand_in::none;
 };
 
-// Identifies the chip by its registers. READ returns the value of one register, whether the caller reaches it through
-// PCI or through the debug UART. FOUND contains what is already known about the chip. It is returned with the values
-// that the registers have given.
+// Identifies the chip by its registers. READ must return the value of the register at ADDRESS, either through PCI or
+// through the debug UART. FOUND contains what is already known about the chip. Returns FOUND, updated with what the
+// registers say.
 using register_reader = std::function<uint32_t(uint32_t address)>;
 identity identify(const register_reader& read, identity found = {});
 

@@ -1,4 +1,5 @@
-// Sets up all devices when the tool starts, services them while it runs, and gives them back when it ends.
+// Sets up all devices when the tool starts, handles their interrupts while it runs, and unloads their drivers when it
+// ends.
 #pragma once
 #include "device/device.h"
 #include <tcl.h>

@@ -105,8 +105,8 @@ TEST(Firmware, KeepsMemoryThatALateAnswerMayReach) {
     EXPECT_EQ(fw_dump(device, 0, 0, data), chip::no_answer);
     EXPECT_EQ(bench.console.written, "HWRM_NVM_READ: HWRM timeout (200/200)\n");
 
-    // The request is still in the window, so the firmware may still carry it out. Until then the memory for its
-    // response and its data must stay allocated.
+    // The firmware hasn't responded, but it may still carry out the request. Until then, the memory for its response
+    // and its data must stay allocated.
     std::array<uint64_t, 2> addresses = {};
     device.pci_io.bar_read(0, hwrm_window + 8, 8, addresses[0]);
     device.pci_io.bar_read(0, hwrm_window + 16, 8, addresses[1]);

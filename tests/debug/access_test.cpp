@@ -135,7 +135,8 @@ TEST(Requests, ALateAnswerDoesNotPassForTheNextOne) {
     debug::store(view::rodod, no_window, {1, 2});
     target.board->fail("tardy");
     EXPECT_THROW(debug::fetch(view::rodod, no_window), debug::failure);
-    // While this read waits, the response to the first one arrives. It mustn't be taken for the response to this one.
+    // While this read waits for its response, the late response to the first read arrives. The tool mustn't take it for
+    // the response to this read.
     EXPECT_THROW(debug::fetch(view::rodod, no_window + 4), debug::failure);
     EXPECT_THROW(debug::store(view::rodod, no_window, 3), debug::failure);
 
@@ -184,8 +185,8 @@ TEST(Sections, ASelectorIsPutBackAfterAFailedRead) {
     EXPECT_EQ(debug::fetch(view::rodod, no_window), 7u);
 }
 
-// Lets the adapter fail at one access after another, until the section succeeds. By then, the section must have
-// restored the selector.
+// Finds the earliest access at which the adapter may fail without making the section fail. By then, the section must
+// have restored the selector.
 TEST(Sections, ASelectorThatIsNotPutBackIsAFailure) {
     const struct {
         view from;
@@ -285,7 +286,7 @@ TEST(Texts, OfTimesRatesAndCodes) {
     for (const auto& [text, expected] : cases) EXPECT_EQ(text, expected);
 }
 
-// `cdbg` shows neither of these on any simulated board, so the test calls the sections directly.
+// With the simulated boards, `cdbg` prints neither of these two sections. So the test calls them directly.
 TEST(Sections, OfTheTangAndOfTheApesLists) {
     constexpr uint32_t header = 0x60220080, lists = 0x100200, signature = 0x534F554E;
     Target target;

@@ -211,8 +211,8 @@ TEST(VirtualFunctions, BelongToTheirParentAlsoFromTheNextBus) {
 }
 
 TEST(VirtualFunctions, AreTakenBackWhenOneOfThemFails) {
-    // To enable virtual functions takes some 30 accesses, and some 30 more for each function. So the faults begin at
-    // different steps.
+    // The tool needs some 30 accesses to enable the virtual functions, and some 30 more to set up each of them. The
+    // adapter fails after a different number of accesses each time, so that it fails in different steps.
     for (const char* fault : {"removed=5", "removed=40", "removed=80", "dead=60"}) {
         Bench bench;
         bench.device();

@@ -1,4 +1,5 @@
-// The requests that the tool sends to the firmware to start and stop a function: each field at its place.
+// Tests the requests that start and stop a function through the firmware: each field must be at its place in the
+// request.
 #include "chip/firmware/manuf.h"
 #include "driver/config.h"
 #include "driver/loaded.h"
@@ -142,9 +143,9 @@ TEST(BringUp, AsksForSpeedAndLoopback) {
 }
 
 TEST(BringUp, ForcesAChosenSpeedThatTheRequestCanName) {
-    // These are places in the list of speeds that `lmdev set_speed` takes.
+    // Indices in the list of speeds that `lmdev set_speed` accepts.
     enum : uint32_t { at_1g = 2, at_10g = 4, at_25g = 6, at_50g = 8, at_100g, autoneg };
-    // This is a place in the list of media that `lmdev set_medium` takes.
+    // An index in the list of media that `lmdev set_medium` accepts.
     constexpr uint32_t hw_default = 3;
     const struct {
         int (*set)(lm_device&, uint32_t);

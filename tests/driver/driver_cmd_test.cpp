@@ -1,5 +1,5 @@
-// The commands `driver` and `lmdev` in situations that no simulated board can bring about: some links and interrupts,
-// and a lack of memory.
+// Tests the commands `driver` and `lmdev` in situations that the simulated adapter can't bring about: some states of
+// the link, some interrupts, and a lack of memory.
 #include "bench.h"
 #include "driver/commands/driver_cmd.h"
 #include "driver/commands/lmdev.h"

@@ -1,5 +1,5 @@
-// The order of the steps of a function-level reset. The driver and the script of this test write down when they are
-// called.
+// Tests in which order the steps of a function-level reset are carried out. The test's own driver and script record
+// when they are called.
 #include "bench.h"
 #include "device/commands.h"
 #include "device/vf.h"

@@ -1,4 +1,5 @@
-// A board whose first function is started by the firmware, and a record of the requests and responses.
+// For tests: a simulated board whose first function was started through the firmware, and a record of all requests and
+// responses.
 #pragma once
 #include "bench.h"
 #include "driver/life_cycle.h"

@@ -45,8 +45,8 @@ struct hdma_test {
 chip::status fw_get_hwrm_version(lm_device& device, chip::fw_version& version);
 chip::status fw_warmboot_reset(lm_device& device);
 
-// Requests for items of the NVRAM, which are named by their place in the directory, and for the bytes of the whole
-// NVRAM ("raw").
+// Requests that read and write the NVRAM. DIR_IDX is the place of an item in the NVRAM's directory. The functions with
+// "raw" in their names work on the bytes of the whole NVRAM.
 chip::status nvm_find_dir_entry(lm_device& device, uint32_t enables, uint16_t dir_idx, uint16_t dir_type,
                                 uint16_t dir_ordinal, uint16_t dir_ext, uint8_t opt_ordinal, chip::nvm_found& found);
 chip::status nvm_get_dir_header(lm_device& device, uint32_t& entries, uint32_t& entry_length);

@@ -33,17 +33,17 @@ dwords fetch_entries(indirect_access_type type, uint32_t first, uint32_t entries
 void store(view from, uint32_t address, uint32_t value);
 void store(view from, uint32_t address, const dwords& values);
 
-// Call this after a register was written. Returns whether the register now holds VALUE, and compares only the bits in
-// LASTING. A protected register ignores writes without an error. In that case, this function prints a message that
-// names a remedy.
+// Checks whether a write to a register has worked, because a protected register ignores writes without an error.
+// Returns true if the register now contains VALUE. Only the bits in LASTING are compared. If the result is false, this
+// function prints a message that names a remedy.
 bool has_taken(view from, uint32_t address, uint32_t value, uint32_t lasting = 0xFFFFFFFF);
 
 template <class Plain> Plain fetch_as(view from, uint32_t address) {
     return formats::get<Plain>(fetch_bytes(from, address, sizeof(Plain)));
 }
 
-// Use this class for a register that a section must change before it can read something else. The old value is restored
-// when the section ends, even if it ends with a failure.
+// Changes a register for as long as a section needs it, for example to select what another register shows. The old
+// value is restored when the section ends, even if it ends with a failure.
 class borrowed {
 public:
     borrowed(view from, uint32_t address) : where(from), at(address), saved(fetch(from, address)) {}

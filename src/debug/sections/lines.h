@@ -21,8 +21,8 @@ struct reg {
     uint32_t operator()(unsigned low, unsigned high) const { return all >> low & UINT32_MAX >> (31 - high + low); }
     const char* when(unsigned bit, const char* set, const char* clear = "") const { return (*this)[bit] ? set : clear; }
 
-    // Returns a text that has a part for each of the flags NAMES: the flag's text for a set bit, or the one for a clear
-    // bit.
+    // Returns a text that describes the bits in NAMES. Each flag in NAMES has two texts, one for a set bit and one for
+    // a clear bit.
     std::string flags(std::span<const flag> names) const;
     std::string flags(std::initializer_list<flag> names) const { return flags(std::span(names)); }
     // Looks at the lowest COUNT bits, and returns the numbers of those that are set, each one printed with FORMAT.
@@ -32,7 +32,7 @@ struct reg {
 };
 
 inline reg host_reg(uint32_t address) { return {fetch(view::host, address)}; }
-// Returns a register that counts the time in tenths of a second. It goes on counting during a reset.
+// Returns the chip's clock, a register that counts tenths of a second. A reset doesn't set it back.
 inline reg sticky_timer() { return {fetch(view::rodod, 0xB00110B0)}; }
 
 void say_unsupported_chip();

@@ -25,8 +25,8 @@ struct entry {
 
 entry read_entry(view from, uint32_t address, uint32_t dwords_each);
 
-// A column of a printed line. It shows a bit of the entry, its bits LOW to HIGH, or a name from TEXTS for the value of
-// these bits.
+// Says what a column of a printed table shows: some bits of the table's entry, as a number or by a name. The bits are
+// LOW to HIGH. If there are TEXTS, the value of these bits is the index of the name.
 struct column {
     constexpr column() = default;
     constexpr column(formats::field where, std::span<const char* const> texts = {}) : bits(where), names(texts) {}
@@ -36,7 +36,7 @@ struct column {
 
     formats::field bits{};
     std::span<const char* const> names{};
-    bool of_number = false; // whether the bits are taken from the entry's number, not from its contents
+    bool of_number = false; // if true, the column shows bits of the entry's number, not of its contents
 };
 
 constexpr column number_bits(uint16_t low, uint16_t high) {

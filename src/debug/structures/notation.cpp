@@ -5,14 +5,15 @@
 namespace debug {
 namespace {
 
-// Removes everything up to and including END from TEXT. Returns what was removed, without END.
+// Removes the beginning of TEXT, up to the first character END. Returns the removed text, but without END.
 std::string_view take_until(std::string_view& text, char end) {
     const std::string_view taken = text.substr(0, text.find(end));
     text.remove_prefix(std::min(taken.size() + 1, text.size()));
     return taken;
 }
 
-// TEXT may go on after the number: in this notation, a character that is no digit follows each number.
+// Returns the number at the beginning of TEXT. strtoll may read beyond the end of TEXT. This does no harm, because in
+// this notation a character that is no digit follows each number.
 int64_t number(std::string_view text) { return std::strtoll(text.data(), nullptr, 0); }
 
 }

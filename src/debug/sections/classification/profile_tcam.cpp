@@ -1,4 +1,5 @@
-// Prints the TCAM that gives a packet its profile. It compares the headers that the parser has found in the packet.
+// Prints the TCAM that gives a packet its profile. The entries of this TCAM say which headers a packet of the profile
+// has.
 #include "debug/sections/classification/block.h"
 
 namespace {

@@ -6,7 +6,8 @@ using namespace debug;
 
 namespace {
 
-// Rows of registers in other blocks, with a register for each ring.
+// Blocks outside these two engines also have a register for each ring. These are the addresses of the registers for
+// ring 0.
 constexpr uint32_t tdi_arbiter = 0x101000, tdi_state = 0x103000, tdi_owner = 0x107000;
 constexpr uint32_t placement_mode = 0x14C7000, placement_class = 0x14C8000;
 constexpr uint32_t doorbell_map = 0x283000;
@@ -29,7 +30,7 @@ struct descriptor_ring {
     bool lacks_host_address() const { return at(0xF000).all && !(at(0xB000)[0] && at(0xC000)[0]); }
 };
 constexpr uint32_t transmit_engine = 0x80000, receive_engine = 0x400000;
-// Offsets in each of the two engines.
+// Offsets of registers in the two engines.
 constexpr uint32_t read_error = 0x18, fatal_errors = 0x1C, function_id = 0x2000;
 
 std::string function_name(bool is_virtual, uint32_t number) {
@@ -51,8 +52,8 @@ std::string doorbell_of(uint32_t ring) {
     return fill("DB(%u) %s Logic:%u", {map[19] << 19, function_name(map[18], map(10, 17)), map(0, 9)});
 }
 
-// Checks a transmit ring that is enabled. USERS counts the enabled rings of each arbiter that were checked before.
-// There should be none, because each ring needs an arbiter of its own.
+// Checks a transmit ring that is enabled. Each ring needs an arbiter of its own, so USERS counts how many of the rings
+// that were checked use each arbiter.
 void check_enabled_transmit(findings& found, descriptor_ring ring, std::map<uint32_t, uint32_t>& users) {
     const uint32_t t = ring.number;
     const std::string owner = owner_of_transmit(t);
