@@ -47,7 +47,7 @@ struct activation {
     uint8_t format = fmt_0;
     uint16_t index = 0, encap_idx = 0, sp_idx = 0;
     bool bd_action = false, spif = false;
-    uint8_t vlan_action = 0; // above 1: how packets are to be sent with VLAN tags
+    uint8_t vlan_action = 0; // if it is above 1, it says where the VLAN tags of the next packet come from
     bool ttl = false;
 };
 

@@ -142,7 +142,8 @@ packet l2_main_convert_rx_to_tx(const l2_packet_t& record) {
 }
 
 packet l2_main_fragment_frame(const packet& record, bool contiguous) {
-    // With gaps, an adapter that ignores the descriptors' addresses sends zeros, so the fault is noticed.
+    // There are zeros between the pieces. An adapter that ignores the address of each piece sends these zeros, so the
+    // fault is noticed.
     constexpr size_t gap = 16;
     if (record->is_received()) return nullptr;
     if (l2_main_is_frag_form(*record)) return record;

@@ -12,8 +12,8 @@ using namespace traffic;
 
 namespace {
 
-// While any function is in service, no function sends frames of a burst. A service that waits after each frame would
-// otherwise never end, because the background poll would send it new frames during each wait.
+// While the completions of one PCI function are handled, no function sends frames of a burst. Otherwise, handling them
+// would never end if the burst has a delay: the background poll would send new frames during each delay.
 uint32_t functions_in_service = 0;
 
 // Whether it is time to give free buffers back to the chip. This is done for many buffers at once, or earlier if the
@@ -105,7 +105,8 @@ void hand_off(lm_device& device, lm_packet_t& packet) {
     recycle(device, packet);
 }
 
-// Adds up the counters of flows that the chip has sent. A record consists of two 32-bit words, the upper one first.
+// The chip has sent records with the counters of flows. Adds these counters to the totals. A record consists of two
+// 32-bit words, the upper one first.
 void add_flow_counters(lm_device& device, formats::bytes records) {
     constexpr formats::field value{0, 36}, kind{36, 2}, flow_id{48, 14}, is_transmit{63, 1};
     constexpr uint64_t chip::flow_counts::*counters[2][2] = {

@@ -1,4 +1,4 @@
-// A PCI function whose classification engines are set up. The chip's registers are plain memory.
+// For tests: a PCI function whose classification engines are set up. The chip's registers are plain memory.
 #pragma once
 #include "adapter/chip.h"
 #include "bench.h"

@@ -1,5 +1,5 @@
-// Tests packets where no command can reach: what the rings get, received packets that are written by hand, and specs
-// with random content.
+// Tests what can't be tested with the tool's commands: the packet records that the rings get, received packets that are
+// written by hand, and specs with random content.
 #include "bench.h"
 #include "formats/crc.h"
 #include "noise.h"
@@ -68,7 +68,7 @@ TEST(Received, IsJudgedByWhatTheAdapterMadeOfIt) {
         std::string verdict;
     } cases[] = {
         {tagged, "", RX_FLAG_VLAN_TAG | RX_FLAG_CRC, ""},
-        {tagged, "", 0, ""}, // not stripped
+        {tagged, "", 0, ""}, // the adapter hasn't removed the tag
         {tagged + "vlanHwInsert soft-soft", "", RX_FLAG_VLAN_TAG, ""},
         {tagged, "vlanTag 0x65", RX_FLAG_VLAN_TAG, "vlanTag: VLAN tag incorrect;"},
         {tagged + "l3Type ip", "vlanMode false", 0, "vlanTag: expected VLAN tag not present;"},

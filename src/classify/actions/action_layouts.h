@@ -53,8 +53,8 @@ const action_layout& action_layout_of(uint8_t format, bool p4, bool transmit);
 const action_layout& eem_action_layout(bool transmit);                     // for a record in host memory
 const action_layout& extended_action_layout(uint16_t kind, bool transmit); // for kinds 0 to 25
 
-// Returns a record with these values. A flag that is set fills all bits of its field, and a number that is too large is
-// cut.
+// Returns a record with these values. A flag that is set fills all bits of its field. A number that is too large for
+// its field loses its highest bits.
 action_record compose(const action_layout& layout, const action_values& values);
 
 // Fields of the first record of a multicast group. The 96 bits below them hold six pointers of 16 bits to the group's

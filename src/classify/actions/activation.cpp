@@ -114,8 +114,7 @@ action_record record_of(const job& work) {
     return compose(work.layout(), values);
 }
 
-// Writes the registers that say what happens to mirrored packets: these packets use the one or two records before this
-// one.
+// Mirrored packets use the one or two action records before this one. Writes the registers that tell the engine so.
 void point_mirrors(const job& work, const action_slot& slot) {
     const auto point = [&](uint32_t address, uint32_t back) {
         const uint32_t record = slot.region.address((slot.index - back) % most_records);

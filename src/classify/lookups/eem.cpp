@@ -31,7 +31,8 @@ uint32_t slots_of(const eem_table& table) {
     return static_cast<uint32_t>(std::min<size_t>(table.records.size(), UINT32_MAX) / table.record_size);
 }
 
-// Describes one of a table's four memory areas to the engine: that it is valid, its number of pages, and its address.
+// Tells the engine about one of the four memory areas of an EEM table: that the area is valid, how many pages it has,
+// and where it begins.
 void write_pci_context(lm_device& device, engine side, uint32_t index, std::span<uint8_t> area) {
     const uint64_t address = platform::dma_address(area.data());
     write(device, side, pci_pcct + 16 * index, std::array{1u, static_cast<uint32_t>(area.size() / page), 0u, 0u});
@@ -177,8 +178,8 @@ void lm_cfa_wr_eem_tcam(lm_device& device, engine side, uint8_t index, const cfa
     read(device, side, lkup_eem_tcam_w0, low);
     read(device, side, lkup_eem_tcam_w1, high);
 
-    // The key is one number (see em_key). The lower half of the entry holds its bits 8 to 263, and the upper half its
-    // bits 235 to 442.
+    // The key is one number (see em_key). The lower half of the entry holds bits 8 to 263 of the key, and the upper
+    // half holds bits 235 to 442.
     if (entry) {
         const auto key_from = [entry](size_t bit) {
             return static_cast<uint32_t>(formats::get(entry->key.words, {static_cast<uint16_t>(bit), 32}));

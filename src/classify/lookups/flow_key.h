@@ -87,7 +87,7 @@ struct cfa_profile_t {
 // A key for one of the three kinds of lookup.
 struct cfa_lookup_t {
     uint8_t key_id = 0; // the key type
-    // A presence bit (see key_fields) for each field that is given.
+    // The presence bits (see key_fields) of the fields that are given.
     uint32_t present = 0;
     cfa_flow_key_t key{};
     cfa_profile_t profile{};

@@ -18,8 +18,8 @@ struct wildcard_key {
     static constexpr uint16_t slice_bits = 80;
 
     std::array<uint32_t, 4 * slice_bits / 32> data{}, mask{};
-    // The IPv6 addresses whose upper half is replaced by a short number in this key (see lm_cfa_add_ipv6sn_record). The
-    // bits are the exact-match presence bits of these addresses.
+    // In this key, short numbers may replace the upper halves of IPv6 addresses (see lm_cfa_add_ipv6sn_record). This
+    // member has the exact-match presence bits of the addresses for which this was done.
     uint32_t numbered = 0;
 
     ternary slice(uint32_t number) const;

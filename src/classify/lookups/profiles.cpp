@@ -37,7 +37,8 @@ constexpr profile_field profile_fields[] = {
 // clang-format on
 constexpr formats::field profile_valid{80, 1};
 
-// The presence bits of the profile key that stand for an IPv6 address whose prefix is replaced by its short number.
+// If the prefix of an IPv6 address is replaced by its short number, a bit in the member PRESENT of the profile's key
+// says so. Each row has an address and the number of its bit.
 constexpr std::pair<key_field, uint8_t> numbered_addresses[] = {
     {key_field::l3_ip6src, 3}, {key_field::l3_ip6dst, 4}, {key_field::tl3_ip6src, 18}, {key_field::tl3_ip6dst, 19}};
 

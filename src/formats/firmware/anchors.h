@@ -25,7 +25,7 @@ inline constexpr uint32_t thermal_signature = 0x54454D50;
 // Registers of the management processor, at the addresses that the host uses.
 inline constexpr uint32_t control_register = 0x03040000, control_reset = 1 << 0, control_halt = 1 << 1;
 inline constexpr uint32_t state_register = 0x03040004;
-// Counts tenths of a second. The firmware uses it for the time stamps in its records.
+// This register counts tenths of a second. The firmware uses it for the time stamps in its records.
 inline constexpr uint32_t time_register = 0x030400B0;
 
 struct mem_info {

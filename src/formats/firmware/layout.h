@@ -83,7 +83,8 @@ struct layout {
     struct {
         condition key; // If this condition is false, the structure is empty, and isn't printed.
         struct {
-            // Contains an '@' for each gap. If it is null, the header is made from the members.
+            // The title line of the table. An '@' stands for a gap between two members. If the text is null, the title
+            // line is made from the members.
             const char* header = nullptr;
             const char* row = nullptr; // a format for the index and the values of all members
             uint8_t rule = 0;          // the length of the line below the header, if it differs from the header's

@@ -61,8 +61,8 @@ enum indirect_access_type : uint8_t {
 
 namespace formats {
 
-// Tables that have to be read through two registers: write the number of an entry to INDEX, then read the entry at
-// DATA. Both are addresses of the management processor.
+// A table that has to be read through two registers: write the number of an entry to INDEX, then read the entry at
+// DATA. Both are addresses that the management processor uses.
 struct indirect_table {
     uint32_t dwords; // the size of an entry, or 0 if this chip doesn't have the table
     uint32_t index, data;

@@ -42,7 +42,7 @@ struct hwrm_func_buf_rgtr_input {
     uint64_t req_buf_page_addr[10], error_buf_addr, resp_buf_addr;
 };
 
-// The type of an aggregation ring is hwrm_ring_rx.
+// Aggregation rings have no type of their own. Their type is hwrm_ring_rx, as for receive rings.
 enum hwrm_ring_type : uint8_t { hwrm_ring_l2_cmpl = 0, hwrm_ring_tx = 1, hwrm_ring_rx = 2 };
 inline constexpr uint8_t hwrm_int_mode_msix = 2;
 struct hwrm_ring_alloc_input {

@@ -208,8 +208,8 @@ bool try_shapes(inquiry& ask, word l3) {
     return false;
 }
 
-// Finds the reference that is most similar to the frame. The reference is left in rooms.nearest, and the frame, with
-// its tag restored to match, in ask.frame.
+// Finds the reference that is most similar to the frame, and leaves it in rooms.nearest. A reference is a frame that
+// the spec allows. The examined frame is left in ask.frame, with its tag restored to match.
 void find_reference(inquiry& ask, const l2_packet_t& record, bytes frame) {
     std::pair nearest = {SIZE_MAX, none};
     for (const word l3 : choices(ask.spec.l3Type, random_l3)) {

@@ -42,7 +42,7 @@ private:
     room rest;
 };
 
-// The values of a frame length or of a gap, one for each packet.
+// Gives the frame lengths of all packets, or the gaps between the packets, one after the other.
 struct series {
     word mode;
     uint32_t least, most, step;

@@ -36,7 +36,7 @@ void acknowledge(lm_device& device, uint32_t ring);
 // Writes VALUE to the doorbell twice, because the chip requires this for a producer index.
 void ring_twice(lm_device& device, uint32_t cid, uint32_t value);
 
-// Reports and counts a condition that a script or the adapter can cause. The program continues.
+// Reports MESSAGE and counts it. This is for errors that a script or the adapter can cause, so the program continues.
 void debug_break(lm_device& device, const char* message, host::trace_point at = trace_error);
 
 }

@@ -55,8 +55,8 @@ lm_packet_t* take_posted(descriptors& pool, lm_bd_chain_t& chain, std::deque<lm_
     return packet;
 }
 
-// Gives a buffer back to the chip after its frame was lost. Nobody will return such a frame. Without this, the ring
-// would have no buffers left after some losses, and would receive nothing more.
+// Gives a buffer back to the chip after its frame was lost. Nobody else returns such a buffer. So without this, the
+// ring would have no buffers left after some losses, and would receive nothing more.
 void post_again(lm_device& device, lm_packet_t& buffer, bool is_tpa) {
     if (is_tpa || !device.settings.rx_post_stop) {
         lm_post_buffers(device, buffer.ring, &buffer, is_tpa);

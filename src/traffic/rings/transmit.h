@@ -10,7 +10,7 @@ struct lm_tx_info_t {
     uint32_t spare_entries = 1; // the number of entries that must stay free in the ring after this packet
 };
 
-// The pieces of memory that hold a packet. They have the same addresses for the chip.
+// The pieces of memory that hold a packet. The chip uses the same addresses for them as the tool.
 struct lm_frag_list_t {
     std::span<const std::span<uint8_t>> fragments;
     uint32_t size = 0;
