@@ -137,7 +137,7 @@ struct Parser {
             if (plain.kind != Layer::unknown || !repeats_one_byte(0, size)) break;
 
             const Layer layer = ethernet(size);
-            // The RoCE CRC may not have been added yet.
+            // The frame may be four bytes too short, because the CRC of a RoCE packet may not have been added yet.
             if (layer.is_ip() && layer.end <= frame.size() + header::crc) return layer;
             if (layer.kind == Layer::fcoe && repeats_one_byte(layer.network, fcoe_reserved)) return layer;
         }

@@ -11,8 +11,8 @@ inline const Fault partner{"partner=MBPS", "the link partner supports at most th
 inline const Fault cable{"cable", "a cable connects the first two ports, and another cable the next two"};
 }
 
-// If the fault named `cable` is switched on, cables connect the board's ports with each other. Returns the port at the
-// other end of PORT's cable.
+// Returns the port at the other end of PORT's cable. The board's ports are connected with each other only if the fault
+// named `cable` is switched on: port 0 with port 1, and port 2 with port 3.
 inline constexpr uint8_t other_end(uint8_t port) { return port ^ 1; }
 
 inline bool has_cable(const Faults& faults) { return !faults.find(fault::unplugged); }

@@ -7,7 +7,8 @@ namespace port {
 // clang-format off
 enum port_mode : uint8_t {
     mode_1x10g, mode_2x10g, mode_4x10g, mode_1x25g, mode_2x25g, mode_1x40g, mode_1x50g,
-    // 2x10G if the port uses the board's first PHY. With the second PHY, they mean 2x25G and 1x50G.
+    // These two modes mean 2x10G if the port uses the board's first PHY. If it uses the second one, they mean 2x25G and
+    // 1x50G.
     mode_2x10g_or_2x25g, mode_2x10g_or_1x50g,
     mode_1x100g, mode_2x50g, mode_4x25g,      // the modes after these are only used by the firmware
 };

@@ -30,8 +30,8 @@ constexpr uint32_t PHYHUB_BUS_TAKES_AER = 2; // bits 31:16 of an address select 
 struct phyhub_bus_t {
     const char* name = nullptr;
     int (*read)(void* user, uint32_t phy, uint32_t address, uint32_t& value) = nullptr;
-    // Writes a register. If the flag PHYHUB_BUS_MERGES is set, VALUE can be mask << 16 | data: then only the masked
-    // bits change.
+    // Writes a register. If the flag PHYHUB_BUS_MERGES is set, the upper half of VALUE can be a bit mask. Then only the
+    // bits in this mask change: for example, 0x00030001 sets bit 0 and clears bit 1.
     int (*write)(void* user, uint32_t phy, uint32_t address, uint32_t value) = nullptr;
     // The callbacks that follow are optional.
     int (*write_disabled)(void* user, uint32_t& disabled) = nullptr;

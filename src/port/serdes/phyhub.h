@@ -29,7 +29,8 @@ int phyhub_phy_power_set(const phyhub_phy_access_t& port, const phyhub_phy_power
 int phyhub_phy_link_status_get(const phyhub_phy_access_t& port, uint32_t& link);
 
 int phyhub_phy_reg_read(const phyhub_phy_access_t& port, uint32_t address, uint32_t& value);
-// VALUE can be mask << 16 | data: then only the masked bits change.
+// If VALUE has a bit mask in its upper half, only the bits in this mask change. For example, 0x00030001 sets bit 0 and
+// clears bit 1.
 int phyhub_phy_reg_write(const phyhub_phy_access_t& port, uint32_t address, uint32_t value);
 
 // Converts an oversampling mode to its ratio. Returns 0, or an error code if the mode is unknown.

@@ -6,7 +6,7 @@ namespace adapter {
 
 namespace {
 
-// The mutexes of RodOD, APE, TANG, KONG and BONO.
+// The mutexes of the processors RodOD, APE, TANG, KONG and BONO.
 constexpr uint32_t groups[] = {0x3040800, 0x3427000, 0x3527000, 0x3903000, 0x3B03000};
 constexpr uint32_t parties = 8, count = 16;
 

@@ -7,8 +7,8 @@ namespace {
 
 const Fault crystal{"crystal=PERMILLE", "the crystal has PERMILLE thousandths of its right frequency"};
 
-// The timers of RodOD, APE, TANG, KONG, BONO and Dazorez. Each has three registers, which count microseconds,
-// milliseconds and tenths of a second.
+// The timers of the processors RodOD, APE, TANG, KONG, BONO and Dazorez. Each processor has three registers, which
+// count microseconds, milliseconds and tenths of a second.
 constexpr uint32_t timers[] = {0x30400A8, 0x34200A8, 0x35200A8, 0x3901008, 0x3B01008, 0xC0001008};
 
 uint32_t count(Chip& chip, uint32_t place) {

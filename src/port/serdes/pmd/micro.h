@@ -67,7 +67,7 @@ struct micro_family {
     const microcode& (*image)();
     uint32_t program_bytes;
     uint8_t rams_to_clear = 1; // how many RAMs are cleared before the microcode is loaded
-    // More registers that are written when the microcontroller is put into reset.
+    // Values for some other registers, which are also written when the microcontroller is put into reset.
     std::span<const step> last_reset_values = {};
     bits command = pmd(0xD03D), data = pmd(0xD03E);
     pmd_error not_ready;
