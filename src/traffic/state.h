@@ -15,7 +15,7 @@ struct state {
     bool crc_kept = false; // whether the chip leaves the CRC of a received frame in the buffer
     lm_blast_t blast;
 
-    // These belong to the interrupt service.
+    // These members are used while completions are handled (see service.h).
     bool in_service = false;
     packet_list completed;
     uint64_t entries_taken = 0, debug_breaks = 0;

@@ -37,7 +37,8 @@ void lm_cfa_set_encap_cfg1_flag(lm_device& device, bool on) {
 }
 
 // Each of these functions appends its part of the headers to the record, and returns the bits that describe this part
-// in the record's header. There, the kinds 1 to 4 have the codes 4 to 7. The kinds of tunnel have the codes 2 to 5.
+// in the record's header. In these bits, the kinds 1 to 4 of a network or transport header have the codes 4 to 7, and
+// the kinds of tunnels have the codes 2 to 5.
 uint32_t put_link(image& record, const cfa_encap_t& headers) {
     const bool first = headers.kind & cfa_encap_t::first_tag, second = headers.kind & cfa_encap_t::second_tag;
     const auto put_tag = [&record](cfa_encap_t::tag tag) {

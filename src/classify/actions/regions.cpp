@@ -86,8 +86,8 @@ constexpr sram_plan lay_out(bool p4) {
 constexpr sram_plan older_plan = lay_out(false), p4_plan = lay_out(true);
 static_assert(size_code(p4_plan.meters.count, 16) != 0, "Incorrect flow meter struct count.");
 
-// Writes the registers that describe these regions. A region without entries gets no register. If there are more
-// regions than registers, the engine doesn't learn of the last ones.
+// Writes the registers that describe these regions to the engine. A region without entries gets no register. If there
+// are more regions than registers, the last regions aren't described.
 void describe(lm_device& device, engine side, const region_registers& registers,
               std::span<const cfa_sram_region> regions) {
     uint32_t used = 0;

@@ -53,6 +53,6 @@ std::optional<cfa_sram_region> lm_cfa_get_ar_region(lm_device& device, classify:
 std::optional<classify::encap_region> lm_cfa_get_encap_region(lm_device& device, classify::engine side,
                                                               uint8_t size_class);
 
-// Returns the pointer by which lookups and contexts name the record at this address of the action SRAM. Returns 0 if
-// the address is in no region.
+// Lookups and contexts don't name a record by its address, but by a pointer. Returns this pointer for the record at
+// ADDRESS of the action SRAM. On p4 chips, returns 0 if the address is in no region.
 uint32_t lm_cfa_act_rec_base(lm_device& device, classify::engine side, uint32_t address);

@@ -124,8 +124,8 @@ uint32_t entry_header(uint8_t flags, uint8_t priority, uint32_t key_bits, uint32
            (flags & uint32_t{eem_counters | eem_action_in_sram}) << 1;
 }
 
-// Writes an entry of a hash table. An entry is one number, lowest byte first. From the top, it consists of the header,
-// the pointer to the action, and as much of the key as fits.
+// Writes an entry of a hash table. An entry is one large number, whose lowest byte is stored first. Its highest bits
+// are the header. Below them are the pointer to the action, and as much of the key as fits.
 void lm_cfa_write_eem_entry(const eem_table& table, hash_kind kind, uint32_t hash, const em_key& key, uint32_t action,
                             uint32_t header) {
     const uint32_t size = table.key_size;

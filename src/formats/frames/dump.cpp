@@ -59,8 +59,8 @@ void dump_fcoe(field_list& out, bytes packet) {
     add_verdict(out, "fcoeCRC", get<uint32_t>(packet, end), crc32(packet.first(end).subspan(header::fcoe_start)));
 }
 
-// The checksum 0 may also be written as 0xFFFF. UDP requires that, because there 0 means "no checksum". In TCP, both
-// are correct.
+// If the checksum's value is 0, TCP allows both 0 and 0xFFFF in the field. UDP requires 0xFFFF, because there 0 means
+// "no checksum".
 void add_tcp_verdict(field_list& out, const carrier& ip) {
     const uint16_t stored = be16(ip.rest(), in_tcp::checksum);
     const uint16_t computed = transport_checksum(ip.packet, ip.protocol, ip.segment());

@@ -68,8 +68,8 @@ tagging first_tags(const inquiry& ask, word l3, bool tagged) {
     return is_tpid(type) ? tagging{software, {specified, control}, type, uint32_t{control} >> 13} : tagging{};
 }
 
-// Whether the first tag of a packet log is missing in the frame. This matters if the spec leaves its own tag to chance:
-// if the adapter had inserted that tag, it would have removed that tag again, and not the one of the log.
+// Returns whether the frame lacks the first VLAN tag of its packet log. This matters if the spec leaves its own tag to
+// chance. The adapter removes only one tag: the spec's tag if it has inserted one, otherwise the log's.
 bool has_lost_logged_tag(const inquiry& ask, bytes frame) {
     const bytes logged = slice(ask.log.start, header::macs, header::tag);
     return ask.spec.vlanMode == word::random && is_tpid(be16(logged, 0)) &&

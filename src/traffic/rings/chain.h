@@ -6,12 +6,11 @@
 #include "formats/rings.h"
 #include <cstring>
 
-// These are for a ring that the host fills.
-// returns the entry to fill; the ring must have a free entry
+// Returns the next entry that the host can fill in a ring. The ring must have a free entry.
 uint8_t* lm_bd_chain_produce_bd(lm_bd_chain_t& chain);
 void lm_bd_chain_bds_consumed(lm_bd_chain_t& chain, uint32_t count); // the chip has finished the COUNT oldest entries
 
-// These are for a completion ring. Call both of them, in this order, for each entry that is taken.
+// To take an entry from a completion ring, call both of these functions, in this order.
 void lm_bd_chain_bd_produced(lm_bd_chain_t& chain);
 const uint8_t* lm_bd_chain_consume_bd(lm_bd_chain_t& chain);
 
