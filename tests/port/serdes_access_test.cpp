@@ -1,4 +1,4 @@
-// Checks which accesses to the bus the access to a SerDes register causes.
+// Checks which accesses appear on the bus when the driver reads or writes a SerDes register.
 #include "fake_host.h"
 #include "port/serdes/lanes.h"
 #include "shell/print.h"

@@ -43,8 +43,8 @@ struct VlinkBench : PortBench {
     }
     ~VlinkBench() { vlink::trace_code = trace_warning; }
 
-    // Begins a case with a PHY as it is after power-on. It is the only external PHY of port 0, and only full duplex is
-    // requested. Then sets WORDS.
+    // Begins a test case. The PHY has its state after power-on, and is the only external PHY of port 0. Only full
+    // duplex is requested. Then the places in WORDS get the values that WORDS gives them.
     void start(vlink::kind kind, const std::string& words = "") {
         for (const uint32_t at : std::exchange(chip_words, {})) chip.registers.stored(at) = 0;
         chip.registers.stored(emac + 0xB4) = 0x80000000; // clause 45
@@ -77,7 +77,7 @@ struct VlinkBench : PortBench {
         }
     }
 
-    // Returns WORDS with the present values.
+    // WORDS names some places. Returns a text of the same form, with the present values of these places.
     std::string state(const std::string& words) {
         std::string now;
         for (const auto& [word, key, expected] : parse(words)) {

@@ -114,8 +114,8 @@ struct Parser {
             at += word(at) == ether::vntag ? header::vntag : header::tag;
         if (word(at) >= least_type && word(at) != ether::jumbo_llc) return of_type(word(at), at + 2);
 
-        // This header has a length in place of a type. If no SNAP header with a type follows, IP is recognised by its
-        // version, and only if the lengths agree.
+        // This Ethernet header has a length in place of a type. If a SNAP header follows, it has the type. If not, the
+        // next header counts as IP if it has a valid IP version, and if both headers give the same length.
         const bool snap = word(at + 2) == 0xAAAA && byte(at + 4) == 3;
         Layer layer = snap ? of_type(word(at + header::snap), at + 2 + header::snap) : ip(at + 2);
         if (!snap && layer.end != at + 2 + word(at)) return {};

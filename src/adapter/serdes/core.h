@@ -21,7 +21,7 @@ public:
     void write(uint8_t device, uint8_t lane, uint16_t reg, uint16_t value);
     void reset();
 
-    uint32_t port_speed(uint8_t port);  // in Mbit/s, or 0 without a link; PORT counts the groups of lanes in use
+    uint32_t port_speed(uint8_t port);  // in Mbit/s, or 0 without a link; PORT is 0 for the first port in use
     uint32_t link_speed(uint8_t first); // the same, for the port that begins at this lane
 
     uint32_t locked_rate(uint8_t lane); // speed of a lane with forced oversampling, or 0 if its receiver isn't locked

@@ -58,10 +58,12 @@ struct phyhub_access_t {
     uint8_t pll_index = 0;
 };
 
-// Read and write a register. A read uses the lowest of the lanes 0 to 3 in the access's lane mask; if the mask has only
-// higher lanes, it uses the highest one. A write changes the register on every lane in the mask. An empty mask means
-// lane 0. If VALUE is above 0xFFFF in a write, it is mask << 16 | data, and only the masked bits change. The functions
-// return 0, or the sum of the bus's error codes.
+// Read and write a register. The functions return 0, or the sum of the bus's error codes. If VALUE has a bit mask in
+// its upper half, a write changes only the bits in this mask. The lane mask of ACCESS selects the lanes:
+// - A write changes the register on every lane in the mask.
+// - A read returns the value of one lane: the lowest of the lanes 0 to 3 in the mask. If the mask has only higher
+//   lanes, it is the highest one.
+// - An empty mask means lane 0.
 int phyhub_reg_read(const phyhub_access_t& access, uint32_t address, uint32_t& value);
 // Like phyhub_reg_read, but also for cores with eight lanes: reads from the lowest lane in the access's lane mask.
 int phyhub_reg_read8(const phyhub_access_t& access, uint32_t address, uint32_t& value);

@@ -24,10 +24,10 @@ vlink::result vlink_QP22_sfp_eeprom_read(vlink::handle on, uint8_t page, uint16_
 vlink::result vlink_ksc_sfp_eeprom_read(vlink::handle on, uint8_t page, uint16_t address, std::span<uint8_t> bytes,
                                         vlink::last_try third = vlink::last_try::after_power_cycle);
 
-// Read a module's EEPROM with the chip's serial controller (KSC). A switch on the board connects the controller to one
-// of the modules, so call vlink_ksc_switch_set first. vlink_ksc_read copies the EEPROM's bytes from ADDRESS on into the
-// controller's buffer, from the buffer's byte LOCAL on. WORDS receives the buffer, beginning with the 32-bit word that
-// contains byte LOCAL.
+// Read a module's EEPROM with the chip's serial controller (KSC). First call vlink_ksc_switch_set, because a switch on
+// the board connects the controller to one of the modules. vlink_ksc_read reads the EEPROM from ADDRESS on. The
+// controller stores these bytes in its buffer, from the buffer's byte LOCAL on. WORDS receives the buffer's 32-bit
+// words, beginning with the one that contains byte LOCAL.
 void vlink_ksc_switch_set(vlink::handle on);
 vlink::result vlink_ksc_read(vlink::handle on, uint8_t page, uint16_t address, uint8_t local, size_t count,
                              std::array<uint32_t, 4>& words);
