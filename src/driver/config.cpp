@@ -27,7 +27,8 @@ int refuse(const lm_device& device, const char* reason, host::trace_point at = t
     return -1;
 }
 
-// Sets the number of rings of one kind. Each ring gets a completion slot of its own.
+// Sets the number of transmit or receive rings. Ring 0 then uses completion ring 0, ring 1 uses completion ring 1, and
+// so on.
 int set_rings(lm_device& device, uint32_t& rings, completion_kind kind, per_ring<uint16_t>& slots, uint32_t count) {
     if (is_past_setup(device))
         return count == rings ? 0 : refuse(device, "Driver is allready initialized, can not change rings.");

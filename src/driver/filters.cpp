@@ -76,7 +76,7 @@ std::optional<key_value> value_of(const lm_device& device, key_form form, const 
     }
 }
 
-// A rule for a filter. It sets one field of the filter: 16 bits, 8 bits or an address.
+// A rule for a filter, which sets one field of the filter. The field has 16 or 8 bits, or it is an address.
 struct filter_rule {
     std::string_view name;
     uint32_t presence = 0;

@@ -12,8 +12,9 @@ using maker::nimbra, maker::skarrow, maker::tavik;
 
 constexpr int64_t keep = -1;
 
-// The default value of a 32-bit field of an item, for each chip. "keep" leaves the field as it is. On a Tavik, physical
-// function 0 has other defaults than the other functions. On a Nimbra, the second function has defaults of its own.
+// A row of the tables below: the default value of one 32-bit field of an item, for each chip. "keep" means that the
+// field isn't changed. On a Tavik, physical function 0 has other defaults than the other functions. On a Nimbra, the
+// second function has defaults of its own.
 struct default_word {
     uint16_t offset;
     int64_t skarrow, tavik, tavik_others, nimbra, nimbra_second;
@@ -131,7 +132,8 @@ bool read_option(lm_device& device, uint16_t option, uint8_t& value) {
                               {&value, 1}) == chip::ok;
 }
 
-// A Tavik may keep the order and the swap of its ports in two variables of the NVRAM, instead of the shared item.
+// Call this for a Tavik whose NVRAM has no shared item. Sets the item's fields to their defaults. Two variables of the
+// NVRAM may contain the order of the ports, and whether the ports are swapped. If so, these values are used.
 void read_tavik_options(lm_device& device) {
     constexpr uint16_t port_order_option = 14, swap_option = 13;
     constexpr uint32_t swap_bit = 1 << 17;

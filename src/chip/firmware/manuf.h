@@ -3,8 +3,8 @@
 #pragma once
 #include "chip/lm_device.h"
 
-// Reads the function's three items and its MAC address through the firmware. What the NVRAM doesn't have gets default
-// values. Returns 0, or 1 if the firmware doesn't respond.
+// Reads the three items for a PCI function, and the function's MAC address, through the firmware. If the NVRAM lacks an
+// item or the address, default values are used. Returns 0, or 1 if the firmware doesn't respond.
 int lm_read_dev_info(lm_device& device);
 
 namespace chip {

@@ -8,7 +8,7 @@
 
 struct lm_device;
 
-// The memory pages of one ring, and the places in it where the tool is working.
+// The memory pages of one ring, and the entries at which the tool and the chip are working.
 struct lm_bd_chain_t {
     static constexpr uint8_t bd_size = 16;
 

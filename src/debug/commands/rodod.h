@@ -14,8 +14,8 @@ int rodod_mem_write_dword(uint32_t address, uint32_t value);
 // Writes several dwords. If one of them can't be written, those before it stay written.
 int rodod_mem_write(uint32_t address, std::span<const uint32_t> data);
 
-// Returns what must be added to a pointer from the firmware's shared memory to get an address. That is 0, or the start
-// of the scratchpad if the firmware counts its pointers from there.
+// The firmware's shared memory contains pointers. Returns the number that must be added to such a pointer to get an
+// address: 0, or the start of the scratchpad if the firmware counts its pointers from there.
 uint32_t rodod_shmem_view_offset();
 
 namespace debug::rodod {

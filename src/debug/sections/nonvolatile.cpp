@@ -43,8 +43,8 @@ uint32_t usable_blocks(const nvm_master_block_t& master) {
     return (master.total_size - master.reserved_size) / master.block_size;
 }
 
-// Checks the master block, which leads to the NVRAM's directory. Returns false, after a message, if the directory can't
-// be found. If VERBOSE is true, the contents of the block are printed, too.
+// Checks the NVRAM's master block, which says where the directory is. Returns false, after a message, if the directory
+// can't be found. If VERBOSE is true, the contents of the master block are printed, too.
 bool check_master_block(const nvm_master_block_t& master, bool verbose) {
     constexpr uint32_t most_blocks = 4096, most_spares = 256;
     const auto refuse = [](const char* reason, uint32_t value) {

@@ -217,8 +217,9 @@ constexpr list pool_blocks = {
     "Pools List empty\n", "\nMore pools than expected\n"};
 // clang-format on
 
-// Prints a list of objects. Returns false if the list has more objects than its head says, or if it runs in a circle
-// that its first object isn't part of. In both cases, the other lists can't be trusted either.
+// Prints a list of objects, such as tasks. Returns false if the list is damaged: it has more objects than its head
+// says, or it runs in a circle that doesn't contain its first object. In that case, the other lists can't be trusted
+// either.
 bool show_list(view from, formats::bytes heads, const list& kind, bool verbose) {
     const uint32_t head = get(heads, kind.head);
     uint32_t pair[2];

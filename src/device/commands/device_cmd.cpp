@@ -31,8 +31,8 @@ constexpr uint32_t no_such_number = UINT32_MAX;
 
 bool refresh_pending = false;
 
-// The second part of `device refresh`, which the next `device` command carries out: sets up all devices, and reads
-// their configuration through the firmware.
+// The command `device refresh` has two parts. This is the second one, which runs at the next `device` command: it sets
+// up all devices, and reads their configuration through the firmware.
 void set_up_devices(Tcl_Interp* interp) {
     dg_setup_dev();
     if (dg_reset_fastboot()) shell::run(interp, {"_reset::await_firmware"});

@@ -188,8 +188,8 @@ eye_points eye_high_side_points(int edge, std::span<const double> rates) {
 // Returns the distance from the centre, in standard deviations, at which this bit error rate is reached. The noise is
 // assumed to be normally distributed.
 double ber_to_q(double ber) {
-    // The part of a normal distribution that is more than 0, 0.1, 0.2 ... standard deviations from the centre, on both
-    // sides. It is rounded to four digits.
+    // TAIL[i] is the part of a normal distribution that is more than i/10 standard deviations away from the centre, on
+    // both sides together. It is rounded to four digits.
     static const std::array<double, 101> tail = [] {
         std::array<double, 101> values;
         for (size_t i = 0; i < values.size(); ++i) {

@@ -4,7 +4,8 @@
 
 Tcl_ObjCmdProc tcl_al_stats_cmd;
 
-// Writes all counters of the selected device to two arrays: the upper 32 bits of each to the array named UPPER, the
-// lower 32 bits to the one named LOWER. Always returns 1, with the reason as the result: this family has no counters of
-// layer 4. Those of layer 2 are in the arrays nevertheless.
+// Writes the counters of the selected device to two Tcl arrays: the upper 32 bits of each counter to the array with the
+// name UPPER, and the lower 32 bits to the one with the name LOWER. This family of adapters has counters of layer 2,
+// but none of layer 4. So the function always returns 1, with an error message as the result, even if the arrays now
+// contain the counters of layer 2.
 int driver_get_stats(Tcl_Interp* interp, Tcl_Obj* upper, Tcl_Obj* lower);

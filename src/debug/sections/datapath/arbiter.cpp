@@ -12,8 +12,8 @@ constexpr uint32_t base = 0x100000, demux_sel = 0x100064, arb_input = 0x101000, 
 constexpr uint32_t rr_rl_mode = 0x109000, cntl_s2_port0_max_rl = 0x10AD48;
 constexpr uint32_t rings = 340, ports = 2;
 
-// The limiters and queues have no addresses of their own. Each kind has a window of registers, which shows one field of
-// one entry at a time.
+// The registers through which the tool reads the limiters or the queues of one stage. They have no addresses of their
+// own, so the tool selects one entry and one of its fields, and then reads the field.
 struct window {
     uint32_t base;
     bool of_queues = false;

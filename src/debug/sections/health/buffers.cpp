@@ -9,7 +9,8 @@ namespace {
 
 constexpr uint32_t pools = 4, classes = 20, with_internal = classes + 1;
 
-// Rows of registers in a buffer manager. A row has a register for each class, or for each pool.
+// Offsets of registers in a buffer manager. There is a row of registers at each offset, with one register for each
+// class of service or for each pool.
 constexpr uint32_t full_threshold = 0x100, most_allowed = 0x900, reserved_of = 0xB00, used_of = 0xD00, pool_of = 0x1000;
 constexpr uint32_t shared_of = 0xF04, allocated_of = 0x1230;
 

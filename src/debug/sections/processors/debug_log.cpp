@@ -60,8 +60,8 @@ std::string ingress(reg p) {
                 {p(0, 15), p(16, 19), p.when(20, "tunnel "), p(21, 23) ? format("chdr:%udwords", p(21, 23)) : ""});
 }
 
-// Returns the signal's name with a "+" if the signal has risen, and a "-" if it has fallen. RISE is the number of the
-// bit for a rise. The next bit stands for a fall.
+// Returns the name SIGNAL, followed by "+" if the signal has risen, and by "-" if it has fallen. If it has done
+// neither, the text is empty. RISE is the number of the bit that reports a rise. The next bit reports a fall.
 std::string edges(reg p, const char* signal, unsigned rise) {
     return p(rise, rise + 1) ? signal + p.flags({{rise, "+"}, {rise + 1, "-"}}) + " " : "";
 }
