@@ -8,8 +8,8 @@ namespace {
 
 constexpr uint64_t version = 1;
 
-// Selects a counter through the debug UART, as soon as the command block is idle. The UART is slow, so the function
-// neither reserves the command block nor waits until the command has finished.
+// Selects a counter through the debug UART. The function first waits until the port macro's command block is idle.
+// Because the UART is slow, it doesn't reserve this block, and doesn't wait for the end of its own command.
 bool select_over_uart(port::pm_register counter) {
     constexpr uint32_t busy = 1, most_reads = 50000;
     uint32_t status = busy;

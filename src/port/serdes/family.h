@@ -36,7 +36,8 @@ struct speed_selection {
     bool takes_pll_override = false;
     bool raw_keeps_bypass = false;
     int unknown_raw_rate;
-    // Does what only this family needs to set a new speed. This runs before the setting of the PLL is checked.
+    // Prepares a new speed, if this family needs more steps than the others. It is called before the setting of the PLL
+    // is checked.
     void (*prepare)(const phy&, const phyhub_phy_inf_config_t&, speed_choice&);
     uint32_t (*pll_multiplier)(const phy&);
     void (*change_pll)(const phy&, uint32_t ref_clock, uint32_t multiplier);
@@ -45,7 +46,7 @@ struct speed_selection {
 
 struct fec_quirks {
     int wide_25g_refusal;        // the error code for 25G RS FEC on a port of several lanes
-    uint32_t ambiguous_revision; // this core revision reports 25G RS FEC like any other RS FEC
+    uint32_t ambiguous_revision; // a core of this revision reports 25G RS FEC like other RS FEC
 };
 
 struct autoneg_quirks {

@@ -41,8 +41,8 @@ constexpr struct { uint16_t mbps, duplex; } qg51se_modes[8] = {
 };
 // clang-format on
 
-// Collects the speeds that a copper PHY shall offer, or the speed that is forced. It holds the new values of two
-// registers: the control register, and the page for 10M and 100M.
+// Prepares the speeds that a copper PHY offers, or the one speed that it is forced to. The members hold the new values
+// of two registers: the control register, and the autonegotiation page with the offer of 10M and 100M.
 struct copper_offer {
     handle on;
     uint32_t control_word, page;
@@ -53,7 +53,8 @@ struct copper_offer {
                        when(on.is_full_duplex(), control::full_duplex);
     }
 
-    // Returns the bits by which a speed is offered.
+    // Switches autonegotiation on, and returns the bits that offer this speed to the link partner. HALF_DUPLEX is the
+    // speed's bit for half duplex.
     uint32_t negotiate(uint32_t half_duplex, const char* speed) {
         control_word |= control::negotiate;
         on.trace("Advertising %s\n", speed);

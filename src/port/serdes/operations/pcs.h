@@ -42,7 +42,8 @@ void pulse(const lanes& on, bits field);       // clears all bits of the field, 
 void speed_start(const phy& port, uint8_t id); // starts a speed, and waits until it runs
 void speed_restart_if_running(const phy& port);
 
-// Two sets of registers. Each lets a port run at 10G while the PLL runs at the rate for 25G.
+// If one port of a core runs at 25G, the PLL runs at the rate for 25G. A port at 10G then needs other settings than
+// usual. They are in two sets of registers, one for autonegotiation and one for a forced speed.
 enum override_set : uint16_t { for_autoneg = 1, for_forced_speed = 2 };
 void speed_override_set(const phy& port, override_set set, bool enable);
 

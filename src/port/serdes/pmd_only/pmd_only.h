@@ -16,7 +16,7 @@ struct pmd_only {
     bool needs_loader_to_stop;
 
     int unknown_rate;
-    bool releases_held_lanes;    // a new speed also releases lanes that were held
+    bool releases_held_lanes;    // setting a speed also releases lanes that were held in reset
     bool raw_rate_does_with_pll; // with PHYHUB_KEEP_PLL, a raw interface may have another rate than the PLL
     void (*lane_word_set)(uc_lane_config&, const phyhub_phy_inf_config_t&);
     uint32_t (*pll_get)(const phy&);

@@ -9,8 +9,8 @@ using namespace qsce_id;
 
 constexpr uint32_t gang_mbps = 100000, wide_gang_mbps = 120000, slow_multiplier = 40;
 
-// The properties of a requested interface that a rule can require: some modes of the interface, and slow_pll and
-// two_lanes.
+// A rule can apply only to interfaces with certain properties, which the column `needs` lists. These are the
+// properties. The first three are modes of the interface.
 constexpr uint32_t encoded = PHYHUB_MODE_ALTERNATIVE, variant = PHYHUB_MODE_VARIANT, fibre = PHYHUB_MODE_OPTICAL;
 constexpr uint32_t slow_pll = 1U << 30, two_lanes = 1U << 31;
 
