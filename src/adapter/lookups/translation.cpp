@@ -52,15 +52,16 @@ size_t transport_sum_place(bytes frame, const Layer& ip) {
     return checksum_place(ip);
 }
 
-// Replaces the 16-bit word at AT. Returns by how much the ones' complement sum of the frame grows.
+// Replaces the 16-bit word at AT. Returns the difference that this makes in the frame's ones' complement sum, from
+// which checksums are computed.
 uint32_t replace(Frame& frame, size_t at, uint32_t word) {
     const uint32_t growth = 0xFFFF + word - be16(frame, at);
     set_word(frame, at, word);
     return growth;
 }
 
-// Corrects the checksum at AT after the words that it covers have grown by GROWTH. A wrong checksum stays wrong. If the
-// new checksum is 0, ZERO is written instead.
+// Corrects the checksum at AT after the sum of the bytes that it covers has changed by GROWTH. A wrong checksum stays
+// wrong. If the new checksum is 0, ZERO is written instead.
 uint32_t adjust_sum(Frame& frame, size_t at, uint32_t growth, uint32_t zero) {
     const uint32_t sum = (be16(frame, at) + 0xFFFF - growth % 0xFFFF) % 0xFFFF;
     return replace(frame, at, sum != 0 ? sum : zero);

@@ -20,10 +20,10 @@ constexpr nvm_master_block_t master = {nvm_master_magic, sizeof master, sector, 
 
 uint64_t whole_blocks(uint64_t bytes, uint32_t block) { return (bytes + block - 1) / block * block; }
 
-// Returns how many bytes are written if the power fails during a write within one sector: all of them or none. A sector
-// must be erased before it is written. So the firmware first writes the new content into a spare sector, and after a
-// restart it finds either the old content or the new one. If a longer write is interrupted, the rest of the current
-// sector stays erased.
+// The power fails after WRITTEN of SIZE bytes, in a write within one sector. Returns how many bytes the NVRAM then has:
+// all of them or none. The reason is that a sector must be erased before it is written, so the firmware first writes
+// the new content into a spare sector. After a restart, it finds either the old content or the new one. If a longer
+// write is interrupted, the rest of the current sector stays erased.
 uint32_t kept_of_cut_sector(uint32_t written, uint32_t size) { return written <= size / 2 ? 0 : size; }
 
 uint32_t checksum_of(const nvm_dir_entry_t& item, std::span<const uint8_t> data) {

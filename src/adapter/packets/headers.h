@@ -44,8 +44,8 @@ struct Headers {
 
 bool is_tpid(uint16_t type, uint16_t configured_tpid);
 Headers parse(formats::bytes frame, uint16_t configured_tpid);
-// Like parse(), but treats each IP fragment as a complete datagram. So a driver that asks for checksums or segmentation
-// of a fragment gets them.
+// Like parse(), but treats each IP fragment as a complete datagram. So a driver can ask the chip for the checksums or
+// the segmentation of a fragment.
 Headers parse_for_offloads(formats::bytes frame, uint16_t configured_tpid);
 
 }

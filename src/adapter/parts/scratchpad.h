@@ -52,8 +52,8 @@ public:
     void set(uint32_t record, const firmware::member& member, uint64_t value, uint32_t index = 0);
     void set(uint32_t record, const firmware::member& member, std::string_view text);
 
-    // Calls ACT before each read of these bytes and after each write, no matter who accesses them. Only accesses
-    // through at(), get(), put() and set() don't count. ACT isn't called while the firmware isn't running.
+    // Calls ACT before each read of these bytes, and after each write. This is done for all accesses except those
+    // through at(), get(), put() and set(). ACT isn't called while the firmware isn't running.
     void watch(uint32_t address, uint32_t size, std::function<void()> act);
 
     // Makes the chip ignore the host's writes to these bytes, until the host unlocks them by the command `unlock_grcp`.
