@@ -27,8 +27,8 @@ using dwords = std::vector<uint32_t>;
 uint32_t fetch(view from, uint32_t address);
 dwords fetch(view from, uint32_t address, uint32_t count);
 std::vector<uint8_t> fetch_bytes(view from, uint32_t address, uint32_t size);
-// Reads entries of an indirect table: a table of the chip that has no addresses, only a register for the index and one
-// for the entry's data. Returns the dwords of all entries, one entry after the other.
+// Some tables of the chip can't be read at an address, but only through registers: one register selects an entry, and
+// others show its data. Reads ENTRIES entries of such a table, and returns their dwords, one entry after the other.
 dwords fetch_entries(indirect_access_type type, uint32_t first, uint32_t entries = 1);
 void store(view from, uint32_t address, uint32_t value);
 void store(view from, uint32_t address, const dwords& values);

@@ -1,4 +1,4 @@
-// The names of the firmware's tasks, as they were when their list was last read.
+// Returns the names of the firmware's tasks. They are known from the last time that the list of tasks was read.
 #pragma once
 #include <cstdint>
 #include <string>

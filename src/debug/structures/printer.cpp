@@ -285,8 +285,8 @@ void add_plain(std::string& text, const record& in, const member& field) {
     }
 }
 
-// Adds to TEXT a line for each member. For a member that is a structure, this function calls itself. Returns false if
-// the structure IN isn't printed.
+// Adds the members of a structure to TEXT. If a member is a structure itself, its own members follow, as long as the
+// depth of IN allows it. Returns false if the structure IN isn't printed.
 bool add_structure(std::string& text, const record& in) {
     if (in.depth < 0 || !may_show(text, in)) return false;
 

@@ -131,7 +131,8 @@ void show_control(const action_stage& stage) {
     }
 }
 
-// Prints a record. If the chip's layout doesn't have a field, its column shows 0.
+// Prints an action record. If the records of this chip don't have one of the fields in COLUMNS, the field's column
+// shows 0.
 void print_record(const char* row, uint32_t first_cell, std::span<const act_field> columns,
                   const classify::action_layout& layout, const entry& record) {
     std::vector<value> cells = {first_cell};

@@ -52,7 +52,7 @@ constexpr column group_of(formats::field address, uint16_t nth) {
     return formats::field{static_cast<uint16_t>(address.low + address.width - 16 * (nth + 1)), 16};
 }
 
-// An entry of a TCAM. A key matches the entry if it has the same bits as DATA wherever MASK has a 1. The chip stores
+// An entry of a TCAM. A key matches the entry if it is equal to DATA in all bits that are 1 in MASK. The chip stores
 // the mask without the bits that are 1 in the data, so the constructor adds these bits to MASK.
 struct ternary {
     ternary(entry ones, entry stored_mask, bool inverted = false);

@@ -9,8 +9,8 @@ using namespace debug;
 constexpr uint32_t tcam_index = 0x125004, tcam_mask = 0x125020, tcam_data = 0x1250A0;
 constexpr uint32_t em_pointers = 0x158000, action_records = 0x160000, em_records = 0x180000;
 
-// The tool decodes only the two highest slices of a key. It joins them to one string of bits, in which the highest
-// slice begins at this bit.
+// A key consists of slices. The tool decodes only the two highest ones, and joins them to one string of bits. In this
+// string, the highest slice begins at bit 160.
 constexpr uint16_t upper = 160;
 constexpr column first(uint16_t low, uint16_t high) {
     return {static_cast<uint16_t>(upper + low), static_cast<uint16_t>(upper + high)};
