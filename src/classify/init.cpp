@@ -55,7 +55,8 @@ void lay_out_sram(lm_device& device, engine side) {
     tables.plan = &plan_for(device);
     tables.sram = {};
     tables.l2_contexts = tables.profiles = {};
-    for (auto& size_class : tables.sram.encaps) size_class[0] = 1; // because a pointer of 0 means "none"
+    // The first record of each region is marked as taken, because a pointer of 0 means "none".
+    for (auto& size_class : tables.sram.encaps) size_class[0] = 1;
     tables.sram.counters[0] = 1;
     // These records are reserved for the default records of the PCI functions, in the order of their VNICs.
     if (side == tx) tables.sram.actions[full_format][0] = ~0u;

@@ -46,7 +46,7 @@ std::string value_in(std::string_view line, std::string_view keyword, std::strin
     return {};
 }
 
-// Whether LINE contains the name of a device, such as "dev1". A longer number, as in "dev10", is another device.
+// Returns whether LINE contains this device's name, such as "dev1". The longer name "dev10" belongs to another device.
 bool names_device(std::string_view line, const std::string& name) {
     for (size_t at = line.find(name); at != line.npos; at = line.find(name, at + 1)) {
         if (line.substr(at + name.size(), 1).find_first_of(digits) == line.npos) return true;

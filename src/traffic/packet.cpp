@@ -16,7 +16,7 @@ bool pieces_adjoin(const l2_packet_t& record) {
 
 // Copies each piece to a place of its own in the record's new memory, with at least GAP bytes between them.
 bool move_to_new_memory(l2_packet_t& record, size_t gap) {
-    // One byte more, because a block can't be empty.
+    // The memory is one byte larger than necessary, because a block can't be empty.
     const size_t size = total_of(record) + gap * record.pieces.size() + 1;
     const auto memory =
         record.is_received() ? std::make_shared_for_overwrite<uint8_t[]>(size) : l2_bmgmt_alloc_buffer(size);

@@ -48,7 +48,7 @@ int um_proto_send(lm_device& device, const traffic::packet& record) {
     record->tx.tseq = um_get_next_tseq(device, record->pipe);
     const uint8_t before = std::exchange(record->tx.status, 0);
     const int status = um_send_packet(device, record);
-    if (status != 0) record->tx.status = before; // because no completion will follow
+    if (status != 0) record->tx.status = before; // no completion will follow that could restore it
     return status;
 }
 

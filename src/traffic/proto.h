@@ -22,14 +22,14 @@ uint32_t um_get_next_tseq(lm_device& device, uint32_t pipe); // also advances th
 uint32_t um_pick_next_tseq(lm_device& device, uint32_t pipe);
 uint32_t um_pick_last_posted_tseq(lm_device& device, uint32_t pipe);
 
-// These are called by the commands. um_proto_send stores the packet's sequence number in the record. It returns 0, or a
-// negative status.
+// The commands call these functions. um_proto_send() sends a packet, and stores its sequence number in the record. It
+// returns 0, or a negative status.
 int um_proto_send(lm_device& device, const traffic::packet& record);
 // Returns the oldest received packet, or null if there is none. The packet stays in the buffers of its ring until
 // um_proto_return_packet is called.
 traffic::packet um_proto_receive(lm_device& device);
 int um_proto_return_packet(lm_device& device, const l2_packet_t& record);
 
-// These are called by the rings.
+// The rings call these functions when a packet was sent or received.
 void um_proto_complete_tx_packet(lm_device& device, l2_packet_t& record);
 void proto_indicate_rx_packet(lm_device& device, const traffic::packet& record);

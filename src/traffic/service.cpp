@@ -16,8 +16,8 @@ namespace {
 // would never end if the burst has a delay: the background poll would send new frames during each delay.
 uint32_t functions_in_service = 0;
 
-// Whether it is time to give free buffers back to the chip. This is done for many buffers at once, or earlier if the
-// chip has few buffers left.
+// Returns whether it is time to give free buffers back to the chip. This is done for many buffers at the same time, or
+// earlier if the chip has few buffers left.
 bool is_time_to_post(const lm_device& device, const descriptors& pool) {
     const uint32_t threshold = device.settings.rx_post_threshold;
     return pool.active_descq.size() <= threshold || pool.free_descq.size() >= threshold;

@@ -47,8 +47,8 @@ std::optional<uint32_t> nat_table_base(lm_device& device, engine side, nat_table
 
 void lm_cfa_init_sram_regions_p4(lm_device& device, const classify::sram_plan& plan);
 
-// These return a region as the engine's registers describe it, or nothing if the registers describe no such region. The
-// records of the size classes 0 to 6 have 2, 8, 16, 32, 64, 128 and 256 bytes.
+// Each of these returns the region that the engine's registers describe for this format or size class, or nothing if
+// they describe none. The records of the size classes 0 to 6 have 2, 8, 16, 32, 64, 128 and 256 bytes.
 std::optional<cfa_sram_region> lm_cfa_get_ar_region(lm_device& device, classify::engine side, uint8_t format);
 std::optional<classify::encap_region> lm_cfa_get_encap_region(lm_device& device, classify::engine side,
                                                               uint8_t size_class);

@@ -35,8 +35,9 @@ inline uint32_t lookup_target(const cfa_profile_t& profile, uint32_t index) {
 
 }
 
-// These write or delete an entry of the TCAM that finds the contexts. Each returns 0, or 1 if there is no such entry or
-// none is free. TAKEN receives the index of the entry that was written.
+// A TCAM finds the L2 context of a packet. The first function writes an entry of this TCAM, and the second one deletes
+// an entry. Each returns 0, or 1 if there is no such entry or none is free. TAKEN receives the index of the entry that
+// was written.
 int lm_cfa_add_prof_l2_ctxt_tcam_record(lm_device& device, classify::engine side, const cfa_l2_filter_t& filter,
                                         uint32_t index, uint32_t* taken = nullptr);
 int lm_cfa_del_prof_l2_ctxt_tcam_record(lm_device& device, classify::engine side, uint32_t index);
@@ -50,7 +51,7 @@ int lm_cfa_cfg_spif_ctxt(lm_device& device, classify::engine side, uint32_t inde
                          // BD_ACTION, transmit only: the packet's descriptor names the action record
                          bool bd_action = false);
 
-// These write entry INDEX of the VEB's TCAM, and the ports to which this entry leads. Each returns 0, or 1 if there is
-// no such entry.
+// The first function writes entry INDEX of the VEB's TCAM. The second one sets the ports to which packets that match
+// this entry are sent. Each returns 0, or 1 if there is no such entry.
 int lm_cfa_add_veb_tcam_record(lm_device& device, uint32_t index, const cfa_l2_filter_t& filter);
 int lm_cfa_cfg_te_veb_rmp(lm_device& device, uint32_t index, uint16_t ports);

@@ -30,9 +30,9 @@ uint8_t lm_cfa_add_ipv6sn_record(lm_device& device, classify::engine side, uint6
 
 namespace classify {
 
-// These enter a lookup's key type in the profile that the lookup names, on any chip. NUMBERED holds the exact-match
-// presence bits of the IPv6 addresses whose prefix is replaced by a short number in the key. Each returns 0, or 1 if
-// the profile has no entry.
+// Each lookup belongs to a profile. These functions enter the lookup's key type in its profile, on any chip. NUMBERED
+// holds the exact-match presence bits of the IPv6 addresses whose prefix is replaced by a short number in the key. Each
+// returns 0, or 1 if no entry is available for the profile.
 int use_em_key(lm_device& device, engine side, const cfa_lookup_t& lookup, uint16_t fields, uint32_t numbered,
                uint32_t index);
 int use_wildcard_key(lm_device& device, engine side, const cfa_lookup_t& lookup, uint32_t numbered, bool beside_em,

@@ -27,7 +27,7 @@ struct inquiry {
     packet_log log;
     bool received;
     uint32_t shortest = shortest_frame; // a shorter frame is padded to this length
-    bytes frame;                        // as it is on the wire
+    bytes frame;                        // the examined frame, as it is on the wire
     circumstances known;
     size_t distance = SIZE_MAX; // the number of bytes in which the best reference so far differs from the frame
     size_t carried = 0;

@@ -121,7 +121,7 @@ void traffic::leave_sums_to_adapter(draft& work) {
                 .u16(pseudo_header_sum(work.from(at.network), protocol::tcp));
         if (at.l4 == udp) writer(work.frame, at.transport + in_udp::checksum).u16(0);
         if (at.has_outer_udp() && spec.RoCEv2Mode == 0)
-            // Not 0, because 0 means that the packet has no checksum.
+            // The checksum must not be 0, because 0 means that the packet has no checksum.
             writer(work.frame, at.outer_udp + in_udp::checksum).u16(1);
     }
     leave_inner_crc(work);

@@ -42,7 +42,7 @@ void leave_sums_to_adapter(draft& work);
 std::vector<uint8_t> inserted_headers(const l2_spec_t& spec, const l2_tun_encap_t& block, size_t carried,
                                       formats::bytes found);
 
-// These are the steps of build_frame before l2_build_l2_header.
+// build_frame calls these functions first, and l2_build_l2_header after them.
 void build_content(draft& work); // the innermost network header and everything after it
 void build_tunnel(draft& work);
 

@@ -20,7 +20,7 @@ public:
     writer& u16(uint32_t value) { return u8(value >> 8).u8(value); }
     writer& u32(uint32_t value) { return u16(value >> 16).u16(value); }
     writer& bytes(formats::bytes data) {
-        // Not std::ranges::copy, because it copies byte by byte.
+        // std::ranges::copy would be slower here, because it copies byte by byte.
         std::copy_n(data.data(), std::min(data.size(), rest.size()), rest.data());
         return skip(data.size());
     }

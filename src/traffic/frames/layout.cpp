@@ -151,7 +151,8 @@ tagging outer_tags(const l2_spec_t& spec, word l3, bool tagged) {
 }
 
 uint32_t malformed_variant(const l2_spec_t& spec) {
-    // For NGE, tunnelFlag holds the options.
+    // For the tunnel NGE, tunnelFlag holds the options. For the others, it can hold the number of a malformed variant,
+    // as badFormat does.
     return spec.badFormat != 0 || spec.tunnel == nge ? spec.badFormat : spec.tunnelFlag;
 }
 

@@ -7,8 +7,8 @@ using namespace traffic;
 
 namespace {
 
-// Whether the chip has written this entry since the host read it last. Entries are never cleared. Instead, the chip
-// inverts a bit, the phase, each time that it begins again at the ring's start.
+// Returns whether the chip has written this entry since the host read it last. Entries are never cleared. Instead, the
+// chip inverts a bit of the entries, the phase, each time that it begins again at the ring's start.
 bool is_new(const uint8_t* entry, uint32_t passes_done) { return (entry[phase_byte] ^ passes_done) & 1; }
 
 bool holds_work(const lm_bd_chain_t& chain) { return chain.bd_chain_virt && is_new(chain.next_bd, chain.wrap_cnt); }
