@@ -71,7 +71,7 @@ struct lm_device : chip::function_identity {
     // Where the physical function is on the PCI bus. For a virtual function this is its parent, whose bus number may be
     // lower than its own.
     platform::Location parent;
-    uint8_t pf_num = 0, vf_num = 0; // the physical function's number; a virtual function's place among its siblings
+    uint8_t pf_num = 0, vf_num = 0; // numbers from 0: of the physical function, and of a virtual one below it
     uint32_t func_num = 0;          // device * 8 + function
     uint8_t vf_index = 0;           // the virtual function's number among all virtual functions of the adapter, from 0
 
