@@ -86,6 +86,6 @@ void proto_indicate_rx_packet(lm_device& device, const traffic::packet& record) 
         return;
     }
     um_proto_fix_rx_flags(*record);
-    // If the packet can't be sent, its buffers go back to the ring at once, because no completion will return them.
+    // If the packet can't be sent, its buffers go back to the ring immediately, because no completion will return them.
     if (um_send_packet(device, record) != 0) um_return_packet(device, *record);
 }

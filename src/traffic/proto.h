@@ -14,7 +14,7 @@ struct um_proto_t {
     };
     std::array<pipe, MAX_TX_PIPE> pipes{};
     std::deque<traffic::packet> received; // the oldest first
-    bool host_loopback = false;           // each received packet is sent back at once, and commands can't send
+    bool host_loopback = false;           // each received packet is sent back immediately, and commands can't send
 };
 
 // These return sequence numbers. PIPE is the number of a transmit ring, and must be below MAX_TX_PIPE.

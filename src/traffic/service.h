@@ -4,8 +4,8 @@
 #include "traffic/rings/receive.h"
 
 // Sends a packet, and returns 0 or a negative status. After a 0, um_proto_complete_tx_packet is called as soon as the
-// adapter has sent the packet. If the driver isn't running, the packet isn't sent. It is then completed at once, and
-// the status is -10.
+// adapter has sent the packet. If the driver isn't running, the packet isn't sent. In this case,
+// um_proto_complete_tx_packet is called immediately, and the status is -10.
 int um_send_packet(lm_device& device, const traffic::packet& record);
 void um_return_rx_packet(lm_device& device, const l2_packet_t& record); // gives the packet's buffers back to their ring
 

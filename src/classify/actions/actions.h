@@ -24,7 +24,7 @@ int lm_cfa_action_records(lm_device& device, classify::engine side, uint8_t form
 
 namespace classify {
 
-// the highest number of records of one format, even if its region is larger
+// The highest number of records of one format, even if its region is larger.
 inline constexpr uint32_t most_records = 256;
 
 struct action_slot {

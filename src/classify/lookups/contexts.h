@@ -28,7 +28,7 @@ inline constexpr uint32_t l2_context_entries = 1024;
 // the source or the target.
 inline constexpr uint32_t look_up = 0x80000000;
 
-// Returns the target of the context at INDEX, for a context whose packets go on to the lookups of this profile.
+// Returns the target for the context at INDEX, if its packets shall go on to the lookups of this profile.
 inline uint32_t lookup_target(const cfa_profile_t& profile, uint32_t index) {
     return look_up | uint32_t{profile.function} << 10 | index;
 }

@@ -95,7 +95,7 @@ void take_last_slots(lm_device& device, engine side, const em_key& key, uint16_t
 }
 
 // Returns the number of usable wildcard entries. Some chips have larger TCAMs, but only 1,024 entries have a record
-// word. The addresses after these words belong to other registers.
+// that says what happens to matching packets. The addresses after these records belong to other registers.
 uint32_t wildcard_entries(uint8_t chip_cfg_id) { return std::min(chip::cfa_sizes_of(chip_cfg_id).wildcards, 1024u); }
 
 void lm_cfa_wr_lkup_tcam(lm_device& device, engine side, uint32_t index, ternary slice, uint8_t slices) {

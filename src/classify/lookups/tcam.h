@@ -1,5 +1,5 @@
-// Writes entries into the engine's TCAMs. A TCAM (ternary memory) compares a key with all its entries at once, and only
-// in the bits that an entry's mask selects.
+// Writes entries into the engine's TCAMs. A TCAM (ternary memory) compares a key with all its entries at the same time.
+// Of each entry, it compares only the bits that the entry's mask selects.
 #pragma once
 #include "classify/engine.h"
 #include "classify/lookups/key_layouts.h"
