@@ -17,7 +17,7 @@ struct cfa_act_rec_fields_t {
     std::array<classify::action_values, 9> formats{}; // by act_format
 };
 
-// Which entries of one engine's tables are in use. Each entry has one bit.
+// Says which entries of one engine's tables are in use, with one bit for each entry.
 struct cfa_dev_state_t {
     template <size_t entries> using bitmap = std::array<uint32_t, entries / 32>;
     struct sram_bitmaps {

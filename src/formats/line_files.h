@@ -28,9 +28,9 @@ struct pcie_link {
     std::string_view width, speed; // as the list of devices prints them; empty if any is allowed
 };
 
-// Returns whether the rest of a line begins with VALUE, and VALUE is complete there: "1.2" isn't found in "1.23". A
-// function that returns the line's value isn't possible, because versions contain blanks, so the line doesn't show
-// where its value ends.
+// Returns whether the rest of a line begins with VALUE, and VALUE is complete there: "1.2" isn't found in "1.23". The
+// caller has to pass the value that it expects. Versions contain blanks, so the line alone doesn't show where its value
+// ends.
 bool begins_with_value(std::string_view rest_of_line, std::string_view value);
 
 }

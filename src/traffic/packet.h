@@ -115,8 +115,8 @@ traffic::packet l2_main_genmagic(std::span<const uint8_t, 6> mac, uint32_t offse
 // finished.
 void l2_main_free_packet(traffic::packet& record);
 
-// Each of these changes a record. It returns false if the change isn't possible: the last one needs a received record,
-// and the others need a record for sending.
+// Each of these changes a record, or returns false if the change isn't possible. The last function is for received
+// records, and the others are for records that will be sent.
 bool l2_main_set_bd_lengths(l2_packet_t& record, std::span<const uint32_t> lengths);
 bool l2_main_set_push(l2_packet_t& record);
 bool l2_main_set_lso(l2_packet_t& record, uint16_t mss, uint8_t option_words, bool variant);

@@ -114,7 +114,8 @@ action_record record_of(const job& work) {
     return compose(work.layout(), values);
 }
 
-// Mirrored packets use the one or two action records before this one. Writes the registers that tell the engine so.
+// Mirrored packets use the one or two action records before this one. Writes the registers that tell the engine where
+// these records are.
 void point_mirrors(const job& work, const action_slot& slot) {
     const auto point = [&](uint32_t address, uint32_t back) {
         const uint32_t record = slot.region.address((slot.index - back) % most_records);
@@ -125,7 +126,8 @@ void point_mirrors(const job& work, const action_slot& slot) {
     if (which == 2 || which == 3) point(act_micr1, 1);
 }
 
-// Remembers the record for the send path, which later makes the record point to a packet's outer headers.
+// Remembers the record for the code that sends packets. That code later makes the record point to a packet's outer
+// headers.
 void remember(const job& work, uint32_t index) {
     const action_values& fields = work.fields;
     activation& active = work.own.active;

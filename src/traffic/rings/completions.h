@@ -22,7 +22,7 @@ completion next_completion(const lm_device& device, uint32_t ring);
 completion take_completion(lm_device& device, uint32_t ring);
 
 // Some completions consist of two entries, and the second entry may arrive later than the first. take_pair waits for
-// the second entry. If it doesn't arrive, take_pair takes neither of them and returns nothing.
+// the second entry. If the second entry doesn't arrive, take_pair leaves the first one in the ring and returns nothing.
 struct completion_pair {
     completion head;
     completion_tail tail;
