@@ -118,22 +118,32 @@ std::string check_purpose(const job& job) {
                              "(-fnvm_pkginstall) keeps them. ");
 }
 
-// Checks that the board can keep its MAC addresses. Each address is stored in the configuration block of a PCI
-// function. If the package has no such block for a function, a Tavik or Quillet can't keep the address of that
-// function. An unfinished board isn't checked again, because its own blocks may be erased already.
+// If a Tavik or Quillet loses the block of a function, the function gets the maker's address, whatever is written
+// later. So a package must have a block for each function that has one now. An unfinished board may have lost its own
+// blocks already. It takes the package that was checked before, or one with a block for each address that is kept.
 std::string check_kept_addresses(const job& job) {
-    if (job.kept_addresses.empty() || !nvram::board_mark().empty()) return {};
-    formats::directory entries, blocks;
-    if (nvm_fetch_dir_entries(entries) != 0) return nvram::unreadable_directory;
-    std::ranges::copy_if(entries, std::back_inserter(blocks), is_function);
-    if (const nvm_dir_entry_t* const stray = nvram::find_stray(blocks)) return nvram::damage_of_entry(*stray);
+    const std::string mark = nvram::board_mark();
+    const bool was_checked = mark.starts_with(formats::trimmed(formats::unfinished_mark(job.file, "")));
+    if (job.kept_addresses.empty() || was_checked) return {};
 
-    const auto is_lost = [&](const nvm_dir_entry_t& own) {
+    std::vector<uint32_t> functions;
+    if (mark.empty()) {
+        formats::directory entries, blocks;
+        if (nvm_fetch_dir_entries(entries) != 0) return nvram::unreadable_directory;
+        std::ranges::copy_if(entries, std::back_inserter(blocks), is_function);
+        if (const nvm_dir_entry_t* const stray = nvram::find_stray(blocks)) return nvram::damage_of_entry(*stray);
+        std::ranges::transform(blocks, std::back_inserter(functions), &nvm_dir_entry_t::ordinal);
+    } else {
+        const std::vector<std::string_view> fields = formats::split(job.kept_addresses, ','); // FUNCTION,ADDRESS,...
+        for (size_t i = 0; i < fields.size(); i += 2) formats::decimal_number(fields[i], functions.emplace_back());
+    }
+
+    const auto is_lost = [&](uint32_t function) {
         return std::ranges::none_of(job.items, [&](const pkg_manifest_item_t& item) {
-            return nvram::brings_data(item) && is_function(item.entry) && item.entry.ordinal == own.ordinal;
+            return nvram::brings_data(item) && is_function(item.entry) && item.entry.ordinal == function;
         });
     };
-    if (is_chip_nimbra_or_skarrow(job.interp) || std::ranges::none_of(blocks, is_lost)) return {};
+    if (is_chip_nimbra_or_skarrow(job.interp) || std::ranges::none_of(functions, is_lost)) return {};
     return invalid_file(job, "It lacks a function block that the board has, so this function would lose its address. ");
 }
 
