@@ -115,7 +115,7 @@ namespace eval _bmutils {
     variable tries 3             ;# a busy host may delay one frame, but hardly all of them
 
     proc without_firmware {script} {
-        if {[PRIMATE_PRESENT]} { ts_skip "this chip sends frames only through the firmware (lmdev hwrm on)" }
+        if {[PRIMATE_PRESENT]} { ts_skip "this test needs a Nimbra or Skarrow" }
         if {[is_vf]} { ts_skip "select the physical function first, because the port's classes can only be set there" }
         ::_l2utils::with_driver off XMAC_LB { if {[::_l2test::await_loop]} $script }
     }

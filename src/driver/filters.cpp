@@ -200,7 +200,8 @@ std::optional<driver::route> route_through_keys(lm_device& device, engine side, 
 
 // Returns why the tables of address translation can't be written, or null if they can.
 const char* nat_obstacle(lm_device& device, engine side, uint32_t index) {
-    if (!tables_of(device, side).plan)
+    const bool is_loaded = device.state > drv_state::setup && !device.hwrm.brought_up;
+    if (!is_loaded || !tables_of(device, side).plan)
         return "load the driver without the firmware first (lmdev hwrm off, driver load)";
     if (!is_p4(device)) return "this chip has no address translation";
     return index >= nat_entries ? "the entry must be from 0 to 15" : nullptr;
