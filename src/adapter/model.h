@@ -21,7 +21,8 @@ struct Model {
 
     // Whether the firmware runs on a Dazorez, the main processor of the newer chips.
     bool has_dazorez() const { return chip == chip_cfg::tavik || chip == chip_cfg::quillet; }
-    // Whether the Dazorez runs a second firmware image, SRT, in a memory of its own.
+    // Whether the Dazorez, the main processor, runs a second firmware image. This image, SRT, is stored in a separate
+    // memory.
     bool has_srt() const { return chip == chip_cfg::tavik; }
 
     // Returns the number of the first virtual function that belongs to a physical function. A function's number is its

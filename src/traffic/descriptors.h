@@ -1,5 +1,6 @@
-// The driver has a descriptor for each packet in a ring. A descriptor of a receive ring also has a buffer, into which
-// the chip writes the frame. If a frame is larger than the buffer, it continues in the buffers of an aggregation ring.
+// The driver's own records of the packets in a ring, one for each packet. (The chip reads other descriptors, which are
+// in the ring itself.) The record of a received packet also has a buffer, into which the chip writes the frame. If a
+// frame is larger than the buffer, it continues in the buffers of an aggregation ring.
 #pragma once
 #include "chip/lm_device.h"
 #include "traffic/packet.h"

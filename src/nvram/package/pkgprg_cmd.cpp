@@ -223,8 +223,8 @@ std::string check_directory(const job& job) {
     return damage.empty() ? "" : "PKG: " + damage;
 }
 
-// Checks that the board has no unfinished mark of another package. An interrupted `nvm pkginstall` can only be
-// completed with the same package, and the new run must also write all kinds of data (addresses, VPD) that the
+// Refuses to install a package if another package was interrupted on this board. An interrupted `nvm pkginstall` can
+// only be completed with the same package. The new run must also write all kinds of data (addresses, VPD) that the
 // interrupted run was going to write. `nvm pkgprg` is always possible, because it replaces all items.
 std::string check_mark(const job& job) {
     if (job.mode == mode::program || job.takes_mark) return {};

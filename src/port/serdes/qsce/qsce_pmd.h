@@ -30,7 +30,8 @@ uint32_t qsce_pll_mode_to_vco(uint32_t code, uint32_t ref_clock); // returns MHz
 constexpr uc_core_config qsce_first_core_config = {.vco_code = 19}; // for the PLL's multiplier 66
 constexpr uint32_t qsce_osr_twice = 1;                              // the oversampling mode with the ratio 2
 
-// Converts a vertical step in the eye diagram of the received signal, from -31 to 31, to the height that it stands for.
+// Converts the number of a vertical step in the eye diagram of the received signal, from -31 to 31, to a height. The
+// steps don't all have the same height.
 int32_t qsce_pmd_eye_v_scale(int32_t step, bool wide_range);
 
 }
