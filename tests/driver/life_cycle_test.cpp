@@ -45,7 +45,7 @@ TEST(LifeCycle, AStepThatFailsSaysSoAndLeavesNothingHeld) {
          [](settings& s) {
              s.eem[1] = {true, {{{false, 12}}}};
          }},
-        {"size code 14",
+        {"not 14",
          [](settings& s) {
              s.eem[0] = {true, {{{false, 14}}}};
          }},

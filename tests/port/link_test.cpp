@@ -133,7 +133,7 @@ TEST(Link, RoutingStopsAtAModeOrAPortThatTheChipLacks) {
         {chip_cfg::moss_hollow, 9, 0, 0, untouched, untouched},
     };
     PortBench bench;
-    bench.chip.registers.loses = {}; // the board then has the registers of every chip
+    bench.chip.registers.keeps = {}; // the board then has the registers of every chip
     for (const auto& c : cases) {
         for (const uint32_t address : {0x6300000u, 0x6300008u}) bench.chip.registers.write(address, untouched);
         port::job at(bench.first);
@@ -226,7 +226,7 @@ TEST(Link, PauseIsForcedOrNegotiated) {
 
 TEST(Link, TheMacAndTheLedsFollow) {
     PortBench bench;
-    bench.chip.registers.loses = {}; // the board then has the registers of every chip
+    bench.chip.registers.keeps = {}; // the board then has the registers of every chip
     lm_device& second = B::function(1);
     second.settings.mtu[0] = 9000;
     bench.set_port(B::leds, {5, 6, 7}, 1);
@@ -427,7 +427,7 @@ TEST(Link, TrainingIsSwitchedOnWhereTheSpeedHasIt) {
         port::job at(bench.first);
         at.config.option_flag |= port::with_training;
         EXPECT_EQ(lm_hw_pm_config_port(at), 0);
-        EXPECT_EQ(std::tuple(bench.core(pmd, 0, 0x0096) & 2, bench.times_said("no link training"), bench.link()),
+        EXPECT_EQ(std::tuple(bench.core(pmd, 0, 0x0096) & 2, bench.times_said("support link training"), bench.link()),
                   std::tuple(c.trains ? 2 : 0, c.trains ? 0u : 1u, speed))
             << c.board << " at " << speed;
     }

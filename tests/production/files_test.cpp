@@ -91,7 +91,7 @@ TEST(Profile, IsRefusedWhereItIsIncompleteOrSharesAnAddress) {
         {head + second + "increment = 1\n", "Last entry (2) not completely"},
         {head + second + "ordinal = 1\n", "(ordinal): Bad record idx 2 (outside the range 0-1)"},
         {head + second + "increment = 2\nstride = 2\n", "next board"},
-        {head + second + "increment = 0\nstride = 2\n", "given twice"},
+        {head + second + "increment = 0\nstride = 2\n", "used twice"},
     };
     for (const auto& [text, complaint] : cases) {
         std::string messages;
