@@ -4,6 +4,7 @@
 #include "driver/config.h"
 #include "driver/direct/blocks.h"
 #include "driver/state.h"
+#include "traffic/rings/receive.h"
 #include <utility>
 
 namespace {
@@ -54,7 +55,10 @@ uint16_t id_in(const std::vector<uint16_t>& ids, uint32_t index) {
 
 lm_cring_lookup_req_t group_of(const lm_device& device, uint32_t ring) {
     const uint16_t id = id_in(device.rings.rx_ring_hw_id, ring);
-    return {id, id_in(device.rings.cag_ring_hw_id[chip::rx_cmp], device.settings.rx_ring_client[ring]), 0, id};
+    return {.rx_ring = id,
+            .cmp_ring = id_in(device.rings.cag_ring_hw_id[chip::rx_cmp], device.settings.rx_ring_client[ring]),
+            .agg_ring = id_in(device.rings.agg_ring_hw_id, traffic::agg_ring_of(device, ring)),
+            .second_rx_ring = id};
 }
 
 bool has_ids(const lm_cring_lookup_req_t& group) {
@@ -78,12 +82,11 @@ void write_context(lm_device& device, uint32_t context, const context_image& ima
 
 // Spreads received frames over the completion rings. Each completion ring gets a ring group, and the entries of the
 // indirection table name these groups in turn: 0, 1, 2 and so on, then 0 again.
-void spread(lm_device& device, uint32_t first_entry, uint32_t entries, std::span<const uint16_t> agg_rings = {}) {
+void spread(lm_device& device, uint32_t first_entry, uint32_t entries) {
     const uint32_t slots = device.settings.cag_ring_cnt[chip::rx_cmp];
     for (uint32_t i = 0; i < entries; ++i) lm_reg_wr(device, indirection_table + 4 * (first_entry + i), i % slots);
     for (uint32_t slot = 0; slot < slots; ++slot) {
-        lm_cring_lookup_req_t group = group_of(device, slot % device.settings.rx_ring_cnt);
-        if (!agg_rings.empty()) group.agg_ring = agg_rings[slot % agg_rings.size()];
+        const lm_cring_lookup_req_t group = group_of(device, slot % device.settings.rx_ring_cnt);
         if (has_ids(group)) lm_set_cring_lookup(device, slot, group);
     }
 }
@@ -109,8 +112,7 @@ void spread_over_whole_table(lm_device& device) {
 }
 
 void steer_to_first_ring(lm_device& device) {
-    lm_cring_lookup_req_t group = group_of(device, 0);
-    group.agg_ring = device.rings.agg_ring_hw_id.empty() ? 0 : device.rings.agg_ring_hw_id[0];
+    const lm_cring_lookup_req_t group = group_of(device, 0);
     update_vnic(device, {.flags = vnic_entry::by_default_ring, .default_ring = group.cmp_ring});
     if (has_ids(group)) lm_set_cring_lookup(device, group.cmp_ring, group);
 }
@@ -152,13 +154,13 @@ void select_load_balance(lm_device& device, const std::array<uint8_t, 42>& key, 
     update_vnic(device, {.flags = vnic_entry::by_load_balance, .rss_context = context});
 }
 
-// Starts load balancing when the driver is loaded. A later change of the key works differently in two ways: it keeps
-// the key's last byte, which is set to 0 here, and it gives the ring groups no aggregation rings.
+// Starts load balancing when the driver is loaded. A later change of the key keeps the key's last byte, which is set to
+// 0 here.
 void start_load_balance(lm_device& device) {
     auto [on, key, context] = device.settings.lb;
     key.back() = 0;
     select_load_balance(device, key, context);
-    spread(device, fixed_share * context, fixed_share, device.rings.agg_ring_hw_id);
+    spread(device, fixed_share * context, fixed_share);
 }
 
 }

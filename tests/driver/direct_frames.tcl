@@ -9,6 +9,7 @@ foreach {name settings} {
     action_records {eval $records}
     without_a_mac  {lmdev set_medium PA_LB}
     rss            {lmdev set_ring rss 2; lmdev set_rx desc_cnt 1 8}
+    rss_in_pieces  {lmdev set_ring rss 2; lmdev set_rx desc_cnt 1 8; lmdev set_plc hds 64}
 } {
     test frames_come_back_$name {} -body { looped "$small; $settings" { round_trip pktCnt 20 } } -result 20
 }

@@ -58,7 +58,7 @@ TEST_F(Steering, LaterChipsHaveWideEntriesAndPlacedContexts) {
     EXPECT_EQ(read(0x1448000 + 32 * 3, 5), (words{0, 0x80000001, 0, 0, 1500}));
     EXPECT_EQ(read(0x1446004, 1), words{4});
     EXPECT_EQ(read(0x1420000 + 4 * 70, 4), (words{0, 1, 0, 0}));
-    EXPECT_EQ(read(0x1460020, 4), (words{6, 0, 9, 6}));
+    EXPECT_EQ(read(0x1460020, 4), (words{6, 340, 9, 6}));
 
     ASSERT_EQ(um_set_lmdev_hash_key(device, {}, 5), 0);
     EXPECT_EQ(read(0x1446014, 1), words{21});
