@@ -50,8 +50,6 @@ void configure_single_function(lm_device& device) {
                    {rxp_loopback_header, header},
                    {rxp_interface, interface}});
 
-    const std::vector<ring> rings = rings_of(device, chip::tx_ring);
-    if (!rings.empty()) write_ring_header(device, rings.front());
     route_interface(device, classify::tx, driver::default_route(device, classify::tx));
     write(device, {{te_header[device.pf_num], header}, {te_interfaces, interface * 0x01010101}});
 }

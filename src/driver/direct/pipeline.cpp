@@ -109,24 +109,20 @@ void set_up_parsers(lm_device& device) {
     for (const reg errors : {re.errors, rxp.errors}) clear_bits(device, errors, bad_ip_checksum);
 }
 
-void write_ring_header(lm_device& device, const ring& transmit) {
-    constexpr reg headers{0x2411000};
-    write(device, headers[transmit.id], (device.pf_num * 4u + device.port_num) << 14 | device.svif);
-}
-
 void set_up_placement(lm_device& device) {
     constexpr reg plc_config{0x14C0040}, pause_control{0x1480100}, te_nic_control{0x2430000};
-    constexpr reg builder_context{0x2452000}, te_dec_control{0x2400004};
+    constexpr reg ring_header{0x2411000}, builder_context{0x2452000}, te_dec_control{0x2400004};
     constexpr uint32_t stall_time = 0xFFFFF, nic_on = 1, tunnel_checksums = 0x1E;
     write(device, plc_config, stall_time);
     for (uint32_t queue = 0; queue < sizes_of(device).rx_queues; ++queue) write(device, pause_control[queue], 1u << 31);
     write(device, te_nic_control, nic_on | tunnel_checksums);
     if (device.settings.stat_ejection) eject_statistics(device);
 
-    const std::vector<ring> rings = rings_of(device, chip::tx_ring);
-    for (const ring& r : rings) write(device, builder_context[r.id], r.id);
+    // Other parts of the chip learn from a ring's header where the frames of this ring come from.
+    const uint32_t header = (device.pf_num * 4u + device.port_num) << 14 | device.svif;
+    for (const ring& r : rings_of(device, chip::tx_ring))
+        write(device, {{builder_context[r.id], r.id}, {ring_header[r.id], header}});
     set_bits(device, te_dec_control, 3);
-    if (!rings.empty()) write_ring_header(device, rings.back());
 }
 
 void set_up_vnic_modes(lm_device& device) {

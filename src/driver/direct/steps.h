@@ -40,8 +40,5 @@ void set_up_parsers(lm_device& device);
 void set_up_placement(lm_device& device);
 void set_up_vnic_modes(lm_device& device);
 bool set_up_aggregation(lm_device& device);
-// Writes the register that describes where the frames of a transmit ring come from: the function, the port and the
-// svif. Other parts of the chip need this.
-void write_ring_header(lm_device& device, const ring& transmit);
 
 }
