@@ -227,8 +227,7 @@ driver::route driver::default_route(lm_device& device, engine side) {
         return {lm_cfa_act_rec_base(device, side, own.source_address),
                 lm_cfa_act_rec_base(device, side, own.action_address)};
     }
-    if (side == rx) return {0, device.vnic_id};
-    return {0, 1u << (device.settings.req_medium == chip::pa_loopback ? device.num_ports : device.port_num)};
+    return {0, default_target(device, side)};
 }
 
 bool driver::is_key_address(std::string_view name) {

@@ -8,6 +8,7 @@ foreach {name settings} {
     page_tables    {lmdev set_bd_depth 1 1 1 1}
     action_records {eval $records}
     without_a_mac  {lmdev set_medium PA_LB}
+    records_no_mac {eval $records; lmdev set_medium PA_LB}
     rss            {lmdev set_ring rss 2; lmdev set_rx desc_cnt 1 8}
     rss_in_pieces  {lmdev set_ring rss 2; lmdev set_rx desc_cnt 1 8; lmdev set_plc hds 64}
 } {

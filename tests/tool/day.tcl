@@ -131,16 +131,14 @@ test an_installation_leaves_no_dead_driver_behind {} -body {
 } -result {SETUP 3}
 
 if {"off" in $roads} {
-    # A frame with an action record is sent where this record says, whatever the medium is. Here, the record names the
-    # port that follows the last one, and this port loops the frame back.
     test a_filter_is_printed_and_obeyed {} -body {
         at_the_bench "lmdev set_act_rec tx enable; load_drv PA_LB
-            lmdev set_act_rec tx fmt_0 5 {vnic [expr {$board eq "nimbra" ? 4 : 16}]}
+            lmdev set_act_rec tx fmt_0 5 {drop 1}
             lmdev set_l2_filter tx 5 {mac 2:0:0:0:0:7}; cdbg cfaprof
             foreach to {7 6} { puts \"back \[llength \[l2pkt_loop \[list \[gen_raw_pkt \"2 0 0 0 0 \$to\"\]\]\]\]\" }
             cdbg oob"
         list [shown {^ +5 val: .* (0200-\S+)}] [shown {^back (.*)}] [shown {^p0 {4}00\.(\w+)}]
-    } -result {0200-0000-0007 {1 0} 00000001}
+    } -result {0200-0000-0007 {0 1} 00000001}
 
     test a_frame_that_is_too_long_is_a_discard_of_its_port {} -body {
         at_the_bench {device 2; lmdev set_mtu 576 0; load_drv XMAC_LB; l2pkt_loop [gen_pkt maxPktLen 1518]

@@ -23,7 +23,9 @@ uint8_t classify::region_format(uint8_t format) {
 }
 
 uint16_t classify::default_target(const lm_device& device, engine side) {
-    return side == tx ? static_cast<uint16_t>(1 << device.port_num) : device.vnic_id;
+    if (side == rx) return device.vnic_id;
+    return static_cast<uint16_t>(
+        1 << (device.settings.req_medium == chip::pa_loopback ? device.num_ports : device.port_num));
 }
 
 std::optional<action_slot> classify::take_action_slot(lm_device& device, engine side, uint8_t format, uint32_t index) {

@@ -40,6 +40,7 @@ uint32_t write_action(lm_device& device, engine side, const action_slot& slot, c
 // Converts a value of act_format into the FORMAT that lm_cfa_add_ar expects.
 uint8_t region_format(uint8_t format);
 // Returns where packets go by default: to the VNIC of the PCI function (receive), or to its port, as a bit (transmit).
+// With the loopback PA_LB, the bit for sent packets is that of the loop inside the chip.
 uint16_t default_target(const lm_device& device, engine side);
 
 }
