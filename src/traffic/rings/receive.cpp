@@ -1,5 +1,6 @@
 #include "traffic/rings/receive.h"
 #include "chip/chip_id.h"
+#include "classify/state.h"
 #include "traffic/rings/completions.h"
 #include "traffic/state.h"
 
@@ -149,8 +150,9 @@ void report_errors(const lm_device& device, const completion_pair& done) {
 }
 
 // Fills in the fields that the completions of a packet and of the start of an aggregation have in common.
-l2_packet_t& describe(const lm_device& device, lm_packet_t& packet, const completion_pair& done) {
+l2_packet_t& describe(lm_device& device, lm_packet_t& packet, const completion_pair& done) {
     const bool plain_hash_type = device.driver_flag & (chip::p4 | chip::p35);
+    const auto [key_crc, key_lookup3] = classify::state_of(device).rx_hashes;
     if (!packet.record) packet.record = std::make_shared<l2_packet_t>();
 
     l2_packet_t& record = *packet.record;
@@ -158,7 +160,9 @@ l2_packet_t& describe(const lm_device& device, lm_packet_t& packet, const comple
                  .hash_type = static_cast<uint16_t>(done.head.hash_type >> (plain_hash_type ? 0 : 1)),
                  .hash = done.head.hash,
                  .metadata = done.tail.metadata,
-                 .meta_format = done.tail.flags2 >> tail::format_shift & 0xF};
+                 .meta_format = done.tail.flags2 >> tail::format_shift & 0xF,
+                 .cfa_hash0 = key_crc,
+                 .cfa_hash1 = key_lookup3};
     if (done.tail.metadata != 0) record.rx.flags |= RX_FLAG_VLAN_EXTRACT;
     packet.is_void = false;
     packet.aggregation.clear();
