@@ -8,6 +8,36 @@ namespace {
 
 constexpr uint64_t version = 1;
 
+// The counters of lm_get_stats that mean the same as a counter of the MAC. ENTRY is the place in lm_get_stats's array,
+// and COUNTER is the number of the MAC's counter.
+constexpr struct {
+    uint8_t entry, counter;
+} counted_by_mac[] = {
+    {1, 61},  // IfHCInOctets
+    {3, 111}, // IfHCOutOctets
+    {5, 76},  // IfHCOutPkts
+    {7, 12},  // IfHCInUcastPkts
+    {8, 13},  // IfHCInMulticastPkts
+    {9, 14},  // IfHCInBroadcastPkts
+    {20, 25}, // IfHCInFalseCarrierErrors
+    {23, 15}, // Dot3StatsFCSErrors
+    {24, 22}, // Dot3StatsAlignmentErrors
+    {25, 88}, // Dot3StatsSingleCollisionFrames
+    {26, 89}, // Dot3StatsMultipleCollisionFrames
+    {28, 91}, // Dot3StatsExcessiveCollisions
+    {29, 90}, // Dot3StatsLateCollisions
+    {31, 53}, // EtherStatsFragments
+    {32, 27}, // EtherStatsJabbers
+    {33, 52}, // EtherStatsUndersizePkts
+    {34, 26}, // EtherStatsOverrsizePkts
+    {35, 64}, // EtherStatsPktsTx64Octets
+    {36, 65}, // EtherStatsPktsTx65Octetsto127Octets
+    {37, 66}, // EtherStatsPktsTx128Octetsto255Octets
+    {38, 67}, // EtherStatsPktsTx256Octetsto511Octets
+    {39, 68}, // EtherStatsPktsTx512Octetsto1023Octets
+    {47, 16}, // MacControlFramesReceived
+};
+
 // Selects a counter through the debug UART. The function first waits until the port macro's command block is idle.
 // Because the UART is slow, it doesn't reserve this block, and doesn't wait for the end of its own command.
 bool select_over_uart(port::pm_register counter) {
@@ -36,15 +66,18 @@ int dg_uart_clear_mac_stat(port::pm_register counter) {
 
 }
 
-std::array<uint64_t, 69> lm_get_stats(const lm_device& device) {
-    // Each total is the sum of three counters in a row: unicast, multicast and broadcast.
-    constexpr size_t in_octets = 1, in_unicast_octets = 13, in_packets = 6, in_unicast_packets = 7;
+std::array<uint64_t, 69> lm_get_stats(lm_device& device) {
+    constexpr size_t in_packets = 6, in_unicast = 7, in_multicast = 8, in_broadcast = 9;
 
-    std::array<uint64_t, 69> values = device.stats.mirror_stats;
-    const auto all_casts = [&](size_t first) { return values[first] + values[first + 1] + values[first + 2]; };
-    values[0] = version;
-    values[in_octets] = all_casts(in_unicast_octets);
-    values[in_packets] = all_casts(in_unicast_packets);
+    auto& values = device.stats.mirror_stats;
+    values = {version};
+    const port::sequence reads(device);
+    for (const auto [entry, counter] : counted_by_mac) {
+        if (pm_intf_mac_reg_read(device, {counter, device.port_num}, values[entry]) == 0)
+            values[entry] &= mac_counter_bits;
+    }
+    if (!chip::answers(device)) values = {version}; // all reads have returned all ones
+    values[in_packets] = values[in_unicast] + values[in_multicast] + values[in_broadcast];
     return values;
 }
 

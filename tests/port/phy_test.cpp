@@ -1,7 +1,6 @@
 #include "bench.h"
 #include "chip/firmware/requests.h"
 #include "port/state.h"
-#include "port/statistics.h"
 #include <gtest/gtest.h>
 
 namespace {
@@ -84,12 +83,6 @@ TEST_F(Phy, ItsFirmwareIsReadAheadAndNeverMadeUp) {
     bench.board->fail("error=1");
     EXPECT_EQ(lm_phy_ext_fw_read_dword(device, 0, dword), -1);
     EXPECT_EQ(lm_phy_ext_fw_open(device, length), -1);
-}
-
-TEST_F(Phy, TheChipsTotalsAreSums) {
-    for (size_t i = 0; i < 69; ++i) device.stats.mirror_stats[i] = i;
-    const auto values = lm_get_stats(device);
-    EXPECT_EQ(std::tuple(values[0], values[1], values[6], values[68]), std::tuple(1u, 13u + 14 + 15, 7u + 8 + 9, 68u));
 }
 
 }

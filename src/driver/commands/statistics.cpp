@@ -66,7 +66,7 @@ bool publish(Tcl_Interp* interp, Tcl_Obj* upper, Tcl_Obj* lower, const driver_st
 }
 
 int driver_get_stats(Tcl_Interp* interp, Tcl_Obj* upper, Tcl_Obj* lower) {
-    const lm_device* const device = device::selected();
+    lm_device* const device = device::selected();
     std::array<uint64_t, std::size(l2_chip_names)> of_chip;
     std::array<uint64_t, std::size(l2_driver_names)> of_driver;
     driver_stats_object_t l2_chip = {"l2_chip_stats_", l2_chip_names}, l2_driver = {"l2_drv_stats_", l2_driver_names};

@@ -171,7 +171,6 @@ bool parse_mac(Tcl_Interp* interp, args words, mac_choice& choice) {
 }
 
 int tcl_al_mac_stat(Tcl_Interp* interp, args words) {
-    constexpr uint64_t counter_bits = (uint64_t{1} << 40) - 1;
     mac_choice choice;
     if (!parse_mac(interp, words, choice)) return TCL_ERROR;
 
@@ -179,8 +178,8 @@ int tcl_al_mac_stat(Tcl_Interp* interp, args words) {
     const auto column = [&](uint16_t counter) {
         uint64_t value = 0;
         if (counter != none && answers) answers = dg_get_mac_stat(choice.port, counter, value) == 0;
-        if ((value & counter_bits) == counter_bits) answers = answers && device::answers();
-        return counter != none && answers ? format("%12" PRIu64, value & counter_bits) : "         n/a";
+        if ((value & mac_counter_bits) == mac_counter_bits) answers = answers && device::answers();
+        return counter != none && answers ? format("%12" PRIu64, value & mac_counter_bits) : "         n/a";
     };
     std::string text = "------   MAC    statistics -----------------------     RX    -------   TX\n";
     for (const mac_counter& row : mac_counters) {
