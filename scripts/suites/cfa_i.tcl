@@ -27,14 +27,15 @@ namespace eval _cfa_ar {
         }
     }
 
-    proc address {station} { return 2:0:0:0:0:$station }
+    # The tests use other addresses than the examples of the pages, because the filter of an example stays in the chip.
+    proc address {station} { return 2:0:0:0:5a:$station }
 
     # Sends FRAME and returns how many frames come back. FRAME is the last byte of the receiver's address and, if the
     # frame has VLAN tags, the id of the outer tag. There are always two tags, because a chip may treat a single tag as
     # the inner or as the outer one.
     proc comes_back {frame} {
         lassign $frame station tag
-        set bytes [list 2 0 0 0 0 $station 2 0 0 0 0 9]
+        set bytes [list 2 0 0 0 0x5a $station 2 0 0 0 0x5a 9]
         if {$tag ne {}} { lappend bytes 0x81 0 0 $tag 0x81 0 0 3 }
         lappend bytes 0x88 0xb5 ;# the EtherType for local experiments
         llength [::_l2utils::loop [list [gen_raw_pkt $bytes]]]
@@ -158,7 +159,7 @@ namespace eval _cfa_ar {
                 lmdev build_key $side $kind $type 0 {*}$fields [list l4_dst $port]
                 lmdev set_l2_filter $side $low "mac [address 7]"
                 foreach {to wanted} [list $port $fate [expr {$port + 1}] drops] {
-                    set frame [gen_pkt macDA 02:00:00:00:00:07 l3Type $version ipSA 10.0.0.1 ipDA 10.0.0.2 tcpDP $to]
+                    set frame [gen_pkt macDA 02:00:00:00:5a:07 l3Type $version ipSA 10.0.0.1 ipDA 10.0.0.2 tcpDP $to]
                     set count [llength [::_l2utils::loop $frame]]
                     ts_check {$count == ($wanted eq "passes")} \
                         "a frame to port $to [expr {$count ? "isn't dropped" : "doesn't come back"}]"
@@ -198,7 +199,7 @@ namespace eval _cfa_ar {
                     }
                     lmdev set_act_rec $side fmt_mg 0 [list mc_cnt $members]
                     lmdev set_l2_filter $side $low "mac [address 7]"
-                    set frame [gen_pkt macDA 02:00:00:00:00:07]
+                    set frame [gen_pkt macDA 02:00:00:00:5a:07]
                     l2pkt send $frame
                     set wanted [expr {$members / 2}]
                     set count [llength [::_l2utils::await [expr {$wanted + 1}] [::_l2utils::marks_of $frame]]]
@@ -236,7 +237,7 @@ namespace eval _cfa_ar {
                     foreach flow {1 1023} {
                         lmdev set_act_rec $side fmt_full $low [list ctr_ptr $flow]
                         lmdev set_l2_filter $side $low "mac [address 7]"
-                        set frames [gen_pkt macDA 02:00:00:00:00:07 pktCnt 5]
+                        set frames [gen_pkt macDA 02:00:00:00:5a:07 pktCnt 5]
                         set size [l2pkt length [lindex $frames 0]]
                         lassign [growth $side $flow $frames] bytes packets
                         ts_check {$packets == 5} "flow $flow has $packets of 5 frames"
