@@ -1,5 +1,6 @@
 // The options of `lmdev` that program the classification engine.
 #include "device/access.h"
+#include "device/device.h"
 #include "driver/commands/lmdev.h"
 #include "driver/filters.h"
 #include "shell/print.h"
@@ -144,6 +145,11 @@ int driver::build_key(Tcl_Interp* interp, args words) {
         !parse_rules(interp, words.subspan(4), is_key_address, rules))
         return TCL_ERROR;
     if (rules.empty()) return TCL_OK;
+
+    // Without a loaded driver, the key would wait for the first filter of the next load, and change this filter.
+    const lm_device* const selected = device::selected();
+    if (selected && selected->state == drv_state::setup)
+        return shell::fail(interp, "Refused: load the driver first (driver load)");
 
     constexpr char not_built[] = "Failed to use tcl_al_lmdev_build_key";
     const auto add = [&](lm_device& device, const rule& r) {
