@@ -29,7 +29,6 @@ namespace eval _l2utils {
             try { uplevel 1 $script } finally { chip_unload }
         } finally {
             lmdev hwrm $hwrm_before
-            if {[ts_arg_exists -link_speed]} { lmdev set_speed AUTONEG } ;# a failed load leaves the speed as it was set
         }
     }
 
@@ -129,7 +128,11 @@ ts_command load_drv {{medium {}}} "Reload the driver. If a medium of `lmdev set_
     chip_unload
     if {$medium ne {}} { lmdev set_medium $medium }
     try { driver load } on error {reason options} {
-        lmdev set_medium HW_DEFAULT ;# otherwise a loopback would stay set, because no unload follows
+        if {$medium ne {}} {
+            # Otherwise a loopback would stay set, because no unload follows. HW_DEFAULT also sets the speed.
+            lmdev set_medium HW_DEFAULT
+            lmdev set_speed AUTONEG
+        }
         return -options $options [string trimright "the driver can't be loaded: $reason" {: }]
     }
 }
