@@ -240,6 +240,8 @@ int install_image(Tcl_Interp* interp, upgrade& asked) {
 bool install_item(bytes file, size_t number, const pkg_manifest_item_t& item) {
     nvram::item_task task;
     nvram::print_package_item(number, item);
+    // An unfinished board keeps its package log, because the log has the unfinished mark.
+    if (nvram::is_package_log(item.entry) && !nvram::unfinished_package().empty()) return true;
     if (!nvram::read_directive(item, task).empty()) return false;
     if (task.erased_slot) return nvm_erase_dir_entry(*task.erased_slot) == 0;
     if (!task.program) return true;
