@@ -47,7 +47,8 @@ std::string find_stored(std::string_view option, std::string& value);
 std::string find_vpd_to_keep(std::vector<uint8_t>& item);
 
 // Step 2: writes MARK into the package log, as the unfinished mark. If REPLACES_ALL is set, the package replaces all
-// items of the board, so the other lines of the log are removed.
+// items of the board, so the other lines of the log are removed. If the log already has this mark, nothing is written,
+// because a power failure during the write could destroy the mark.
 std::string begin_package(const std::string& mark, bool replaces_all);
 
 // Step 3: adds LINE to the package log. If the package contains a package log itself, BROUGHT is that log, and it

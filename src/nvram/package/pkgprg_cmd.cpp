@@ -271,8 +271,10 @@ int end(const job& job) {
     return complaint.empty() ? TCL_OK : job.fail(complaint);
 }
 
-// Erases all items but the package log, which has the unfinished mark.
-int erase_directory(const job& job) {
+// Erases all items but the package log, which has the unfinished mark. The old lines of the package log are removed
+// only after the package's items are written.
+int erase_directory(job& job) {
+    job.log = formats::bytes{};
     formats::directory entries;
     if (nvm_fetch_dir_entries(entries) != 0) return job.fail("Get Dir Header failed.");
     const nvm_dir_entry_t* const log = nvram::find_package_log(entries);

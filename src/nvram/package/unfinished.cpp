@@ -97,7 +97,7 @@ std::string begin_package(const std::string& mark, bool replaces_all) {
     package_log log;
     const std::string complaint = read_log(log);
     if (log.entry.type == NVM_TYPE_UNUSED) return complaint;
-    if (!replaces_all && log.mark == mark) return {};
+    if (log.mark == mark) return {};
     if (mark.size() + least_room > flash_sector) return "The VPD is too large to be kept.";
 
     const package_log before = log;
