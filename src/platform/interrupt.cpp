@@ -50,6 +50,7 @@ void hold_endings(bool held) {
     sigemptyset(&endings);
     sigaddset(&endings, SIGTERM);
     sigaddset(&endings, SIGHUP);
+    sigaddset(&endings, SIGTSTP);
     if (held) {
         sigprocmask(SIG_BLOCK, &endings, &usual);
     } else {

@@ -8,7 +8,8 @@ void catch_interrupt(void (*mark)());
 bool interrupted();
 void interrupt(); // Does the same as Ctrl-C. The tool calls it if nobody reads its output any more.
 
-// While HELD is true, the signals SIGTERM and SIGHUP, which end the process, have to wait.
+// While HELD is true, the signals SIGTERM and SIGHUP, which end the process, have to wait. So does SIGTSTP (Ctrl-Z),
+// because a process that was stopped during a write could finish the write later, perhaps on another board.
 void hold_endings(bool held);
 
 }

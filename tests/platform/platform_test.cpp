@@ -186,15 +186,21 @@ TEST(Interrupt, MarksOnce) {
     EXPECT_EXIT(press_twice(), testing::ExitedWithCode(1), "");
 }
 
-TEST(Interrupt, LetsAWriteEndBeforeTheProcessDoes) {
-    for (const bool is_ignored : {false, true}) { // nohup starts programs with SIGHUP ignored
+TEST(Interrupt, LetsAWriteEndBeforeASignalEndsOrStopsTheProcess) {
+    const struct {
+        int signal;
+        bool is_ignored; // nohup starts programs with SIGHUP ignored
+    } cases[] = {{SIGHUP, false}, {SIGHUP, true}, {SIGTSTP, false}};
+
+    for (const auto& test : cases) {
         int told[2];
         ASSERT_EQ(pipe(told), 0);
         const pid_t process = fork();
         if (process == 0) {
-            std::signal(SIGHUP, is_ignored ? SIG_IGN : SIG_DFL);
+            setpgid(0, 0); // otherwise SIGTSTP may have no effect
+            std::signal(test.signal, test.is_ignored ? SIG_IGN : SIG_DFL);
             platform::hold_endings(true);
-            raise(SIGHUP);
+            raise(test.signal);
             const ssize_t written = write(told[1], "x", 1);
             platform::hold_endings(false);
             _exit(static_cast<int>(written));
@@ -202,10 +208,14 @@ TEST(Interrupt, LetsAWriteEndBeforeTheProcessDoes) {
         int status = 0;
         char byte = 0;
         close(told[1]);
-        EXPECT_EQ(read(told[0], &byte, 1), 1);
+        waitpid(process, &status, WUNTRACED);
+        EXPECT_EQ(WIFSIGNALED(status) || WIFSTOPPED(status), !test.is_ignored) << test.signal;
+        if (WIFSTOPPED(status)) {
+            kill(process, SIGKILL);
+            waitpid(process, &status, 0);
+        }
+        EXPECT_EQ(read(told[0], &byte, 1), 1) << test.signal;
         close(told[0]);
-        waitpid(process, &status, 0);
-        EXPECT_EQ(WIFSIGNALED(status), !is_ignored);
     }
 }
 
