@@ -74,7 +74,7 @@ std::optional<std::string> production::read_entry(size_t longest, std::string_vi
 void production::drop_typed_keys() {
     if (!host::current().console.keyboard()) return;
     host::current().console.drop_keys();
-    last_end = 0;
+    last_end = '\n'; // because the end of a scanned code can still arrive, and must not count as Enter
 }
 
 production::words production::split_words(std::string_view text) {

@@ -226,6 +226,7 @@ proc at_terminal {words ahead dialogue} {
         }
         if {$at < 0} break
         set from [expr {$at + [string length $text]}]
+        after 60 ;# a person doesn't press Enter sooner, but a scanner does
         puts -nonewline $pipe $typed
     }
     if {![eof $pipe]} { exec kill [pid $pipe] }
