@@ -64,7 +64,9 @@ production::descriptor::~descriptor() {
 
 production::descriptor production::lock_folder(const std::string& path) {
     const int folder = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (folder < 0 || flock(folder, LOCK_EX) == 0) return descriptor(folder);
+    if (folder < 0 || flock(folder, LOCK_EX | LOCK_NB) == 0) return descriptor(folder);
+    if (errno == EWOULDBLOCK) say("Waiting for another run that uses the same folder ...\n");
+    if (flock(folder, LOCK_EX) == 0) return descriptor(folder);
     close(folder);
     return descriptor(-1);
 }
