@@ -122,7 +122,8 @@ private:
         if (const uint32_t* const place = chip.faults.find(fault::spoil); place && *place < frame.size())
             frame[*place] ^= 0xFF;
 
-        chip.later(frame.size() * ns_per_byte, [this, arriving = std::move(frame)]() mutable {
+        const uint64_t duration = frame.size() * ns_per_byte; // computed before the frame is moved
+        chip.later(duration, [this, arriving = std::move(frame)]() mutable {
             size_t filled = arriving.size();
             for (const Frame& waiting : egress) filled += waiting.size();
             if (filled > fifo_size) return;
