@@ -97,6 +97,7 @@ void open_channel(int standard, const char* name, int mode, const char* bufferin
     Tcl_SetChannelOption(nullptr, channel, "-translation", standard == TCL_STDIN ? "auto" : "lf");
     Tcl_SetChannelOption(nullptr, channel, "-buffering", buffering);
     Tcl_SetStdChannel(channel, standard);
+    Tcl_RegisterChannel(nullptr, channel); // so that it stays open if an interpreter closes it
 }
 
 void write_trace(std::string_view text) {
