@@ -145,6 +145,26 @@ TEST(Link, RoutingStopsAtAModeOrAPortThatTheChipLacks) {
     }
 }
 
+TEST(Link, ANimbraASwitchesOffTheLedsThatItHasSwitchedOn) {
+    constexpr uint32_t first = 0x4010264, second = first + 20, behind = second + 20, end = first + 4 * 20;
+    constexpr uint32_t untouched = 99;
+    PortBench bench;
+    bench.chip.registers.keeps = {}; // the board then has the registers of every chip
+    for (uint8_t layout = 0; layout < 6; ++layout) {
+        for (uint32_t address = first; address < end; address += 4) bench.chip.registers.write(address, untouched);
+        port::job at(B::function(1));
+        at.device.chip_cfg_id = chip_cfg::nimbra_a;
+        at.config.port_layout = layout;
+        at.config.led_mode = 5;
+        ASSERT_EQ(lm_hw_pm_config_port_map(at), 0);
+        const uint32_t used = bench.grc(first) == 5 ? first : second;
+        EXPECT_EQ(bench.grc(used), 5u);
+        lm_hw_pm_disable_port(at);
+        EXPECT_EQ(std::pair(bench.grc(used), bench.grc(used + 16)), std::pair(0u, 0u)) << int{layout};
+        for (uint32_t address = behind; address < end; address += 4) EXPECT_EQ(bench.grc(address), untouched);
+    }
+}
+
 TEST(Link, TheLanesAreWiredAsTheNvramSays) {
     lm_pm_port_config_t config = {.port_layout = 1, .lanes = {0x3210, 0x90123, 0x01, 0x16}};
     const auto wiring = [&] {

@@ -41,12 +41,12 @@ uint32_t lm_hw_pm_get_port_swap(const job& at) {
     return lm_hw_pm_get_swap_word(at.config) >> 4 * (at.config.port_idx % most_ports) & 0xF;
 }
 
-// Returns the number of the port's block of registers. On a Nimbra A this is the number of the port's PHY, and on later
-// chips the number of its MAC.
-uint32_t place_of(const job& at) { return is_nimbra_a(at) ? lm_hw_pm_get_port_swap(at) : at.config.port_idx; }
-
 void trace_place(const job& at) {
-    chip::trace(at.device, trace_verbose, is_nimbra_a(at) ? "PHY port_idx=%x!\n" : "MAC port_idx=%x!\n", place_of(at));
+    if (is_nimbra_a(at)) {
+        chip::trace(at.device, trace_verbose, "PHY port_idx=%x!\n", lm_hw_pm_get_port_swap(at));
+    } else {
+        chip::trace(at.device, trace_verbose, "MAC port_idx=%x!\n", at.config.port_idx);
+    }
 }
 
 // Returns the number of the port's block, or nothing if there is none. A Nimbra A has two blocks, but its first
@@ -125,10 +125,11 @@ int lm_hw_pm_config_port_map(job& at) {
 
 void lm_hw_pm_disable_port(job& at) {
     const bank* const registers = bank_of(at);
-    if (!registers) return;
+    const std::optional<uint32_t> number = registers ? block_number(at) : std::nullopt;
+    if (!number) return;
 
     trace_place(at);
-    const uint32_t block = block_at(*registers, place_of(at));
+    const uint32_t block = block_at(*registers, *number);
     lm_reg_wr(at.device, block + registers->disable, 0);
     lm_reg_wr(at.device, block + led_mode, 0);
 }
