@@ -12,7 +12,6 @@ using classify::act_field;
 using enum act_field;
 
 constexpr uint32_t record_counts[] = {0, 256, 512, 1024, 2048, 4096, 8192, 16384}; // one for each size code
-constexpr uint32_t record_bytes[] = {2, 2, 4, 4, 8, 0, 0, 16};                     // one for each format
 constexpr uint32_t short_formats = 5; // formats 5 and 6 don't exist, and format 7 is the full record
 
 struct record_form {
@@ -86,8 +85,8 @@ constexpr act_field full_columns[] = {
 };
 // clang-format on
 
-// The second group's port maps have one byte each, but two of them are printed as one record.
-constexpr classify::action_layout pair_of_port_maps = {16, {{{vnic, {0, 5}}, {mirror, {5, 3}}, {hit, {15, 1}}}}};
+// The second group's records of format 1. The driver never writes the hit bit, so its own layout lacks this bit.
+constexpr classify::action_layout port_map = {8, {{{vnic, {0, 5}}, {mirror, {5, 2}}, {hit, {7, 1}}}}};
 
 struct region {
     uint32_t number;
@@ -113,6 +112,11 @@ struct action_stage {
     std::array<region, 4> regions;
 };
 
+uint32_t record_bytes(uint32_t format) {
+    constexpr uint32_t sizes[] = {2, 2, 4, 4, 8, 0, 0, 16};
+    return format == 1 && in_second_group() ? 1 : sizes[format];
+}
+
 uint32_t sram_size() { return in_second_group() ? 0x60000 : 0x20000; }
 uint32_t sram_in_use() { return !on_fpga() ? sram_size() : in_second_group() ? 0x8000 : 0x10000; }
 
@@ -127,7 +131,7 @@ void show_control(const action_stage& stage) {
           on[1], on[3], on[4], on[9]);
     for (const region& it : stage.regions) {
         print(" arcr%d[%08x]@%02x|format:%d(%dB)*%d recs baseAddr=%05x baseId=%05x\n", it.number, it.control,
-              8 + 4 * it.number, it.format, record_bytes[it.format], it.records, it.offset, it.base_id);
+              8 + 4 * it.number, it.format, record_bytes(it.format), it.records, it.offset, it.base_id);
     }
 }
 
@@ -142,12 +146,15 @@ void print_record(const char* row, uint32_t first_cell, std::span<const act_fiel
 
 // Calls VISIT for each record in a region. Blank records are left out.
 void walk_records(const action_stage& stage, const region& it, const std::function<void(const entry&)>& visit) {
-    const uint32_t start = stage.sram + it.offset, bytes = record_bytes[it.format];
+    const uint32_t start = stage.sram + it.offset, bytes = record_bytes(it.format);
     if (bytes >= 4) return memory{stage.cfa.from, start, it.records, bytes / 4}.walk(visit);
 
-    memory{stage.cfa.from, start, it.records / 2}.walk([&](const entry& pair) {
-        if (pair(0, 15)) visit({{pair(0, 15)}, 2 * pair.number});
-        if (pair(16, 31)) visit({{pair(16, 31)}, 2 * pair.number + 1});
+    const uint32_t in_word = 4 / bytes, bits = 8 * bytes;
+    memory{stage.cfa.from, start, it.records / in_word}.walk([&](const entry& word) {
+        for (uint32_t i = 0; i < in_word; ++i) {
+            if (const uint32_t record = word(bits * i, bits * (i + 1) - 1))
+                visit({{record}, in_word * word.number + i});
+        }
     });
 }
 
@@ -157,7 +164,7 @@ void show_regions(const action_stage& stage) {
         if (it.format >= short_formats) continue;
 
         const record_form& form = (in_second_group() ? second_forms : first_forms)[it.format];
-        const auto& layout = in_second_group() && it.format == 1 ? pair_of_port_maps : layout_of(stage, it.format);
+        const auto& layout = in_second_group() && it.format == 1 ? port_map : layout_of(stage, it.format);
         walk_records(stage, it, [&](const entry& record) {
             if (!std::exchange(has_head[it.format], true)) {
                 print_part_title(format("Region %u@%x", it.number, stage.sram + it.offset));

@@ -239,7 +239,9 @@ void cdbg_show_tx_port(section_flags flags, int port) {
 }
 
 void cdbg_show_te_mbr_ring(section_flags flags) {
-    const memory headers = {view::host, 0x2411000, chip_sizes().clients};
+    // The Quillet has rings, but not this table.
+    const uint32_t rings = cur_chip_cfg_id == chip_cfg::quillet ? 0 : chip_sizes().clients;
+    const memory headers = {view::host, 0x2411000, rings};
     print("[TE MBR Ring Inter Header]*%d @%08x\n  Id  lcos  mdata  spif  svif\n====  ====  =====  ====  ====\n",
           headers.entries, headers.address);
     headers.each([&](const entry& e) {
