@@ -1,6 +1,7 @@
 #include "debug/commands/watchpoints.h"
 #include "debug/memory/access.h"
 #include "debug/text.h"
+#include "device/device.h"
 #include "shell/print.h"
 #include "shell/util.h"
 #include <bit>
@@ -107,11 +108,6 @@ void require_open_chip(const char* action) {
     if (!wp_grc_unlocked()) give_up(format("Cannot %s watchpoint, GRC is locked\n", action));
 }
 
-// Throws if the chip doesn't allow debugging: its cores then neither accept watchpoints nor show them.
-void require_debugging() {
-    if (!wp_sotp_debug_enabled()) give_up("Debug is disabled: run \"mem watch enable\" first\n");
-}
-
 std::vector<watchpoint> enabled_watchpoints(uint32_t core) {
     std::vector<watchpoint> found;
     for (uint32_t slot = 0; slot < slots; ++slot) {
@@ -147,7 +143,6 @@ watchpoint encode(uint32_t address, uint32_t length, uint32_t access) {
 void wp_add(uint32_t core, uint32_t address, uint32_t length, uint32_t access) {
     watchpoint added = encode(address, length, access);
     require_open_chip("add");
-    require_debugging();
 
     const auto entries = enabled_watchpoints(core);
     if (const watchpoint* const other = wp_find(entries, address, length)) {
@@ -160,12 +155,15 @@ void wp_add(uint32_t core, uint32_t address, uint32_t length, uint32_t access) {
     const unlocked registers(core);
     registers.write(DBGWVR + added.slot * 4, added.value);
     registers.write(DBGWCR + added.slot * 4, added.control);
+    // A core ignores the writes if the chip doesn't allow debugging.
+    if (wp_debug_reg_read(core, DBGWCR + added.slot * 4) != added.control)
+        give_up(dg_get_no_pci_mode() ? "Debug is disabled, and can only be enabled over PCI\n"
+                                     : "Debug is disabled: run \"mem watch enable\" first\n");
     wp_print_entry(added, "Added watchpoint ");
 }
 
 void wp_remove(uint32_t core, uint32_t address) {
     require_open_chip("delete");
-    require_debugging();
     const auto entries = enabled_watchpoints(core);
     const watchpoint* const found = wp_find(entries, address, 1);
     if (!found) give_up(format("No watchpoint for 0x%x on cpu%u\n", address, core));
