@@ -24,8 +24,8 @@ proc stays_healthy_with_the_driver {} {
         test loaded "with the firmware $firmware" -body {
             lmdev hwrm $firmware
             broken doorbell=2000 {
-                driver load
-                try diagnosis finally { driver unload }
+                foreach device {2 1} { device $device; driver load }
+                try diagnosis finally { foreach device {2 1} { device $device; driver unload } }
             }
         } -result {No obvious failures detected}
     }

@@ -16,12 +16,15 @@ constexpr uint32_t shared_of = 0xF04, allocated_of = 0x1230;
 
 struct buffer_manager {
     const char *name, *capitals;
-    uint32_t base, buffers, budgeted_classes;
+    uint32_t base;
+    uint32_t chip::sizes::*bytes;
+    uint32_t budgeted_classes;
 
+    uint32_t buffers() const { return chip_sizes().*bytes / 128; } // 0 if the chip's number of buffers isn't known
     uint32_t at(uint32_t row, uint32_t index) const { return nth(base + row, index).all; }
 };
-constexpr buffer_manager transmit = {"Tx", "TX", 0x190000, 2304, with_internal};
-constexpr buffer_manager receive = {"Rx", "RX", 0x230000, 3072, classes};
+constexpr buffer_manager transmit = {"Tx", "TX", 0x190000, &chip::sizes::tx_bytes, with_internal};
+constexpr buffer_manager receive = {"Rx", "RX", 0x230000, &chip::sizes::rx_bytes, classes};
 
 void report_budget(const buffer_manager& side) {
     uint32_t all_shared = 0, all_reserved = 0;
@@ -38,10 +41,10 @@ void report_budget(const buffer_manager& side) {
         }
     }
 
-    const uint32_t total = all_shared + all_reserved;
-    if (total <= side.buffers) return print("%s: %u of max %u used\n", side.name, total, side.buffers);
-    print("%s: actual mbuf:%u (shared:%u + reserved:%u) > max:%u\n", side.name, total, all_shared, all_reserved,
-          side.buffers);
+    const uint32_t total = all_shared + all_reserved, most = side.buffers();
+    if (most == 0) return;
+    if (total <= most) return print("%s: %u of max %u used\n", side.name, total, most);
+    print("%s: actual mbuf:%u (shared:%u + reserved:%u) > max:%u\n", side.name, total, all_shared, all_reserved, most);
 }
 
 void report_consumption(const buffer_manager& side, uint32_t pool) {
@@ -70,7 +73,7 @@ std::array<uint32_t, classes> held_by_trp() {
     std::array<uint32_t, classes> held{};
     for (uint32_t queue = 0; queue < queues; ++queue) {
         const uint32_t cos = nth(queue_control, queue)(8, 15);
-        if (cos < classes) held[cos] = nth(prefetched, queue)(0, 15);
+        if (cos < classes) held[cos] += nth(prefetched, queue)(0, 15);
     }
     return held;
 }
