@@ -39,6 +39,10 @@ namespace eval _debug {
     proc quick_grc_dump_all {{blocks *}} { foreach block [blocks $blocks] { show_registers $block } }
     proc pcie_grc_dump {} { show_registers PCIE }
 
+    proc debug_sel_dump {{blocks *}} {
+        foreach block [blocks $blocks] { if {[multiplexer $block] ne {}} { show_multiplexer $block } }
+    }
+
     proc grc_dump_all {{blocks *}} {
         foreach block [blocks $blocks] {
             show_registers $block
@@ -60,7 +64,5 @@ ts_command quick_grc_dump_all {{blocks *}} "Show the blocks' registers without t
 ts_command pcie_grc_dump {} "Show the registers of the PCI Express end point" { _debug::pcie_grc_dump }
 
 ts_command debug_sel_dump {{blocks *}} "Show the debug multiplexers of all blocks, or of those that match" {
-    foreach block [_debug::blocks $blocks] {
-        if {[_debug::multiplexer $block] ne {}} { _debug::show_multiplexer $block }
-    }
+    _debug::debug_sel_dump $blocks
 }

@@ -20,5 +20,7 @@ namespace eval _access_phy {
             list $name {*}[lmap value [::_serdes::row $::_serdes::pcs $register] { expr {$value >> $low & $mask} }]
         }]
         foreach line [list {lane 0 1 2 3} {*}$lines] { puts [format "%-18s %4s %4s %4s %4s" {*}$line] }
+        if {[IS_KQ] || [IS_QJ]} return ;# only a Nimbra has this PLL
+        puts [format "%-18s %4s" "PLL locked" [expr {[reg read $::IPC(lcpll_e28_lock)] & 1}]]
     }
 }
