@@ -85,7 +85,7 @@ apply {{} {
         IS_KQ2 KQ2_* {a Skarrow2}  IS_KQ2_A KQ2_A {a Skarrow2 in silicon}  IS_KQ2_E KQ2_E {an emulated Skarrow2}
         IS_KQ  KQ_*  {a Skarrow}   IS_QJ    QJ_*  {a Quillet}
     } {
-        ts_command $name {} "Return 1 if the chip is a $chip, else 0" "string match $pattern \$::current(CHIP_CFG)"
+        ts_command $name {} "Return 1 if the chip is $chip, else 0" "string match $pattern \$::current(CHIP_CFG)"
     }
 }}
 ts_command IS_EMULATION {} "Return 1 if the chip is emulated, else 0" { expr {$::current(CHIP_BUILD) ne "ASIC"} }

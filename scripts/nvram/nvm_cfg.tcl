@@ -178,7 +178,12 @@ namespace eval nvmcfgT {
         }
         if {[lindex $args 0] ni {-offset -shmem}} { return [get_and_set $args] }
 
-        set ids [lmap word $args { if {$word in {-offset -shmem}} continue; lindex [split_word $word] 0 }]
+        set ids [lmap word $args {
+            if {$word in {-offset -shmem}} continue
+            lassign [split_word $word] id text
+            if {$text ne {}} { error "nothing was changed, because [lindex $args 0] only shows options" }
+            set id
+        }]
         if {$ids eq {}} { error "wrong # args: should be \"nvm cfg [lindex $args 0] item=\"" }
         if {"-shmem" ni $args} { return [join [lmap id $ids { place $id }] \n] }
         foreach id $ids {

@@ -18,8 +18,10 @@ namespace eval _l2utils {
     # For a suite: loads a driver, runs SCRIPT, and unloads the driver. If HWRM is `on`, the port is brought up through
     # the firmware; otherwise the tool does it itself.
     proc with_driver {hwrm medium script} {
-        if {[IS_QJ] && !$hwrm} { ts_skip "this chip sends frames only through the firmware (lmdev hwrm on)" }
-        if {[is_vf] && $hwrm} { ts_skip "the firmware can't start virtual functions: use \"lmdev hwrm off\"" }
+        if {[IS_QJ] && !$hwrm} { ts_skip "it sends frames without the firmware, and this chip can't do that" }
+        if {[is_vf] && $hwrm} {
+            ts_skip "the firmware can't start virtual functions: select the physical function first"
+        }
         need_idle_driver
         if {[ts_arg_exists -link_speed]} { lmdev set_speed [ts_arg_value -link_speed] }
         set hwrm_before [lmdev hwrm]

@@ -28,9 +28,9 @@ namespace eval _regtest {
             if {$what eq {}} { lappend storage $name $address $size } else { dict set others $what {} }
         }
         if {$storage eq {} && [ts_arg_exists -b]} {
-            set none "no [dict get {registers register arrays memory} $kind] of this block"
-            if {$others eq {}} { ts_skip "$none is known" }
-            ts_skip "$none may be written: [join [dict keys $others] {, }]"
+            set reason "no [dict get {registers register arrays memory} $kind] of this block may be written"
+            if {$others ne {}} { append reason ": [join [dict keys $others] {, }]" }
+            ts_skip $reason
         }
         return $storage
     }

@@ -200,6 +200,7 @@ std::optional<driver::route> route_through_keys(lm_device& device, engine side, 
 
 // Returns why the tables of address translation can't be written, or null if they can.
 const char* nat_obstacle(lm_device& device, engine side, uint32_t index) {
+    if (chip::sizes_of(device.chip_cfg_id).ports == 0) return "the filters of this chip can't be programmed";
     const bool is_loaded = device.state > drv_state::setup && !device.hwrm.brought_up;
     if (!is_loaded || !tables_of(device, side).plan)
         return "load the driver without the firmware first (lmdev hwrm off, driver load)";

@@ -35,7 +35,8 @@ std::string value_in(std::string_view line, std::string_view keyword, std::strin
         messages += format("Invalid keyword found: %s.\nValid Format: \"%s = XXXXXXXX\"\n",
                            formats::printable(name).c_str(), std::string(keyword).c_str());
     } else if (!sign.starts_with('=')) {
-        messages += format("Invalid format, missing '=', token found: %s.\n", formats::printable(sign).c_str());
+        messages += format("Invalid format, missing '=', token found: %s.\nPut a blank before and after the '='.\n",
+                           formats::printable(sign).c_str());
     } else if (value.empty()) {
         messages += "Invalid format, missing SN/VB value.\n";
     } else if ((too_long && line.empty()) || formats::printable(value) != value) {

@@ -1,5 +1,6 @@
 // Prints the list of devices for the command `device`: as a table, or as XML for a program that controls the tool.
 #include "chip/chip_id.h"
+#include "chip/firmware/manuf.h"
 #include "chip/firmware/requests.h"
 #include "device/access.h"
 #include "device/commands.h"
@@ -148,8 +149,10 @@ void disp_dev_line(const pci_dev_info_t& device, bool firmware_answers, uint32_t
     } else {
         const char protocol[] = {'M', info.m_letter, ',', 0};
         const std::string version = firmware_answers ? shown_version(device, info) : info.fw_version;
-        msg_printf(colour, print_error, "%s %12s %-8s %s%s%s%s\n", line.c_str(), info.mac.c_str(), version.c_str(),
-                   info.flag_w ? "W," : "", info.flag_m ? protocol : "", info.flag_mf ? "MF," : "",
+        // If the firmware hasn't reported the address, info.mac is a default that the board doesn't have.
+        const bool knows_mac = device.device->manuf_valid & chip::mac_valid;
+        msg_printf(colour, print_error, "%s %12s %-8s %s%s%s%s\n", line.c_str(), knows_mac ? info.mac.c_str() : "",
+                   version.c_str(), info.flag_w ? "W," : "", info.flag_m ? protocol : "", info.flag_mf ? "MF," : "",
                    info.link_speed.c_str());
     }
 

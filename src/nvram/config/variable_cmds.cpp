@@ -212,7 +212,7 @@ int tcl_al_nvm_getvar_cmd(Tcl_Interp* interp, args words) {
 }
 
 int tcl_al_nvm_setvar_cmd(Tcl_Interp* interp, args words) {
-    if (words.size() != 3) return shell::fail_args(interp, "nvm setvar <addr> <value32>|<byte list>");
+    if (words.size() != 3) return shell::fail_args(interp, "nvm setvar <item> <value|list> <instance>");
     uint32_t id, instance;
     if (!shell::number(nullptr, words[0], id, 0, UINT16_MAX) || !shell::number(nullptr, words[2], instance))
         return shell::fail(interp, "0");

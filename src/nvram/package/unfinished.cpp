@@ -58,6 +58,15 @@ bool write_log(const package_log& log, bool validate) {
     return nvm_write_item(log.entry, text) == 0 && (!validate || compare_with_board(log.entry, text).empty());
 }
 
+// Whether the board can still keep its addresses (OPTION is "-keep_mac") or its VPD ("-keep_vpd").
+bool keeps(const std::string& mark, std::string_view option) {
+    // Older versions of this tool didn't erase the board's items, and the unfinished mark had only the name of the
+    // option.
+    const std::string name = " " + std::string(option);
+    const bool in_items = formats::contains(mark, name + " ") || formats::contains(mark, name + "\n");
+    return in_items || !formats::stored_in_mark(mark, option).value_or("").empty();
+}
+
 }
 
 // If a bit flips in an erased directory entry, the entry can look like a second package log, which is empty. So empty
@@ -78,19 +87,22 @@ std::string board_mark() {
 std::string unfinished_package() {
     package_log log;
     if (const std::string complaint = read_log(log); !complaint.empty() || log.mark.empty()) return complaint;
-    const std::string name = log.mark.substr(0, log.mark.find_first_of("\n-"));
-    return formats::printable(formats::trimmed(name)) + ": run the same command again. Or " + whole_board +
+    const std::string name(formats::trimmed(log.mark.substr(0, log.mark.find_first_of("\n-"))));
+    const std::string again = formats::printable(name) + ": run the same command again";
+    const bool keeps_mac = keeps(log.mark, "-keep_mac"), keeps_vpd = keeps(log.mark, "-keep_vpd");
+    if (keeps_mac || keeps_vpd)
+        return again + format(", or -set_pkg with %s and %s.", keeps_mac ? "-keep_mac" : "-set_mac",
+                              keeps_vpd ? "-keep_vpd" : "-set_vpd");
+    const bool has_command = !formats::unfinished_mark({}, {}).starts_with(name);
+    return (has_command ? again + ". Or " : formats::printable(name) + ": ") + whole_board +
            ", and give it its addresses and its VPD.";
 }
 
 std::string find_stored(std::string_view option, std::string& value) {
-    const std::string mark = board_mark(), name = " " + std::string(option);
+    const std::string mark = board_mark();
     value = formats::stored_in_mark(mark, option).value_or("");
-    // Older versions of this tool didn't erase the board's items, and the unfinished mark had only the name of the
-    // option.
-    const bool in_items = formats::contains(mark, name + " ") || formats::contains(mark, name + "\n");
-    if (mark.empty() || in_items || !value.empty()) return {};
-    return unfinished_package() + name + " isn't possible, because nothing was kept.";
+    if (mark.empty() || keeps(mark, option)) return {};
+    return unfinished_package() + " " + std::string(option) + " isn't possible, because nothing was kept.";
 }
 
 std::string begin_package(const std::string& mark, bool replaces_all) {
@@ -107,8 +119,9 @@ std::string begin_package(const std::string& mark, bool replaces_all) {
     log.entry.length = replaces_all ? room : std::max(log.entry.length, room);
     if (write_log(log, false) && board_mark() == mark) return {};
     write_log(before, false);
-    return "The package log could not be written, and nothing else was changed. If that happens again, \"nvm blank\" "
-           "(-blank) makes room for it, but then the board's own addresses and VPD are lost.";
+    return "The package log could not be written, and nothing else was changed. If that happens again, the NVRAM's "
+           "directory must be erased, and the board loses its addresses and its VPD. With -fnvm, add -blank, -mac, -sn "
+           "and -vpd. With -set_pkg, type \"nvm blank\" first, and then add -set_mac and -set_vpd.";
 }
 
 std::string end_package(const std::string& line, std::optional<formats::bytes> brought, bool keeps_mark,

@@ -126,7 +126,7 @@ int reset_devices_on_exit(Tcl_Interp* interp) {
         pci_dev_info_t& device = *dg_dev_info_by_idx(number);
         const platform::Location& at = device.pci_info.location;
         msg_printf(no_colour, print_inform, "device #%u; BDF=%d/%d/%d\n", number, at.bus, at.device, at.function);
-        if (!evaluate(interp, {"device", std::to_string(number)})) continue;
+        if (device.hidden || !evaluate(interp, {"device", std::to_string(number)})) continue;
 
         if (!device.vf_devices.empty()) dg_vfs_cleanup(device, true);
         if (!port::macro_of(*device.device).ownership || shell::get(interp, "::current", "CHIP_BUILD") != "ASIC")
