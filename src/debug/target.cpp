@@ -1,5 +1,6 @@
 #include "debug/target.h"
 #include "device/access.h"
+#include "device/current.h"
 #include "device/device.h"
 #include "formats/bits.h"
 #include "shell/tcl.h"
@@ -61,6 +62,11 @@ void identify_chip() {
 }
 
 bool chip_is_primate_family(uint32_t cfg_id) { return generations[cfg_id] > 50; }
+
+std::string debug::chip_name() {
+    const chip::identity found = identity();
+    return device::configuration_name(found.id, found.cfg_id);
+}
 
 int debug::on_chip(Tcl_Interp* interp, const std::function<int()>& body) {
     try {

@@ -27,6 +27,7 @@ inline bool in_tavik_group() { return is_tavik() || cur_chip_cfg_id == chip_cfg:
 inline bool first_generation() { return cur_chip_gen < 40; }
 // Whether the chip is a Nimbra B or a Skarrow. The classification engines of these two chips are alike.
 inline bool in_second_group() { return (is_nimbra() || is_skarrow()) && !first_generation(); }
+std::string chip_name(); // in scripts, such as "NJB_A"
 inline const chip::sizes& chip_sizes() { return chip::sizes_of(cur_chip_cfg_id); }
 
 // Thrown to end a listing immediately, so that it never shows values that weren't read. The exception never leaves this

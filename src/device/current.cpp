@@ -19,25 +19,6 @@ void set(Tcl_Interp* interp, const char* entry, std::string_view value) { shell:
 
 void set(Tcl_Interp* interp, const char* entry, uint32_t number) { set(interp, entry, std::to_string(number)); }
 
-const char* configuration_name(const um_dev_info_t& info) {
-    // clang-format off
-    constexpr const char* unnamed = nullptr; // named below: as a Nimbra A, or as its FPGA
-    constexpr const char* names[] = { // in the order of chip_cfg::id
-        unnamed, "KQ2_A",                   // nimbra_a, skarrow2
-        unnamed, "NJB_A", "KQ_E", "KQ_A",   // the platform (an FPGA or an emulator) comes first
-        "TQ_E", "TQ_A", "QJ_E", "QJ_A",     // the same for Tavik and Quillet
-        unnamed, unnamed,                   // tavik_b0
-        "KQ2_E", "KQ2_E", "KQ2_E", "KQ2_E", // platforms of the Skarrow2
-        unnamed, "KQ2_A",                   // moss_hollow, skarrow2_full
-        unnamed, unnamed, unnamed, unnamed, unnamed, // tavik2
-        unnamed,                            // skarrow_large
-    };
-    // clang-format on
-    static_assert(std::size(names) == chip_cfg::count);
-    if (names[info.chip_cfg_id]) return names[info.chip_cfg_id];
-    return chip::is_early_platform(info.chip_id) ? "NJB_E" : "NJ_A";
-}
-
 bool dg_cur_dev_is_smartnic(const um_dev_info_t& info) { return maker::has(info.chip_id >> 16, maker::smartnic); }
 
 std::string net_speed(const um_dev_info_t& info) {
@@ -57,7 +38,7 @@ uint32_t ports_in(uint32_t port_map) {
 void publish_chip(Tcl_Interp* interp, const um_dev_info_t& info) {
     set(interp, "CHIP_REV", info.revision);
     set(interp, "CHIP_NUM", info.part_name);
-    set(interp, "CHIP_CFG", configuration_name(info));
+    set(interp, "CHIP_CFG", device::configuration_name(info.chip_id, info.chip_cfg_id));
     set(interp, "CHIP_BUILD", chip::is_real(info.chip_id) ? "ASIC" : chip::is_fpga(info.chip_id) ? "FPGA" : "PLDM");
     set(interp, "IS_SMARTNIC", dg_cur_dev_is_smartnic(info));
     set(interp, "CPU", "NONE");
@@ -138,6 +119,25 @@ int integer(Tcl_Interp* interp, const char* from, const char* entry, int unknown
     return object && Tcl_GetIntFromObj(nullptr, object, &value) == TCL_OK ? value : unknown;
 }
 
+}
+
+const char* device::configuration_name(uint32_t chip_id, uint32_t cfg_id) {
+    // clang-format off
+    constexpr const char* unnamed = nullptr; // named below: as a Nimbra A, or as its FPGA
+    constexpr const char* names[] = { // in the order of chip_cfg::id
+        unnamed, "KQ2_A",                   // nimbra_a, skarrow2
+        unnamed, "NJB_A", "KQ_E", "KQ_A",   // the platform (an FPGA or an emulator) comes first
+        "TQ_E", "TQ_A", "QJ_E", "QJ_A",     // the same for Tavik and Quillet
+        unnamed, unnamed,                   // tavik_b0
+        "KQ2_E", "KQ2_E", "KQ2_E", "KQ2_E", // platforms of the Skarrow2
+        unnamed, "KQ2_A",                   // moss_hollow, skarrow2_full
+        unnamed, unnamed, unnamed, unnamed, unnamed, // tavik2
+        unnamed,                            // skarrow_large
+    };
+    // clang-format on
+    static_assert(std::size(names) == chip_cfg::count);
+    if (names[cfg_id]) return names[cfg_id];
+    return chip::is_early_platform(chip_id) ? "NJB_E" : "NJ_A";
 }
 
 void tcl_al_update_cur_dev(Tcl_Interp* interp, uint32_t selection) {

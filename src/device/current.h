@@ -15,6 +15,13 @@ bool is_chip_quillet(Tcl_Interp* interp);
 bool is_chip_fpga(Tcl_Interp* interp);
 bool is_chip_rev_b(Tcl_Interp* interp);
 
+namespace device {
+
+// Returns the name that ::current(CHIP_CFG) has for this chip, such as "NJB_A".
+const char* configuration_name(uint32_t chip_id, uint32_t cfg_id);
+
+}
+
 // Returns an entry of ::current as a number, or 0 if it isn't one, such as "NONE".
 uint32_t current_number(Tcl_Interp* interp, const char* entry);
 bool is_first_port_func(Tcl_Interp* interp); // whether the device is function 0 and has port 0

@@ -19,9 +19,7 @@ std::string reg::numbers(const char* format, unsigned count) const {
     return text;
 }
 
-void say_unsupported_chip() {
-    print("Unsupported chip cfg (%s) detected\n", shell::get(cdbg_interp, "::current", "CHIP_CFG"));
-}
+void say_unsupported_chip() { print("Unsupported chip cfg (%s) detected\n", chip_name()); }
 
 registers::registers(view from, uint32_t address, std::initializer_list<run> runs) : base(address) {
     for (const auto [offset, count] : runs) {
