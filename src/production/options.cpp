@@ -51,15 +51,18 @@ void add_usable(std::vector<uint32_t>& devices, uint32_t first, size_t last) {
     std::ranges::sort(devices);
 }
 
-// Adds the devices that WORD names: "2", "1-4", or "@" for all.
+// Adds the devices that WORD names: "2", "1-4", or "@" for all devices that work. Returns false if WORD is wrong, or if
+// it gives the number of a device that doesn't work.
 bool add_devices(std::vector<uint32_t>& devices, std::string_view word) {
     uint32_t first = 1, last = static_cast<uint32_t>(br_devices().size());
-    if (const size_t dash = word.find('-'); dash != word.npos) {
-        if (!decimal_number(word.substr(0, dash), first) || !decimal_number(word.substr(dash + 1), last)) return false;
+    if (word != "@") {
+        const size_t dash = word.find('-');
+        if (!decimal_number(word.substr(0, dash), first)) return false;
+        if (!decimal_number(dash == word.npos ? word : word.substr(dash + 1), last)) return false;
         if (!dg_dev_info_by_idx(first) || !dg_dev_info_by_idx(last)) return false;
-    } else if (word != "@") {
-        if (!decimal_number(word, first) || !is_usable(first)) return false;
-        last = first;
+        for (uint32_t number = first; number <= last; ++number) {
+            if (!is_usable(number)) return false;
+        }
     }
     add_usable(devices, first, last);
     return true;
