@@ -29,6 +29,9 @@ void set_constant(Tcl_Interp* interp, const field_constant& field) {
     Tcl_SetVar2Ex(interp, (name + "_SFT").c_str(), nullptr, Tcl_NewIntObj(field.low), TCL_GLOBAL_ONLY);
 }
 
+// Memories that have a word for each transmit ring, and that lie behind the first window of their block.
+constexpr std::string_view memories_behind_window[] = {"TE_MBR_RING_INTER_HDR", "TE_BLD_MTU_SIZE", "TE_BLD_CTX"};
+
 }
 
 void regmap_init_pcie_array(Tcl_Interp* interp) {
@@ -63,11 +66,13 @@ std::optional<std::vector<listed_row>> registers::rows_in_window(std::string_vie
     const regdec_block_t& block = blocks[window->block];
     std::vector<listed_row> list;
     for (const regdec_reg_t& row : std::span(rows + block.rows, block.register_count + block.array_count)) {
-        if (row.address < window->start || row.address >= end) continue;
-        const uint32_t words = std::min(row.elements, (end - row.address) / 4);
+        const std::string_view name = pooled(row.name);
+        const bool is_inside = row.address >= window->start && row.address < end;
+        if (!is_inside && !std::ranges::count(memories_behind_window, name)) continue;
+        const uint32_t words = is_inside ? std::min(row.elements, (end - row.address) / 4) : row.elements;
         const row_kind& kind = row_kinds[row.kind];
         const char* const what = chip >= kind.since ? pooled(kind.what) : "";
-        list.push_back({pooled(row.name), pooled(row.access), what, row.address, row.width, words});
+        list.push_back({name, pooled(row.access), what, row.address, row.width, words});
     }
     return list;
 }

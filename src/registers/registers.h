@@ -35,11 +35,13 @@ struct listed_row {
     // What the register does on this chip if it isn't plain storage, such as "counters". Empty for plain storage.
     std::string_view kind;
     uint32_t address, width;
-    uint32_t words; // the number of an array's words that lie in the window; 0 for a single register
+    uint32_t words; // the number of an array's words that may be tested; 0 for a single register
 };
 
-// Returns the registers of a block, then its arrays, as far as they lie in the block's first window. Behind this
-// window, the addresses belong to other blocks. Returns nothing if there is no such block.
+// Returns the registers of a block, then its arrays, as far as they lie in the block's first window. Behind this window
+// are other rows of the same block. Most of them aren't plain storage, or exist only on later chips. So the function
+// returns only three of them: memories that have a word for each transmit ring. Returns nothing if there is no such
+// block.
 std::optional<std::vector<listed_row>> rows_in_window(std::string_view block_name, chip_cfg::generation chip);
 
 }

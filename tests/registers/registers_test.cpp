@@ -266,6 +266,8 @@ TEST(registers, that_are_no_plain_storage_are_known) {
         {"MQTDI", "QUEUE_HEAD_STATUS", nimbra_b, "states"},
         {"TQM", "MARB_INIT", nimbra_b, "commands"},
         {"TQM", "MARB_INIT_CREDIT", nimbra_b, ""},
+        {"TE_BLD", "TE_BLD_CTX", nimbra_b, ""}, // behind the block's first window
+        {"TE_BLD", "TE_BLD_CTX", tavik, "what this chip no longer has"},
         {"GRC_APE", "MUTEX", nimbra_b, "mutexes and memory protection"},
         {"GRC_TANG", "SCPAD", nimbra_b, "memories of running firmware"},
     };
