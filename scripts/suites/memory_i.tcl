@@ -16,18 +16,21 @@ namespace eval _memtest {
         }
     }
 
-    # Memories whose entries have several 32-bit words: how many words, and how many bits an entry has at least, or 0 if
-    # that isn't known. The last words of an entry may be incomplete or missing. If several patterns match a memory, the
-    # first one is used.
+    # The entries of the memories: how many 32-bit words an entry has, and how many bits at least, or 0 if that isn't
+    # known. The last words of an entry may be incomplete or missing. Each pattern matches CHIP:BLOCK/MEMORY. If several
+    # patterns match a memory, the first one is used. If none matches, an entry has one word.
     variable entries {
-        */L2_CAM_MASK {4 79}  */L3L4_CAM_MASK {8 203}  RXP/PAUSE_CFG_? {2 20}
+        */L2_CAM_MASK {4 79}  */L3L4_CAM_MASK {8 203}  [KT]Q*:RXP/PAUSE_CFG_? {2 40}  *:RXP/PAUSE_CFG_? {2 20}
         */LKUP_EM_SEED_MEM {2 33}  */LKUP_EM_REC_POINTER_MEM {2 64}  */LKUP_EM_RECORD_MEM {4 128}
-        */*ACTION_SRAM* {4 128}  */PROF_PROFILE_TCAM_REMAP_MEM {2 37}
+        */*ACTION_SRAM* {4 128}  */PROF_PROFILE_TCAM_REMAP_MEM {2 37}  */CONTEXT_LOOKUP_TABLE {16 330}
+        */VNIC_LOOKUP_TABLE {2 62}  */CRING_LOOKUP_TABLE_A0 {2 40}  */CRING_LOOKUP_TABLE_P35 {2 40}
         */LKUP*_TCAM_RECORD_MEM {1 0}  */ACT_VEB_RMP {1 0}  */ACT*_VSLT {1 0}  */*_ARP_MEM {1 0}  */*_KEY_CFG_MEM_A0 {1 0}
-        RE_VNIC/VNIC_LOOKUP_TABLE {2 62}  RE_VNIC/CRING_LOOKUP_TABLE_A0 {2 40}  RE_VNIC/CRING_LOOKUP_TABLE_P35 {2 40}
-        RE_VNIC/CONTEXT_LOOKUP_TABLE {16 330}
+        */PROF_LOOKUP_MEM_A0 {1 0}  */PROF_IPV6SN_TCAM_REMAP {1 0}  */LKUP_PF_DFLT_SPRP_MEM {1 0}  */LKUP_EEM_CFG {1 0}
+        */ACT_DCFT {1 0}  */RE_PLC_VNIC_CONF_* {1 0}  */RE_PLC_BD_RING_CNTL_? {1 0}  */VNIC_STATS_MEM {1 0}
+        */RINGS_DATA_TABLE {1 0}  */RING_CONFIG_MEM {1 0}  */TUPLE_EXTRACT_MAP_TABLE {1 0}
+        */CRING_GRP_LOOKUP_TABLE {1 0}  */TPH_* {1 0}
         */*_RCB_?_?_* {2 0}
-        ?E_CFA/* {32 0}  RE_VNIC/* {32 0}  RE_TPA/* {32 0}  RE_PLC/* {32 0}  TWE/* {32 0}  TR?/* {32 0}
+        *:?E_CFA/* {32 0}  *:RE_VNIC/* {32 0}  *:RE_TPA/* {32 0}  *:RE_PLC/* {32 0}  *:TWE/* {32 0}  *:TR?/* {32 0}
     }
 
     # Returns the number of words and of bits of a memory's entries. If the width of the entries isn't known, at least
@@ -35,7 +38,7 @@ namespace eval _memtest {
     proc entry_of {memory words} {
         variable entries
         foreach {pattern entry} $entries {
-            if {![string match $pattern $memory]} continue
+            if {![string match $pattern $::current(CHIP_CFG):$memory]} continue
             lassign $entry length bits
             while {!$bits && $length > 1 && 2 * $length > $words} { set length [expr {$length / 2}] }
             return [list $length $bits]
@@ -43,16 +46,20 @@ namespace eval _memtest {
         return {1 0}
     }
 
-    # Some memories have a word for each port, or for each of the ten queues of a port. On a chip with fewer ports they
-    # end earlier. For such a memory, returns the number of words after which it may end, for example 10 if it can have
-    # 10, 20 or 30 words. For other memories, returns WORDS.
-    proc step_of {words} {
-        switch -glob $::current(CHIP_CFG):$words {
-            KQ_*:41               { return 40 }
-            KQ*:* - TQ*:* - QJ*:* { return $words }
-            *:5                   { return 3 }
-            *:40 - *:41           { return 10 }
-            default               { return $words }
+    # Returns how many words a memory has at least. Some memories have a word for each queue, port or physical function.
+    # If the chip has fewer of them, these memories end early.
+    proc least_of {memory words} {
+        switch -glob $::current(CHIP_CFG):$memory:$words {
+            */*TPH_*:32 - */*_PF*:32 - */TIM_EN:32 - *:TIM/CFG:32      { return 16 }
+            KQ_*:41                                                    { return 40 }
+            KQ* - TQ* - QJ* - */SARB_MAP_CNTL:* - */ROCE_TMB_COS_MAP:* { return $words }
+            *:BMTBM/COS_*                                              { return 21 }
+            *:40 - *:41                                                { return 20 }
+            */*_QOS_VALUE:32                                           { return 16 }
+            *:5                                                        { return 3 }
+            *:?E_DEC/*:4                                               { return 2 }
+            */PAUSE_CFG_[34]:2                                         { return 0 }
+            default                                                    { return $words }
         }
     }
 
@@ -60,8 +67,8 @@ namespace eval _memtest {
         set storage [::_regtest::storage_of $block arrays]
         set there 0
         foreach {name address words} $storage {
-            set entry [entry_of [string toupper $block]/$name $words]
-            if {[catch { march $address $words [step_of $words] {*}$entry } result]} {
+            set memory [string toupper $block]/$name
+            if {[catch { march $address $words [least_of $memory $words] {*}[entry_of $memory $words] } result]} {
                 ts_log_failure "$name: $result"
             } elseif {$result} { ts_log_pass } else continue
             incr there

@@ -39,8 +39,11 @@ namespace eval _regtest {
     # port 2. In no-PCI mode the chip isn't known, and the result is false.
     proc has_four_ports {} { regexp {^(KQ|TQ|QJ)} $::current(CHIP_CFG) }
 
-    # Registers that have some bits for each port, and how many bits they have on a chip with three ports.
-    variable bits_of_three_ports {RXQ*_DEMUX 12  FC?_TO_PFC_MAP 9  LB_HDR_STRIP_EN 3  WOL_ENABLE 2}
+    # Registers that are narrower on a chip with three ports, and how many bits they have there. A chip with three ports
+    # has 20 receive queues, so it needn't have the registers of the other queues.
+    variable bits_of_three_ports {
+        RXQ[23]?_DEMUX 0  RXQ*_DEMUX 12  FC?_TO_PFC_MAP 9  LB_HDR_STRIP_EN 3  WOL_ENABLE 2  WOL_*PKT_*ENABLE_* 2
+    }
 
     proc width_of {name width} {
         variable bits_of_three_ports
@@ -54,6 +57,7 @@ namespace eval _regtest {
     # the register, otherwise 1.
     proc test_register {name address width} {
         variable missing
+        if {$width == 0} { return 0 }
         set mask [expr {(1 << $width) - 1}]
         set before [reg read $address]
         ts_finally {

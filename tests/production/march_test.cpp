@@ -16,7 +16,7 @@ using width = uint32_t (*)(uint32_t word);
 struct memory_case {
     const char* name;
     width keeps;
-    const char* layout;     // the step, the words of an entry and its known bits
+    const char* layout;     // the least number of words, the words of an entry and its known bits
     const char* result;     // the words that the chip has, or how the error begins
     uint32_t dead_line = 0; // this bit of a word's number is ignored
     uint32_t end = words;   // the words from here on read as 0xDEADDEAD
@@ -40,8 +40,9 @@ constexpr memory_case cases[] = {
     {"the same, one bit a word",  [](uint32_t) { return 1u; },                        "80 1 0",    "wrote 0x00000000 to 0x7000000", 32},
     {"ends early",                [](uint32_t) { return all; },                       "80 1 0",    "60", 0, 60},
     {"not there",                 [](uint32_t) { return all; },                       "80 1 0",    "0", 0, 0},
-    {"queues of two ports",       [](uint32_t n) { return n < 20 ? all : 0; },        "10 1 0",    "20"},
-    {"dead word in the last one", [](uint32_t n) { return n < 19 ? all : 0; },        "10 1 0",    "wrote 0x55555555 to 0x700004c"},
+    {"fewer queues",              [](uint32_t n) { return n < 21 ? all : 0; },        "20 1 0",    "21"},
+    {"one queue too few",         [](uint32_t n) { return n < 19 ? all : 0; },        "20 1 0",    "wrote 0x55555555 to 0x700004c"},
+    {"need not exist",            [](uint32_t) { return 0u; },                        "0 2 20",    "0"},
 };
 // clang-format on
 

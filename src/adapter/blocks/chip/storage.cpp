@@ -50,27 +50,59 @@ struct Entries {
     }
 };
 
+// Some rows describe memories that end early. In these rows, each memory is one long entry. COUNT is the number of such
+// memories that follow each other, and WORDS is the distance between them. The memory at 0x80080 isn't in the list,
+// because its last words also control the pins of separate PHY chips.
 // clang-format off
 constexpr Entries entries[] = {
     {0x021E020,   1, 4,  81},  // masks of the management filters
     {0x021E060,   1, 8,  203},
+    {0x0400080,   1, 32, 512}, // a word for each of 16 physical functions
+    {0x1000200,   1, 32, 512},
     {0x1014000, 512, 2,  37},  // results of the profile TCAM
+    {0x1016000,   1, 32, 512}, // physical functions
     {0x1030000, 256, 2,  33},  // hash seeds
     {0x1404000,  80, 16, 356}, // hash keys of the VNICs
     {0x1440000, 512, 2,  40},  // groups of rings
     {0x1444000, 340, 2,  40},
+    {0x2000200,   1, 32, 512}, // physical functions
     {0x2014000, 512, 2,  37},
+    {0x2016000,   1, 32, 512}, // physical functions
     {0x2030000, 256, 2,  33},
     {0x244F020,   1, 4,  81},
     {0x244F060,   1, 8,  203},
+    {0x5000400,   1, 32, 512}, // physical functions, also in all rows below
+    {0x5302000,   1, 32, 512},
+    {0x5302400,   1, 32, 512},
+    {0x5800000,   1, 32, 512},
+    {0x5800800,   1, 32, 512},
+    {0x5801000,   1, 32, 512},
+    {0x5900400,   1, 32, 512},
+    {0x5B00800,   1, 32, 512},
 };
 
-// Memories that are smaller in a Nimbra. It has ports 0 and 1, the loopback as port 2, and ten queues for each of them.
+// Memories that are smaller in a Nimbra. It has ports 0 and 1, and the loopback as port 2. The two ports have ten queues
+// each, and the manager of the transmit buffers has one more queue, for internal use.
 constexpr Entries entries_of_nimbra[] = {
-    {0x0190B78, 10, 1, 0},  // buffers reserved for the queues of port 3
-    {0x01B014C,  2, 1, 0},  // largest frames of ports 3 and 4
-    {0x0216980, 40, 1, 12}, // pauses: four bits for each port
-    {0x0216AC0,  8, 1, 9},  // pauses: three bits for each port
+    {0x0190100,  6, 128, 672}, // limits of the transmit buffers, for each queue
+    {0x01B014C,  2, 1, 0},     // largest frames of ports 3 and 4
+    {0x0210080,  1, 32, 512},  // classes of service of each port
+    {0x0214000,  1, 32, 512},
+    {0x0215568, 64, 1, 2},     // ports of the wake-on-LAN filters
+    {0x021572C, 16, 1, 2},
+    {0x0216980, 20, 1, 12},    // pauses: four bits for each port
+    {0x02169D0, 20, 1, 0},     // pauses of the queues that a Nimbra lacks
+    {0x0216AC0,  8, 1, 9},     // pauses: three bits for each port
+    {0x0216B30,  8, 1, 0},     // pauses of ports 3 and 4
+    {0x0230100,  6, 128, 640}, // limits of the receive buffers, for each queue
+    {0x14800A0,  2, 8, 64},    // an arbiter for each port
+    {0x1480500,  3, 8, 64},
+    {0x1480820,  2, 8, 64},
+    {0x1480F00,  5, 8, 64},
+    {0x2400060,  2, 8, 64},
+    {0x24002C0,  2, 8, 64},
+    {0x2400920,  6, 8, 64},
+    {0x2400A00,  3, 8, 64},
 };
 
 // Addresses where only later chips have memories and registers.
