@@ -86,7 +86,7 @@ public:
 private:
     // The request that the fault named `tardy` delays until the next request arrives.
     struct Backlog {
-        std::optional<uint8_t> function; // the function that sent it, or nothing if no request is delayed
+        std::optional<uint8_t> function; // the PCI function that sent it, or nothing if no request is delayed
         std::array<uint8_t, hwrm_window_size> window;
         bool by_debug_window;
     };

@@ -7,7 +7,7 @@ struct um_dev_info_t {
     uint16_t device_id = 0, vendor_id = 0, subsys_id = 0, subsys_vendor_id = 0;
     uint32_t irq = 0;
     uint32_t nvram_size = 0;       // in bytes; filled in only if the device is hidden
-    std::array<uint64_t, 3> bar{}; // 0 if the function doesn't have this BAR
+    std::array<uint64_t, 3> bar{}; // 0 if the PCI function doesn't have this BAR
     std::string fw_version;        // "1.2.3", or "1.2.3.4" if the fourth number isn't 0
     std::string bus_type;          // "PCIE-8"
     std::string part_name;

@@ -37,7 +37,7 @@ using manuf_block = std::array<uint8_t, 800>; // one item of the manufacturing c
 struct function_identity {
     uint16_t vendor_id = 0, device_id = 0, subsys_id = 0, subsys_vendor_id = 0;
     uint8_t irq = 0, pcie_lane_width = 0, pcie_lane_speed = 0;
-    std::array<uint64_t, 3> bar_addr{}; // 0 if the function doesn't have this BAR
+    std::array<uint64_t, 3> bar_addr{}; // 0 if the PCI function doesn't have this BAR
     std::array<uint32_t, 3> bar_size{};
 
     uint32_t grc_base = 0; // where the registers that move the window are in BAR 0; 0 until the tool has found them
@@ -80,8 +80,8 @@ struct lm_device : chip::function_identity {
     uint16_t first_vf_id = 0, max_vfs = 0, num_vfs = 0;
     bool vfs_configured = false;
 
-    // The number of the chip's ports, the function's port, and its svif, the number of the source that a frame comes
-    // from.
+    // The number of the chip's ports, the PCI function's port, and its svif, the number of the source that a frame
+    // comes from.
     uint8_t num_ports = 0, port_num = 0, svif = 0;
     uint16_t vnic_id = 0;
 
@@ -116,26 +116,26 @@ struct lm_device : chip::function_identity {
 };
 
 // Identifies a PCI function: reads its ids, where its BARs are, and which chip it belongs to. After that, the
-// function's driver is in the state SETUP. Returns 0, or -1 if the driver wasn't in the state FOUND or the function
+// function's driver is in the state SETUP. Returns 0, or -1 if the driver wasn't in the state FOUND or the PCI function
 // doesn't respond.
 int um_setup_drv(lm_device& device);
 // Reads the same data about the PCI function again, in any state of the driver. Returns 0, or 1 if the function doesn't
 // respond. In that case the old data is kept.
 int lm_get_dev_info(lm_device& device);
-// Sets perm_mac, the function's own MAC address, to a default that contains the function's number. It is used if the
-// board's NVRAM has no address yet.
+// Sets perm_mac, the PCI function's own MAC address, to a default that contains the function's number. It is used if
+// the board's NVRAM has no address yet.
 void lm_get_shmem_info(lm_device& device);
 
-// Read or write a register of the chip. They return 0, or -1 if the function doesn't respond or its driver hasn't
+// Read or write a register of the chip. They return 0, or -1 if the PCI function doesn't respond or its driver hasn't
 // reached the state SETUP.
 int um_grc_read(lm_device& device, uint32_t address, uint32_t* value);
 int um_grc_write(lm_device& device, uint32_t address, uint32_t value);
-// Read or write a register of the chip in any state of the driver. If the function doesn't respond, lm_reg_rd returns
-// all ones, and lm_reg_wr does nothing.
+// Read or write a register of the chip in any state of the driver. If the PCI function doesn't respond, lm_reg_rd
+// returns all ones, and lm_reg_wr does nothing.
 uint32_t lm_reg_rd(lm_device& device, uint32_t address);
 void lm_reg_wr(lm_device& device, uint32_t address, uint32_t value);
 
-// Read or write 32 bits of the function's configuration space, in its first 256 bytes. They return 0, or -1 if the
+// Read or write 32 bits of the PCI function's configuration space, in its first 256 bytes. They return 0, or -1 if the
 // function doesn't respond or its driver hasn't reached the state SETUP.
 int um_pcicfg_read(lm_device& device, uint32_t offset, uint32_t* value);
 int um_pcicfg_write(lm_device& device, uint32_t offset, uint32_t value);
@@ -152,17 +152,17 @@ namespace chip {
 // adapter has left the bus. Every read then returns all ones.
 bool answers(lm_device& device);
 
-inline constexpr uint32_t pcie_ep_fid = 0x2000; // selects the function whose registers the PCIe block shows
+inline constexpr uint32_t pcie_ep_fid = 0x2000; // selects the PCI function whose registers the PCIe block shows
 void admit_function(lm_device& device, uint32_t function);
 
-// Sets the bits of MASK in a register to those of VALUE. If the function doesn't respond to the read, nothing is
+// Sets the bits of MASK in a register to those of VALUE. If the PCI function doesn't respond to the read, nothing is
 // written.
 void modify(lm_device& device, uint32_t address, uint32_t mask, uint32_t value);
 // Reads a register again and again until its bits of MASK are equal to WANTED. Returns false if this doesn't happen in
-// time, or if the function doesn't respond.
+// time, or if the PCI function doesn't respond.
 [[nodiscard]] bool poll(lm_device& device, uint32_t address, uint32_t mask, uint32_t wanted, patience wait);
 
-// Writes a line to the trace. The line begins with the function's place on the PCI bus.
+// Writes a line to the trace. The line begins with the PCI function's place on the PCI bus.
 void trace(const lm_device& device, host::trace_point code, const char* format, ...)
     __attribute__((format(printf, 3, 4)));
 

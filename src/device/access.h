@@ -33,5 +33,5 @@ void pcicfg_dut_set_bdf(platform::Location location);
 platform::Location pcicfg_dut_get_bdf();
 int pcicfg_dut_read(uint32_t offset, int width, uint32_t* value);
 int pcicfg_dut_write(uint32_t offset, int width, uint32_t value);
-// Returns the offset of the PCI capability ID, or 0 if the function doesn't have this capability.
+// Returns the offset of the PCI capability ID, or 0 if the PCI function doesn't have this capability.
 uint8_t pcicfg_dut_find_cap(uint8_t id);

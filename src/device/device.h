@@ -8,7 +8,7 @@ struct pci_dev_info_t {
     uint32_t device_control = 0;       // this register's value at the scan; `pci init` writes it back
     uint32_t sriov_cap = 0;            // the offset of the SR-IOV capability, or 0
     uint32_t vf_bar[6] = {};           // BARs of the virtual functions; `pci init` writes them back
-    std::unique_ptr<lm_device> device; // null if the function isn't one of our adapters
+    std::unique_ptr<lm_device> device; // null if the PCI function isn't one of our adapters
     // A hidden device is listed, but its set-up failed. Its registers are reached through the PCI configuration space.
     bool hidden = false;
     uint8_t board_idx = 0;

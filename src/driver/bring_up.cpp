@@ -353,8 +353,8 @@ bool configure_port(lm_device& device, uint8_t medium) {
     return port_cfg(device, medium) && mac_cfg(device, medium);
 }
 
-// Switches off the port's loopback, because it would affect the function that uses the port next. The loopback stays in
-// the settings, so the tool can switch it on again when the driver is loaded the next time.
+// Switches off the port's loopback, because it would affect the PCI function that uses the port next. The loopback
+// stays in the settings, so the tool can switch it on again when the driver is loaded the next time.
 bool open_loop(lm_device& device) {
     constexpr uint8_t hardware_default = 0;
     const bool has_loop = is_local_loopback(device.settings.req_medium) && !chip_cfg::is_platform(device.chip_cfg_id);
@@ -396,8 +396,8 @@ bool ring_free(lm_device& device) {
                                [&](uint16_t id) { return release(device, HWRM_RING_GRP_FREE, id); });
 }
 
-// Resets the function after a failure. The reset also frees rings and ids that the firmware has given to the function,
-// but whose numbers the tool doesn't know because the response got lost. Always returns 1.
+// Resets the PCI function after a failure. The reset also frees rings and ids that the firmware has given to the
+// function, but whose numbers the tool doesn't know because the response got lost. Always returns 1.
 int give_up(lm_device& device, bool may_have_rings) {
     device.vfs_configured = false;
     if (reset_function(device)) {

@@ -3,7 +3,7 @@
 #pragma once
 #include "chip/lm_device.h"
 
-// Start and stop the function. They return 0, or 1 if they fail. After a failure the function is reset, so that the
+// Start and stop the PCI function. They return 0, or 1 if they fail. After a failure the function is reset, so that the
 // firmware gives back all that it had reserved for it. If the firmware refuses the reset too, the function is reset
 // when the driver is loaded again.
 int hwrm_init(lm_device& device); // call this after the rings have got their memory

@@ -12,7 +12,7 @@ namespace driver {
 // in the chip. Before the driver is loaded, vnic_id is 0, which another function may be using. After `driver chip_init`
 // it is no_vnic.
 bool vnic_is_anothers(const lm_device& device);
-// Writes to the chip how the function's VNIC places received frames in the buffers.
+// Writes to the chip how the PCI function's VNIC places received frames in the buffers.
 void write_placement(lm_device& device);
 
 inline constexpr int invalid = -4; // the status for a number or a size that no ring can have

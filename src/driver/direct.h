@@ -3,7 +3,7 @@
 #pragma once
 #include "chip/lm_device.h"
 
-// Starts the function. If this fails, the chip has stopped using the function's rings, so the caller can free their
+// Starts the PCI function. If this fails, the chip has stopped using the function's rings, so the caller can free their
 // memory. What must be undone when the driver is unloaded is put on the resource stack (see chip/instance/resources.h).
 int lm_init_common_chip_part(lm_device& device);
 

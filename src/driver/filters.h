@@ -20,7 +20,7 @@ struct veb_filter {
 
 // The fields of an L2 context that say where the chip sends the context's frames. default_route returns them for frames
 // that need no lookup. If action records are used, these fields lead to the records that were written last. Otherwise a
-// received frame goes to the function's VNIC, and a sent one to its port.
+// received frame goes to the PCI function's VNIC, and a sent one to its port.
 struct route {
     uint32_t source, target;
 };

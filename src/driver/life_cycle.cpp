@@ -152,7 +152,7 @@ int initialise_chip_only(lm_device& device) {
     return fail(device, "Debug Break Message: Chip initialization failed.");
 }
 
-// Loading the driver finds out facts about the function, such as its port. This function makes sure that they are
+// Loading the driver finds out facts about the PCI function, such as its port. This function makes sure that they are
 // forgotten when the driver is unloaded. One bit of driver_flag is kept: it says whether TPA is on, which is a setting,
 // and lm_reset_lmdev_config resets it.
 void forget_when_released(lm_device& device) {

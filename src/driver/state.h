@@ -13,14 +13,14 @@ struct state {
     uint32_t load_code = 0; // always 264: this function loads as if it were the only one
     bool load_done = false, common_init_done = false;
 
-    // What the firmware has reported when it was asked to start the function.
+    // What the firmware has reported when it was asked to start the PCI function.
     uint16_t fid = 0, rss_ctx_id = 0;
     uint32_t dflt_vnic_id = 0;
     uint64_t l2_filter_id = 0;
     std::vector<uint16_t> ring_group_ids;
 
-    // What the tool has set up when it started the function without the firmware.
-    std::vector<uint32_t> rx_l2_ctxt_idx; // the entries of the L2 context table for the function's own address
+    // What the tool has set up when it started the PCI function without the firmware.
+    std::vector<uint32_t> rx_l2_ctxt_idx; // the entries of the L2 context table for the PCI function's own address
 };
 
 inline state& state_of(lm_device& device) { return chip::made(device.driver); }

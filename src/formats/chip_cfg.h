@@ -1,5 +1,5 @@
-// The firmware reports a configuration id, which tells the tool what chip the adapter has. This file lists these ids. A
-// platform is an FPGA or an emulator that behaves like a chip.
+// The tool finds out from the chip's registers which chip the adapter has. It then stores the chip's configuration id.
+// This file lists these ids. A platform is an FPGA or an emulator that behaves like a chip.
 #pragma once
 #include <cstdint>
 

@@ -14,7 +14,7 @@ inline constexpr uint32_t capabilities = 0x34, interrupt_line = 0x3C;
 
 // Bits of the command register.
 inline constexpr uint32_t memory_space = 1 << 1, bus_master = 1 << 2, serr_enable = 1 << 8;
-// What the vendor id and the device id read as if the function has left the bus, or if it is a virtual function.
+// What the vendor id and the device id read as if the PCI function has left the bus, or if it is a virtual function.
 inline constexpr uint32_t nobody = 0xFFFF;
 
 // The adapter has three BARs, which are address windows of 64 bits each. Its virtual functions have three, too. The

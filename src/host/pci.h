@@ -16,7 +16,7 @@ struct pci_dev_rec_t {
 // enables memory access and DMA (bus mastering).
 std::vector<pci_dev_rec_t> os_if_pci_scan(uint16_t vendor);
 
-// Returns the offset of the SR-IOV capability in the configuration space, 0 if there is none, or -3 if the function
+// Returns the offset of the SR-IOV capability in the configuration space, 0 if there is none, or -3 if the PCI function
 // doesn't respond.
 int os_if_pci_find_sriov_cap(platform::PciFunction& io);
 

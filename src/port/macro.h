@@ -40,7 +40,7 @@ enum class direction { rx, tx };
 // bring-up of a port powers up the port macro again.
 void lm_set_ownership(lm_device& device, uint32_t ownership);
 
-// Read or switch one kind of flow control for one direction of the function's port. Both functions return 0, or -1 if
-// the MAC's register can't be accessed.
+// Read or switch one kind of flow control for one direction of the PCI function's port. Both functions return 0, or -1
+// if the MAC's register can't be accessed.
 int lm_get_pause(lm_device& device, port::pause_kind kind, port::direction way, bool& on);
 int lm_set_pause(lm_device& device, port::pause_kind kind, port::direction way, bool on);

@@ -41,7 +41,7 @@ std::optional<Match> read_entry(formats::bytes entry, const ExactKey& key) {
 }
 
 // Searches the tables of the PCI function that owns PARTITION. Each function has two sets of tables. A bit in the
-// configuration register says whether the function uses the second set.
+// configuration register says whether the PCI function uses the second set.
 std::optional<Match> find_in_host(const Engine& engine, uint32_t partition, const ExactKey& key, const Hashes& hashes) {
     const uint32_t modes = engine.read(config);
     if (!(modes & is_on)) return {};

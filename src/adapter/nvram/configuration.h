@@ -16,7 +16,7 @@ namespace in_function { inline constexpr uint32_t mac_high = 132, mac_low = 136,
 using MacAddress = std::array<uint8_t, 6>;
 
 // Returns a function's MAC address from its configuration block. If the NVRAM has no such block, the address consists
-// of the maker's prefix and the function's number.
+// of the maker's prefix and the PCI function's number.
 MacAddress permanent_address(const Nvram& nvram, uint8_t function);
 
 }

@@ -60,7 +60,7 @@ struct RingGroup {
 struct RssContext {
     uint8_t function = 0;
     uint32_t hash_type = 0;                        // 0 until the driver configures it
-    std::array<uint8_t, hwrm_rss_entries> table{}; // N stands for the function's N-th ring group, counted from 0
+    std::array<uint8_t, hwrm_rss_entries> table{}; // N stands for the PCI function's N-th ring group, counted from 0
     std::array<uint8_t, hwrm_rss_key_size> key{};
 };
 

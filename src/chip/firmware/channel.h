@@ -32,7 +32,7 @@ status request(lm_device& device, uint16_t type, std::span<uint8_t> request, std
 status request_data(lm_device& device, uint16_t type, std::span<uint8_t> request, uint64_t& address,
                     std::span<uint8_t> data);
 
-// Prints a warning that begins with the function's place on the PCI bus.
+// Prints a warning that begins with the PCI function's place on the PCI bus.
 void warn(const lm_device& device, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
 }

@@ -1,5 +1,5 @@
-// HWRM, the protocol of the requests to the firmware. The tool writes a request to a window in BAR 0 of the function.
-// The firmware writes the response to host memory by DMA.
+// HWRM, the protocol of the requests to the firmware. The tool writes a request to a window in BAR 0 of the PCI
+// function. The firmware writes the response to host memory by DMA.
 #pragma once
 #include "formats/bytes.h"
 #include "formats/requests/hwrm.h"
@@ -71,7 +71,7 @@ struct hwrm_channel {
     uint32_t hist_idx = 0; // where the history stores the next message
     std::array<hwrm_hist_entry_t, 50> hist;
     std::string failure;     // the first request that has failed since this text was cleared, and why it failed
-    bool brought_up = false; // whether the firmware has started the function and its port, and not the tool
+    bool brought_up = false; // whether the firmware has started the PCI function and its port, and not the tool
 };
 
 inline bool is_possible(size_t length) { return length > sizeof(hwrm_resp_hdr_t) && length <= hwrm_response_size; }
@@ -103,6 +103,6 @@ uint16_t last_seq_id(); // the sequence number that the function ask used last, 
 
 }
 
-// Writes REQUEST to the window in BAR 0, and tells the firmware that it is there. Returns 0, or -1 if the function
+// Writes REQUEST to the window in BAR 0, and tells the firmware that it is there. Returns 0, or -1 if the PCI function
 // doesn't respond.
 int write_hwrm_req(lm_device& device, std::span<const uint8_t> request);

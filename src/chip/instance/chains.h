@@ -48,7 +48,7 @@ struct rings {
     std::vector<lm_bd_chain_t> tx, rx, agg, cmp;
 
     // The ids by which the chip knows the rings, or no_ring. The tool chooses them (see rings.h). If the firmware
-    // starts the function, it replaces them by ids of its own.
+    // starts the PCI function, it replaces them by ids of its own.
     std::vector<uint16_t> tx_ring_hw_id, rx_ring_hw_id, agg_ring_hw_id;
     std::array<std::vector<uint16_t>, 3> cag_ring_hw_id; // by completion_kind, then by completion slot
 

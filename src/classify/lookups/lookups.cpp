@@ -35,9 +35,9 @@ uint8_t rows_for(uint16_t key_bits) {
 
 void write_em_rows(lm_device& device, engine side, uint32_t index, const em_key& key, uint32_t action,
                    uint8_t priority) {
-    constexpr uint16_t key_low =
-        // The position of the key's lowest bit, if all four rows are one number.
-        3 * row_bits + em_record::priority.low - em_key::room;
+    // The key is spread over the four rows of the record. KEY_LOW is the position of its lowest bit, counted from the
+    // lowest bit of the last row.
+    constexpr uint16_t key_low = 3 * row_bits + em_record::priority.low - em_key::room;
     std::array<uint32_t, 16> rows{};
     for (size_t i = 0; i < key.words.size(); ++i)
         formats::set(rows, {static_cast<uint16_t>(key_low + 32 * i), 32}, key.words[i]);

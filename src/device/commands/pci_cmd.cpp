@@ -30,7 +30,7 @@ namespace {
 
 using shell::args;
 
-// Switches on memory access and bus mastering. Returns false, after an error message, if the function doesn't keep
+// Switches on memory access and bus mastering. Returns false, after an error message, if the PCI function doesn't keep
 // these bits.
 bool enable_function() {
     using namespace pci_cfg;

@@ -27,7 +27,7 @@ int get_width(Tcl_Interp* interp, Tcl_Obj* word, const char* expected, uint32_t&
     return width == 1 || width == 2 || width == 4 ? TCL_OK : shell::fail_args(interp, expected);
 }
 
-// If the function doesn't respond, the result is all ones, as on a real PCI bus.
+// If the PCI function doesn't respond, the result is all ones, as on a real PCI bus.
 int tcl_al_pcicfg_read(Tcl_Interp* interp, args words) {
     uint32_t address, width = 4;
     if (!shell::number(interp, words[0], address)) return TCL_ERROR;

@@ -6,6 +6,6 @@
 // these four numbers. The list is empty if the tool doesn't know them for this chip.
 Tcl_ObjCmdProc tcl_al_buffer_sizes_cmd; // _bmutils::sizes
 
-// Programs the queues of the function's port. It writes the same registers as the driver when it is loaded without the
-// firmware.
+// Programs the queues of the PCI function's port. It writes the same registers as the driver when it is loaded without
+// the firmware.
 Tcl_ObjCmdProc tcl_al_init_buffers_cmd; // _bmutils::init tx|rx|map

@@ -1,5 +1,5 @@
 // Helpers for the steps in which the tool starts a PCI function without the firmware: the sizes of the chip's blocks,
-// the function's rings, and the numbers by which the chip knows the function.
+// the PCI function's rings, and the numbers by which the chip knows the function.
 #pragma once
 #include "chip/chip_id.h"
 #include <initializer_list>
@@ -24,7 +24,7 @@ struct identity {
 };
 identity identity_of(lm_device& device);
 
-// One ring of the function. The functions below return lists of rings. They leave out the rings that have no id, as
+// One ring of the PCI function. The functions below return lists of rings. They leave out the rings that have no id, as
 // after `driver chip_init`, and those whose id is too high for the chip's registers.
 struct ring {
     uint32_t index, id;

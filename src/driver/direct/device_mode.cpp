@@ -24,8 +24,8 @@ void add_own_context(lm_device& device, const cfa_l2_filter_t& filter) {
 void receive_by_address(lm_device& device) {
     if (driver::vnic_is_anothers(device)) return;
 
-    // Stopping the function also removes these L2 contexts. But the stop may fail before it gets that far, so they are
-    // also removed when the driver is unloaded.
+    // Stopping the PCI function also removes these L2 contexts. But the stop may fail before it gets that far, so they
+    // are also removed when the driver is unloaded.
     chip::on_release(device, [&device] { lm_del_l2_ctxt_tcam_records(device); });
     add_own_context(device, {.present = cfa_l2_filter_t::has_mac, .mac = device.perm_mac});
     if (device.driver_flag & chip::p3)

@@ -66,7 +66,7 @@ void start_port(lm_device& device) {
 }
 
 // Whether the ids of all transmit, receive and completion rings are low enough for the chip's registers. Aggregation
-// rings aren't checked, because the function works without them.
+// rings aren't checked, because the PCI function works without them.
 bool all_have_registers(lm_device& device) {
     const chip::rings& rings = device.rings;
     const auto& completions = rings.cag_ring_hw_id;

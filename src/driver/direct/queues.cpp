@@ -1,4 +1,4 @@
-// Sets up the queues of the function's port: their shares of the chip's packet buffers, their priorities, and the
+// Sets up the queues of the PCI function's port: their shares of the chip's packet buffers, their priorities, and the
 // classes that they pause.
 #include "driver/direct/steps.h"
 #include <algorithm>
@@ -58,8 +58,8 @@ void open_transmit_queue(lm_device& device, uint32_t queue, const transmit_share
                    {tdi_queue_control[queue], 5}});
 }
 
-// Opens the function's transmit queue, and reserves many buffers for it, as the command `lmdev set_mbuf` asks for. If
-// this isn't queue 0, queue 0 is opened too, with the usual number of buffers.
+// Opens the PCI function's transmit queue, and reserves many buffers for it, as the command `lmdev set_mbuf` asks for.
+// If this isn't queue 0, queue 0 is opened too, with the usual number of buffers.
 void open_single_queue(lm_device& device, const transmit_share& usual) {
     const chip::sizes& chip = sizes_of(device);
     constexpr uint32_t all_reserves = 992;
@@ -97,7 +97,7 @@ void open_receive_queue(lm_device& device, uint32_t queue, uint32_t shared) {
 }
 
 // Makes a port ask its link partner for a pause when the receive queue QUEUE is full. The pause is either for the
-// frames of the class PRIORITY, or for all frames. This is set for the function's port and for the chip's internal
+// frames of the class PRIORITY, or for all frames. This is set for the PCI function's port and for the chip's internal
 // port.
 void map_pauses(lm_device& device, uint32_t priority, uint32_t queue) {
     const uint8_t ports[] = {device.port_num, device.num_ports};
@@ -145,7 +145,7 @@ void map_ring_to_function(lm_device& device, uint32_t id) {
     }
 }
 
-// Maps a class of frames, in the transmit processors of the function's port and of the chip's internal port.
+// Maps a class of frames, in the transmit processors of the PCI function's port and of the chip's internal port.
 void map_traffic_class(lm_device& device, uint32_t cos) {
     constexpr uint32_t tc_map = 0x80;
     const uint32_t classes =

@@ -1,5 +1,5 @@
-// Sets up the function's rings in the chip: where they are in host memory, which function owns them, and which doorbell
-// each of them has.
+// Sets up the PCI function's rings in the chip: where they are in host memory, which function owns them, and which
+// doorbell each of them has.
 #include "driver/direct/steps.h"
 #include <bit>
 

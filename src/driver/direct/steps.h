@@ -20,8 +20,8 @@ bool set_up_transmit_rings(lm_device& device);
 bool set_up_buffer_rings(lm_device& device);
 bool set_up_completion_rings(lm_device& device);
 void map_doorbells(lm_device& device);
-// Makes the chip stop using the function's rings. If the chip doesn't respond, this is tried again when the driver is
-// loaded the next time.
+// Makes the chip stop using the PCI function's rings. If the chip doesn't respond, this is tried again when the driver
+// is loaded the next time.
 void switch_off_rings(lm_device& device);
 
 // queues.cpp

@@ -171,7 +171,7 @@ void disable_rings(lm_device& device) {
 
     const std::vector<ring> receiving = buffer_rings(device);
     for (const ring& r : receiving) lm_disable_rx_ring(device, r);
-    // Without receive rings that have ids, the function has no VNIC either.
+    // Without receive rings that have ids, the PCI function has no VNIC either.
     if (!receiving.empty()) lm_set_vnic_lookup(device, device.vnic_id, {});
 
     for (const auto kind : {chip::tx_cmp, chip::rx_cmp}) {

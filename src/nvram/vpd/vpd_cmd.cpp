@@ -181,8 +181,8 @@ int tcl_al_vpd_write_cmd(Tcl_Interp* interp, args words) {
     return uses_item(interp, "write") ? write_to_item(interp, name, value) : write_to_block(interp, name, value);
 }
 
-// The new item replaces the old one in one request. If the old item were erased first, a failure could cost the board
-// its whole VPD.
+// Deletes a field of the VPD. The shorter VPD item replaces the old one in one request. If the old item were erased
+// first, a failure could cost the board its whole VPD.
 int tcl_al_vpd_delete_cmd(Tcl_Interp* interp, args words) {
     std::string name(shell::view(words[0]));
     if (vpd_check_field_name(name) != 0) return refuse_name("delete", name, "PN/EC/MN/SN/YA/FN/CC/FC/YB/Vx");

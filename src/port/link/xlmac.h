@@ -19,7 +19,7 @@ enum xlmac_register : uint16_t {
 
 inline constexpr int xlmac_tx_threshold_shift = 32 + 6;
 
-// Returns the address of a MAC register of the function's port. In a real chip, the MAC's registers begin at number
+// Returns the address of a MAC register of the PCI function's port. In a real chip, the MAC's registers begin at number
 // 0x600 of the port macro. An emulated chip has only the MAC.
 inline pm_register xlmac(const lm_device& device, xlmac_register index) {
     return {static_cast<uint16_t>((device.driver_flag & chip::real_silicon ? 0x600 : 0) + index), device.port_num};

@@ -155,7 +155,7 @@ private:
     std::string before;
 };
 
-// While this object exists, `nvm cfg` works on the function ORDINAL, and not on the selected one.
+// While this object exists, `nvm cfg` works on the PCI function ORDINAL, and not on the selected one.
 struct other_function {
     other_function(Tcl_Interp* interp, uint32_t ordinal)
         : mode(interp, "IS_SPECIAL_NVM_MODE", "1"),

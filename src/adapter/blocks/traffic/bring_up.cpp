@@ -15,7 +15,7 @@ constexpr hwrm_error success = HWRM_ERR_SUCCESS, invalid = HWRM_ERR_INVALID_PARA
 
 Resources& granted(const Call& call) { return call.chip.own<Resources>(); }
 
-// Returns the resource with this id, or null if the function that sent the request doesn't hold it.
+// Returns the resource with this id, or null if the PCI function that sent the request doesn't hold it.
 template <class Resource> Resource* held(const Call& call, Resources::ById<Resource>& table, uint64_t id) {
     Resource* const found = find(table, id);
     return found && found->function == call.function ? found : nullptr;

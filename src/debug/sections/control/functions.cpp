@@ -26,7 +26,7 @@ struct roles {
     reg hidden = host_reg(tl_status_0), uart = host_reg(ape_uart_func_decode), kcs = host_reg(ape_kcs_func_decode);
 
     bool hides(uint32_t function) const { return function > 0 && hidden[function - 1]; }
-    const char* port_of(uint32_t function) const { // null if the function is neither of these ports
+    const char* port_of(uint32_t function) const { // null if the PCI function is neither of these ports
         if (function == 0 || hides(function)) return nullptr;
         if (uart[4] && uart(0, 3) == function) return "URD";
         return kcs[4] && kcs(0, 3) == function ? "KCS" : nullptr;
