@@ -81,8 +81,9 @@ constexpr Entries entries[] = {
     {0x5B00800,   1, 32, 512},
 };
 
-// Memories that are smaller in a Nimbra. It has ports 0 and 1, and the loopback as port 2. The two ports have ten queues
-// each, and the manager of the transmit buffers has one more queue, for internal use.
+// Memories that are smaller in a Nimbra, or that it lacks: those with 0 bits. Later chips have ports 0 to 3, and the
+// loopback as port 4. A Nimbra has ports 0 and 1, and the loopback as port 2. Its two ports have ten queues each, and the
+// manager of the transmit buffers has one more queue, for internal use.
 constexpr Entries entries_of_nimbra[] = {
     {0x0190100,  6, 128, 672}, // limits of the transmit buffers, for each queue
     {0x01B014C,  2, 1, 0},     // largest frames of ports 3 and 4
