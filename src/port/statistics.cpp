@@ -19,9 +19,6 @@ constexpr struct {
     {7, 12},  // IfHCInUcastPkts
     {8, 13},  // IfHCInMulticastPkts
     {9, 14},  // IfHCInBroadcastPkts
-    {10, 77}, // IfHCOutUcastPkts
-    {11, 78}, // IfHCOutMulticastPkts
-    {12, 79}, // IfHCOutBroadcastPkts
     {20, 25}, // IfHCInFalseCarrierErrors
     {23, 15}, // Dot3StatsFCSErrors
     {24, 22}, // Dot3StatsAlignmentErrors
