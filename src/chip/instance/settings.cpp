@@ -65,6 +65,7 @@ void choose_medium(lm_device& device) {
 }
 
 void chip::default_settings(lm_device& device) {
+    device.settings = {};
     const uint32_t clients = sizes_of(device.chip_cfg_id).clients;
     lm_init_params(device, clients);
     if (!device.is_vf) choose_medium(device);
