@@ -46,6 +46,7 @@ uint32_t read_or_zero(uint32_t address) {
 void identify_chip() {
     const chip::identity found = identity();
     cur_chip_cfg_id = found.cfg_id;
+    cur_chip_name = device::configuration_name(found.id, found.cfg_id);
     cur_chip_gen = generations[found.cfg_id];
     cur_chip_devid = found.id >> 16;
     cur_chip_rev = chip::revision(found.id);
@@ -62,11 +63,6 @@ void identify_chip() {
 }
 
 bool chip_is_primate_family(uint32_t cfg_id) { return generations[cfg_id] > 50; }
-
-std::string debug::chip_name() {
-    const chip::identity found = identity();
-    return device::configuration_name(found.id, found.cfg_id);
-}
 
 int debug::on_chip(Tcl_Interp* interp, const std::function<int()>& body) {
     try {

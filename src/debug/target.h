@@ -9,6 +9,7 @@
 // These variables describe the chip. Every debug command sets them when it starts. It takes them from the selected
 // device or, without PCI, from the chip that answers on the debug UART.
 inline uint32_t cur_chip_cfg_id, cur_chip_gen, cur_chip_rev, cur_chip_metal, cur_chip_devid;
+inline const char* cur_chip_name; // as in scripts, for example "NJB_A"
 inline chip::stand_in cur_emul_platform;
 inline uint32_t cur_maj_rev_id, cur_min_rev_id, cur_sub_rev_id, cur_cmp_owner;
 
@@ -27,7 +28,6 @@ inline bool in_tavik_group() { return is_tavik() || cur_chip_cfg_id == chip_cfg:
 inline bool first_generation() { return cur_chip_gen < 40; }
 // Whether the chip is a Nimbra B or a Skarrow. The classification engines of these two chips are alike.
 inline bool in_second_group() { return (is_nimbra() || is_skarrow()) && !first_generation(); }
-std::string chip_name(); // in scripts, such as "NJB_A"
 inline const chip::sizes& chip_sizes() { return chip::sizes_of(cur_chip_cfg_id); }
 
 // Thrown to end a listing immediately, so that it never shows values that weren't read. The exception never leaves this

@@ -19,7 +19,7 @@ std::string reg::numbers(const char* format, unsigned count) const {
     return text;
 }
 
-void say_unsupported_chip() { print("Unsupported chip cfg (%s) detected\n", chip_name()); }
+void say_unsupported_chip() { print("Unsupported chip cfg (%s) detected\n", cur_chip_name); }
 
 registers::registers(view from, uint32_t address, std::initializer_list<run> runs) : base(address) {
     for (const auto [offset, count] : runs) {

@@ -103,7 +103,7 @@ void hwdiag_mbuf_leaks(findings& found) {
 
         const uint32_t tdi = queues.select(cos << 9)(11, 17);
         if (const uint32_t credit = host_reg(queues.status)(25, 31); credit != initial_credit) {
-            print("COS%u TE credit %u does not match initial default for %s\n.", cos, credit, chip_name());
+            print("COS%u TE credit %u does not match initial default for %s\n.", cos, credit, cur_chip_name);
         }
         if (const uint32_t used = nth(transmit.base + used_of, cos)(0, 12); used != tdi + trp[cos]) {
             print("MBUF leak detected on COS %u\n", cos);

@@ -22,7 +22,7 @@ bool grc_is_usable() {
 
     print("test GRC, addr = 0x%x (should be 0x260048 or 0xb1260048)\n", GRC_CHIP_NUM);
     if (host_reg(GRC_CHIP_NUM).all == chip::dead_register)
-        print("Blk GRC in %s is returning 0xdeaddead\n", chip_name());
+        print("Blk GRC in %s is returning 0xdeaddead\n", cur_chip_name);
 
     const uint32_t power = host_reg(perst_por_status).all;
     if (power == chip::dead_register) print("0xdeaddead problem detected\n");
