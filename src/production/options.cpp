@@ -59,7 +59,7 @@ bool add_devices(std::vector<uint32_t>& devices, std::string_view word) {
         const size_t dash = word.find('-');
         if (!decimal_number(word.substr(0, dash), first)) return false;
         if (!decimal_number(dash == word.npos ? word : word.substr(dash + 1), last)) return false;
-        if (!dg_dev_info_by_idx(first) || !dg_dev_info_by_idx(last)) return false;
+        if (first > last) return false;
         for (uint32_t number = first; number <= last; ++number) {
             if (!is_usable(number)) return false;
         }
