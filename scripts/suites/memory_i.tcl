@@ -20,7 +20,8 @@ namespace eval _memtest {
     # known. The last words of an entry may be incomplete or missing. Each pattern matches CHIP:BLOCK/MEMORY. If several
     # patterns match a memory, the first one is used. If none matches, an entry has one word.
     variable entries {
-        */L2_CAM_MASK {4 79}  */L3L4_CAM_MASK {8 203}  [KT]Q*:RXP/PAUSE_CFG_? {2 40}  *:RXP/PAUSE_CFG_? {2 20}
+        */L2_CAM_MASK {4 79}  */L3L4_CAM_MASK {8 203}
+        [KT]Q*:RXP/PAUSE_CFG_? {2 40}  QJ*:RXP/PAUSE_CFG_? {2 16}  *:RXP/PAUSE_CFG_? {2 20}
         */LKUP_EM_SEED_MEM {2 33}  */LKUP_EM_REC_POINTER_MEM {2 64}  */LKUP_EM_RECORD_MEM {4 128}
         */*ACTION_SRAM* {4 128}  */PROF_PROFILE_TCAM_REMAP_MEM {2 37}  */CONTEXT_LOOKUP_TABLE {16 330}
         */PROF_CTXT_REMAP_MEM {2 60}  */PROF_SPIF_CTXT_MEM {2 60}
@@ -48,15 +49,20 @@ namespace eval _memtest {
     }
 
     # Returns how many words a memory has at least. Some memories have a word for each queue, port or physical function.
-    # If the chip has fewer of them, these memories end early.
+    # If the chip has fewer of them, these memories end early. The words behind the end aren't tested, because they can
+    # read as 0, or repeat the first words. A Quillet has 16 queues, a Nimbra 20 (and one more in BMTBM), and the other
+    # chips have 40. A Nimbra has two ports, and the loopback as a third one.
     proc least_of {memory words} {
         switch -glob $::current(CHIP_CFG):$memory:$words {
             */*TPH_*:32 - */*_PF*:32 - */TIM_EN:32 - *:TIM/CFG:32      { return 16 }
             KQ_*:41                                                    { return 40 }
+            QJ*:4[01]                                                  { return 16 }
+            QJ*/TE_MBR_RING_INTER_HDR:*                                { return 0 }
             KQ* - TQ* - QJ* - */SARB_MAP_CNTL:* - */ROCE_TMB_COS_MAP:* { return $words }
             *:BMTBM/COS_*                                              { return 21 }
             *:40 - *:41                                                { return 20 }
             */*_QOS_VALUE:32                                           { return 16 }
+            */PROF_SPIF_CTXT_MEM:8                                     { return 4 }
             *:5                                                        { return 3 }
             *:?E_DEC/*:4                                               { return 2 }
             */PAUSE_CFG_[34]:2                                         { return 0 }
@@ -65,15 +71,18 @@ namespace eval _memtest {
     }
 
     proc memory_test {block} {
-        set storage [::_regtest::storage_of $block arrays]
+        set tested {}
         set there 0
-        foreach {name address words} $storage {
+        foreach {name address words} [::_regtest::storage_of $block arrays] {
             set memory [string toupper $block]/$name
-            if {[catch { march $address $words [least_of $memory $words] {*}[entry_of $memory $words] } result]} {
+            set least [least_of $memory $words]
+            if {$least == 0} continue
+            lappend tested $name
+            if {[catch { march $address $least {*}[entry_of $memory $least] } result]} {
                 ts_log_failure "$name: $result"
             } elseif {$result} { ts_log_pass } else continue
             incr there
         }
-        ::_regtest::need_some $block $storage $there
+        ::_regtest::need_some $block $tested $there
     }
 }

@@ -71,12 +71,11 @@ bool is_packed(std::span<const uint32_t> width, size_t length) {
 }
 
 // Tests a memory with three patterns. Returns an error message, or an empty string. THERE becomes the number of words
-// that the memory really has. Behind its end, words read as 0xDEADDEAD, or keep no bit. An end of the second kind
-// counts only behind the first LEAST words, which every good chip has.
+// that the memory really has: behind its end, words read as 0xDEADDEAD.
 // - A word must keep each bit that the same word of any other entry keeps, and each bit that is known to exist.
 // - Bits may be missing only at the end of an entry. If a bit is missing in the middle of all entries, a data line is
 //   broken.
-std::string march(memory& array, uint32_t least, entry_layout entry, uint32_t& there) {
+std::string march(memory& array, entry_layout entry, uint32_t& there) {
     constexpr uint32_t odd = 0x55555555;
     there = array.size;
     std::vector<uint32_t> written[] = {std::vector(there, odd), std::vector(there, ~odd), {}}, got[3];
@@ -89,14 +88,8 @@ std::string march(memory& array, uint32_t least, entry_layout entry, uint32_t& t
     if (there == 0) return {};
 
     std::vector<uint32_t> width(entry.words);
-    uint32_t end = 0;
-    for (uint32_t i = 0; i < there; ++i) {
-        const uint32_t kept = (got[0][i] ^ got[1][i]) & ~(got[0][i] ^ odd);
-        width[i % entry.words] |= kept;
-        if (kept != 0) end = i + 1;
-    }
-    if (end >= least) there = end;
-    if (end == 0 && there > 0) return "keeps no bit";
+    for (uint32_t i = 0; i < there; ++i) width[i % entry.words] |= (got[0][i] ^ got[1][i]) & ~(got[0][i] ^ odd);
+    if (std::ranges::count(width, 0u) == entry.words) return "keeps no bit";
     for (uint32_t i = 0; i < entry.words; ++i) width[i] |= entry.known(i);
 
     uint32_t length = 1;
@@ -146,19 +139,18 @@ int tcl_al_block_rows_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* con
 // of an entry isn't known.
 int tcl_al_march_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     constexpr uint32_t most_words = 1 << 24, longest_entry = 32;
-    uint32_t start, words, least, there = 0;
+    uint32_t start, words, there = 0;
     entry_layout entry;
-    if (argc != 6) return shell::fail_args(interp, "_memtest::march address words least entry_words entry_bits");
+    if (argc != 5) return shell::fail_args(interp, "_memtest::march address words entry_words entry_bits");
     if (!shell::number(interp, argv[1], start) || !shell::number(interp, argv[2], words, 1, most_words) ||
-        !shell::number(interp, argv[3], least, 0, words) ||
-        !shell::number(interp, argv[4], entry.words, 1, longest_entry) ||
-        !shell::number(interp, argv[5], entry.bits, 0, 32 * longest_entry))
+        !shell::number(interp, argv[3], entry.words, 1, longest_entry) ||
+        !shell::number(interp, argv[4], entry.bits, 0, 32 * longest_entry))
         return TCL_ERROR;
 
     const host::hold_ctrl_c until_restored;
     memory array(start, words);
     const std::vector<uint32_t> contents = array.read(words);
-    const std::string fault = march(array, least, entry, there);
+    const std::string fault = march(array, entry, there);
     array.write(contents);
     if (!array.reached) return shell::fail(interp, "the adapter doesn't answer");
     return fault.empty() ? shell::answer_number(interp, there) : shell::fail(interp, fault);

@@ -16,7 +16,7 @@ using width = uint32_t (*)(uint32_t word);
 struct memory_case {
     const char* name;
     width keeps;
-    const char* layout;     // the least number of words, the words of an entry and its known bits
+    const char* layout;     // the words of an entry and its known bits
     const char* result;     // the words that the chip has, or how the error begins
     uint32_t dead_line = 0; // this bit of a word's number is ignored
     uint32_t end = words;   // the words from here on read as 0xDEADDEAD
@@ -24,25 +24,22 @@ struct memory_case {
 
 // clang-format off
 constexpr memory_case cases[] = {
-    {"whole",                     [](uint32_t) { return all; },                       "80 1 0",    "80"},
-    {"narrow",                    [](uint32_t) { return 0x3FFu; },                    "80 1 0",    "80"},
-    {"dead",                      [](uint32_t) { return 0u; },                        "80 1 0",    "keeps no bit"},
-    {"dead word",                 [](uint32_t n) { return n == 79 ? 0 : all; },       "80 1 0",    "wrote 0x55555555 to 0x700013c"},
-    {"stuck bit",                 [](uint32_t n) { return n == 33 ? ~8u : all; },     "80 1 0",    "wrote 0xaaaaaaaa to 0x7000084"},
-    {"short word in each entry",  [](uint32_t n) { return n % 2 ? 1 : all; },         "80 2 33",   "80"},
-    {"the same, not expected",    [](uint32_t n) { return n % 2 ? 1 : all; },         "80 1 0",    "wrote 0x55555555 to 0x7000004"},
-    {"too short in each entry",   [](uint32_t n) { return n % 2 ? 0 : all; },         "80 2 33",   "wrote 0x55555555 to 0x7000004"},
-    {"words missing in each",     [](uint32_t n) { return n % 16 < 11 ? all : 0; },   "80 16 0",   "80"},
-    {"one more missing",          [](uint32_t n) { return n == 26 ? 0 : n % 16 < 11 ? all : 0; }, "80 16 0", "wrote 0x55555555 to 0x7000068"},
-    {"dead line in each entry",   [](uint32_t n) { return n % 4 == 1 ? ~8u : all; },  "80 16 0",   "a bit is missing"},
-    {"dead byte in each entry",   [](uint32_t n) { return n % 4 == 2 ? all >> 8 : all; }, "80 16 0", "a bit is missing"},
-    {"stuck address line",        [](uint32_t) { return all; },                       "80 1 0",    "wrote 0x00000000 to 0x7000000", 4},
-    {"the same, one bit a word",  [](uint32_t) { return 1u; },                        "80 1 0",    "wrote 0x00000000 to 0x7000000", 32},
-    {"ends early",                [](uint32_t) { return all; },                       "80 1 0",    "60", 0, 60},
-    {"not there",                 [](uint32_t) { return all; },                       "80 1 0",    "0", 0, 0},
-    {"fewer queues",              [](uint32_t n) { return n < 21 ? all : 0; },        "20 1 0",    "21"},
-    {"one queue too few",         [](uint32_t n) { return n < 19 ? all : 0; },        "20 1 0",    "wrote 0x55555555 to 0x700004c"},
-    {"need not exist",            [](uint32_t) { return 0u; },                        "0 2 20",    "0"},
+    {"whole",                     [](uint32_t) { return all; },                       "1 0",    "80"},
+    {"narrow",                    [](uint32_t) { return 0x3FFu; },                    "1 0",    "80"},
+    {"dead",                      [](uint32_t) { return 0u; },                        "1 0",    "keeps no bit"},
+    {"dead word",                 [](uint32_t n) { return n == 79 ? 0 : all; },       "1 0",    "wrote 0x55555555 to 0x700013c"},
+    {"stuck bit",                 [](uint32_t n) { return n == 33 ? ~8u : all; },     "1 0",    "wrote 0xaaaaaaaa to 0x7000084"},
+    {"short word in each entry",  [](uint32_t n) { return n % 2 ? 1 : all; },         "2 33",   "80"},
+    {"the same, not expected",    [](uint32_t n) { return n % 2 ? 1 : all; },         "1 0",    "wrote 0x55555555 to 0x7000004"},
+    {"too short in each entry",   [](uint32_t n) { return n % 2 ? 0 : all; },         "2 33",   "wrote 0x55555555 to 0x7000004"},
+    {"words missing in each",     [](uint32_t n) { return n % 16 < 11 ? all : 0; },   "16 0",   "80"},
+    {"one more missing",          [](uint32_t n) { return n == 26 ? 0 : n % 16 < 11 ? all : 0; }, "16 0", "wrote 0x55555555 to 0x7000068"},
+    {"dead line in each entry",   [](uint32_t n) { return n % 4 == 1 ? ~8u : all; },  "16 0",   "a bit is missing"},
+    {"dead byte in each entry",   [](uint32_t n) { return n % 4 == 2 ? all >> 8 : all; }, "16 0", "a bit is missing"},
+    {"stuck address line",        [](uint32_t) { return all; },                       "1 0",    "wrote 0x00000000 to 0x7000000", 4},
+    {"the same, one bit a word",  [](uint32_t) { return 1u; },                        "1 0",    "wrote 0x00000000 to 0x7000000", 32},
+    {"ends early",                [](uint32_t) { return all; },                       "1 0",    "60", 0, 60},
+    {"not there",                 [](uint32_t) { return all; },                       "1 0",    "0", 0, 0},
 };
 // clang-format on
 

@@ -96,19 +96,22 @@ constexpr Entries entries_of_nimbra[] = {
     {0x0216AC0,  8, 1, 9},     // pauses: three bits for each port
     {0x0216B30,  8, 1, 0},     // pauses of ports 3 and 4
     {0x0230100,  6, 128, 640}, // limits of the receive buffers, for each queue
+    {0x1000280,  1, 8, 128},   // contexts of two source interfaces
     {0x14800A0,  2, 8, 64},    // an arbiter for each port
     {0x1480500,  3, 8, 64},
     {0x1480820,  2, 8, 64},
     {0x1480F00,  5, 8, 64},
+    {0x2000280,  1, 8, 128},   // contexts of two source interfaces
     {0x2400060,  2, 8, 64},
     {0x24002C0,  2, 8, 64},
     {0x2400920,  6, 8, 64},
     {0x2400A00,  3, 8, 64},
 };
 
-// Addresses where only later chips have memories and registers.
+// Addresses where only other chips have memories and registers.
 constexpr Chip::Range gaps_of_nimbra[] = {{0x1460000, 0x2A80}, {0x1530000, 0x4000}};
 constexpr Chip::Range gaps_before_tavik[] = {{0x1130000, 0x152000}, {0x2130000, 0x152000}};
+constexpr Chip::Range gaps_of_quillet[] = {{0x2411000, 0x550}}; // headers of the transmit rings
 // clang-format on
 
 uint32_t kept_bits(std::span<const Entries> all, uint32_t address) {
@@ -132,6 +135,7 @@ void add_storage(Chip& chip) {
     const bool nimbra = chip_cfg::is_nimbra(chip.model.chip);
     if (nimbra) add_gaps(chip.registers, gaps_of_nimbra);
     if (!chip.model.has_dazorez()) add_gaps(chip.registers, gaps_before_tavik);
+    if (chip_cfg::is_quillet(chip.model.chip)) add_gaps(chip.registers, gaps_of_quillet);
 
     chip.registers.keeps = [&chip, nimbra](uint32_t address) {
         if (is_unwritable(chip, address)) return 0u;
