@@ -22,15 +22,15 @@ namespace eval _memtest {
     variable entries {
         */L2_CAM_MASK {4 79}  */L3L4_CAM_MASK {8 203}
         [KT]Q*:RXP/PAUSE_CFG_? {2 40}  QJ*:RXP/PAUSE_CFG_? {2 16}  *:RXP/PAUSE_CFG_? {2 20}
-        */LKUP_EM_SEED_MEM {2 33}  */LKUP_EM_REC_POINTER_MEM {2 64}  */LKUP_EM_RECORD_MEM {4 128}
+        */LKUP_EM_SEED_MEM {2 33}  */LKUP*_EM_REC_POINTER_MEM {2 64}  */LKUP_EM_RECORD_MEM {4 128}
         */*ACTION_SRAM* {4 128}  */PROF_PROFILE_TCAM_REMAP_MEM {2 37}  */CONTEXT_LOOKUP_TABLE {16 330}
-        */PROF_CTXT_REMAP_MEM {2 60}  */PROF_SPIF_CTXT_MEM {2 60}
+        */PROF_CTXT_REMAP_MEM {2 60}  */PROF_SPIF_CTXT_MEM {2 60}  */LKUPP5_TCAM_RECORD_MEM {2 38}
         */VNIC_LOOKUP_TABLE {2 62}  */CRING_LOOKUP_TABLE_A0 {2 40}  */CRING_LOOKUP_TABLE_P35 {2 40}
         */LKUP*_TCAM_RECORD_MEM {1 0}  */ACT_VEB_RMP {1 0}  */ACT*_VSLT {1 0}  */*_ARP_MEM {1 0}  */*_KEY_CFG_MEM_A0 {1 0}
         */PROF_LOOKUP_MEM_A0 {1 0}  */PROF_IPV6SN_TCAM_REMAP {1 0}  */LKUP_PF_DFLT_SPRP_MEM {1 0}  */LKUP_EEM_CFG {1 0}
         */ACT_DCFT {1 0}  */RE_PLC_VNIC_CONF_* {1 0}  */RE_PLC_BD_RING_CNTL_? {1 0}  */VNIC_STATS_MEM {1 0}
         */RINGS_DATA_TABLE {1 0}  */RING_CONFIG_MEM {1 0}  */TUPLE_EXTRACT_MAP_TABLE {1 0}
-        */CRING_GRP_LOOKUP_TABLE {1 0}  */TPH_* {1 0}
+        */CRING_GRP_LOOKUP_TABLE {1 0}  */TPH_* {1 0}  */ACT_HEIM {1 0}
         */*_RCB_?_?_* {2 0}
         *:?E_CFA/* {32 0}  *:RE_VNIC/* {32 0}  *:RE_TPA/* {32 0}  *:RE_PLC/* {32 0}  *:TWE/* {32 0}  *:TR?/* {32 0}
     }
@@ -55,6 +55,7 @@ namespace eval _memtest {
     proc least_of {memory words} {
         switch -glob $::current(CHIP_CFG):$memory:$words {
             */*TPH_*:32 - */*_PF*:32 - */TIM_EN:32 - *:TIM/CFG:32      { return 16 }
+            */ACT_HEIM:1024                                            { return 512 }
             KQ_*:41                                                    { return 40 }
             QJ*:4[01]                                                  { return 16 }
             QJ*/TE_MBR_RING_INTER_HDR:*                                { return 0 }

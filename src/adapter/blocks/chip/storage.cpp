@@ -62,6 +62,7 @@ constexpr Entries entries[] = {
     {0x1014000, 512, 2,  37},  // results of the profile TCAM
     {0x1016000,   1, 32, 512}, // physical functions
     {0x1030000, 256, 2,  33},  // hash seeds
+    {0x1160000, 8192, 2, 38},  // a Tavik's results of the lookup TCAM
     {0x1404000,  80, 16, 356}, // hash keys of the VNICs
     {0x1440000, 512, 2,  40},  // groups of rings
     {0x1444000, 340, 2,  40},
@@ -69,6 +70,7 @@ constexpr Entries entries[] = {
     {0x2014000, 512, 2,  37},
     {0x2016000,   1, 32, 512}, // physical functions
     {0x2030000, 256, 2,  33},
+    {0x2160000, 8192, 2, 38},
     {0x244F020,   1, 4,  81},
     {0x244F060,   1, 8,  203},
     {0x5000400,   1, 32, 512}, // physical functions, also in all rows below
