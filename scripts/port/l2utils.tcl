@@ -18,7 +18,7 @@ namespace eval _l2utils {
     # For a suite: loads a driver, runs SCRIPT, and unloads the driver. If HWRM is `on`, the port is brought up through
     # the firmware; otherwise the tool does it itself.
     proc with_driver {hwrm medium script} {
-        if {[IS_QJ] && !$hwrm} { ts_skip "it sends frames without the firmware, and this chip can't do that" }
+        if {[IS_QJ] && !$hwrm} { ts_skip "this test sends frames without the firmware, and this chip can't do that" }
         if {[is_vf] && $hwrm} {
             ts_skip "the firmware can't start virtual functions: select the physical function first"
         }
