@@ -1,6 +1,5 @@
 #include "debug/sections/lines.h"
 #include "shell/display.h"
-#include "shell/tcl.h"
 #include <algorithm>
 
 namespace debug {

@@ -1,13 +1,13 @@
 // Checks how the chip's packet buffers are used. Each class of service has some buffers of its own. It also belongs to
 // one of four pools, and shares the pool's buffers with other classes.
 #include "debug/sections/health/checks.h"
-#include "shell/tcl.h"
 
 using namespace debug;
 
 namespace {
 
 constexpr uint32_t pools = 4, classes = 20, with_internal = classes + 1;
+constexpr uint32_t buffer_bytes = 128;
 
 // Offsets of registers in a buffer manager. There is a row of registers at each offset, with one register for each
 // class of service or for each pool.
@@ -17,10 +17,11 @@ constexpr uint32_t shared_of = 0xF04, allocated_of = 0x1230;
 struct buffer_manager {
     const char *name, *capitals;
     uint32_t base;
-    uint32_t chip::sizes::*bytes;
+    uint32_t chip::sizes::*bytes; // the size of all buffers together
     uint32_t budgeted_classes;
 
-    uint32_t buffers() const { return chip_sizes().*bytes / 128; } // 0 if the chip's number of buffers isn't known
+    // Returns the number of all buffers, or 0 if it isn't known for this chip.
+    uint32_t buffers() const { return chip_sizes().*bytes / buffer_bytes; }
     uint32_t at(uint32_t row, uint32_t index) const { return nth(base + row, index).all; }
 };
 constexpr buffer_manager transmit = {"Tx", "TX", 0x190000, &chip::sizes::tx_bytes, with_internal};

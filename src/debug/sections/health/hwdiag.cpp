@@ -5,7 +5,6 @@
 #include "chip/chip_id.h"
 #include "debug/sections/health/checks.h"
 #include "host/time.h"
-#include "shell/tcl.h"
 
 using namespace debug;
 
