@@ -84,6 +84,7 @@ namespace eval _memtest {
             } elseif {$result} { ts_log_pass } else continue
             incr there
         }
+        if {$tested eq {} && [ts_arg_exists -b]} { ts_skip "this chip lacks the memories of this block" }
         ::_regtest::need_some $block $tested $there
     }
 }
