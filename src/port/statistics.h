@@ -4,8 +4,8 @@
 
 inline constexpr uint64_t mac_counter_bits = (uint64_t{1} << 40) - 1; // the MAC's counters are 40 bits wide
 
-// The first number of each array is the version of its format, 1. The chip counts only some of the counters, and the
-// others are 0.
+// The first number of each array is the version of its format, 1. lm_get_stats fills in only some of the counters, and
+// the others are 0.
 std::array<uint64_t, 69> lm_get_stats(lm_device& device);            // counters of the chip
 std::array<uint64_t, 10> lm_get_port_stats(const lm_device& device); // counters of the driver
 
