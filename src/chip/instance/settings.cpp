@@ -65,9 +65,6 @@ void choose_medium(lm_device& device) {
 }
 
 void chip::default_settings(lm_device& device) {
-    // This setting stays, because it belongs to the action records. The classifier's state says whether they are
-    // switched on, and this state doesn't change here.
-    device.settings = {.stat_ejection = device.settings.stat_ejection};
     const uint32_t clients = sizes_of(device.chip_cfg_id).clients;
     lm_init_params(device, clients);
     if (!device.is_vf) choose_medium(device);

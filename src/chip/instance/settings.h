@@ -86,7 +86,8 @@ struct settings {
     uint32_t medium_word() const { return uint32_t{req_line_speed} << 8 | req_medium; }
 };
 
-// Sets all settings to the default values for the device's chip. The chip must have been identified before.
+// Sets the rings, the buffers, the flow control and the medium to the default values for the device's chip. The other
+// settings stay. The chip must have been identified before.
 void default_settings(lm_device& device);
 // Replaces each setting that is out of its range by its default, and an unusable MAC address by perm_mac.
 void validate_params(lm_device& device);
