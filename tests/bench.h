@@ -8,10 +8,11 @@
 #include <unistd.h>
 
 struct Bench {
-    platform::Clock clock{1'000'000'000'000'000'000};
+    adapter::Clock clock{1'000'000'000'000'000'000};
     platform::Arena memory;
     FakeConsole console;
-    platform::Host host{clock, memory, console, {}, {}, {}};
+    platform::Process system;
+    platform::Host host{clock, memory, console, system};
     std::filesystem::path folder = std::filesystem::temp_directory_path() / ("bench" + std::to_string(getpid()));
     std::unique_ptr<adapter::Board> board;
 

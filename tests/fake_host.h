@@ -1,7 +1,10 @@
 // A simulated computer for C++ tests. It has a clock, 1 MiB of memory, and a console that keeps what is written to it,
 // but no PCI devices.
 #pragma once
+#include "adapter/clock.h"
 #include "host/host.h"
+#include "linux/arena.h"
+#include "linux/process.h"
 #include "platform/keys.h"
 #include <deque>
 
@@ -32,10 +35,11 @@ struct FakeConsole : platform::Console {
 };
 
 struct FakeHost {
-    platform::Clock clock{1'000'000'000'000'000'000};
+    adapter::Clock clock{1'000'000'000'000'000'000};
     platform::Arena memory{1 << 20};
     FakeConsole console;
-    platform::Host host{clock, memory, console, {}, {}, {}};
+    platform::Process system;
+    platform::Host host{clock, memory, console, system};
 
     FakeHost() { host::attach(host); }
 };

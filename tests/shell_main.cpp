@@ -9,14 +9,14 @@
 //   board acting ADDRESS COUNT   returns which of COUNT registers, from ADDRESS on, do more than store a value
 //   board set ADDRESS VALUE      sets what a register shows from now on, even if nobody can write to this register
 #include "adapter/chip.h"
-#include "adapter/simulation.h"
 #include "formats/text.h"
+#include "linux/computer.h"
 #include "shell/words.h"
 #include "tool/tool.h"
 
 namespace {
 
-adapter::Simulation* simulation = nullptr;
+platform::Computer* simulation = nullptr;
 
 int switch_on(Tcl_Interp* interp, adapter::Board& board, shell::args faults) {
     for (Tcl_Obj* const fault : faults) {
@@ -86,7 +86,7 @@ int add_board_command(Tcl_Interp* interp) {
 }
 
 int main(int count, char* words[]) {
-    adapter::Simulation simulated;
+    platform::Computer simulated;
     simulation = &simulated;
     Tcl_StaticPackage(nullptr, "Board", add_board_command, nullptr);
     const auto program = count > 1 ? tool::program::production : tool::program::bench;

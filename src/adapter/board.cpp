@@ -24,8 +24,8 @@ std::string boards_and_faults() {
 
 }
 
-Board::Board(platform::Clock& clock, platform::Arena& memory, std::string_view words,
-             const std::filesystem::path& folder, uint8_t place)
+Board::Board(Clock& clock, platform::Memory& memory, std::string_view words, const std::filesystem::path& folder,
+             uint8_t place)
     : place(place) {
     std::istringstream input{std::string(words)};
     std::string name(models[0].name);

@@ -1,6 +1,7 @@
 // The simulated adapter: a board with its PCI functions, firmware, NVRAM and debug UART. The tool reaches all of them
 // only through the interfaces of platform/.
 #pragma once
+#include "adapter/clock.h"
 #include "platform/platform.h"
 #include <filesystem>
 #include <memory>
@@ -18,7 +19,7 @@ public:
     // file, it is created with the content that the factory leaves. PLACE is the number of boards that the host has
     // before this one. Each board has its own bus, debug UART and NVRAM file: the second board's file is
     // "skarrow2.nvram".
-    Board(platform::Clock& clock, platform::Arena& memory, std::string_view words, const std::filesystem::path& folder,
+    Board(Clock& clock, platform::Memory& memory, std::string_view words, const std::filesystem::path& folder,
           uint8_t place = 0);
     ~Board(); // afterwards, the host must not use the board's PCI functions
 

@@ -1,26 +1,11 @@
 #include "adapter/bus.h"
-#include "platform/heap.h"
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
-#include <sys/mman.h>
 
 namespace adapter {
 
-namespace {
-
-constexpr size_t space = size_t{1} << 32;
-
-}
-
-Bus::Bus(const Faults& chip_faults) : faults(chip_faults) {
-    void* const mapped =
-        mmap(nullptr, space, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-    if (mapped == MAP_FAILED) platform::out_of_memory();
-    words = static_cast<uint32_t*>(mapped);
-}
-
-Bus::~Bus() { munmap(words, space); }
+Bus::Bus(const Faults& chip_faults) : faults(chip_faults) {}
 
 uint32_t Bus::read(uint32_t address) {
     if (const uint32_t* const stuck = faults.stuck_register(address)) return *stuck;

@@ -4,6 +4,7 @@
 #include "adapter/faults.h"
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <vector>
 
 namespace adapter {
@@ -15,14 +16,18 @@ public:
     using Locator = std::function<uint32_t&(uint32_t address)>;
 
     explicit Bus(const Faults& chip_faults);
-    ~Bus();
+    ~Bus() = default;
     Bus(const Bus&) = delete;
     Bus& operator=(const Bus&) = delete;
 
     uint32_t read(uint32_t address); // the value as the host reads it; the fault named `stuck` can change it
     void write(uint32_t address, uint32_t value);
     // Returns the storage of a register. The functions that claim() has set for the register aren't called.
-    uint32_t& stored(uint32_t address) { return words[address / 4]; }
+    uint32_t& stored(uint32_t address) {
+        auto& page = pages[address / page_bytes];
+        if (!page) page = std::make_unique<uint32_t[]>(page_bytes / 4);
+        return page[address % page_bytes / 4];
+    }
     uint32_t latched(uint32_t address); // the stored value, or the value that the fault `stuck` gives
 
     // Calls READ and WRITE when registers of this range are accessed. If one of the two is empty, that kind of access
@@ -48,8 +53,9 @@ private:
     const Claim* find(uint32_t address) const;
 
     const Faults& faults;
-    uint32_t* words;           // all 4 GiB of the address space; a page takes memory only after its first use
-    std::vector<Claim> claims; // sorted by address
+    static constexpr size_t page_bytes = 1 << 16;
+    std::vector<std::unique_ptr<uint32_t[]>> pages{(size_t{1} << 32) / page_bytes}; // a page is made by its first use
+    std::vector<Claim> claims;                                                      // sorted by address
 };
 
 }

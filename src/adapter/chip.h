@@ -1,6 +1,7 @@
 // The state of one simulated chip, which its PCI functions and its blocks share.
 #pragma once
 #include "adapter/bus.h"
+#include "adapter/clock.h"
 #include "adapter/faults.h"
 #include "adapter/firmware.h"
 #include "adapter/function.h"
@@ -26,7 +27,7 @@ struct Port {
 };
 
 struct Chip {
-    Chip(const Model& row, platform::Clock& time, platform::Arena& arena) : model(row), clock(time), memory(arena) {}
+    Chip(const Model& row, Clock& time, platform::Memory& host_memory) : model(row), clock(time), memory(host_memory) {}
 
     // Returns the chip's only object of the type State. The first call creates this object, and passes the chip to its
     // constructor if the constructor takes one. The object lives as long as the chip.
@@ -69,8 +70,8 @@ struct Chip {
     void raise(uint8_t function, uint32_t vector);
 
     const Model& model;
-    platform::Clock& clock;
-    platform::Arena& memory;
+    Clock& clock;
+    platform::Memory& memory;
     Faults faults;
     Bus registers{faults}; // the chip's address space, as the host sees it
     // The address space of the chip's main processor. The debug UART and the firmware's debug requests access it.

@@ -2,6 +2,7 @@
 #include "device/env.h"
 #include "formats/text.h"
 #include "host/host.h"
+#include "host/memory.h"
 #include <algorithm>
 #include <cstring>
 #include <numeric>
@@ -39,7 +40,7 @@ int dg_hmem_alloc_mem(uint32_t size, std::string_view name, hmem_type type, uint
     std::fill_n(static_cast<uint32_t*>(block), (uint64_t{size} + 3) / 4, fresh_memory);
     dg_hmem_entry_t& entry = hmem_get_free_entry();
     entry.type = type;
-    entry.address = platform::dma_address(block);
+    entry.address = host::dma_address(block);
     entry.size = size;
     entry.allocated = static_cast<uint32_t>(allocated);
     if (!name.empty()) entry.name = name.substr(0, hmem_name_size);

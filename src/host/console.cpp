@@ -56,10 +56,10 @@ int os_if_unload_drv() {
 }
 
 host::hold_ctrl_c::hold_ctrl_c() {
-    if (holds++ == 0) platform::hold_endings(true);
+    if (holds++ == 0) host::current().system.hold_endings(true);
 }
 
 host::hold_ctrl_c::~hold_ctrl_c() {
-    if (--holds == 0) platform::hold_endings(false);
+    if (--holds == 0) host::current().system.hold_endings(false);
     os_if_poll_ctrl_c();
 }

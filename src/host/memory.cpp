@@ -12,3 +12,5 @@ void* os_if_alloc_pcontig(size_t size, size_t align, const char* tag, const char
 }
 
 void os_if_free_pcontig(const void* block) { host::current().memory.give(block); }
+
+uint64_t host::dma_address(const void* place) { return current().memory.dma_address(place); }

@@ -5,7 +5,6 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
-// The message names "ulimit -v" because the simulated chips reserve gigabytes of addresses that they never use.
 void platform::out_of_memory() {
     std::fputs("Out of memory, or of the address space that \"ulimit -v\" allows.\n", stderr);
     std::exit(EXIT_FAILURE);

@@ -1,15 +1,10 @@
+// Ctrl-C, as the tool sees it.
 #pragma once
 
 namespace platform {
 
-// Handles Ctrl-C. The first time, MARK is called inside the signal handler. From then on, no read or write of a file
-// waits any more, so that the tool can end.
-void catch_interrupt(void (*mark)());
-bool interrupted();
-void interrupt(); // Does the same as Ctrl-C. The tool calls it if nobody reads its output any more.
-
-// While HELD is true, the signals SIGTERM and SIGHUP, which end the process, have to wait. So does SIGTSTP (Ctrl-Z),
-// because a process that was stopped during a write could finish the write later, perhaps on another board.
-void hold_endings(bool held);
+void on_interrupt(void (*mark)()); // sets the function that the first interrupt() calls, perhaps in a signal handler
+bool interrupted();                // whether Ctrl-C was pressed
+void interrupt(); // The system calls it when Ctrl-C is pressed, and the tool if nobody reads its output any more.
 
 }

@@ -1,7 +1,7 @@
-// What the tool needs of a host. A real host or the simulated adapter stands behind it.
+// What the tool needs of the computer on which it runs. The module linux/ implements this for a process of Linux, whose
+// computer and adapters are simulated, and uefi/ for the UEFI shell of a real computer.
 #pragma once
-#include "platform/arena.h"
-#include "platform/clock.h"
+#include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -11,6 +11,31 @@
 #include <vector>
 
 namespace platform {
+
+// Dates, waits and the periodic timer all use this clock.
+struct Clock {
+    virtual ~Clock() = default;
+    virtual uint64_t now() = 0; // nanoseconds since 1970
+    // returns after this time, and calls the timer's function meanwhile
+    virtual void wait(uint64_t ns) = 0;
+    // sets the function of the only periodic timer; a period of 0 stops the timer
+    virtual void every(uint64_t period_ns, std::function<void()> tick) = 0;
+    // Called before each command: calls the timer's function if it is due. A simulated clock also moves on.
+    virtual void begin_command() = 0;
+};
+
+// The memory that an adapter can reach by DMA. The adapter may use other addresses for it than the program.
+struct Memory {
+    virtual ~Memory() = default;
+    // returns a block of zeros, or null if there is no room for it
+    virtual void* take(size_t size, size_t align = 64) = 0;
+    // frees a block; returns false if there is no such block
+    virtual bool give(const void* block) = 0;
+    // returns the address at which the adapter reaches PLACE, which must be in a block
+    virtual uint64_t dma_address(const void* place) const = 0;
+    // returns the SIZE bytes that the adapter reaches at ADDRESS, or nothing if they don't lie within one block
+    virtual std::span<uint8_t> at(uint64_t address, uint64_t size) const = 0;
+};
 
 // What the tool writes to and reads keys from: a terminal, a pipe, or a list of keys in a test.
 struct Console {
@@ -67,10 +92,27 @@ struct Driver {
     std::function<bool()> unload;
 };
 
+// The operating system, or the firmware, that has started the tool.
+struct System {
+    virtual ~System() = default;
+    // Calls platform::interrupt() when Ctrl-C is pressed, whatever the tool is doing then.
+    virtual void catch_ctrl_c() = 0;
+    // While HELD is true, nothing but a power failure ends or stops the tool.
+    virtual void hold_endings(bool held) = 0;
+    // Runs a line of the system's own shell, and waits for its end. Returns whether it has succeeded.
+    virtual bool run_line(const std::string& line) = 0;
+    // Runs a program, to which each of WORDS is passed unchanged. The first of WORDS is the program's path. Its output
+    // is written to the file LOG. Returns an error message, or an empty string.
+    virtual std::string run_program(std::span<const std::string> words, const std::string& log) = 0;
+    // the largest exit code that the system passes on to whoever has started the tool
+    virtual int largest_exit_code() const = 0;
+};
+
 struct Host {
     Clock& clock;
-    Arena& memory;
+    Memory& memory;
     Console& console;
+    System& system;
     std::vector<std::unique_ptr<PciFunction>> functions;
     std::vector<std::unique_ptr<SerialPort>> serial; // the index is the port's number; an entry can be null
     std::vector<Driver> drivers;

@@ -43,8 +43,8 @@ inline constexpr int unknown           = 479;
 
 // clang-format on
 
-// Returns the exit status for CODE. An exit status has only 8 bits, so the code 256 would become 0, which means a good
-// board. To prevent that, all codes that don't fit become 255.
-constexpr int exit_status(int code) { return code < 0 || code > 255 ? 255 : code; }
+// Returns the exit status for CODE. If an exit status has only 8 bits, the code 256 would become 0, which means a good
+// board. To prevent that, all codes that are larger than LARGEST, and negative ones, become 255.
+constexpr int exit_status(int code, int largest) { return code < 0 || code > largest ? 255 : code; }
 
 }

@@ -12,11 +12,6 @@
 #include "shell/words.h"
 #include <algorithm>
 #include <bit>
-#include <cstring>
-#include <fcntl.h>
-#include <spawn.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 namespace {
 
@@ -171,23 +166,10 @@ int tcl_al_finally_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const 
 // output is written to the file LOG.
 int tcl_al_run_program_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     if (argc < 3) return shell::fail_args(interp, "_prvsn::run log program ?word ...?");
-    std::vector<char*> words;
+    std::vector<std::string> words;
     for (int i = 2; i < argc; ++i) words.push_back(Tcl_GetString(argv[i]));
-    words.push_back(nullptr);
-
-    posix_spawn_file_actions_t files;
-    posix_spawn_file_actions_init(&files);
-    posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
-    posix_spawn_file_actions_addopen(&files, STDOUT_FILENO, Tcl_GetString(argv[1]), O_WRONLY | O_CREAT | O_TRUNC, 0666);
-    posix_spawn_file_actions_adddup2(&files, STDOUT_FILENO, STDERR_FILENO);
-    pid_t child;
-    const int error = posix_spawn(&child, words[0], &files, nullptr, words.data(), environ);
-    posix_spawn_file_actions_destroy(&files);
-    if (error != 0) return shell::fail(interp, format("can't run %s: %s", words[0], std::strerror(error)));
-
-    int status;
-    if (waitpid(child, &status, 0) == child && status == 0) return TCL_OK;
-    return shell::fail(interp, format("%s failed: see %s", words[0], Tcl_GetString(argv[1])));
+    const std::string error = host::current().system.run_program(words, Tcl_GetString(argv[1]));
+    return error.empty() ? TCL_OK : shell::fail(interp, error);
 }
 
 // Returns the key that the operator presses, or nothing if the time is up or the input has ended. SECONDS are real

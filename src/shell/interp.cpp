@@ -10,10 +10,8 @@
 #include "shell/util.h"
 #include "shell/words.h"
 #include <algorithm>
-#include <csignal>
 #include <cstdio>
 #include <cstdlib>
-#include <sys/wait.h>
 
 namespace {
 
@@ -42,7 +40,7 @@ void read_time(Tcl_Time* time, ClientData) {
     std::exit(EXIT_FAILURE);
 }
 
-// Replaces Tcl's real waits, as in `after` and `vwait`. The virtual clock moves on, and no real time passes.
+// Replaces Tcl's own waits, as in `after` and `vwait`, by those of the host's clock.
 void wait_time(Tcl_Time* time, ClientData) {
     os_if_mdelay(static_cast<uint32_t>(time->sec * 1000 + time->usec / 1000));
     os_if_udelay(static_cast<uint32_t>(time->usec % 1000));
@@ -107,9 +105,7 @@ int Tcl_ExecObjCmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv
         return shell::fail(interp, format("exec: command line is longer than %zu characters", longest_line));
 
     tcl_io_flush();
-    const int status = std::system(line.c_str());
-    if (status == 0) return TCL_OK;
-    if (WIFSIGNALED(status) && WTERMSIG(status) == SIGINT) platform::interrupt(); // Ctrl-C was meant for the tool too
+    if (host::current().system.run_line(line)) return TCL_OK;
     Tcl_AddErrorInfo(interp, "exec command error");
     return TCL_ERROR;
 }
@@ -142,7 +138,8 @@ Tcl_Interp* shell::create_interpreter(const char* program) {
     open_console();
     the_interpreter = Tcl_CreateInterp();
     ctrl_c = Tcl_AsyncCreate(handle_ctrl_c, nullptr);
-    platform::catch_interrupt(mark_ctrl_c);
+    platform::on_interrupt(mark_ctrl_c);
+    host::current().system.catch_ctrl_c();
     return the_interpreter;
 }
 

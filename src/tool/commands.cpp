@@ -97,9 +97,7 @@ constexpr command commands[] = {
 };
 
 int run_command(ClientData data, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
-    constexpr uint64_t command_time = 100'000; // how far a command moves the virtual clock, in ns
-
-    host::current().clock.wait(command_time);
+    host::current().clock.begin_command();
     return static_cast<const command*>(data)->handler(nullptr, interp, argc, argv);
 }
 

@@ -106,7 +106,7 @@ void tool::run(platform::Host& host, program which, std::span<char* const> words
         shell::set(interp, "::sys", "BATCH", "1"); // in a production run, the output doesn't wait for a reader
         const batch_result batch = start_batch_mode(interp, words);
         shell::set(interp, "::sys", "BATCH", "0");
-        status_of_run = production::code::exit_status(batch.code);
+        status_of_run = production::code::exit_status(batch.code, host.system.largest_exit_code());
         if (!batch.stay && !dg_get_no_pci_mode()) Tcl_Exit(status_of_run);
     } else {
         read_configuration(interp);

@@ -3,6 +3,7 @@
 #include "formats/crc.h"
 #include "formats/frames/network.h"
 #include "host/host.h"
+#include "host/memory.h"
 #include "shell/print.h"
 
 using namespace traffic;
@@ -88,7 +89,7 @@ formats::bytes traffic::bare_frame(const l2_packet_t& record, formats::bytes fra
 }
 
 std::shared_ptr<uint8_t[]> l2_bmgmt_alloc_buffer(size_t size) {
-    platform::Arena& arena = host::current().memory;
+    platform::Memory& arena = host::current().memory;
     auto* const block = static_cast<uint8_t*>(arena.take(size));
     if (!block) {
         say("Failed to allocated memory, free (ptr %p)\n", block);
@@ -96,7 +97,7 @@ std::shared_ptr<uint8_t[]> l2_bmgmt_alloc_buffer(size_t size) {
     }
 
     msg_printf(no_colour, print_inform, "Allocated memory for data buffer (virtual ptr 0x%lx physical ptr 0x%lx )\n",
-               reinterpret_cast<uintptr_t>(block), platform::dma_address(block));
+               reinterpret_cast<uintptr_t>(block), host::dma_address(block));
     return {block, [&arena](const uint8_t* taken) {
                 msg_printf(no_colour, print_inform, "Free buffer (ptr %p)\n", taken);
                 arena.give(taken);

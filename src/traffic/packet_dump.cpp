@@ -1,7 +1,7 @@
 // Shows a packet record as a list of names and values.
 #include "formats/frames/dump.h"
 #include "formats/frames/network.h"
-#include "platform/arena.h"
+#include "host/memory.h"
 #include "shell/print.h"
 #include "traffic/packet.h"
 
@@ -107,7 +107,7 @@ void add_transmit(field_list& out, const l2_packet_t& record, formats::bytes fra
 }
 
 std::string traffic::address_text(const void* place) {
-    const uint64_t address = platform::dma_address(place);
+    const uint64_t address = host::dma_address(place);
     return format("0x%x 0x%x ", static_cast<uint32_t>(address), static_cast<uint32_t>(address >> 32));
 }
 

@@ -90,11 +90,12 @@ struct Bench {
         return {data, data + length};
     }
 
-    platform::Clock clock{0};
+    adapter::Clock clock{0};
     platform::Arena memory{16 << 20};
     FakeConsole console;
+    platform::Process system;
     std::unique_ptr<adapter::Board> board;
-    platform::Host host{clock, memory, console, {}, {}, {}};
+    platform::Host host{clock, memory, console, system};
     uint16_t sequence = 0;
     uint8_t* response = static_cast<uint8_t*>(memory.take(256));
     uint8_t* data = static_cast<uint8_t*>(memory.take(0x10000));

@@ -2,6 +2,7 @@
 #include "chip/instance/rings.h"
 #include "driver/config.h"
 #include "driver/loaded.h"
+#include "host/memory.h"
 #include "host/time.h"
 #include "traffic/rings/chain.h"
 #include "traffic/service.h"
@@ -143,10 +144,10 @@ TEST(LifeCycle, BuffersAreCutFromFewBlocks) {
     const auto& packets = pools.rx[0].all;
     ASSERT_EQ(packets.size(), 40u);
     EXPECT_EQ(packets[0].buffer.size(), 1600u);
-    const uint64_t first = platform::dma_address(packets[0].buffer.data());
+    const uint64_t first = host::dma_address(packets[0].buffer.data());
     EXPECT_FALSE(bench.memory.at(first, 36 * 1600).empty()); // the first 36 buffers need 56 KiB
     EXPECT_TRUE(bench.memory.at(first, 36 * 1600 + 1).empty());
-    EXPECT_EQ(platform::dma_address(pools.agg[0].all[1].buffer.data()) % 64, 0u);
+    EXPECT_EQ(host::dma_address(pools.agg[0].all[1].buffer.data()) % 64, 0u);
 }
 
 TEST(LifeCycle, BuffersStayUntilTheRingsAreOffAlsoWhenTheyDoNotDrain) {
@@ -154,7 +155,7 @@ TEST(LifeCycle, BuffersStayUntilTheRingsAreOffAlsoWhenTheyDoNotDrain) {
     DriverBench bench;
     hwrm_set_mode(bench.function, 0);
     ASSERT_TRUE(bench.load());
-    const uint64_t buffer = platform::dma_address(traffic::state_of(bench.function).rx[0].all[0].buffer.data());
+    const uint64_t buffer = host::dma_address(traffic::state_of(bench.function).rx[0].all[0].buffer.data());
     adapter::Bus& registers = bench.board->inside().registers;
     bool gone_too_early = false;
     bench.wire.written = [&] {

@@ -15,9 +15,9 @@ struct Listener : platform::PciFunction {
     std::vector<request> requests;
     std::function<void(uint16_t type, std::span<uint8_t> response)> edit; // changes what the firmware responds
     std::function<void()> written = [] {};                                // called after each write to a BAR
-    platform::Arena& memory;
+    platform::Memory& memory;
 
-    Listener(platform::PciFunction& io, platform::Arena& arena) : real(io), memory(arena) {}
+    Listener(platform::PciFunction& io, platform::Memory& arena) : real(io), memory(arena) {}
     platform::Location location() const override { return real.location(); }
     int config_read(uint32_t at, int width, uint32_t& value) override { return real.config_read(at, width, value); }
     int config_write(uint32_t at, int width, uint32_t value) override { return real.config_write(at, width, value); }

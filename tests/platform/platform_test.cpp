@@ -1,6 +1,6 @@
+#include "linux/terminal.h"
 #include "platform/interrupt.h"
 #include "platform/keys.h"
-#include "platform/terminal.h"
 #include <algorithm>
 #include <cerrno>
 #include <csignal>
@@ -20,8 +20,8 @@
 
 namespace {
 
+using adapter::Clock;
 using platform::Arena;
-using platform::Clock;
 using platform::Terminal;
 using namespace std::literals;
 

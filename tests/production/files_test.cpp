@@ -9,7 +9,7 @@ TEST(Codes, KeepTheirTextsAndNeverEndAsZero) {
     EXPECT_STREQ(batch_err_text(0), "No error ");
     EXPECT_STREQ(batch_err_text(478), "Bad certificate signing tool");
     for (const int code : {-1, 8, 455, 99999}) EXPECT_STREQ(batch_err_text(code), "Unknown error");
-    for (const int code : {-256, 256, 331}) EXPECT_EQ(production::code::exit_status(code), 255);
+    for (const int code : {-256, 256, 331}) EXPECT_EQ(production::code::exit_status(code, 255), 255);
 }
 
 TEST(SerialNumbers, AreToldWhatIsWrongWithThem) {

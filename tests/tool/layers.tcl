@@ -1,6 +1,6 @@
 # Checks that each module includes only modules of lower layers. In the list, modules in braces have the same layer.
 set layers {{platform formats} host shell registers chip device {port classify} traffic driver nvram debug
-            production tool adapter}
+            production tool adapter {linux uefi}}
 foreach layer $layers {
     incr height
     foreach module $layer { set level($module) $height }
@@ -25,7 +25,6 @@ foreach folder [lsort [glob -type d -directory $source *]] {
     test ${module}_includes_only_lower_layers {} -body {
         set wrong {}
         foreach path [files_below $folder] {
-            if {[string match */tool/main.cpp $path]} continue ;# this file connects the simulated adapter to the tool
             foreach {- included} [regexp -all -inline -line {^#include "(\w+)/} [read_file $path]] {
                 if {![may_include $module $included]} { lappend wrong "[file tail $path] includes $included" }
             }

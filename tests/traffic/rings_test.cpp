@@ -6,6 +6,7 @@
 #include "classify/init.h"
 #include "classify/state.h"
 #include "driver/loaded.h"
+#include "host/memory.h"
 #include "traffic/rings/completions.h"
 #include "traffic/service.h"
 #include "traffic/state.h"
@@ -59,7 +60,7 @@ TEST_F(Rings, APacketBecomesALongEntryItsExtensionAndItsFurtherFragments) {
     ASSERT_EQ(um_proto_send(function, frame(116, {116})), 0);
 
     const uint32_t opaque = sent_entry(0)[1];
-    const auto at = static_cast<uint32_t>(platform::dma_address(record->pieces[0].data()));
+    const auto at = static_cast<uint32_t>(host::dma_address(record->pieces[0].data()));
     EXPECT_EQ(opaque >> 8, 1500u << 9);
     EXPECT_EQ(sent_entry(0), (words{14 << 16 | 0xC410, opaque, at, 0}));
     EXPECT_EQ(sent_entry(1), (words{0x206, 0, 0, 0x10020123}));

@@ -3,7 +3,7 @@
 
 namespace adapter {
 
-std::span<uint8_t> Ring::entry(const platform::Arena& memory, uint32_t index) const {
+std::span<uint8_t> Ring::entry(const platform::Memory& memory, uint32_t index) const {
     if (index >= length) return {};
 
     const uint64_t offset = uint64_t{index} * entry_size;

@@ -3,7 +3,7 @@
 // this class.
 #pragma once
 #include "formats/requests/hwrm_driver.h"
-#include "platform/arena.h"
+#include "platform/platform.h"
 #include <array>
 #include <deque>
 #include <map>
@@ -28,7 +28,7 @@ struct Ring {
 
     static constexpr uint32_t entry_size = 16;
     // Returns an entry of the ring, or nothing if the host has no memory there.
-    std::span<uint8_t> entry(const platform::Arena& memory, uint32_t index) const;
+    std::span<uint8_t> entry(const platform::Memory& memory, uint32_t index) const;
     uint32_t after(uint32_t index) const { return index + 1 == length ? 0 : index + 1; }
 
     // How far the simulated chip has worked on the ring.

@@ -3,7 +3,7 @@
 #pragma once
 #include "formats/bytes.h"
 #include "formats/requests/hwrm.h"
-#include "platform/arena.h"
+#include "host/memory.h"
 #include <array>
 #include <cstddef>
 #include <memory>
@@ -49,7 +49,7 @@ public:
     ~dma_block();
 
     std::span<uint8_t> bytes() const { return memory; } // zeros at first; empty if there was no memory
-    uint64_t address() const { return platform::dma_address(memory.data()); }
+    uint64_t address() const { return host::dma_address(memory.data()); }
     void leave() { memory = {}; } // for a block that the adapter may still write to: it is never freed
 
 private:

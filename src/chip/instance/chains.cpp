@@ -1,5 +1,6 @@
 #include "chip/instance/chains.h"
 #include "chip/lm_device.h"
+#include "host/memory.h"
 #include <algorithm>
 #include <bit>
 
@@ -36,11 +37,11 @@ bool add_page_table(lm_device& device, const layout& ring, lm_bd_chain_t& chain)
     const auto table = mm_alloc_phys_mem_align_imp(device, chain.page_cnt * sizeof(uint64_t), sizeof(uint64_t));
     if (table.empty()) return false;
 
-    chain.pa_table_phy = platform::dma_address(table.data());
+    chain.pa_table_phy = host::dma_address(table.data());
     for (size_t i = 0; i < chain.page_cnt; ++i) {
         uint8_t* const page = chain.bd_chain_virt + (ring.last_first ? chain.page_cnt - 1 - i : i) * chain.page_size;
         chain.va_table.push_back(page);
-        formats::put(table, i * sizeof(uint64_t), platform::dma_address(page));
+        formats::put(table, i * sizeof(uint64_t), host::dma_address(page));
     }
     return true;
 }
@@ -58,7 +59,7 @@ int alloc_chains(lm_device& device, const layout& ring, uint32_t count, std::vec
             return bad_geometry;
         }
         chain.bd_chain_virt = mm_alloc_phys_mem_imp(device, uint64_t{chain.page_cnt} * chain.page_size).data();
-        chain.bd_chain_phy = platform::dma_address(chain.bd_chain_virt);
+        chain.bd_chain_phy = host::dma_address(chain.bd_chain_virt);
         if (!chain.bd_chain_virt) return no_memory;
         if (device.settings.bd_pte_depth[ring.kind] == 1 && !add_page_table(device, ring, chain)) return no_memory;
         lm_bd_chain_setup(chain);

@@ -1,6 +1,7 @@
 #include "classify/lookups/eem.h"
 #include "classify/actions/actions.h"
 #include "classify/lookups/lookups.h"
+#include "host/memory.h"
 #include "host/time.h"
 
 using namespace classify;
@@ -34,7 +35,7 @@ uint32_t slots_of(const eem_table& table) {
 // Tells the engine about one of the four memory areas of an EEM table: that the area is valid, how many pages it has,
 // and where it begins.
 void write_pci_context(lm_device& device, engine side, uint32_t index, std::span<uint8_t> area) {
-    const uint64_t address = platform::dma_address(area.data());
+    const uint64_t address = host::dma_address(area.data());
     write(device, side, pci_pcct + 16 * index, std::array{1u, static_cast<uint32_t>(area.size() / page), 0u, 0u});
     write(device, side, pci_pcbat + 8 * index,
           std::array{static_cast<uint32_t>(address), static_cast<uint32_t>(address >> 32)});

@@ -1,6 +1,6 @@
 // The command l2pkt: makes packets, sends and receives them, and examines them.
 #include "device/current.h"
-#include "platform/arena.h"
+#include "host/memory.h"
 #include "shell/print.h"
 #include "shell/util.h"
 #include "traffic/commands/commands.h"
@@ -196,7 +196,7 @@ int is_sent(Tcl_Interp* interp, args words) {
 int address(Tcl_Interp* interp, args words) {
     const l2_packet_t* const record = record_in(interp, words[0]);
     const uint8_t* const first = record ? l2_main_get_byte(*record, 0) : nullptr;
-    return shell::answer(interp, build_u64_hex_list(platform::dma_address(first)));
+    return shell::answer(interp, build_u64_hex_list(host::dma_address(first)));
 }
 
 constexpr char packets[] = "pktList/pktObj", repeated[] = "pktList/pktObj [iterations]";

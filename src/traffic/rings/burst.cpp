@@ -1,5 +1,6 @@
 #include "traffic/rings/burst.h"
 #include "chip/instance/resources.h"
+#include "host/memory.h"
 #include "host/time.h"
 #include "traffic/rings/completions.h"
 #include "traffic/rings/transmit.h"
@@ -22,7 +23,7 @@ constexpr uint32_t header_size = 32, counter_place = 26, headers = 256 * header_
 uint32_t room_for(uint32_t length) { return 1 + (length > longest_in_one ? entries_of_long : 1); }
 
 ring_bd entry_for(uint32_t flags, uint32_t size, uint32_t opaque, const uint8_t* bytes) {
-    return {static_cast<uint16_t>(flags), static_cast<uint16_t>(size), opaque, platform::dma_address(bytes)};
+    return {static_cast<uint16_t>(flags), static_cast<uint16_t>(size), opaque, host::dma_address(bytes)};
 }
 
 void produce_long_frame(lm_bd_chain_t& chain, const lm_blast_t& blast, uint32_t length, uint32_t opaque) {

@@ -1,6 +1,7 @@
 #include "traffic/rings/receive.h"
 #include "chip/chip_id.h"
 #include "classify/state.h"
+#include "host/memory.h"
 #include "traffic/rings/completions.h"
 #include "traffic/state.h"
 
@@ -39,7 +40,7 @@ void post(const chip::settings& settings, lm_bd_chain_t& chain, lm_packet_t& pac
     ring_bd entry = {.flags_type = is_tpa ? RX_PROD_AGG : RX_PROD_PKT,
                      .len = static_cast<uint16_t>(std::min<size_t>(packet.buffer.size(), UINT16_MAX)),
                      .opaque = buffer_opaque(packet.ring, packet.index, is_tpa),
-                     .address = platform::dma_address(packet.buffer.data())};
+                     .address = host::dma_address(packet.buffer.data())};
     if (settings.sop_padding) entry.flags_type |= ring_bd::sop_pad;
     if (settings.eop_padding) entry.flags_type |= ring_bd::eop_pad;
     produce(chain, entry);

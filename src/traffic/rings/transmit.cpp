@@ -3,6 +3,7 @@
 #include "classify/actions/transmit.h"
 #include "classify/state.h"
 #include "formats/frames/network.h"
+#include "host/memory.h"
 #include "traffic/rings/completions.h"
 #include "traffic/state.h"
 #include <utility>
@@ -94,7 +95,7 @@ ring_bd entry_for(const lm_frag_list_t& list, size_t index, uint32_t opaque) {
     return {.flags_type = static_cast<uint16_t>(is_last ? count | ring_bd::packet_end : count),
             .len = static_cast<uint16_t>(fragment.size()),
             .opaque = opaque,
-            .address = platform::dma_address(fragment.data())};
+            .address = host::dma_address(fragment.data())};
 }
 
 ring_bd long_entry_for(const lm_frag_list_t& list, uint32_t opaque, const lm_tx_info_t& info) {

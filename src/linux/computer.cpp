@@ -1,4 +1,4 @@
-#include "adapter/simulation.h"
+#include "linux/computer.h"
 #include "adapter/model.h"
 #include "formats/text.h"
 #include <algorithm>
@@ -6,18 +6,17 @@
 #include <cstdlib>
 #include <ctime>
 
-namespace adapter {
+namespace platform {
 
 namespace {
 
-// A PCI function in a slot of the host. The person at the simulated host puts one board after another into this slot,
+// A PCI function in a slot of the computer. The person at the computer puts one board after another into this slot,
 // as a list says. After the last board of the list, each new board is of the same kind as the last one.
-class Place : public platform::PciFunction {
+class Place : public PciFunction {
 public:
-    Place(platform::Location at, const size_t& line_round, size_t rounds)
-        : boards(rounds), where(at), round(line_round) {}
+    Place(Location at, const size_t& line_round, size_t rounds) : boards(rounds), where(at), round(line_round) {}
 
-    platform::Location location() const override { return where; }
+    Location location() const override { return where; }
     int config_read(uint32_t offset, int width, uint32_t& value) override {
         value = ~0u >> (32 - width * 8);
         return now() ? now()->config_read(offset, width, value) : 0;
@@ -33,36 +32,36 @@ public:
         return now() ? now()->bar_write(bar, offset, width, value) : 0;
     }
 
-    std::vector<std::unique_ptr<platform::PciFunction>> boards; // null for a board that has no such function
+    std::vector<std::unique_ptr<PciFunction>> boards; // null for a board that has no such function
 
 private:
-    platform::PciFunction* now() const { return boards[std::min(round, boards.size() - 1)].get(); }
+    PciFunction* now() const { return boards[std::min(round, boards.size() - 1)].get(); }
 
-    const platform::Location where;
+    const Location where;
     const size_t& round;
 };
 
 }
 
-Simulation::Simulation() : clock(static_cast<uint64_t>(std::time(nullptr)) * 1'000'000'000) {
+Computer::Computer() : clock(static_cast<uint64_t>(std::time(nullptr)) * 1'000'000'000) {
     const char* const named = std::getenv("TDWX_BOARD");
     uint8_t slot = 0;
-    const std::string_view host = named && *named ? named : models[0].name;
+    const std::string_view host = named && *named ? named : adapter::models[0].name;
     for (const std::string_view boards_of_slot : formats::split(host, '+'))
         plug(formats::split(boards_of_slot, ','), slot++);
 }
 
-void Simulation::plug(std::span<const std::string_view> row, uint8_t slot) {
+void Computer::plug(std::span<const std::string_view> row, uint8_t slot) {
     std::vector<Place*> places;
     for (size_t number = 0; number < row.size(); ++number) {
-        Board& board = boards.emplace_back(clock, memory, row[number], ".", slot);
+        adapter::Board& board = boards.emplace_back(clock, memory, row[number], ".", slot);
         if (!board.error().empty()) {
             std::fprintf(stderr, "TDWX_BOARD: %s\n", board.error().c_str());
             std::exit(1);
         }
         if (row.size() == 1) return board.plug_into(host);
 
-        platform::Host alone{clock, memory, console};
+        Host alone{clock, memory, console, system};
         board.plug_into(alone);
         for (auto& function : alone.functions) {
             auto place = std::ranges::find(places, function->location(), &Place::location);

@@ -1,4 +1,4 @@
-#include "platform/terminal.h"
+#include "linux/terminal.h"
 #include "platform/interrupt.h"
 #include "platform/keys.h"
 #include <algorithm>
@@ -130,7 +130,7 @@ int find_key(std::string_view sequence) {
 
 }
 
-Terminal::Terminal(Clock& time, int in, int out, int err)
+Terminal::Terminal(adapter::Clock& time, int in, int out, int err)
     : clock(time), input(in), output(out), errors(err), is_keyboard(isatty(in)), is_screen(isatty(out)) {
     const char* const kind = std::getenv("TERM");
     has_cursor = is_screen && kind && std::string_view(kind) != "dumb";

@@ -1,4 +1,4 @@
-#include "platform/open_line.h"
+#include "linux/open_line.h"
 
 namespace platform {
 

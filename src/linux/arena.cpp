@@ -1,4 +1,4 @@
-#include "platform/arena.h"
+#include "linux/arena.h"
 #include "platform/heap.h"
 #include <algorithm>
 #include <cstring>

@@ -1,7 +1,7 @@
-#include "platform/clock.h"
+#include "adapter/clock.h"
 #include <algorithm>
 
-namespace platform {
+namespace adapter {
 
 Clock::Clock(uint64_t start_ns) : time(start_ns) {}
 
@@ -22,6 +22,11 @@ void Clock::wait(uint64_t ns) {
         }
     }
     time = std::max(time, end);
+}
+
+void Clock::begin_command() {
+    constexpr uint64_t time_of_command = 100'000;
+    wait(time_of_command);
 }
 
 void Clock::idle(uint64_t ns) {

@@ -1,5 +1,6 @@
 #pragma once
-#include "platform/open_line.h"
+#include "adapter/clock.h"
+#include "linux/open_line.h"
 #include "platform/platform.h"
 #include <string>
 
@@ -9,7 +10,7 @@ namespace platform {
 // and movements of the cursor. There can be only one object of this class at a time.
 class Terminal : public Console {
 public:
-    explicit Terminal(Clock& time, int in = 0, int out = 1, int err = 2);
+    explicit Terminal(adapter::Clock& time, int in = 0, int out = 1, int err = 2);
     ~Terminal() override;
     Terminal(const Terminal&) = delete;
     Terminal& operator=(const Terminal&) = delete;
@@ -36,7 +37,7 @@ private:
     std::string follow_cursor(std::string_view text);
     void redraw_line();
 
-    Clock& clock;
+    adapter::Clock& clock;
     int input, output, errors;
     bool is_keyboard, is_screen, has_cursor;
     std::string typed; // What was read from the input, of which the first TAKEN bytes were already returned as keys.
