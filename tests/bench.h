@@ -9,7 +9,7 @@
 
 struct Bench {
     adapter::Clock clock{1'000'000'000'000'000'000};
-    platform::Arena memory;
+    platform::SimulatedMemory memory;
     FakeConsole console;
     platform::Process system;
     platform::Host host{clock, memory, console, system};

@@ -96,7 +96,9 @@ int set_up_vf(pci_dev_info_t& vf, const pci_dev_info_t& pf, const vf_layout& lay
     record.device_id = record.subsystem_id = static_cast<uint16_t>(layout.device_id);
     record.class_code = 6;
     record.interrupt_line = interrupt_line;
-    record.io = host::pci_function(record.location);
+    std::array<uint64_t, 3> bars;
+    for (size_t bar = 0; bar < bars.size(); ++bar) bars[bar] = layout.bar[bar] + vf.idx * layout.bar_size[bar];
+    record.io = host::virtual_function(record.location, bars);
     if (!record.io) return -1;
 
     vf.device = std::make_unique<lm_device>(*record.io);
@@ -107,9 +109,7 @@ int set_up_vf(pci_dev_info_t& vf, const pci_dev_info_t& pf, const vf_layout& lay
     device.vf_num = static_cast<uint8_t>(vf.idx);
     device.vendor_id = device.subsys_vendor_id = record.vendor_id;
     device.device_id = device.subsys_id = record.device_id;
-    for (size_t bar = 0; bar < layout.bar.size(); ++bar) {
-        device.bar_addr[bar] = layout.bar[bar] + vf.idx * layout.bar_size[bar];
-    }
+    device.bar_addr = bars;
     for (size_t i = 0; i < std::size(record.bar); ++i) {
         record.bar[i] = static_cast<uint32_t>(device.bar_addr[i / 2] >> (i % 2 * 32));
     }

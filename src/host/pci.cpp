@@ -86,4 +86,13 @@ platform::PciFunction* pci_function(platform::Location location) {
     return nullptr;
 }
 
+platform::PciFunction* virtual_function(platform::Location location, const std::array<uint64_t, 3>& bars) {
+    platform::Host& host = current();
+    if (host.reach_vf) {
+        std::erase_if(host.functions, [&](const auto& io) { return io->location() == location; });
+        if (auto added = host.reach_vf(location, bars)) host.functions.push_back(std::move(added));
+    }
+    return pci_function(location);
+}
+
 }

@@ -3,8 +3,8 @@
 #pragma once
 #include "adapter/board.h"
 #include "adapter/clock.h"
-#include "linux/arena.h"
 #include "linux/process.h"
+#include "linux/simulated_memory.h"
 #include "linux/terminal.h"
 #include <deque>
 #include <utility>
@@ -41,7 +41,7 @@ struct Computer {
     Computer(); // if a board can't be used, prints the reason and ends the process
 
     adapter::Clock clock;
-    Arena memory{512 << 20};
+    SimulatedMemory memory{512 << 20};
     std::deque<adapter::Board> boards;
     size_t round = 0; // how often the boards have been replaced; this chooses the board in each slot
     Operator console{clock, boards, round};

@@ -167,28 +167,10 @@ int Terminal::key() {
         if (byte < 0) continue; // another signal woke us
         if (!is_keyboard) return byte;
 
-        switch (byte) {
-        case 0: // Ctrl-D, typed while a command ran
-            continue;
-        case '\r':
-        case '\n':
-            give_keys_back(); // a command follows, perhaps another program
-            return byte;
-        case 0x7F: return key_backspace;
-        case 0x15: return key_escape; // Ctrl-U clears the line as well; its code is that of Down
-        case key_up:                  // typed as Ctrl-T, which is none of these keys; and so on
-        case key_left:
-        case key_right:
-        case key_home:
-        case key_end:
-        case key_delete:
-        case key_f1:
-        case key_f3: continue;
-        case key_escape:
-            if (const int key = escape_sequence(); key != 0) return key;
-            continue;
-        default: return byte;
-        }
+        const int key = byte == key_escape ? escape_sequence() : key_of_character(byte);
+        if (key == 0) continue;                           // also Ctrl-D, typed while a command ran
+        if (key == '\r' || key == '\n') give_keys_back(); // a command follows, perhaps another program
+        return key;
     }
 }
 

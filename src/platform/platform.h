@@ -1,6 +1,7 @@
 // What the tool needs of the computer on which it runs. The module linux/ implements this for a process of Linux, whose
 // computer and adapters are simulated, and uefi/ for the UEFI shell of a real computer.
 #pragma once
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -116,6 +117,9 @@ struct Host {
     std::vector<std::unique_ptr<PciFunction>> functions;
     std::vector<std::unique_ptr<SerialPort>> serial; // the index is the port's number; an entry can be null
     std::vector<Driver> drivers;
+    // Returns the virtual function at this place, or null if it can't be reached. BARS are the addresses of its memory.
+    // If this member is empty, FUNCTIONS already has all virtual functions.
+    std::function<std::unique_ptr<PciFunction>(Location, const std::array<uint64_t, 3>& bars)> reach_vf;
 };
 
 }

@@ -91,7 +91,7 @@ struct Bench {
     }
 
     adapter::Clock clock{0};
-    platform::Arena memory{16 << 20};
+    platform::SimulatedMemory memory{16 << 20};
     FakeConsole console;
     platform::Process system;
     std::unique_ptr<adapter::Board> board;
