@@ -34,10 +34,12 @@ bool read_record(platform::PciFunction& io, pci_dev_rec_t& record) {
     return true;
 }
 
+// Writes only the 16 bits of the command register, because a write to the status register above it would clear recorded
+// errors.
 void switch_on(platform::PciFunction& io) {
     uint32_t command = 0;
-    if (io.config_read(pci_cfg::command, 4, command) != 0) return;
-    io.config_write(pci_cfg::command, 4, command | pci_cfg::memory_space | pci_cfg::bus_master);
+    if (io.config_read(pci_cfg::command, 2, command) != 0) return;
+    io.config_write(pci_cfg::command, 2, command | pci_cfg::memory_space | pci_cfg::bus_master);
 }
 
 }

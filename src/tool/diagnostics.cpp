@@ -1,10 +1,8 @@
 #include "tool/diagnostics.h"
-#include "device/access.h"
 #include "device/commands.h"
 #include "device/env.h"
 #include "device/selection.h"
 #include "driver/life_cycle.h"
-#include "formats/pci_cfg.h"
 #include "host/console.h"
 #include "host/intr.h"
 #include "host/trace.h"
@@ -90,33 +88,6 @@ void tcl_al_default_vars(Tcl_Interp* interp) {
     set_tcl_prompt(interp);
 }
 
-// Warns if a BAR lies above 4 GiB. The tool can't reach registers there, because it uses only the lower half of a BAR's
-// address.
-bool check_bars(const pci_dev_info_t& device) {
-    constexpr char stars[] = "****************************************************************************";
-
-    for (uint32_t bar = 0; bar < pci_cfg::bar_count; ++bar) {
-        uint32_t high;
-        if (pcicfg_dut_read(pci_cfg::bars + pci_cfg::bar_stride * bar + 4, 4, &high) != 0) {
-            say("Failed to read BAR%u for selected device: %u\n", bar + 1, device.idx + 1);
-            return false;
-        }
-        if (high == 0) continue;
-
-        say("\n%s\n*** Warning: Registers not accessible due to upper 32-bit BAR being non-zero\n%s\n", stars, stars);
-        return false;
-    }
-    return true;
-}
-
-void tcl_al_check_bar() {
-    for (pci_dev_info_t* const device : br_devices()) {
-        dg_select_dev(*device);
-        if (!check_bars(*device)) break;
-    }
-    dg_unselect_dev();
-}
-
 void select_first_device(Tcl_Interp* interp) {
     dg_setup_dev();
     if (br_devices().empty()) return;
@@ -140,7 +111,6 @@ int tcl_al_diag_init(Tcl_Interp* interp) {
     Tcl_CreateExitHandler(tcl_al_cleanup, interp);
     Tcl_SetExitProc(exit_process);
     tcl_al_default_vars(interp);
-    if (!dg_get_no_pci_mode()) tcl_al_check_bar();
     if (shell::get(interp, "::sys", "DO_DEF_SEL") == "1") select_first_device(interp);
     shell::set(interp, "::sys", "OS_DRV", "0"); // here, no driver of the operating system uses the adapters
     return TCL_OK;
