@@ -7,6 +7,7 @@
 #pragma once
 #include "platform/platform.h"
 #include <cstdint>
+#include <type_traits>
 
 namespace uefi {
 
@@ -24,13 +25,17 @@ enum class call : long {
     allocate_dma, // (DmaMemory*): fills in the two addresses. The loader frees this memory when the program ends
 
     // The console. What the program writes to the files 1 and 2 appears there too.
-    read_key,     // (Key*, int milliseconds): returns 1, or 0 if no key was pressed. -1 waits for ever, or until Ctrl-C
+    // (Key*, int milliseconds): returns 1, 0 if no key was pressed, or -1 after the end of a redirected input.
+    // Milliseconds of -1 wait until a key or Ctrl-C is pressed.
+    read_key,
     drop_keys,    // ()
-    set_colours,  // (int attribute): as EFI_SIMPLE_TEXT_OUTPUT_PROTOCOL defines it; returns the old ones
+    set_colours,  // (int attribute): as EFI_SIMPLE_TEXT_OUTPUT_PROTOCOL defines it; -1 changes nothing. Returns the old
+                  // one
     clear_screen, // ()
     move_cursor,  // (int row, int column): both count from 0
     find_cursor,  // (): returns row << 16 | column
     show_cursor,  // (bool shown)
+    find_width,   // (): returns the number of columns
     has_screen,   // (): 1 if the output is shown on a screen, 0 if the shell redirects it to a file
     has_keyboard, // (): 1 if the input is typed, 0 if the shell reads it from a file
 
@@ -65,13 +70,20 @@ struct Key {
     uint16_t character;
 };
 
-// Makes one of these calls. The loader doesn't save the vector registers for them, as it does for system calls of
-// Linux.
-inline long ask(call number, uint64_t a = 0, uint64_t b = 0, uint64_t c = 0) {
+// Makes one of these calls, whose arguments are numbers or pointers. The loader doesn't save the vector registers for
+// them, as it does for system calls of Linux.
+template <class A = long, class B = long, class C = long> long ask(call number, A a = {}, B b = {}, C c = {}) {
+    const auto word = [](auto argument) {
+        if constexpr (std::is_pointer_v<decltype(argument)>) {
+            return reinterpret_cast<uint64_t>(argument);
+        } else {
+            return static_cast<uint64_t>(argument);
+        }
+    };
     long result;
     asm volatile("syscall"
                  : "=a"(result)
-                 : "a"(number), "D"(a), "S"(b), "d"(c)
+                 : "a"(number), "D"(word(a)), "S"(word(b)), "d"(word(c))
                  : "rcx", "r11", "memory", "xmm0", "xmm1", "xmm2", "xmm3", "xmm4", "xmm5", "xmm6", "xmm7", "xmm8",
                    "xmm9", "xmm10", "xmm11", "xmm12", "xmm13", "xmm14", "xmm15");
     return result;
