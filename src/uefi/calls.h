@@ -48,6 +48,10 @@ enum class call : long {
     // The shell
     run_line,     // (const char* line): returns the exit code of the shell's command
     catch_ctrl_c, // (void (*handler)()): from now on, Ctrl-C calls HANDLER as a signal would, whatever the program does
+
+    // Drivers only. See driver.h.
+    find_firmware, // (): returns the address of the structure Firmware
+    stay,          // (): ends main(), but the driver stays in memory
 };
 
 struct PciAccess {

@@ -39,8 +39,8 @@ int64_t access(const char* path, uint64_t mode) {
     return result == 0 && (mode & W_OK) && !(state.st_mode & S_IWUSR) ? -EACCES : result;
 }
 
-int64_t map(uint64_t address, uint64_t size, uint64_t flags) {
-    if (!(flags & MAP_ANONYMOUS)) return -ENODEV;
+int64_t map(uint64_t address, uint64_t size, uint64_t flags, uint64_t file) {
+    if (!(flags & MAP_ANONYMOUS)) return files::map(file, size);
     if (address != 0 && (flags & (MAP_FIXED | MAP_FIXED_NOREPLACE))) return -EINVAL;
     return add_memory(size);
 }
@@ -103,8 +103,9 @@ int64_t answer_linux(const Call& call) {
 
     // Memory
     case SYS_brk: return move_heap_end(a);
-    case SYS_mmap: return map(a, b, d);
-    case SYS_munmap: return free_memory(a, b);
+    case SYS_mmap: return map(a, b, d, e);
+    case SYS_munmap: return files::unmap(a), free_memory(a, b);
+    case SYS_msync: return files::save(a, b);
     case SYS_mremap: return -ENOMEM; // the C library copies the memory instead
     case SYS_madvise: return discard(a, b, c);
     case SYS_mprotect: return 0;
@@ -174,6 +175,9 @@ int64_t answer_own(const Call& request) {
 
     case call::run_line: return run_line(text_at(a));
     case call::catch_ctrl_c: return handle_ctrl_c(a);
+
+    case call::find_firmware: return reinterpret_cast<int64_t>(&firmware);
+    case call::stay: stay();
     }
     return refuse(number);
 }

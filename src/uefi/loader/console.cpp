@@ -21,7 +21,7 @@ EFI_STATUS EFIAPI see_key(EFI_KEY_DATA* key) {
     if (key->Key.UnicodeChar != ctrl_c && !(key->KeyState.KeyShiftState & control)) return EFI_SUCCESS;
     pressed = true;
     forbid_memory(true);
-    boot->SignalEvent(interrupt);
+    firmware.boot->SignalEvent(interrupt);
     return EFI_SUCCESS;
 }
 
@@ -38,7 +38,7 @@ void write_console(const char* text, size_t size) {
         line[length++] = character;
         if (length < 256 && text + 1 < end) continue;
         line[length] = 0;
-        table->ConOut->OutputString(table->ConOut, line);
+        firmware.table->ConOut->OutputString(firmware.table->ConOut, line);
         length = 0;
     }
 }
@@ -56,8 +56,8 @@ void print_number(uint64_t number) {
 }
 
 void watch_ctrl_c() {
-    boot->CreateEvent(0, 0, nullptr, nullptr, &interrupt);
-    keyboard = find_interface<EFI_SIMPLE_TEXT_INPUT_EX_PROTOCOL>(table->ConsoleInHandle,
+    firmware.boot->CreateEvent(0, 0, nullptr, nullptr, &interrupt);
+    keyboard = find_interface<EFI_SIMPLE_TEXT_INPUT_EX_PROTOCOL>(firmware.table->ConsoleInHandle,
                                                                  EFI_SIMPLE_TEXT_INPUT_EX_PROTOCOL_GUID);
     if (!keyboard) return;
 
@@ -71,10 +71,11 @@ void watch_ctrl_c() {
 }
 
 void stop_watching_ctrl_c() {
+    if (!interrupt) return;
     for (void* const notification : notifications) {
         if (notification) keyboard->UnregisterKeyNotify(keyboard, notification);
     }
-    boot->CloseEvent(interrupt);
+    firmware.boot->CloseEvent(interrupt);
 }
 
 bool ctrl_c_pressed() { return pressed; }
@@ -87,10 +88,10 @@ bool take_ctrl_c() {
 }
 
 int64_t read_key(Key* result, int64_t milliseconds) {
-    SIMPLE_INPUT_INTERFACE* const input = table->ConIn;
+    SIMPLE_INPUT_INTERFACE* const input = firmware.table->ConIn;
     EFI_EVENT timer = nullptr;
-    boot->CreateEvent(EVT_TIMER, 0, nullptr, nullptr, &timer);
-    if (milliseconds >= 0) boot->SetTimer(timer, TimerRelative, static_cast<uint64_t>(milliseconds) * 10'000);
+    firmware.boot->CreateEvent(EVT_TIMER, 0, nullptr, nullptr, &timer);
+    if (milliseconds >= 0) firmware.boot->SetTimer(timer, TimerRelative, static_cast<uint64_t>(milliseconds) * 10'000);
     EFI_EVENT events[] = {input->WaitForKey, interrupt, timer};
     int64_t found = 0;
     for (UINTN index = 0; found == 0 && index == 0;) {
@@ -103,41 +104,44 @@ int64_t read_key(Key* result, int64_t milliseconds) {
             found = -1;
         } else if (pressed) {
             found = -EINTR;
-        } else if (milliseconds == 0 || boot->WaitForEvent(std::size(events), events, &index) != EFI_SUCCESS) {
+        } else if (milliseconds == 0 || firmware.boot->WaitForEvent(std::size(events), events, &index) != EFI_SUCCESS) {
             break;
         }
     }
-    boot->CloseEvent(timer);
+    firmware.boot->CloseEvent(timer);
     return found;
 }
 
-int64_t drop_keys() { return error_code(table->ConIn->Reset(table->ConIn, FALSE)); }
+int64_t drop_keys() { return error_code(firmware.table->ConIn->Reset(firmware.table->ConIn, FALSE)); }
 
 int64_t set_colours(int64_t attribute) {
-    const int64_t old = table->ConOut->Mode->Attribute;
-    if (attribute >= 0) table->ConOut->SetAttribute(table->ConOut, static_cast<UINTN>(attribute));
+    const int64_t old = firmware.table->ConOut->Mode->Attribute;
+    if (attribute >= 0) firmware.table->ConOut->SetAttribute(firmware.table->ConOut, static_cast<UINTN>(attribute));
     return old;
 }
 
-int64_t clear_screen() { return error_code(table->ConOut->ClearScreen(table->ConOut)); }
+int64_t clear_screen() { return error_code(firmware.table->ConOut->ClearScreen(firmware.table->ConOut)); }
 
 int64_t move_cursor(uint64_t row, uint64_t column) {
-    return error_code(table->ConOut->SetCursorPosition(table->ConOut, column, row));
+    return error_code(firmware.table->ConOut->SetCursorPosition(firmware.table->ConOut, column, row));
 }
 
-int64_t show_cursor(bool shown) { return error_code(table->ConOut->EnableCursor(table->ConOut, shown)); }
+int64_t show_cursor(bool shown) {
+    return error_code(firmware.table->ConOut->EnableCursor(firmware.table->ConOut, shown));
+}
 
 int64_t has_screen() { return 1; }
 int64_t has_keyboard() { return 1; }
 
 int64_t find_cursor() {
-    const SIMPLE_TEXT_OUTPUT_MODE& mode = *table->ConOut->Mode;
+    const SIMPLE_TEXT_OUTPUT_MODE& mode = *firmware.table->ConOut->Mode;
     return int64_t{mode.CursorRow} << 16 | mode.CursorColumn;
 }
 
 int64_t find_width() {
     UINTN columns = 80, rows = 25;
-    table->ConOut->QueryMode(table->ConOut, static_cast<UINTN>(table->ConOut->Mode->Mode), &columns, &rows);
+    firmware.table->ConOut->QueryMode(firmware.table->ConOut, static_cast<UINTN>(firmware.table->ConOut->Mode->Mode),
+                                      &columns, &rows);
     return static_cast<int64_t>(columns);
 }
 

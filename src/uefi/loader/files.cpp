@@ -20,6 +20,7 @@ struct File {
     EFI_FILE_HANDLE handle; // null if this entry is free
     bool appends;
     uint64_t id;
+    uint64_t memory, size; // where the file's content is mapped; 0 if it isn't
 };
 
 struct Info : EFI_FILE_INFO {
@@ -85,7 +86,7 @@ Place& folder() {
     static Place place = {};
     if (place.path[0] == 0) {
         place.path[0] = '\\';
-        const CHAR16* const start = shell ? shell->GetCurDir(nullptr) : nullptr;
+        const CHAR16* const start = firmware.shell ? firmware.shell->GetCurDir(nullptr) : nullptr;
         if (start) follow_path(place, start, [](CHAR16 character) { return character; });
     }
     return place;
@@ -110,12 +111,12 @@ uint64_t id(const Place& place) { // a number for each file: Tcl doesn't copy a 
 EFI_STATUS find_volume(const Place& place, EFI_HANDLE& device) {
     EFI_GUID files = EFI_SIMPLE_FILE_SYSTEM_PROTOCOL_GUID;
     if (place.volume[0] == 0) {
-        const auto* const loaded = find_interface<EFI_LOADED_IMAGE>(image, EFI_LOADED_IMAGE_PROTOCOL_GUID);
+        const auto* const loaded = find_interface<EFI_LOADED_IMAGE>(firmware.image, EFI_LOADED_IMAGE_PROTOCOL_GUID);
         device = loaded->DeviceHandle;
         return EFI_SUCCESS;
     }
-    auto* path = const_cast<EFI_DEVICE_PATH*>(shell->GetDevicePathFromMap(place.volume));
-    return path ? boot->LocateDevicePath(&files, &path, &device) : EFI_NOT_FOUND;
+    auto* path = const_cast<EFI_DEVICE_PATH*>(firmware.shell->GetDevicePathFromMap(place.volume));
+    return path ? firmware.boot->LocateDevicePath(&files, &path, &device) : EFI_NOT_FOUND;
 }
 
 EFI_STATUS open_place(const Place& place, uint64_t mode, uint64_t attributes, EFI_FILE_HANDLE& file) {
@@ -164,7 +165,7 @@ int64_t open(const Place& place, int flags) {
     while (number < most_files && table[number].handle) ++number;
     if (number == most_files) return -EMFILE;
 
-    File file = {nullptr, (flags & O_APPEND) != 0, id(place)};
+    File file = {nullptr, (flags & O_APPEND) != 0, id(place), 0, 0};
     constexpr uint64_t read = EFI_FILE_MODE_READ, write = read | EFI_FILE_MODE_WRITE;
     EFI_STATUS status = open_place(place, flags & writes ? write : read, 0, file.handle);
     if (status == EFI_SUCCESS && (flags & O_CREAT) && (flags & O_EXCL)) {
@@ -204,13 +205,48 @@ int64_t open(const char* path, int flags) {
 int64_t close(uint64_t file) {
     File* const open = find(file);
     if (!open) return file < first_file ? 0 : -EBADF;
+    if (open->memory != 0) return 0; // save() still needs it
     const EFI_STATUS status = open->handle->Close(open->handle);
     open->handle = nullptr;
     return error_code(status);
 }
 
 void close_all() {
-    for (uint64_t file = first_file; file < most_files; ++file) close(file);
+    for (uint64_t file = first_file; file < most_files; ++file) {
+        table[file].memory = 0;
+        close(file);
+    }
+}
+
+int64_t map(uint64_t file, uint64_t size) {
+    File* const open = find(file);
+    if (!open) return -EBADF;
+    const int64_t memory = add_memory(size);
+    if (memory == -ENOMEM) return memory;
+    seek(file, 0, SEEK_SET);
+    read(file, reinterpret_cast<char*>(memory), size);
+    open->memory = static_cast<uint64_t>(memory);
+    open->size = size;
+    return memory;
+}
+
+int64_t save(uint64_t address, uint64_t size) {
+    for (uint64_t file = first_file; file < most_files; ++file) {
+        const File& open = table[file];
+        if (open.memory == 0 || address < open.memory || address >= open.memory + open.size) continue;
+        const uint64_t offset = address - open.memory;
+        seek(file, static_cast<int64_t>(offset), SEEK_SET);
+        const int64_t written = write(file, reinterpret_cast<const char*>(address), std::min(size, open.size - offset));
+        return written < 0 ? written : flush(file);
+    }
+    return -ENOMEM;
+}
+
+void unmap(uint64_t address) {
+    File* const open = std::ranges::find(table, address, &File::memory);
+    if (open == std::end(table) || address == 0) return;
+    open->memory = 0;
+    close(static_cast<uint64_t>(open - table));
 }
 
 int64_t read(uint64_t file, char* bytes, uint64_t size) {

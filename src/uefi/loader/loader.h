@@ -1,12 +1,8 @@
 // The loader is an EFI program that contains a program for Linux. It puts this program into memory, and answers its
 // system calls with functions of the firmware. Every file of the loader offers one part of this.
 #pragma once
-#define GNU_EFI_USE_MS_ABI 1
-extern "C" {
-#include <efi.h>
-#include <efishell.h>
-}
 #include "uefi/calls.h"
+#include "uefi/firmware.h"
 #include <cerrno>
 #include <cstddef>
 #include <cstdint>
@@ -20,16 +16,13 @@ extern "C" bool is_driver; // The loader contains a driver, not the tool. See st
 
 namespace uefi {
 
-// start.cpp: the firmware, as it has started the loader.
-extern EFI_HANDLE image;
-extern EFI_SYSTEM_TABLE* table;
-extern EFI_BOOT_SERVICES* boot;
-extern EFI_SHELL_PROTOCOL* shell; // null if the shell is older than this protocol
+extern Firmware firmware;
 
 // Returns the interface of this kind that HANDLE has, or null if there is none.
 template <class Interface> Interface* find_interface(EFI_HANDLE handle, EFI_GUID kind) {
     void* found = nullptr;
-    return boot->HandleProtocol(handle, &kind, &found) == EFI_SUCCESS ? static_cast<Interface*>(found) : nullptr;
+    return firmware.boot->HandleProtocol(handle, &kind, &found) == EFI_SUCCESS ? static_cast<Interface*>(found)
+                                                                               : nullptr;
 }
 
 int64_t error_code(EFI_STATUS status); // returns 0, or the negative error code of Linux
@@ -85,6 +78,11 @@ int64_t change_folder(const char* path);
 int64_t current_folder(char* path, uint64_t size);
 void close_all();
 
+// Puts the content of a file into new memory. Changes of this memory reach the file only by save().
+int64_t map(uint64_t file, uint64_t size);
+int64_t save(uint64_t address, uint64_t size);
+void unmap(uint64_t address);
+
 }
 
 // faults.cpp: crashes of the program, and its handler of Ctrl-C.
@@ -132,7 +130,9 @@ int64_t read(uint64_t port, uint8_t* bytes, uint64_t size);
 
 }
 
-int64_t run_line(const char* line); // start.cpp
+// start.cpp
+int64_t run_line(const char* line);
+[[noreturn]] void stay();
 
 // time.cpp
 void start_clock();

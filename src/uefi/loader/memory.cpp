@@ -49,7 +49,7 @@ void write_top(uint64_t entry) {
 // Returns the address of new physical pages filled with zeros, or 0.
 uint64_t allocate(uint64_t count) {
     EFI_PHYSICAL_ADDRESS address = 0;
-    if (boot->AllocatePages(AllocateAnyPages, EfiLoaderData, count, &address) != EFI_SUCCESS) return 0;
+    if (firmware.boot->AllocatePages(AllocateAnyPages, EfiLoaderData, count, &address) != EFI_SUCCESS) return 0;
     std::fill_n(reinterpret_cast<uint64_t*>(address), count * entries, 0);
     return address;
 }
@@ -82,7 +82,7 @@ public:
 
 private:
     void free() {
-        if (count > 0) boot->FreePages(first, count);
+        if (count > 0) firmware.boot->FreePages(first, count);
         count = 0;
     }
 
@@ -120,7 +120,7 @@ bool fill(uint64_t address, uint64_t count) {
         } else if (physical == 0 && piece > 1) {
             piece /= 2;
         } else {
-            if (physical != 0) boot->FreePages(physical, piece);
+            if (physical != 0) firmware.boot->FreePages(physical, piece);
             free_memory(first, address - first);
             return false;
         }

@@ -30,7 +30,7 @@ DmaBlock blocks[8] = {};
 std::span<EFI_HANDLE> find_handles(EFI_GUID kind) {
     UINTN count = 0;
     EFI_HANDLE* handles = nullptr;
-    const EFI_STATUS status = boot->LocateHandleBuffer(ByProtocol, &kind, nullptr, &count, &handles);
+    const EFI_STATUS status = firmware.boot->LocateHandleBuffer(ByProtocol, &kind, nullptr, &count, &handles);
     return status == EFI_SUCCESS ? std::span(handles, count) : std::span<EFI_HANDLE>();
 }
 
@@ -38,7 +38,8 @@ void find_functions() {
     if (!functions.empty()) return;
     const auto handles = find_handles(EFI_PCI_IO_PROTOCOL_GUID);
     void* memory = nullptr;
-    if (handles.empty() || boot->AllocatePool(EfiLoaderData, handles.size() * sizeof(Function), &memory)) return;
+    if (handles.empty() || firmware.boot->AllocatePool(EfiLoaderData, handles.size() * sizeof(Function), &memory))
+        return;
     functions = {static_cast<Function*>(memory), handles.size()};
     for (size_t i = 0; i < handles.size(); ++i) {
         auto* const io = find_interface<EFI_PCI_IO_PROTOCOL>(handles[i], EFI_PCI_IO_PROTOCOL_GUID);
@@ -48,7 +49,7 @@ void find_functions() {
                                 static_cast<uint8_t>(function)};
         functions[i] = {place, handles[i], io, false};
     }
-    boot->FreePool(handles.data());
+    firmware.boot->FreePool(handles.data());
 }
 
 Function* find(const Location& place) {
@@ -143,8 +144,8 @@ void free_all() {
     for (const DmaBlock& block : blocks) {
         if (block.owner) block.owner->FreeBuffer(block.owner, block.pages, block.address);
     }
-    if (!functions.empty()) boot->FreePool(functions.data());
-    if (!bridges.empty()) boot->FreePool(bridges.data());
+    if (!functions.empty()) firmware.boot->FreePool(functions.data());
+    if (!bridges.empty()) firmware.boot->FreePool(bridges.data());
 }
 
 }

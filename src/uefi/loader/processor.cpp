@@ -47,7 +47,7 @@ struct {
     uint64_t cr4;
     Table segments, handlers;
     uint16_t task, ds, es, fs, gs;
-} firmware;
+} before;
 
 constexpr size_t most_segments = 256, exceptions = std::size(firmware_handlers), most_handlers = 256;
 alignas(16) uint64_t segments[most_segments];
@@ -79,10 +79,10 @@ void add_segments() {
     constexpr uint64_t data = 0x00CFF3000000FFFF, code = 0x00AFFB000000FFFF, task_size = 104;
     constexpr uint64_t free_task = uint64_t{0x89} << 40;
 
-    const auto* const old = reinterpret_cast<const uint64_t*>(firmware.segments.address);
-    const size_t count = std::min((firmware.segments.limit + size_t{1}) / 8, most_segments - 4);
+    const auto* const old = reinterpret_cast<const uint64_t*>(before.segments.address);
+    const size_t count = std::min((before.segments.limit + size_t{1}) / 8, most_segments - 4);
     std::copy_n(old, count, segments);
-    if (firmware.task != 0) std::copy_n(task_address(&old[firmware.task / 8]), task_size, task);
+    if (before.task != 0) std::copy_n(task_address(&old[before.task / 8]), task_size, task);
 
     const auto address = reinterpret_cast<uint64_t>(task);
     segments[count] = data;
@@ -103,8 +103,8 @@ void add_segments() {
 
 // Lets the loader see the exceptions first. It passes on those that the program hasn't caused.
 void add_handlers() {
-    const auto* const old = reinterpret_cast<const Handler*>(firmware.handlers.address);
-    std::copy_n(old, std::min((firmware.handlers.limit + size_t{1}) / sizeof *old, most_handlers), handlers);
+    const auto* const old = reinterpret_cast<const Handler*>(before.handlers.address);
+    std::copy_n(old, std::min((before.handlers.limit + size_t{1}) / sizeof *old, most_handlers), handlers);
     for (size_t i = 0; i < exceptions; ++i) {
         firmware_handlers[i] = uint64_t{old[i].high} << 32 | uint64_t{old[i].middle} << 16 | old[i].low;
         const auto address = reinterpret_cast<uint64_t>(fault_entries + 32 * i);
@@ -120,25 +120,25 @@ void add_handlers() {
 
 void enter_program_mode() {
     asm volatile("cli");
-    for (size_t i = 0; i < std::size(saved_registers); ++i) firmware.registers[i] = read_register(saved_registers[i]);
-    asm("mov %%cr4, %0" : "=r"(firmware.cr4));
+    for (size_t i = 0; i < std::size(saved_registers); ++i) before.registers[i] = read_register(saved_registers[i]);
+    asm("mov %%cr4, %0" : "=r"(before.cr4));
     asm("mov %%ss, %0" : "=r"(stack_segment));
     asm("mov %%ds, %0\n mov %%es, %1\n mov %%fs, %2\n mov %%gs, %3"
-        : "=r"(firmware.ds), "=r"(firmware.es), "=r"(firmware.fs), "=r"(firmware.gs));
-    asm("sgdt %0\n sidt %1\n str %2" : "=m"(firmware.segments), "=m"(firmware.handlers), "=r"(firmware.task));
+        : "=r"(before.ds), "=r"(before.es), "=r"(before.fs), "=r"(before.gs));
+    asm("sgdt %0\n sidt %1\n str %2" : "=m"(before.segments), "=m"(before.handlers), "=r"(before.task));
 
-    write_register(features, firmware.registers[0] | 1); // `syscall` works
-    write_register(flags_cleared_by_syscall, 0x700);     // no interrupts
+    write_register(features, before.registers[0] | 1); // `syscall` works
+    write_register(flags_cleared_by_syscall, 0x700);   // no interrupts
     write_register(target_of_syscall, reinterpret_cast<uint64_t>(is_driver ? call_from_driver : call_from_program));
     if (is_driver) {
         uint64_t code_segment;
         asm("mov %%cs, %0" : "=r"(code_segment));
         write_register(segments_of_syscall, code_segment << 32);
     } else {
-        asm volatile("mov %0, %%cr4" ::"r"(firmware.cr4 & ~smap));
+        asm volatile("mov %0, %%cr4" ::"r"(before.cr4 & ~smap));
         add_segments();
         add_handlers();
-        write_register(gs_data, firmware.registers[5]);
+        write_register(gs_data, before.registers[5]);
     }
     asm volatile("sti");
 }
@@ -146,16 +146,16 @@ void enter_program_mode() {
 void leave_program_mode() {
     asm volatile("cli");
     if (!is_driver) {
-        asm volatile("lidt %0\n lgdt %1" ::"m"(firmware.handlers), "m"(firmware.segments));
-        load_data_segments(firmware.ds, firmware.es, firmware.fs, firmware.gs);
-        if (firmware.task != 0) { // If there was no task segment, the register keeps ours. Level 0 doesn't use it.
+        asm volatile("lidt %0\n lgdt %1" ::"m"(before.handlers), "m"(before.segments));
+        load_data_segments(before.ds, before.es, before.fs, before.gs);
+        if (before.task != 0) { // If there was no task segment, the register keeps ours. Level 0 doesn't use it.
             constexpr uint64_t busy = uint64_t{2} << 40;
-            reinterpret_cast<uint64_t*>(firmware.segments.address)[firmware.task / 8] &= ~busy;
-            asm volatile("ltr %0" ::"r"(firmware.task));
+            reinterpret_cast<uint64_t*>(before.segments.address)[before.task / 8] &= ~busy;
+            asm volatile("ltr %0" ::"r"(before.task));
         }
-        asm volatile("mov %0, %%cr4" ::"r"(firmware.cr4));
+        asm volatile("mov %0, %%cr4" ::"r"(before.cr4));
     }
-    for (size_t i = 0; i < std::size(saved_registers); ++i) write_register(saved_registers[i], firmware.registers[i]);
+    for (size_t i = 0; i < std::size(saved_registers); ++i) write_register(saved_registers[i], before.registers[i]);
     asm volatile("sti");
 }
 

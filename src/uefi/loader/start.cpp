@@ -15,14 +15,13 @@ bool is_driver = false;
 
 namespace uefi {
 
-EFI_HANDLE image;
-EFI_SYSTEM_TABLE* table;
-EFI_BOOT_SERVICES* boot;
-EFI_SHELL_PROTOCOL* shell;
+Firmware firmware;
 
 namespace {
 
 constexpr uint64_t stack_size = 8 << 20, arguments_size = 256 << 10;
+
+bool stays = false; // whether the driver stays in memory
 
 struct Words {
     CHAR16** first = nullptr;
@@ -33,12 +32,12 @@ struct Words {
 Words find_words() {
     print("ConOut: Initialize TDWX-MT\n");
     if (const auto* const found =
-            find_interface<EFI_SHELL_PARAMETERS_PROTOCOL>(image, EFI_SHELL_PARAMETERS_PROTOCOL_GUID)) {
+            find_interface<EFI_SHELL_PARAMETERS_PROTOCOL>(firmware.image, EFI_SHELL_PARAMETERS_PROTOCOL_GUID)) {
         print("ConOut: Using shell 2.0 interface\n");
         return {found->Argv, found->Argc};
     }
     print("ConOut: Use shell 1.0 interface\n");
-    const auto* const found = find_interface<EFI_SHELL_INTERFACE>(image, SHELL_INTERFACE_PROTOCOL_GUID);
+    const auto* const found = find_interface<EFI_SHELL_INTERFACE>(firmware.image, SHELL_INTERFACE_PROTOCOL_GUID);
     return found ? Words{found->Argv, found->Argc} : Words{};
 }
 
@@ -99,8 +98,8 @@ void write_arguments(Arguments arguments, Words words, uint64_t program) {
     arguments.add(0);
 
     arguments.add_text("LC_ALL=C.UTF-8");
-    for (const CHAR16* name = shell ? shell->GetEnv(nullptr) : nullptr; name && *name;) {
-        arguments.add_text(name, shell->GetEnv(name));
+    for (const CHAR16* name = firmware.shell ? firmware.shell->GetEnv(nullptr) : nullptr; name && *name;) {
+        arguments.add_text(name, firmware.shell->GetEnv(name));
         while (*name++) {}
     }
     arguments.add(0);
@@ -129,9 +128,10 @@ int run() {
     const uint64_t arguments = static_cast<uint64_t>(stack) + stack_size - arguments_size;
     write_arguments(Arguments(reinterpret_cast<char*>(arguments)), words, program);
     start_clock();
-    watch_ctrl_c();
+    if (!is_driver) watch_ctrl_c();
     enter_program_mode();
     const int code = start_program(entry, arguments);
+    if (stays) return code;
     leave_program_mode();
     stop_watching_ctrl_c();
     files::close_all();
@@ -157,6 +157,11 @@ int64_t error_code(EFI_STATUS status) {
     }
 }
 
+void stay() {
+    stays = true;
+    end_program(0);
+}
+
 int64_t run_line(const char* line) {
     static CHAR16 text[2048];
     Utf8Reader reader;
@@ -168,25 +173,21 @@ int64_t run_line(const char* line) {
     }
     text[length] = 0;
     EFI_STATUS result = EFI_SUCCESS;
-    const EFI_STATUS status = shell->Execute(&image, text, nullptr, &result);
+    const EFI_STATUS status = firmware.shell->Execute(&firmware.image, text, nullptr, &result);
     return status == EFI_SUCCESS ? static_cast<int64_t>(result) : error_code(status);
 }
 
 }
 
-extern "C" EFI_STATUS efi_main(EFI_HANDLE image, EFI_SYSTEM_TABLE* system) {
-    uefi::image = image;
-    uefi::table = system;
-    uefi::boot = system->BootServices;
-    const auto* const loaded = uefi::find_interface<EFI_LOADED_IMAGE>(image, EFI_LOADED_IMAGE_PROTOCOL_GUID);
-    is_driver = loaded->ImageCodeType != EfiLoaderCode;
+extern "C" EFI_STATUS efi_main(EFI_HANDLE image, EFI_SYSTEM_TABLE* table) {
+    using namespace uefi;
+    firmware = {image, table, table->BootServices, nullptr};
     EFI_GUID kind = EFI_SHELL_PROTOCOL_GUID;
-    void* shell = nullptr;
-    if (uefi::boot->LocateProtocol(&kind, nullptr, &shell) == EFI_SUCCESS)
-        uefi::shell = static_cast<EFI_SHELL_PROTOCOL*>(shell);
+    firmware.boot->LocateProtocol(&kind, nullptr, reinterpret_cast<void**>(&firmware.shell));
+    is_driver = find_interface<EFI_LOADED_IMAGE>(image, EFI_LOADED_IMAGE_PROTOCOL_GUID)->ImageCodeType != EfiLoaderCode;
 
-    if (!uefi::open_memory()) return EFI_OUT_OF_RESOURCES;
-    const int code = uefi::run();
-    uefi::close_memory();
+    if (!open_memory()) return EFI_OUT_OF_RESOURCES;
+    const int code = run();
+    if (!stays) close_memory();
     return static_cast<EFI_STATUS>(code);
 }

@@ -31,13 +31,13 @@ void start_clock() {
     uint64_t shortest = ~uint64_t{0}; // Only this measurement is right. Something has interrupted the others.
     for (uint64_t i = 0; i < measurements; ++i) {
         started = __builtin_ia32_rdtsc();
-        boot->Stall(measured_us);
+        firmware.boot->Stall(measured_us);
         shortest = std::min<uint64_t>(shortest, __builtin_ia32_rdtsc() - started);
     }
     ticks_per_second = shortest * (1'000'000 / measured_us);
 
     EFI_TIME now = {};
-    if (table->RuntimeServices->GetTime(&now, nullptr) == EFI_SUCCESS) start_date = seconds(now);
+    if (firmware.table->RuntimeServices->GetTime(&now, nullptr) == EFI_SUCCESS) start_date = seconds(now);
 }
 
 int64_t get_time(uint64_t clock, timespec* time) {
@@ -53,7 +53,7 @@ int64_t wait(const timespec* time) {
         since_start() + static_cast<uint64_t>(time->tv_sec) * second + static_cast<uint64_t>(time->tv_nsec);
     for (uint64_t now = since_start(); now < end; now = since_start()) {
         if (ctrl_c_pressed()) return -EINTR;
-        boot->Stall(std::min(end - now, longest) / microsecond);
+        firmware.boot->Stall(std::min(end - now, longest) / microsecond);
     }
     return 0;
 }
