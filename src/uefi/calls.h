@@ -62,6 +62,12 @@ enum class call : long {
     run_line,
     // (void (*handler)()): from now on, Ctrl-C calls HANDLER as a signal would, whatever the program does.
     catch_ctrl_c,
+
+    // For drivers only: see driver.h.
+    // Returns the address of the structure Firmware.
+    find_firmware,
+    // Ends main(), but the driver stays in memory.
+    stay,
 };
 
 struct PciAccess {
