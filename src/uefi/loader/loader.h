@@ -86,7 +86,7 @@ void unmap(uint64_t address);
 }
 
 // faults.cpp: crashes of the program, and its handler of Ctrl-C.
-[[noreturn]] void crash(uint64_t address, uint64_t instruction = 0, uint64_t kind = 14);
+[[noreturn]] void check_failed(uint64_t address); // A system call got this address, which has no memory.
 int64_t handle_ctrl_c(uint64_t handler);
 
 // console.cpp: the console, and Ctrl-C.
@@ -133,9 +133,11 @@ int64_t read(uint64_t port, uint8_t* bytes, uint64_t size);
 // start.cpp
 int64_t run_line(const char* line);
 [[noreturn]] void stay();
+extern uint64_t program; // the program's first address
 
 // time.cpp
 void start_clock();
+int64_t get_date(); // seconds since 1970
 int64_t get_time(uint64_t clock, timespec* time);
 int64_t wait(const timespec* time);    // returns -EINTR when Ctrl-C is pressed
 int64_t seconds(const EFI_TIME& time); // since 1970
