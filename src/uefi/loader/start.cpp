@@ -135,7 +135,9 @@ int run() {
     leave_program_mode();
     stop_watching_ctrl_c();
     files::close_all();
-    pci::free_all();
+    pci::close();
+    ports::close();
+    return_devices();
     return code;
 }
 
