@@ -15,13 +15,16 @@ void* notifications[3] = {};
 EFI_EVENT interrupt = nullptr; // ends a wait for a key
 volatile bool pressed = false;
 
+void interrupt_program() {
+    pressed = true;
+    forbid_memory(true); // so that the program's next instruction causes an exception
+    firmware.boot->SignalEvent(interrupt);
+}
+
 // The firmware calls this function from a timer's interrupt, whatever the program and the loader do.
 EFI_STATUS EFIAPI see_key(EFI_KEY_DATA* key) {
     constexpr UINT32 control = EFI_LEFT_CONTROL_PRESSED | EFI_RIGHT_CONTROL_PRESSED;
-    if (key->Key.UnicodeChar != ctrl_c && !(key->KeyState.KeyShiftState & control)) return EFI_SUCCESS;
-    pressed = true;
-    forbid_memory(true);
-    firmware.boot->SignalEvent(interrupt);
+    if (key->Key.UnicodeChar == ctrl_c || (key->KeyState.KeyShiftState & control)) interrupt_program();
     return EFI_SUCCESS;
 }
 
@@ -88,24 +91,30 @@ bool take_ctrl_c() {
 }
 
 int64_t read_key(Key* result, int64_t milliseconds) {
+    constexpr uint64_t units = 10'000; // of 100 ns
+
     SIMPLE_INPUT_INTERFACE* const input = firmware.table->ConIn;
     EFI_EVENT timer = nullptr;
     firmware.boot->CreateEvent(EVT_TIMER, 0, nullptr, nullptr, &timer);
-    if (milliseconds >= 0) firmware.boot->SetTimer(timer, TimerRelative, static_cast<uint64_t>(milliseconds) * 10'000);
-    EFI_EVENT events[] = {input->WaitForKey, interrupt, timer};
+    if (milliseconds >= 0) firmware.boot->SetTimer(timer, TimerRelative, static_cast<uint64_t>(milliseconds) * units);
+    EFI_EVENT events[] = {timer, input->WaitForKey, interrupt};
     int64_t found = 0;
-    for (UINTN index = 0; found == 0 && index == 0;) {
+    for (UINTN event = 1; found == 0 && event != 0;) {
         EFI_INPUT_KEY key = {};
         const EFI_STATUS status = input->ReadKeyStroke(input, &key);
-        if (status == EFI_SUCCESS) {
+        if (status == EFI_SUCCESS && key.UnicodeChar == ctrl_c) {
+            if (!keyboard) interrupt_program(); // otherwise see_key() has already done this
+        } else if (status == EFI_SUCCESS) {
             *result = {key.ScanCode, key.UnicodeChar};
             found = 1;
         } else if (status != EFI_NOT_READY) {
-            found = -1;
+            found = -1; // the end of a redirected input
         } else if (pressed) {
             found = -EINTR;
-        } else if (milliseconds == 0 || firmware.boot->WaitForEvent(std::size(events), events, &index) != EFI_SUCCESS) {
-            break;
+        } else if (milliseconds == 0) {
+            event = 0;
+        } else {
+            firmware.boot->WaitForEvent(std::size(events), events, &event);
         }
     }
     firmware.boot->CloseEvent(timer);

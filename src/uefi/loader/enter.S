@@ -45,6 +45,7 @@ start_program:
 # void end_program(int code): lets start_program() return, wherever the program is.
     .globl end_program
 end_program:
+    mov stack_segment(%rip), %ss    # an exception of the program has loaded none
     mov loader_stack(%rip), %rsp
     mov %edi, %eax
     pop %r15

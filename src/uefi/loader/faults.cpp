@@ -29,29 +29,34 @@ int64_t handle_ctrl_c(uint64_t handler) {
     return 0;
 }
 
-void crash(uint64_t address, uint64_t instruction, uint64_t kind) {
-    constexpr uint64_t division = 0, wrong_instruction = 6, x87_error = 16, vector_error = 19;
-    const bool calculation = kind == division || kind == x87_error || kind == vector_error;
-    const int signal = calculation ? SIGFPE : kind == wrong_instruction ? SIGILL : SIGSEGV;
-    print("\nThe program has crashed: ");
-    print(calculation ? "invalid calculation" : kind == wrong_instruction ? "invalid instruction" : "invalid address ");
-    if (signal == SIGSEGV) print_number(address);
-    print(". It was at ");
-    print_number(instruction);
+void check_failed(uint64_t address) {
+    print("\nThe program has crashed: a system call got the wrong address ");
+    print_number(address);
     print(".\n");
-    end_program(128 + signal);
+    end_program(128 + SIGSEGV);
 }
 
 }
 
 // enter.S calls this function with interrupts off.
 extern "C" void fault(uefi::Fault& fault) {
-    constexpr uint64_t page_fault = 14;
+    constexpr uint64_t division = 0, unknown_instruction = 6, page_fault = 14, x87_error = 16, vector_error = 19;
     uint64_t address;
     asm("mov %%cr2, %0" : "=r"(address));
-    if (fault.kind == page_fault && uefi::take_ctrl_c()) {
-        uefi::interrupt_program(fault);
-    } else {
-        uefi::crash(address, fault.instruction, fault.kind);
+    if (fault.kind == page_fault && uefi::take_ctrl_c()) return uefi::interrupt_program(fault);
+
+    uefi::print("\nThe program has crashed at its instruction ");
+    uefi::print_number(fault.instruction - uefi::program);
+    if (fault.kind == page_fault) {
+        uefi::print(": it has no memory at ");
+        uefi::print_number(address);
+    }
+    uefi::print(".\n");
+    switch (fault.kind) {
+    case division:
+    case x87_error:
+    case vector_error: end_program(128 + SIGFPE);
+    case unknown_instruction: end_program(128 + SIGILL);
+    default: end_program(128 + SIGSEGV);
     }
 }

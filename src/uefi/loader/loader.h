@@ -86,7 +86,7 @@ void unmap(uint64_t address);
 }
 
 // faults.cpp: crashes of the program, and its handler of Ctrl-C.
-[[noreturn]] void crash(uint64_t address, uint64_t instruction = 0, uint64_t kind = 14);
+[[noreturn]] void check_failed(uint64_t address); // A system call got this address, which has no memory.
 int64_t handle_ctrl_c(uint64_t handler);
 
 // console.cpp: the console, and Ctrl-C.
@@ -108,6 +108,14 @@ void stop_watching_ctrl_c();
 bool ctrl_c_pressed(); // whether Ctrl-C was pressed, and the program hasn't been told yet
 bool take_ctrl_c();    // the same, and from now on, the program has been told
 
+// drivers.cpp: the firmware's own drivers.
+std::span<EFI_HANDLE>
+find_handles(EFI_GUID kind); // returns all handles with such an interface. Free them with FreePool
+// Disconnects the device from the driver that uses this interface of it, and prints MESSAGE before. Returns false if
+// the driver doesn't release the device.
+bool take_device(EFI_HANDLE device, EFI_GUID kind, std::string_view message);
+void return_devices(); // lets the firmware connect its drivers again
+
 // pci.cpp and ports.cpp: the calls with these names in calls.h
 namespace pci {
 
@@ -117,7 +125,7 @@ int64_t access_bar(PciAccess& access);
 int64_t access_memory(PciAccess& access);
 int64_t free_functions(const platform::Location* places, uint64_t count);
 int64_t allocate_dma(DmaMemory& memory);
-void free_all();
+void close();
 
 }
 
@@ -127,15 +135,18 @@ int64_t count();
 int64_t speed(uint64_t port);
 int64_t write(uint64_t port, const uint8_t* bytes, uint64_t size);
 int64_t read(uint64_t port, uint8_t* bytes, uint64_t size);
+void close();
 
 }
 
 // start.cpp
 int64_t run_line(const char* line);
 [[noreturn]] void stay();
+extern uint64_t program; // the program's first address
 
 // time.cpp
 void start_clock();
+int64_t get_date(); // seconds since 1970
 int64_t get_time(uint64_t clock, timespec* time);
 int64_t wait(const timespec* time);    // returns -EINTR when Ctrl-C is pressed
 int64_t seconds(const EFI_TIME& time); // since 1970

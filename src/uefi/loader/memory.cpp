@@ -215,10 +215,10 @@ void* check_memory(uint64_t address, uint64_t size) {
     // A driver can use all memory, because the firmware passes its own to the driver.
     if (size == 0 || is_driver) return reinterpret_cast<void*>(address);
 
-    if (!is_inside(address, size)) crash(address);
+    if (!is_inside(address, size)) check_failed(address);
     for (uint64_t page = address / page_size * page_size; page < address + size; page += page_size) {
         const uint64_t* const entry = find_entry(page, false);
-        if (!entry || !(*entry & present)) crash(page);
+        if (!entry || !(*entry & present)) check_failed(page);
     }
     return reinterpret_cast<void*>(address);
 }

@@ -84,6 +84,9 @@ void add_segments() {
     std::copy_n(old, count, segments);
     if (before.task != 0) std::copy_n(task_address(&old[before.task / 8]), task_size, task);
 
+    constexpr size_t ports_offset = 102; // says where the list of permitted I/O ports begins: after the end
+    __builtin_memcpy(task + ports_offset, &task_size, sizeof(uint16_t));
+
     const auto address = reinterpret_cast<uint64_t>(task);
     segments[count] = data;
     segments[count + 1] = code;
@@ -126,6 +129,7 @@ void enter_program_mode() {
     asm("mov %%ds, %0\n mov %%es, %1\n mov %%fs, %2\n mov %%gs, %3"
         : "=r"(before.ds), "=r"(before.es), "=r"(before.fs), "=r"(before.gs));
     asm("sgdt %0\n sidt %1\n str %2" : "=m"(before.segments), "=m"(before.handlers), "=r"(before.task));
+    if (before.task > before.segments.limit) before.task = 0; // This is what the end of another loader has left.
 
     write_register(features, before.registers[0] | 1); // `syscall` works
     write_register(flags_cleared_by_syscall, 0x700);   // no interrupts
@@ -148,7 +152,7 @@ void leave_program_mode() {
     if (!is_driver) {
         asm volatile("lidt %0\n lgdt %1" ::"m"(before.handlers), "m"(before.segments));
         load_data_segments(before.ds, before.es, before.fs, before.gs);
-        if (before.task != 0) { // If there was no task segment, the register keeps ours. Level 0 doesn't use it.
+        if (before.task != 0) { // If there was none, the register keeps ours. Level 0 doesn't use it.
             constexpr uint64_t busy = uint64_t{2} << 40;
             reinterpret_cast<uint64_t*>(before.segments.address)[before.task / 8] &= ~busy;
             asm volatile("ltr %0" ::"r"(before.task));

@@ -16,6 +16,7 @@ bool is_driver = false;
 namespace uefi {
 
 Firmware firmware;
+uint64_t program;
 
 namespace {
 
@@ -42,7 +43,7 @@ Words find_words() {
 }
 
 // Returns the program's entry, or 0 if there is not enough memory.
-uint64_t load_program(uint64_t& program) {
+uint64_t load_program() {
     const auto& file = *reinterpret_cast<const Elf64_Ehdr*>(program_file);
     const std::span parts(reinterpret_cast<const Elf64_Phdr*>(program_file + file.e_phoff), file.e_phnum);
     uint64_t size = 0;
@@ -92,7 +93,7 @@ private:
     char* end;
 };
 
-void write_arguments(Arguments arguments, Words words, uint64_t program) {
+void write_arguments(Arguments arguments, Words words) {
     arguments.add(words.count);
     for (const CHAR16* const word : std::span(words.first, words.count)) arguments.add_text(word);
     arguments.add(0);
@@ -118,15 +119,14 @@ void write_arguments(Arguments arguments, Words words, uint64_t program) {
 
 int run() {
     const Words words = is_driver ? Words{} : find_words();
-    uint64_t program = 0;
-    const uint64_t entry = load_program(program);
+    const uint64_t entry = load_program();
     const int64_t stack = add_memory(stack_size);
     if (entry == 0 || stack == -ENOMEM) {
         print("There is not enough memory for the program.\n");
         return -1;
     }
     const uint64_t arguments = static_cast<uint64_t>(stack) + stack_size - arguments_size;
-    write_arguments(Arguments(reinterpret_cast<char*>(arguments)), words, program);
+    write_arguments(Arguments(reinterpret_cast<char*>(arguments)), words);
     start_clock();
     if (!is_driver) watch_ctrl_c();
     enter_program_mode();
@@ -135,7 +135,9 @@ int run() {
     leave_program_mode();
     stop_watching_ctrl_c();
     files::close_all();
-    pci::free_all();
+    pci::close();
+    ports::close();
+    return_devices();
     return code;
 }
 

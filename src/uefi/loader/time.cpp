@@ -47,6 +47,12 @@ int64_t get_time(uint64_t clock, timespec* time) {
     return 0;
 }
 
+int64_t get_date() {
+    timespec now;
+    get_time(CLOCK_REALTIME, &now);
+    return now.tv_sec;
+}
+
 int64_t wait(const timespec* time) {
     constexpr uint64_t longest = 1'000 * microsecond; // Ctrl-C is noticed after this time
     const uint64_t end =
