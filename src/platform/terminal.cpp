@@ -75,7 +75,8 @@ void give_back() {
 // handler, such as Ctrl-C, keep it.
 void watch_signals() {
     struct sigaction action = {}, present = {};
-    action.sa_flags = static_cast<int>(SA_RESETHAND); // the second time, the signal ends or stops the process
+    // The second time, the signal ends or stops the process. After Ctrl-Z, the process goes on with what it waited for.
+    action.sa_flags = static_cast<int>(SA_RESETHAND | SA_RESTART);
     action.sa_handler = [](int signal) {
         give_back();
         raise(signal);

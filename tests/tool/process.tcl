@@ -261,15 +261,18 @@ test a_scanner_may_end_its_codes_as_it_likes_and_type_ahead {} -body {
     }
 } -result {2 2 2 2}
 
-test a_run_that_waits_for_another_one_says_so {} -setup {
+test a_run_waits_for_another_one {also if Ctrl-Z is pressed meanwhile} -setup {
     exec printf "mac_addr_pref  =  027D5A\nmac_addr_start =  200000\nmac_addr_end   =  201000\n" > MACID.TXT
 } -body {
     set other [open "|flock . cat" r+]
     puts $other locked
     flush $other
     gets $other
-    set run [open "|timeout 60 $programs/tdwxmt -fmac MACID.TXT -none"]
+    set run [open "|script -qec {$programs/tdwxmt -fmac MACID.TXT -none} /dev/null" r+]
     while {[gets $run line] >= 0 && ![string match Waiting* $line]} {}
+    puts -nonewline $run \x1a
+    flush $run
+    while {[read $run 1] ni {Z {}}} {} ;# the terminal shows ^Z
     close $other
     regexp {Result = PASS} [read $run]
 } -cleanup { catch { close $run } } -result 1
