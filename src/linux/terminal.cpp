@@ -20,7 +20,8 @@ namespace platform {
 
 namespace {
 
-// The escape sequence of one key arrives within this time. The next key that a person presses takes longer.
+// The escape sequence of one key arrives within this time, and so does the end of a scanned code. The next key that a
+// person presses takes longer.
 constexpr int escape_wait_ms = 50;
 
 // The terminal's settings before the tool changed them. The handlers of signals and of the exit restore them.
@@ -74,7 +75,8 @@ void give_back() {
 // handler, such as Ctrl-C, keep it.
 void watch_signals() {
     struct sigaction action = {}, present = {};
-    action.sa_flags = static_cast<int>(SA_RESETHAND); // the second time, the signal ends or stops the process
+    // The second time, the signal ends or stops the process. After Ctrl-Z, the process goes on with what it waited for.
+    action.sa_flags = static_cast<int>(SA_RESETHAND | SA_RESTART);
     action.sa_handler = [](int signal) {
         give_back();
         raise(signal);
@@ -174,10 +176,16 @@ int Terminal::key() {
     }
 }
 
-void Terminal::drop_keys() {
-    tcflush(input, TCIFLUSH);
-    typed.clear();
-    taken = 0;
+bool Terminal::drop_keys() {
+    bool others = false;
+    for (; fill(0) && !ended; taken = typed.size()) others |= typed.find_first_not_of("\r\n", taken) != typed.npos;
+    return others;
+}
+
+void Terminal::drop_line_end() {
+    while (fill(escape_wait_ms) && !ended && std::string_view("\t\r\n").find(typed[taken]) != std::string_view::npos)
+        ++taken;
+    give_keys_back();
 }
 
 void Terminal::colour(int attribute) {

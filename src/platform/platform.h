@@ -51,7 +51,11 @@ struct Console {
     virtual bool key_waiting(int real_ms) = 0;
     // returns the next character or a key code of platform/keys.h, or -1 at the end of the input
     virtual int key() = 0;
-    virtual void drop_keys() {} // discards the keys that were pressed and not yet read
+    // Discards the keys that were pressed and not yet read. Returns whether any of them wasn't Enter.
+    virtual bool drop_keys() { return false; }
+    // Discards the tabs, CR and LF that come next, if they come at once. A barcode scanner may end its codes with
+    // several.
+    virtual void drop_line_end() {}
     // 0 to 15, as on the text screen of a PC; -1 restores the colour that the terminal had at the start
     virtual void colour(int attribute) = 0;
     virtual void clear() = 0;

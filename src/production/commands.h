@@ -6,6 +6,7 @@ Tcl_ObjCmdProc tcl_al_block_rows_cmd;  // _regtest::rows BLOCK registers|arrays
 Tcl_ObjCmdProc tcl_al_march_cmd;       // _memtest::march ADDRESS WORDS ENTRY_WORDS ENTRY_BITS
 Tcl_ObjCmdProc tcl_al_finally_cmd;     // ts_finally SCRIPT UNDO
 Tcl_ObjCmdProc tcl_al_run_program_cmd; // _prvsn::run LOG PROGRAM ?WORD ...?
+Tcl_ObjCmdProc tcl_al_drop_keys_cmd;   // _led_test::drop_keys
 Tcl_ObjCmdProc tcl_al_wait_key_cmd;    // _led_test::key SECONDS
 Tcl_ObjCmdProc tcl_al_reprogram_cmd;   // _reprog::program FILE ADDRESSES KEEP_VPD
 Tcl_ObjCmdProc tcl_al_stored_addresses_cmd, tcl_al_finish_package_cmd;

@@ -85,6 +85,7 @@ constexpr command commands[] = {
     {"_regtest::rows", tcl_al_block_rows_cmd},
     {"_memtest::march", tcl_al_march_cmd},
     {"_hwdbg::has_dazorez", tcl_al_has_dazorez_cmd},
+    {"_led_test::drop_keys", tcl_al_drop_keys_cmd},
     {"_led_test::key", tcl_al_wait_key_cmd},
     {"_reprog::program", tcl_al_reprogram_cmd},
     {"_reprog::stored_addresses", tcl_al_stored_addresses_cmd},

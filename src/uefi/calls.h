@@ -31,7 +31,6 @@ enum class call : long {
     // (Key*, int milliseconds): returns 1, 0 if no key was pressed, or -1 after the end of a redirected input.
     // Milliseconds of -1 wait until a key or Ctrl-C is pressed.
     read_key,
-    drop_keys,
     // (int attribute): as EFI_SIMPLE_TEXT_OUTPUT_PROTOCOL defines it, or -1 to change nothing. Returns the old one.
     set_colours,
     clear_screen,

@@ -71,9 +71,15 @@ int FirmwareConsole::key() {
     return std::exchange(next_key, 0);
 }
 
-void FirmwareConsole::drop_keys() {
-    ask(call::drop_keys);
-    next_key = 0;
+bool FirmwareConsole::drop_keys() {
+    bool others = false;
+    for (; key_waiting(0) && next_key != key_end_of_input; next_key = 0) others |= next_key != '\r' && next_key != '\n';
+    return others;
+}
+
+void FirmwareConsole::drop_line_end() {
+    constexpr int longest_pause_ms = 50; // between two characters of a scanned code
+    while (key_waiting(longest_pause_ms) && (next_key == '\t' || next_key == '\r' || next_key == '\n')) next_key = 0;
 }
 
 void FirmwareConsole::colour(int attribute) { ask(call::set_colours, attribute < 0 ? usual_colours : attribute); }

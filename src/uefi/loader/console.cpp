@@ -121,8 +121,6 @@ int64_t read_key(Key* result, int64_t milliseconds) {
     return found;
 }
 
-int64_t drop_keys() { return error_code(firmware.table->ConIn->Reset(firmware.table->ConIn, FALSE)); }
-
 int64_t set_colours(int64_t attribute) {
     const int64_t old = firmware.table->ConOut->Mode->Attribute;
     if (attribute >= 0) firmware.table->ConOut->SetAttribute(firmware.table->ConOut, static_cast<UINTN>(attribute));
