@@ -11,6 +11,7 @@ namespace eval _ts {
     variable suite {} ;# of the running suite: its options, arguments, passes, failures and case
     variable remarks  ;# exists only during a production run, which collects the remarks
     variable most_failures_told 8
+    variable at_end {} ;# a dictionary whose keys are lists of a device and a script: see ts_at_end
 
     proc usage {name options} {
         set words [lmap {option value} $options {
@@ -163,6 +164,24 @@ proc ts_on_each_device {script} {
         }
     } finally {
         device $selected -no_display
+    }
+}
+
+# Runs SCRIPT on the selected device when the tool ends. Commands use this to undo what would disturb the next run,
+# because the adapter stays switched on. If the same SCRIPT is given twice, it runs only once.
+proc ts_at_end {script} {
+    dict set ::_ts::at_end [list $::current(DEV) $script] {}
+    return
+}
+
+# The tool calls this when it ends, also after Ctrl-C. What was done last is undone first.
+proc _ts::end {} {
+    variable at_end
+    foreach entry [lreverse [dict keys $at_end]] {
+        lassign $entry device script
+        # If the device is gone, there is nothing to undo. Without PCI, no device can be selected.
+        if {[catch { if {!$::sys(NO_PCI)} { device $device -no_display }; ts_need_adapter }]} continue
+        if {[catch { uplevel #0 $script } reason]} { puts "Device $device isn't as before: $reason" }
     }
 }
 
