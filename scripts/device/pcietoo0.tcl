@@ -63,7 +63,7 @@ ts_command find_cap_offset {id} "Return the offset of a PCI capability, or 0 if 
 # The bridge above the adapter has to start the training, because an adapter can't.
 ts_command force_gen_link {{generation 1}} "Retrain the PCI Express link at this generation, until the tool ends" {
     ts_number generation $generation 15
-    ts_at_end [list _pcietools::train [_pcietools::train $generation]]
+    ts_at_end [list _pcietools::train [_pcietools::train $generation]] link
     set reached [_pcietools::link_generation]
     if {$reached != $generation} { error "the link came back as Gen$reached" }
 }

@@ -41,7 +41,6 @@ namespace eval _led_test {
     proc ask_about {ports} {
         set whose [expr {[llength $ports] == 1 ? "port $ports" : "every port"}]
         set looks [expr {[ts_arg_exists -once] ? {blink blinking} : {on lit  off dark}}]
-        foreach port $ports { ts_at_end [list led_override $port auto] } ;# the operator may press Ctrl-C
         restoring $ports {
             foreach {state look} $looks {
                 if {![show $ports $state]} return

@@ -3,9 +3,9 @@
 set program [file dirname [file link fw]]/same_board
 
 # The next run prints what it finds: whether the firmware is halted, the generation of the PCIe link, what controls the
-# LED, how many of three broadcasts come back, and whether the firmware gets invented temperatures.
+# LED and ring 9, how many of three broadcasts come back, and whether the firmware gets invented temperatures.
 set look {
-    puts "found: [_hwdbg::is_halted] [_pcietools::link_generation] [disp_led 0]"
+    puts "found: [_hwdbg::is_halted] [_pcietools::link_generation] [disp_led 0] [get_rl_mode 9]"
     lmdev set_veb_filter enable; load_drv XMAC_LB
     puts "found: [llength [l2pkt_loop [gen_pkt pktCnt 3]]]"
     cdbg temp
@@ -18,6 +18,7 @@ foreach {name commands} {
     changes_of_the_chip {
         force_gen_link 2; force_gen_link 1
         cdbg temp inject on
+        set_rl_mode 9 active; set_rl_mode 9 blocked
         device vf_en 2
         lmdev set_act_rec rx enable; lmdev set_veb_filter enable; load_drv XMAC_LB
         lmdev set_act_rec rx fmt_0 41 {drop 1}; lmdev set_l2_filter rx 5 {mac ff:ff:ff:ff:ff:ff}
@@ -33,6 +34,6 @@ foreach {name commands} {
         test ${name}_before_$how {} -body {
             set text [exec $program "tdwxsh\nset end {$end}\n$commands\n$end" "tdwxsh\n$look" 2>@1]
             regexp -all -inline -line {^(?:found:| *Host Flags:|Function \d can) .*} $text
-        } -result {{found: 0 3 auto} {found: 3} {  Host Flags: 0x0}}
+        } -result {{found: 0 3 auto off} {found: 3} {  Host Flags: 0x0}}
     }
 }
