@@ -20,13 +20,16 @@ int status_of_run = 0;
 
 namespace {
 
+// Whether a script has defined the command NAME. Otherwise it must not be called, because Tcl completes an unknown name
+// at the prompt to any command that begins with it.
+bool is_command(Tcl_Interp* interp, const char* name) { return Tcl_FindCommand(interp, name, nullptr, 0) != nullptr; }
+
 // Runs at every end of the program: after `exit`, at the end of the input, and after Ctrl-C.
 void tcl_al_cleanup(ClientData data) {
     const auto interp = static_cast<Tcl_Interp*>(data);
     shell::set_background_poll(nullptr);
-    // The command exists only if a script has defined it. It must not be called by name alone, because Tcl completes an
-    // unknown name at the prompt to any command that begins with it.
-    if (!dg_get_no_pci_mode() && Tcl_FindCommand(interp, "::mcp", nullptr, 0)) shell::run(interp, {"mcp", "run"});
+    if (is_command(interp, "::_ts::end")) shell::run(interp, {"_ts::end"});
+    if (!dg_get_no_pci_mode() && is_command(interp, "::mcp")) shell::run(interp, {"mcp", "run"});
     tcl_al_delete_cmds(interp);
     if (dg_cleanup() != 0) say("dg_cleanup failed\n");
     dg_os_reset_color();

@@ -189,6 +189,7 @@ foreach {board suite write look} {
     nimbra {regtest -b bmtbm}   reg    {reg read [lindex [_regtest::storage_of bmtbm registers] 1]}
     nimbra pcitest              pcicfg {list [pcicfg read 4 2] [pcicfg read 0x10]}
     tavik  hdma                 reg    {reg read 0xc0028304}
+    nimbra {pmi_reg_read 0 0}   reg    {reg read 0x250000}
 } {
     test ctrl_c_waits_until_[lindex $suite 0]_has_put_the_board_back {} -body {
         set env(TDWX_BOARD) $board
