@@ -83,8 +83,10 @@ int run(platform::Host& host, const std::string& text) {
     return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
 }
 
-// After a run, the computer's memory belongs to others. So no PCI function of the board may use it any more.
-void check_dma(const platform::Host& host) {
+// After a run, the computer's memory belongs to others. So no PCI function of the board may use it any more, and no
+// ring may lead to it.
+void check_dma(const platform::Host& host, const adapter::Board& board) {
+    if (const size_t ids = board.ids_taken()) std::printf("The firmware still has %zu rings and the like.\n", ids);
     for (const auto& function : host.functions) {
         uint32_t vendor = 0, command = 0;
         function->config_read(pci_cfg::vendor_id, 2, vendor);
@@ -122,7 +124,7 @@ int main(int count, char* words[]) {
     for (int i = 1; i < count; ++i) {
         code = run(host, words[i]);
         clock.every(0, {});
-        check_dma(host);
+        check_dma(host, board);
         std::fflush(stdout);
     }
     return code;

@@ -3,6 +3,7 @@
 #include "device/env.h"
 #include "formats/maker.h"
 #include "formats/pci_cfg.h"
+#include "host/console.h"
 #include "host/time.h"
 #include "shell/print.h"
 
@@ -142,6 +143,7 @@ int dg_vf_en(uint16_t count) {
     const int cap = os_if_pci_find_sriov_cap(pf->device->pci_io);
     if (cap <= 0) return -1;
 
+    const host::hold_ctrl_c until_set_up;
     vf_layout layout;
     int status = um_vf_enable(*pf->device, static_cast<uint32_t>(cap), count);
     if (status == 0) status = um_get_vfs_pci_info(pf->device->pci_io, static_cast<uint32_t>(cap), layout);
@@ -155,6 +157,7 @@ int dg_vfs_cleanup(pci_dev_info_t& pf, bool disable_iov) {
     const pci_dev_info_t* const current = dg_current();
     if (current && current->parent_pf_dev == &pf) dg_unselect_dev();
 
+    const host::hold_ctrl_c until_disabled;
     for (pci_dev_info_t& vf : pf.vf_devices) device::unload(vf);
     pf.vf_devices.clear();
     return disable_iov ? um_vf_disable(*pf.device) : 0;

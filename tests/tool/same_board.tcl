@@ -37,3 +37,10 @@ foreach {name commands} {
         } -result {{found: 0 3 auto off} {found: 3} {  Host Flags: 0x0}}
     }
 }
+
+# 0x50 is the request for a ring.
+test ctrl_c_during_a_load_leaves_no_ring_in_the_firmware {} -body {
+    set env(TDWX_BOARD) "nimbra interrupt request=0x50"
+    list [catch { exec $program "tdwxsh\nlmdev hwrm on; driver load; puts alive" 2>@1 } text] \
+        [regexp -all -inline -line {^(?:alive|The firmware|Function).*} $text]
+} -cleanup { unset env(TDWX_BOARD) } -result {1 {}}
