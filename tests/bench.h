@@ -20,7 +20,7 @@ struct Bench {
         std::filesystem::remove_all(folder);
         std::filesystem::create_directories(folder);
         board = std::make_unique<adapter::Board>(clock, memory, words, folder);
-        board->plug_into(host);
+        board->plug_into(host.functions, host.serial);
         host::attach(host);
         if (!shell::interpreter()) {
             shell::create_interpreter("test");                           // the tool prints its messages through it
