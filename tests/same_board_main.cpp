@@ -6,8 +6,8 @@
 #include "adapter/board.h"
 #include "formats/maker.h"
 #include "formats/pci_cfg.h"
-#include "linux/arena.h"
 #include "linux/process.h"
+#include "linux/simulated_memory.h"
 #include "linux/terminal.h"
 #include "tool/tool.h"
 #include <bit>
@@ -112,13 +112,13 @@ void operator delete[](void* block, size_t) noexcept { operator delete(block); }
 
 int main(int count, char* words[]) {
     auto& clock = *new adapter::Clock(static_cast<uint64_t>(std::time(nullptr)) * 1'000'000'000);
-    platform::Arena memory{512 << 20};
+    platform::SimulatedMemory memory{512 << 20};
     platform::Terminal console{clock};
     platform::Process system;
     platform::Host host{clock, memory, console, system};
     const char* const name = std::getenv("TDWX_BOARD");
     auto& board = *new adapter::Board(clock, memory, name ? name : "", ".");
-    board.plug_into(host);
+    board.plug_into(host.functions, host.serial);
 
     int code = 0;
     for (int i = 1; i < count; ++i) {
