@@ -28,8 +28,9 @@ enum class call : long {
     allocate_dma,
 
     // The console. What the program writes to the files 1 and 2 appears there too.
-    // (Key*, int milliseconds): returns 1, 0 if no key was pressed, or -1 after the end of a redirected input.
-    // Milliseconds of -1 wait until a key or Ctrl-C is pressed.
+    // (Key*, int milliseconds): returns 1, 0 if no key was pressed, -EINTR if Ctrl-C was pressed, or -1 after the end
+    // of
+    // a redirected input. Milliseconds of -1 wait until a key or Ctrl-C is pressed.
     read_key,
     // (int attribute): as EFI_SIMPLE_TEXT_OUTPUT_PROTOCOL defines it, or -1 to change nothing. Returns the old one.
     set_colours,

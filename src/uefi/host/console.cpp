@@ -2,6 +2,7 @@
 #include "platform/interrupt.h"
 #include "platform/keys.h"
 #include "uefi/calls.h"
+#include <cerrno>
 #include <unistd.h>
 #include <utility>
 
@@ -58,7 +59,7 @@ bool FirmwareConsole::write_error(std::string_view text) { return write_all(STDE
 bool FirmwareConsole::key_waiting(int real_ms) {
     for (uefi::Key key; next_key == 0;) {
         const long result = ask(call::read_key, &key, real_ms);
-        if (result == 0) return false;
+        if (result == 0 || result == -EINTR) return false;
         next_key = result < 0 ? key_end_of_input : key_code(key);
     }
     return true;
