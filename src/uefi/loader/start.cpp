@@ -31,15 +31,17 @@ struct Words {
 
 // Returns the words of the command line. The shell has already split it.
 Words find_words() {
+    const auto* const found =
+        find_interface<EFI_SHELL_PARAMETERS_PROTOCOL>(firmware.image, EFI_SHELL_PARAMETERS_PROTOCOL_GUID);
+    if (found && firmware.shell) find_redirections(*found);
     print("ConOut: Initialize TDWX-MT\n");
-    if (const auto* const found =
-            find_interface<EFI_SHELL_PARAMETERS_PROTOCOL>(firmware.image, EFI_SHELL_PARAMETERS_PROTOCOL_GUID)) {
+    if (found) {
         print("ConOut: Using shell 2.0 interface\n");
         return {found->Argv, found->Argc};
     }
     print("ConOut: Use shell 1.0 interface\n");
-    const auto* const found = find_interface<EFI_SHELL_INTERFACE>(firmware.image, SHELL_INTERFACE_PROTOCOL_GUID);
-    return found ? Words{found->Argv, found->Argc} : Words{};
+    const auto* const old = find_interface<EFI_SHELL_INTERFACE>(firmware.image, SHELL_INTERFACE_PROTOCOL_GUID);
+    return old ? Words{old->Argv, old->Argc} : Words{};
 }
 
 // Returns the program's entry, or 0 if there is not enough memory.
