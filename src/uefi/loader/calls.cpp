@@ -17,9 +17,7 @@ struct Call { // enter.S puts it onto the stack
 };
 
 int64_t write(uint64_t file, const char* text, uint64_t size) {
-    if (file != 1 && file != 2) return files::write(file, text, size);
-    write_console(text, size);
-    return static_cast<int64_t>(size);
+    return file == 1 || file == 2 ? write_console(file, text, size) : files::write(file, text, size);
 }
 
 int64_t write_pieces(uint64_t file, const iovec* pieces, uint64_t count) {

@@ -90,8 +90,9 @@ void unmap(uint64_t address);
 int64_t handle_ctrl_c(uint64_t handler);
 
 // console.cpp: the console, and Ctrl-C.
-void write_console(const char* text, size_t size);
-void print(std::string_view text); // writes the loader's own messages
+void find_redirections(const EFI_SHELL_PARAMETERS_PROTOCOL& parameters);
+int64_t write_console(uint64_t file, const char* text, uint64_t size); // FILE is 1 or 2
+void print(std::string_view text);                                     // writes the loader's own messages
 void print_number(uint64_t number);
 int64_t read_key(Key* key, int64_t milliseconds);
 int64_t set_colours(int64_t attribute);
