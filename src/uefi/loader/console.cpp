@@ -111,14 +111,16 @@ bool take_ctrl_c() {
     return true;
 }
 
-// Reads a key from a redirected input.
+// Reads a key from a redirected input. At the end of a plain text (`<a FILE`), the shell returns zeros for ever.
 int64_t read_file(Key* result) {
     constexpr CHAR16 byte_order = 0xFEFF; // at the start of a file
-    UINTN size = sizeof result->character;
+    CHAR16 character = 0;
+    UINTN size = sizeof character;
     do {
-        const EFI_STATUS status = firmware.shell->ReadFile(redirected[0], &size, &result->character);
-        if (status != EFI_SUCCESS || size != sizeof result->character) return -1;
-    } while (result->character == byte_order);
+        const EFI_STATUS status = firmware.shell->ReadFile(redirected[0], &size, &character);
+        if (status != EFI_SUCCESS || size != sizeof character || character == 0) return -1;
+    } while (character == byte_order);
+    *result = {0, character};
     return 1;
 }
 
