@@ -111,15 +111,17 @@ bool take_ctrl_c() {
     return true;
 }
 
-// Reads a key from a redirected input. At the end of a plain text (`<a FILE`), the shell returns zeros for ever.
+// Reads a key from a redirected input. If the file is a plain text (`<a FILE`), the shell returns the byte order mark
+// as zero bytes, and at the end zeros for ever. So only the character tells what was read.
 int64_t read_file(Key* result) {
     constexpr CHAR16 byte_order = 0xFEFF; // at the start of a file
-    CHAR16 character = 0;
-    UINTN size = sizeof character;
-    do {
-        const EFI_STATUS status = firmware.shell->ReadFile(redirected[0], &size, &character);
-        if (status != EFI_SUCCESS || size != sizeof character || character == 0) return -1;
-    } while (character == byte_order);
+    CHAR16 character = byte_order;
+    while (character == byte_order) {
+        UINTN size = sizeof character;
+        character = 0;
+        if (firmware.shell->ReadFile(redirected[0], &size, &character) != EFI_SUCCESS) return -1;
+    }
+    if (character == 0) return -1;
     *result = {0, character};
     return 1;
 }
