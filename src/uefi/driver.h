@@ -1,0 +1,70 @@
+// What a driver needs besides the calls of calls.h. A driver is a program for Linux too, and the same loader puts it
+// into memory. But it runs at privilege level 0, because the firmware calls its functions, and it calls the firmware's.
+#pragma once
+#include "uefi/calls.h"
+#include "uefi/firmware.h"
+
+namespace uefi {
+
+inline const Firmware& firmware() {
+    static const auto* const found = reinterpret_cast<const Firmware*>(ask(call::find_firmware));
+    return *found;
+}
+
+// Calls a function of the firmware. Interrupts are on only during such a call, because they use the driver's stack: the
+// compiler keeps variables in the 128 bytes below the end of the stack, and an interrupt overwrites them.
+template <class Function, class... Arguments> auto call_firmware(Function function, Arguments... arguments) {
+    asm volatile("sti" ::: "memory");
+    const auto result = function(arguments...);
+    asm volatile("cli" ::: "memory");
+    return result;
+}
+
+// Every function of the driver that the firmware calls begins with an object of this class. The tool and the driver are
+// two programs, and each needs some of the processor's registers for itself: those that the loader has set for the
+// driver, and the address of the driver's thread data.
+class Visit {
+public:
+    Visit() {
+        asm volatile("cli" ::: "memory");
+        for (size_t i = 0; i < count; ++i) {
+            before[i] = read_register(numbers[i]);
+            if (before[i] != own.values[i]) write_register(numbers[i], own.values[i]);
+        }
+    }
+    ~Visit() {
+        for (size_t i = 0; i < count; ++i) {
+            if (before[i] != own.values[i]) write_register(numbers[i], before[i]);
+        }
+        constexpr uint64_t interrupts_on = 0x200;
+        if (flags & interrupts_on) asm volatile("sti" ::: "memory");
+    }
+    Visit(const Visit&) = delete;
+    Visit& operator=(const Visit&) = delete;
+
+private:
+    static constexpr size_t count = 5;
+    // EFER, STAR, LSTAR, FMASK and the base address of FS
+    static constexpr uint32_t numbers[count] = {0xC0000080, 0xC0000081, 0xC0000082, 0xC0000084, 0xC0000100};
+
+    static uint64_t read_register(uint32_t number) {
+        uint32_t low, high;
+        asm volatile("rdmsr" : "=a"(low), "=d"(high) : "c"(number));
+        return uint64_t{high} << 32 | low;
+    }
+    static void write_register(uint32_t number, uint64_t value) {
+        asm volatile("wrmsr" ::"c"(number), "a"(static_cast<uint32_t>(value)), "d"(static_cast<uint32_t>(value >> 32))
+                     : "memory");
+    }
+    static inline const struct Own {
+        uint64_t values[count];
+        Own() {
+            for (size_t i = 0; i < count; ++i) values[i] = read_register(numbers[i]);
+        }
+    } own;
+
+    const uint64_t flags = __builtin_ia32_readeflags_u64();
+    uint64_t before[count];
+};
+
+}

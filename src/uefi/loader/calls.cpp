@@ -1,0 +1,192 @@
+// Answers the program's system calls: those of Linux, and those of calls.h.
+#include "uefi/calls.h"
+#include "uefi/loader/loader.h"
+#include <csignal>
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <sys/uio.h>
+
+namespace uefi {
+
+namespace {
+
+struct Call { // enter.S puts it onto the stack
+    uint64_t number, a, b, c, d, e, f;
+};
+
+int64_t write(uint64_t file, const char* text, uint64_t size) {
+    if (file != 1 && file != 2) return files::write(file, text, size);
+    write_console(text, size);
+    return static_cast<int64_t>(size);
+}
+
+int64_t write_pieces(uint64_t file, const iovec* pieces, uint64_t count) {
+    int64_t written = 0;
+    for (uint64_t i = 0; i < count; ++i) {
+        const uint64_t size = pieces[i].iov_len;
+        const int64_t result = write(file, at<char>(reinterpret_cast<uint64_t>(pieces[i].iov_base), size), size);
+        if (result < 0) return written > 0 ? written : result;
+        written += result;
+    }
+    return written;
+}
+
+int64_t access(const char* path, uint64_t mode) {
+    struct stat state;
+    const int64_t result = files::state(path, &state);
+    return result == 0 && (mode & W_OK) && !(state.st_mode & S_IWUSR) ? -EACCES : result;
+}
+
+int64_t map(uint64_t address, uint64_t size, uint64_t flags, uint64_t file) {
+    if (!(flags & MAP_ANONYMOUS)) return files::map(file, size);
+    if (address != 0 && (flags & (MAP_FIXED | MAP_FIXED_NOREPLACE))) return -EINVAL;
+    return add_memory(size);
+}
+
+int64_t discard(uint64_t address, uint64_t size, uint64_t advice) {
+    if (advice == MADV_DONTNEED) __builtin_memset(at<char>(address, size), 0, size);
+    return 0;
+}
+
+int64_t set_register(uint64_t which, uint64_t value) {
+    constexpr uint64_t set_fs = 0x1002;
+    if (which != set_fs) return -EINVAL;
+    set_thread_data(value);
+    return 0;
+}
+
+int64_t refuse(uint64_t number) {
+    print("The loader doesn't know the system call ");
+    print_number(number);
+    print(".\n");
+    return -ENOSYS;
+}
+
+int64_t answer_linux(const Call& call) {
+    const auto [number, a, b, c, d, e, f] = call;
+    switch (number) {
+    // Files
+    case SYS_openat: return files::open(text_at(b), static_cast<int>(c));
+    case SYS_close: return files::close(a);
+    case SYS_read: return files::read(a, at<char>(b, c), c);
+    case SYS_write: return write(a, at<char>(b, c), c);
+    case SYS_writev: return write_pieces(a, at<iovec>(b, c), c);
+    case SYS_lseek: return files::seek(a, static_cast<int64_t>(b), static_cast<int>(c));
+    case SYS_ftruncate: return files::resize(a, b);
+    case SYS_fallocate: return files::reserve(a, c + d);
+    case SYS_fsync:
+    case SYS_fdatasync: return files::flush(a);
+    case SYS_fstat: return files::state(a, at<struct stat>(b));
+    case SYS_stat:
+    case SYS_lstat: return files::state(text_at(a), at<struct stat>(b));
+    case SYS_newfstatat: {
+        const char* const path = text_at(b);
+        return *path ? files::state(path, at<struct stat>(c)) : files::state(a, at<struct stat>(c));
+    }
+    case SYS_access: return access(text_at(a), b);
+    case SYS_faccessat:
+    case SYS_faccessat2: return access(text_at(b), c);
+    case SYS_getdents64: return files::list(a, at<char>(b, c), c);
+    case SYS_rename: return files::rename(text_at(a), text_at(b));
+    case SYS_unlink: return files::remove(text_at(a), false);
+    case SYS_rmdir: return files::remove(text_at(a), true);
+    case SYS_mkdir: return files::create_folder(text_at(a));
+    case SYS_chdir: return files::change_folder(text_at(a));
+    case SYS_getcwd: return files::current_folder(at<char>(a, b), b);
+    case SYS_readlink: return -EINVAL; // there are no symbolic links
+    case SYS_flock:                    // and no other programs, owners or permissions
+    case SYS_chmod:
+    case SYS_fchmod:
+    case SYS_fchown: return 0;
+
+    // Memory
+    case SYS_brk: return move_heap_end(a);
+    case SYS_mmap: return map(a, b, d, e);
+    case SYS_munmap: return files::unmap(a), free_memory(a, b);
+    case SYS_msync: return files::save(a, b);
+    case SYS_mremap: return -ENOMEM; // the C library copies the memory instead
+    case SYS_madvise: return discard(a, b, c);
+    case SYS_mprotect: return 0;
+
+    // Time
+    case SYS_time: return get_date();
+    case SYS_clock_gettime: return get_time(a, at<timespec>(b));
+    case SYS_clock_nanosleep: return wait(at<timespec>(c));
+    case SYS_nanosleep: return wait(at<timespec>(a));
+
+    // The process
+    case SYS_arch_prctl: return set_register(a, b);
+    case SYS_getpid:
+    case SYS_gettid:
+    case SYS_set_tid_address: return 1;
+    case SYS_getuid:
+    case SYS_geteuid:
+    case SYS_getgid:
+    case SYS_getegid:
+    case SYS_futex: // there are no other threads
+    case SYS_rt_sigaction:
+    case SYS_rt_sigprocmask: return 0;
+    case SYS_exit:
+    case SYS_exit_group: end_program(static_cast<int>(a));
+    case SYS_tgkill:
+        end_program(128 + static_cast<int>(c)); // abort()
+
+    // The C library can do without these.
+    case SYS_connect:
+    case SYS_fcntl:
+    case SYS_getrandom:
+    case SYS_ioctl:
+    case SYS_prlimit64:
+    case SYS_rseq:
+    case SYS_set_robust_list:
+    case SYS_socket:
+    case SYS_uname: return -ENOSYS;
+
+    default: return refuse(number);
+    }
+}
+
+int64_t answer_own(const Call& request) {
+    const auto [number, a, b, c, d, e, f] = request;
+    switch (static_cast<call>(number)) {
+    case call::list_functions: return pci::list(at<platform::Location>(a, b), b);
+    case call::access_config: return pci::access_config(*at<PciAccess>(a));
+    case call::access_bar: return pci::access_bar(*at<PciAccess>(a));
+    case call::access_memory: return pci::access_memory(*at<PciAccess>(a));
+    case call::free_functions: return pci::free_functions(at<const platform::Location>(a, b), b);
+    case call::allocate_dma: return pci::allocate_dma(*at<DmaMemory>(a));
+
+    case call::read_key: return read_key(at<Key>(a), static_cast<int>(b));
+    case call::set_colours: return set_colours(static_cast<int64_t>(a));
+    case call::clear_screen: return clear_screen();
+    case call::move_cursor: return move_cursor(a, b);
+    case call::find_cursor: return find_cursor();
+    case call::find_width: return find_width();
+    case call::show_cursor: return show_cursor(a);
+    case call::has_screen: return has_screen();
+    case call::has_keyboard: return has_keyboard();
+
+    case call::count_ports: return ports::count();
+    case call::port_speed: return ports::speed(a);
+    case call::write_port: return ports::write(a, at<uint8_t>(b, c), c);
+    case call::read_port: return ports::read(a, at<uint8_t>(b, c), c);
+
+    case call::run_line: return run_line(text_at(a));
+    case call::catch_ctrl_c: return handle_ctrl_c(a);
+
+    case call::find_firmware: return reinterpret_cast<int64_t>(&firmware);
+    case call::stay: stay();
+    }
+    return refuse(number);
+}
+
+}
+
+}
+
+extern "C" int64_t answer(const uefi::Call& call) {
+    return call.number < static_cast<uint64_t>(uefi::call::list_functions) ? uefi::answer_linux(call)
+                                                                           : uefi::answer_own(call);
+}

@@ -1,0 +1,168 @@
+// The processor's registers. The firmware runs everything at privilege level 0. The loader adds what level 3 needs, and
+// takes the firmware's tables as they are: it copies each of them, and appends or replaces a few entries in the copy.
+#include "uefi/loader/loader.h"
+#include <algorithm>
+
+extern "C" {
+extern uint8_t task[]; // the task segment
+extern const uint8_t fault_entries[];
+void call_from_program();
+void call_from_driver();
+uint16_t stack_segment = 0;          // the firmware's
+uint64_t firmware_handlers[20] = {}; // of the processor's exceptions
+}
+
+namespace uefi {
+
+namespace {
+
+struct [[gnu::packed]] Table {
+    uint16_t limit; // the size in bytes, minus 1
+    uint64_t address;
+};
+
+struct Handler {
+    uint16_t low;
+    uint16_t segment, flags;
+    uint16_t middle;
+    uint32_t high, unused;
+};
+
+// Registers that are read and written by their number.
+enum : uint32_t {
+    features = 0xC0000080,
+    segments_of_syscall = 0xC0000081,
+    target_of_syscall = 0xC0000082,
+    flags_cleared_by_syscall = 0xC0000084,
+    thread_data = 0xC0000100, // the base address of FS
+    gs_data = 0xC0000101,
+};
+constexpr uint32_t saved_registers[] = {
+    features, segments_of_syscall, target_of_syscall, flags_cleared_by_syscall, thread_data, gs_data};
+
+constexpr uint64_t smap = 1 << 21; // in CR4: level 0 can't use the memory of level 3
+
+struct {
+    uint64_t registers[std::size(saved_registers)];
+    uint64_t cr4;
+    Table segments, handlers;
+    uint16_t task, ds, es, fs, gs;
+} before;
+
+constexpr size_t most_segments = 256, exceptions = std::size(firmware_handlers), most_handlers = 256;
+alignas(16) uint64_t segments[most_segments];
+alignas(16) Handler handlers[most_handlers];
+
+uint64_t read_register(uint32_t number) {
+    uint32_t low, high;
+    asm volatile("rdmsr" : "=a"(low), "=d"(high) : "c"(number));
+    return uint64_t{high} << 32 | low;
+}
+
+void write_register(uint32_t number, uint64_t value) {
+    asm volatile("wrmsr" ::"c"(number), "a"(static_cast<uint32_t>(value)), "d"(static_cast<uint32_t>(value >> 32))
+                 : "memory");
+}
+
+void load_data_segments(uint16_t ds, uint16_t es, uint16_t fs, uint16_t gs) {
+    asm volatile("mov %0, %%ds\n mov %1, %%es\n mov %2, %%fs\n mov %3, %%gs" ::"r"(ds), "r"(es), "r"(fs), "r"(gs));
+}
+
+// Returns the address in the description of a task segment.
+const uint8_t* task_address(const uint64_t* segment) {
+    return reinterpret_cast<const uint8_t*>((segment[0] >> 16 & 0xFFFFFF) | (segment[0] >> 56) << 24 |
+                                            segment[1] << 32);
+}
+
+// Adds two segments for level 3, and a task segment with the loader's stack for interrupts.
+void add_segments() {
+    constexpr uint64_t data = 0x00CFF3000000FFFF, code = 0x00AFFB000000FFFF, task_size = 104;
+    constexpr uint64_t free_task = uint64_t{0x89} << 40;
+
+    const auto* const old = reinterpret_cast<const uint64_t*>(before.segments.address);
+    const size_t count = std::min((before.segments.limit + size_t{1}) / 8, most_segments - 4);
+    std::copy_n(old, count, segments);
+    if (before.task != 0) std::copy_n(task_address(&old[before.task / 8]), task_size, task);
+
+    constexpr size_t ports_offset = 102; // says where the list of permitted I/O ports begins: after the end
+    __builtin_memcpy(task + ports_offset, &task_size, sizeof(uint16_t));
+
+    const auto address = reinterpret_cast<uint64_t>(task);
+    segments[count] = data;
+    segments[count + 1] = code;
+    segments[count + 2] = (task_size - 1) | (address & 0xFFFFFF) << 16 | free_task | (address >> 24 & 0xFF) << 56;
+    segments[count + 3] = address >> 32;
+    const Table table = {sizeof segments - 1, reinterpret_cast<uint64_t>(segments)};
+    const auto first = static_cast<uint16_t>(count * 8);
+    const auto data_segment = static_cast<uint16_t>(first | 3);
+    asm volatile("lgdt %0\n ltr %1" ::"m"(table), "r"(static_cast<uint16_t>(first + 16)));
+    load_data_segments(data_segment, data_segment, data_segment, data_segment);
+
+    // For the program, the processor adds 8 to the upper number, to get the data segment, and 16 for the code segment.
+    uint64_t code_segment;
+    asm("mov %%cs, %0" : "=r"(code_segment));
+    write_register(segments_of_syscall, code_segment << 32 | uint64_t{data_segment - 8u} << 48);
+}
+
+// Lets the loader see the exceptions first. It passes on those that the program hasn't caused.
+void add_handlers() {
+    const auto* const old = reinterpret_cast<const Handler*>(before.handlers.address);
+    std::copy_n(old, std::min((before.handlers.limit + size_t{1}) / sizeof *old, most_handlers), handlers);
+    for (size_t i = 0; i < exceptions; ++i) {
+        firmware_handlers[i] = uint64_t{old[i].high} << 32 | uint64_t{old[i].middle} << 16 | old[i].low;
+        const auto address = reinterpret_cast<uint64_t>(fault_entries + 32 * i);
+        handlers[i].low = static_cast<uint16_t>(address);
+        handlers[i].middle = static_cast<uint16_t>(address >> 16);
+        handlers[i].high = static_cast<uint32_t>(address >> 32);
+    }
+    const Table table = {sizeof handlers - 1, reinterpret_cast<uint64_t>(handlers)};
+    asm volatile("lidt %0" ::"m"(table));
+}
+
+}
+
+void enter_program_mode() {
+    asm volatile("cli");
+    for (size_t i = 0; i < std::size(saved_registers); ++i) before.registers[i] = read_register(saved_registers[i]);
+    asm("mov %%cr4, %0" : "=r"(before.cr4));
+    asm("mov %%ss, %0" : "=r"(stack_segment));
+    asm("mov %%ds, %0\n mov %%es, %1\n mov %%fs, %2\n mov %%gs, %3"
+        : "=r"(before.ds), "=r"(before.es), "=r"(before.fs), "=r"(before.gs));
+    asm("sgdt %0\n sidt %1\n str %2" : "=m"(before.segments), "=m"(before.handlers), "=r"(before.task));
+    if (before.task > before.segments.limit) before.task = 0; // This is what the end of another loader has left.
+
+    write_register(features, before.registers[0] | 1); // `syscall` works
+    write_register(flags_cleared_by_syscall, 0x700);   // no interrupts
+    write_register(target_of_syscall, reinterpret_cast<uint64_t>(is_driver ? call_from_driver : call_from_program));
+    if (is_driver) {
+        uint64_t code_segment;
+        asm("mov %%cs, %0" : "=r"(code_segment));
+        write_register(segments_of_syscall, code_segment << 32);
+    } else {
+        asm volatile("mov %0, %%cr4" ::"r"(before.cr4 & ~smap));
+        add_segments();
+        add_handlers();
+        write_register(gs_data, before.registers[5]);
+    }
+    asm volatile("sti");
+}
+
+void leave_program_mode() {
+    asm volatile("cli");
+    if (!is_driver) {
+        asm volatile("lidt %0\n lgdt %1" ::"m"(before.handlers), "m"(before.segments));
+        load_data_segments(before.ds, before.es, before.fs, before.gs);
+        if (before.task != 0) { // If there was none, the register keeps ours. Level 0 doesn't use it.
+            constexpr uint64_t busy = uint64_t{2} << 40;
+            reinterpret_cast<uint64_t*>(before.segments.address)[before.task / 8] &= ~busy;
+            asm volatile("ltr %0" ::"r"(before.task));
+        }
+        asm volatile("mov %0, %%cr4" ::"r"(before.cr4));
+    }
+    for (size_t i = 0; i < std::size(saved_registers); ++i) write_register(saved_registers[i], before.registers[i]);
+    asm volatile("sti");
+}
+
+void set_thread_data(uint64_t address) { write_register(thread_data, address); }
+
+}

@@ -1,0 +1,67 @@
+// The time. The firmware's clock has no fractions of a second, so it is read only once. From then on, the processor's
+// counter gives the time.
+#include "uefi/loader/loader.h"
+#include <algorithm>
+#include <chrono>
+#include <ctime>
+
+namespace uefi {
+
+namespace {
+
+constexpr uint64_t second = 1'000'000'000, microsecond = 1000;
+
+uint64_t started = 0, ticks_per_second = 0;
+int64_t start_date = 0;
+
+uint64_t since_start() { // in nanoseconds
+    const uint64_t ticks = __builtin_ia32_rdtsc() - started;
+    return ticks / ticks_per_second * second + ticks % ticks_per_second * second / ticks_per_second;
+}
+
+}
+
+int64_t seconds(const EFI_TIME& time) {
+    const std::chrono::sys_days day = std::chrono::year(time.Year) / time.Month / time.Day;
+    return int64_t{day.time_since_epoch().count()} * 86400 + time.Hour * 3600 + time.Minute * 60 + time.Second;
+}
+
+void start_clock() {
+    constexpr uint64_t measured_us = 10'000, measurements = 8;
+    uint64_t shortest = ~uint64_t{0}; // Only this measurement is right. Something has interrupted the others.
+    for (uint64_t i = 0; i < measurements; ++i) {
+        started = __builtin_ia32_rdtsc();
+        firmware.boot->Stall(measured_us);
+        shortest = std::min<uint64_t>(shortest, __builtin_ia32_rdtsc() - started);
+    }
+    ticks_per_second = shortest * (1'000'000 / measured_us);
+
+    EFI_TIME now = {};
+    if (firmware.table->RuntimeServices->GetTime(&now, nullptr) == EFI_SUCCESS) start_date = seconds(now);
+}
+
+int64_t get_time(uint64_t clock, timespec* time) {
+    const uint64_t passed = since_start();
+    *time = {static_cast<time_t>(passed / second), static_cast<long>(passed % second)};
+    if (clock == CLOCK_REALTIME || clock == CLOCK_REALTIME_COARSE) time->tv_sec += start_date;
+    return 0;
+}
+
+int64_t get_date() {
+    timespec now;
+    get_time(CLOCK_REALTIME, &now);
+    return now.tv_sec;
+}
+
+int64_t wait(const timespec* time) {
+    constexpr uint64_t longest = 1'000 * microsecond; // Ctrl-C is noticed after this time
+    const uint64_t end =
+        since_start() + static_cast<uint64_t>(time->tv_sec) * second + static_cast<uint64_t>(time->tv_nsec);
+    for (uint64_t now = since_start(); now < end; now = since_start()) {
+        if (ctrl_c_pressed()) return -EINTR;
+        firmware.boot->Stall(std::min(end - now, longest) / microsecond);
+    }
+    return 0;
+}
+
+}
