@@ -190,6 +190,7 @@ extern "C" EFI_STATUS efi_main(EFI_HANDLE image, EFI_SYSTEM_TABLE* table) {
 
     if (!open_memory()) return EFI_OUT_OF_RESOURCES;
     const int code = run();
-    if (!stays) close_memory();
-    return static_cast<EFI_STATUS>(code);
+    if (stays) return EFI_SUCCESS;
+    close_memory();
+    return is_driver ? EFI_ABORTED : static_cast<EFI_STATUS>(code); // the shell reports a driver that isn't loaded
 }
