@@ -5,7 +5,7 @@
 #include "adapter/nvram/factory.h"
 #include "formats/crc.h"
 #include "formats/nvram/package.h"
-#include "linux/arena.h"
+#include "linux/simulated_memory.h"
 #include <fstream>
 #include <iostream>
 
@@ -50,7 +50,7 @@ bool save(const std::filesystem::path& path, formats::bytes data) {
 
 bool make(const std::filesystem::path& folder, const std::string& name) {
     adapter::Clock clock{0};
-    platform::Arena memory{1 << 20};
+    platform::SimulatedMemory memory{1 << 20};
     adapter::Board board(clock, memory, name, folder);
     std::filesystem::remove(folder / (name + ".nvram")); // the board still has it in memory
     if (!board.error().empty()) {

@@ -70,7 +70,7 @@ template <bool living> int read_1000(ClientData, Tcl_Interp* interp, int, Tcl_Ob
 int plug_256(ClientData, Tcl_Interp*, int, Tcl_Obj* const[]) {
     while (os_if_pci_scan(0).size() < 256) { // disabled virtual functions aren't counted
         boards.push_back(std::make_unique<adapter::Board>(bench->clock, bench->memory, "", bench->folder));
-        boards.back()->plug_into(bench->host);
+        boards.back()->plug_into(bench->host.functions, bench->host.serial);
     }
     return TCL_OK;
 }

@@ -11,6 +11,7 @@ namespace eval _ts {
     variable suite {} ;# of the running suite: its options, arguments, passes, failures and case
     variable remarks  ;# exists only during a production run, which collects the remarks
     variable most_failures_told 8
+    variable at_end {} ;# what ts_at_end has stored: from the device and the name of a change to its UNDO
 
     proc usage {name options} {
         set words [lmap {option value} $options {
@@ -166,6 +167,26 @@ proc ts_on_each_device {script} {
     }
 }
 
+# Runs the script UNDO on the selected device when the tool ends. Commands use this to undo what would disturb the next
+# run, because the adapter stays switched on. WHAT is a name for what is changed. If the same thing is changed again,
+# only the first UNDO counts, because it leads back to the state before all changes.
+proc ts_at_end {undo {what {}}} {
+    set change [list $::current(DEV) [expr {$what eq {} ? $undo : $what}]]
+    if {![dict exists $::_ts::at_end $change]} { dict set ::_ts::at_end $change $undo }
+    return
+}
+
+# The tool calls this when it ends, also after Ctrl-C. What was done last is undone first.
+proc _ts::end {} {
+    variable at_end
+    foreach {undo change} [lreverse $at_end] {
+        set device [lindex $change 0]
+        # If the device is gone, there is nothing to undo. Without PCI, there is only device 0, which is always selected.
+        if {[catch { if {$device ne $::current(DEV)} { device $device -no_display }; ts_need_adapter }]} continue
+        if {[catch { uplevel #0 $undo } reason]} { puts "Device $device isn't as before: $reason" }
+    }
+}
+
 # Convert a 64-bit address from and to a list of its low and its high half. `hmem` and the requests to the firmware use
 # such lists.
 proc ts_whole {halves} { expr {[lindex $halves 0] | [lindex $halves 1] << 32} }
@@ -236,6 +257,12 @@ proc ts_need_adapter {} {
 proc ts_write {address value} {
     reg write $address $value
     ts_need_adapter
+}
+
+# Writes a register like ts_write, but only until the tool ends. Then the register gets its old value back.
+proc ts_change {address value} {
+    ts_at_end [list reg write $address [reg read $address]] $address
+    ts_write $address $value
 }
 
 # Waits up to MS milliseconds until the bits MASK of a register have the value WANTED, and returns the register's value.

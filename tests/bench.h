@@ -9,7 +9,7 @@
 
 struct Bench {
     adapter::Clock clock{1'000'000'000'000'000'000};
-    platform::Arena memory;
+    platform::SimulatedMemory memory;
     FakeConsole console;
     platform::Process system;
     platform::Host host{clock, memory, console, system};
@@ -20,7 +20,7 @@ struct Bench {
         std::filesystem::remove_all(folder);
         std::filesystem::create_directories(folder);
         board = std::make_unique<adapter::Board>(clock, memory, words, folder);
-        board->plug_into(host);
+        board->plug_into(host.functions, host.serial);
         host::attach(host);
         if (!shell::interpreter()) {
             shell::create_interpreter("test");                           // the tool prints its messages through it

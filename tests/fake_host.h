@@ -3,8 +3,8 @@
 #pragma once
 #include "adapter/clock.h"
 #include "host/host.h"
-#include "linux/arena.h"
 #include "linux/process.h"
+#include "linux/simulated_memory.h"
 #include "platform/keys.h"
 #include <deque>
 
@@ -36,7 +36,7 @@ struct FakeConsole : platform::Console {
 
 struct FakeHost {
     adapter::Clock clock{1'000'000'000'000'000'000};
-    platform::Arena memory{1 << 20};
+    platform::SimulatedMemory memory{1 << 20};
     FakeConsole console;
     platform::Process system;
     platform::Host host{clock, memory, console, system};

@@ -58,9 +58,9 @@ int board_command(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const obje
     shell::args words = shell::arguments(count, objects);
     uint32_t number = 1;
     if (words.size() > 1 && formats::decimal_number(shell::view(words[0]), number)) words = words.subspan(1);
-    if (number == 0 || number > simulation->boards.size()) return shell::fail(interp, "There is no such board.");
+    if (number == 0 || number > simulation->slots.boards.size()) return shell::fail(interp, "There is no such board.");
 
-    adapter::Board& board = simulation->boards[number - 1];
+    adapter::Board& board = simulation->slots.boards[number - 1];
     const std::string_view option = words.empty() ? "" : shell::view(words[0]);
     if (option == "fail" && words.size() > 1) return switch_on(interp, board, words.subspan(1));
     if (option == "acting" && words.size() == 3) return acting(interp, board, words[1], words[2]);

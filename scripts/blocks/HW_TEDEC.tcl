@@ -17,7 +17,7 @@ ts_command get_carb {queue} "Return the arbiter's settings for a transmit queue"
 }
 
 ts_command set_carb {queue setting value} "Change one of the settings that get_carb returns" {
-    ts_write [_tedec::address $queue $setting] [ts_number value $value]
+    ts_change [_tedec::address $queue $setting] [ts_number value $value]
 }
 
 ts_command get_carb_indir {queue} "Return the present credit of a transmit queue" {

@@ -69,7 +69,7 @@ ts_command bm_init {} "Set the buffers and queues of the port's classes, as `dri
 ts_command config_cos {side cos args} "Set a class's buffers, in pairs as dump_tx_cos_info names them" {
     set writes [dict create]
     dict for {name value} $args { dict set writes [_bmutils::address $side $cos $name] [ts_number $name $value 0xffff] }
-    dict for {address value} $writes { ts_write $address $value }
+    dict for {address value} $writes { ts_change $address $value }
 }
 
 ts_command disable_cos {side cos} "Take all buffers from a class of service" { config_cos $side $cos reserved 0 max 0 }

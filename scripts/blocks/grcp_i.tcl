@@ -14,7 +14,7 @@ ts_command set_rule {rule address address_mask control control_mask} \
     "Set an address protection rule; a mask has the bits that are compared" {
     set values [list [ts_number address $address] [expr {~[ts_number mask $address_mask] & 0xffffffff}] \
                     [ts_number control $control 0xffff] [expr {~[ts_number mask $control_mask 0xffff] & 0xffff}]]
-    foreach register [_grcp::registers $rule] value $values { ts_write $register $value }
+    foreach register [_grcp::registers $rule] value $values { ts_change $register $value }
 }
 
 ts_command show_rule {rule} "Show an address protection rule; `cdbg all` shows all, under prot" {

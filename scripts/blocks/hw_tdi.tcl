@@ -35,7 +35,7 @@ ts_command get_ring_info {ring} "Return the transmit input's settings for a ring
 }
 
 ts_command set_ring_info {ring setting value} "Change one of the settings that get_ring_info returns" {
-    ts_write [_tdi::address $ring $setting] [ts_number value $value]
+    ts_change [_tdi::address $ring $setting] [ts_number value $value]
 }
 
 ts_command map_ring2chnl {ring channel} "Connect a transmit ring to an input of the arbiter" {
@@ -72,6 +72,8 @@ ts_command get_arbiter_info {level entry} "Return an entry of a rate limiter or 
 ts_command set_arbiter_info {level entry field value} "Change one of the fields that get_arbiter_info returns" {
     ts_number value $value 0x1ffffffff
     lassign [_tdi::select $level $entry $field] low high
+    set before [expr {[reg read $low] | [reg read $high] << 32}]
+    ts_at_end [list set_arbiter_info $level $entry $field $before] [list $level $entry $field]
     reg write $low [expr {$value & 0xffffffff}]
     ts_write $high [expr {$value >> 32}]
 }

@@ -18,7 +18,7 @@ namespace eval _debug {
         lassign [multiplexer $block] select enable data words
         set before [list [reg read $select] [reg read $enable]]
         set shown {}
-        try {
+        ts_finally {
             reg write $enable 0xff
             for {set line 0} {$line < 256} {incr line} {
                 reg write $select $line
@@ -28,7 +28,7 @@ namespace eval _debug {
                     append shown [format "\n  %3d:[string repeat " %08x" $words]" $line {*}$values]
                 }
             }
-        } finally {
+        } {
             foreach register [list $select $enable] value $before { reg write $register $value }
         }
         puts "$block:[expr {$shown eq {} ? { all lines are 0} : $shown}]"

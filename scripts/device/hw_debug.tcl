@@ -23,8 +23,9 @@ ts_command tmon2 {{readings 1} {samples 1}} "Read the Kelvo temperature sensor. 
     puts "tmon2: this tool can't read the Kelvo temperature sensor"
 }
 
-ts_command halt_cpu {name} "Halt a processor: RODOD. `rodod run` restarts it" {
+ts_command halt_cpu {name} "Halt a processor: RODOD. `rodod run` restarts it, and so does the end of the tool" {
     ts_choice processor $name {RODOD {}}
+    ts_at_end { if {[_hwdbg::is_halted]} { reset rodod } }
     _hwdbg::set_bits $::RODOD(bpe_mode) $_hwdbg::halt
     return
 }

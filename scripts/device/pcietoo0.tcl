@@ -39,6 +39,18 @@ namespace eval _pcietools {
         set at [link_register $offset]
         pcicfg write $at [expr {[pcicfg read $at 2] & ~$mask | $bits}] 2
     }
+
+    # Trains the link again, at GENERATION or below. Returns the generation that was asked for before.
+    proc train {generation} {
+        lassign {0x20 0xf} retrain target
+        on_function [ep_parent] {
+            set before [expr {[pcicfg read [link_register $::_pcietools::link_control_2] 2] & $target}]
+            modify $::_pcietools::link_control_2 $target $generation
+            modify $::_pcietools::link_control $retrain $retrain
+        }
+        delay_msec 100
+        return $before
+    }
 }
 
 ts_command find_cap_offset {id} "Return the offset of a PCI capability, or 0 if the function doesn't have it" {
@@ -49,14 +61,9 @@ ts_command find_cap_offset {id} "Return the offset of a PCI capability, or 0 if 
 }
 
 # The bridge above the adapter has to start the training, because an adapter can't.
-ts_command force_gen_link {{generation 1}} "Retrain the PCI Express link at this generation" {
-    set retrain 0x20
+ts_command force_gen_link {{generation 1}} "Retrain the PCI Express link at this generation, until the tool ends" {
     ts_number generation $generation 15
-    _pcietools::on_function [ep_parent] {
-        _pcietools::modify $_pcietools::link_control_2 0xf $generation
-        _pcietools::modify $_pcietools::link_control $retrain $retrain
-    }
-    delay_msec 100
+    ts_at_end [list _pcietools::train [_pcietools::train $generation]] link
     set reached [_pcietools::link_generation]
     if {$reached != $generation} { error "the link came back as Gen$reached" }
 }

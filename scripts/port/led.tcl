@@ -34,7 +34,7 @@ ts_command led_override {port state} \
     "Set a port's traffic LED to off, on or blink. With auto, the link controls it again" {
     set bits [ts_choice state $state $_led::states]
     set control [_led::register $port control]
-    ts_write $control [expr {[reg read $control] & ~$_led::mask | $bits}]
+    ts_change $control [expr {[reg read $control] & ~$_led::mask | $bits}]
 }
 
 ts_command led_blink {port} "Let a port's traffic LED blink, until `led_override PORT auto`" {

@@ -10,8 +10,8 @@ namespace eval _serdes {
     proc transact {kind place words count} {
         namespace upvar ::_serdes control control command command address address data_in data_in data_out data_out
         lassign {2 0x20000 0x200 2} request granted release done
-        reg write $control $request
-        try {
+        ts_finally {
+            reg write $control $request
             ts_await $control $granted $granted "the tool doesn't get access to the port macro"
             reg write $command $kind
             reg write $address $place
@@ -20,7 +20,7 @@ namespace eval _serdes {
             while {[llength $reply] < $count} { lappend reply [reg read $data_out] }
             ts_await $::_serdes::status $done $done "the port macro doesn't answer"
             return $reply
-        } finally {
+        } {
             reg write $control $release
         }
     }

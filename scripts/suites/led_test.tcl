@@ -29,6 +29,7 @@ namespace eval _led_test {
     proc operator_agrees {question} {
         variable patience
         variable no_answer
+        drop_keys ;# before the question, because a script answers it at once
         puts -nonewline "\n$question (y/n) "
         flush stdout
         while {[set answer [string tolower [key $patience]]] ni {y n}} {

@@ -21,7 +21,7 @@ namespace eval _memtest {
     # patterns match a memory, the first one is used. If none matches, an entry has one word.
     variable entries {
         */L2_CAM_MASK {4 79}  */L3L4_CAM_MASK {8 203}
-        [KT]Q*:RXP/PAUSE_CFG_? {2 40}  QJ*:RXP/PAUSE_CFG_? {2 16}  *:RXP/PAUSE_CFG_? {2 20}
+        [KT]Q*:RXP/PAUSE_CFG_? {2 40}  [QZ]*:RXP/PAUSE_CFG_? {2 16}  *:RXP/PAUSE_CFG_? {2 20}
         */LKUP_EM_SEED_MEM {2 33}  */LKUP*_EM_REC_POINTER_MEM {2 64}  */LKUP_EM_RECORD_MEM {4 128}
         */*ACTION_SRAM* {4 128}  */PROF_PROFILE_TCAM_REMAP_MEM {2 37}  */CONTEXT_LOOKUP_TABLE {16 330}
         [NK]*:*/PROF_CTXT_REMAP_MEM {2 60}  */PROF_SPIF_CTXT_MEM {2 60}  */LKUPP5_TCAM_RECORD_MEM {2 38}
@@ -51,14 +51,23 @@ namespace eval _memtest {
     # Returns how many words a memory has at least. Some memories have a word for each queue, port or physical function.
     # If the chip has fewer of them, these memories end early. The words behind the end aren't tested, because they can
     # read as 0, or repeat the first words. A Quillet has 16 queues, a Nimbra 20 (and one more in BMTBM), and the other
-    # chips have 40. A Nimbra has two ports, and the loopback as a third one.
+    # chips have 40. A Nimbra has two ports, and the loopback as a third one. Some chips have smaller tables in
+    # the classifier. Without PCI the chip isn't known, and CHIP_CFG is ZV2. Then the smallest number of all chips
+    # counts.
     proc least_of {memory words} {
         switch -glob $::current(CHIP_CFG):$memory:$words {
             */*TPH_*:32 - */*_PF*:32 - */TIM_EN:32 - *:TIM/CFG:32      { return 16 }
             */ACT_HEIM:1024                                            { return 512 }
+            */LKUP*EEM_PENDING_MEM:*                                   { return 64 }
+            NJ_*/LKUP_TCAM_RECORD_MEM:* - [QZ]*/LKUP_TCAM_RECORD_MEM:* { return 512 }
+            NJ_*/LKUP*_SP_TCAM_RECORD_MEM:* -
+            [QZ]*/LKUP*_SP_TCAM_RECORD_MEM:* - [QZ]*/PROF_CTXT_REMAP_MEM:* { return 256 }
+            [QZ]*/ACT_VEB_RMP:*                                        { return 128 }
+            [QZ]*/PROF_IPV6SN_TCAM_REMAP:*                             { return 32 }
+            [TZ]*/PROF_PROFILE_TCAM_REMAP_MEM:*                        { return 512 }
             KQ_*:41                                                    { return 40 }
-            QJ*:4[01]                                                  { return 16 }
-            QJ*/TE_MBR_RING_INTER_HDR:*                                { return 0 }
+            [QZ]*:4[01]                                                { return 16 }
+            [QZ]*/TE_MBR_RING_INTER_HDR:*                              { return 0 }
             KQ* - TQ* - QJ* - */SARB_MAP_CNTL:* - */ROCE_TMB_COS_MAP:* { return $words }
             *:BMTBM/COS_*                                              { return 21 }
             *:40 - *:41                                                { return 20 }
@@ -84,7 +93,10 @@ namespace eval _memtest {
             } elseif {$result} { ts_log_pass } else continue
             incr there
         }
-        if {$tested eq {} && [ts_arg_exists -b]} { ts_skip "this chip lacks the memories of this block" }
+        if {$tested eq {} && [ts_arg_exists -b]} {
+            set lacks [expr {$::sys(NO_PCI) ? "without PCI, this chip may lack" : "this chip lacks"}]
+            ts_skip "$lacks the memories of this block"
+        }
         ::_regtest::need_some $block $tested $there
     }
 }

@@ -47,8 +47,8 @@ namespace eval _regtest {
 
     proc width_of {name width} {
         variable bits_of_three_ports
-        # A Quillet has only 16 receive queues.
-        if {[regexp {^QJ.*:RXQ(1[6-9]|[23]\d)_DEMUX$} $::current(CHIP_CFG):$name]} { return 0 }
+        # A Quillet has only 16 receive queues. Without PCI, the chip could be a Quillet, and CHIP_CFG is ZV2.
+        if {[regexp {^(QJ|ZV2).*:RXQ(1[6-9]|[23]\d)_DEMUX$} $::current(CHIP_CFG):$name]} { return 0 }
         if {![has_four_ports]} {
             foreach {pattern bits} $bits_of_three_ports { if {[string match $pattern $name]} { return $bits } }
         }

@@ -52,19 +52,24 @@ Board::~Board() = default;
 
 const std::string& Board::error() const { return problem; }
 
-void Board::plug_into(platform::Host& host) {
-    if (place == 0) add_bridge(host);
+void Board::plug_into(Functions& functions, Ports& ports) {
+    if (place == 0) add_bridge(functions);
     if (!chip || !problem.empty()) return;
 
     const uint32_t* const chosen = chip->faults.find(slot);
     const auto segment = static_cast<uint16_t>(chosen ? chosen[0] : 0);
     const auto bus = static_cast<uint8_t>(chosen ? chosen[1] : first_bus + place);
-    add_root_port(*chip, host, {segment, 0, static_cast<uint8_t>(1 + place), 0}, bus);
-    add_functions(*chip, host, {segment, bus});
+    const uint32_t start = first_address + place * of_board;
+    add_root_port(*chip, functions, {segment, 0, static_cast<uint8_t>(1 + place), 0}, bus, start);
+    add_functions(*chip, functions, {segment, bus}, start);
 
     const size_t uart = first_uart + place;
-    host.serial.resize(std::max(host.serial.size(), uart + 1));
-    host.serial[uart] = debug_uart(*chip);
+    ports.resize(std::max(ports.size(), uart + 1));
+    ports[uart] = debug_uart(*chip);
+}
+
+bool Board::access_memory(uint64_t address, int width, uint64_t& value, bool writes) {
+    return chip && adapter::access_memory(*chip, address, width, value, writes);
 }
 
 void Board::swap() {

@@ -12,6 +12,10 @@ namespace adapter {
 
 struct Chip;
 
+// What the host of the boards has.
+using Functions = std::vector<std::unique_ptr<platform::PciFunction>>;
+using Ports = std::vector<std::unique_ptr<platform::SerialPort>>; // the index is the port's number
+
 class Board {
 public:
     // WORDS is the board's name and then its faults, such as "skarrow silent stuck=0x250000:0". If WORDS is empty, the
@@ -23,8 +27,12 @@ public:
           uint8_t place = 0);
     ~Board(); // afterwards, the host must not use the board's PCI functions
 
-    const std::string& error() const; // why the board can't be used, or an empty string
-    void plug_into(platform::Host& host);
+    const std::string& error() const;                   // why the board can't be used, or an empty string
+    void plug_into(Functions& functions, Ports& ports); // adds those of the board
+
+    // Reads or writes the memory of the PCI function that has this PCI address at present. The functions of the host
+    // don't need this: they know their addresses from the start. Returns false if no function responds.
+    bool access_memory(uint64_t address, int width, uint64_t& value, bool writes);
 
     // Replaces the board by a new one of the same kind: the new board has just got power, and has no PCI addresses yet.
     // It has the same NVRAM and the same faults as the old board.

@@ -1,5 +1,6 @@
 // The state of one simulated chip, which its PCI functions and its blocks share.
 #pragma once
+#include "adapter/board.h"
 #include "adapter/bus.h"
 #include "adapter/clock.h"
 #include "adapter/faults.h"
@@ -27,7 +28,7 @@ struct Port {
 };
 
 struct Chip {
-    Chip(const Model& row, Clock& time, platform::Memory& host_memory) : model(row), clock(time), memory(host_memory) {}
+    Chip(const Model& row, Clock& time, platform::Memory& all_memory) : model(row), clock(time), memory(all_memory) {}
 
     // Returns the chip's only object of the type State. The first call creates this object, and passes the chip to its
     // constructor if the constructor takes one. The object lives as long as the chip.
@@ -65,13 +66,16 @@ struct Chip {
     // these words.
     uint32_t config_word(const Function& function, uint32_t offset) const;
 
+    // Returns SIZE bytes of the host's memory. Returns nothing if the host has no memory there, or if it has switched
+    // off bus mastering for all functions.
+    std::span<uint8_t> host_memory(uint64_t address, uint64_t size) const;
+
     // Sends an MSI-X interrupt: writes the vector's data to the vector's address. If MSI-X is off or the vector is
     // masked, nothing is sent.
     void raise(uint8_t function, uint32_t vector);
 
     const Model& model;
     Clock& clock;
-    platform::Memory& memory;
     Faults faults;
     Bus registers{faults}; // the chip's address space, as the host sees it
     // The address space of the chip's main processor. The debug UART and the firmware's debug requests access it.
@@ -91,17 +95,22 @@ struct Chip {
     bool on_bus = true;
 
 private:
+    platform::Memory& memory;
     std::map<std::type_index, std::shared_ptr<void>> states;
     std::minstd_rand durations;
     std::shared_ptr<char> life = std::make_shared<char>();
 };
 
-// Adds the adapter's physical and virtual PCI functions to the host.
-void add_functions(Chip& chip, platform::Host& host, platform::Location slot);
+// Adds the adapter's physical and virtual PCI functions to the host. START is the first of the PCI addresses that the
+// host has reserved for the board.
+void add_functions(Chip& chip, Functions& host, platform::Location slot, uint32_t start);
+// Reads or writes the memory of the PCI function that has this PCI address at present. Returns false if no function
+// responds.
+bool access_memory(Chip& chip, uint64_t address, int width, uint64_t& value, bool writes);
 // Adds the PCI bridge to which the adapter is connected.
-void add_root_port(Chip& chip, platform::Host& host, platform::Location port, uint8_t bus);
+void add_root_port(Chip& chip, Functions& host, platform::Location port, uint8_t bus, uint32_t start);
 // Adds a PCI function that doesn't belong to the adapter.
-void add_bridge(platform::Host& host);
+void add_bridge(Functions& host);
 std::unique_ptr<platform::SerialPort> debug_uart(Chip& chip);
 
 }

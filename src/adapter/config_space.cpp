@@ -12,13 +12,12 @@ struct Row {
 };
 
 constexpr uint32_t link_capability = 0xB8, link_target = 0xDC;
-constexpr uint32_t sriov_vfs = 0x1CC, sriov_routing = 0x1D4, sriov_device_id = 0x1D8, sriov_first_bar = 0x1E4;
+constexpr uint32_t sriov_vfs = 0x1CC, sriov_routing = 0x1D4, sriov_device_id = 0x1D8;
 
 // The first word of a PCI capability holds the capability's id and the offset of the next capability.
 // clang-format off
 constexpr Row of_physical_function[] = {
     {command,          0x00100006, 0x00000547}, // memory and bus mastering are on, as after the host's start
-    {0x0C,             0,          0x000000FF}, // cache line size
     {capabilities,     0x48},
     {0x48,             0x00035001},             // power management
     {0x4C,             0x00000008, 0x00001F03},
@@ -78,11 +77,10 @@ void set_bar(ConfigSpace& config, uint32_t offset, uint32_t address, uint32_t si
     config.set(offset + 4, 0, ~0u);
 }
 
-// Each physical function has 16 MiB of PCI addresses: first its own BARs, then those of its virtual functions.
-void set_bars(ConfigSpace& config, uint8_t function) {
-    constexpr uint32_t first_address = 0xC0000000, of_function = 0x1000000, of_vfs = 0xA00000, mib = 0x100000;
+// First come the function's own BARs, then those of its virtual functions.
+void set_bars(ConfigSpace& config, uint32_t base) {
+    constexpr uint32_t of_vfs = 0xA00000, mib = 0x100000;
 
-    const uint32_t base = first_address + function * of_function;
     for (uint32_t bar = 0, address = base; bar < pci_cfg::bar_count; address += bar_sizes[bar++]) {
         set_bar(config, pci_cfg::bars + bar * bar_stride, address, bar_sizes[bar]);
         set_bar(config, sriov_first_bar + bar * bar_stride, base + of_vfs + bar * mib, vf_bar_size);
@@ -120,14 +118,16 @@ int ConfigSpace::write(uint32_t offset, int width, uint32_t value) {
     return 0;
 }
 
-ConfigSpace physical_function(const Model& model, uint8_t function) {
+ConfigSpace physical_function(const Model& model, uint8_t function, uint32_t start) {
     ConfigSpace config;
     for (const Row& r : of_physical_function) config.set(r.offset, r.value, r.writable);
     set_identity(config, maker::vendor_id, model.device_id, ethernet, revision_of(model));
+    constexpr uint32_t has_more_functions = 0x800000;
+    config.set(pci_cfg::cache_line_size, model.functions > 1 ? has_more_functions : 0, 0xFF);
     // The number of the interrupt line, and in the next byte the interrupt pin.
     config.set(pci_cfg::interrupt_line, (function + 1u) << 8 | (function + 10u), 0xFF);
     set_link(config, model);
-    set_bars(config, function);
+    set_bars(config, start + function * of_function);
     set_virtual_functions(config, model, function);
     return config;
 }
@@ -145,6 +145,7 @@ ConfigSpace without_addresses(ConfigSpace config) {
 ConfigSpace virtual_function(const Model& model) {
     ConfigSpace config;
     set_identity(config, maker::vendor_id, maker::vf_device_id, ethernet, revision_of(model));
+    config.set(pci_cfg::vendor_id, ~0u); // so a scan of the bus doesn't find the function
     for (const Row& r : of_virtual_function) config.set(r.offset, r.value, r.writable);
     return config;
 }
@@ -156,14 +157,15 @@ ConfigSpace host_bridge() {
     return config;
 }
 
-ConfigSpace root_port(const Model& adapter, uint8_t bus) {
+ConfigSpace root_port(const Model& adapter, uint8_t bus, uint32_t start) {
     constexpr uint32_t has_capabilities = 0x100000, bridge_header = 0x10000, buses = 0x18, express = 0x40;
-    constexpr uint32_t express_root_port = 0x00420010;
+    constexpr uint32_t express_root_port = 0x00420010, prefetchable_memory = 0x24, last = of_board - 1;
     ConfigSpace config;
     set_identity(config, 0x7D5F, 0x0002, pci_bridge, 0);
     config.set(command, has_capabilities, 0x0547);
     config.set(pci_cfg::cache_line_size, bridge_header);
     config.set(buses, uint32_t{bus} << 16 | uint32_t{bus} << 8);
+    config.set(prefetchable_memory, ((start + last) & 0xFFF00000) | start >> 16); // its last and its first MiB
     config.set(capabilities, express);
     config.set(express, express_root_port);
     config.set(port_link_state, (uint32_t{adapter.link_width} << 4 | adapter.link_speed) << 16, 0x0FFB);

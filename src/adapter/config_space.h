@@ -29,6 +29,10 @@ inline constexpr uint32_t window_offset = 0x78, window_data = 0x80;
 inline constexpr uint32_t link_state = 0xBC;
 inline constexpr uint32_t port_link_state = 0x50, port_link_target = 0x70; // of the root port
 inline constexpr uint32_t vpd_capability = 0x50, msix_capability = 0xA0, sriov_control = 0x1C8, sriov_num_vfs = 0x1D0;
+inline constexpr uint32_t sriov_first_bar = 0x1E4;
+
+// The PCI addresses that the host reserves for a board: 16 MiB for each physical function.
+inline constexpr uint32_t first_address = 0xC0000000, of_function = 0x1000000, of_board = 4 * of_function;
 
 // The host can access a part of a 32-bit word: WIDTH bytes, beginning at OFFSET. mask_at returns a mask that has ones
 // for these bytes. part_of returns the value of these bytes.
@@ -37,10 +41,12 @@ inline uint32_t part_of(uint32_t dword, uint32_t offset, int width) {
     return (dword & mask_at(offset, width)) >> offset % 4 * 8;
 }
 
-ConfigSpace physical_function(const Model& model, uint8_t function); // with addresses in its BARs
-ConfigSpace without_addresses(ConfigSpace config);                   // returns CONFIG as it is at power-on
+// START is the board's first PCI address. The BARs of the function have addresses, as after the host's start.
+ConfigSpace physical_function(const Model& model, uint8_t function, uint32_t start);
+ConfigSpace without_addresses(ConfigSpace config); // returns CONFIG as it is at power-on
 ConfigSpace virtual_function(const Model& model);
-ConfigSpace host_bridge();                                // a bridge that doesn't belong to the adapter
-ConfigSpace root_port(const Model& adapter, uint8_t bus); // the PCI bridge to which the adapter is connected
+ConfigSpace host_bridge(); // a bridge that doesn't belong to the adapter
+// The PCI bridge to which the adapter is connected. START is the first PCI address that leads to the adapter.
+ConfigSpace root_port(const Model& adapter, uint8_t bus, uint32_t start);
 
 }

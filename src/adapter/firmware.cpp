@@ -37,7 +37,7 @@ uint32_t Call::vf() const { return function - uint32_t{chip.model.first_vf()}; }
 
 uint8_t Call::port() const { return from_vf() ? static_cast<uint8_t>(vf() / chip.model.vfs) : function; }
 
-std::span<uint8_t> Call::host(uint64_t address, uint64_t size) const { return chip.memory.at(address, size); }
+std::span<uint8_t> Call::host(uint64_t address, uint64_t size) const { return chip.host_memory(address, size); }
 
 hwrm_error Call::send(uint64_t address, std::span<const uint8_t> data, uint64_t size) const {
     const auto target = host(address, size);
@@ -73,7 +73,7 @@ void Firmware::send_answer() {
     constexpr size_t header_size = sizeof(hwrm_resp_hdr_t);
     const auto write = [this](size_t first, size_t end) {
         const Answer& answer = answers.front();
-        const auto target = chip.memory.at(answer.address + first, end - first);
+        const auto target = chip.host_memory(answer.address + first, end - first);
         if (!has_power(chip.faults) || target.empty()) return;
         std::ranges::copy(std::span(answer.bytes).first(end).subspan(first), target.begin());
     };

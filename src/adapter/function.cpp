@@ -35,8 +35,8 @@ uint32_t with_speed(uint32_t state, uint32_t generation) { return (state & ~link
 // link then runs at the speed that the root port asks for, or at the adapter's highest speed if that is lower.
 class RootPort : public Bridge {
 public:
-    RootPort(Chip& board, platform::Location place, uint8_t bus)
-        : Bridge(place, root_port(board.model, bus)), chip(board) {}
+    RootPort(Chip& board, platform::Location place, uint8_t bus, uint32_t start)
+        : Bridge(place, root_port(board.model, bus, start)), chip(board) {}
 
     int config_write(uint32_t offset, int width, uint32_t value) override {
         const int status = config.write(offset, width, value);
@@ -68,6 +68,18 @@ bool is_unmapped(const Chip& chip, const Function& function, uint32_t bar) {
     return unmapped && *unmapped == bar && lacks_address(chip, function);
 }
 
+// Returns the PCI address of a BAR, or 0 if it has none. The BARs of virtual functions follow each other, from an
+// address on that the physical function has.
+uint64_t address_of(const Function& function, int bar) {
+    const uint32_t offset = static_cast<uint32_t>(bar) * pci_cfg::bar_stride;
+    const ConfigSpace& config = function.parent ? function.parent->config : function.config;
+    const uint32_t place = offset + (function.parent ? sriov_first_bar : pci_cfg::bars);
+    const uint64_t address = pci_cfg::bar_address(config.at(place), config.at(place + 4));
+    return address ? address + function.vf_index * vf_bar_size : 0;
+}
+
+uint32_t size_of(const Function& function, int bar) { return function.parent ? vf_bar_size : bar_sizes[bar]; }
+
 Access next_access(Chip& chip, const Function& function) {
     if (function.parent) {
         const ConfigSpace& config = function.parent->config;
@@ -83,7 +95,9 @@ class Endpoint : public platform::PciFunction {
 public:
     Endpoint(Chip& board, platform::Location slot, uint8_t place)
         : chip(board), where{slot.segment, slot.bus, static_cast<uint8_t>(place / 8), static_cast<uint8_t>(place % 8)},
-          number(place), self(board.functions.at(place)), given(self.config) {}
+          number(place),
+          self(board.functions.at(place)), given{address_of(self, register_bar), address_of(self, doorbell_bar),
+                                                 address_of(self, msix_bar)} {}
 
     platform::Location location() const override { return where; }
     int config_read(uint32_t offset, int width, uint32_t& value) override;
@@ -105,7 +119,7 @@ private:
     const platform::Location where;
     const uint8_t number;
     Function& self;
-    const ConfigSpace given; // the configuration at the start: the host uses the BARs at these addresses
+    const uint64_t given[pci_cfg::bar_count]; // the host uses the BARs at these addresses
 };
 
 int Endpoint::config_read(uint32_t offset, int width, uint32_t& value) {
@@ -193,19 +207,16 @@ int Endpoint::bar_write(int bar, uint64_t offset, int width, uint64_t value) {
 }
 
 bool Endpoint::has_address(int bar) const {
-    const uint32_t offset = pci_cfg::bars + static_cast<uint32_t>(bar) * pci_cfg::bar_stride;
     if (self.parent) return true;
     if (const uint32_t* const dead = chip.faults.find(dead_port); dead && *dead == number) return false;
-    return self.config.at(pci_cfg::command) & pci_cfg::memory_space && self.config.at(offset) == given.at(offset) &&
-           self.config.at(offset + 4) == given.at(offset + 4);
+    return self.config.at(pci_cfg::command) & pci_cfg::memory_space && address_of(self, bar) == given[bar];
 }
 
 bool Endpoint::reaches(int bar, uint64_t offset, int width) const {
     if (bar < register_bar || bar > msix_bar || is_unmapped(chip, self, static_cast<uint32_t>(bar))) return false;
     if (width != 1 && width != 2 && width != 4 && width != 8) return false;
 
-    const uint32_t size = self.parent ? vf_bar_size : bar_sizes[bar];
-    return offset < size && (offset & static_cast<uint32_t>(width - 1)) == 0;
+    return offset < size_of(self, bar) && (offset & static_cast<uint32_t>(width - 1)) == 0;
 }
 
 uint32_t Endpoint::read_dword(int bar, uint32_t offset) {
@@ -256,6 +267,13 @@ uint32_t Chip::config_word(const Function& function, uint32_t offset) const {
     return generation && offset / 4 == link_state / 4 ? with_speed(word, *generation) : word;
 }
 
+std::span<uint8_t> Chip::host_memory(uint64_t address, uint64_t size) const {
+    const bool is_master = std::ranges::any_of(functions, [](const auto& numbered) {
+        return numbered.second.config.at(pci_cfg::command) & pci_cfg::bus_master;
+    });
+    return is_master ? memory.at(address, size) : std::span<uint8_t>();
+}
+
 void Chip::raise(uint8_t number, uint32_t vector) {
     constexpr uint32_t enabled = 0x80000000, all_masked = 0x40000000, masked = 1;
 
@@ -266,29 +284,41 @@ void Chip::raise(uint8_t number, uint32_t vector) {
 
     const MsixVector& entry = function.msix[vector];
     if (entry.control & masked) return;
-    formats::put(memory.at(uint64_t{entry.address_high} << 32 | entry.address_low, 4), 0, entry.data);
+    formats::put(host_memory(uint64_t{entry.address_high} << 32 | entry.address_low, 4), 0, entry.data);
 }
 
-void add_functions(Chip& chip, platform::Host& host, platform::Location slot) {
+bool access_memory(Chip& chip, uint64_t address, int width, uint64_t& value, bool writes) {
+    for (const auto& [number, function] : chip.functions) {
+        for (int bar = register_bar; bar <= msix_bar; ++bar) {
+            const uint64_t start = address_of(function, bar);
+            if (start == 0 || address - start >= size_of(function, bar)) continue;
+
+            Endpoint found(chip, {}, static_cast<uint8_t>(number));
+            return (writes ? found.bar_write(bar, address - start, width, value)
+                           : found.bar_read(bar, address - start, width, value)) == 0;
+        }
+    }
+    return false;
+}
+
+void add_functions(Chip& chip, Functions& host, platform::Location slot, uint32_t start) {
     const Model& model = chip.model;
     for (uint8_t number = 0; number < model.functions; ++number) {
-        const Function& parent = chip.functions[number] = {physical_function(model, number)};
-        host.functions.push_back(std::make_unique<Endpoint>(chip, slot, number));
+        const Function& parent = chip.functions[number] = {physical_function(model, number, start)};
+        host.push_back(std::make_unique<Endpoint>(chip, slot, number));
 
         for (uint8_t vf = 0; vf < model.vfs; ++vf) {
             const auto place = static_cast<uint8_t>(model.first_vf(number) + vf);
             chip.functions[place] = {virtual_function(model), &parent, vf};
-            host.functions.push_back(std::make_unique<Endpoint>(chip, slot, place));
+            host.push_back(std::make_unique<Endpoint>(chip, slot, place));
         }
     }
 }
 
-void add_root_port(Chip& chip, platform::Host& host, platform::Location port, uint8_t bus) {
-    host.functions.push_back(std::make_unique<RootPort>(chip, port, bus));
+void add_root_port(Chip& chip, Functions& host, platform::Location port, uint8_t bus, uint32_t start) {
+    host.push_back(std::make_unique<RootPort>(chip, port, bus, start));
 }
 
-void add_bridge(platform::Host& host) {
-    host.functions.push_back(std::make_unique<Bridge>(platform::Location{}, host_bridge()));
-}
+void add_bridge(Functions& host) { host.push_back(std::make_unique<Bridge>(platform::Location{}, host_bridge())); }
 
 }

@@ -1,5 +1,7 @@
 #include "device/env.h"
 #include "device/adapter.h"
+#include "device/vf.h"
+#include "formats/pci_cfg.h"
 #include "host/host.h"
 #include "host/uart.h"
 #include "shell/print.h"
@@ -33,6 +35,13 @@ bool dg_dev_drv_is_loaded(const lm_device& device) {
     return device.state != drv_state::found;
 }
 
+// Switches the DMA of a PCI function off, because the memory that it has used soon belongs to others.
+void switch_dma_off(const pci_dev_rec_t& record) {
+    uint32_t command = 0;
+    if (!record.io || record.io->config_read(pci_cfg::command, 2, command) != 0) return;
+    record.io->config_write(pci_cfg::command, 2, command & ~pci_cfg::bus_master);
+}
+
 void poll(pci_dev_info_t& device) {
     if (device.device) upper.drv_poll(*device.device);
 }
@@ -56,7 +65,7 @@ int dg_cleanup() {
     int status = 0;
     for (pci_dev_info_t* const device : br_devices()) {
         msg_printf(no_colour, print_inform, "## dg_cleanup_one_br_device: Cleaning up the device\n");
-        for (pci_dev_info_t& vf : device->vf_devices) status |= device::unload(vf);
+        if (!device->vf_devices.empty()) status |= dg_vfs_cleanup(*device, true);
         status |= device::unload(*device);
     }
     device::forget_all();
@@ -84,6 +93,7 @@ void device::set_driver(const driver_calls& calls) { upper = calls; }
 int device::unload(pci_dev_info_t& device) {
     const int status = device.device && upper.fini_drv ? upper.fini_drv(*device.device) : 0;
     device.device.reset();
+    switch_dma_off(device.pci_info);
     return status == 0 ? 0 : -1;
 }
 

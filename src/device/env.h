@@ -24,7 +24,7 @@ struct driver_calls {
     void (*drv_poll)(lm_device& device); // does what an interrupt of the device would do
 };
 void set_driver(const driver_calls& calls);
-// Unloads the device's driver and deletes its object, even if unloading fails. Returns 0 or -1.
+// Unloads the device's driver, deletes its object, and switches off its DMA, even if unloading fails. Returns 0 or -1.
 int unload(pci_dev_info_t& device);
 
 // Sets the device up again and forgets all that was known about it, because another board may be in its place now.

@@ -3,6 +3,7 @@
 #include "device/env.h"
 #include "formats/maker.h"
 #include "formats/pci_cfg.h"
+#include "host/console.h"
 #include "host/time.h"
 #include "shell/print.h"
 
@@ -96,7 +97,9 @@ int set_up_vf(pci_dev_info_t& vf, const pci_dev_info_t& pf, const vf_layout& lay
     record.device_id = record.subsystem_id = static_cast<uint16_t>(layout.device_id);
     record.class_code = 6;
     record.interrupt_line = interrupt_line;
-    record.io = host::pci_function(record.location);
+    std::array<uint64_t, 3> bars;
+    for (size_t bar = 0; bar < bars.size(); ++bar) bars[bar] = layout.bar[bar] + vf.idx * layout.bar_size[bar];
+    record.io = host::virtual_function(record.location, bars);
     if (!record.io) return -1;
 
     vf.device = std::make_unique<lm_device>(*record.io);
@@ -107,9 +110,7 @@ int set_up_vf(pci_dev_info_t& vf, const pci_dev_info_t& pf, const vf_layout& lay
     device.vf_num = static_cast<uint8_t>(vf.idx);
     device.vendor_id = device.subsys_vendor_id = record.vendor_id;
     device.device_id = device.subsys_id = record.device_id;
-    for (size_t bar = 0; bar < layout.bar.size(); ++bar) {
-        device.bar_addr[bar] = layout.bar[bar] + vf.idx * layout.bar_size[bar];
-    }
+    device.bar_addr = bars;
     for (size_t i = 0; i < std::size(record.bar); ++i) {
         record.bar[i] = static_cast<uint32_t>(device.bar_addr[i / 2] >> (i % 2 * 32));
     }
@@ -142,6 +143,7 @@ int dg_vf_en(uint16_t count) {
     const int cap = os_if_pci_find_sriov_cap(pf->device->pci_io);
     if (cap <= 0) return -1;
 
+    const host::hold_ctrl_c until_set_up;
     vf_layout layout;
     int status = um_vf_enable(*pf->device, static_cast<uint32_t>(cap), count);
     if (status == 0) status = um_get_vfs_pci_info(pf->device->pci_io, static_cast<uint32_t>(cap), layout);
@@ -155,6 +157,7 @@ int dg_vfs_cleanup(pci_dev_info_t& pf, bool disable_iov) {
     const pci_dev_info_t* const current = dg_current();
     if (current && current->parent_pf_dev == &pf) dg_unselect_dev();
 
+    const host::hold_ctrl_c until_disabled;
     for (pci_dev_info_t& vf : pf.vf_devices) device::unload(vf);
     pf.vf_devices.clear();
     return disable_iov ? um_vf_disable(*pf.device) : 0;

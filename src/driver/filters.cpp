@@ -248,7 +248,7 @@ int um_set_action_record(lm_device& device, engine side, act_format format, uint
     if (!fits_format(device, side, format, index)) return -1;
 
     fields.formats[format][static_cast<act_field>(name - act_field_names)] = static_cast<uint16_t>(given.value);
-    fields.enable = true;
+    if (device.state > drv_state::setup) fields.enable = true; // before a load, only `enable` does that
     return 0;
 }
 

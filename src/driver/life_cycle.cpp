@@ -7,6 +7,7 @@
 #include "driver/direct.h"
 #include "driver/state.h"
 #include "formats/maker.h"
+#include "host/console.h"
 #include "host/host.h"
 #include "port/phy.h"
 #include "traffic/service.h"
@@ -165,7 +166,10 @@ void forget_when_released(lm_device& device) {
     });
 }
 
+// Loads the driver. Ctrl-C has no effect until this has succeeded or failed, because the end of the tool can't unload
+// half a driver, and the chip would keep its rings.
 int leave_setup(lm_device& device, int (*steps)(lm_device&), drv_state reached) {
+    const host::hold_ctrl_c until_loaded;
     if (!chip::answers(device)) return fail(device, no_adapter);
 
     chip::take_back_lent(device);
@@ -232,6 +236,7 @@ int um_start_drv(lm_device& device) {
 int um_unload_drv(lm_device& device) {
     if (!is_loaded(device)) return fail(device, "ERROR: Wrong driver state - must be \"RUNNING\" or \"INITIALIZED\"!");
 
+    const host::hold_ctrl_c until_unloaded;
     if (device.intr.timer_attached) um_detach_timer(device);
     device.state = drv_state::unloading;
     const bool stopped = lm_chip_stop(device) == 0;

@@ -34,10 +34,12 @@ bool read_record(platform::PciFunction& io, pci_dev_rec_t& record) {
     return true;
 }
 
+// Writes only the 16 bits of the command register, because a write to the status register above it would clear recorded
+// errors.
 void switch_on(platform::PciFunction& io) {
     uint32_t command = 0;
-    if (io.config_read(pci_cfg::command, 4, command) != 0) return;
-    io.config_write(pci_cfg::command, 4, command | pci_cfg::memory_space | pci_cfg::bus_master);
+    if (io.config_read(pci_cfg::command, 2, command) != 0) return;
+    io.config_write(pci_cfg::command, 2, command | pci_cfg::memory_space | pci_cfg::bus_master);
 }
 
 }
@@ -84,6 +86,15 @@ platform::PciFunction* pci_function(platform::Location location) {
         if (io->location() == location) return io.get();
     }
     return nullptr;
+}
+
+platform::PciFunction* virtual_function(platform::Location location, const std::array<uint64_t, 3>& bars) {
+    platform::Host& host = current();
+    if (host.reach_vf) {
+        std::erase_if(host.functions, [&](const auto& io) { return io->location() == location; });
+        if (auto added = host.reach_vf(location, bars)) host.functions.push_back(std::move(added));
+    }
+    return pci_function(location);
 }
 
 }

@@ -24,4 +24,8 @@ namespace host {
 
 platform::PciFunction* pci_function(platform::Location location); // null if there is no function at this place
 
+// Returns the virtual function at this place, or null if the host can't reach it. BARS are the addresses of its memory.
+// A pointer that this function has returned before for the same place becomes invalid.
+platform::PciFunction* virtual_function(platform::Location location, const std::array<uint64_t, 3>& bars);
+
 }

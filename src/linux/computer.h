@@ -1,12 +1,12 @@
 // The computer on which the tool runs on Linux. Its terminal is real. Its time, its memory for DMA and its adapters are
 // simulated. TDWX_BOARD names the adapters.
 #pragma once
-#include "adapter/board.h"
 #include "adapter/clock.h"
-#include "linux/arena.h"
+#include "adapter/slots.h"
 #include "linux/process.h"
+#include "linux/simulated_memory.h"
 #include "linux/terminal.h"
-#include <deque>
+#include <ctime>
 #include <utility>
 
 namespace platform {
@@ -15,8 +15,7 @@ namespace platform {
 // and Enter is pressed, all boards are replaced.
 class Operator : public Terminal {
 public:
-    Operator(adapter::Clock& clock, std::deque<adapter::Board>& all, size_t& number)
-        : Terminal(clock), boards(all), round(number) {}
+    Operator(adapter::Clock& clock, adapter::Slots& all) : Terminal(clock), slots(all) {}
 
     bool write(std::string_view text) override {
         asked = asked || text.find("after the next DUT is swapped-in") != text.npos;
@@ -24,33 +23,24 @@ public:
     }
     int key() override {
         const int pressed = Terminal::key();
-        if (std::exchange(asked, false) && (pressed == '\r' || pressed == '\n')) {
-            ++round;
-            for (adapter::Board& board : boards) board.swap();
-        }
+        if (std::exchange(asked, false) && (pressed == '\r' || pressed == '\n')) slots.change_boards();
         return pressed;
     }
 
 private:
-    std::deque<adapter::Board>& boards;
-    size_t& round;
+    adapter::Slots& slots;
     bool asked = false;
 };
 
 struct Computer {
-    Computer(); // if a board can't be used, prints the reason and ends the process
+    Computer() { slots.plug_into(host.functions, host.serial); }
 
-    adapter::Clock clock;
-    Arena memory{512 << 20};
-    std::deque<adapter::Board> boards;
-    size_t round = 0; // how often the boards have been replaced; this chooses the board in each slot
-    Operator console{clock, boards, round};
+    adapter::Clock clock{static_cast<uint64_t>(std::time(nullptr)) * 1'000'000'000};
+    SimulatedMemory memory{512 << 20};
+    adapter::Slots slots{clock, memory};
+    Operator console{clock, slots};
     Process system;
     Host host{clock, memory, console, system};
-
-private:
-    // Adds a slot to the computer. ROW names the boards that are put into the slot one after another.
-    void plug(std::span<const std::string_view> row, uint8_t slot);
 };
 
 }

@@ -20,7 +20,8 @@ namespace platform {
 
 namespace {
 
-// The escape sequence of one key arrives within this time. The next key that a person presses takes longer.
+// The escape sequence of one key arrives within this time, and so does the end of a scanned code. The next key that a
+// person presses takes longer.
 constexpr int escape_wait_ms = 50;
 
 // The terminal's settings before the tool changed them. The handlers of signals and of the exit restore them.
@@ -74,7 +75,8 @@ void give_back() {
 // handler, such as Ctrl-C, keep it.
 void watch_signals() {
     struct sigaction action = {}, present = {};
-    action.sa_flags = static_cast<int>(SA_RESETHAND); // the second time, the signal ends or stops the process
+    // The second time, the signal ends or stops the process. After Ctrl-Z, the process goes on with what it waited for.
+    action.sa_flags = static_cast<int>(SA_RESETHAND | SA_RESTART);
     action.sa_handler = [](int signal) {
         give_back();
         raise(signal);
@@ -167,35 +169,23 @@ int Terminal::key() {
         if (byte < 0) continue; // another signal woke us
         if (!is_keyboard) return byte;
 
-        switch (byte) {
-        case 0: // Ctrl-D, typed while a command ran
-            continue;
-        case '\r':
-        case '\n':
-            give_keys_back(); // a command follows, perhaps another program
-            return byte;
-        case 0x7F: return key_backspace;
-        case 0x15: return key_escape; // Ctrl-U clears the line as well; its code is that of Down
-        case key_up:                  // typed as Ctrl-T, which is none of these keys; and so on
-        case key_left:
-        case key_right:
-        case key_home:
-        case key_end:
-        case key_delete:
-        case key_f1:
-        case key_f3: continue;
-        case key_escape:
-            if (const int key = escape_sequence(); key != 0) return key;
-            continue;
-        default: return byte;
-        }
+        const int key = byte == key_escape ? escape_sequence() : key_of_character(byte);
+        if (key == 0) continue;                           // also Ctrl-D, typed while a command ran
+        if (key == '\r' || key == '\n') give_keys_back(); // a command follows, perhaps another program
+        return key;
     }
 }
 
-void Terminal::drop_keys() {
-    tcflush(input, TCIFLUSH);
-    typed.clear();
-    taken = 0;
+bool Terminal::drop_keys() {
+    bool others = false;
+    for (; fill(0) && !ended; taken = typed.size()) others |= typed.find_first_not_of("\r\n", taken) != typed.npos;
+    return others;
+}
+
+void Terminal::drop_line_end() {
+    while (fill(escape_wait_ms) && !ended && std::string_view("\t\r\n").find(typed[taken]) != std::string_view::npos)
+        ++taken;
+    give_keys_back();
 }
 
 void Terminal::colour(int attribute) {

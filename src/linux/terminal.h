@@ -21,7 +21,8 @@ public:
     bool write_error(std::string_view text) override;
     bool key_waiting(int real_ms) override;
     int key() override;
-    void drop_keys() override;
+    bool drop_keys() override;
+    void drop_line_end() override;
     void colour(int attribute) override;
     void clear() override;
     void move_cursor(int row, int column) override;

@@ -222,7 +222,7 @@ std::string damage_of(const formats::directory& entries, const nvm_dir_entry_t& 
                 : "Install a package that has this item, with \"nvm pkginstall\" or -fnvm_pkginstall.";
     if (formats::ends_with_crc(entry.type) && formats::is_sound(entry) && entry.data_length > 0)
         text += format(" Only if its contents are right, give it a new checksum with \"nvm crc -fix %zu\".", number);
-    return text + format(" \"nvm erase %zu\" removes it.", number);
+    return text + format(" Only if the board doesn't need this item, remove it with \"nvm erase %zu\".", number);
 }
 
 std::string read_whole(const formats::directory& entries, const nvm_dir_entry_t& entry, std::vector<uint8_t>& data) {

@@ -16,3 +16,18 @@ enum : int {
     key_f1 = 29,
     key_f3 = 30,
 };
+
+namespace platform {
+
+// Returns the key that a typed character means, or 0 if the tool ignores the character: it may have the code of a key
+// that isn't a character.
+constexpr int key_of_character(int character) {
+    constexpr int ctrl_u = 0x15, delete_backwards = 0x7F;
+    if (character == ctrl_u) return key_escape; // clears the line as well
+    if (character == delete_backwards) return key_backspace;
+    const bool is_taken = (character >= key_up && character <= key_end) || character == key_delete ||
+                          character == key_f1 || character == key_f3;
+    return is_taken ? 0 : character;
+}
+
+}

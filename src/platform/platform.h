@@ -1,6 +1,7 @@
 // What the tool needs of the computer on which it runs. The module linux/ implements this for a process of Linux, whose
 // computer and adapters are simulated, and uefi/ for the UEFI shell of a real computer.
 #pragma once
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -50,7 +51,11 @@ struct Console {
     virtual bool key_waiting(int real_ms) = 0;
     // returns the next character or a key code of platform/keys.h, or -1 at the end of the input
     virtual int key() = 0;
-    virtual void drop_keys() {} // discards the keys that were pressed and not yet read
+    // Discards the keys that were pressed and not yet read. Returns whether any of them wasn't Enter.
+    virtual bool drop_keys() { return false; }
+    // Discards the tabs, CR and LF that come next, if they come at once. A barcode scanner may end its codes with
+    // several.
+    virtual void drop_line_end() {}
     // 0 to 15, as on the text screen of a PC; -1 restores the colour that the terminal had at the start
     virtual void colour(int attribute) = 0;
     virtual void clear() = 0;
@@ -116,6 +121,9 @@ struct Host {
     std::vector<std::unique_ptr<PciFunction>> functions;
     std::vector<std::unique_ptr<SerialPort>> serial; // the index is the port's number; an entry can be null
     std::vector<Driver> drivers;
+    // Returns the virtual function at this place, or null if it can't be reached. BARS are the addresses of its memory.
+    // If this member is empty, FUNCTIONS already has all virtual functions.
+    std::function<std::unique_ptr<PciFunction>(Location, const std::array<uint64_t, 3>& bars)> reach_vf;
 };
 
 }

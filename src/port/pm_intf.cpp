@@ -1,4 +1,5 @@
 #include "port/pm_intf.h"
+#include "host/host.h"
 #include "port/state.h"
 #include <algorithm>
 #include <optional>
@@ -65,7 +66,10 @@ int carry_out(lm_device& device, const transaction& step) {
     return 0;
 }
 
+// Reserves the command block, sends a command and releases the block. Ctrl-C has no effect until the block is released,
+// because the firmware needs it too.
 int transact(lm_device& device, const transaction& step) {
+    const host::critical_section until_released;
     if (is_stalled(device)) return -1;
     if (PM_wait(device)) return carry_out(device, step);
 
@@ -74,6 +78,7 @@ int transact(lm_device& device, const transaction& step) {
 }
 
 int transact_quietly(lm_device& device, const transaction& step) {
+    const host::critical_section until_released;
     return PM_wait(device) ? carry_out(device, step) : -1;
 }
 
@@ -109,6 +114,7 @@ constexpr uint32_t memory_command(uint8_t bytes) { return uint32_t{bytes} << 8 |
 constexpr size_t dwords_in(uint8_t bytes) { return (bytes + 3u) / 4; }
 
 int transact_memory(lm_device& device, const transaction& step) {
+    const host::critical_section until_access_is_off;
     const int status = pm_intf_mac_reg_write(device, memory_access, 1) == 0 ? transact(device, step) : -1;
     return pm_intf_mac_reg_write(device, memory_access, 0) != 0 ? -1 : status;
 }

@@ -3,6 +3,7 @@
 #include "device/access.h"
 #include "device/commands/show.h"
 #include "device/current.h"
+#include "host/console.h"
 #include "port/commands.h"
 #include "port/pm_intf.h"
 #include "registers/registers.h"
@@ -49,6 +50,7 @@ bool select(Tcl_Interp* interp, uint32_t number) {
 }
 
 bool xlmac_pa_read(Tcl_Interp* interp, uint32_t number, uint32_t& low, uint32_t& high) {
+    const host::hold_ctrl_c until_released;
     xlmac_pa_wait();
     const bool read = drain() && select(interp, number) && dg_reg_read(pm_read_data, &low) == 0 &&
                       dg_reg_read(pm_read_data, &high) == 0;
@@ -98,6 +100,7 @@ int tcl_al_xlmac_write(Tcl_Interp* interp, args words) {
         !shell::number(nullptr, words[2], low))
         return shell::fail_args(interp, write_words);
 
+    const host::hold_ctrl_c until_released;
     xlmac_pa_wait();
     const bool written =
         select(interp, number) && dg_reg_write(pm_write_data, low) == 0 && dg_reg_write(pm_write_data, high) == 0;

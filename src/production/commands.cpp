@@ -172,6 +172,11 @@ int tcl_al_run_program_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* co
     return error.empty() ? TCL_OK : shell::fail(interp, error);
 }
 
+int tcl_al_drop_keys_cmd(ClientData, Tcl_Interp*, int, Tcl_Obj* const[]) {
+    production::drop_typed_keys();
+    return TCL_OK;
+}
+
 // Returns the key that the operator presses, or nothing if the time is up or the input has ended. SECONDS are real
 // ones, not those of the tool's virtual clock.
 int tcl_al_wait_key_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
@@ -180,7 +185,6 @@ int tcl_al_wait_key_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const
     if (argc != 2) return shell::fail_args(interp, "_led_test::key seconds");
     if (!shell::number(interp, argv[1], seconds, 1, longest)) return TCL_ERROR;
 
-    production::drop_typed_keys();
     for (uint32_t glance = 0; glance < seconds * glances_a_second; ++glance) {
         if (host::current().console.key_waiting(1000 / glances_a_second)) return shell::run(interp, {"getc"});
         os_if_poll_ctrl_c();
@@ -216,6 +220,10 @@ int tcl_al_finish_package_cmd(ClientData, Tcl_Interp* interp, int, Tcl_Obj* cons
 
 int tcl_al_check_items_cmd(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
     return answer_complaint(interp, nvram::damage_of_items());
+}
+
+int tcl_al_start_package_cmd(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
+    return nvram::start_package(interp);
 }
 
 // Fails with a message if the file isn't a valid description of a VPD. Doesn't access the adapter.

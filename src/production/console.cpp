@@ -2,10 +2,12 @@
 #include "host/console.h"
 #include "host/host.h"
 #include "shell/interp.h"
+#include <utility>
 
 namespace {
 
-int last_end = 0; // the key that ended the last entry
+int last_end = 0;        // the key that ended the last entry, if the input is a pipe
+bool code_begun = false; // whether the beginning of a scanned code may have been discarded, but not its end
 
 bool is_enter(int key) { return key == '\r' || key == '\n'; }
 
@@ -17,17 +19,13 @@ size_t start_of_last_character(std::string_view text) {
     return start;
 }
 
-// Returns the first key of a new entry. Before that, it skips characters that still belong to the end of the last
-// entry: on some hosts a line ends in CR LF, and a scanner may send a character of its own before that. A terminal
-// turns CR LF into two LF. The second LF follows immediately, but a person's next key doesn't.
+// Returns the first key of a new entry. If the input is a pipe, first skips the characters that still belong to the end
+// of the last entry: on some hosts a line ends in CR LF, and a scanner may send a character of its own before that.
 int first_key() {
-    constexpr int pause_ms = 50;
-    platform::Console& console = host::current().console;
     for (;;) {
-        const bool follows = last_end != 0 && console.keyboard() && console.key_waiting(pause_ms);
         const int key = os_if_console_getkey();
         const bool goes_on = (key == '\n' && last_end == '\r') || (last_end != 0 && !is_enter(last_end));
-        if (!is_enter(key) || !(follows || goes_on)) return key;
+        if (!is_enter(key) || !goes_on) return key;
         last_end = key;
     }
 }
@@ -49,6 +47,9 @@ void production::tell(uint32_t colour, const char* format, ...) {
 }
 
 std::optional<std::string> production::read_entry(size_t longest, std::string_view ends) {
+    platform::Console& console = host::current().console;
+    if (std::exchange(code_begun, false)) console.drop_line_end();
+
     std::string entry;
     const auto ends_it = [&](int key) {
         return is_enter(key) || key == key_end_of_input || (key == '\t' && !entry.empty()) ||
@@ -65,16 +66,19 @@ std::optional<std::string> production::read_entry(size_t longest, std::string_vi
             shell::print("\b \b");
         }
     }
-    last_end = key;
     shell::print("\n");
+    if (console.keyboard()) {
+        console.drop_line_end(); // before the next question, because an Enter after that question answers it
+    } else {
+        last_end = key;
+    }
     if (key == key_end_of_input && entry.empty()) return std::nullopt;
     return entry;
 }
 
 void production::drop_typed_keys() {
-    if (!host::current().console.keyboard()) return;
-    host::current().console.drop_keys();
-    last_end = '\n'; // because the end of a scanned code can still arrive, and must not count as Enter
+    platform::Console& console = host::current().console;
+    if (console.keyboard()) code_begun = console.drop_keys();
 }
 
 production::words production::split_words(std::string_view text) {

@@ -23,7 +23,7 @@ private:
 };
 
 // Locks the folder PATH until the returned descriptor is closed. Other runs of the tool that lock the folder wait
-// meanwhile.
+// meanwhile. Returns -1 if the folder can't be locked.
 descriptor lock_folder(const std::string& path);
 
 // Takes COUNT consecutive MAC addresses out of the range file NAME. FIRST becomes the first of them. No address is

@@ -1,10 +1,8 @@
 #include "tool/diagnostics.h"
-#include "device/access.h"
 #include "device/commands.h"
 #include "device/env.h"
 #include "device/selection.h"
 #include "driver/life_cycle.h"
-#include "formats/pci_cfg.h"
 #include "host/console.h"
 #include "host/intr.h"
 #include "host/trace.h"
@@ -22,13 +20,16 @@ int status_of_run = 0;
 
 namespace {
 
+// Whether a script has defined the command NAME. Otherwise it must not be called, because Tcl completes an unknown name
+// at the prompt to any command that begins with it.
+bool is_command(Tcl_Interp* interp, const char* name) { return Tcl_FindCommand(interp, name, nullptr, 0) != nullptr; }
+
 // Runs at every end of the program: after `exit`, at the end of the input, and after Ctrl-C.
 void tcl_al_cleanup(ClientData data) {
     const auto interp = static_cast<Tcl_Interp*>(data);
     shell::set_background_poll(nullptr);
-    // The command exists only if a script has defined it. It must not be called by name alone, because Tcl completes an
-    // unknown name at the prompt to any command that begins with it.
-    if (!dg_get_no_pci_mode() && Tcl_FindCommand(interp, "::mcp", nullptr, 0)) shell::run(interp, {"mcp", "run"});
+    if (is_command(interp, "::_ts::end")) shell::run(interp, {"_ts::end"});
+    if (!dg_get_no_pci_mode() && is_command(interp, "::mcp")) shell::run(interp, {"mcp", "run"});
     tcl_al_delete_cmds(interp);
     if (dg_cleanup() != 0) say("dg_cleanup failed\n");
     dg_os_reset_color();
@@ -90,33 +91,6 @@ void tcl_al_default_vars(Tcl_Interp* interp) {
     set_tcl_prompt(interp);
 }
 
-// Warns if a BAR lies above 4 GiB. The tool can't reach registers there, because it uses only the lower half of a BAR's
-// address.
-bool check_bars(const pci_dev_info_t& device) {
-    constexpr char stars[] = "****************************************************************************";
-
-    for (uint32_t bar = 0; bar < pci_cfg::bar_count; ++bar) {
-        uint32_t high;
-        if (pcicfg_dut_read(pci_cfg::bars + pci_cfg::bar_stride * bar + 4, 4, &high) != 0) {
-            say("Failed to read BAR%u for selected device: %u\n", bar + 1, device.idx + 1);
-            return false;
-        }
-        if (high == 0) continue;
-
-        say("\n%s\n*** Warning: Registers not accessible due to upper 32-bit BAR being non-zero\n%s\n", stars, stars);
-        return false;
-    }
-    return true;
-}
-
-void tcl_al_check_bar() {
-    for (pci_dev_info_t* const device : br_devices()) {
-        dg_select_dev(*device);
-        if (!check_bars(*device)) break;
-    }
-    dg_unselect_dev();
-}
-
 void select_first_device(Tcl_Interp* interp) {
     dg_setup_dev();
     if (br_devices().empty()) return;
@@ -140,7 +114,6 @@ int tcl_al_diag_init(Tcl_Interp* interp) {
     Tcl_CreateExitHandler(tcl_al_cleanup, interp);
     Tcl_SetExitProc(exit_process);
     tcl_al_default_vars(interp);
-    if (!dg_get_no_pci_mode()) tcl_al_check_bar();
     if (shell::get(interp, "::sys", "DO_DEF_SEL") == "1") select_first_device(interp);
     shell::set(interp, "::sys", "OS_DRV", "0"); // here, no driver of the operating system uses the adapters
     return TCL_OK;

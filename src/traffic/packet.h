@@ -86,8 +86,12 @@ formats::bytes frame_of(const l2_packet_t& record, std::vector<uint8_t>& room);
 uint32_t stacking_header_length(const l2_packet_t& record);
 // Returns the frame without its stacking header, and without a CRC that the tool has written.
 formats::bytes bare_frame(const l2_packet_t& record, formats::bytes frame);
+// Returns the address of a byte of the frame. If the packet is to be sent, this is the address at which the adapter
+// reads the byte. A received packet can be in memory that the adapter can't reach, so this is the program's own
+// address.
+uint64_t address_of(const l2_packet_t& record, const uint8_t* byte);
 // Returns an address as a text of two numbers: the lower half of the address, then the upper half.
-std::string address_text(const void* place);
+std::string address_text(uint64_t address);
 std::string fragment_addresses(const l2_packet_t& record);
 
 }

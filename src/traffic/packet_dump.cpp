@@ -106,15 +106,18 @@ void add_transmit(field_list& out, const l2_packet_t& record, formats::bytes fra
 
 }
 
-std::string traffic::address_text(const void* place) {
-    const uint64_t address = host::dma_address(place);
+uint64_t traffic::address_of(const l2_packet_t& record, const uint8_t* byte) {
+    return record.is_received() ? reinterpret_cast<uintptr_t>(byte) : host::dma_address(byte);
+}
+
+std::string traffic::address_text(uint64_t address) {
     return format("0x%x 0x%x ", static_cast<uint32_t>(address), static_cast<uint32_t>(address >> 32));
 }
 
 std::string traffic::fragment_addresses(const l2_packet_t& record) {
     std::string text;
     for (const auto piece : record.pieces) {
-        text += address_text(piece.data());
+        text += address_text(address_of(record, piece.data()));
         if (!l2_main_is_frag_form(record)) break;
     }
     return text;

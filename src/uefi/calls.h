@@ -11,47 +11,63 @@
 
 namespace uefi {
 
+// The comment before each call has its arguments.
 enum class call : long {
-    // PCI. A function is named by its place. If the firmware has no handle for the function, the loader reaches its
-    // configuration space through the root bridge.
-    list_functions = 1000, // (Location* places, size_t most): returns the number of functions that the firmware knows
-    access_config,         // (PciAccess*)
-    access_bar,            // (PciAccess*): only for functions that the firmware knows
-    access_memory,         // (PciAccess*): an address of the segment's memory, through the root bridge
-    free_functions, // (const Location* places, size_t count): takes the functions from the firmware's own drivers,
-                    // and gives them back when the program ends. Returns the number of drivers
-
-    // Memory for DMA
-    allocate_dma, // (DmaMemory*): fills in the two addresses. The loader frees this memory when the program ends
+    // (Location* places, size_t most): returns how many PCI functions the firmware knows, and fills in their places.
+    list_functions = 1000,
+    // (PciAccess*): the configuration space. If the firmware doesn't know the function, the root bridge reaches it.
+    access_config,
+    // (PciAccess*): the memory of a function that the firmware knows.
+    access_bar,
+    // (PciAccess*): the address OFFSET, through the root bridge of the function's segment.
+    access_memory,
+    // (const Location* places, size_t count): takes these functions from the firmware's own drivers until the program
+    // ends. Returns the number of such drivers.
+    free_functions,
+    // (DmaMemory*): memory that every adapter can reach, until the program ends.
+    allocate_dma,
 
     // The console. What the program writes to the files 1 and 2 appears there too.
-    // (Key*, int milliseconds): returns 1, 0 if no key was pressed, or -1 after the end of a redirected input.
-    // Milliseconds of -1 wait until a key or Ctrl-C is pressed.
+    // (Key*, int milliseconds): returns 1, 0 if no key was pressed, -EINTR if Ctrl-C was pressed, or -1 after the end
+    // of
+    // a redirected input. Milliseconds of -1 wait until a key or Ctrl-C is pressed.
     read_key,
-    drop_keys,    // ()
-    set_colours,  // (int attribute): as EFI_SIMPLE_TEXT_OUTPUT_PROTOCOL defines it; -1 changes nothing. Returns the old
-                  // one
-    clear_screen, // ()
-    move_cursor,  // (int row, int column): both count from 0
-    find_cursor,  // (): returns row << 16 | column
-    show_cursor,  // (bool shown)
-    find_width,   // (): returns the number of columns
-    has_screen,   // (): 1 if the output is shown on a screen, 0 if the shell redirects it to a file
-    has_keyboard, // (): 1 if the input is typed, 0 if the shell reads it from a file
+    // (int attribute): as EFI_SIMPLE_TEXT_OUTPUT_PROTOCOL defines it, or -1 to change nothing. Returns the old one.
+    set_colours,
+    clear_screen,
+    // (int row, int column): both count from 0.
+    move_cursor,
+    // Returns row << 16 | column.
+    find_cursor,
+    // (bool shown)
+    show_cursor,
+    // Returns the number of columns.
+    find_width,
+    // Returns 1 if the output is shown on a screen, or 0 if the shell writes it to a file.
+    has_screen,
+    // Returns 1 if the input is typed, or 0 if the shell reads it from a file.
+    has_keyboard,
 
-    // Serial ports, by their number from 0 on
-    count_ports, // ()
-    port_speed,  // (int port): returns the baud rate
-    write_port,  // (int port, const uint8_t* bytes, size_t size): returns the number of accepted bytes
-    read_port,   // (int port, uint8_t* bytes, size_t size): returns the number of received bytes, without a wait
+    // Serial ports. They are numbered from 0 on.
+    // Returns the number of ports.
+    count_ports,
+    // (int port): returns the baud rate.
+    port_speed,
+    // (int port, const uint8_t* bytes, size_t size): returns how many bytes the port has accepted.
+    write_port,
+    // (int port, uint8_t* bytes, size_t size): returns how many bytes were received. Doesn't wait.
+    read_port,
 
-    // The shell
-    run_line,     // (const char* line): returns the exit code of the shell's command
-    catch_ctrl_c, // (void (*handler)()): from now on, Ctrl-C calls HANDLER as a signal would, whatever the program does
+    // (const char* line): runs a line of the UEFI shell, and returns its exit code.
+    run_line,
+    // (void (*handler)()): from now on, Ctrl-C calls HANDLER as a signal would, whatever the program does.
+    catch_ctrl_c,
 
-    // Drivers only. See driver.h.
-    find_firmware, // (): returns the address of the structure Firmware
-    stay,          // (): ends main(), but the driver stays in memory
+    // For drivers only: see driver.h.
+    // Returns the address of the structure Firmware.
+    find_firmware,
+    // Ends main(), but the driver stays in memory.
+    stay,
 };
 
 struct PciAccess {

@@ -24,7 +24,7 @@ struct Bench {
         if (!keep) std::filesystem::remove_all(folder.path);
         std::filesystem::create_directories(folder.path);
         board = std::make_unique<adapter::Board>(clock, memory, words, folder.path);
-        board->plug_into(host);
+        board->plug_into(host.functions, host.serial);
     }
 
     platform::PciFunction& function(uint8_t device, uint8_t number) {
@@ -91,7 +91,7 @@ struct Bench {
     }
 
     adapter::Clock clock{0};
-    platform::Arena memory{16 << 20};
+    platform::SimulatedMemory memory{16 << 20};
     FakeConsole console;
     platform::Process system;
     std::unique_ptr<adapter::Board> board;
@@ -157,17 +157,19 @@ TEST(Adapter, VirtualFunctionsAppearWhenEnabled) {
     auto& parent = bench.function(0, 1);
     const uint32_t first = 1 + bench.config(parent, 0x1D4, 2);
     auto& third = bench.function(uint8_t((first + 2) / 8), uint8_t((first + 2) % 8));
-    EXPECT_EQ(bench.config(third, 0), ~0u);
+    constexpr uint32_t ids = 0, class_code = 9;
+    EXPECT_EQ(bench.config(third, class_code, 1), 0xFFu);
 
     parent.config_write(0x1D0, 2, 2);
     parent.config_write(0x1C8, 4, 0x19);
     parent.config_write(0x1D0, 2, 3); // refused, because the virtual functions are enabled already
-    EXPECT_EQ(bench.config(third, 0), ~0u);
+    EXPECT_EQ(bench.config(third, class_code, 1), 0xFFu);
     parent.config_write(0x1C8, 4, 0);
     bench.clock.wait(1'000'000'000);
     parent.config_write(0x1D0, 2, 3);
     parent.config_write(0x1C8, 4, 0x19);
-    EXPECT_EQ(bench.config(third, 0), uint32_t(maker::vf_device_id) << 16 | maker::vendor_id);
+    EXPECT_EQ(bench.config(third, class_code, 1), 0u);
+    EXPECT_EQ(bench.config(third, ids), ~0u); // so a scan of the bus doesn't find it
 
     parent.config_write(0x1E4, 4, ~0u);
     EXPECT_EQ(bench.config(parent, 0x1E4) & ~0xFu, ~0x3FFFu);
@@ -204,8 +206,8 @@ TEST(Adapter, RegistersByAllRoads) {
     EXPECT_EQ(bench.read(0x3C), 0x20Bu);
     EXPECT_EQ(say("rb100003c\r\n"), "rb100003c\r\n\r\n20b\r\n>");
     say("wb100000c 40\r\n");
-    EXPECT_EQ(bench.config(bench.function(0, 1), 0xC), 0x40u);
-    EXPECT_EQ(bench.config(f, 0xC), 0u);
+    EXPECT_EQ(bench.config(bench.function(0, 1), 0xC, 1), 0x40u);
+    EXPECT_EQ(bench.config(f, 0xC, 1), 0u);
 }
 
 TEST(Adapter, AFlushOfTheTargetShowsWhereItIsWaitedFor) {
@@ -222,6 +224,42 @@ TEST(Adapter, NothingIsReadBeyondTheBars) {
     EXPECT_EQ(f.bar_read(0, 0xFFFFFFFFFFFFFFFC, 4, value), -1);
     EXPECT_EQ(f.bar_read(0, 0x7FFFFC, 8, value), -1);
     EXPECT_EQ(f.bar_read(3, 0, 4, value), -1);
+}
+
+TEST(Adapter, ANewBoardIsReachedWhereTheHostPutsIt) {
+    constexpr uint32_t command = 4, bars = 0x10, vf_bars = 0x1E4, firmware_status = 0x520, running = 0x8000;
+    constexpr uint64_t address = 0xC2000000, vf_address = 0xC3000000, vf_size = 0x4000;
+    Bench bench;
+    const auto status_at = [&](uint64_t start) {
+        uint64_t value = 0;
+        return bench.board->access_memory(start + firmware_status, 4, value, false) ? value : 0;
+    };
+    const uint32_t old_address = bench.config(bench.function(0, 1), bars) & ~0xFu;
+    EXPECT_EQ(status_at(old_address), running);
+    bench.board->swap();
+    bench.clock.wait(20'000'000'000);
+    EXPECT_EQ(status_at(old_address), 0u);
+
+    auto& function = bench.function(0, 1);
+    function.config_write(bars, 4, address);
+    function.config_write(vf_bars, 4, vf_address);
+    function.config_write(0x1D0, 2, 3);
+    function.config_write(0x1C8, 4, 0x19);
+    EXPECT_EQ(status_at(address), 0xFFFFFFFFu); // the function doesn't use its memory yet
+    function.config_write(command, 2, 6);
+    EXPECT_EQ(status_at(address), running);
+    EXPECT_EQ(status_at(vf_address + 2 * vf_size), running);
+    EXPECT_EQ(status_at(vf_address + 3 * vf_size), 0xFFFFFFFFu); // this virtual function isn't enabled
+}
+
+TEST(Adapter, ReachesTheHostOnlyAsBusMaster) {
+    Bench bench;
+    const auto switch_on = [&](uint32_t bits) {
+        for (uint8_t number = 0; number < 2; ++number) bench.function(0, number).config_write(4, 2, bits);
+        return bench.ask(HWRM_VER_GET, hwrm_ver_get_input{}).resp_len;
+    };
+    EXPECT_EQ(switch_on(2), 0);
+    EXPECT_EQ(switch_on(6), 136);
 }
 
 TEST(Adapter, NvramSurvivesTheProgram) {

@@ -1,6 +1,8 @@
 #include "adapter/chip.h"
 #include "adapter/parts/port_macro.h"
 #include "bench.h"
+#include "host/console.h"
+#include "platform/interrupt.h"
 #include "port/pm_intf.h"
 #include <gtest/gtest.h>
 
@@ -61,6 +63,23 @@ TEST_F(PortMacroWays, AMemoryEntryHasTheLengthOfItsBlock) {
         EXPECT_EQ(macro.global(0x15), 0u);
     }
     EXPECT_EQ(pm_intf_bus_mem_write(&device, 12, 5, entry.data()), -1);
+}
+
+// Otherwise, the firmware couldn't use the block until the next reset.
+TEST_F(PortMacroWays, CtrlCWaitsUntilTheBlockIsGivenBack) {
+    static lm_device* used;
+    used = &device;
+    macro.core.read = [](auto) {
+        platform::interrupt();
+        return uint16_t{0};
+    };
+    os_if_attach_ctrl_c_handler([] { std::fprintf(stderr, "the block shows %u", lm_reg_rd(*used, 0x250000)); });
+    const auto read = [&] {
+        uint32_t value = 0;
+        pm_intf_bus_read(&device, 1, 0xD147, value);
+    };
+    EXPECT_EXIT(read(), testing::ExitedWithCode(1), "the block shows 0");
+    os_if_attach_ctrl_c_handler(nullptr);
 }
 
 TEST_F(PortMacroWays, ABlockThatHangsFailsAndIsGivenBack) {

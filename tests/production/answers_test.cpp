@@ -73,16 +73,6 @@ TEST(Answers, AnAddressThatWentIntoTheFruStaysOutOfTheNvram) {
     EXPECT_EQ(bench.console.written.find("Programming MAC"), std::string::npos);
 }
 
-// The operator scans a serial number when the tool waits for Enter. The scanner ends its code with CR LF, and the LF
-// arrives only after the tool has dropped the keys that were typed.
-TEST(Answers, TheEndOfAScannedCodeIsNoEnter) {
-    FakeHost host;
-    host.console.is_keyboard = true;
-    production::drop_typed_keys();
-    host.console.keys = {'\n', 'e', 'x', 'i', 't', '\n'};
-    EXPECT_EQ(production::read_entry(9), "exit");
-}
-
 TEST(Answers, ARunFailsWhenThePortsCantBeCounted) {
     Bench bench;
     Tcl_Interp* const interp = with_one_nimbra(bench);

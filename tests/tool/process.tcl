@@ -16,7 +16,7 @@ proc run {program input args} {
 # This test uses a small project that only copies a file, because a build of the real project takes minutes.
 test a_copied_checkout_with_its_build_folder_builds_itself {} -body {
     file mkdir old/.ci
-    exec grep -v {^ *install_missing$} [file dirname [info script]]/../../.ci/build > old/.ci/build ;# it may ask for a password
+    exec grep -v {^ *install_missing } [file dirname [info script]]/../../.ci/build > old/.ci/build ;# it may ask for a password
     file attributes old/.ci/build -permissions 0755
     exec cat > old/CMakeLists.txt << {cmake_minimum_required(VERSION 3.25)
         project(copy NONE)
@@ -189,6 +189,7 @@ foreach {board suite write look} {
     nimbra {regtest -b bmtbm}   reg    {reg read [lindex [_regtest::storage_of bmtbm registers] 1]}
     nimbra pcitest              pcicfg {list [pcicfg read 4 2] [pcicfg read 0x10]}
     tavik  hdma                 reg    {reg read 0xc0028304}
+    nimbra {pmi_reg_read 0 0}   reg    {reg read 0x250000}
 } {
     test ctrl_c_waits_until_[lindex $suite 0]_has_put_the_board_back {} -body {
         set env(TDWX_BOARD) $board
@@ -226,7 +227,6 @@ proc at_terminal {words ahead dialogue} {
         }
         if {$at < 0} break
         set from [expr {$at + [string length $text]}]
-        after 60 ;# a person doesn't press Enter sooner, but a scanner does
         puts -nonewline $pipe $typed
     }
     if {![eof $pipe]} { exec kill [pid $pipe] }
@@ -236,14 +236,24 @@ proc at_terminal {words ahead dialogue} {
 
 set swap {or type "exit"}
 foreach {name ahead typed boards} [list \
-    stray_keys      {} [list $swap \033\033\[A\004\tx\r $swap " \r" $swap "Exit \r"] 1 \
-    an_early_enter  \r [list $swap exit\r] 1 \
-    enter           {} [list $swap \r $swap EXIT\r] 2 \
+    stray_keys              {}     [list $swap \033\033\[A\004\tx\r $swap " \r" $swap "Exit \r"] 1 \
+    enter                   {}     [list $swap \r\n $swap EXIT\r] 2 \
+    an_early_enter          \r     [list $swap \r $swap exit\r] 2 \
+    an_early_code           0011\r [list $swap exit\r] 1 \
+    the_end_of_a_code       0011   [list $swap \t\rexit\r] 1 \
+    a_code_and_then_enter   {}     [list $swap 0011\t\r $swap \r $swap exit\r] 2 \
+    a_code_with_crlf        {}     [list $swap 0011\r\n $swap \r $swap exit\r] 2 \
 ] {
     test "the_next_board_after_$name" {} -body {
         regexp -all {Result = PASS} [at_terminal {-sysop -none} $ahead $typed]
     } -result $boards
 }
+
+test an_answer_counts_as_soon_as_the_question_is_shown {} -body {
+    set slow "trace add execution _led_test::key enter {exec sleep 0.1 ;#}"
+    set ask "package require _led_test; $slow; puts =\[_led_test::operator_agrees on]\r"
+    regexp {=1} [at_terminal -no_pci $ask {{on (y/n)} y =1 exit\r}]
+} -result 1
 
 test a_scanner_may_end_its_codes_as_it_likes_and_type_ahead {} -body {
     lmap end [list \r \r\n \t \t\r\n] {
@@ -252,15 +262,18 @@ test a_scanner_may_end_its_codes_as_it_likes_and_type_ahead {} -body {
     }
 } -result {2 2 2 2}
 
-test a_run_that_waits_for_another_one_says_so {} -setup {
+test a_run_waits_for_another_one {also if Ctrl-Z is pressed meanwhile} -setup {
     exec printf "mac_addr_pref  =  027D5A\nmac_addr_start =  200000\nmac_addr_end   =  201000\n" > MACID.TXT
 } -body {
     set other [open "|flock . cat" r+]
     puts $other locked
     flush $other
     gets $other
-    set run [open "|timeout 60 $programs/tdwxmt -fmac MACID.TXT -none"]
+    set run [open "|script -qec {$programs/tdwxmt -fmac MACID.TXT -none} /dev/null" r+]
     while {[gets $run line] >= 0 && ![string match Waiting* $line]} {}
+    puts -nonewline $run \x1a
+    flush $run
+    while {[read $run 1] ni {Z {}}} {} ;# the terminal shows ^Z
     close $other
     regexp {Result = PASS} [read $run]
 } -cleanup { catch { close $run } } -result 1

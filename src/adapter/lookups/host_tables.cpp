@@ -19,7 +19,7 @@ formats::bytes area(const Engine& engine, uint32_t number, uint64_t offset, uint
     if (!(engine.read(pages + 16 * number) & area_is_valid)) return {};
 
     const auto [low, high] = engine.read_row<2>(addresses + 8 * number);
-    return engine.chip.memory.at((uint64_t{high} << 32 | low) + offset, size);
+    return engine.chip.host_memory((uint64_t{high} << 32 | low) + offset, size);
 }
 
 // Returns the match if ENTRY holds KEY, or nothing. An entry is one long little-endian number. Its highest 32 bits are

@@ -81,6 +81,7 @@ hwrm_error Nvram::write(uint64_t offset, std::span<const uint8_t> data) {
     if (!whole && !in_one_sector)
         std::fill(file->flash + offset + written, file->flash + whole_blocks(offset + written, sector), 0xFF);
     if (const uint32_t* const bad = faults.find(fault::flip); bad && *bad - offset < written) file->flash[*bad] ^= 1;
+    save({file->flash + offset, size});
     return whole ? HWRM_ERR_SUCCESS : HWRM_ERR_FAIL;
 }
 
@@ -164,12 +165,19 @@ hwrm_error Nvram::set_variable(const Variable& variable) {
     if (place == std::end(file->variables)) return HWRM_ERR_RESOURCE_ALLOC_ERROR;
 
     *place = variable;
+    save(formats::bytes_of(*place));
     return HWRM_ERR_SUCCESS;
 }
 
 Nvram::Otp& Nvram::otp() { return file->otp; }
 
 std::span<Nvram::Identity> Nvram::identities() { return file->identities; }
+
+// Linux writes the changes of a mapped file by itself. The loader of the UEFI shell writes them only when it is asked.
+void Nvram::save(std::span<const uint8_t> part) const {
+    const auto start = reinterpret_cast<uintptr_t>(part.data()), page_start = start / sector * sector;
+    msync(reinterpret_cast<void*>(page_start), whole_blocks(start - page_start + part.size(), sector), MS_ASYNC);
+}
 
 // Creates the file under another name, and renames it when it is complete. So a program that starts at the same time
 // never finds an unfinished file.
@@ -187,6 +195,7 @@ std::string Nvram::create(const std::string& path, const Model& model, std::stri
         std::ranges::fill(file->flash, 0xFF);
         std::ranges::copy(signature, file->signature);
         write_factory_content(*this, model);
+        save({file->flash, sizeof *file});
         if (std::rename(unfinished.c_str(), path.c_str()) != 0) problem = errno;
     }
     if (problem == 0) return {};

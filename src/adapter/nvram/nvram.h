@@ -55,6 +55,9 @@ public:
     };
     std::span<Identity> identities(); // one for each slot of the board's key store
 
+    // Must be called after a change of otp() or identities(). PART is what has changed.
+    void save(std::span<const uint8_t> part) const;
+
 private:
     struct File;
 

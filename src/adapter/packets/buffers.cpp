@@ -35,7 +35,7 @@ size_t room_in(const ring_bd& buffer, size_t offset) { return buffer.len - std::
 
 uint16_t fill(const Chip& chip, const ring_bd& buffer, size_t offset, formats::bytes& rest, size_t most) {
     const size_t size = std::min({room_in(buffer, offset), rest.size(), most});
-    if (const auto place = chip.memory.at(buffer.address + offset, size); !place.empty())
+    if (const auto place = chip.host_memory(buffer.address + offset, size); !place.empty())
         std::copy_n(rest.data(), size, place.data());
     rest = rest.subspan(size);
     return static_cast<uint16_t>(size);

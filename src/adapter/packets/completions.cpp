@@ -20,7 +20,7 @@ void flush(Chip& chip, Ring& ring) {
     while (progress.backlog.size() > (late ? *late : 0) && ring.after(progress.producer) != progress.consumer) {
         Ring::Entry& entry = progress.backlog.front();
         entry[phase_byte] = static_cast<uint8_t>((entry[phase_byte] & ~1) | progress.phase);
-        formats::put(ring.entry(chip.memory, progress.producer), 0, entry);
+        formats::put(ring.entry(chip, progress.producer), 0, entry);
         progress.backlog.pop_front();
         progress.producer = ring.after(progress.producer);
         if (progress.producer == 0) progress.phase = !progress.phase;

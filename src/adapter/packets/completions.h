@@ -15,7 +15,7 @@ inline const Fault opaque   {"opaque=TYPE", "completions of this type (0: sent, 
 // clang-format on
 
 template <class Entry> Entry read_entry(const Chip& chip, const Ring& ring, uint32_t index) {
-    return formats::get<Entry>(ring.entry(chip.memory, index % ring.length));
+    return formats::get<Entry>(ring.entry(chip, index % ring.length));
 }
 
 void complete(Chip& chip, Ring& ring, completion entry, const completion_tail* second = nullptr);

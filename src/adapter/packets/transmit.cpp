@@ -50,7 +50,7 @@ bool Transmitter::gather(Ring& ring, Order& order) {
             order.errors |= completion::bad_format;
         }
 
-        const formats::bytes piece = chip.memory.at(entry.address, entry.len);
+        const formats::bytes piece = chip.host_memory(entry.address, entry.len);
         if (piece.size() != entry.len) order.errors |= completion::dma;
         if (packet.bytes.size() + piece.size() > longest_packet) order.errors |= completion::too_long;
         if (order.errors == 0) formats::append(packet.bytes, piece);

@@ -1,16 +1,17 @@
 #include "adapter/parts/resources.h"
+#include "adapter/chip.h"
 #include "formats/bytes.h"
 
 namespace adapter {
 
-std::span<uint8_t> Ring::entry(const platform::Memory& memory, uint32_t index) const {
+std::span<uint8_t> Ring::entry(const Chip& chip, uint32_t index) const {
     if (index >= length) return {};
 
     const uint64_t offset = uint64_t{index} * entry_size;
-    if (page_size == 0) return memory.at(address + offset, entry_size);
+    if (page_size == 0) return chip.host_memory(address + offset, entry_size);
 
-    const auto page = formats::get<uint64_t>(memory.at(address + offset / page_size * 8, 8));
-    return memory.at(page + offset % page_size, entry_size);
+    const auto page = formats::get<uint64_t>(chip.host_memory(address + offset / page_size * 8, 8));
+    return chip.host_memory(page + offset % page_size, entry_size);
 }
 
 size_t Resources::count() const {

@@ -13,6 +13,8 @@
 
 namespace adapter {
 
+struct Chip;
+
 // A queue in host memory that a driver shares with the chip.
 struct Ring {
     uint8_t function = 0;
@@ -27,8 +29,8 @@ struct Ring {
     uint16_t programmed_id = hwrm_none;   // the ring's number in the chip, if the host set it up through the registers
 
     static constexpr uint32_t entry_size = 16;
-    // Returns an entry of the ring, or nothing if the host has no memory there.
-    std::span<uint8_t> entry(const platform::Memory& memory, uint32_t index) const;
+    // Returns an entry of the ring, or nothing if the chip can't reach it.
+    std::span<uint8_t> entry(const Chip& chip, uint32_t index) const;
     uint32_t after(uint32_t index) const { return index + 1 == length ? 0 : index + 1; }
 
     // How far the simulated chip has worked on the ring.

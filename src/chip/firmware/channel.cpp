@@ -76,8 +76,9 @@ hwrm_resp_hdr_t wait_for_answer(const lm_device& device, const hwrm_req_hdr_t& a
     hwrm_resp_hdr_t got = {};
     for (uint32_t poll = 0; poll < polls; ++poll) {
         os_if_udelay(us);
+        const bool ended = chip::has_ended(buffer);
         got = formats::get<hwrm_resp_hdr_t>(buffer);
-        if (answers(got, asked) && chip::has_ended(buffer)) break;
+        if (ended && answers(got, asked)) break;
     }
     return got;
 }

@@ -4,6 +4,7 @@
 #include "host/random.h"
 #include "host/time.h"
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 
 namespace {
@@ -61,7 +62,9 @@ chip::dma_block::~dma_block() {
 
 bool chip::has_ended(formats::bytes response) {
     const size_t length = formats::get<hwrm_resp_hdr_t>(response).resp_len;
-    return length != 0 && (!is_possible(length) || response[length - 1] == 1);
+    const bool ended = length != 0 && (!is_possible(length) || response[length - 1] == 1);
+    std::atomic_thread_fence(std::memory_order_acquire); // whoever reads the response now gets all of it
+    return ended;
 }
 
 chip::status chip::ask(lm_device& device, uint16_t type, std::span<uint8_t> request, std::span<uint8_t> response,

@@ -55,7 +55,6 @@ int show(std::string_view usage) {
 
 int mem(args words) {
     constexpr std::string_view commands[] = {"read", "write", "fill", "watch"}; // the first three as in mem_op
-    constexpr uint32_t srt_core = 0, crt_core = 2;
     if (words.empty()) return show(mem_usage(chip_is_primate_family()));
 
     bool checked = true, srt = false;
@@ -76,7 +75,7 @@ int mem(args words) {
     if (bits < 0) bits = 32;
     if (bits != 8 && bits != 16 && bits != 32 && bits != 64) return refuse("Error: Invalid command\n");
 
-    if (commands[index] == "watch") return tcl_al_mem_watch(words.subspan(1), srt ? srt_core : crt_core);
+    if (commands[index] == "watch") return tcl_al_mem_watch(words.subspan(1), srt ? debug::srt_core : debug::crt_core);
     return tcl_mem_rw_parse(words.subspan(1), static_cast<mem_op>(index), static_cast<uint32_t>(bits) / 8, srt,
                             checked ? fw_mem_op_checked : fw_mem_op);
 }

@@ -3,6 +3,11 @@
 #pragma once
 #include "shell/words.h"
 
+namespace debug {
+// The numbers of the cores that run the two firmware images.
+inline constexpr uint32_t srt_core = 0, crt_core = 2;
+}
+
 // Whether watchpoints can be used now: the chip must have Dazorez cores, and its protected registers must be unlocked.
 bool fw_watchpoint_supported();
 

@@ -281,6 +281,7 @@ int statistics(args words, section_flags) {
 int inject(args words, section_flags) {
     constexpr size_t most_sensors = 16;
     if (words.empty()) return refuse("Missing inject option\n");
+    if (shell::view(words[0]) == "on") shell::run(shell::interpreter(), {"ts_at_end", "cdbg temp inject off"});
     if (!switch_flag(shell::view(words[0]), injection_enabled))
         cdbg_temp_inject(parse_num_list(Tcl_GetString(words[0]), ',', most_sensors));
     return TCL_OK;

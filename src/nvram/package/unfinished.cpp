@@ -91,8 +91,8 @@ std::string unfinished_package() {
     const std::string again = formats::printable(name) + ": run the same command again";
     const bool keeps_mac = keeps(log.mark, "-keep_mac"), keeps_vpd = keeps(log.mark, "-keep_vpd");
     if (keeps_mac || keeps_vpd)
-        return again + format(", or -set_pkg with %s and %s.", keeps_mac ? "-keep_mac" : "-set_mac",
-                              keeps_vpd ? "-keep_vpd" : "-set_vpd");
+        return again + format(", or -set_pkg (in a folder without start.tcl) with %s and %s.",
+                              keeps_mac ? "-keep_mac" : "-set_mac", keeps_vpd ? "-keep_vpd" : "-set_vpd");
     // If a write has damaged the directory, the unfinished mark names no package, and there is no command to repeat.
     const bool has_command = !formats::unfinished_mark({}, {}).starts_with(name);
     return (has_command ? again + ". Or " : formats::printable(name) + ": ") + whole_board +

@@ -204,6 +204,7 @@ step_result provision_adapter(board& board) {
     if (*Tcl_GetStringResult(interp) != '1' && !attempt(interp, {"fwutil", "nocfg"})) return stop("run fastboot");
 
     const descriptor no_other_run = lock_folder("."); // all runs in this folder use the same two files
+    if (no_other_run < 0) return stop("lock the folder");
     if (!attempt(interp, {"provision", "export_csr", "0", "csr.der", "overwrite"})) return stop("export CSR");
 
     words sign = {"provision", "sign_cert", "csr.der", "cert.der", options.cert_tool.empty() ? "-" : options.cert_tool};

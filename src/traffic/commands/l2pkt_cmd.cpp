@@ -1,6 +1,5 @@
 // The command l2pkt: makes packets, sends and receives them, and examines them.
 #include "device/current.h"
-#include "host/memory.h"
 #include "shell/print.h"
 #include "shell/util.h"
 #include "traffic/commands/commands.h"
@@ -191,12 +190,12 @@ int is_sent(Tcl_Interp* interp, args words) {
                                  : answer_number(interp, record->tx.status);
 }
 
-// Returns the address of the packet's first byte. The options phys_addr and virt_addr return the same, because memory
-// has the same address for the tool and for the adapter.
+// Returns the address of the packet's first byte, or 0 if there is none. The options phys_addr and virt_addr return the
+// same.
 int address(Tcl_Interp* interp, args words) {
     const l2_packet_t* const record = record_in(interp, words[0]);
     const uint8_t* const first = record ? l2_main_get_byte(*record, 0) : nullptr;
-    return shell::answer(interp, build_u64_hex_list(host::dma_address(first)));
+    return shell::answer(interp, build_u64_hex_list(first ? traffic::address_of(*record, first) : 0));
 }
 
 constexpr char packets[] = "pktList/pktObj", repeated[] = "pktList/pktObj [iterations]";

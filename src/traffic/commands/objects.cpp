@@ -27,7 +27,7 @@ void DupL2SpecInternalRep(Tcl_Obj* source, Tcl_Obj* copy) {
 }
 
 void UpdateStringOfL2Spec(Tcl_Obj* object) {
-    set_text(object, "L2Spec: " + traffic::address_text(spec_of(object)) + "\n");
+    set_text(object, "L2Spec: " + traffic::address_text(reinterpret_cast<uintptr_t>(spec_of(object))) + "\n");
 }
 
 void FreeL2pktInternalRep(Tcl_Obj* object) {
@@ -42,8 +42,8 @@ void DupL2pktInternalRep(Tcl_Obj* source, Tcl_Obj* copy) {
 
 void UpdateStringOfL2pkt(Tcl_Obj* object) {
     const packet& record = *packet_of(object);
-    set_text(object,
-             "L2Packet: " + traffic::address_text(record.get()) + (record ? traffic::fragment_addresses(*record) : ""));
+    set_text(object, "L2Packet: " + traffic::address_text(reinterpret_cast<uintptr_t>(record.get())) +
+                         (record ? traffic::fragment_addresses(*record) : ""));
 }
 
 const Tcl_ObjType spec_type = {"L2Spec", FreeL2SpecInternalRep, DupL2SpecInternalRep, UpdateStringOfL2Spec};

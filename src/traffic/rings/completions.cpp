@@ -2,6 +2,7 @@
 #include "host/time.h"
 #include "traffic/rings/transmit.h"
 #include "traffic/state.h"
+#include <atomic>
 
 using namespace traffic;
 
@@ -9,7 +10,11 @@ namespace {
 
 // Returns whether the chip has written this entry since the host read it last. Entries are never cleared. Instead, the
 // chip inverts a bit of the entries, the phase, each time that it begins again at the ring's start.
-bool is_new(const uint8_t* entry, uint32_t passes_done) { return (entry[phase_byte] ^ passes_done) & 1; }
+bool is_new(const uint8_t* entry, uint32_t passes_done) {
+    const uint8_t phase = entry[phase_byte];
+    std::atomic_thread_fence(std::memory_order_acquire); // the chip writes the phase last, so it must be read first
+    return (phase ^ passes_done) & 1;
+}
 
 bool holds_work(const lm_bd_chain_t& chain) { return chain.bd_chain_virt && is_new(chain.next_bd, chain.wrap_cnt); }
 

@@ -183,7 +183,6 @@ int64_t answer_own(const Call& request) {
     case call::allocate_dma: return pci::allocate_dma(*at<DmaMemory>(a));
 
     case call::read_key: return read_key(at<Key>(a), static_cast<int>(b));
-    case call::drop_keys: return drop_keys();
     case call::set_colours: return set_colours(static_cast<int64_t>(a));
     case call::clear_screen: return clear_screen();
     case call::move_cursor: return move_cursor(a, b);

@@ -111,14 +111,24 @@ bool take_ctrl_c() {
     return true;
 }
 
-// Reads a key from a redirected input.
+// Reads a key from a redirected input. Before the first character of a plain text (`<a FILE`), the shell returns a byte
+// order mark, but only together with this character. After the last character, it returns zeros.
 int64_t read_file(Key* result) {
-    constexpr CHAR16 byte_order = 0xFEFF; // at the start of a file
-    UINTN size = sizeof result->character;
-    do {
-        const EFI_STATUS status = firmware.shell->ReadFile(redirected[0], &size, &result->character);
-        if (status != EFI_SUCCESS || size != sizeof result->character) return -1;
-    } while (result->character == byte_order);
+    constexpr CHAR16 byte_order = 0xFEFF;
+    CHAR16 text[2] = {};
+    const auto read = [&](size_t count) {
+        UINTN size = count * sizeof *text;
+        return firmware.shell->ReadFile(redirected[0], &size, text) == EFI_SUCCESS ? size : 0;
+    };
+    const size_t size = read(1);
+    CHAR16 character = text[0];
+    if (character == byte_order) {
+        text[0] = 0;
+        read(size == 0 ? 2 : 1);
+        character = text[size == 0 ? 1 : 0];
+    }
+    if (character == 0) return -1;
+    *result = {0, character};
     return 1;
 }
 
@@ -152,8 +162,6 @@ int64_t read_key(Key* result, int64_t milliseconds) {
     firmware.boot->CloseEvent(timer);
     return found;
 }
-
-int64_t drop_keys() { return error_code(firmware.table->ConIn->Reset(firmware.table->ConIn, FALSE)); }
 
 int64_t set_colours(int64_t attribute) {
     const int64_t old = firmware.table->ConOut->Mode->Attribute;

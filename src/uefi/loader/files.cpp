@@ -184,7 +184,8 @@ int64_t seek(uint64_t file, int64_t offset, int from) {
 
 int64_t flush(uint64_t file) {
     const File* const open = find(file);
-    return open ? error_code(open->handle->Flush(open->handle)) : -EBADF;
+    if (!open) return -EBADF;
+    return (open->flags & O_ACCMODE) == O_RDONLY ? 0 : error_code(open->handle->Flush(open->handle));
 }
 
 int64_t resize(uint64_t file, uint64_t size, bool only_grows) {

@@ -104,7 +104,6 @@ int64_t write_console(uint64_t file, const char* text, uint64_t size); // FILE i
 void print(std::string_view text);                                     // writes the loader's own messages
 void print_number(uint64_t number);
 int64_t read_key(Key* key, int64_t milliseconds);
-int64_t drop_keys();
 int64_t set_colours(int64_t attribute);
 int64_t clear_screen();
 int64_t move_cursor(uint64_t row, uint64_t column);

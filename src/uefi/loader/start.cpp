@@ -158,6 +158,7 @@ void stay() {
 int64_t run_line(const char* line) {
     static CHAR16 text[2048];
     if (!read_utf8(line, text)) return -E2BIG;
+    if (text[0] == 0) return 0; // The firmware would start a shell that waits for keys.
     EFI_STATUS result = EFI_SUCCESS;
     const EFI_STATUS status = firmware.shell->Execute(&firmware.image, text, nullptr, &result);
     return status == EFI_SUCCESS ? static_cast<int64_t>(result) : error_code(status);
@@ -184,5 +185,5 @@ extern "C" EFI_STATUS efi_main(EFI_HANDLE image, EFI_SYSTEM_TABLE* table) {
     ports::close();
     return_devices();
     close_memory();
-    return result;
+    return is_driver ? EFI_ABORTED : result; // so that the shell reports a driver that doesn't stay
 }

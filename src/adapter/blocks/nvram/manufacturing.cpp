@@ -18,6 +18,7 @@ hwrm_error set_otp(Call& call) {
     if (in.enables & has_crid) otp.crid |= in.crid_cfg_value;
     if (in.enables & has_srt_rev_id) otp.srt_rev_id |= in.srt_rev_id_cfg_value;
     if (in.enables & has_crt_rev_id) otp.crt_rev_id |= in.crt_rev_id_cfg_value;
+    call.chip.nvram.save(formats::bytes_of(otp));
     return HWRM_ERR_SUCCESS;
 }
 

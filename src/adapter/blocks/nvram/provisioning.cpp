@@ -46,6 +46,7 @@ hwrm_error export_csr(Call& call) {
     if (!identity) return HWRM_ERR_INVALID_PARAMS;
 
     const auto der = signing_request(key_of(*identity).get(), "Simulated adapter " + std::string(call.chip.model.name));
+    call.chip.nvram.save(formats::bytes_of(*identity)); // because the key may be new
     if (der.empty() || der.size() > in.length) return HWRM_ERR_FAIL;
     call.out(provisioning::response{.value = static_cast<uint32_t>(der.size())});
     return call.send(in.address, der, der.size());
@@ -64,6 +65,7 @@ hwrm_error import_cert(Call& call) {
 
     std::ranges::copy(der, identity->certificate);
     identity->certificate_size = in.length;
+    call.chip.nvram.save(formats::bytes_of(*identity));
     return HWRM_ERR_SUCCESS;
 }
 

@@ -68,7 +68,7 @@ private:
         const uint32_t host = type == to_host ? target : source, local = type == to_host ? source : target;
         const uint32_t own = word(descriptor, local);
         const uint64_t high = word(descriptor, host - 1);
-        const auto bytes = chip.memory.at(high << 32 | word(descriptor, host), size);
+        const auto bytes = chip.host_memory(high << 32 | word(descriptor, host), size);
         if (word(descriptor, function) >= chip.model.functions || bytes.size() != size) return false;
         if (word(descriptor, local - 1) != 0 || own < where.local) return false;
         const uint32_t offset = own - where.local;

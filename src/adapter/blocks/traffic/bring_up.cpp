@@ -71,9 +71,9 @@ bool lies_in_host_memory(const Call& call, const Ring& ring) {
     if (ring.page_size == 0) return !call.host(ring.address, uint64_t{ring.length} * Ring::entry_size).empty();
 
     for (uint32_t index = 0; index < ring.length; index += ring.page_size / Ring::entry_size) {
-        if (ring.entry(call.chip.memory, index).empty()) return false;
+        if (ring.entry(call.chip, index).empty()) return false;
     }
-    return !ring.entry(call.chip.memory, ring.length - 1).empty();
+    return !ring.entry(call.chip, ring.length - 1).empty();
 }
 
 hwrm_error allocate_ring(Call& call) {

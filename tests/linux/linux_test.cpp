@@ -1,3 +1,5 @@
+#include "linux/process.h"
+#include "linux/simulated_memory.h"
 #include "linux/terminal.h"
 #include "platform/interrupt.h"
 #include "platform/keys.h"
@@ -21,7 +23,7 @@
 namespace {
 
 using adapter::Clock;
-using platform::Arena;
+using platform::SimulatedMemory;
 using platform::Terminal;
 using namespace std::literals;
 
@@ -91,7 +93,7 @@ size_t resident_bytes() {
 
 TEST(Arena, SameAddressesInEveryRun) {
     const auto run = [] {
-        Arena arena(64 << 20);
+        SimulatedMemory arena(64 << 20);
         void* const first = arena.take(100);
         void* const second = arena.take(5000, 4096);
         void* const third = arena.take(1);
@@ -107,7 +109,7 @@ TEST(Arena, SameAddressesInEveryRun) {
 
 TEST(Arena, GivesTheWholeRoomAgainAndZeroed) {
     constexpr size_t size = 1 << 20;
-    Arena arena(size);
+    SimulatedMemory arena(size);
     std::vector<uint8_t*> blocks;
     while (void* const block = arena.take(size / 16)) {
         std::memset(block, 0xFF, size / 16);
@@ -126,7 +128,7 @@ TEST(Arena, GivesTheWholeRoomAgainAndZeroed) {
 }
 
 TEST(Arena, ShowsTheSanitiserWhereBlocksEnd) {
-    Arena arena(1 << 20);
+    SimulatedMemory arena(1 << 20);
     auto* const first = static_cast<uint8_t*>(arena.take(100));
     auto* const second = static_cast<uint8_t*>(arena.take(100, 4096));
     for (const uint8_t* const outside : {first + 100, second - 1, second + 100, second + 0x10000}) {
@@ -135,14 +137,14 @@ TEST(Arena, ShowsTheSanitiserWhereBlocksEnd) {
 }
 
 TEST(Arena, RefusesSizesThatWrap) {
-    Arena arena(1 << 20);
+    SimulatedMemory arena(1 << 20);
     for (const size_t size : {size_t{0}, size_t{(1 << 20) + 1}, SIZE_MAX, SIZE_MAX - 63}) {
         EXPECT_EQ(arena.take(size), nullptr) << size;
     }
 }
 
 TEST(Arena, FindsOnlyWhatOneBlockHolds) {
-    Arena arena(1 << 20);
+    SimulatedMemory arena(1 << 20);
     auto* const block = static_cast<uint8_t*>(arena.take(100));
     arena.take(100);
     const auto start = reinterpret_cast<uintptr_t>(block);
@@ -160,7 +162,7 @@ TEST(Arena, FindsOnlyWhatOneBlockHolds) {
 
 TEST(Arena, LargeBlockCostsNothingUntilTouched) {
     constexpr size_t size = 512 << 20;
-    Arena arena(size);
+    SimulatedMemory arena(size);
     const size_t before = resident_bytes();
     void* const block = arena.take(size);
     ASSERT_NE(block, nullptr);
@@ -170,13 +172,14 @@ TEST(Arena, LargeBlockCostsNothingUntilTouched) {
 }
 
 TEST(Arena, EndsTheProcessWithAWordWhenThereIsNoMemory) {
-    EXPECT_EXIT(Arena(size_t{1} << 40), testing::ExitedWithCode(1), "^Out of memory");
+    EXPECT_EXIT(SimulatedMemory(size_t{1} << 40), testing::ExitedWithCode(1), "^Out of memory");
 }
 
 TEST(Interrupt, MarksOnce) {
     const auto press_twice = [] {
         static int marks = 0;
-        platform::catch_interrupt([] { ++marks; });
+        platform::on_interrupt([] { ++marks; });
+        platform::Process().catch_ctrl_c();
         if (platform::interrupted()) _exit(100);
         raise(SIGINT);
         raise(SIGINT);
@@ -199,10 +202,10 @@ TEST(Interrupt, LetsAWriteEndBeforeASignalEndsOrStopsTheProcess) {
         if (process == 0) {
             setpgid(0, 0); // otherwise SIGTSTP may have no effect
             std::signal(test.signal, test.is_ignored ? SIG_IGN : SIG_DFL);
-            platform::hold_endings(true);
+            platform::Process().hold_endings(true);
             raise(test.signal);
             const ssize_t written = write(told[1], "x", 1);
-            platform::hold_endings(false);
+            platform::Process().hold_endings(false);
             _exit(static_cast<int>(written));
         }
         int status = 0;
@@ -370,7 +373,7 @@ TEST(Terminal, EndsCleanly) {
             login_tty(pty.line);
             Clock clock(0);
             Terminal terminal(clock);
-            if (test.signal == 0) platform::catch_interrupt(nullptr);
+            if (test.signal == 0) platform::Process().catch_ctrl_c();
             terminal.colour(4);
             const int key = terminal.key();
             std::exit(key == key_end_of_input && platform::interrupted() ? 42 : 43);

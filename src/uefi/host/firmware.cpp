@@ -1,0 +1,71 @@
+#include "uefi/host/firmware.h"
+#include "platform/interrupt.h"
+#include "uefi/calls.h"
+
+// The loader makes the tool continue here when Ctrl-C is pressed, at any instruction. The interrupted instruction's
+// address is on the stack, below the 128 bytes that may still belong to the interrupted function. So this code has to
+// restore every register.
+extern "C" void continue_after_ctrl_c();
+asm(R"(
+continue_after_ctrl_c:
+    pushfq
+    push %rax
+    push %rcx
+    push %rdx
+    push %rsi
+    push %rdi
+    push %r8
+    push %r9
+    push %r10
+    push %r11
+    push %rbp
+    mov %rsp, %rbp
+    sub $512, %rsp
+    and $-64, %rsp
+    fxsave64 (%rsp)
+    cld
+    call note_ctrl_c
+    fxrstor64 (%rsp)
+    mov %rbp, %rsp
+    pop %rbp
+    pop %r11
+    pop %r10
+    pop %r9
+    pop %r8
+    pop %rdi
+    pop %rsi
+    pop %rdx
+    pop %rcx
+    pop %rax
+    popfq
+    ret $128
+)");
+extern "C" void note_ctrl_c() { platform::interrupt(); }
+
+namespace platform {
+
+namespace {
+
+// Returns WORD as one argument of a command of the shell.
+std::string quoted(const std::string& word) {
+    std::string text = "\"";
+    for (const char character : word) {
+        if (std::string_view("\"^%").find(character) != std::string_view::npos) text += '^';
+        text += character;
+    }
+    return text + "\"";
+}
+
+}
+
+void Firmware::catch_ctrl_c() { uefi::ask(uefi::call::catch_ctrl_c, continue_after_ctrl_c); }
+
+bool Firmware::run_line(const std::string& line) { return uefi::ask(uefi::call::run_line, line.c_str()) == 0; }
+
+std::string Firmware::run_program(std::span<const std::string> words, const std::string& log) {
+    std::string line;
+    for (const std::string& word : words) line += quoted(word) + " ";
+    return run_line(line + ">a " + quoted(log)) ? "" : words[0] + " failed: see " + log;
+}
+
+}
