@@ -117,8 +117,9 @@ int64_t answer_linux(const Call& call) {
     case SYS_mkdir: return files::create_folder(path(a));
     case SYS_chdir: return files::change_folder(path(a));
     case SYS_getcwd: return files::current_folder(at<char>(a, b), b);
-    case SYS_readlink: return -EINVAL; // there are no symbolic links
-    case SYS_flock:                    // and no other programs, owners or permissions
+    case SYS_readlink:
+    case SYS_readlinkat: return -EINVAL; // there are no symbolic links
+    case SYS_flock:                      // and no other programs, owners or permissions
     case SYS_chmod:
     case SYS_chown:
     case SYS_fchmod:
