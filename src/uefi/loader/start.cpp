@@ -76,16 +76,15 @@ public:
         while ((*text++ = *from++)) {}
     }
     void add_text(const CHAR16* first, const CHAR16* equals = nullptr) {
-        constexpr int most_bytes = 3; // of a character
         size_t length = 2;
         for (const CHAR16* from : {first, equals}) {
             while (from && *from++) ++length;
         }
-        if (text + length * most_bytes > end) return; // a variable of the shell that is far too long
+        if (text + length * longest_utf8 > end) return; // a variable of the shell that is far too long
         add(reinterpret_cast<uint64_t>(text));
-        while (*first) text = add_utf8(text, *first++);
+        while (*first) text = write_utf8(text, *first++);
         if (equals) *text++ = '=';
-        while (equals && *equals) text = add_utf8(text, *equals++);
+        while (equals && *equals) text = write_utf8(text, *equals++);
         *text++ = 0;
     }
 
@@ -158,14 +157,8 @@ void stay() {
 
 int64_t run_line(const char* line) {
     static CHAR16 text[2048];
-    Utf8Reader reader;
-    size_t length = 0;
-    for (; *line; ++line) {
-        const CHAR16 character = reader.add(*line);
-        if (length == std::size(text) - 1) return -E2BIG;
-        if (character != 0) text[length++] = character;
-    }
-    text[length] = 0;
+    if (!read_utf8(line, text)) return -E2BIG;
+    if (text[0] == 0) return 0; // The firmware would start a shell that waits for keys.
     EFI_STATUS result = EFI_SUCCESS;
     const EFI_STATUS status = firmware.shell->Execute(&firmware.image, text, nullptr, &result);
     return status == EFI_SUCCESS ? static_cast<int64_t>(result) : error_code(status);
