@@ -16,7 +16,7 @@ proc run {program input args} {
 # This test uses a small project that only copies a file, because a build of the real project takes minutes.
 test a_copied_checkout_with_its_build_folder_builds_itself {} -body {
     file mkdir old/.ci
-    exec grep -v {^ *install_missing$} [file dirname [info script]]/../../.ci/build > old/.ci/build ;# it may ask for a password
+    exec grep -v {^ *install_missing } [file dirname [info script]]/../../.ci/build > old/.ci/build ;# it may ask for a password
     file attributes old/.ci/build -permissions 0755
     exec cat > old/CMakeLists.txt << {cmake_minimum_required(VERSION 3.25)
         project(copy NONE)

@@ -111,15 +111,21 @@ bool take_ctrl_c() {
     return true;
 }
 
-// Reads a key from a redirected input. If the file is a plain text (`<a FILE`), the shell returns the byte order mark
-// as zero bytes, and at the end zeros for ever. So only the character tells what was read.
+// Reads a key from a redirected input. Before the first character of a plain text (`<a FILE`), the shell returns a byte
+// order mark, but only together with this character. After the last character, it returns zeros.
 int64_t read_file(Key* result) {
-    constexpr CHAR16 byte_order = 0xFEFF; // at the start of a file
-    CHAR16 character = byte_order;
-    while (character == byte_order) {
-        UINTN size = sizeof character;
-        character = 0;
-        if (firmware.shell->ReadFile(redirected[0], &size, &character) != EFI_SUCCESS) return -1;
+    constexpr CHAR16 byte_order = 0xFEFF;
+    CHAR16 text[2] = {};
+    const auto read = [&](size_t count) {
+        UINTN size = count * sizeof *text;
+        return firmware.shell->ReadFile(redirected[0], &size, text) == EFI_SUCCESS ? size : 0;
+    };
+    const size_t size = read(1);
+    CHAR16 character = text[0];
+    if (character == byte_order) {
+        text[0] = 0;
+        read(size == 0 ? 2 : 1);
+        character = text[size == 0 ? 1 : 0];
     }
     if (character == 0) return -1;
     *result = {0, character};

@@ -299,7 +299,9 @@ int64_t seek(uint64_t file, int64_t offset, int from) {
 
 int64_t flush(uint64_t file) {
     const File* const open = find(file);
-    return open ? error_code(open->handle->Flush(open->handle)) : -EBADF;
+    if (!open) return -EBADF;
+    const EFI_STATUS status = open->handle->Flush(open->handle);
+    return status == EFI_ACCESS_DENIED ? 0 : error_code(status); // a file that can't be written has nothing to flush
 }
 
 int64_t resize(uint64_t file, uint64_t size) {

@@ -192,5 +192,5 @@ extern "C" EFI_STATUS efi_main(EFI_HANDLE image, EFI_SYSTEM_TABLE* table) {
     ports::close();
     return_devices();
     close_memory();
-    return result;
+    return is_driver ? EFI_ABORTED : result; // so that the shell reports a driver that doesn't stay
 }

@@ -1,0 +1,83 @@
+# console.tcl FIRST LINES TERMINAL COMMAND ...: starts the emulated computer with COMMAND, and runs the script FIRST in
+# its UEFI shell. What the console shows from then on is printed. The input is typed at the computer's keyboard.
+#   LINES      is 0 if a person types the lines for the shell. Otherwise, the shell's next prompt is the end
+#   TERMINAL   is 1 if the output is a terminal. A file or a pipe gets no escape sequences
+set command [lassign $argv first lines terminal]
+set computer [open |[concat $command 2>@1] r+]
+fconfigure $computer -blocking 0 -buffering none -translation binary
+fconfigure stdin -blocking 0 -translation binary
+fconfigure stdout -buffering none -translation binary
+
+# Ends this script, and so the computer. If this isn't the usual end, MESSAGE says why.
+proc end {{message {}}} {
+    if {$message ne {}} { puts stderr "\n$message" }
+    exit [expr {$message ne {}}]
+}
+
+proc show {text} {
+    if {!$::terminal} { regsub -all {\x1b\[[\d;?=]*[A-Za-z]|[\r\0\b]} $text {} text }
+    if {[catch { puts -nonewline $text }]} end ;# nobody reads the output any more
+}
+
+# While the computer starts, keys are typed when its console shows certain texts: TEXT KEYS ... The last text is from the
+# script FIRST, which clears the screen.
+set start [list {Press } "\x1b " {Shell> } "$first\r" "\x1b\[2J" {}]
+set unread {} ;# what the computer has sent, and hasn't been shown yet
+
+# What the console shows when the lines are over: after the shell's end, the firmware looks for another program. The second
+# expression matches the beginnings of such texts and of escape sequences. They have to wait for the rest.
+set over {BdsDxe: }
+set partial {B[dsDxe:]*|\x1b[^A-Za-z]*|!+ ?X?6?4?}
+if {$lines} {
+    append over {|\x1b\[\d+;01H(?:\x1b\[\d+m)+(?:Shell|FS\d+:[^\r\n]*)> }
+    append partial {|\x1b\[\d+;01H(?:\x1b\[?\d*m?)*(?:[SF][^\r\n]*)?}
+}
+
+proc receive {} {
+    global computer start unread lines terminal over partial
+    append unread [read $computer]
+    if {[eof $computer]} {
+        show $unread
+        end [expr {$start ne {} || $lines ? "The emulated computer has crashed, or was switched off." : {}}]
+    }
+    expect_output
+    while {$start ne {}} {
+        lassign $start text keys
+        if {[set place [string first $text $unread]] < 0} return
+        set unread [string range $unread $place+[string length $text] end]
+        puts -nonewline $computer $keys
+        set start [lrange $start 2 end]
+        if {$start ne {}} continue
+        fileevent stdin readable type
+        # The firmware moves the cursor to fixed places of a screen with 25 lines. So a larger terminal may scroll only
+        # its first 25 lines.
+        if {$terminal} { show "\x1b\[1;25r\x1b\[2J" }
+    }
+
+    if {[regexp "^(.*?)(?:$over)" $unread - last]} {
+        show $last
+        end
+    }
+    if {[string match {*!!!! X64 *} $unread]} { after 1000 end {"The emulated computer has crashed."} }
+    regexp "^(.*?)($partial)?\$" $unread - text unread
+    show $text
+}
+
+proc type {} {
+    puts -nonewline $::computer [read stdin]
+    if {[eof stdin]} {
+        fileevent stdin readable {}
+        expect_output
+    }
+}
+
+# If nobody can type anything, a computer that shows nothing for a long time has stopped for ever.
+proc expect_output {} {
+    after cancel give_up
+    if {$::start ne {} || [eof stdin]} { after 600000 give_up }
+}
+proc give_up {} { end "The emulated computer has shown nothing for ten minutes, so it was switched off." }
+
+fileevent $computer readable receive
+expect_output
+vwait forever

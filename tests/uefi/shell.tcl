@@ -1,0 +1,87 @@
+# Tests the tool in the UEFI shell of an emulated computer. Its start takes long, so it is started only twice, with the
+# same stick: the first time for a series of boards, and the second time for what a person does at the keyboard.
+if {[auto_execok apt-get] eq {}} {
+    puts "Skipped: the packages for the emulated computer are installed only on Debian."
+    exit 77
+}
+set source [file normalize [file dirname [info script]]/../..]
+set env(STICK) [pwd]/stick
+file mkdir stick
+file copy $source/bench/MACID.sample stick/MACID.TXT
+
+# Runs ./uefi with LINES. DIALOGUE is a list of TEXT TYPED ...: when the console shows TEXT, TYPED is typed. Returns the
+# exit code of ./uefi, followed by what it has printed.
+proc run_lines {board lines {dialogue {}}} {
+    set pipe [open |[list env TDWX_BOARD=$board $::source/uefi {*}$lines 2>@1] r+]
+    fconfigure $pipe -translation binary -blocking 0 -buffering none
+    set shown {}
+    set from 0
+    while {![eof $pipe]} {
+        after 10
+        append shown [read $pipe]
+        while {[set place [string first [lindex $dialogue 0] $shown $from]] >= 0 && $dialogue ne {}} {
+            set from [expr {$place + [string length [lindex $dialogue 0]]}]
+            puts -nonewline $pipe [lindex $dialogue 1]
+            set dialogue [lrange $dialogue 2 end]
+        }
+    }
+    fconfigure $pipe -blocking 1
+    set code [expr {[catch { close $pipe } - options] ? [lindex [dict get $options -errorcode] 2] : 0}]
+    return [list $code $shown]
+}
+
+# Returns what TEXT has after these words at the beginning of its lines.
+proc values {text words} {
+    lmap {- value} [regexp -all -inline -line "^(?:[join $words |])(.+)" $text] { set value }
+}
+
+test a_stick_that_is_in_use_is_refused {} -body {
+    catch { exec flock stick $source/uefi ver 2>@1 } message
+    set message
+} -match glob -result {Refused: another ./uefi is using */stick*}
+
+lassign [run_lines "nimbra + nimbra port=1 + nimbra dma + nimbra crystal=900" {
+    {tdwxmt -sysop -no_swap -bus 1:0x3B -fmac MACID.TXT -sn SERIAL.TXT -vpd -log fs0:\good.log}
+    {echo =>%lasterror%}
+    {tdwxmt -sysop -no_swap -bus 1:0x3C}
+    {echo =>%lasterror%}
+    {tdwxmt -sysop -no_swap -bus 1:0x3D}
+    {echo =>%lasterror%}
+    {tdwxmt -sysop -no_swap -bus 1:0x3E}
+}] code shown
+
+test a_good_board_passes_and_faulty_ones_fail {} -body {
+    values $shown {{Result = } {Errorcode = } =>}
+} -result {PASS 0x0 FAIL 46 0x2E FAIL 255 0xFF FAIL 446}
+
+test a_code_above_255_becomes_255 {} -body { set code } -result 255
+
+test a_file_gets_plain_text {} -body { regexp -all {[^ -~\n]} $shown } -result 0
+
+test what_the_tool_writes_is_on_the_stick {} -body {
+    list [values [read_file stick/good.log] {{Result = }}] [values [read_file stick/MACID.TXT] {{mac_addr_start = +}}]
+} -result {PASS 200002}
+
+lassign [run_lines nimbra {
+    {tdwxmt -none}
+    tdwxsh
+    {tdwxsh -no_pci}
+    {tdwxmt -I 1}
+    {echo never}
+} {
+    "1:> "       "vpd_show\r"
+    "1:> "       "load_drv XMAC_LB\r"
+    "1:> "       "puts =>\[llength \[l2pkt_loop \[gen_pkt l3Type ip pktCnt 9]]]\r"
+    "1:> "       "exit\r"
+    "NO_PCI:> "  "puts =>\[reg read \$GRC(chip_num)]\r"
+    "NO_PCI:> "  "exit\r"
+    "A01. Block" \x03
+}] code shown
+
+test a_board_keeps_its_identity_when_the_computer_restarts {} -body {
+    list {*}[values $shown {{MAC[01] = }}] [regexp TDW1230001 $shown]
+} -result {027D5A200000 027D5A200001 1}
+
+test frames_return_and_registers_are_read_without_pci {} -body { values $shown => } -result {9 0x16d7}
+
+test ctrl_c_ends_the_run_and_all_lines {} -body { list $code [regexp never $shown] } -result {1 0}
