@@ -58,9 +58,7 @@ int main() {
     auto& ports = *new adapter::Ports;
     slots.plug_into(functions, ports);
     show_functions(functions, slots);
-    for (const auto& port : ports) {
-        if (port) show_port(*port);
-    }
+    show_ports(ports);
     watch_f9();
     start_timer(slots);
     ask(call::stay);

@@ -74,7 +74,12 @@ EFI_STATUS EFIAPI set_attributes(EFI_SERIAL_IO_PROTOCOL* io, UINT64 baud, UINT32
     return EFI_SUCCESS;
 }
 
-}
+// Nothing is connected to this port.
+class UnusedPort : public platform::SerialPort {
+    uint32_t baud() const override { return 115200; }
+    size_t write(std::span<const uint8_t> bytes) override { return bytes.size(); }
+    size_t read(std::span<uint8_t>) override { return 0; }
+};
 
 void show_port(platform::SerialPort& port) {
     auto& shown = *new Port{.port = &port};
@@ -86,6 +91,19 @@ void show_port(platform::SerialPort& port) {
                   .StopBits = OneStopBit};
     shown.io = {SERIAL_IO_INTERFACE_REVISION, reset, set_attributes, refuse, get_control, write, read, &shown.mode};
     install(EFI_SERIAL_IO_PROTOCOL_GUID, shown.io);
+}
+
+}
+
+void show_ports(const adapter::Ports& ports) {
+    EFI_GUID kind = EFI_SERIAL_IO_PROTOCOL_GUID;
+    EFI_HANDLE first = nullptr;
+    UINTN size = sizeof first;
+    if (call_firmware(firmware().boot->LocateHandle, ByProtocol, &kind, nullptr, &size, &first) == EFI_NOT_FOUND)
+        show_port(*new UnusedPort);
+    for (const auto& port : ports) {
+        if (port) show_port(*port);
+    }
 }
 
 }
