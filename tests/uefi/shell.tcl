@@ -41,13 +41,13 @@ test a_stick_that_is_in_use_is_refused {} -body {
 } -match glob -result {Refused: another ./uefi is using */stick*}
 
 lassign [run_lines "nimbra + nimbra port=1 + nimbra dma + nimbra crystal=900" {
-    {tdwxmt -sysop -no_swap -bus 0x3B -fmac MACID.TXT -sn SERIAL.TXT -vpd -log fs0:\good.log}
+    {tdwxmt -sysop -no_swap -bus 1:0x3B -fmac MACID.TXT -sn SERIAL.TXT -vpd -log fs0:\good.log}
     {echo =>%lasterror%}
-    {tdwxmt -sysop -no_swap -bus 0x3C}
+    {tdwxmt -sysop -no_swap -bus 1:0x3C}
     {echo =>%lasterror%}
-    {tdwxmt -sysop -no_swap -bus 0x3D}
+    {tdwxmt -sysop -no_swap -bus 1:0x3D}
     {echo =>%lasterror%}
-    {tdwxmt -sysop -no_swap -bus 0x3E}
+    {tdwxmt -sysop -no_swap -bus 1:0x3E}
 }] code shown
 
 test a_good_board_passes_and_faulty_ones_fail {} -body {
