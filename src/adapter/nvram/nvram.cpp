@@ -176,7 +176,7 @@ std::span<Nvram::Identity> Nvram::identities() { return file->identities; }
 // Linux writes the changes of a mapped file by itself. The loader of the UEFI shell writes them only when it is asked.
 void Nvram::save(std::span<const uint8_t> part) const {
     const auto start = reinterpret_cast<uintptr_t>(part.data()), page_start = start / sector * sector;
-    msync(reinterpret_cast<void*>(page_start), start - page_start + part.size(), MS_ASYNC);
+    msync(reinterpret_cast<void*>(page_start), whole_blocks(start - page_start + part.size(), sector), MS_ASYNC);
 }
 
 // Creates the file under another name, and renames it when it is complete. So a program that starts at the same time

@@ -17,9 +17,7 @@ struct Call { // enter.S puts it onto the stack
 };
 
 int64_t write(uint64_t file, const char* text, uint64_t size) {
-    if (file != 1 && file != 2) return files::write(file, text, size);
-    write_console(text, size);
-    return static_cast<int64_t>(size);
+    return file == 1 || file == 2 ? write_console(file, text, size) : files::write(file, text, size);
 }
 
 int64_t write_pieces(uint64_t file, const iovec* pieces, uint64_t count) {
@@ -33,10 +31,36 @@ int64_t write_pieces(uint64_t file, const iovec* pieces, uint64_t count) {
     return written;
 }
 
-int64_t access(const char* path, uint64_t mode) {
+files::Path path(uint64_t folder, uint64_t text) { // The folder's number has 32 bits.
+    return {static_cast<uint64_t>(static_cast<int>(folder)), text_at(text)};
+}
+
+files::Path path(uint64_t text) { return {files::Path::current_folder, text_at(text)}; }
+
+int64_t state_at(const files::Path& path, struct stat& state) { // An empty path means the folder itself.
+    return *path.text ? files::state(path, state) : files::state(path.folder, state);
+}
+
+int64_t access(const files::Path& path, uint64_t mode) {
     struct stat state;
-    const int64_t result = files::state(path, &state);
-    return result == 0 && (mode & W_OK) && !(state.st_mode & S_IWUSR) ? -EACCES : result;
+    return mode & W_OK ? files::check_change(path) : files::state(path, state);
+}
+
+int64_t set_time(const files::Path& path, const timespec* times) { // the last access, and the last change
+    const bool is_now = !times || times[1].tv_nsec == UTIME_NOW;
+    return files::set_time(path, is_now ? get_date() : times[1].tv_sec);
+}
+
+int64_t control(uint64_t file, uint64_t command) {
+    switch (command) {
+    case F_GETFL: return files::flags(file);
+    case F_GETFD:
+    case F_SETFD:
+    case F_SETFL:
+    case F_SETLK:
+    case F_SETLKW: return 0; // there are no other programs
+    default: return -EINVAL;
+    }
 }
 
 int64_t map(uint64_t address, uint64_t size, uint64_t flags, uint64_t file) {
@@ -68,38 +92,39 @@ int64_t answer_linux(const Call& call) {
     const auto [number, a, b, c, d, e, f] = call;
     switch (number) {
     // Files
-    case SYS_openat: return files::open(text_at(b), static_cast<int>(c));
+    case SYS_openat: return files::open(path(a, b), static_cast<int>(c));
     case SYS_close: return files::close(a);
     case SYS_read: return files::read(a, at<char>(b, c), c);
     case SYS_write: return write(a, at<char>(b, c), c);
     case SYS_writev: return write_pieces(a, at<iovec>(b, c), c);
     case SYS_lseek: return files::seek(a, static_cast<int64_t>(b), static_cast<int>(c));
-    case SYS_ftruncate: return files::resize(a, b);
-    case SYS_fallocate: return files::reserve(a, c + d);
-    case SYS_fsync:
-    case SYS_fdatasync: return files::flush(a);
-    case SYS_fstat: return files::state(a, at<struct stat>(b));
+    case SYS_fcntl: return control(a, b);
+    case SYS_ftruncate: return files::resize(a, b, false);
+    case SYS_fallocate: return files::resize(a, c + d, true);
+    case SYS_fsync: return files::flush(a);
     case SYS_stat:
-    case SYS_lstat: return files::state(text_at(a), at<struct stat>(b));
-    case SYS_newfstatat: {
-        const char* const path = text_at(b);
-        return *path ? files::state(path, at<struct stat>(c)) : files::state(a, at<struct stat>(c));
-    }
-    case SYS_access: return access(text_at(a), b);
-    case SYS_faccessat:
-    case SYS_faccessat2: return access(text_at(b), c);
+    case SYS_lstat: return files::state(path(a), *at<struct stat>(b));
+    case SYS_fstat: return files::state(a, *at<struct stat>(b));
+    case SYS_newfstatat: return state_at(path(a, b), *at<struct stat>(c));
+    case SYS_access: return access(path(a), b);
+    case SYS_faccessat: return access(path(a, b), c);
+    case SYS_utimensat: return set_time(path(a, b), c ? at<timespec>(c, 2) : nullptr);
     case SYS_getdents64: return files::list(a, at<char>(b, c), c);
-    case SYS_rename: return files::rename(text_at(a), text_at(b));
-    case SYS_unlink: return files::remove(text_at(a), false);
-    case SYS_rmdir: return files::remove(text_at(a), true);
-    case SYS_mkdir: return files::create_folder(text_at(a));
-    case SYS_chdir: return files::change_folder(text_at(a));
+    case SYS_rename: return files::rename(path(a), path(b));
+    case SYS_unlink: return files::remove(path(a), false);
+    case SYS_unlinkat: return files::remove(path(a, b), c & AT_REMOVEDIR);
+    case SYS_rmdir: return files::remove(path(a), true);
+    case SYS_mkdir: return files::create_folder(path(a));
+    case SYS_chdir: return files::change_folder(path(a));
     case SYS_getcwd: return files::current_folder(at<char>(a, b), b);
-    case SYS_readlink: return -EINVAL; // there are no symbolic links
-    case SYS_flock:                    // and no other programs, owners or permissions
+    case SYS_readlink:
+    case SYS_readlinkat: return -EINVAL; // there are no symbolic links
+    case SYS_flock:                      // and no other programs, owners or permissions
     case SYS_chmod:
+    case SYS_chown:
     case SYS_fchmod:
-    case SYS_fchown: return 0;
+    case SYS_fchown:
+    case SYS_umask: return 0;
 
     // Memory
     case SYS_brk: return move_heap_end(a);
@@ -135,11 +160,11 @@ int64_t answer_linux(const Call& call) {
 
     // The C library can do without these.
     case SYS_connect:
-    case SYS_fcntl:
     case SYS_getrandom:
     case SYS_ioctl:
     case SYS_prlimit64:
     case SYS_rseq:
+    case SYS_sendfile:
     case SYS_set_robust_list:
     case SYS_socket:
     case SYS_uname: return -ENOSYS;

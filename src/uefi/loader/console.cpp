@@ -1,5 +1,4 @@
-// The console of the firmware: its text screens, its serial terminals and their keyboards. If the shell redirects the
-// output or the input to a file, it replaces the console.
+// The console of the firmware: its text screens, its serial terminals and their keyboards.
 #include "uefi/calls.h"
 #include "uefi/loader/loader.h"
 #include "uefi/loader/text.h"
@@ -14,6 +13,7 @@ EFI_SIMPLE_TEXT_INPUT_EX_PROTOCOL* keyboard = nullptr;
 void* notifications[3] = {};
 EFI_EVENT interrupt = nullptr; // ends a wait for a key
 volatile bool pressed = false;
+SHELL_FILE_HANDLE redirected[3] = {}; // files that take the place of the program's files 0 to 2, or null
 
 void interrupt_program() {
     pressed = true;
@@ -30,23 +30,42 @@ EFI_STATUS EFIAPI see_key(EFI_KEY_DATA* key) {
 
 }
 
-void write_console(const char* text, size_t size) {
-    static Utf8Reader reader; // a character can begin in one call, and end in another one
-    CHAR16 line[258];
-    size_t length = 0;
-    for (const char* const end = text + size; text < end; ++text) {
-        const CHAR16 character = reader.add(*text);
-        if (character == 0) continue;
-        if (character == '\n') line[length++] = '\r';
-        line[length++] = character;
-        if (length < 256 && text + 1 < end) continue;
-        line[length] = 0;
-        firmware.table->ConOut->OutputString(firmware.table->ConOut, line);
-        length = 0;
+// If the shell redirects the output of a program to a file or to another program, it gives the program a file in place
+// of the console. The same is true for the input.
+void find_redirections(const EFI_SHELL_PARAMETERS_PROTOCOL& parameters) {
+    const SHELL_FILE_HANDLE files[] = {parameters.StdIn, parameters.StdOut, parameters.StdErr};
+    for (size_t i = 0; i < std::size(files); ++i) {
+        UINT64 position = 0; // The console has none.
+        if (firmware.shell->GetFilePosition(files[i], &position) == EFI_SUCCESS) redirected[i] = files[i];
     }
+    if (!redirected[2]) redirected[2] = redirected[1];
 }
 
-void print(std::string_view text) { write_console(text.data(), text.size()); }
+int64_t write_console(uint64_t file, const char* text, uint64_t size) {
+    constexpr size_t longest = 256;
+
+    static Utf8Reader readers[3]; // a character can begin in one call, and end in another one
+    CHAR16 line[longest + 2];
+    size_t length = 0;
+    for (uint64_t i = 0; i < size; ++i) {
+        if (const CHAR16 character = readers[file].add(text[i])) {
+            if (character == '\n') line[length++] = '\r';
+            line[length++] = character;
+        }
+        if (length < longest && i + 1 < size) continue;
+        line[length] = 0;
+        UINTN bytes = length * sizeof *line;
+        if (!redirected[file]) {
+            firmware.table->ConOut->OutputString(firmware.table->ConOut, line);
+        } else if (const EFI_STATUS status = firmware.shell->WriteFile(redirected[file], &bytes, line)) {
+            return error_code(status);
+        }
+        length = 0;
+    }
+    return static_cast<int64_t>(size);
+}
+
+void print(std::string_view text) { write_console(1, text.data(), text.size()); }
 
 void print_number(uint64_t number) {
     char text[19] = "0x";
@@ -55,13 +74,15 @@ void print_number(uint64_t number) {
         const uint64_t digit = number >> shift & 15;
         if (digit != 0 || length > 2 || shift == 0) text[length++] = "0123456789abcdef"[digit];
     }
-    write_console(text, length);
+    print({text, length});
 }
 
 void watch_ctrl_c() {
     firmware.boot->CreateEvent(0, 0, nullptr, nullptr, &interrupt);
     keyboard = find_interface<EFI_SIMPLE_TEXT_INPUT_EX_PROTOCOL>(firmware.table->ConsoleInHandle,
                                                                  EFI_SIMPLE_TEXT_INPUT_EX_PROTOCOL_GUID);
+    EFI_GUID kind = EFI_SIMPLE_TEXT_INPUT_EX_PROTOCOL_GUID;
+    if (!keyboard) firmware.boot->LocateProtocol(&kind, nullptr, reinterpret_cast<void**>(&keyboard));
     if (!keyboard) return;
 
     // A serial console sends one character for Ctrl-C. A keyboard of a PC sends a `c` and the state of its control
@@ -90,8 +111,31 @@ bool take_ctrl_c() {
     return true;
 }
 
+// Reads a key from a redirected input. Before the first character of a plain text (`<a FILE`), the shell returns a byte
+// order mark, but only together with this character. After the last character, it returns zeros.
+int64_t read_file(Key* result) {
+    constexpr CHAR16 byte_order = 0xFEFF;
+    CHAR16 text[2] = {};
+    const auto read = [&](size_t count) {
+        UINTN size = count * sizeof *text;
+        return firmware.shell->ReadFile(redirected[0], &size, text) == EFI_SUCCESS ? size : 0;
+    };
+    const size_t size = read(1);
+    CHAR16 character = text[0];
+    if (character == byte_order) {
+        text[0] = 0;
+        read(size == 0 ? 2 : 1);
+        character = text[size == 0 ? 1 : 0];
+    }
+    if (character == 0) return -1;
+    *result = {0, character};
+    return 1;
+}
+
 int64_t read_key(Key* result, int64_t milliseconds) {
     constexpr uint64_t units = 10'000; // of 100 ns
+
+    if (redirected[0]) return read_file(result);
 
     SIMPLE_INPUT_INTERFACE* const input = firmware.table->ConIn;
     EFI_EVENT timer = nullptr;
@@ -107,8 +151,6 @@ int64_t read_key(Key* result, int64_t milliseconds) {
         } else if (status == EFI_SUCCESS) {
             *result = {key.ScanCode, key.UnicodeChar};
             found = 1;
-        } else if (status != EFI_NOT_READY) {
-            found = -1; // the end of a redirected input
         } else if (pressed) {
             found = -EINTR;
         } else if (milliseconds == 0) {
@@ -137,8 +179,8 @@ int64_t show_cursor(bool shown) {
     return error_code(firmware.table->ConOut->EnableCursor(firmware.table->ConOut, shown));
 }
 
-int64_t has_screen() { return 1; }
-int64_t has_keyboard() { return 1; }
+int64_t has_screen() { return !redirected[1]; }
+int64_t has_keyboard() { return !redirected[0]; }
 
 int64_t find_cursor() {
     const SIMPLE_TEXT_OUTPUT_MODE& mode = *firmware.table->ConOut->Mode;

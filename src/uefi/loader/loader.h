@@ -60,22 +60,31 @@ struct Fault {
 // files.cpp: files, as the system calls of Linux see them. The functions return a negative error code if they fail.
 namespace files {
 
-int64_t open(const char* path, int flags);
+struct Path {
+    static constexpr uint64_t current_folder = static_cast<uint64_t>(-100); // AT_FDCWD of Linux
+
+    uint64_t folder; // the number of an open file: a relative path begins in this folder
+    const char* text;
+};
+
+int64_t open(const Path& path, int flags);
 int64_t close(uint64_t file);
+int64_t flags(uint64_t file); // returns those of open()
 int64_t read(uint64_t file, char* bytes, uint64_t size);
 int64_t write(uint64_t file, const char* bytes, uint64_t size);
 int64_t seek(uint64_t file, int64_t offset, int from);
 int64_t flush(uint64_t file);
-int64_t resize(uint64_t file, uint64_t size);
-int64_t reserve(uint64_t file, uint64_t size); // makes the file at least this large
-int64_t state(uint64_t file, struct stat* state);
-int64_t state(const char* path, struct stat* state);
+int64_t resize(uint64_t file, uint64_t size, bool only_grows);
+int64_t state(uint64_t file, struct stat& state);
+int64_t state(const Path& path, struct stat& state);
+int64_t check_change(const Path& path);           // returns 0 if the file or folder can be changed
+int64_t set_time(const Path& path, int64_t time); // of the last change, in seconds since 1970
 int64_t list(uint64_t folder, char* entries, uint64_t size);
-int64_t rename(const char* path, const char* new_path);
-int64_t remove(const char* path, bool folder);
-int64_t create_folder(const char* path);
-int64_t change_folder(const char* path);
-int64_t current_folder(char* path, uint64_t size);
+int64_t rename(const Path& path, const Path& new_path);
+int64_t remove(const Path& path, bool folder);
+int64_t create_folder(const Path& path);
+int64_t change_folder(const Path& path);
+int64_t current_folder(char* text, uint64_t size);
 void close_all();
 
 // Puts the content of a file into new memory. Changes of this memory reach the file only by save().
@@ -90,8 +99,9 @@ void unmap(uint64_t address);
 int64_t handle_ctrl_c(uint64_t handler);
 
 // console.cpp: the console, and Ctrl-C.
-void write_console(const char* text, size_t size);
-void print(std::string_view text); // writes the loader's own messages
+void find_redirections(const EFI_SHELL_PARAMETERS_PROTOCOL& parameters);
+int64_t write_console(uint64_t file, const char* text, uint64_t size); // FILE is 1 or 2
+void print(std::string_view text);                                     // writes the loader's own messages
 void print_number(uint64_t number);
 int64_t read_key(Key* key, int64_t milliseconds);
 int64_t set_colours(int64_t attribute);
@@ -148,7 +158,8 @@ void start_clock();
 int64_t get_date(); // seconds since 1970
 int64_t get_time(uint64_t clock, timespec* time);
 int64_t wait(const timespec* time);    // returns -EINTR when Ctrl-C is pressed
-int64_t seconds(const EFI_TIME& time); // since 1970
+int64_t seconds(const EFI_TIME& date); // since 1970
+EFI_TIME date(int64_t seconds);
 
 }
 

@@ -31,15 +31,17 @@ struct Words {
 
 // Returns the words of the command line. The shell has already split it.
 Words find_words() {
+    const auto* const found =
+        find_interface<EFI_SHELL_PARAMETERS_PROTOCOL>(firmware.image, EFI_SHELL_PARAMETERS_PROTOCOL_GUID);
+    if (found && firmware.shell) find_redirections(*found);
     print("ConOut: Initialize TDWX-MT\n");
-    if (const auto* const found =
-            find_interface<EFI_SHELL_PARAMETERS_PROTOCOL>(firmware.image, EFI_SHELL_PARAMETERS_PROTOCOL_GUID)) {
+    if (found) {
         print("ConOut: Using shell 2.0 interface\n");
         return {found->Argv, found->Argc};
     }
     print("ConOut: Use shell 1.0 interface\n");
-    const auto* const found = find_interface<EFI_SHELL_INTERFACE>(firmware.image, SHELL_INTERFACE_PROTOCOL_GUID);
-    return found ? Words{found->Argv, found->Argc} : Words{};
+    const auto* const old = find_interface<EFI_SHELL_INTERFACE>(firmware.image, SHELL_INTERFACE_PROTOCOL_GUID);
+    return old ? Words{old->Argv, old->Argc} : Words{};
 }
 
 // Returns the program's entry, or 0 if there is not enough memory.
@@ -74,16 +76,15 @@ public:
         while ((*text++ = *from++)) {}
     }
     void add_text(const CHAR16* first, const CHAR16* equals = nullptr) {
-        constexpr int most_bytes = 3; // of a character
         size_t length = 2;
         for (const CHAR16* from : {first, equals}) {
             while (from && *from++) ++length;
         }
-        if (text + length * most_bytes > end) return; // a variable of the shell that is far too long
+        if (text + length * longest_utf8 > end) return; // a variable of the shell that is far too long
         add(reinterpret_cast<uint64_t>(text));
-        while (*first) text = add_utf8(text, *first++);
+        while (*first) text = write_utf8(text, *first++);
         if (equals) *text++ = '=';
-        while (equals && *equals) text = add_utf8(text, *equals++);
+        while (equals && *equals) text = write_utf8(text, *equals++);
         *text++ = 0;
     }
 
@@ -117,28 +118,18 @@ void write_arguments(Arguments arguments, Words words) {
     for (const uint64_t fact : facts) arguments.add(fact);
 }
 
-int run() {
+// Runs the program until it ends. Returns its exit code.
+EFI_STATUS run() {
     const Words words = is_driver ? Words{} : find_words();
     const uint64_t entry = load_program();
     const int64_t stack = add_memory(stack_size);
-    if (entry == 0 || stack == -ENOMEM) {
-        print("There is not enough memory for the program.\n");
-        return -1;
-    }
+    if (entry == 0 || stack == -ENOMEM) return EFI_OUT_OF_RESOURCES;
+
     const uint64_t arguments = static_cast<uint64_t>(stack) + stack_size - arguments_size;
     write_arguments(Arguments(reinterpret_cast<char*>(arguments)), words);
     start_clock();
     if (!is_driver) watch_ctrl_c();
-    enter_program_mode();
-    const int code = start_program(entry, arguments);
-    if (stays) return code;
-    leave_program_mode();
-    stop_watching_ctrl_c();
-    files::close_all();
-    pci::close();
-    ports::close();
-    return_devices();
-    return code;
+    return static_cast<uint32_t>(start_program(entry, arguments));
 }
 
 }
@@ -166,14 +157,8 @@ void stay() {
 
 int64_t run_line(const char* line) {
     static CHAR16 text[2048];
-    Utf8Reader reader;
-    size_t length = 0;
-    for (; *line; ++line) {
-        const CHAR16 character = reader.add(*line);
-        if (length == std::size(text) - 1) return -E2BIG;
-        if (character != 0) text[length++] = character;
-    }
-    text[length] = 0;
+    if (!read_utf8(line, text)) return -E2BIG;
+    if (text[0] == 0) return 0; // The firmware would start a shell that waits for keys.
     EFI_STATUS result = EFI_SUCCESS;
     const EFI_STATUS status = firmware.shell->Execute(&firmware.image, text, nullptr, &result);
     return status == EFI_SUCCESS ? static_cast<int64_t>(result) : error_code(status);
@@ -189,8 +174,16 @@ extern "C" EFI_STATUS efi_main(EFI_HANDLE image, EFI_SYSTEM_TABLE* table) {
     is_driver = find_interface<EFI_LOADED_IMAGE>(image, EFI_LOADED_IMAGE_PROTOCOL_GUID)->ImageCodeType != EfiLoaderCode;
 
     if (!open_memory()) return EFI_OUT_OF_RESOURCES;
-    const int code = run();
+    enter_program_mode();
+    const EFI_STATUS result = run();
     if (stays) return EFI_SUCCESS;
+
+    leave_program_mode();
+    stop_watching_ctrl_c();
+    files::close_all();
+    pci::close();
+    ports::close();
+    return_devices();
     close_memory();
-    return is_driver ? EFI_ABORTED : static_cast<EFI_STATUS>(code); // the shell reports a driver that isn't loaded
+    return is_driver ? EFI_ABORTED : result; // so that the shell reports a driver that doesn't stay
 }

@@ -1,14 +1,16 @@
 // The program's texts are UTF-8. Those of the firmware have 16 bits for each character.
 #pragma once
-#include "uefi/loader/loader.h"
+#include <cstddef>
+#include <cstdint>
+#include <span>
 
 namespace uefi {
 
 class Utf8Reader {
 public:
     // Returns the character that ends with BYTE, or 0 if the character isn't complete yet. The firmware has no
-    // characters above 0xFFFF, and shows a question mark for each of them.
-    CHAR16 add(char byte) {
+    // characters above 0xFFFF. Each of them becomes a question mark.
+    uint16_t add(char byte) {
         const auto bits = static_cast<uint8_t>(byte);
         if ((bits & 0xC0) == 0x80 && missing > 0) {
             character = character << 6 | (bits & 0x3F);
@@ -18,7 +20,7 @@ public:
             character = missing == 0 ? bits : bits & (0x3F >> missing);
         }
         if (missing > 0) return 0;
-        return character > 0xFFFF ? u'?' : static_cast<CHAR16>(character);
+        return character > 0xFFFF ? uint16_t{'?'} : static_cast<uint16_t>(character);
     }
 
 private:
@@ -26,8 +28,22 @@ private:
     int missing = 0;
 };
 
-// Writes the character to TEXT, as 1 to 3 bytes. Returns the place after it.
-inline char* add_utf8(char* text, CHAR16 character) {
+// Converts TEXT, and puts a zero after it. Returns false if it is too long for RESULT.
+inline bool read_utf8(const char* text, std::span<uint16_t> result) {
+    Utf8Reader reader;
+    size_t length = 0;
+    for (; *text; ++text) {
+        if (length + 1 == result.size()) return false;
+        if (const uint16_t character = reader.add(*text)) result[length++] = character;
+    }
+    result[length] = 0;
+    return true;
+}
+
+constexpr size_t longest_utf8 = 3; // the bytes of one character of the firmware
+
+// Writes the character to TEXT. Returns the place after it.
+inline char* write_utf8(char* text, uint16_t character) {
     if (character < 0x80) {
         *text++ = static_cast<char>(character);
         return text;
@@ -40,6 +56,12 @@ inline char* add_utf8(char* text, CHAR16 character) {
     }
     *text++ = static_cast<char>(0x80 | (character & 0x3F));
     return text;
+}
+
+inline size_t length(const uint16_t* text) {
+    size_t count = 0;
+    while (text[count] != 0) ++count;
+    return count;
 }
 
 }

@@ -21,9 +21,21 @@ uint64_t since_start() { // in nanoseconds
 
 }
 
-int64_t seconds(const EFI_TIME& time) {
-    const std::chrono::sys_days day = std::chrono::year(time.Year) / time.Month / time.Day;
-    return int64_t{day.time_since_epoch().count()} * 86400 + time.Hour * 3600 + time.Minute * 60 + time.Second;
+int64_t seconds(const EFI_TIME& date) {
+    const std::chrono::sys_days day = std::chrono::year(date.Year) / date.Month / date.Day;
+    return int64_t{day.time_since_epoch().count()} * 86400 + date.Hour * 3600 + date.Minute * 60 + date.Second;
+}
+
+EFI_TIME date(int64_t seconds) {
+    const std::chrono::year_month_day day = std::chrono::sys_days(std::chrono::days(seconds / 86400));
+    EFI_TIME date = {};
+    date.Year = static_cast<UINT16>(static_cast<int>(day.year()));
+    date.Month = static_cast<UINT8>(static_cast<unsigned>(day.month()));
+    date.Day = static_cast<UINT8>(static_cast<unsigned>(day.day()));
+    date.Hour = static_cast<UINT8>(seconds % 86400 / 3600);
+    date.Minute = static_cast<UINT8>(seconds % 3600 / 60);
+    date.Second = static_cast<UINT8>(seconds % 60);
+    return date;
 }
 
 void start_clock() {

@@ -1,0 +1,102 @@
+#include "uefi/loader/places.h"
+#include "uefi/loader/text.h"
+#include <algorithm>
+
+namespace uefi {
+
+namespace {
+
+CHAR16 small(CHAR16 character) { // The firmware's file systems and the shell ignore the case.
+    return character >= 'A' && character <= 'Z' ? static_cast<CHAR16>(character | 0x20) : character;
+}
+
+bool is_slash(CHAR16 character) { return character == '/' || character == '\\'; }
+
+// Moves PLACE along one name of a path.
+bool go_to(Place& place, std::span<const CHAR16> name) {
+    CHAR16* end = place.path + length(place.path);
+    if (name.empty() || (name.size() == 1 && name[0] == '.')) return true;
+    if (name.size() == 2 && name[0] == '.' && name[1] == '.') {
+        while (end > place.path + 1 && !is_slash(*--end)) {}
+        *end = 0;
+        return true;
+    }
+    if (name.back() == ':') {
+        if (name.size() >= std::size(place.volume)) return false;
+        *std::ranges::copy(name, place.volume).out = 0;
+        place.path[1] = 0;
+        return true;
+    }
+    if (end + name.size() + 1 >= std::end(place.path)) return false;
+    if (end > place.path + 1) *end++ = '\\';
+    *std::ranges::copy(name, end).out = 0;
+    return true;
+}
+
+EFI_STATUS find_volume(const CHAR16* volume, EFI_HANDLE& device) {
+    if (*volume == 0) {
+        device = find_interface<EFI_LOADED_IMAGE>(firmware.image, EFI_LOADED_IMAGE_PROTOCOL_GUID)->DeviceHandle;
+        return EFI_SUCCESS;
+    }
+    EFI_GUID files = EFI_SIMPLE_FILE_SYSTEM_PROTOCOL_GUID;
+    auto* path = const_cast<EFI_DEVICE_PATH*>(firmware.shell->GetDevicePathFromMap(volume));
+    return path ? firmware.boot->LocateDevicePath(&files, &path, &device) : EFI_NOT_FOUND;
+}
+
+}
+
+bool Place::go(const CHAR16* way) {
+    if (is_slash(*way)) path[1] = 0;
+    while (*way) {
+        const CHAR16* end = way;
+        while (*end && !is_slash(*end)) ++end;
+        if (!go_to(*this, {way, end})) return false;
+        way = *end ? end + 1 : end;
+    }
+    return true;
+}
+
+bool Place::is_on_volume_of(const Place& other) const {
+    return std::equal(volume, volume + length(volume) + 1, other.volume,
+                      [](CHAR16 a, CHAR16 b) { return small(a) == small(b); });
+}
+
+uint64_t Place::id() const {
+    uint64_t hash = 5381;
+    for (const CHAR16* part : {volume, path}) {
+        for (; *part != 0; ++part) hash = hash * 33 + small(*part);
+    }
+    return hash;
+}
+
+int64_t Place::write_to(char* text, uint64_t size) const {
+    if ((length(volume) + length(path)) * longest_utf8 + 2 > size) return -ERANGE;
+    char* end = text;
+    if (*volume) *end++ = '/';
+    for (const CHAR16* part : {volume, path}) {
+        for (; *part != 0; ++part) end = write_utf8(end, is_slash(*part) ? CHAR16{'/'} : *part);
+    }
+    if (path[1] == 0 && *volume) --end; // "/FS0:"
+    *end++ = 0;
+    return end - text;
+}
+
+EFI_STATUS Place::open(uint64_t mode, uint64_t attributes, EFI_FILE_HANDLE& file) const {
+    EFI_HANDLE device = nullptr;
+    if (const EFI_STATUS status = find_volume(volume, device); status != EFI_SUCCESS) return status;
+    auto* const system = find_interface<EFI_FILE_IO_INTERFACE>(device, EFI_SIMPLE_FILE_SYSTEM_PROTOCOL_GUID);
+    if (!system) return EFI_NOT_FOUND;
+    EFI_FILE_HANDLE root = nullptr;
+    if (const EFI_STATUS status = system->OpenVolume(system, &root); status != EFI_SUCCESS) return status;
+    const EFI_STATUS status = root->Open(root, &file, const_cast<CHAR16*>(path), mode, attributes);
+    root->Close(root);
+    return status;
+}
+
+Place shell_folder() {
+    Place place = {.volume = {}, .path = {'\\'}};
+    if (const CHAR16* const folder = firmware.shell ? firmware.shell->GetCurDir(nullptr) : nullptr) place.go(folder);
+    return place;
+}
+
+}
