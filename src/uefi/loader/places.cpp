@@ -1,4 +1,5 @@
 #include "uefi/loader/places.h"
+#include "uefi/loader/loader.h"
 #include "uefi/loader/text.h"
 #include <algorithm>
 
