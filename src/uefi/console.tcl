@@ -63,8 +63,12 @@ proc receive {} {
     show $text
 }
 
+# The keys that a terminal of Linux sends in another way than the firmware expects: Backspace, Home, End, Delete, F1, F3
+# and F9.
+set keys [list \x7f \b \x1b\[1~ \x1b\[H \x1b\[4~ \x1b\[F \x1b\[3~ \x1b\[X \x1bOP \x1b\[M \x1bOR \x1b\[O \x1b\[20~ \x1b\[U]
+
 proc type {} {
-    puts -nonewline $::computer [read stdin]
+    puts -nonewline $::computer [string map $::keys [read stdin]]
     if {[eof stdin]} {
         fileevent stdin readable {}
         expect_output
