@@ -178,7 +178,7 @@ int64_t answer_linux(const Call& call) {
     // Time
     case SYS_time: return get_date();
     case SYS_clock_gettime: return get_time(a, *at<timespec>(b));
-    case SYS_clock_nanosleep: return wait(*at<timespec>(c));
+    case SYS_clock_nanosleep: return b & TIMER_ABSTIME ? -EINVAL : wait(*at<timespec>(c));
     case SYS_nanosleep: return wait(*at<timespec>(a));
 
     // The process
