@@ -163,6 +163,7 @@ void stay() {
 
 int64_t run_line(const char* line) {
     static CHAR16 text[2048];
+    if (!firmware.shell) return -ENOSYS;
     if (!read_utf8(line, text)) return -E2BIG;
     if (text[0] == 0) return 0; // The firmware would start a shell that waits for keys.
     EFI_STATUS result = EFI_SUCCESS;
@@ -182,9 +183,9 @@ extern "C" EFI_STATUS EFIAPI efi_main(EFI_HANDLE image, EFI_SYSTEM_TABLE* table)
     if (!open_memory()) return EFI_OUT_OF_RESOURCES;
     enter_program_mode();
     const EFI_STATUS result = run();
+    leave_program_mode();
     if (stays) return EFI_SUCCESS;
 
-    leave_program_mode();
     stop_watching_ctrl_c();
     files::close_all();
     pci::close();
