@@ -72,6 +72,8 @@ test what_the_tool_writes_is_on_the_stick {} -body {
 lassign [run_lines nimbra {
     {tdwxmt -none}
     tdwxsh
+    tdwxsh
+    {echo crashed %lasterror%}
     {tdwxsh -no_pci}
     {tdwxmt -I 1}
     {echo never}
@@ -81,6 +83,7 @@ lassign [run_lines nimbra {
     "1:> "       "puts =>\[llength \[l2pkt_loop \[gen_pkt l3Type ip pktCnt 9]]]\r"
     "1:> "       "\x1bOR\r"
     "1:> "       "exit\r"
+    "1:> "       "interp recursionlimit {} 1000000; proc f {a b} { lsort -command f {a b} }; f a b\r"
     "NO_PCI:> "  "puts =>\[reg read \$GRC(chip_num)]\r"
     "NO_PCI:> "  "exit\r"
     "A01. Block" \x03
@@ -93,5 +96,7 @@ test a_board_keeps_its_identity_when_the_computer_restarts {} -body {
 test frames_return_again_after_f3_and_registers_are_read_without_pci {} -body {
     values $shown =>
 } -result {9 9 0x16d7}
+
+test a_crash_of_the_tool_leaves_the_shell_undamaged {} -body { values $shown {{crashed }} } -result 0x8B
 
 test ctrl_c_ends_the_run_and_all_lines {} -body { list $code [regexp never $shown] } -result {1 0}

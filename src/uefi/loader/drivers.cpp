@@ -1,4 +1,5 @@
-// The firmware's own drivers, which may use a device that the program needs.
+#include "uefi/loader/drivers.h"
+#include "uefi/loader/console.h"
 #include "uefi/loader/loader.h"
 #include <algorithm>
 
