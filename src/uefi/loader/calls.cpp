@@ -1,6 +1,7 @@
 // Answers the program's system calls: those of Linux, and those of calls.h.
 #include "uefi/calls.h"
 #include "uefi/loader/loader.h"
+#include <cpuid.h>
 #include <csignal>
 #include <fcntl.h>
 #include <sys/mman.h>
@@ -81,6 +82,22 @@ int64_t set_register(uint64_t which, uint64_t value) {
     return 0;
 }
 
+// Fills BYTES with random ones. Only the processor has some, and an old processor has none.
+int64_t get_random(uint8_t* bytes, uint64_t size) {
+    uint32_t a, b, c = 0, d;
+    __get_cpuid(1, &a, &b, &c, &d);
+    if (!(c & bit_RDRND)) return -ENOSYS;
+    for (uint64_t i = 0; i < size; ++i) {
+        uint32_t random = 0;
+        bool ready = false; // it can take the processor some attempts
+        for (int attempts = 0; attempts < 10 && !ready; ++attempts)
+            asm volatile("rdrand %0\n setc %1" : "=r"(random), "=r"(ready));
+        if (!ready) return -EAGAIN;
+        bytes[i] = static_cast<uint8_t>(random);
+    }
+    return static_cast<int64_t>(size);
+}
+
 int64_t refuse(uint64_t number) {
     print("The loader doesn't know the system call ");
     print_number(number);
@@ -133,6 +150,7 @@ int64_t answer_linux(const Call& call) {
     case SYS_msync: return files::save(a, b);
     case SYS_mremap: return -ENOMEM; // the C library copies the memory instead
     case SYS_madvise: return discard(a, b, c);
+    case SYS_getrandom: return get_random(at<uint8_t>(a, b), b);
     case SYS_mprotect: return 0;
 
     // Time
@@ -160,7 +178,6 @@ int64_t answer_linux(const Call& call) {
 
     // The C library can do without these.
     case SYS_connect:
-    case SYS_getrandom:
     case SYS_ioctl:
     case SYS_prlimit64:
     case SYS_rseq:
