@@ -15,8 +15,33 @@ proc end {{message {}}} {
 }
 
 proc show {text} {
-    if {!$::terminal} { regsub -all {\x1b\[[\d;?=]*[A-Za-z]|[\r\0\b]} $text {} text }
+    if {$::terminal} {
+        set text [wrap $text]
+    } else {
+        regsub -all {\x1b\[[\d;?=]*[A-Za-z]|[\r\0\b]} $text {} text
+    }
     if {[catch { puts -nonewline $text }]} end ;# nobody reads the output any more
+}
+
+# Returns TEXT with a line end after the 80th column, where the firmware continues in the next row. A terminal does so only
+# if it has 80 columns, and only when the next character arrives.
+set column 0
+proc wrap {text} {
+    global column
+    set wrapped {}
+    foreach {- part control} [regexp -all -inline {([^\x1b\r\n\b]*)(\x1b\[[\d;?=]*[A-Za-z]|[\r\n\b]|$)} $text] {
+        while {$column + [string length $part] >= 80} {
+            append wrapped [string range $part 0 79-$column] \r\n
+            set part [string range $part 80-$column end]
+            set column 0
+        }
+        append wrapped $part $control
+        incr column [string length $part]
+        if {$control eq "\r"} { set column 0 }
+        if {$control eq "\b" && $column > 0} { incr column -1 }
+        if {[regexp {;(\d+)H} $control - place]} { set column [expr {[scan $place %d] - 1}] }
+    }
+    return $wrapped
 }
 
 # While the computer starts, keys are typed when its console shows certain texts: TEXT KEYS ... The last text is from the
@@ -63,9 +88,12 @@ proc receive {} {
     show $text
 }
 
-# The keys that a terminal of Linux sends in another way than the firmware expects: Backspace, Home, End, Delete, F1, F3
-# and F9.
-set keys [list \x7f \b \x1b\[1~ \x1b\[H \x1b\[4~ \x1b\[F \x1b\[3~ \x1b\[X \x1bOP \x1b\[M \x1bOR \x1b\[O \x1b\[20~ \x1b\[U]
+# The firmware expects the keys of a PC ANSI terminal. Today's terminals send other texts for some of them.
+set keys [list \x7f \b]
+foreach {today firmware} {OP M  OQ N  OR O  OS P  [15~ Q  [17~ R  [18~ S  [19~ T  [20~ U  [21~ V
+                          OH H  [1~ H  OF F  [4~ F  [2~ L  [3~ X  [5~ I  [6~ G} {
+    lappend keys \x1b$today \x1b\[$firmware
+}
 
 proc type {} {
     puts -nonewline $::computer [string map $::keys [read stdin]]

@@ -40,6 +40,13 @@ test a_stick_that_is_in_use_is_refused {} -body {
     set message
 } -match glob -result {Refused: another ./uefi is using */stick*}
 
+# Here, a script takes the place of the emulated computer.
+test a_wide_terminal_shows_a_long_line_as_the_firmware_does {} -body {
+    set shown [exec tclsh8.6 $source/src/uefi/console.tcl first 0 1 \
+        sh -c {printf "Press Shell> \033[2J\033[09;71H123456789-123456789-\r\nBdsDxe: "; cat} </dev/null]
+    string range $shown [string first H $shown]+1 end
+} -result "123456789-\n123456789-"
+
 lassign [run_lines "nimbra + nimbra port=1 + nimbra dma + nimbra crystal=900" {
     {tdwxmt -sysop -no_swap -bus 1:0x3B -fmac MACID.TXT -sn SERIAL.TXT -vpd -log fs0:\good.log}
     {echo =>%lasterror%}
@@ -72,6 +79,7 @@ lassign [run_lines nimbra {
     "1:> "       "vpd_show\r"
     "1:> "       "load_drv XMAC_LB\r"
     "1:> "       "puts =>\[llength \[l2pkt_loop \[gen_pkt l3Type ip pktCnt 9]]]\r"
+    "1:> "       "\x1bOR\r"
     "1:> "       "exit\r"
     "NO_PCI:> "  "puts =>\[reg read \$GRC(chip_num)]\r"
     "NO_PCI:> "  "exit\r"
@@ -82,6 +90,8 @@ test a_board_keeps_its_identity_when_the_computer_restarts {} -body {
     list {*}[values $shown {{MAC[01] = }}] [regexp TDW1230001 $shown]
 } -result {027D5A200000 027D5A200001 1}
 
-test frames_return_and_registers_are_read_without_pci {} -body { values $shown => } -result {9 0x16d7}
+test frames_return_again_after_f3_and_registers_are_read_without_pci {} -body {
+    values $shown =>
+} -result {9 9 0x16d7}
 
 test ctrl_c_ends_the_run_and_all_lines {} -body { list $code [regexp never $shown] } -result {1 0}

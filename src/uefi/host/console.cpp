@@ -37,15 +37,20 @@ FirmwareConsole::FirmwareConsole()
     : is_keyboard(ask(call::has_keyboard) == 1), is_screen(ask(call::has_screen) == 1),
       usual_colours(ask(call::set_colours, -1)) {}
 
-// The firmware ignores a backspace in the first column, but the user's line may have begun in the row above.
+// The firmware ignores a backspace in the first column, but the user's line may have begun in the row above. The
+// firmware has no tabs.
 bool FirmwareConsole::write(std::string_view text) {
-    while (is_screen && text.find('\b') != text.npos) {
-        const size_t before = text.find('\b');
+    constexpr std::string_view tab = "        ";
+    while (is_screen && text.find_first_of("\b\t") != text.npos) {
+        const size_t before = text.find_first_of("\b\t");
         if (!write_all(STDOUT_FILENO, text.substr(0, before))) return false;
+        const bool is_tab = text[before] == '\t';
         text.remove_prefix(before + 1);
 
         const long cursor = ask(call::find_cursor), row = cursor >> 16, column = cursor & 0xFFFF;
-        if (column > 0) {
+        if (is_tab) {
+            write_all(STDOUT_FILENO, tab.substr(static_cast<size_t>(column) % tab.size()));
+        } else if (column > 0) {
             ask(call::move_cursor, row, column - 1);
         } else if (row > 0) {
             ask(call::move_cursor, row - 1, ask(call::find_width) - 1);

@@ -6,7 +6,6 @@
 #include "uefi/loader/loader.h"
 #include "uefi/loader/text.h"
 #include <algorithm>
-#include <efishellintf.h>
 #include <elf.h>
 
 extern "C" {
@@ -166,7 +165,7 @@ int64_t run_line(const char* line) {
 
 }
 
-extern "C" EFI_STATUS efi_main(EFI_HANDLE image, EFI_SYSTEM_TABLE* table) {
+extern "C" EFI_STATUS EFIAPI efi_main(EFI_HANDLE image, EFI_SYSTEM_TABLE* table) {
     using namespace uefi;
     firmware = {image, table, table->BootServices, nullptr};
     EFI_GUID kind = EFI_SHELL_PROTOCOL_GUID;
