@@ -47,8 +47,8 @@ struct Nvram::File {
     }
 
     // The files of all boards, by their paths. The boards of a series can have the same file. They then share its
-    // memory, because not every system would do this by itself.
-    static inline std::map<std::string, std::weak_ptr<File>> in_use;
+    // memory, because not every system would do this by itself. The list is never destroyed: boards can live longer.
+    static inline auto& in_use = *new std::map<std::string, std::weak_ptr<File>>;
 };
 
 std::string Nvram::open(const std::string& path, const Model& model) {
