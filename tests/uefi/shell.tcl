@@ -47,7 +47,10 @@ test a_wide_terminal_shows_a_long_line_as_the_firmware_does {} -body {
     string range $shown [string first H $shown]+1 end
 } -result "123456789-\n123456789-"
 
+# A power failure can leave the range of addresses under its other name. `touch` makes a file newer, but not different.
 lassign [run_lines "nimbra + nimbra port=1 + nimbra dma + nimbra crystal=900" {
+    {mv MACID.TXT MACID.TXT.new}
+    {touch start.tcl}
     {tdwxmt -sysop -no_swap -bus 1:0x3B -fmac MACID.TXT -sn SERIAL.TXT -vpd -log fs0:\good.log}
     {echo =>%lasterror%}
     {tdwxmt -sysop -no_swap -bus 1:0x3C}
