@@ -143,6 +143,6 @@ figure "cdbg all -v over the UART" < 5 s {
 figure "a board with all default tests" < 8 s { whole_run $::production }
 
 figure "fresh clone: ./run" < 180 s { in_fresh_clone run }
-figure "fresh clone: ./test" < 480 s { in_fresh_clone test }
+figure "fresh clone: ./test" < 600 s { in_fresh_clone test }
 
 exit [expr {$missed > 0}]

@@ -176,7 +176,8 @@ proc ts_at_end {undo {what {}}} {
     return
 }
 
-# The tool calls this when it ends, also after Ctrl-C. What was done last is undone first.
+# The tool calls this when it ends, also after Ctrl-C, and before the operator swaps the board. What was done last is
+# undone first.
 proc _ts::end {} {
     variable at_end
     foreach {undo change} [lreverse $at_end] {
@@ -185,6 +186,7 @@ proc _ts::end {} {
         if {[catch { if {$device ne $::current(DEV)} { device $device -no_display }; ts_need_adapter }]} continue
         if {[catch { uplevel #0 $undo } reason]} { puts "Device $device isn't as before: $reason" }
     }
+    set at_end {}
 }
 
 # Convert a 64-bit address from and to a list of its low and its high half. `hmem` and the requests to the firmware use

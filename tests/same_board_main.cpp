@@ -62,6 +62,8 @@ Heap& heap() {
     return *shared;
 }
 
+bool run_has_ended = false;
+
 // Runs the tool in a new process, and returns its exit code.
 int run(platform::Host& host, const std::string& text) {
     std::FILE* const input = std::tmpfile();
@@ -70,6 +72,9 @@ int run(platform::Host& host, const std::string& text) {
     std::rewind(input);
     const pid_t child = fork();
     if (child == 0) {
+        // Each run has its own copy of the global objects, but they all point to the same memory. So it must not be
+        // freed when the first run destroys its copy.
+        std::atexit([] { run_has_ended = true; });
         dup2(fileno(input), STDIN_FILENO);
         std::istringstream line(text.substr(0, first_line));
         std::vector<std::string> words{std::istream_iterator<std::string>(line), {}};
@@ -104,7 +109,7 @@ void* operator new[](size_t size) { return heap().take(size); }
 void* operator new(size_t size, const std::nothrow_t&) noexcept { return heap().take(size); }
 void* operator new[](size_t size, const std::nothrow_t&) noexcept { return heap().take(size); }
 void operator delete(void* block) noexcept {
-    if (block) heap().give(block);
+    if (block && !run_has_ended) heap().give(block);
 }
 void operator delete(void* block, size_t) noexcept { operator delete(block); }
 void operator delete[](void* block) noexcept { operator delete(block); }

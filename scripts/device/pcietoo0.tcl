@@ -40,16 +40,19 @@ namespace eval _pcietools {
         pcicfg write $at [expr {[pcicfg read $at 2] & ~$mask | $bits}] 2
     }
 
-    # Trains the link again, at GENERATION or below. Returns the generation that was asked for before.
+    # Returns the generation that the link was trained for.
+    proc target_generation {} {
+        on_function [ep_parent] { expr {[pcicfg read [link_register $::_pcietools::link_control_2] 2] & 0xf} }
+    }
+
+    # Trains the link again, at GENERATION or below.
     proc train {generation} {
         lassign {0x20 0xf} retrain target
         on_function [ep_parent] {
-            set before [expr {[pcicfg read [link_register $::_pcietools::link_control_2] 2] & $target}]
             modify $::_pcietools::link_control_2 $target $generation
             modify $::_pcietools::link_control $retrain $retrain
         }
         delay_msec 100
-        return $before
     }
 }
 
@@ -63,7 +66,8 @@ ts_command find_cap_offset {id} "Return the offset of a PCI capability, or 0 if 
 # The bridge above the adapter has to start the training, because an adapter can't.
 ts_command force_gen_link {{generation 1}} "Retrain the PCI Express link at this generation, until the tool ends" {
     ts_number generation $generation 15
-    ts_at_end [list _pcietools::train [_pcietools::train $generation]] link
+    ts_at_end [list _pcietools::train [_pcietools::target_generation]] link
+    _pcietools::train $generation
     set reached [_pcietools::link_generation]
     if {$reached != $generation} { error "the link came back as Gen$reached" }
 }

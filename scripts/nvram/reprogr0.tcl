@@ -153,7 +153,8 @@ Returns 0, or an error code.
         }
         if {$addresses ne {}} { step mac { write_addresses $addresses } }
         if {[dict exists $asked -set_vpd]} { step vpd { write_and_check_items { nvm upgrade -F -vpd $vpd_file } } }
-        step package { check_items; start_package }
+        step package check_items
+        if {$addresses ne {}} { step package { reset rodod } } ;# the firmware reads its addresses only when it starts
         if {[dict exists $asked -set_pkg]} { step package finish_package }
     }
 

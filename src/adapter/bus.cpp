@@ -1,11 +1,22 @@
 #include "adapter/bus.h"
+#include "platform/heap.h"
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <sys/mman.h>
 
 namespace adapter {
 
 Bus::Bus(const Faults& chip_faults) : faults(chip_faults) {}
+
+// The system fills this memory with zeros. On Linux, it does so only for the parts that are used.
+uint32_t* Bus::new_page() {
+    void* const page = mmap(nullptr, page_bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (page == MAP_FAILED) platform::out_of_memory();
+    return static_cast<uint32_t*>(page);
+}
+
+void Bus::Unmap::operator()(uint32_t* page) const { munmap(page, page_bytes); }
 
 uint32_t Bus::read(uint32_t address) {
     if (const uint32_t* const stuck = faults.stuck_register(address)) return *stuck;

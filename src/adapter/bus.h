@@ -25,8 +25,8 @@ public:
     // Returns the storage of a register. The functions that claim() has set for the register aren't called.
     uint32_t& stored(uint32_t address) {
         auto& page = pages[address / page_bytes];
-        if (!page) page = std::make_unique<uint32_t[]>(page_bytes / 4);
-        return page[address % page_bytes / 4];
+        if (!page) page.reset(new_page());
+        return page.get()[address % page_bytes / 4];
     }
     uint32_t latched(uint32_t address); // the stored value, or the value that the fault `stuck` gives
 
@@ -53,9 +53,13 @@ private:
     const Claim* find(uint32_t address) const;
 
     const Faults& faults;
-    static constexpr size_t page_bytes = 1 << 16;
-    std::vector<std::unique_ptr<uint32_t[]>> pages{(size_t{1} << 32) / page_bytes}; // a page is made by its first use
-    std::vector<Claim> claims;                                                      // sorted by address
+    static constexpr size_t page_bytes = 1 << 18;
+    struct Unmap {
+        void operator()(uint32_t* page) const;
+    };
+    static uint32_t* new_page();
+    std::vector<std::unique_ptr<uint32_t, Unmap>> pages{(size_t{1} << 32) / page_bytes}; // made by their first use
+    std::vector<Claim> claims;                                                           // sorted by address
 };
 
 }

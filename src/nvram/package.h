@@ -60,14 +60,10 @@ inline std::string finish_package() { return end_package("", {}, false, true); }
 // taken from the package's VPD. Returns TCL_OK, or TCL_ERROR with a message as the result.
 int restore_vpd(Tcl_Interp* interp, formats::bytes item);
 
-// Does the same as `nvm pkgprg FILE -validate -noreset`, but if KEEPS_VPD is set, the board keeps its VPD. ADDRESSES
-// has the form "FUNCTION,ADDRESS,..." and is stored in the unfinished mark. The caller must then write the addresses
-// (step 4), call start_package, and remove the unfinished mark (step 5).
+// Does the same as `nvm pkgprg FILE -validate`, but if KEEPS_VPD is set, the board keeps its VPD. ADDRESSES has the
+// form "FUNCTION,ADDRESS,..." and is stored in the unfinished mark. The caller must then write the addresses (step 4),
+// and remove the unfinished mark (step 5).
 int reprogram(Tcl_Interp* interp, Tcl_Obj* file, const std::string& addresses, bool keeps_vpd);
-
-// Restarts the firmware, because it reads the addresses and its configuration only when it starts. Returns TCL_OK, or
-// TCL_ERROR with a message as the result.
-int start_package(Tcl_Interp* interp);
 
 // Whether the package installs, replaces or creates this item. The other directives remove an item or patch it.
 inline bool brings_data(const pkg_manifest_item_t& item) { return item.directive < pkg_action::remove; }

@@ -325,7 +325,9 @@ int produce_boards(Tcl_Interp* interp, const batch_options_t& options) {
         if (!given_mac.empty()) board.macs = {given_mac};
 
         const bool swaps = options.mode == run_mode::sysop && !options.no_swap;
-        if (!produce(board) || !swaps || !operator_brings_next_board()) return board.code;
+        if (!produce(board) || !swaps) return board.code;
+        evaluate(interp, {"_ts::end"}); // while this board is still in the slot
+        if (!operator_brings_next_board()) return board.code;
 
         if (power_next_board_up(interp, options)) continue;
         warn("\nThe run can't go on with this board. If it has other devices than the first board, start the tool "

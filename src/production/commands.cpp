@@ -222,10 +222,6 @@ int tcl_al_check_items_cmd(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]
     return answer_complaint(interp, nvram::damage_of_items());
 }
 
-int tcl_al_start_package_cmd(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
-    return nvram::start_package(interp);
-}
-
 // Fails with a message if the file isn't a valid description of a VPD. Doesn't access the adapter.
 int tcl_al_check_vpd_text_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     if (argc != 2) return shell::fail_args(interp, "_reprog::check_vpd_text file");

@@ -6,7 +6,7 @@
 
 namespace {
 
-int last_end = 0;        // the key that ended the last entry, if the input is a pipe
+int last_end = 0;        // the key that ended the last entry
 bool code_begun = false; // whether the beginning of a scanned code may have been discarded, but not its end
 
 bool is_enter(int key) { return key == '\r' || key == '\n'; }
@@ -19,8 +19,8 @@ size_t start_of_last_character(std::string_view text) {
     return start;
 }
 
-// Returns the first key of a new entry. If the input is a pipe, first skips the characters that still belong to the end
-// of the last entry: on some hosts a line ends in CR LF, and a scanner may send a character of its own before that.
+// Returns the first key of a new entry. First skips the characters that still belong to the end of the last entry: on
+// some hosts a line ends in CR LF, and a scanner may send a character of its own before that.
 int first_key() {
     for (;;) {
         const int key = os_if_console_getkey();
@@ -67,18 +67,17 @@ std::optional<std::string> production::read_entry(size_t longest, std::string_vi
         }
     }
     shell::print("\n");
-    if (console.keyboard()) {
-        console.drop_line_end(); // before the next question, because an Enter after that question answers it
-    } else {
-        last_end = key;
-    }
+    last_end = key;
+    if (console.keyboard()) console.drop_line_end(); // before the next question, because Enter can answer that question
     if (key == key_end_of_input && entry.empty()) return std::nullopt;
     return entry;
 }
 
 void production::drop_typed_keys() {
     platform::Console& console = host::current().console;
-    if (console.keyboard()) code_begun = console.drop_keys();
+    if (!console.keyboard()) return;
+    code_begun = console.drop_keys();
+    last_end = 0;
 }
 
 production::words production::split_words(std::string_view text) {

@@ -28,7 +28,25 @@ void keep_owner(int file, const struct stat& old) {
     [[maybe_unused]] const int ignored = fchown(file, static_cast<uid_t>(-1), old.st_gid);
 }
 
-// Writes the range file. If the power fails meanwhile, the file has either its old text or its new one.
+// The name under which the new text of the range file is written, before it replaces the old one.
+std::string draft_of(const std::string& path) { return path + ".new"; }
+
+bool is_missing(const std::string& path) {
+    struct stat file;
+    return lstat(path.c_str(), &file) != 0 && errno == ENOENT;
+}
+
+// In the UEFI shell, the old file is deleted before the new one gets its name. If the power fails in between, only the
+// new file is left. It is complete, so it becomes the range file.
+void restore(const std::filesystem::path& path) {
+    const descriptor folder = lock_folder(path.has_parent_path() ? path.parent_path() : ".");
+    if (folder < 0 || !is_missing(path)) return;
+    const std::string draft = draft_of(path);
+    if (rename(draft.c_str(), path.c_str()) == 0)
+        say("%s was missing after an interrupted run. %s has taken its place.\n", path.c_str(), draft.c_str());
+}
+
+// Writes the range file. If the power fails meanwhile, the next run finds either the old text or the new one.
 bool tcl_al_write_fmac(const fmac_range_t& range, const std::string& path, int folder) {
     struct stat old;
     if (access(path.c_str(), W_OK) != 0 || stat(path.c_str(), &old) != 0) return failed(path);
@@ -38,7 +56,7 @@ bool tcl_al_write_fmac(const fmac_range_t& range, const std::string& path, int f
         return false;
     }
 
-    const std::string text = formats::mac_range_text(range), draft = path + ".new";
+    const std::string text = formats::mac_range_text(range), draft = draft_of(path);
     unlink(draft.c_str()); // left by a run that was interrupted
     const descriptor file(open(draft.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
     if (file >= 0) keep_owner(file, old);
@@ -47,7 +65,7 @@ bool tcl_al_write_fmac(const fmac_range_t& range, const std::string& path, int f
     if (written && rename(draft.c_str(), path.c_str()) == 0) return fsync(folder) == 0 || failed(path);
 
     failed(draft);
-    unlink(draft.c_str());
+    if (!is_missing(path)) unlink(draft.c_str()); // otherwise restore() needs it
     return false;
 }
 
@@ -90,6 +108,8 @@ bool production::read_text_file(const std::string& name, std::string& text) {
 
 int production::take_addresses(const std::string& name, uint32_t count, std::string& first) {
     constexpr char unusable[] = "File not found, improper format, or not writable.";
+
+    if (is_missing(name)) restore(name);
 
     // If NAME is a symbolic link, the file that it leads to must be updated. The file's folder is locked, and not the
     // file, because the file is replaced.

@@ -89,7 +89,6 @@ constexpr command commands[] = {
     {"_led_test::key", tcl_al_wait_key_cmd},
     {"_reprog::program", tcl_al_reprogram_cmd},
     {"_reprog::stored_addresses", tcl_al_stored_addresses_cmd},
-    {"_reprog::start_package", tcl_al_start_package_cmd},
     {"_reprog::finish_package", tcl_al_finish_package_cmd},
     {"_reprog::write_and_check_items", tcl_al_write_and_check_items_cmd},
     {"_reprog::check_package", tcl_al_check_package_cmd},

@@ -21,16 +21,16 @@ enum class call : long {
     access_bar,
     // (PciAccess*): the address OFFSET, through the root bridge of the function's segment.
     access_memory,
-    // (const Location* places, size_t count): takes these functions from the firmware's own drivers until the program
-    // ends. Returns the number of such drivers.
-    free_functions,
-    // (DmaMemory*): memory that every adapter can reach, until the program ends.
+    // (DmaMemory*): allocates memory for DMA, until the program ends. This can be done only once.
     allocate_dma,
+    // (const Location* places, size_t count): takes these functions from the firmware's own drivers until the program
+    // ends, and lets them reach the memory for DMA. Returns 0, -EBUSY if a driver doesn't release its function, or
+    // -ENXIO if a function can't reach the memory.
+    free_functions,
 
     // The console. What the program writes to the files 1 and 2 appears there too.
-    // (Key*, int milliseconds): returns 1, 0 if no key was pressed, -EINTR if Ctrl-C was pressed, or -1 after the end
-    // of
-    // a redirected input. Milliseconds of -1 wait until a key or Ctrl-C is pressed.
+    // (Key*, int milliseconds): waits for a key, or for ever if MILLISECONDS is -1. Returns 1, 0 if no key was pressed,
+    // -EINTR if Ctrl-C was pressed, or -1 after the end of a redirected input.
     read_key,
     // (int attribute): as EFI_SIMPLE_TEXT_OUTPUT_PROTOCOL defines it, or -1 to change nothing. Returns the old one.
     set_colours,
@@ -60,7 +60,9 @@ enum class call : long {
 
     // (const char* line): runs a line of the UEFI shell, and returns its exit code.
     run_line,
-    // (void (*handler)()): from now on, Ctrl-C calls HANDLER as a signal would, whatever the program does.
+    // (void (*handler)()): from now on, the program continues in HANDLER when Ctrl-C is pressed, whatever it is doing.
+    // The stack then has the address of the interrupted instruction, and 128 bytes after it that belong to the
+    // interrupted function. So HANDLER must restore all registers and the flags, and end with `ret $128`.
     catch_ctrl_c,
 
     // For drivers only: see driver.h.
@@ -90,8 +92,7 @@ struct Key {
     uint16_t character;
 };
 
-// Makes one of these calls, whose arguments are numbers or pointers. The loader doesn't save the vector registers for
-// them, as it does for system calls of Linux.
+// Makes one of these calls. Its arguments are numbers or pointers.
 template <class A = long, class B = long, class C = long> long ask(call number, A a = {}, B b = {}, C c = {}) {
     const auto word = [](auto argument) {
         if constexpr (std::is_pointer_v<decltype(argument)>) {
@@ -104,8 +105,7 @@ template <class A = long, class B = long, class C = long> long ask(call number, 
     asm volatile("syscall"
                  : "=a"(result)
                  : "a"(number), "D"(word(a)), "S"(word(b)), "d"(word(c))
-                 : "rcx", "r11", "memory", "xmm0", "xmm1", "xmm2", "xmm3", "xmm4", "xmm5", "xmm6", "xmm7", "xmm8",
-                   "xmm9", "xmm10", "xmm11", "xmm12", "xmm13", "xmm14", "xmm15");
+                 : "rcx", "r11", "memory");
     return result;
 }
 

@@ -89,7 +89,7 @@ proc receive {} {
 }
 
 # The firmware expects the keys of a PC ANSI terminal. Today's terminals send other texts for some of them.
-set keys {}
+set keys [list \x7f \b]
 foreach {today firmware} {OP M  OQ N  OR O  OS P  [15~ Q  [17~ R  [18~ S  [19~ T  [20~ U  [21~ V
                           OH H  [1~ H  OF F  [4~ F  [2~ L  [3~ X  [5~ I  [6~ G} {
     lappend keys \x1b$today \x1b\[$firmware

@@ -1,9 +1,14 @@
 #pragma once
+#include <cstddef>
+#include <cstdint>
 #define GNU_EFI_USE_MS_ABI 1
+#define wchar_t uint16_t // Newer versions of these headers use this type, which has 32 bits on Linux.
 extern "C" {
 #include <efi.h>
 #include <efishell.h>
+#include <efishellintf.h>
 }
+#undef wchar_t
 
 namespace uefi {
 

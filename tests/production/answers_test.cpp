@@ -73,6 +73,19 @@ TEST(Answers, AnAddressThatWentIntoTheFruStaysOutOfTheNvram) {
     EXPECT_EQ(bench.console.written.find("Programming MAC"), std::string::npos);
 }
 
+// Otherwise, the settings of this board would be written into the next one.
+TEST(Answers, ChangesAreUndoneBeforeTheBoardIsSwapped) {
+    Bench bench;
+    Tcl_Interp* const interp = with_one_nimbra(bench);
+    shell::run(interp, {"namespace", "eval", "_ts", "proc end {} { puts {changes are undone} }"});
+    bench.console.keys = {'e', 'x', 'i', 't', '\n'};
+
+    char program[] = "tdwxmt", series[] = "-sysop", no_tests[] = "-none";
+    char* const line[] = {program, series, no_tests};
+    start_batch_mode(interp, line);
+    EXPECT_LT(bench.console.written.find("changes are undone"), bench.console.written.find("or type \"exit\""));
+}
+
 TEST(Answers, ARunFailsWhenThePortsCantBeCounted) {
     Bench bench;
     Tcl_Interp* const interp = with_one_nimbra(bench);

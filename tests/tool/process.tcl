@@ -262,6 +262,10 @@ test a_scanner_may_end_its_codes_as_it_likes_and_type_ahead {} -body {
     }
 } -result {2 2 2 2}
 
+test a_slow_scanner_may_send_its_enter_after_the_next_question {} -body {
+    regexp -all {MAC\d = } [at_terminal {-m -none} {} [list address: 001122334401\t address: \r001122334402\t]]
+} -result 2
+
 test a_run_waits_for_another_one {also if Ctrl-Z is pressed meanwhile} -setup {
     exec printf "mac_addr_pref  =  027D5A\nmac_addr_start =  200000\nmac_addr_end   =  201000\n" > MACID.TXT
 } -body {

@@ -25,6 +25,10 @@ foreach {name commands} {
         lmdev set_veb_filter 1 {mac ff:ff:ff:ff:ff:ff} {dst_bmp 2}
         device 1.1 -no_display; driver load
     }
+    the_training_of_the_link {
+        trace add execution delay_msec enter {apply {args { uplevel #0 $::end }}}
+        force_gen_link 1
+    }
     a_question_about_the_LED {
         proc _led_test::key {seconds} { uplevel #0 $::end }
         led_test_manual

@@ -47,7 +47,10 @@ test a_wide_terminal_shows_a_long_line_as_the_firmware_does {} -body {
     string range $shown [string first H $shown]+1 end
 } -result "123456789-\n123456789-"
 
+# A power failure can leave the range of addresses under its other name. `touch` makes a file newer, but not different.
 lassign [run_lines "nimbra + nimbra port=1 + nimbra dma + nimbra crystal=900" {
+    {mv MACID.TXT MACID.TXT.new}
+    {touch start.tcl}
     {tdwxmt -sysop -no_swap -bus 1:0x3B -fmac MACID.TXT -sn SERIAL.TXT -vpd -log fs0:\good.log}
     {echo =>%lasterror%}
     {tdwxmt -sysop -no_swap -bus 1:0x3C}
@@ -73,6 +76,8 @@ write_file stick/check.tcl "puts =>\[reg read \$GRC(chip_num)]; puts =>\[string 
 lassign [run_lines nimbra {
     {tdwxmt -none}
     tdwxsh
+    tdwxsh
+    {echo crashed %lasterror%}
     {tdwxsh -no_pci < check.tcl}
     {tdwxmt -I 1}
     {echo never}
@@ -82,6 +87,7 @@ lassign [run_lines nimbra {
     "1:> "       "puts =>\[llength \[l2pkt_loop \[gen_pkt l3Type ip pktCnt 9]]]\r"
     "1:> "       "\x1bOR\r"
     "1:> "       "exit\r"
+    "1:> "       "interp recursionlimit {} 1000000; proc f {a b} { lsort -command f {a b} }; f a b\r"
     "A01. Block" \x03
 }] code shown
 
@@ -92,5 +98,7 @@ test a_board_keeps_its_identity_when_the_computer_restarts {} -body {
 test frames_return_again_after_f3_and_a_script_reads_registers_without_pci {} -body {
     values $shown =>
 } -result {9 9 0x16d7 1}
+
+test a_crash_of_the_tool_leaves_the_shell_undamaged {} -body { values $shown {{crashed }} } -result 0x8B
 
 test ctrl_c_ends_the_run_and_all_lines {} -body { list $code [regexp never $shown] } -result {1 0}

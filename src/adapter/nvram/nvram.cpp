@@ -8,6 +8,7 @@
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>
+#include <map>
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -39,15 +40,16 @@ struct Nvram::File {
     Variable variables[512];
     Identity identities[provisioning::slots];
 
-    static File* map(int handle) {
+    static std::shared_ptr<File> map(int handle) {
         void* const mapped = mmap(nullptr, sizeof(File), PROT_READ | PROT_WRITE, MAP_SHARED, handle, 0);
-        return mapped == MAP_FAILED ? nullptr : static_cast<File*>(mapped);
+        if (mapped == MAP_FAILED) return nullptr;
+        return {static_cast<File*>(mapped), [](File* file) { munmap(file, sizeof *file); }};
     }
-};
 
-Nvram::~Nvram() {
-    if (file) munmap(file, sizeof *file);
-}
+    // The files of all boards, by their paths. The boards of a series can have the same file. They then share its
+    // memory, because not every system would do this by itself. The list is never destroyed: boards can live longer.
+    static inline auto& in_use = *new std::map<std::string, std::weak_ptr<File>>;
+};
 
 std::string Nvram::open(const std::string& path, const Model& model) {
     const std::string signature = "NVRAM of the simulated board " + std::string(model.name);
@@ -57,9 +59,11 @@ std::string Nvram::open(const std::string& path, const Model& model) {
     const auto size = std::filesystem::file_size(path, code);
     if (!code && size == sizeof(File)) {
         const int handle = ::open(path.c_str(), O_RDWR | O_CLOEXEC);
-        if (handle >= 0) file = File::map(handle);
+        if (handle >= 0) file = File::in_use[path].lock();
+        if (handle >= 0 && !file) file = File::map(handle);
         if (!file) code.assign(errno, std::generic_category());
         if (handle >= 0) close(handle);
+        File::in_use[path] = file;
     }
     if (code) return path + ": " + code.message();
     if (!file || strncmp(file->signature, signature.c_str(), sizeof file->signature) != 0)
@@ -197,6 +201,7 @@ std::string Nvram::create(const std::string& path, const Model& model, std::stri
         write_factory_content(*this, model);
         save({file->flash, sizeof *file});
         if (std::rename(unfinished.c_str(), path.c_str()) != 0) problem = errno;
+        File::in_use[path] = file;
     }
     if (problem == 0) return {};
 

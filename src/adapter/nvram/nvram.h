@@ -3,6 +3,7 @@
 #include "adapter/faults.h"
 #include "formats/nvram/nvram.h"
 #include "formats/requests/hwrm.h"
+#include <memory>
 #include <span>
 #include <string>
 
@@ -15,7 +16,6 @@ inline constexpr uint32_t nvram_size_code = 5, nvram_size = 0x20000 << nvram_siz
 class Nvram {
 public:
     explicit Nvram(Faults& chip_faults) : faults(chip_faults) {}
-    ~Nvram();
     Nvram(const Nvram&) = delete;
     Nvram& operator=(const Nvram&) = delete;
 
@@ -70,7 +70,7 @@ private:
     uint32_t find_room(uint32_t length, uint32_t slot) const;
 
     Faults& faults;
-    File* file = nullptr; // mapped into memory, so the file is complete however the program ends
+    std::shared_ptr<File> file; // mapped into memory, so the file is complete however the program ends
 };
 
 }

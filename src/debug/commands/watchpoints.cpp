@@ -229,9 +229,9 @@ int tcl_al_mem_watch(shell::args words, uint32_t core) {
     if (word == "show") {
         wp_show(core);
     } else if (word == "enable" || word == "disable") {
-        wp_set_debug_enable(core, word == "enable");
         const char* const undo = core == debug::srt_core ? "mem -srt watch disable" : "mem watch disable";
         if (word == "enable") shell::run(shell::interpreter(), {"ts_at_end", undo});
+        wp_set_debug_enable(core, word == "enable");
     } else {
         change_watchpoint(words, core);
     }

@@ -377,7 +377,8 @@ int nvm_pkg_program(job& job, Tcl_Obj* file) {
     if (check(job, name) != TCL_OK || write_package(job) != TCL_OK) return TCL_ERROR;
     if (!job.kept_vpd.empty() && nvram::restore_vpd(job.interp, job.kept_vpd) != TCL_OK) return TCL_ERROR;
 
-    if (job.reset && nvram::start_package(job.interp) != TCL_OK) return job.fail(Tcl_GetStringResult(job.interp));
+    if (job.reset && nvm_reset_rodod(job.interp) != TCL_OK)
+        return job.fail(std::string(Tcl_GetStringResult(job.interp)) + " rodod reset failed. Power Cycle is required.");
     return shell::answer(job.interp, job.result);
 }
 
@@ -389,19 +390,9 @@ int run_command(Tcl_Interp* interp, args words, mode how) {
 
 }
 
-int nvram::start_package(Tcl_Interp* interp) {
-    if (nvm_reset_rodod(interp) == TCL_OK) return TCL_OK;
-    return shell::fail(interp,
-                       std::string(Tcl_GetStringResult(interp)) + " rodod reset failed. Power Cycle is required.");
-}
-
 int nvram::reprogram(Tcl_Interp* interp, Tcl_Obj* file, const std::string& addresses, bool keeps_vpd) {
-    job job{.interp = interp,
-            .mode = mode::program,
-            .validate = true,
-            .reset = false,
-            .leaves_mark = true,
-            .kept_addresses = addresses};
+    job job{
+        .interp = interp, .mode = mode::program, .validate = true, .leaves_mark = true, .kept_addresses = addresses};
     if (!may_write(interp)) return TCL_ERROR;
     const std::string complaint = keeps_vpd ? find_vpd_to_keep(job.kept_vpd) : "";
     if (complaint.empty()) return nvm_pkg_program(job, file);

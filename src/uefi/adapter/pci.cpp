@@ -130,14 +130,16 @@ EFI_STATUS EFIAPI get_bar_attributes(EFI_PCI_IO_PROTOCOL* io, UINT8 bar, UINT64*
         uint16_t end = end_of_ranges;
     };
     uint32_t low = 0, high = 0;
-    if (bar < pci_cfg::bar_count) {
+    {
         Work work;
+        platform::PciFunction& function = *self(io).function;
+        uint64_t unused;
+        if (function.bar_read(bar, 0, 4, unused) != 0) return EFI_UNSUPPORTED; // there is no such BAR
         const uint32_t offset = pci_cfg::bars + bar * pci_cfg::bar_stride;
-        self(io).function->config_read(offset, 4, low);
-        self(io).function->config_read(offset + 4, 4, high);
+        function.config_read(offset, 4, low);
+        function.config_read(offset + 4, 4, high);
     }
     const uint64_t address = pci_cfg::bar_address(low, high);
-    if (address == 0) return EFI_UNSUPPORTED;
 
     if (supported) *supported = 0;
     if (!resources) return EFI_SUCCESS;

@@ -1,6 +1,7 @@
 #include "uefi/host/firmware.h"
 #include "platform/interrupt.h"
 #include "uefi/calls.h"
+#include <algorithm>
 
 // The loader makes the tool continue here when Ctrl-C is pressed, at any instruction. The interrupted instruction's
 // address is on the stack, below the 128 bytes that may still belong to the interrupted function. So this code has to
@@ -46,8 +47,13 @@ namespace platform {
 
 namespace {
 
-// Returns WORD as one argument of a command of the shell.
-std::string quoted(const std::string& word) {
+// Returns WORD as one argument of a command of the shell. The tool writes complete paths as /FS0:/FOLDER/FILE, but the
+// shell knows only FS0:\FOLDER\FILE.
+std::string quoted(std::string word) {
+    if (word.starts_with('/') && word.substr(0, word.find('/', 1)).ends_with(':')) {
+        word.erase(0, 1);
+        std::ranges::replace(word, '/', '\\');
+    }
     std::string text = "\"";
     for (const char character : word) {
         if (std::string_view("\"^%").find(character) != std::string_view::npos) text += '^';

@@ -1,6 +1,15 @@
 // Answers the program's system calls: those of Linux, and those of calls.h.
 #include "uefi/calls.h"
+#include "uefi/loader/clock.h"
+#include "uefi/loader/console.h"
+#include "uefi/loader/ctrl_c.h"
+#include "uefi/loader/files.h"
 #include "uefi/loader/loader.h"
+#include "uefi/loader/memory.h"
+#include "uefi/loader/pci.h"
+#include "uefi/loader/ports.h"
+#include "uefi/loader/processor.h"
+#include <cpuid.h>
 #include <csignal>
 #include <fcntl.h>
 #include <sys/mman.h>
@@ -81,6 +90,36 @@ int64_t set_register(uint64_t which, uint64_t value) {
     return 0;
 }
 
+// Fills BYTES with random ones. Only the processor has some, and an old processor has none.
+int64_t get_random(uint8_t* bytes, uint64_t size) {
+    uint32_t a, b, c = 0, d;
+    __get_cpuid(1, &a, &b, &c, &d);
+    if (!(c & bit_RDRND)) return -ENOSYS;
+    for (uint64_t i = 0; i < size; ++i) {
+        uint32_t random = 0;
+        bool ready = false; // it can take the processor some attempts
+        for (int attempts = 0; attempts < 10 && !ready; ++attempts)
+            asm volatile("rdrand %0\n setc %1" : "=r"(random), "=r"(ready));
+        if (!ready) return -EAGAIN;
+        bytes[i] = static_cast<uint8_t>(random);
+    }
+    return static_cast<int64_t>(size);
+}
+
+int64_t set_colours(int attribute) {
+    SIMPLE_TEXT_OUTPUT_INTERFACE* const screen = firmware.table->ConOut;
+    const int64_t old = screen->Mode->Attribute;
+    if (attribute >= 0) screen->SetAttribute(screen, static_cast<UINTN>(attribute));
+    return old;
+}
+
+int64_t find_width() {
+    SIMPLE_TEXT_OUTPUT_INTERFACE* const screen = firmware.table->ConOut;
+    UINTN columns = 80, rows = 25;
+    screen->QueryMode(screen, static_cast<UINTN>(screen->Mode->Mode), &columns, &rows);
+    return static_cast<int64_t>(columns);
+}
+
 int64_t refuse(uint64_t number) {
     print("The loader doesn't know the system call ");
     print_number(number);
@@ -133,13 +172,14 @@ int64_t answer_linux(const Call& call) {
     case SYS_msync: return files::save(a, b);
     case SYS_mremap: return -ENOMEM; // the C library copies the memory instead
     case SYS_madvise: return discard(a, b, c);
+    case SYS_getrandom: return get_random(at<uint8_t>(a, b), b);
     case SYS_mprotect: return 0;
 
     // Time
     case SYS_time: return get_date();
-    case SYS_clock_gettime: return get_time(a, at<timespec>(b));
-    case SYS_clock_nanosleep: return wait(at<timespec>(c));
-    case SYS_nanosleep: return wait(at<timespec>(a));
+    case SYS_clock_gettime: return get_time(a, *at<timespec>(b));
+    case SYS_clock_nanosleep: return b & TIMER_ABSTIME ? -EINVAL : wait(*at<timespec>(c));
+    case SYS_nanosleep: return wait(*at<timespec>(a));
 
     // The process
     case SYS_arch_prctl: return set_register(a, b);
@@ -160,7 +200,6 @@ int64_t answer_linux(const Call& call) {
 
     // The C library can do without these.
     case SYS_connect:
-    case SYS_getrandom:
     case SYS_ioctl:
     case SYS_prlimit64:
     case SYS_rseq:
@@ -175,23 +214,24 @@ int64_t answer_linux(const Call& call) {
 
 int64_t answer_own(const Call& request) {
     const auto [number, a, b, c, d, e, f] = request;
+    SIMPLE_TEXT_OUTPUT_INTERFACE* const screen = firmware.table->ConOut;
     switch (static_cast<call>(number)) {
-    case call::list_functions: return pci::list(at<platform::Location>(a, b), b);
+    case call::list_functions: return pci::list_functions(at<platform::Location>(a, b), b);
     case call::access_config: return pci::access_config(*at<PciAccess>(a));
     case call::access_bar: return pci::access_bar(*at<PciAccess>(a));
     case call::access_memory: return pci::access_memory(*at<PciAccess>(a));
     case call::free_functions: return pci::free_functions(at<const platform::Location>(a, b), b);
     case call::allocate_dma: return pci::allocate_dma(*at<DmaMemory>(a));
 
-    case call::read_key: return read_key(at<Key>(a), static_cast<int>(b));
-    case call::set_colours: return set_colours(static_cast<int64_t>(a));
-    case call::clear_screen: return clear_screen();
-    case call::move_cursor: return move_cursor(a, b);
-    case call::find_cursor: return find_cursor();
+    case call::read_key: return read_key(*at<Key>(a), static_cast<int>(b));
+    case call::set_colours: return set_colours(static_cast<int>(a));
+    case call::clear_screen: return error_code(screen->ClearScreen(screen));
+    case call::move_cursor: return error_code(screen->SetCursorPosition(screen, b, a));
+    case call::find_cursor: return int64_t{screen->Mode->CursorRow} << 16 | screen->Mode->CursorColumn;
+    case call::show_cursor: return error_code(screen->EnableCursor(screen, a != 0));
     case call::find_width: return find_width();
-    case call::show_cursor: return show_cursor(a);
-    case call::has_screen: return has_screen();
-    case call::has_keyboard: return has_keyboard();
+    case call::has_screen: return !is_redirected(1);
+    case call::has_keyboard: return !is_redirected(0);
 
     case call::count_ports: return ports::count();
     case call::port_speed: return ports::speed(a);
@@ -199,7 +239,7 @@ int64_t answer_own(const Call& request) {
     case call::read_port: return ports::read(a, at<uint8_t>(b, c), c);
 
     case call::run_line: return run_line(text_at(a));
-    case call::catch_ctrl_c: return handle_ctrl_c(a);
+    case call::catch_ctrl_c: return set_ctrl_c_handler(a);
 
     case call::find_firmware: return reinterpret_cast<int64_t>(&firmware);
     case call::stay: stay();

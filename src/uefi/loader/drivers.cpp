@@ -1,4 +1,5 @@
-// The firmware's own drivers, which may use a device that the program needs.
+#include "uefi/loader/drivers.h"
+#include "uefi/loader/console.h"
 #include "uefi/loader/loader.h"
 #include <algorithm>
 
@@ -35,8 +36,9 @@ bool take_device(EFI_HANDLE device, EFI_GUID kind, std::string_view message) {
     EFI_HANDLE* const place = std::ranges::find(taken, nullptr);
     if (place == std::end(taken)) return false;
 
-    print(message);                                               // Some computers hang when a driver is disconnected.
-    firmware.boot->DisconnectController(device, driver, nullptr); // may report an error although it has succeeded
+    print(message); // before the attempt, because some computers hang then
+    // This may report an error although it has succeeded.
+    firmware.boot->DisconnectController(device, driver, nullptr);
     if (find_driver(device, kind)) return false;
     *place = device;
     return true;

@@ -4,12 +4,16 @@
 # started it. The task segment (`task`) says where that stack goes on, because the processor itself needs this place for
 # interrupts. A driver has no privilege level of its own, and shares the stack with whoever has called it.
 
-    .data
+    .section .rodata
     .balign 4096
     .globl program_file
 program_file:
     .incbin PROGRAM
 
+    .section .reloc, "a"            # Nothing in the loader depends on its address. This is the shortest list that says so.
+    .long 0, 12, 0
+
+    .data
     .balign 16
     .globl task                     # 104 bytes, as the processor wants them
 task:

@@ -1,5 +1,9 @@
 // Files, by means of the firmware's file systems. The firmware gets only the loader's own buffer: some of its drivers
 // take every pointer for a physical address.
+#include "uefi/loader/files.h"
+#include "uefi/loader/clock.h"
+#include "uefi/loader/loader.h"
+#include "uefi/loader/memory.h"
 #include "uefi/loader/places.h"
 #include "uefi/loader/text.h"
 #include <algorithm>

@@ -1,6 +1,8 @@
 // The program's memory. The top-level page table of the firmware gets one more entry, and below it the loader has page
 // tables of its own. So the firmware's tables keep all their other entries, and the program reaches nothing but its own
 // memory. The physical pages needn't be neighbours.
+#include "uefi/loader/memory.h"
+#include "uefi/loader/faults.h"
 #include "uefi/loader/loader.h"
 #include <algorithm>
 
@@ -181,7 +183,7 @@ int64_t add_memory(uint64_t size) {
     return address != 0 && fill(address, pages(size)) ? static_cast<int64_t>(address) : -ENOMEM;
 }
 
-int64_t add_memory(uint64_t size, uint64_t physical) {
+int64_t show_memory(uint64_t physical, uint64_t size) {
     const uint64_t address = find_room(pages(size));
     return address != 0 && show(address, physical, pages(size), 0) ? static_cast<int64_t>(address) : -ENOMEM;
 }
@@ -215,10 +217,10 @@ void* check_memory(uint64_t address, uint64_t size) {
     // A driver can use all memory, because the firmware passes its own to the driver.
     if (size == 0 || is_driver) return reinterpret_cast<void*>(address);
 
-    if (!is_inside(address, size)) check_failed(address);
+    if (!is_inside(address, size)) refuse_address(address);
     for (uint64_t page = address / page_size * page_size; page < address + size; page += page_size) {
         const uint64_t* const entry = find_entry(page, false);
-        if (!entry || !(*entry & present)) check_failed(page);
+        if (!entry || !(*entry & present)) refuse_address(page);
     }
     return reinterpret_cast<void*>(address);
 }

@@ -1,5 +1,7 @@
-// PCI functions, and memory for DMA.
+#include "uefi/loader/pci.h"
+#include "uefi/loader/drivers.h"
 #include "uefi/loader/loader.h"
+#include "uefi/loader/memory.h"
 #include <algorithm>
 #include <bit>
 
@@ -109,7 +111,7 @@ bool map_dma(Function& function) {
 
 }
 
-int64_t list(Location* places, uint64_t most) {
+int64_t list_functions(Location* places, uint64_t most) {
     find_functions();
     for (size_t i = 0; i < std::min(most, functions.size()); ++i) places[i] = functions[i].place;
     return static_cast<int64_t>(functions.size());
@@ -164,7 +166,7 @@ int64_t allocate_dma(DmaMemory& memory) {
     dma.address = address;
     dma.size = pages * page_size;
     memory.adapter = reinterpret_cast<uint64_t>(address);
-    const int64_t program = add_memory(dma.size, memory.adapter);
+    const int64_t program = show_memory(memory.adapter, dma.size);
     memory.program = static_cast<uint64_t>(program);
     return program == -ENOMEM ? -ENOMEM : 0;
 }

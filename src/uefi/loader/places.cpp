@@ -1,4 +1,5 @@
 #include "uefi/loader/places.h"
+#include "uefi/loader/loader.h"
 #include "uefi/loader/text.h"
 #include <algorithm>
 
@@ -38,6 +39,7 @@ EFI_STATUS find_volume(const CHAR16* volume, EFI_HANDLE& device) {
         device = find_interface<EFI_LOADED_IMAGE>(firmware.image, EFI_LOADED_IMAGE_PROTOCOL_GUID)->DeviceHandle;
         return EFI_SUCCESS;
     }
+    if (!firmware.shell) return EFI_NOT_FOUND;
     EFI_GUID files = EFI_SIMPLE_FILE_SYSTEM_PROTOCOL_GUID;
     auto* path = const_cast<EFI_DEVICE_PATH*>(firmware.shell->GetDevicePathFromMap(volume));
     return path ? firmware.boot->LocateDevicePath(&files, &path, &device) : EFI_NOT_FOUND;

@@ -1,7 +1,7 @@
 // Where a file is: the volume, and the path there. Paths of the program look like those of Linux, but a name that ends
 // with a colon is a volume of the shell: "/FS0:/fw/nimbra.pkg".
 #pragma once
-#include "uefi/loader/loader.h"
+#include "uefi/firmware.h"
 
 namespace uefi {
 

@@ -1,4 +1,5 @@
-// The serial ports of the firmware.
+#include "uefi/loader/ports.h"
+#include "uefi/loader/drivers.h"
 #include "uefi/loader/loader.h"
 #include <algorithm>
 

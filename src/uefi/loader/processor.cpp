@@ -1,7 +1,9 @@
 // The processor's registers. The firmware runs everything at privilege level 0. The loader adds what level 3 needs, and
 // takes the firmware's tables as they are: it copies each of them, and appends or replaces a few entries in the copy.
+#include "uefi/loader/processor.h"
 #include "uefi/loader/loader.h"
 #include <algorithm>
+#include <iterator>
 
 extern "C" {
 extern uint8_t task[]; // the task segment
@@ -48,6 +50,8 @@ struct {
     Table segments, handlers;
     uint16_t task, ds, es, fs, gs;
 } before;
+
+constexpr uint32_t not_of_program = 1 << 2 | 1 << 8 | 1 << 18; // exceptions with which hardware reports a fault
 
 constexpr size_t most_segments = 256, exceptions = std::size(firmware_handlers), most_handlers = 256;
 alignas(16) uint64_t segments[most_segments];
@@ -109,6 +113,7 @@ void add_handlers() {
     const auto* const old = reinterpret_cast<const Handler*>(before.handlers.address);
     std::copy_n(old, std::min((before.handlers.limit + size_t{1}) / sizeof *old, most_handlers), handlers);
     for (size_t i = 0; i < exceptions; ++i) {
+        if (not_of_program >> i & 1) continue;
         firmware_handlers[i] = uint64_t{old[i].high} << 32 | uint64_t{old[i].middle} << 16 | old[i].low;
         const auto address = reinterpret_cast<uint64_t>(fault_entries + 32 * i);
         handlers[i].low = static_cast<uint16_t>(address);

@@ -1,16 +1,22 @@
 // Puts the program into memory, gives it its arguments and its environment, and runs it.
-//
-// The program is either the tool or a driver. The tool runs at privilege level 3, so that a crash of the tool leaves
-// the firmware undamaged. The firmware calls functions of a driver, so a driver has to run at level 0, and stays in
-// memory when its main() has ended.
+#include "uefi/loader/clock.h"
+#include "uefi/loader/console.h"
+#include "uefi/loader/ctrl_c.h"
+#include "uefi/loader/drivers.h"
+#include "uefi/loader/files.h"
 #include "uefi/loader/loader.h"
+#include "uefi/loader/memory.h"
+#include "uefi/loader/pci.h"
+#include "uefi/loader/ports.h"
+#include "uefi/loader/processor.h"
 #include "uefi/loader/text.h"
 #include <algorithm>
-#include <efishellintf.h>
 #include <elf.h>
 
 extern "C" {
 bool is_driver = false;
+extern const uint8_t program_file[];
+int start_program(uint64_t entry, uint64_t stack);
 }
 
 namespace uefi {
@@ -157,6 +163,7 @@ void stay() {
 
 int64_t run_line(const char* line) {
     static CHAR16 text[2048];
+    if (!firmware.shell) return -ENOSYS;
     if (!read_utf8(line, text)) return -E2BIG;
     if (text[0] == 0) return 0; // The firmware would start a shell that waits for keys.
     EFI_STATUS result = EFI_SUCCESS;
@@ -166,7 +173,7 @@ int64_t run_line(const char* line) {
 
 }
 
-extern "C" EFI_STATUS efi_main(EFI_HANDLE image, EFI_SYSTEM_TABLE* table) {
+extern "C" EFI_STATUS EFIAPI efi_main(EFI_HANDLE image, EFI_SYSTEM_TABLE* table) {
     using namespace uefi;
     firmware = {image, table, table->BootServices, nullptr};
     EFI_GUID kind = EFI_SHELL_PROTOCOL_GUID;
@@ -176,9 +183,9 @@ extern "C" EFI_STATUS efi_main(EFI_HANDLE image, EFI_SYSTEM_TABLE* table) {
     if (!open_memory()) return EFI_OUT_OF_RESOURCES;
     enter_program_mode();
     const EFI_STATUS result = run();
+    leave_program_mode();
     if (stays) return EFI_SUCCESS;
 
-    leave_program_mode();
     stop_watching_ctrl_c();
     files::close_all();
     pci::close();

@@ -1,9 +1,10 @@
 // The time. The firmware's clock has no fractions of a second, so it is read only once. From then on, the processor's
 // counter gives the time.
+#include "uefi/loader/clock.h"
+#include "uefi/loader/ctrl_c.h"
 #include "uefi/loader/loader.h"
 #include <algorithm>
 #include <chrono>
-#include <ctime>
 
 namespace uefi {
 
@@ -52,23 +53,23 @@ void start_clock() {
     if (firmware.table->RuntimeServices->GetTime(&now, nullptr) == EFI_SUCCESS) start_date = seconds(now);
 }
 
-int64_t get_time(uint64_t clock, timespec* time) {
+int64_t get_time(uint64_t clock, timespec& time) {
     const uint64_t passed = since_start();
-    *time = {static_cast<time_t>(passed / second), static_cast<long>(passed % second)};
-    if (clock == CLOCK_REALTIME || clock == CLOCK_REALTIME_COARSE) time->tv_sec += start_date;
+    time = {static_cast<time_t>(passed / second), static_cast<long>(passed % second)};
+    if (clock == CLOCK_REALTIME || clock == CLOCK_REALTIME_COARSE) time.tv_sec += start_date;
     return 0;
 }
 
 int64_t get_date() {
     timespec now;
-    get_time(CLOCK_REALTIME, &now);
+    get_time(CLOCK_REALTIME, now);
     return now.tv_sec;
 }
 
-int64_t wait(const timespec* time) {
+int64_t wait(const timespec& time) {
     constexpr uint64_t longest = 1'000 * microsecond; // Ctrl-C is noticed after this time
     const uint64_t end =
-        since_start() + static_cast<uint64_t>(time->tv_sec) * second + static_cast<uint64_t>(time->tv_nsec);
+        since_start() + static_cast<uint64_t>(time.tv_sec) * second + static_cast<uint64_t>(time.tv_nsec);
     for (uint64_t now = since_start(); now < end; now = since_start()) {
         if (ctrl_c_pressed()) return -EINTR;
         firmware.boot->Stall(std::min(end - now, longest) / microsecond);

@@ -1,0 +1,95 @@
+#include "uefi/loader/ctrl_c.h"
+#include "uefi/loader/console.h"
+#include "uefi/loader/loader.h"
+#include "uefi/loader/memory.h"
+#include <csignal>
+
+namespace uefi {
+
+namespace {
+
+using Keyboard = EFI_SIMPLE_TEXT_INPUT_EX_PROTOCOL;
+constexpr EFI_GUID keyboard_kind = EFI_SIMPLE_TEXT_INPUT_EX_PROTOCOL_GUID;
+constexpr CHAR16 ctrl_c = 3;
+constexpr UINT32 left = EFI_LEFT_CONTROL_PRESSED, right = EFI_RIGHT_CONTROL_PRESSED;
+
+// A serial console sends one character for Ctrl-C. A keyboard of a PC sends a letter and the state of its control keys.
+constexpr struct {
+    CHAR16 character;
+    UINT32 control;
+} keys[] = {{ctrl_c, 0}, {'c', left}, {'c', right}, {'C', left}, {'C', right}};
+
+Keyboard* keyboard = nullptr;
+void* notifications[std::size(keys)] = {};
+EFI_EVENT event = nullptr;
+volatile bool pressed = false;
+uint64_t handler = 0;
+
+void press() {
+    pressed = true;
+    forbid_memory(true);
+    firmware.boot->SignalEvent(event);
+}
+
+// The firmware calls this function from a timer's interrupt, whatever the program and the loader do. A serial console
+// ignores the state of the control keys, and also reports each letter `c`.
+EFI_STATUS EFIAPI see_notification(EFI_KEY_DATA* key) {
+    if (key->Key.UnicodeChar == ctrl_c || (key->KeyState.KeyShiftState & (left | right))) press();
+    return EFI_SUCCESS;
+}
+
+}
+
+void watch_ctrl_c() {
+    firmware.boot->CreateEvent(0, 0, nullptr, nullptr, &event);
+    keyboard = find_interface<Keyboard>(firmware.table->ConsoleInHandle, keyboard_kind);
+    if (!keyboard) { // The shell has redirected the input, so this isn't the keyboard.
+        EFI_GUID kind = keyboard_kind;
+        firmware.boot->LocateProtocol(&kind, nullptr, reinterpret_cast<void**>(&keyboard));
+    }
+    for (size_t i = 0; keyboard && i < std::size(keys); ++i) {
+        EFI_KEY_DATA key = {{0, keys[i].character}, {keys[i].control ? EFI_SHIFT_STATE_VALID | keys[i].control : 0, 0}};
+        keyboard->RegisterKeyNotify(keyboard, &key, see_notification, &notifications[i]);
+    }
+}
+
+void stop_watching_ctrl_c() {
+    for (void* const notification : notifications) {
+        if (notification) keyboard->UnregisterKeyNotify(keyboard, notification);
+    }
+    if (event) firmware.boot->CloseEvent(event);
+}
+
+int64_t set_ctrl_c_handler(uint64_t address) {
+    handler = address;
+    return 0;
+}
+
+bool ctrl_c_pressed() { return pressed; }
+
+void* ctrl_c_event() { return event; }
+
+bool see_key(int character) {
+    if (character != ctrl_c) return false;
+    if (!keyboard) press(); // otherwise the notification has already done this
+    return true;
+}
+
+// The handler finds the address of the interrupted instruction on the stack. The interrupted function may still use the
+// 128 bytes below the end of the stack.
+bool pass_ctrl_c(Fault& fault) {
+    constexpr uint64_t red_zone = 128;
+    if (!pressed) return false;
+    pressed = false;
+    forbid_memory(false);
+    if (handler == 0) {
+        print("\n");
+        end_program(128 + SIGINT);
+    }
+    fault.stack -= red_zone + sizeof fault.instruction;
+    *at<uint64_t>(fault.stack) = fault.instruction;
+    fault.instruction = handler;
+    return true;
+}
+
+}

@@ -1,0 +1,19 @@
+// Ctrl-C interrupts the program as a signal does on Linux, whatever the program is doing:
+// 1. The firmware reports the key, and the program's memory is forbidden.
+// 2. The program's next instruction causes a page fault.
+// 3. The program continues in its handler. If it has none, it ends.
+#pragma once
+#include "uefi/loader/faults.h"
+
+namespace uefi {
+
+void watch_ctrl_c();
+void stop_watching_ctrl_c();
+int64_t set_ctrl_c_handler(uint64_t handler);
+
+bool ctrl_c_pressed(); // whether step 1 has happened, and step 3 hasn't. Then a system call must not wait any longer.
+void* ctrl_c_event();  // an event of the firmware that happens at step 1
+bool see_key(int character);    // Whether a key that was read is Ctrl-C. Then it isn't passed on to the program.
+bool pass_ctrl_c(Fault& fault); // Step 3: returns false if Ctrl-C isn't the reason for this page fault.
+
+}
