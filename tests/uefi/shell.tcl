@@ -72,12 +72,13 @@ test what_the_tool_writes_is_on_the_stick {} -body {
     list [values [read_file stick/good.log] {{Result = }}] [values [read_file stick/MACID.TXT] {{mac_addr_start = +}}]
 } -result {PASS 200002}
 
+write_file stick/check.tcl "puts =>\[reg read \$GRC(chip_num)]; puts =>\[string length \xC3\xA4]"
 lassign [run_lines nimbra {
     {tdwxmt -none}
     tdwxsh
     tdwxsh
     {echo crashed %lasterror%}
-    {tdwxsh -no_pci}
+    {tdwxsh -no_pci < check.tcl}
     {tdwxmt -I 1}
     {echo never}
 } {
@@ -87,8 +88,6 @@ lassign [run_lines nimbra {
     "1:> "       "\x1bOR\r"
     "1:> "       "exit\r"
     "1:> "       "interp recursionlimit {} 1000000; proc f {a b} { lsort -command f {a b} }; f a b\r"
-    "NO_PCI:> "  "puts =>\[reg read \$GRC(chip_num)]\r"
-    "NO_PCI:> "  "exit\r"
     "A01. Block" \x03
 }] code shown
 
@@ -96,9 +95,9 @@ test a_board_keeps_its_identity_when_the_computer_restarts {} -body {
     list {*}[values $shown {{MAC[01] = }}] [regexp TDW1230001 $shown]
 } -result {027D5A200000 027D5A200001 1}
 
-test frames_return_again_after_f3_and_registers_are_read_without_pci {} -body {
+test frames_return_again_after_f3_and_a_script_reads_registers_without_pci {} -body {
     values $shown =>
-} -result {9 9 0x16d7}
+} -result {9 9 0x16d7 1}
 
 test a_crash_of_the_tool_leaves_the_shell_undamaged {} -body { values $shown {{crashed }} } -result 0x8B
 

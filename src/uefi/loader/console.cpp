@@ -9,9 +9,10 @@ namespace {
 
 SHELL_FILE_HANDLE redirected[3] = {}; // files that take the place of the program's files 0 to 2, or null
 
-// Reads a key from a redirected input. Before the first character of a plain text (`<a FILE`), the shell returns a byte
-// order mark, but only together with this character. After the last character, it returns zeros.
-int64_t read_file(Key& result) {
+// Reads a character from a redirected input, or 0 at its end. SHOWS_ORDER is set if a byte order mark stands before the
+// character. Before the first character of a plain text (`<a FILE`), the shell returns such a mark, but only together
+// with this character. After the last character, it returns zeros.
+CHAR16 read_file(bool& shows_order) {
     constexpr CHAR16 byte_order = 0xFEFF;
     CHAR16 text[2] = {};
     const auto read = [&](size_t count) {
@@ -19,14 +20,35 @@ int64_t read_file(Key& result) {
         return firmware.shell->ReadFile(redirected[0], &size, text) == EFI_SUCCESS ? size : 0;
     };
     const size_t size = read(1);
-    CHAR16 character = text[0];
-    if (character == byte_order) {
-        text[0] = 0;
-        read(size == 0 ? 2 : 1);
-        character = text[size == 0 ? 1 : 0];
+    shows_order = text[0] == byte_order;
+    if (!shows_order) return text[0];
+    text[0] = 0;
+    read(size == 0 ? 2 : 1);
+    return text[size == 0 ? 1 : 0];
+}
+
+// Reads a key from a redirected input. Without a byte order mark, `< FILE` is a plain text too. The shell doesn't
+// notice this, and returns two bytes as one character.
+int64_t read_redirected(Key& result) {
+    static bool begun = false, has_bytes = false;
+    static CHAR16 second_byte = 0;
+    static Utf8Reader reader;
+    for (CHAR16 character = 0; character == 0;) {
+        character = second_byte;
+        second_byte = 0;
+        if (character == 0) {
+            bool shows_order = false;
+            character = read_file(shows_order);
+            if (!begun) has_bytes = !shows_order;
+            begun = true;
+        }
+        if (character == 0) return -1;
+        if (has_bytes) {
+            second_byte = character >> 8;
+            character = reader.add(static_cast<char>(character));
+        }
+        result = {0, character};
     }
-    if (character == 0) return -1;
-    result = {0, character};
     return 1;
 }
 
@@ -70,7 +92,7 @@ int64_t write_console(uint64_t file, const char* text, uint64_t size) {
 int64_t read_key(Key& result, int milliseconds) {
     constexpr uint64_t units = 10'000; // of 100 ns
 
-    if (redirected[0]) return read_file(result);
+    if (redirected[0]) return read_redirected(result);
 
     SIMPLE_INPUT_INTERFACE* const input = firmware.table->ConIn;
     EFI_EVENT timer = nullptr;
