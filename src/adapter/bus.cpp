@@ -1,22 +1,23 @@
 #include "adapter/bus.h"
-#include "platform/heap.h"
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
-#include <sys/mman.h>
+#include <span>
 
 namespace adapter {
 
 Bus::Bus(const Faults& chip_faults) : faults(chip_faults) {}
 
-// The system fills this memory with zeros. On Linux, it does so only for the parts that are used.
-uint32_t* Bus::new_page() {
-    void* const page = mmap(nullptr, page_bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-    if (page == MAP_FAILED) platform::out_of_memory();
-    return static_cast<uint32_t*>(page);
+void Bus::join(uint32_t start, uint32_t bytes) {
+    constexpr uint32_t words = page_bytes / 4;
+    const uint32_t first = start / page_bytes, count = (start + bytes - 1) / page_bytes - first + 1;
+    uint32_t* place = pieces.emplace_back(std::make_unique<uint32_t[]>(size_t{count} * words)).get();
+    for (uint32_t*& page : std::span(pages).subspan(first, count)) {
+        if (page) std::copy_n(page, words, place);
+        page = place;
+        place += words;
+    }
 }
-
-void Bus::Unmap::operator()(uint32_t* page) const { munmap(page, page_bytes); }
 
 uint32_t Bus::read(uint32_t address) {
     if (const uint32_t* const stuck = faults.stuck_register(address)) return *stuck;

@@ -24,10 +24,12 @@ public:
     void write(uint32_t address, uint32_t value);
     // Returns the storage of a register. The functions that claim() has set for the register aren't called.
     uint32_t& stored(uint32_t address) {
-        auto& page = pages[address / page_bytes];
-        if (!page) page.reset(new_page());
-        return page.get()[address % page_bytes / 4];
+        uint32_t*& page = pages[address / page_bytes];
+        if (!page) join(address, 1);
+        return page[address % page_bytes / 4];
     }
+    // Puts the storage of a range into one piece, so that a pointer to one register reaches the registers after it too.
+    void join(uint32_t start, uint32_t bytes);
     uint32_t latched(uint32_t address); // the stored value, or the value that the fault `stuck` gives
 
     // Calls READ and WRITE when registers of this range are accessed. If one of the two is empty, that kind of access
@@ -53,13 +55,10 @@ private:
     const Claim* find(uint32_t address) const;
 
     const Faults& faults;
-    static constexpr size_t page_bytes = 1 << 18;
-    struct Unmap {
-        void operator()(uint32_t* page) const;
-    };
-    static uint32_t* new_page();
-    std::vector<std::unique_ptr<uint32_t, Unmap>> pages{(size_t{1} << 32) / page_bytes}; // made by their first use
-    std::vector<Claim> claims;                                                           // sorted by address
+    static constexpr uint32_t page_bytes = 1 << 16;
+    std::vector<uint32_t*> pages = std::vector<uint32_t*>((size_t{1} << 32) / page_bytes); // null before the first use
+    std::vector<std::unique_ptr<uint32_t[]>> pieces;                                       // to which PAGES point
+    std::vector<Claim> claims;                                                             // sorted by address
 };
 
 }

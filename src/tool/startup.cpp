@@ -22,10 +22,6 @@ namespace {
 
 constexpr int failed = 1;
 
-// How much memory a start needs, mostly for the variables with the names of registers and fields. Asking for it in one
-// piece halves the time of a start.
-constexpr size_t heap_of_start = 14 << 20;
-
 Tcl_Obj* from_outside(const char* word) {
     Tcl_DString converted;
     Tcl_ExternalToUtfDString(nullptr, word, -1, &converted);
@@ -88,7 +84,6 @@ bool run_device_cmd(Tcl_Interp* interp) {
 
 void tool::run(platform::Host& host, program which, std::span<char* const> words) {
     std::set_new_handler(platform::out_of_memory);
-    platform::expect_heap_use(heap_of_start);
     host::attach(host);
     Tcl_Interp* const interp = shell::create_interpreter(words[0]);
     scan_args_no_pci(interp, words);

@@ -29,6 +29,7 @@ bool is_memory(uint32_t address) { return address < 0x200000 || address >> 28 ==
 }
 
 Scratchpad::Scratchpad(Chip& board) : chip(board), powered_ns(board.clock.now() - host_boot_time * tenth_ns) {
+    for (const uint32_t memory : {place::crt, place::srt, place::ape}) chip.registers.join(for_host(memory), size());
     open_trace(place::crt);
     if (chip.model.has_srt()) open_trace(place::srt);
     if (!chip.model.has_dazorez()) open_trace(place::ape);
