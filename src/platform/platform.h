@@ -102,7 +102,7 @@ struct System {
     virtual ~System() = default;
     // Calls platform::interrupt() when Ctrl-C is pressed, whatever the tool is doing then.
     virtual void catch_ctrl_c() = 0;
-    // While HELD is true, nothing but a power failure ends or stops the tool.
+    // While HELD is true, requests to end or to stop the tool have to wait.
     virtual void hold_endings(bool held) = 0;
     // Runs a line of the system's own shell, and waits for its end. Returns whether it has succeeded.
     virtual bool run_line(const std::string& line) = 0;
