@@ -45,8 +45,8 @@ proc wrap {text} {
 }
 
 # While the computer starts, keys are typed when its console shows certain texts: TEXT KEYS ... The last text is from the
-# script FIRST, which clears the screen.
-set start [list {Press } "\x1b " {Shell> } "$first\r" "\x1b\[2J" {}]
+# script FIRST, which clears the screen. The Delete key before it is a question: see `keys` below.
+set start [list {Press } "\x1b " {Shell> } "\x1b\[3~\r" {Shell> } "$first\r" "\x1b\[2J" {}]
 set unread {} ;# what the computer has sent, and hasn't been shown yet
 
 # What the console shows when the lines are over: after the shell's end, the firmware looks for another program. The second
@@ -69,6 +69,7 @@ proc receive {} {
     while {$start ne {}} {
         lassign $start text keys
         if {[set place [string first $text $unread]] < 0} return
+        if {[string match {*\[3~*} [string range $unread 0 $place]]} { translate_keys }
         set unread [string range $unread $place+[string length $text] end]
         puts -nonewline $computer $keys
         set start [lrange $start 2 end]
@@ -88,11 +89,14 @@ proc receive {} {
     show $text
 }
 
-# The firmware expects the keys of a PC ANSI terminal. Today's terminals send other texts for some of them.
+# Some versions of the firmware expect the keys of an old terminal, PC ANSI. They don't know the Delete key of today's
+# terminals, and show its text. Then such keys have to be translated.
 set keys [list \x7f \b]
-foreach {today firmware} {OP M  OQ N  OR O  OS P  [15~ Q  [17~ R  [18~ S  [19~ T  [20~ U  [21~ V
-                          OH H  [1~ H  OF F  [4~ F  [2~ L  [3~ X  [5~ I  [6~ G} {
-    lappend keys \x1b$today \x1b\[$firmware
+proc translate_keys {} {
+    foreach {today old} {OP M  OQ N  OR O  OS P  [15~ Q  [17~ R  [18~ S  [19~ T  [20~ U  [21~ V
+                         OH H  [1~ H  OF F  [4~ F  [2~ L  [3~ X  [5~ I  [6~ G} {
+        lappend ::keys \x1b$today \x1b\[$old
+    }
 }
 
 proc type {} {

@@ -43,7 +43,7 @@ test a_stick_that_is_in_use_is_refused {} -body {
 # Here, a script takes the place of the emulated computer.
 test a_wide_terminal_shows_a_long_line_as_the_firmware_does {} -body {
     set shown [exec tclsh8.6 $source/src/uefi/console.tcl first 0 1 \
-        sh -c {printf "Press Shell> \033[2J\033[09;71H123456789-123456789-\r\nBdsDxe: "; cat} </dev/null]
+        sh -c {printf "Press Shell> Shell> \033[2J\033[09;71H123456789-123456789-\r\nBdsDxe: "; cat} </dev/null]
     string range $shown [string first H $shown]+1 end
 } -result "123456789-\n123456789-"
 
