@@ -46,7 +46,7 @@ proc wrap {text} {
 
 # While the computer starts, keys are typed when its console shows certain texts: TEXT KEYS ... The last text is from the
 # script FIRST, which clears the screen. The Delete key before it is a question: see `keys` below.
-set start [list {Press } "\x1b " {Shell> } "\x1b\[3~\r" {Shell> } "$first\r" "\x1b\[2J" {}]
+set start [list {Press } "\x1b " {Shell> } "\x1b-\r" {Shell> } "$first\r" "\x1b\[2J" {}]
 set unread {} ;# what the computer has sent, and hasn't been shown yet
 
 # What the console shows when the lines are over: after the shell's end, the firmware looks for another program. The second
@@ -69,7 +69,7 @@ proc receive {} {
     while {$start ne {}} {
         lassign $start text keys
         if {[set place [string first $text $unread]] < 0} return
-        if {[string match {*\[3~*} [string range $unread 0 $place]]} { translate_keys }
+        if {[regexp {'[^']*-[^']*'} [string range $unread 0 $place]]} { translate_keys $::pc_ansi }
         set unread [string range $unread $place+[string length $text] end]
         puts -nonewline $computer $keys
         set start [lrange $start 2 end]
@@ -89,15 +89,18 @@ proc receive {} {
     show $text
 }
 
-# Some versions of the firmware expect the keys of an old terminal, PC ANSI. They don't know the Delete key of today's
-# terminals, and show its text. Then such keys have to be translated.
-set keys [list \x7f \b]
-proc translate_keys {} {
-    foreach {today old} {OP M  OQ N  OR O  OS P  [15~ Q  [17~ R  [18~ S  [19~ T  [20~ U  [21~ V
-                         OH H  [1~ H  OF F  [4~ F  [2~ L  [3~ X  [5~ I  [6~ G} {
-        lappend ::keys \x1b$today \x1b\[$old
-    }
+# The firmware expects the keys of an old terminal, so those of today's terminals have to be translated. Some versions of
+# the firmware expect a VT-UTF8 terminal. The others expect a PC ANSI terminal: they don't know the Delete key of VT-UTF8,
+# and show its text.
+set vt_utf8 {OP 1  OQ 2  OR 3  OS 4  [15~ 5  [17~ 6  [18~ 7  [19~ 8  [20~ 9  [21~ 0
+             OH h  [H h  [1~ h  OF k  [F k  [4~ k  [2~ +  [3~ -  [5~ ?  [6~ /}
+set pc_ansi {OP [M  OQ [N  OR [O  OS [P  [15~ [Q  [17~ [R  [18~ [S  [19~ [T  [20~ [U  [21~ [V
+             OH [H  [1~ [H  OF [F  [4~ [F  [2~ [L  [3~ [X  [5~ [I  [6~ [G}
+proc translate_keys {table} {
+    set ::keys [list \x7f \b]
+    foreach {today old} $table { lappend ::keys \x1b$today \x1b$old }
 }
+translate_keys $vt_utf8
 
 proc type {} {
     puts -nonewline $::computer [string map $::keys [read stdin]]
