@@ -45,7 +45,8 @@ proc wrap {text} {
 }
 
 # While the computer starts, keys are typed when its console shows certain texts: TEXT KEYS ... The last text is from the
-# script FIRST, which clears the screen. The Delete key before it is a question: see `keys` below.
+# script FIRST, which clears the screen. Before FIRST is typed, a Delete key finds out which terminal the firmware
+# expects: see `translate_keys`.
 set start [list {Press } "\x1b " {Shell> } "\x1b-\r" {Shell> } "$first\r" "\x1b\[2J" {}]
 set unread {} ;# what the computer has sent, and hasn't been shown yet
 
