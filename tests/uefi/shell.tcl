@@ -86,6 +86,7 @@ lassign [run_lines nimbra {
     "1:> "       "load_drv XMAC_LB\r"
     "1:> "       "puts =>\[llength \[l2pkt_loop \[gen_pkt l3Type ip pktCnt 9]]]\r"
     "1:> "       "\x1bOR\r"
+    "1:> "       "lod_drv\r"
     "1:> "       "exit\r"
     "1:> "       "interp recursionlimit {} 1000000; proc f {a b} { lsort -command f {a b} }; f a b\r"
     "A01. Block" \x03
@@ -98,6 +99,8 @@ test a_board_keeps_its_identity_when_the_computer_restarts {} -body {
 test frames_return_again_after_f3_and_a_script_reads_registers_without_pci {} -body {
     values $shown =>
 } -result {9 9 0x16d7 1}
+
+test a_misspelt_command_is_named {} -body { regexp {invalid command name "lod_drv"} $shown } -result 1
 
 test a_crash_of_the_tool_leaves_the_shell_undamaged {} -body { values $shown {{crashed }} } -result 0x8B
 
