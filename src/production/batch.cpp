@@ -330,8 +330,8 @@ int produce_boards(Tcl_Interp* interp, const batch_options_t& options) {
         if (!operator_brings_next_board()) return board.code;
 
         if (power_next_board_up(interp, options)) continue;
-        warn("\nThe run can't go on with this board. If it has other devices than the first board, start the tool "
-             "again for it.\n");
+        warn("\nThe run can't go on with this board. If it has other devices than the first board, start the computer "
+             "and the tool again for it.\n");
         return stopped(code::next_board);
     }
 }
