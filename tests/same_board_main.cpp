@@ -1,5 +1,5 @@
-// Runs the tool several times with the same simulated board, which stays switched on in between. On Linux, every other
-// start has a board that was just switched on, so this program shows what a run leaves in the board.
+// Runs the tool several times with the same simulated board, which stays switched on from one run to the next. So this
+// program shows what a run leaves in the board. The tool itself has a newly switched on board at each start on Linux.
 //
 // Each argument is one run. Its first line is a command line, such as "tdwxmt -sysop -no_swap", and the other lines are
 // the input. The program returns the last run's exit code.
