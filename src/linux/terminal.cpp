@@ -75,7 +75,8 @@ void give_back() {
 // handler, such as Ctrl-C, keep it.
 void watch_signals() {
     struct sigaction action = {}, present = {};
-    // The second time, the signal ends or stops the process. After Ctrl-Z, the process goes on with what it waited for.
+    // With SA_RESETHAND, the signal ends or stops the process when the handler sends it again. With SA_RESTART, a
+    // process that was stopped by Ctrl-Z goes on waiting afterwards.
     action.sa_flags = static_cast<int>(SA_RESETHAND | SA_RESTART);
     action.sa_handler = [](int signal) {
         give_back();
