@@ -108,14 +108,18 @@ void add_segments() {
     write_register(segments_of_syscall, code_segment << 32 | uint64_t{data_segment - 8u} << 48);
 }
 
-// Lets the loader see the exceptions first. It passes on those that the program hasn't caused.
+// Lets the loader see the exceptions first. It passes on those that the program hasn't caused. Firmware with stack
+// guards has extra stacks for some exceptions. Each has only 2 KiB, and the loader needs more to print that the program
+// has crashed. So the loader's handlers don't use these stacks.
 void add_handlers() {
+    constexpr uint16_t extra_stack = 7; // the bits with the number of such a stack, or 0
     const auto* const old = reinterpret_cast<const Handler*>(before.handlers.address);
     std::copy_n(old, std::min((before.handlers.limit + size_t{1}) / sizeof *old, most_handlers), handlers);
     for (size_t i = 0; i < exceptions; ++i) {
         if (not_of_program >> i & 1) continue;
         firmware_handlers[i] = uint64_t{old[i].high} << 32 | uint64_t{old[i].middle} << 16 | old[i].low;
         const auto address = reinterpret_cast<uint64_t>(fault_entries + 32 * i);
+        handlers[i].flags &= static_cast<uint16_t>(~extra_stack);
         handlers[i].low = static_cast<uint16_t>(address);
         handlers[i].middle = static_cast<uint16_t>(address >> 16);
         handlers[i].high = static_cast<uint32_t>(address >> 32);
