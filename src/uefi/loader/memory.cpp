@@ -31,7 +31,7 @@ uint64_t start = 0, heap_end = 0, next = 0;
 
 uint64_t* table_at(uint64_t entry) { return reinterpret_cast<uint64_t*>(entry & address_bits); }
 
-uint64_t pages(uint64_t size) { return (size + page_size - 1) / page_size; }
+uint64_t pages(uint64_t size) { return size / page_size + (size % page_size != 0); }
 
 void forget_old_entries() { // The processor keeps copies of the tables' entries until this register is written.
     uint64_t tables;
