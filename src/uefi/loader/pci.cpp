@@ -106,7 +106,10 @@ bool map_dma(Function& function) {
     EFI_PHYSICAL_ADDRESS address = 0;
     const EFI_STATUS status = function.io->Map(function.io, EfiPciIoOperationBusMasterCommonBuffer, dma.address, &size,
                                                &address, &function.mapping);
-    return status == EFI_SUCCESS && size == dma.size && address == reinterpret_cast<uint64_t>(dma.address);
+    if (status == EFI_SUCCESS && size == dma.size && address == reinterpret_cast<uint64_t>(dma.address)) return true;
+    if (status == EFI_SUCCESS) function.io->Unmap(function.io, function.mapping);
+    function.mapping = nullptr;
+    return false;
 }
 
 }
