@@ -89,6 +89,7 @@ int64_t open(File& file) {
     if (status != EFI_SUCCESS) return error_code(status);
     if (exists && creates && (file.flags & O_EXCL)) return -EEXIST;
     if (is_folder(info) && writes) return -EISDIR;
+    if (is_folder(info)) file.flags |= O_DIRECTORY;
     if (!is_folder(info) && (file.flags & O_DIRECTORY)) return -ENOTDIR;
     if (info.FileSize == 0 || !(file.flags & O_TRUNC)) return 0;
     info.FileSize = 0;
@@ -135,6 +136,7 @@ int64_t flags(uint64_t file) {
 int64_t read(uint64_t file, char* bytes, uint64_t size) {
     const File* const open = find(file, O_WRONLY);
     if (!open) return file < first_file ? 0 : -EBADF;
+    if (open->flags & O_DIRECTORY) return -EISDIR;
     uint64_t done = 0;
     while (done < size) {
         const UINTN wanted = std::min(size - done, sizeof buffer);
@@ -151,13 +153,10 @@ int64_t read(uint64_t file, char* bytes, uint64_t size) {
 int64_t write(uint64_t file, const char* bytes, uint64_t size) {
     const File* const open = find(file, O_RDONLY);
     if (!open) return -EBADF;
-    if (open->flags & O_APPEND) {
-        seek(file, 0, SEEK_END);
-    } else { // If the program writes beyond the end, the gap gets zeros. The firmware would leave old data there.
-        uint64_t position = 0;
-        open->handle->GetPosition(open->handle, &position);
-        if (const int64_t error = resize(file, position, true)) return error;
-    }
+    const int64_t position = seek(file, 0, open->flags & O_APPEND ? SEEK_END : SEEK_CUR);
+    if (position < 0) return position;
+    // If the program writes beyond the end, the gap gets zeros. The firmware would leave old data there.
+    if (const int64_t error = resize(file, static_cast<uint64_t>(position), true)) return error;
     uint64_t done = 0;
     while (done < size) {
         UINTN part = std::min(size - done, sizeof buffer);
