@@ -20,7 +20,8 @@ int64_t move_heap_end(uint64_t address); // as the system call brk: returns the 
 // While the memory is forbidden, the next instruction of the program causes a page fault.
 void forbid_memory(bool forbidden);
 
-// Return what the program means by ADDRESS. If the program has no memory there, they end the program as after a crash.
+// Check an address that the program has passed, and return it as a pointer. If the program has no memory there, these
+// functions end the program as after a crash.
 void* check_memory(uint64_t address, uint64_t size);
 template <class T> T* at(uint64_t address, uint64_t count = 1) {
     uint64_t size = 0;

@@ -10,14 +10,14 @@ namespace {
 // The firmware's file systems and the shell ignore the case, also of the letters from 0xC0 to 0xDE, such as Ä.
 CHAR16 small(CHAR16 character) {
     constexpr CHAR16 times_sign = 0xD7;
-    const bool is_capital = (character >= 'A' && character <= 'Z') ||
-                            (character >= 0xC0 && character <= 0xDE && character != times_sign);
+    const bool is_capital =
+        (character >= 'A' && character <= 'Z') || (character >= 0xC0 && character <= 0xDE && character != times_sign);
     return is_capital ? static_cast<CHAR16>(character | 0x20) : character;
 }
 
 bool is_slash(CHAR16 character) { return character == '/' || character == '\\'; }
 
-// Moves PLACE along one name of a path.
+// Follows one name of a path from PLACE on. The name means a file, a folder, a volume, or the folder above.
 bool go_to(Place& place, std::span<const CHAR16> name) {
     CHAR16* end = place.path + length(place.path);
     if (name.empty() || (name.size() == 1 && name[0] == '.')) return true;
