@@ -27,7 +27,7 @@ struct [[gnu::packed]] Range {
 };
 constexpr uint16_t end_of_ranges = 0x79;
 
-// A PCI function. The firmware's interface comes first, so that it has the address of the whole structure.
+// A PCI function. The firmware's interface comes first, so a pointer to it also points to the whole structure.
 struct Function {
     EFI_PCI_IO_PROTOCOL io;
     platform::PciFunction* function;

@@ -102,7 +102,7 @@ void add_segments() {
     asm volatile("lgdt %0\n ltr %1" ::"m"(table), "r"(static_cast<uint16_t>(first + 16)));
     load_data_segments(data_segment, data_segment, data_segment, data_segment);
 
-    // For the program, the processor adds 8 to the upper number, to get the data segment, and 16 for the code segment.
+    // `sysret` adds 8 to the upper number to get the program's data segment, and 16 to get its code segment.
     uint64_t code_segment;
     asm("mov %%cs, %0" : "=r"(code_segment));
     write_register(segments_of_syscall, code_segment << 32 | uint64_t{data_segment - 8u} << 48);
