@@ -11,7 +11,7 @@ namespace eval _ts {
     variable suite {} ;# of the running suite: its options, arguments, passes, failures and case
     variable remarks  ;# exists only during a production run, which collects the remarks
     variable most_failures_told 8
-    variable at_end {} ;# what ts_at_end has stored: from the device and the name of a change to its UNDO
+    variable at_end {} ;# the UNDO scripts of ts_at_end. The key is a list of the device and the name of the change
 
     proc usage {name options} {
         set words [lmap {option value} $options {

@@ -1,5 +1,5 @@
-// Runs the tool several times with the same simulated board, which stays switched on in between. On Linux, every other
-// start has a board that was just switched on, so this program shows what a run leaves in the board.
+// Runs the tool several times with the same simulated board, which stays switched on from one run to the next. So this
+// program shows what a run leaves in the board. The tool itself has a newly switched on board at each start on Linux.
 //
 // Each argument is one run. Its first line is a command line, such as "tdwxmt -sysop -no_swap", and the other lines are
 // the input. The program returns the last run's exit code.
@@ -88,8 +88,8 @@ int run(platform::Host& host, const std::string& text) {
     return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
 }
 
-// After a run, the computer's memory belongs to others. So no PCI function of the board may use it any more, and no
-// ring may lead to it.
+// Prints a message if the board can still access the computer's memory after a run, or if the firmware still has rings
+// there. Other programs may use this memory by then.
 void check_dma(const platform::Host& host, const adapter::Board& board) {
     if (const size_t ids = board.ids_taken()) std::printf("The firmware still has %zu rings and the like.\n", ids);
     for (const auto& function : host.functions) {

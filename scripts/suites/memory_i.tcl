@@ -51,9 +51,9 @@ namespace eval _memtest {
     # Returns how many words a memory has at least. Some memories have a word for each queue, port or physical function.
     # If the chip has fewer of them, these memories end early. The words behind the end aren't tested, because they can
     # read as 0, or repeat the first words. A Quillet has 16 queues, a Nimbra 20 (and one more in BMTBM), and the other
-    # chips have 40. A Nimbra has two ports, and the loopback as a third one. Some chips have smaller tables in
-    # the classifier. Without PCI the chip isn't known, and CHIP_CFG is ZV2. Then the smallest number of all chips
-    # counts.
+    # chips have 40. A Nimbra has two ports, and the loopback as a third one. Some chips have smaller tables in the
+    # classifier. Without PCI the chip isn't known, and CHIP_CFG is ZV2. The result is then the smallest number that any
+    # chip has.
     proc least_of {memory words} {
         switch -glob $::current(CHIP_CFG):$memory:$words {
             */*TPH_*:32 - */*_PF*:32 - */TIM_EN:32 - *:TIM/CFG:32      { return 16 }

@@ -12,7 +12,7 @@ namespace adapter {
 
 struct Chip;
 
-// What the host of the boards has.
+// The PCI functions and the serial ports of the computer that has the boards.
 using Functions = std::vector<std::unique_ptr<platform::PciFunction>>;
 using Ports = std::vector<std::unique_ptr<platform::SerialPort>>; // the index is the port's number
 
@@ -28,10 +28,10 @@ public:
     ~Board(); // afterwards, the host must not use the board's PCI functions
 
     const std::string& error() const;                   // why the board can't be used, or an empty string
-    void plug_into(Functions& functions, Ports& ports); // adds those of the board
+    void plug_into(Functions& functions, Ports& ports); // adds the board's PCI functions and its debug UART
 
-    // Reads or writes the memory of the PCI function that has this PCI address at present. The functions of the host
-    // don't need this: they know their addresses from the start. Returns false if no function responds.
+    // Reads or writes memory at a PCI address. The PCI functions use the addresses that are in their BARs at present.
+    // Returns false if no function of the board responds.
     bool access_memory(uint64_t address, int width, uint64_t& value, bool writes);
 
     // Replaces the board by a new one of the same kind: the new board has just got power, and has no PCI addresses yet.

@@ -57,8 +57,8 @@ private:
     const Faults& faults;
     static constexpr uint32_t page_bytes = 1 << 16;
     std::vector<uint32_t*> pages = std::vector<uint32_t*>((size_t{1} << 32) / page_bytes); // null before the first use
-    std::vector<std::unique_ptr<uint32_t[]>> pieces;                                       // to which PAGES point
-    std::vector<Claim> claims;                                                             // sorted by address
+    std::vector<std::unique_ptr<uint32_t[]>> pieces; // the memory that PAGES point to
+    std::vector<Claim> claims;                       // sorted by address
 };
 
 }

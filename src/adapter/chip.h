@@ -104,8 +104,7 @@ private:
 // Adds the adapter's physical and virtual PCI functions to the host. START is the first of the PCI addresses that the
 // host has reserved for the board.
 void add_functions(Chip& chip, Functions& host, platform::Location slot, uint32_t start);
-// Reads or writes the memory of the PCI function that has this PCI address at present. Returns false if no function
-// responds.
+// Reads or writes memory at a PCI address: see Board::access_memory().
 bool access_memory(Chip& chip, uint64_t address, int width, uint64_t& value, bool writes);
 // Adds the PCI bridge to which the adapter is connected.
 void add_root_port(Chip& chip, Functions& host, platform::Location port, uint8_t bus, uint32_t start);

@@ -77,7 +77,7 @@ void set_bar(ConfigSpace& config, uint32_t offset, uint32_t address, uint32_t si
     config.set(offset + 4, 0, ~0u);
 }
 
-// First come the function's own BARs, then those of its virtual functions.
+// Gives PCI addresses to the BARs of a physical function, from BASE on, and to those of its virtual functions.
 void set_bars(ConfigSpace& config, uint32_t base) {
     constexpr uint32_t of_vfs = 0xA00000, mib = 0x100000;
 
@@ -165,7 +165,7 @@ ConfigSpace root_port(const Model& adapter, uint8_t bus, uint32_t start) {
     config.set(command, has_capabilities, 0x0547);
     config.set(pci_cfg::cache_line_size, bridge_header);
     config.set(buses, uint32_t{bus} << 16 | uint32_t{bus} << 8);
-    config.set(prefetchable_memory, ((start + last) & 0xFFF00000) | start >> 16); // its last and its first MiB
+    config.set(prefetchable_memory, ((start + last) & 0xFFF00000) | start >> 16); // the last and the first MiB
     config.set(capabilities, express);
     config.set(express, express_root_port);
     config.set(port_link_state, (uint32_t{adapter.link_width} << 4 | adapter.link_speed) << 16, 0x0FFB);

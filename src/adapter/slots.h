@@ -12,7 +12,7 @@ public:
     // Creates all boards. If a board can't be used, prints the reason and ends the program.
     Slots(Clock& clock, platform::Memory& memory);
 
-    void plug_into(Functions& functions, Ports& ports); // adds those of all boards
+    void plug_into(Functions& functions, Ports& ports); // adds the functions and UARTs of all boards
     // Reads or writes memory at a PCI address. The PCI bridge of a slot passes on only the slot's own addresses. If no
     // function responds, a read returns all ones.
     void access_memory(uint64_t address, int width, uint64_t& value, bool writes);
@@ -20,7 +20,7 @@ public:
     // board is of the same kind as the last one.
     void change_boards();
 
-    std::deque<Board> boards; // those of the first slot, then those of the second one, and so on
+    std::deque<Board> boards; // the boards of the first slot, then those of the second one, and so on
 
 private:
     Board& board_in(const std::vector<Board*>& row) const { return *row[std::min(round, row.size() - 1)]; }

@@ -35,7 +35,7 @@ bool dg_dev_drv_is_loaded(const lm_device& device) {
     return device.state != drv_state::found;
 }
 
-// Switches the DMA of a PCI function off, because the memory that it has used soon belongs to others.
+// Switches off the DMA of a PCI function, because other programs may soon use the memory that the function has used.
 void switch_dma_off(const pci_dev_rec_t& record) {
     uint32_t command = 0;
     if (!record.io || record.io->config_read(pci_cfg::command, 2, command) != 0) return;

@@ -166,8 +166,8 @@ void forget_when_released(lm_device& device) {
     });
 }
 
-// Loads the driver. Ctrl-C has no effect until this has succeeded or failed, because the end of the tool can't unload
-// half a driver, and the chip would keep its rings.
+// Loads the driver. Ctrl-C has no effect until the load has succeeded or failed. Otherwise, the chip would keep its
+// rings, because the tool can't unload a driver that is loaded only partly.
 int leave_setup(lm_device& device, int (*steps)(lm_device&), drv_state reached) {
     const host::hold_ctrl_c until_loaded;
     if (!chip::answers(device)) return fail(device, no_adapter);

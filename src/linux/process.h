@@ -6,8 +6,8 @@ namespace platform {
 // Linux, as the tool's own process sees it.
 class Process : public System {
 public:
-    void
-    catch_ctrl_c() override; // from then on, no read or write of a file waits after Ctrl-C, so that the tool can end
+    // After Ctrl-C, no read or write of a file waits any more, so that the tool can end.
+    void catch_ctrl_c() override;
     // Holds the signals SIGTERM and SIGHUP, and also SIGTSTP (Ctrl-Z), because a process that was stopped during a
     // write could finish the write later, perhaps on another board.
     void hold_endings(bool held) override;

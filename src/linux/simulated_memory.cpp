@@ -27,8 +27,8 @@ std::span<uint8_t> SimulatedMemory::reserve(size_t size) {
     out_of_memory();
 }
 
-// For a large block, whole pages are returned to the system instead, which fills them with zeros when they are used
-// again. So a large block costs no time before it is used.
+// Fills a block with zeros. The whole pages of a large block are given back to the system, which fills them with zeros
+// when they are used again. So a large block costs no time before it is used.
 void SimulatedMemory::clear(std::span<uint8_t> block) {
     static const size_t page = static_cast<size_t>(sysconf(_SC_PAGESIZE));
     const size_t head = -reinterpret_cast<uintptr_t>(block.data()) % page;

@@ -44,7 +44,7 @@ bool has_room(int descriptor, int real_ms) {
     return poll(&wanted, 1, real_ms) > 0;
 }
 
-// After Ctrl-C the tool doesn't wait for a reader: text that finds no room in the pipe is lost.
+// Writes TEXT. After Ctrl-C, the tool no longer waits for a reader: if the pipe is full, the rest of the text is lost.
 bool write_all(int descriptor, std::string_view text) {
     while (!text.empty()) {
         if (interrupted() && !has_room(descriptor, 0)) return false;
@@ -75,7 +75,8 @@ void give_back() {
 // handler, such as Ctrl-C, keep it.
 void watch_signals() {
     struct sigaction action = {}, present = {};
-    // The second time, the signal ends or stops the process. After Ctrl-Z, the process goes on with what it waited for.
+    // With SA_RESETHAND, the signal ends or stops the process when the handler sends it again. With SA_RESTART, a
+    // process that was stopped by Ctrl-Z goes on waiting afterwards.
     action.sa_flags = static_cast<int>(SA_RESETHAND | SA_RESTART);
     action.sa_handler = [](int signal) {
         give_back();
@@ -139,7 +140,7 @@ Terminal::Terminal(adapter::Clock& time, int in, int out, int err)
 
     before.input = input;
     before.output = output;
-    for (const int signal : {SIGPIPE, SIGXFSZ}) std::signal(signal, SIG_IGN); // a write tells
+    for (const int signal : {SIGPIPE, SIGXFSZ}) std::signal(signal, SIG_IGN); // write() returns an error instead
     if (is_keyboard || has_cursor) watch_signals();
     if (is_keyboard && has_cursor) watch_screen();
 
@@ -152,7 +153,7 @@ Terminal::~Terminal() { give_back(); }
 bool Terminal::write(std::string_view text) {
     if (has_cursor ? write_all(output, follow_cursor(text)) : write_all(output, text)) return true;
 
-    const bool wanted = errno == EPIPE || interrupted(); // a reader that has seen enough is no news
+    const bool wanted = errno == EPIPE || interrupted(); // EPIPE: the reader has closed the pipe, which is no fault
     if (!wanted && !std::exchange(loss_told, true))
         write_error("can't write the output: " + std::string(std::strerror(errno)) + "\n");
     return false;
@@ -166,7 +167,7 @@ int Terminal::key() {
     for (;;) {
         const int byte = next_byte(-1);
         if (byte < 0 && (ended || interrupted())) return key_end_of_input;
-        if (byte < 0) continue; // another signal woke us
+        if (byte < 0) continue; // another signal has ended the wait
         if (!is_keyboard) return byte;
 
         const int key = byte == key_escape ? escape_sequence() : key_of_character(byte);
@@ -224,7 +225,8 @@ void Terminal::control(std::string_view sequence) {
     write_all(output, sequence);
 }
 
-// A terminal's backspace stops at the left edge. Ours goes on in the row above, for a line longer than a row.
+// Calculates where the cursor is after TEXT, and returns TEXT as the terminal needs it. A terminal's backspace stops at
+// the left edge of the screen. If a typed line is longer than a row, the backspace must continue in the row above.
 std::string Terminal::follow_cursor(std::string_view text) {
     width = screen_width(output);
     column = std::min(column, width);
@@ -244,7 +246,7 @@ std::string Terminal::follow_cursor(std::string_view text) {
         } else if (c == '\x1b') {
             in_sequence = true;
         } else if (c == '\b') {
-            if (column == width) shown += "\x1b[C"; // it stood on the last character, not behind it
+            if (column == width) shown += "\x1b[C"; // a terminal's cursor doesn't leave a full row
             column = std::max(column - 1, 0);
         } else if (c == '\r' || c == '\n') {
             column = 0;
@@ -257,8 +259,10 @@ std::string Terminal::follow_cursor(std::string_view text) {
     return shown;
 }
 
-// After a stop the cursor stands in a new row. After a resize it stands in the line, whose rows some terminals wrap
-// anew and others don't: going up by the wider screen's count never wipes out what came before.
+// Draws the unfinished line again, after a stop (Ctrl-Z) or after a change of the screen's width. After a stop, the
+// cursor is in a new row. After a change of the width, the cursor is still in the line, and the terminal may have
+// divided the line into other rows. So the cursor first goes up by the number of rows that the line needs on the wider
+// one of the two screens. In this way, no older text is deleted.
 void Terminal::redraw_line() {
     const size_t rows = continued ? 0 : line.cursor() / static_cast<size_t>(std::max(width, screen_width(output)));
     continued = 0;
@@ -269,7 +273,8 @@ void Terminal::redraw_line() {
     write((rows > 0 ? "\x1b[" + std::to_string(rows) + "A" : "") + "\r\x1b[J" + text);
 }
 
-// True when a byte or the end of the input is there.
+// Reads the input, unless a byte that was read earlier is left. Waits up to REAL_MS milliseconds, or for ever if
+// REAL_MS is -1. Returns whether there is a byte or the end of the input.
 bool Terminal::fill(int real_ms) {
     if (taken < typed.size() || ended) return true;
 
@@ -285,7 +290,8 @@ bool Terminal::fill(int real_ms) {
     return true;
 }
 
-// Ctrl-C, a stop and a resize are let in only while we wait: one that comes just before isn't slept through.
+// Waits until the input can be read. Signals such as Ctrl-C are blocked before the wait, and arrive during the wait.
+// Otherwise, a signal that arrives just before the wait wouldn't end it.
 bool Terminal::input_ready(int real_ms) {
     sigset_t wake, usual;
     sigemptyset(&wake);
@@ -310,7 +316,8 @@ int Terminal::next_byte(int real_ms) {
     return static_cast<unsigned char>(typed[taken++]);
 }
 
-// After an Escape: the key that sends the sequence, 0 for one that we don't know.
+// Reads what follows an Escape. Returns the key that sends this sequence, or 0 if the key isn't known. If nothing
+// follows, it was the Escape key itself.
 int Terminal::escape_sequence() {
     int byte = next_byte(escape_wait_ms);
     if (byte == key_escape) --taken;
@@ -319,7 +326,8 @@ int Terminal::escape_sequence() {
     std::string sequence(1, static_cast<char>(byte));
     if (byte != '[' && byte != 'O') return 0; // a key with Alt
 
-    // Parameters, then one last character; the function keys of the Linux console have a second bracket.
+    // The sequence ends with the first character that isn't a parameter. On the Linux console, the sequences of the
+    // function keys have a second bracket before this character.
     do {
         byte = next_byte(escape_wait_ms);
         if (byte < 0) return 0;

@@ -193,7 +193,7 @@ struct FakeFunction : platform::PciFunction {
         if (width < 4) value &= (1u << width * 8) - 1;
         return 0;
     }
-    // As in every PCI function, ones clear the bits of the status register, the upper half of the word at 4.
+    // The upper half of the word at offset 4 is the status register. A bit of this register is cleared by writing a 1.
     int config_write(uint32_t offset, int width, uint32_t value) override {
         const uint32_t status = width == 4 && offset == 4 ? value & 0xFFFF0000 : 0;
         config[offset] = (config[offset] & 0xFFFF0000 & ~status) | (value & 0xFFFF);

@@ -65,7 +65,7 @@ TEST_F(PortMacroWays, AMemoryEntryHasTheLengthOfItsBlock) {
     EXPECT_EQ(pm_intf_bus_mem_write(&device, 12, 5, entry.data()), -1);
 }
 
-// Otherwise, the firmware couldn't use the block until the next reset.
+// If Ctrl-C ended the tool before it gives the block back, the firmware couldn't use the block until the next reset.
 TEST_F(PortMacroWays, CtrlCWaitsUntilTheBlockIsGivenBack) {
     static lm_device* used;
     used = &device;

@@ -73,7 +73,7 @@ TEST(Answers, AnAddressThatWentIntoTheFruStaysOutOfTheNvram) {
     EXPECT_EQ(bench.console.written.find("Programming MAC"), std::string::npos);
 }
 
-// Otherwise, the settings of this board would be written into the next one.
+// If the changes were undone after the swap, the settings of the old board would be written into the new one.
 TEST(Answers, ChangesAreUndoneBeforeTheBoardIsSwapped) {
     Bench bench;
     Tcl_Interp* const interp = with_one_nimbra(bench);

@@ -46,8 +46,9 @@ struct Nvram::File {
         return {static_cast<File*>(mapped), [](File* file) { munmap(file, sizeof *file); }};
     }
 
-    // The files of all boards, by their paths. The boards of a series can have the same file. They then share its
-    // memory, because not every system would do this by itself. The list is never destroyed: boards can live longer.
+    // The files of all boards, by their paths. If several boards of a series have the same file, they must share its
+    // memory, and not every system does this by itself. The list is never destroyed, because a board may be destroyed
+    // after it.
     static inline auto& in_use = *new std::map<std::string, std::weak_ptr<File>>;
 };
 

@@ -63,7 +63,7 @@ chip::dma_block::~dma_block() {
 bool chip::has_ended(formats::bytes response) {
     const size_t length = formats::get<hwrm_resp_hdr_t>(response).resp_len;
     const bool ended = length != 0 && (!is_possible(length) || response[length - 1] == 1);
-    std::atomic_thread_fence(std::memory_order_acquire); // whoever reads the response now gets all of it
+    std::atomic_thread_fence(std::memory_order_acquire); // the response is read only after its last byte
     return ended;
 }
 

@@ -2,6 +2,7 @@
 #include "debug/memory/access.h"
 #include "debug/text.h"
 #include "device/device.h"
+#include "host/console.h"
 #include "shell/print.h"
 #include "shell/util.h"
 #include <bit>
@@ -229,9 +230,10 @@ int tcl_al_mem_watch(shell::args words, uint32_t core) {
     if (word == "show") {
         wp_show(core);
     } else if (word == "enable" || word == "disable") {
+        const host::hold_ctrl_c until_undo_is_stored;
+        wp_set_debug_enable(core, word == "enable");
         const char* const undo = core == debug::srt_core ? "mem -srt watch disable" : "mem watch disable";
         if (word == "enable") shell::run(shell::interpreter(), {"ts_at_end", undo});
-        wp_set_debug_enable(core, word == "enable");
     } else {
         change_watchpoint(words, core);
     }

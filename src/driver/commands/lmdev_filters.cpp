@@ -3,6 +3,7 @@
 #include "device/device.h"
 #include "driver/commands/lmdev.h"
 #include "driver/filters.h"
+#include "host/console.h"
 #include "shell/print.h"
 #include <algorithm>
 
@@ -63,9 +64,14 @@ int stage(Tcl_Interp* interp, const char* failure, std::span<const rule> rules,
     });
 }
 
-// A filter stays in the chip when the driver is unloaded. UNDO deletes the filter when the tool ends, because it would
-// take frames from the next run.
-void undo_at_end(Tcl_Interp* interp, const std::string& undo) { shell::run(interp, {"ts_at_end", undo}); }
+// Writes a filter into the chip. A filter stays there when the driver is unloaded, and would take frames from the next
+// run. So the command UNDO deletes the filter when the tool ends.
+int write_filter(Tcl_Interp* interp, const char* failure, const std::string& undo,
+                 const std::function<int(lm_device&)>& write) {
+    const host::hold_ctrl_c until_undo_is_stored;
+    const int status = driver::apply_to_chip(interp, failure, write);
+    return status == TCL_OK ? shell::run(interp, {"ts_at_end", undo}) : status;
+}
 
 }
 
@@ -111,9 +117,9 @@ int driver::set_l2_filter(Tcl_Interp* interp, args words) {
     cfa_l2_filter_t filter;
     const auto set = [&](lm_device& device, const rule& r) { return um_set_l2ctxt_filter(device, filter, r); };
     if (stage(interp, "Failed to use dg_lmdev_set_l2ctxt_filter", rules, set) != TCL_OK) return TCL_ERROR;
-    undo_at_end(interp, format("lmdev set_l2_filter %s %u {svif 255}", Tcl_GetString(words[0]), index));
-    return apply_to_chip(interp, "Failed to use dg_lmdev_active_l2ctxt_filter",
-                         [&](lm_device& device) { return um_active_l2ctxt_filter(device, side, filter, index); });
+    return write_filter(interp, "Failed to use dg_lmdev_active_l2ctxt_filter",
+                        format("lmdev set_l2_filter %s %u {svif 255}", Tcl_GetString(words[0]), index),
+                        [&](lm_device& device) { return um_active_l2ctxt_filter(device, side, filter, index); });
 }
 
 int driver::set_veb_filter(Tcl_Interp* interp, args words) {
@@ -134,9 +140,9 @@ int driver::set_veb_filter(Tcl_Interp* interp, args words) {
     const auto clear = [&](lm_device&) { filter = {}; };
     if (change(interp, "Failed to use dg_lmdev_clear_veb_l2ctxt_filter", clear) != TCL_OK) return TCL_ERROR;
     if (stage(interp, "Failed to use dg_lmdev_set_veb_l2ctxt_filter", rules, set) != TCL_OK) return TCL_ERROR;
-    undo_at_end(interp, format("lmdev set_veb_filter %u {dst_bmp 0}", index));
-    return apply_to_chip(interp, "Failed to use dg_lmdev_active_veb_l2ctxt_filter",
-                         [&](lm_device& device) { return um_active_veb_l2ctxt_filter(device, filter, index); });
+    return write_filter(interp, "Failed to use dg_lmdev_active_veb_l2ctxt_filter",
+                        format("lmdev set_veb_filter %u {dst_bmp 0}", index),
+                        [&](lm_device& device) { return um_active_veb_l2ctxt_filter(device, filter, index); });
 }
 
 int driver::build_key(Tcl_Interp* interp, args words) {
