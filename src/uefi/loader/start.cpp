@@ -167,7 +167,9 @@ int64_t run_line(const char* line) {
     static CHAR16 text[2048];
     if (!firmware.shell) return -ENOSYS;
     if (!read_utf8(line, text)) return -E2BIG;
-    if (text[0] == 0) return 0; // The firmware would start a shell that waits for keys.
+    const CHAR16* first = text;
+    while (*first == ' ') ++first;
+    if (*first == 0) return 0; // The firmware would start a shell that waits for keys.
     EFI_STATUS result = EFI_SUCCESS;
     const EFI_STATUS status = firmware.shell->Execute(&firmware.image, text, nullptr, &result);
     return status == EFI_SUCCESS ? static_cast<int64_t>(result) : error_code(status);
