@@ -20,6 +20,7 @@ struct File {
     int flags;              // of open()
     Place place;
     uint64_t memory, size; // where the file's content is mapped; 0 if it isn't
+    int64_t flushed;       // when the file was last written to the disk completely, in seconds
 };
 
 struct Info : EFI_FILE_INFO {
@@ -151,7 +152,7 @@ int64_t read(uint64_t file, char* bytes, uint64_t size) {
 }
 
 int64_t write(uint64_t file, const char* bytes, uint64_t size) {
-    const File* const open = find(file, O_RDONLY);
+    File* const open = find(file, O_RDONLY);
     if (!open) return -EBADF;
     const int64_t position = seek(file, 0, open->flags & O_APPEND ? SEEK_END : SEEK_CUR);
     if (position < 0) return position;
@@ -164,6 +165,11 @@ int64_t write(uint64_t file, const char* bytes, uint64_t size) {
         const EFI_STATUS status = open->handle->Write(open->handle, &part, buffer);
         if (status != EFI_SUCCESS) return done > 0 ? static_cast<int64_t>(done) : error_code(status);
         done += part;
+    }
+    // If the computer stops, a file that was never flushed is empty. To flush each line of a log would take too long.
+    if (const int64_t now = get_date(); now != open->flushed) {
+        flush(file);
+        open->flushed = now;
     }
     return static_cast<int64_t>(done);
 }
