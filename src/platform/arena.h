@@ -5,7 +5,7 @@
 namespace platform {
 
 // Divides one piece of memory, which the adapter can reach, into blocks. The adapter's addresses for this memory may
-// differ from the program's, but they also follow each other.
+// differ from the program's, but always by the same number.
 class Arena : public Memory {
 public:
     // ADAPTER is the address at which the adapter reaches the first byte of ROOM.

@@ -19,8 +19,8 @@ enum : int {
 
 namespace platform {
 
-// Returns the key that a typed character means, or 0 if the tool ignores the character: it may have the code of a key
-// that isn't a character.
+// Returns the key for a typed character, usually the character itself. Returns 0 if the list above uses the character's
+// code for another key: the tool ignores such a character.
 constexpr int key_of_character(int character) {
     constexpr int ctrl_u = 0x15, delete_backwards = 0x7F;
     if (character == ctrl_u) return key_escape; // clears the line as well

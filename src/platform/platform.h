@@ -17,7 +17,7 @@ namespace platform {
 struct Clock {
     virtual ~Clock() = default;
     virtual uint64_t now() = 0; // nanoseconds since 1970
-    // returns after this time, and calls the timer's function meanwhile
+    // waits for this time, and calls the timer's function whenever it is due
     virtual void wait(uint64_t ns) = 0;
     // sets the function of the only periodic timer; a period of 0 stops the timer
     virtual void every(uint64_t period_ns, std::function<void()> tick) = 0;
@@ -53,10 +53,10 @@ struct Console {
     virtual int key() = 0;
     // Discards the keys that were pressed and not yet read. Returns whether any of them wasn't Enter.
     virtual bool drop_keys() { return false; }
-    // Discards the tabs, CR and LF that come next, if they come at once. A barcode scanner may end its codes with
-    // several.
+    // Discards the tabs, CR and LF that arrive next without a pause. A barcode scanner may send several of them after a
+    // code.
     virtual void drop_line_end() {}
-    // 0 to 15, as on the text screen of a PC; -1 restores the colour that the terminal had at the start
+    // ATTRIBUTE is 0 to 15, as on the text screen of a PC, or -1 for the colour that the terminal had at the start.
     virtual void colour(int attribute) = 0;
     virtual void clear() = 0;
     virtual void move_cursor(int row, int column) = 0; // row and column count from 0

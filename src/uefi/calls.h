@@ -15,11 +15,11 @@ namespace uefi {
 enum class call : long {
     // (Location* places, size_t most): returns how many PCI functions the firmware knows, and fills in their places.
     list_functions = 1000,
-    // (PciAccess*): the configuration space. If the firmware doesn't know the function, the root bridge reaches it.
+    // (PciAccess*): reads or writes the configuration space, also of a function that the firmware doesn't know.
     access_config,
-    // (PciAccess*): the memory of a function that the firmware knows.
+    // (PciAccess*): reads or writes the memory of a function that the firmware knows.
     access_bar,
-    // (PciAccess*): the address OFFSET, through the root bridge of the function's segment.
+    // (PciAccess*): reads or writes the address OFFSET, through the root bridge of the function's segment.
     access_memory,
     // (DmaMemory*): allocates memory for DMA, until the program ends. This can be done only once.
     allocate_dma,
@@ -32,7 +32,8 @@ enum class call : long {
     // (Key*, int milliseconds): waits for a key, or for ever if MILLISECONDS is -1. Returns 1, 0 if no key was pressed,
     // -EINTR if Ctrl-C was pressed, or -1 after the end of a redirected input.
     read_key,
-    // (int attribute): as EFI_SIMPLE_TEXT_OUTPUT_PROTOCOL defines it, or -1 to change nothing. Returns the old one.
+    // (int attribute): sets the colours as EFI_SIMPLE_TEXT_OUTPUT_PROTOCOL defines them, or changes nothing if
+    // ATTRIBUTE is -1. Returns the old colours.
     set_colours,
     clear_screen,
     // (int row, int column): both count from 0.

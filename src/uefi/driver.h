@@ -1,5 +1,5 @@
 // What a driver needs besides the calls of calls.h. A driver is a program for Linux too, and the same loader puts it
-// into memory. But it runs at privilege level 0, because the firmware calls its functions, and it calls the firmware's.
+// into memory. But a driver runs at privilege level 0, because the firmware calls functions of the driver.
 #pragma once
 #include "uefi/calls.h"
 #include "uefi/firmware.h"
@@ -20,9 +20,9 @@ template <class Function, class... Arguments> auto call_firmware(Function functi
     return result;
 }
 
-// Every function of the driver that the firmware calls begins with an object of this class. The tool and the driver are
-// two programs, and each needs some of the processor's registers for itself: those that the loader has set for the
-// driver, and the address of the driver's thread data.
+// The driver needs its own values in some registers of the processor: those for system calls, and the address of its
+// thread data. An object of this class sets these registers and switches interrupts off. At its end, it restores both.
+// So every function of the driver that the firmware calls begins with such an object.
 class Visit {
 public:
     Visit() {

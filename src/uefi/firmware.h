@@ -2,7 +2,7 @@
 #include <cstddef>
 #include <cstdint>
 #define GNU_EFI_USE_MS_ABI 1
-#define wchar_t uint16_t // Newer versions of these headers use this type, which has 32 bits on Linux.
+#define wchar_t uint16_t // Newer versions of these headers expect that `wchar_t` has 16 bits. On Linux, it has 32.
 extern "C" {
 #include <efi.h>
 #include <efishell.h>
@@ -12,7 +12,7 @@ extern "C" {
 
 namespace uefi {
 
-// The firmware, as it has started the loader.
+// How the loader and a driver reach the functions of the firmware. IMAGE is the loader's own handle.
 struct Firmware {
     EFI_HANDLE image;
     EFI_SYSTEM_TABLE* table;

@@ -72,7 +72,10 @@ test what_the_tool_writes_is_on_the_stick {} -body {
     list [values [read_file stick/good.log] {{Result = }}] [values [read_file stick/MACID.TXT] {{mac_addr_start = +}}]
 } -result {PASS 200002}
 
-write_file stick/check.tcl "puts =>\[reg read \$GRC(chip_num)]; puts =>\[string length \xC3\xA4]"
+write_file stick/check.tcl "puts =>\[reg read \$GRC(chip_num)]; puts =>\[string length \xC3\xA4]
+    after 10 { set due 1 }; vwait due; clock scan tomorrow; file copy -force at.log c2.log"
+write_file stick/at.log new
+write_file stick/c2.log old
 lassign [run_lines nimbra {
     {tdwxmt -none}
     tdwxsh
@@ -98,6 +101,9 @@ test a_board_keeps_its_identity_when_the_computer_restarts {} -body {
 test frames_return_again_after_f3_and_a_script_reads_registers_without_pci {} -body {
     values $shown =>
 } -result {9 9 0x16d7 1}
+
+# The loader once gave both files the same number, so Tcl saw no need to copy anything.
+test timers_and_dates_work_and_a_file_replaces_another {} -body { read_file stick/c2.log } -result new
 
 test a_crash_of_the_tool_leaves_the_shell_undamaged {} -body { values $shown {{crashed }} } -result 0x8B
 

@@ -15,7 +15,7 @@ namespace {
 using platform::Location;
 using Width = EFI_PCI_IO_PROTOCOL_WIDTH;
 
-// Addresses, as ACPI describes them.
+// A range of addresses or buses, in the form in which ACPI describes it.
 struct [[gnu::packed]] Range {
     enum Kind : uint8_t { memory = 0, buses = 2 };
 
@@ -27,12 +27,12 @@ struct [[gnu::packed]] Range {
 };
 constexpr uint16_t end_of_ranges = 0x79;
 
-// A PCI function. The firmware's interface comes first, so that it has the address of the whole structure.
+// A PCI function. The firmware's interface comes first, so a pointer to it also points to the whole structure.
 struct Function {
     EFI_PCI_IO_PROTOCOL io;
     platform::PciFunction* function;
     Location place;
-    UINT64 attributes; // what a program has switched on. After a change of boards, the new board doesn't have it.
+    UINT64 attributes; // What a program has switched on. A new board in the slot doesn't change this.
 };
 
 adapter::Slots* slots;
@@ -41,8 +41,8 @@ std::deque<EFI_PCI_ROOT_BRIDGE_IO_PROTOCOL> bridges; // one for each segment
 
 Function& self(EFI_PCI_IO_PROTOCOL* io) { return *reinterpret_cast<Function*>(io); }
 
-// Carries out COUNT accesses of 1, 2, 4 or 8 bytes each. A read replaces the value. Usually, both the place and the
-// buffer move on after each access. For the other two kinds of codes, only one of them does.
+// Carries out COUNT accesses of 1, 2, 4 or 8 bytes each. A read replaces the value. CODE says how many bytes, and what
+// moves on after each access: usually the place and the buffer, but sometimes only one of them.
 template <class Access> EFI_STATUS repeat(Width code, uint64_t place, UINTN count, void* buffer, Access access) {
     enum { both, only_buffer, only_place };
     if (code >= EfiPciIoWidthMaximum || !buffer) return EFI_INVALID_PARAMETER;

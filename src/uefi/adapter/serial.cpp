@@ -9,7 +9,7 @@ namespace uefi {
 
 namespace {
 
-// The firmware's interface comes first, so that it has the address of the whole structure.
+// The firmware's interface comes first, so a pointer to it also points to the whole structure.
 struct Port {
     EFI_SERIAL_IO_PROTOCOL io;
     SERIAL_IO_MODE mode;

@@ -6,8 +6,22 @@
 #include "uefi/host/memory.h"
 #include "uefi/host/pci.h"
 #include "uefi/host/serial.h"
+#include <tcl.h>
+
+namespace {
+
+// Waits until Tcl's next timer is due. Tcl's own function would start a thread, but the loader runs only one.
+int wait_for_timer(const Tcl_Time* time) {
+    if (!time) return -1; // There is no timer, so `vwait` ends with an error.
+    Tcl_Sleep(static_cast<int>(time->sec * 1000 + (time->usec + 999) / 1000));
+    return 0;
+}
+
+}
 
 int main(int count, char* words[]) {
+    Tcl_NotifierProcs notifier = {.waitForEventProc = wait_for_timer};
+    Tcl_SetNotifier(&notifier);
     platform::RealClock clock;
     const std::unique_ptr<platform::Memory> memory = platform::allocate_dma();
     platform::FirmwareConsole console;

@@ -50,8 +50,8 @@ private:
     const Location place;
 };
 
-// A PCI function that the firmware doesn't know, because it wasn't there when the computer started. The firmware has
-// given it no memory: only a virtual function has some, from its physical function.
+// A PCI function that the firmware doesn't know, because it wasn't there when the computer started. The firmware hasn't
+// given such a function any addresses for its memory. Only a virtual function has some, from its physical function.
 class LaterFunction : public KnownFunction {
 public:
     explicit LaterFunction(Location at, const std::array<uint64_t, 3>& memory = {})

@@ -200,12 +200,16 @@ int64_t answer_linux(const Call& call) {
 
     // The C library can do without these.
     case SYS_connect:
+    case SYS_getsockname:
     case SYS_ioctl:
+    case SYS_pipe2:
     case SYS_prlimit64:
     case SYS_rseq:
     case SYS_sendfile:
     case SYS_set_robust_list:
     case SYS_socket:
+    case SYS_symlink:
+    case SYS_sysinfo:
     case SYS_uname: return -ENOSYS;
 
     default: return refuse(number);

@@ -9,9 +9,9 @@ namespace {
 
 SHELL_FILE_HANDLE redirected[3] = {}; // files that take the place of the program's files 0 to 2, or null
 
-// Reads a character from a redirected input, or 0 at its end. SHOWS_ORDER is set if a byte order mark stands before the
-// character. Before the first character of a plain text (`<a FILE`), the shell returns such a mark, but only together
-// with this character. After the last character, it returns zeros.
+// Returns the next character of a redirected input, or 0 at the end of the input. Sets SHOWS_ORDER to whether there was
+// a byte order mark before the character. If the file is read as plain text (`<a FILE`), the shell adds such a mark
+// before the first character, and returns the mark only together with this character.
 CHAR16 read_file(bool& shows_order) {
     constexpr CHAR16 byte_order = 0xFEFF;
     CHAR16 text[2] = {};

@@ -6,7 +6,7 @@
 
 namespace uefi {
 
-// If the shell redirects the input or the output of a program, it gives the program a file in place of the console.
+// Finds out whether the shell has redirected the input or the output. The program then uses a file, not the console.
 void find_redirections(const EFI_SHELL_PARAMETERS_PROTOCOL& parameters);
 bool is_redirected(int file); // FILE is 0 for the input, 1 for the output, or 2 for error messages
 

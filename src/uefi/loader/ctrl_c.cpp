@@ -70,9 +70,8 @@ bool ctrl_c_pressed() { return pressed; }
 void* ctrl_c_event() { return event; }
 
 bool see_key(int character) {
-    if (character != ctrl_c) return false;
-    if (!keyboard) press(); // otherwise the notification has already done this
-    return true;
+    if (character == ctrl_c) press(); // because some firmware has no notifications
+    return character == ctrl_c;
 }
 
 // The handler finds the address of the interrupted instruction on the stack. The interrupted function may still use the

@@ -13,7 +13,7 @@ int64_t set_ctrl_c_handler(uint64_t handler);
 
 bool ctrl_c_pressed(); // whether step 1 has happened, and step 3 hasn't. Then a system call must not wait any longer.
 void* ctrl_c_event();  // an event of the firmware that happens at step 1
-bool see_key(int character);    // Whether a key that was read is Ctrl-C. Then it isn't passed on to the program.
+bool see_key(int character);    // Returns whether this key is Ctrl-C. If it is, this is step 1.
 bool pass_ctrl_c(Fault& fault); // Step 3: returns false if Ctrl-C isn't the reason for this page fault.
 
 }

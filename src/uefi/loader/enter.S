@@ -1,8 +1,8 @@
-# The ways between the program and the loader, in both directions.
+# Switches from the program to the loader, and back.
 #
-# While the program runs, the processor's stack belongs to it. The loader works on the stack on which the firmware has
-# started it. The task segment (`task`) says where that stack goes on, because the processor itself needs this place for
-# interrupts. A driver has no privilege level of its own, and shares the stack with whoever has called it.
+# The tool has a stack of its own. The loader works on the stack on which the firmware has started the loader. This
+# stack's address is in the task segment (`task`), where the processor finds it when it interrupts the tool. A driver
+# runs at the firmware's privilege level, and uses the stack of whoever has called it.
 
     .section .rodata
     .balign 4096
@@ -151,7 +151,7 @@ fault_entries:
     .set number, number + 1
     .endr
 
-enter_fault:                        # The stack gets the structure Fault of loader.h.
+enter_fault:                        # The stack gets the structure Fault of faults.h.
     push %rax
     push %rcx
     push %rdx

@@ -20,6 +20,7 @@ struct File {
     int flags;              // of open()
     Place place;
     uint64_t memory, size; // where the file's content is mapped; 0 if it isn't
+    int64_t flushed;       // when the file was last written to the disk completely, in seconds
 };
 
 struct Info : EFI_FILE_INFO {
@@ -33,7 +34,7 @@ Place current; // the program's folder. The shell's own folder never changes.
 
 File* find(uint64_t file) { return file < most_files && files[file].handle ? &files[file] : nullptr; }
 
-// Returns the open file if the program may read it, or write it.
+// Returns the open file, or null if it was opened in the forbidden mode, O_RDONLY or O_WRONLY.
 File* find(uint64_t file, int forbidden_mode) {
     File* const found = find(file);
     return found && (found->flags & O_ACCMODE) != forbidden_mode ? found : nullptr;
@@ -74,7 +75,7 @@ int64_t open_to_change(const Path& path, EFI_FILE_HANDLE& file, Info& info) {
     return error_code(status);
 }
 
-// Opens the file, creates it if FLAGS say so, and checks what it is.
+// Opens or creates the file at its place, as its flags say.
 int64_t open(File& file) {
     constexpr uint64_t read = EFI_FILE_MODE_READ, write = read | EFI_FILE_MODE_WRITE;
     const bool writes = file.flags & (O_WRONLY | O_RDWR | O_CREAT | O_TRUNC), creates = file.flags & O_CREAT;
@@ -89,6 +90,7 @@ int64_t open(File& file) {
     if (status != EFI_SUCCESS) return error_code(status);
     if (exists && creates && (file.flags & O_EXCL)) return -EEXIST;
     if (is_folder(info) && writes) return -EISDIR;
+    if (is_folder(info)) file.flags |= O_DIRECTORY;
     if (!is_folder(info) && (file.flags & O_DIRECTORY)) return -ENOTDIR;
     if (info.FileSize == 0 || !(file.flags & O_TRUNC)) return 0;
     info.FileSize = 0;
@@ -135,6 +137,7 @@ int64_t flags(uint64_t file) {
 int64_t read(uint64_t file, char* bytes, uint64_t size) {
     const File* const open = find(file, O_WRONLY);
     if (!open) return file < first_file ? 0 : -EBADF;
+    if (open->flags & O_DIRECTORY) return -EISDIR;
     uint64_t done = 0;
     while (done < size) {
         const UINTN wanted = std::min(size - done, sizeof buffer);
@@ -149,15 +152,12 @@ int64_t read(uint64_t file, char* bytes, uint64_t size) {
 }
 
 int64_t write(uint64_t file, const char* bytes, uint64_t size) {
-    const File* const open = find(file, O_RDONLY);
+    File* const open = find(file, O_RDONLY);
     if (!open) return -EBADF;
-    if (open->flags & O_APPEND) {
-        seek(file, 0, SEEK_END);
-    } else { // If the program writes beyond the end, the gap gets zeros. The firmware would leave old data there.
-        uint64_t position = 0;
-        open->handle->GetPosition(open->handle, &position);
-        if (const int64_t error = resize(file, position, true)) return error;
-    }
+    const int64_t position = seek(file, 0, open->flags & O_APPEND ? SEEK_END : SEEK_CUR);
+    if (position < 0) return position;
+    // If the program writes beyond the end, the gap gets zeros. The firmware would leave old data there.
+    if (const int64_t error = resize(file, static_cast<uint64_t>(position), true)) return error;
     uint64_t done = 0;
     while (done < size) {
         UINTN part = std::min(size - done, sizeof buffer);
@@ -165,6 +165,11 @@ int64_t write(uint64_t file, const char* bytes, uint64_t size) {
         const EFI_STATUS status = open->handle->Write(open->handle, &part, buffer);
         if (status != EFI_SUCCESS) return done > 0 ? static_cast<int64_t>(done) : error_code(status);
         done += part;
+    }
+    // If the computer stops, a file that was never flushed is empty. To flush each line of a log would take too long.
+    if (const int64_t now = get_date(); now != open->flushed) {
+        flush(file);
+        open->flushed = now;
     }
     return static_cast<int64_t>(done);
 }
@@ -213,7 +218,7 @@ int64_t state(uint64_t file, struct stat& state) {
     state.st_mode =
         (is_folder(info) ? S_IFDIR | 0111u : S_IFREG) | (info.Attribute & EFI_FILE_READ_ONLY ? 0444u : 0666u);
     state.st_nlink = 1;
-    state.st_ino = open->place.id(); // Tcl needs it to see that a file shall be copied onto itself.
+    state.st_ino = open->place.id(); // By this number, Tcl notices that a file would be copied onto itself.
     state.st_size = static_cast<off_t>(info.FileSize);
     state.st_blksize = sizeof buffer;
     state.st_blocks = static_cast<blkcnt_t>(info.PhysicalSize / 512);
@@ -273,8 +278,8 @@ int64_t list(uint64_t folder, char* entries, uint64_t size) {
     return static_cast<int64_t>(done);
 }
 
-// The firmware can't replace a file. If the power fails after the old file is deleted, only the new one is left, under
-// its old name.
+// The firmware can't replace a file, so a file that already has the new name is deleted first. If the power fails then,
+// the renamed file still has its old name.
 int64_t rename(const Path& path, const Path& new_path) {
     Place from, to;
     if (const int64_t error = find_place(path, from)) return error;

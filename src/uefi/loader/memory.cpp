@@ -31,7 +31,7 @@ uint64_t start = 0, heap_end = 0, next = 0;
 
 uint64_t* table_at(uint64_t entry) { return reinterpret_cast<uint64_t*>(entry & address_bits); }
 
-uint64_t pages(uint64_t size) { return (size + page_size - 1) / page_size; }
+uint64_t pages(uint64_t size) { return size / page_size + (size % page_size != 0); }
 
 void forget_old_entries() { // The processor keeps copies of the tables' entries until this register is written.
     uint64_t tables;
@@ -56,7 +56,7 @@ uint64_t allocate(uint64_t count) {
     return address;
 }
 
-// Returns the entry of the lowest table for ADDRESS. If there is no such table, it is created, or null is returned.
+// Returns the entry for ADDRESS in the lowest table, or null if there is no such table. If CREATE is true, creates it.
 uint64_t* find_entry(uint64_t address, bool create) {
     uint64_t* entry = top;
     for (int level = levels - 2; level >= 0; --level) {
@@ -134,7 +134,7 @@ bool is_inside(uint64_t address, uint64_t size) {
     return address >= start && size <= whole_size && address - start <= whole_size - size;
 }
 
-// Returns the address for new memory. The page after it stays empty, so that the program can't write beyond the end.
+// Returns a free address for COUNT pages, or 0. The page after them stays empty, so a write beyond the end is noticed.
 uint64_t find_room(uint64_t count) {
     const uint64_t address = next;
     if (count >= (start + whole_size - next) / page_size) return 0;

@@ -20,10 +20,13 @@ int64_t move_heap_end(uint64_t address); // as the system call brk: returns the 
 // While the memory is forbidden, the next instruction of the program causes a page fault.
 void forbid_memory(bool forbidden);
 
-// Return what the program means by ADDRESS. If the program has no memory there, they end the program as after a crash.
+// Check an address that the program has passed, and return it as a pointer. If the program has no memory there, these
+// functions end the program as after a crash.
 void* check_memory(uint64_t address, uint64_t size);
 template <class T> T* at(uint64_t address, uint64_t count = 1) {
-    return static_cast<T*>(check_memory(address, count * sizeof(T)));
+    uint64_t size = 0;
+    if (__builtin_mul_overflow(count, sizeof(T), &size)) size = ~uint64_t{0}; // More than any program has.
+    return static_cast<T*>(check_memory(address, size));
 }
 const char* text_at(uint64_t address); // a text that ends with a zero
 

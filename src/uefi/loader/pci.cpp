@@ -60,7 +60,7 @@ Function* find(const Location& place) {
     return last;
 }
 
-// Calls ACCESS_ONE for the root bridges of this segment, until one of them leads to the place.
+// Calls ACCESS_ONE for each root bridge of this segment, until one call succeeds.
 EFI_STATUS access_through_bridge(uint16_t segment, auto access_one) {
     if (bridges.empty()) bridges = find_handles(EFI_PCI_ROOT_BRIDGE_IO_PROTOCOL_GUID);
     EFI_STATUS status = EFI_NOT_FOUND;
@@ -72,7 +72,8 @@ EFI_STATUS access_through_bridge(uint16_t segment, auto access_one) {
     return status;
 }
 
-// Carries out an access by the firmware's function for it. PLACE are this function's arguments that say where.
+// Reads or writes a register. SPACE has the firmware's two functions for this, and PLACE are the arguments by which
+// these functions find the register.
 EFI_STATUS carry_out(PciAccess& access, auto* io, const auto& space, auto... place) {
     const auto width = static_cast<EFI_PCI_IO_PROTOCOL_WIDTH>(std::countr_zero(access.width)); // 0 for 1 byte, 3 for 8
     uint64_t value = access.writes ? access.value : 0;
@@ -81,7 +82,7 @@ EFI_STATUS carry_out(PciAccess& access, auto* io, const auto& space, auto... pla
     return status;
 }
 
-// Keeps in mind which functions may write to the program's memory, because this must end with the program.
+// Remembers the PCI functions for which the program switches DMA on. When the program ends, their DMA must stop.
 void watch_bus_masters(const PciAccess& access) {
     if (!access.writes || access.offset != command_register || !(access.value & bus_master)) return;
     const std::span known(bus_masters, masters);
@@ -106,7 +107,10 @@ bool map_dma(Function& function) {
     EFI_PHYSICAL_ADDRESS address = 0;
     const EFI_STATUS status = function.io->Map(function.io, EfiPciIoOperationBusMasterCommonBuffer, dma.address, &size,
                                                &address, &function.mapping);
-    return status == EFI_SUCCESS && size == dma.size && address == reinterpret_cast<uint64_t>(dma.address);
+    if (status == EFI_SUCCESS && size == dma.size && address == reinterpret_cast<uint64_t>(dma.address)) return true;
+    if (status == EFI_SUCCESS) function.io->Unmap(function.io, function.mapping);
+    function.mapping = nullptr;
+    return false;
 }
 
 }

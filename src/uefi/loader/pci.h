@@ -1,4 +1,4 @@
-// The calls of calls.h for PCI functions and for DMA.
+// Answers the program's calls for PCI functions and for DMA. They are described in calls.h.
 #pragma once
 #include "uefi/calls.h"
 

@@ -7,13 +7,17 @@ namespace uefi {
 
 namespace {
 
-CHAR16 small(CHAR16 character) { // The firmware's file systems and the shell ignore the case.
-    return character >= 'A' && character <= 'Z' ? static_cast<CHAR16>(character | 0x20) : character;
+// The firmware's file systems and the shell ignore the case, also of the letters from 0xC0 to 0xDE, such as Ä.
+CHAR16 small(CHAR16 character) {
+    constexpr CHAR16 times_sign = 0xD7;
+    const bool is_capital =
+        (character >= 'A' && character <= 'Z') || (character >= 0xC0 && character <= 0xDE && character != times_sign);
+    return is_capital ? static_cast<CHAR16>(character | 0x20) : character;
 }
 
 bool is_slash(CHAR16 character) { return character == '/' || character == '\\'; }
 
-// Moves PLACE along one name of a path.
+// Follows one name of a path from PLACE on. The name means a file, a folder, a volume, or the folder above.
 bool go_to(Place& place, std::span<const CHAR16> name) {
     CHAR16* end = place.path + length(place.path);
     if (name.empty() || (name.size() == 1 && name[0] == '.')) return true;
@@ -64,9 +68,9 @@ bool Place::is_on_volume_of(const Place& other) const {
 }
 
 uint64_t Place::id() const {
-    uint64_t hash = 5381;
+    uint64_t hash = 0xCBF29CE484222325; // FNV-1a
     for (const CHAR16* part : {volume, path}) {
-        for (; *part != 0; ++part) hash = hash * 33 + small(*part);
+        for (; *part != 0; ++part) hash = (hash ^ small(*part)) * 0x100000001B3;
     }
     return hash;
 }

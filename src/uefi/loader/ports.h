@@ -1,4 +1,4 @@
-// The calls of calls.h for serial ports.
+// Answers the program's calls for serial ports. They are described in calls.h.
 #pragma once
 #include <cstdint>
 

@@ -72,7 +72,7 @@ void load_data_segments(uint16_t ds, uint16_t es, uint16_t fs, uint16_t gs) {
     asm volatile("mov %0, %%ds\n mov %1, %%es\n mov %2, %%fs\n mov %3, %%gs" ::"r"(ds), "r"(es), "r"(fs), "r"(gs));
 }
 
-// Returns the address in the description of a task segment.
+// Returns the address of the task segment that this entry of the firmware's table describes.
 const uint8_t* task_address(const uint64_t* segment) {
     return reinterpret_cast<const uint8_t*>((segment[0] >> 16 & 0xFFFFFF) | (segment[0] >> 56) << 24 |
                                             segment[1] << 32);
@@ -104,20 +104,24 @@ void add_segments() {
     asm volatile("lgdt %0\n ltr %1" ::"m"(table), "r"(static_cast<uint16_t>(first + 16)));
     load_data_segments(data_segment, data_segment, data_segment, data_segment);
 
-    // For the program, the processor adds 8 to the upper number, to get the data segment, and 16 for the code segment.
+    // `sysret` adds 8 to the upper number to get the program's data segment, and 16 to get its code segment.
     uint64_t code_segment;
     asm("mov %%cs, %0" : "=r"(code_segment));
     write_register(segments_of_syscall, code_segment << 32 | uint64_t{data_segment - 8u} << 48);
 }
 
-// Lets the loader see the exceptions first. It passes on those that the program hasn't caused.
+// Lets the loader see the exceptions first. It passes on those that the program hasn't caused. Firmware with stack
+// guards has extra stacks for some exceptions. Each has only 2 KiB, and the loader needs more to print that the program
+// has crashed. So the loader's handlers don't use these stacks.
 void add_handlers() {
+    constexpr uint16_t extra_stack = 7; // the bits with the number of such a stack, or 0
     const auto* const old = reinterpret_cast<const Handler*>(before.handlers.address);
     std::copy_n(old, std::min((before.handlers.limit + size_t{1}) / sizeof *old, most_handlers), handlers);
     for (size_t i = 0; i < exceptions; ++i) {
         if (not_of_program >> i & 1) continue;
         firmware_handlers[i] = uint64_t{old[i].high} << 32 | uint64_t{old[i].middle} << 16 | old[i].low;
         const auto address = reinterpret_cast<uint64_t>(fault_entries + 32 * i);
+        handlers[i].flags &= static_cast<uint16_t>(~extra_stack);
         handlers[i].low = static_cast<uint16_t>(address);
         handlers[i].middle = static_cast<uint16_t>(address >> 16);
         handlers[i].high = static_cast<uint32_t>(address >> 32);
@@ -138,9 +142,9 @@ void enter_program_mode() {
     asm("mov %%ds, %0\n mov %%es, %1\n mov %%fs, %2\n mov %%gs, %3"
         : "=r"(before.ds), "=r"(before.es), "=r"(before.fs), "=r"(before.gs));
     asm("sgdt %0\n sidt %1\n str %2" : "=m"(before.segments), "=m"(before.handlers), "=r"(before.task));
-    if (before.task > before.segments.limit) before.task = 0; // This is what the end of another loader has left.
+    if (before.task > before.segments.limit) before.task = 0; // Another loader has left this number at its end.
 
-    write_register(features, before.registers[0] | 1); // `syscall` works
+    write_register(features, before.registers[0] | 1); // switches `syscall` on
     write_register(flags_cleared_by_syscall, 0x700);   // no interrupts
     write_register(target_of_syscall, reinterpret_cast<uint64_t>(is_driver ? call_from_driver : call_from_program));
     if (is_driver) {
