@@ -2,6 +2,7 @@
 #pragma once
 #include "formats/chip_cfg.h"
 #include "formats/maker.h"
+#include <algorithm>
 #include <string_view>
 
 namespace adapter {
@@ -41,5 +42,10 @@ inline constexpr Model models[] = {
     {"quillet", chip_cfg::quillet,  maker::simulated::quillet, 1, 8,     0, 0,    0x30000, 0x3FC, 4, 16, 0b1110000},
 };
 // clang-format on
+static_assert(std::ranges::all_of(models,
+                                  [](const Model& model) {
+                                      return std::ranges::count(maker::parts, model.device_id, &maker::part::device_id);
+                                  }),
+              "the device id of each simulated board needs a row in maker::parts");
 
 }

@@ -1,5 +1,5 @@
-// The ids and names that belong to the maker of the adapters. They are placeholders. The next owner replaces them by
-// the real ones, and has to change only this file.
+// The ids and names that belong to the maker of the adapters. They are placeholders, which the next owner replaces. No
+// other source file contains them, but the tests do: see "The data of the maker" in docs/developing.md.
 #pragma once
 #include <array>
 #include <cstdint>

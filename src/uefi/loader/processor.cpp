@@ -96,7 +96,9 @@ void add_segments() {
     segments[count + 1] = code;
     segments[count + 2] = (task_size - 1) | (address & 0xFFFFFF) << 16 | free_task | (address >> 24 & 0xFF) << 56;
     segments[count + 3] = address >> 32;
-    const Table table = {sizeof segments - 1, reinterpret_cast<uint64_t>(segments)};
+    Table table; // Its members are set one by one. Otherwise, clang would make the table a constant with a pointer.
+    table.limit = sizeof segments - 1;
+    table.address = reinterpret_cast<uint64_t>(segments);
     const auto first = static_cast<uint16_t>(count * 8);
     const auto data_segment = static_cast<uint16_t>(first | 3);
     asm volatile("lgdt %0\n ltr %1" ::"m"(table), "r"(static_cast<uint16_t>(first + 16)));
@@ -124,7 +126,9 @@ void add_handlers() {
         handlers[i].middle = static_cast<uint16_t>(address >> 16);
         handlers[i].high = static_cast<uint32_t>(address >> 32);
     }
-    const Table table = {sizeof handlers - 1, reinterpret_cast<uint64_t>(handlers)};
+    Table table; // Its members are set one by one. Otherwise, clang would make the table a constant with a pointer.
+    table.limit = sizeof handlers - 1;
+    table.address = reinterpret_cast<uint64_t>(handlers);
     asm volatile("lidt %0" ::"m"(table));
 }
 

@@ -15,7 +15,7 @@
 
 extern "C" {
 bool is_driver = false;
-extern const uint8_t program_file[];
+[[gnu::visibility("hidden")]] extern const uint8_t program_file[];
 int start_program(uint64_t entry, uint64_t stack);
 }
 
