@@ -54,7 +54,8 @@ std::vector<pci_dev_rec_t> os_if_pci_scan(uint16_t vendor) {
         records.push_back(record);
     }
 
-    // Functions with equal numbers in two segments stay in the host's order.
+    // PCI functions of different segments can have the same numbers. They stay in the order in which the host lists
+    // them.
     std::ranges::stable_sort(records, {}, [](const pci_dev_rec_t& record) {
         const platform::Location& at = record.location;
         return std::tuple(at.bus, at.device, at.function);

@@ -1,7 +1,8 @@
 #pragma once
 #include <cstdint>
 
-// Waits take no real time. During a wait, the timer's function and the background poll run, and Ctrl-C is handled.
+// Wait by the host's clock. It is simulated on Linux, so a wait takes no real time there. During a wait, the timer's
+// function and the background poll run, and Ctrl-C is handled.
 void os_if_mdelay(uint32_t ms);
 void os_if_udelay(uint32_t us);
 uint64_t os_if_read_cycles();                  // nanoseconds

@@ -5,7 +5,8 @@
 #include <cstdint>
 #include <source_location>
 
-// A line's code. Bits 0 to 7 are its level, of which 1 means errors. Bits 8 to 31 are its classes.
+// Each line of the trace has a code. Bits 0 to 7 of the code are the line's level: 1 means an error. Bits 8 to 31 are
+// the classes that the line belongs to.
 inline constexpr uint32_t trace_error = 0xFFFFFF01, trace_warning = 0xFFFFFF02, trace_verbose = 0xFFFFFF03;
 
 // FORMAT can contain %d, %u, %x, %p, %s and %%, each with a width. Numbers have 32 bits.

@@ -55,10 +55,11 @@ int pm_intf_sbus_write(lm_device& device, uint32_t address, const uint32_t* dwor
 // change only some bits, write mask << 16 | data.
 int pm_intf_bus_read(void* device, uint32_t phy, uint32_t address, uint32_t& value);
 int pm_intf_bus_write(void* device, uint32_t phy, uint32_t address, uint32_t value);
-// The same for a port macro of type 4 (vostrel). It also has 12 memories, INDEX 0 to 11, whose entries have up to nine
-// 32-bit words.
+// Read or write a register of the SerDes in a port macro of type 4 (vostrel).
 int pm_intf_bus_read_ext(void* device, uint32_t phy, uint32_t address, uint32_t& value);
 int pm_intf_bus_write_ext(void* device, uint32_t phy, uint32_t address, uint32_t value);
+// Read or write one entry of a memory in a port macro of type 4. INDEX selects one of its 12 memories, from 0 to 11. An
+// entry has up to nine 32-bit words.
 int pm_intf_bus_mem_read(void* device, uint32_t index, uint32_t address, uint32_t* dwords);
 int pm_intf_bus_mem_write(void* device, uint32_t index, uint32_t address, const uint32_t* dwords);
 

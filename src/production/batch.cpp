@@ -289,8 +289,9 @@ bool set_devices_up_anew(const board& next_board) {
         if (!is_of_run(next_board, device->pci_info.location)) continue;
         const bool was_hidden = device->hidden;
         device::set_up_anew(*device);
-        // If a port worked on the first board, but doesn't work on this one, the run can go on: without -dev, this
-        // board fails because of the port.
+        // The run ends if a port is hidden from PCI on only one of the two boards. There is one exception: if the port
+        // worked on the first board, and -dev isn't given, the run goes on, because find_dead_port then fails this
+        // board.
         const bool is_tested = std::ranges::count(next_board.devices, device->idx + 1) != 0;
         same &= device->hidden == was_hidden || (is_tested && !next_board.options.device_given);
     }

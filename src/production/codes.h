@@ -5,7 +5,7 @@
 // Returns the text that describes CODE, or "Unknown error".
 const char* batch_err_text(int code);
 
-// The codes that the run itself sets. The codes of the tests stand in the tables of test_tables.cpp.
+// The diagnostic codes of the steps of a production run. The codes of the tests are in test_tables.cpp.
 namespace production::code {
 
 // clang-format off

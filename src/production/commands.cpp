@@ -177,8 +177,8 @@ int tcl_al_drop_keys_cmd(ClientData, Tcl_Interp*, int, Tcl_Obj* const[]) {
     return TCL_OK;
 }
 
-// Returns the key that the operator presses, or nothing if the time is up or the input has ended. SECONDS are real
-// ones, not those of the tool's virtual clock.
+// Returns the key that the operator presses, or nothing if the time is up or the input has ended. The time is always
+// real, even if the tool's clock is simulated.
 int tcl_al_wait_key_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     constexpr uint32_t glances_a_second = 10, longest = 24 * 3600;
     uint32_t seconds;

@@ -37,7 +37,7 @@ struct board {
     std::optional<formats::mac_profile> profile;
     std::string serial_number, deviation;
 
-    // Each of these records a failure, and returns how the run goes on after it.
+    // These functions record a failure, and return how the run goes on after it.
     step_result fail(int failure) { return note(failure, step_result::show_result); }
     step_result stop(int failure) { return note(failure, step_result::end_run); }
     step_result fail_or_go_on(int failure) {
@@ -60,7 +60,8 @@ using step = step_result(board& board);
 // from files, or ask the operator.
 step load_profile, get_addresses, get_deviation, get_serial_number;
 
-// These steps write or read one-time-programmable values, and the memories outside the NVRAM.
+// These steps read or write the one-time-programmable values, the FRU and the SEEPROM, set the PCIe link to Gen1, and
+// install the board's certificate.
 step promote_crid, promote_otp, read_otp, check_fru_words, set_fru, set_seeprom, force_gen1, batch_provision_board;
 
 // These steps write or check the NVRAM.

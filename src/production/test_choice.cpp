@@ -76,8 +76,8 @@ int nictest_select(Tcl_Interp* interp, test_table table, std::string_view text, 
         const auto group = static_cast<size_t>(letter - 'A');
         size_t number = 0;
         if (const char* const next = std::from_chars(at, end, number).ptr; next != at) {
-            // The same arguments may be used with and without -sysop. So a test that only the other table has can be
-            // turned off, but not on.
+            // Runs with -sysop and runs without it use different tables of tests, but may get the same arguments. So a
+            // test that is missing in this run's table can be turned off, but not on.
             const size_t own = group < groups_of(table).size() ? groups_of(table)[group].tests.size() : 0;
             if (number - 1 >= (value == choice::off ? matrix.groups[group].size() : own)) return refuse_text(value);
             matrix.at({letter, number}) = value;

@@ -23,7 +23,8 @@ constexpr layout words_layout = {8, 1, ".... ", "..."};
 constexpr layout dwords_layout = {8, 4, "........ ", "......."};
 constexpr layout qwords_layout = {4, 1, "........ ........ ", "......."};
 
-// Adds value number I to the text. Returns true if it is the value that may be left out.
+// Adds the value number I to the text. Returns whether this value is COLLAPSE: lines that contain only this value may
+// be left out.
 using add_value = std::function<bool(std::string& text, size_t i)>;
 
 void add_hex(std::string& text, uint64_t value, int digits) {

@@ -1,4 +1,4 @@
-// Objects that return something to the interpreter at the end of a scope.
+// Classes that keep a Tcl object, or the interpreter's result, until the end of a scope.
 #pragma once
 #include <tcl.h>
 

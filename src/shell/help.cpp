@@ -35,7 +35,7 @@ int unknown_command(Tcl_Interp* interp, Tcl_Obj* word) {
     for (const entry& entry : entries) names.push_back(entry.command.c_str());
     names.push_back(nullptr);
 
-    // Tcl stores the result of this look-up in the object, so it gets a copy.
+    // Tcl_GetIndexFromObj stores its result in the object that it looks up. So it gets a copy of WORD.
     const shell::held copy(Tcl_DuplicateObj(word));
     int index;
     Tcl_GetIndexFromObj(interp, copy, names.data(), "command", TCL_EXACT, &index);

@@ -52,7 +52,7 @@ int handle_ctrl_c(ClientData, Tcl_Interp*, int code) {
     return code;
 }
 
-// Returns the level that WORD names, or 0 if it names none.
+// Returns the level of messages that WORD names, such as "WARNING", or 0 if there is no such level.
 uint32_t level_named(Tcl_Obj* word) {
     constexpr std::string_view names[] = {"FATAL", "WARNING", "INFORM", "VERBOSE"};
     const int index = find_str_in_table(names, shell::view(word));
@@ -148,13 +148,15 @@ int shell::init_interpreter(Tcl_Interp* interp) {
     Tcl_SetVar2(interp, "tcl_library", nullptr, folder.c_str(), TCL_GLOBAL_ONLY);
     Tcl_Obj* const encodings = text(folder + "/encoding");
     Tcl_SetEncodingSearchPath(Tcl_NewListObj(1, &encodings));
-    // so that no packages are found that the host happens to have
+    // Without this, Tcl would find packages that the host happens to have.
     Tcl_SetVar2(interp, "tcl_pkgPath", nullptr, "", TCL_GLOBAL_ONLY);
     if (Tcl_Init(interp) != TCL_OK) return TCL_ERROR;
-    // nor packages in the folder in which the tool was started
+    // Tcl_Init has added other folders, such as `lib` near the program. This removes them, so that Tcl finds only the
+    // packages inside the program.
     Tcl_SetVar(interp, "auto_path", folder.c_str(), TCL_GLOBAL_ONLY);
 
-    // To find out the paths of modules takes a tenth of the start. So it waits for the first `package require`.
+    // To find the paths of Tcl modules takes a tenth of the program's start. So Tcl looks for them only at the first
+    // `package require`.
     const std::string find_modules = "::apply {{folder args} {\n"
                                      "    ::tcl::tm::path add $folder\n"
                                      "    package unknown {::tcl::tm::UnknownHandler ::tclPkgUnknown}\n"
@@ -184,7 +186,7 @@ void shell::close_files(Tcl_Interp* interp) {
     args names;
     elements(nullptr, list, names);
     for (Tcl_Obj* const name : names) {
-        // not the console's channels, because this function may have been called from inside one of them
+        // The console's channels stay open, because this function may have been called from inside one of them.
         if (view(name).starts_with("std")) continue;
         if (Tcl_Channel file = Tcl_GetChannel(interp, Tcl_GetString(name), nullptr))
             Tcl_UnregisterChannel(interp, file);

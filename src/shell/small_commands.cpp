@@ -96,7 +96,7 @@ struct delay_unit {
 };
 constexpr delay_unit delay_units[] = {{"ms", delay_ms}, {"us", delay_us}, {"ticks", delay_ticks}, {}};
 
-// in the order of the levels, from print_error on
+// The names of the levels that messages have. The first one is the name of print_error.
 constexpr const char* level_names[] = {"fatal", "warning", "inform", "verbose", nullptr};
 
 }

@@ -10,7 +10,8 @@
 #include <gtest/gtest.h>
 
 struct PortBench : Bench {
-    // Offsets in two items of the NVRAM: first in the one for all ports, then in a port's own.
+    // The places of settings in the NVRAM, as byte offsets. The first line is for the item that all ports share, the
+    // second line for the item of a single port.
     enum : uint32_t { board_word = 132, port_mode = 184, second_phy = 185, lane_maps = 188, polarity = 192 };
     enum : uint32_t { leds = 148, flow = 164, eee = 168, phy = 176, fec = 183, pins = 200, second_phy_type = 208 };
 

@@ -1,4 +1,5 @@
-// The SerDes drivers on a simulated core without a chip, called in the same way as by the port macro.
+// Runs the SerDes drivers on a simulated core without a chip. The tests call them by the functions of phyhub.h, as the
+// tool does.
 #pragma once
 #include "port/serdes/driver.h"
 #include "port/serdes/phyhub.h"

@@ -106,7 +106,8 @@ TEST_F(Qsce, EverySpeedLinksFromTheProbeOn) {
             SCOPED_TRACE(testing::Message() << "type " << c.type << " at " << c.rate << " with clock " << clock);
             const phyhub_phy_inf_config_t config = {c.type, c.rate, c.modes, clock, 0, c.multiplier};
             if (clock == 1 && !at_125.contains(c.pll)) {
-                // The speed id 50 keeps its divider, so it runs too slowly.
+                // These speeds are refused, because they have no setting of the PLL for 125 MHz. The speed id 50 is an
+                // exception: it uses the setting for 156.25 MHz, so the lanes run too slowly to get a link.
                 EXPECT_EQ(speed(c.lanes, config), c.id == 50 ? 0 : -11);
                 EXPECT_EQ(link_rate(c.lanes), 0);
                 continue;

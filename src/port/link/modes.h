@@ -21,8 +21,7 @@ struct mode_traits {
     // and so on. Both members are 0 if the tool can't set up this mode.
     uint8_t ports, first_lanes;
     uint32_t speed; // in Mb/s
-    // Usually the same as the number of ports. config.cpp uses this number to decide whether the two middle ports
-    // change places.
+    // config.cpp compares this number for two port modes, to decide whether the two middle ports change places.
     uint8_t port_class;
     uint8_t lane_bits; // for the mode register of the port macro
     int8_t routing;    // for the chip's mode register, or one of the two values above

@@ -60,7 +60,7 @@ int lm_hw_pm_init_lcpll(port::job& at);
 int lm_hw_pm_init(port::job& at);
 bool lm_hw_pm_has_high_speed_port(port::job& at);
 
-// port.cpp: the port of the PCI function.
+// port.cpp: the lanes of the PCI function's port, and the pins of its module.
 int lm_hw_pm_config_port(port::job& at);
 phyhub_phy_inf_config_t pmm_speed_to_interface_config_get(const port::job& at, uint32_t speed);
 // Returns the link's speed, or 0 if the link is down. Also updates the LEDs.

@@ -5,7 +5,7 @@ namespace {
 
 using slots = phyhub_driver_t;
 
-// How many values these fields of a configuration can have.
+// The number of values that some fields of the callers' records can have. Larger values are refused.
 constexpr uint32_t access_modes = 3, interface_types = 46, clock_codes = 28, mode_codes = 9, load_methods = 4,
                    sgmii_speeds = 4;
 

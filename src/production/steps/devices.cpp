@@ -68,7 +68,7 @@ step_result production::on_each_adapter(board& board, step* work) {
         if (do_select_device(board.interp, number) != 0) return board.fail(code::selection);
 
         const std::string adapter = shell::get(board.interp, "::current", "CARD_IDX");
-        // A hidden device doesn't report whether it is the first port.
+        // A device that is hidden from PCI doesn't report its port, so is_first_port_func can't be used for it.
         const bool is_dead = dg_current() && dg_current()->hidden;
         if (std::ranges::count(reached, adapter) && (is_dead || !is_first_port_func(board.interp))) continue;
         reached.push_back(adapter);
@@ -103,7 +103,7 @@ void production::ask_firmware(board& board) {
     std::ranges::copy_if(board.devices, std::back_inserter(board.answered), tells_address);
 }
 
-// `device refresh` alone doesn't ask the firmware again. So the device is then selected again, which does.
+// The command `device refresh` doesn't ask the firmware again. The command `device NUMBER` does, so it runs afterwards.
 bool production::refresh_device(Tcl_Interp* interp) {
     return evaluate(interp, {"device", "refresh"}) &&
            evaluate(interp, {"device", shell::get(interp, "::current", "DEV"), "-no_display"});

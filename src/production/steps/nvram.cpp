@@ -46,8 +46,9 @@ bool production::keeps_items(const std::function<void()>& write) {
     return complaint.empty();
 }
 
-// Looks for an unfinished mark before addresses are written and tests run, because another station may have failed to
-// program the board. If this run has written a package itself, a failure has been reported already.
+// Looks for an unfinished mark in the board's NVRAM, because another station may have failed to program the board. This
+// step comes before addresses are written and tests run. If this run has written an image or a package itself, the step
+// does nothing, because a failure has been reported already.
 step_result production::check_package(board& board) {
     const batch_options_t& options = board.options;
     if (!options.image.empty() || !options.package.empty()) return step_result::go_on;
@@ -69,7 +70,8 @@ step_result production::finish_package(board& board) {
     return board.programmed.empty() ? step_result::go_on : on_each_adapter(board, finish_adapter);
 }
 
-// This step comes after the tests, because they write the NVRAM too.
+// Checks the items of the NVRAM, if this run writes any. This step comes after the tests, because the tests write the
+// NVRAM too.
 step_result production::check_nvram(board& board) {
     return writes_nvram(board) ? on_each_adapter(board, check_items) : step_result::go_on;
 }

@@ -184,7 +184,8 @@ void show_signing_log(const std::string& folder) {
     }
 }
 
-// The chip is checked for each adapter, because the adapters of a run may have different chips.
+// Installs a signed certificate on an adapter with a Tavik. On an adapter with another chip, only prints that the
+// option is ignored. The adapters of a run may have different chips.
 step_result provision_adapter(board& board) {
     const batch_options_t& options = board.options;
     Tcl_Interp* const interp = board.interp;

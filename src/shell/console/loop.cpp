@@ -54,7 +54,8 @@ void show_result(Tcl_Interp* interp, int code) {
 
 void shell::interactive_loop(Tcl_Interp* interp) {
     std::string command, line;
-    // If a command is refused, it is still read to its end. Otherwise the rest of a block would run by itself.
+    // True if a line of the command was too long. The rest of the command is still read, but nothing of it runs.
+    // Otherwise the remaining lines of a block would run as commands of their own.
     bool refused = false;
     for (;;) {
         tcl_io_history_off = false;

@@ -19,7 +19,7 @@ uint32_t phy_link_status_get(const phy& port);
 uint32_t phy_reg_read(const phy& port, uint32_t address);
 void phy_reg_write(const phy& port, uint32_t address, uint32_t value);
 
-// Parts of these operations that other files use too.
+// Parts of the operations in core.cpp that other files use too.
 bool runs_pass1(const phyhub_core_init_config_t& config);
 bool runs_pass2(const phyhub_core_init_config_t& config);
 bool lane_map_check(const phy& core, const phyhub_lane_map_t& map); // whether the map has four lanes, each from 0 to 3

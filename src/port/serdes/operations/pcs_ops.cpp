@@ -6,7 +6,7 @@ namespace {
 
 // clang-format off
 constexpr bits rx_base_r_fec = pcs(0xC130, 1);
-// Only model 20 has these two fields.
+// Only cores of model 20 have these two fields.
 constexpr bits core_tx_rs    = pcs(0x9202, 0),      core_rx_rs        = pcs(0x9223, 0);
 constexpr bits base_r_runs   = pcs(0xC078, 1),      core_rs_runs      = pcs(0xC078, 3);
 constexpr bits running_rs    = pcs(0xC078, 7, 5);

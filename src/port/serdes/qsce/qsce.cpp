@@ -137,7 +137,7 @@ void qsce_phy_pcs_lane_mode_set(const phy& port, uint32_t mode) {
 
 uint32_t qsce_phy_pcs_lane_mode_get(const phy& port) { return port.first_lane().on.get(qsce_reg::lane_mode) + 1; }
 
-// Returns the value of the register as an unsigned number.
+// Returns the register's value without a sign, unlike the shared operation.
 int32_t qsce_phy_tx_pi_freq_override_get(const phy& port) {
     return phy_tx_pi_freq_override_get(port) & port.pmd.tx_pi_value.mask();
 }

@@ -32,11 +32,11 @@ struct divider {
     bool d0b6_bit5 = false;
 };
 
-// The dividers of the PLL. The id of a divider is its place in this table. If several dividers have the same code, only
-// one of them can be read back: the others have 0 in the column `tenths`.
+// The dividers of the PLL. The id of a divider is its place in this table. If several dividers without a fraction have
+// the same code, only one of them can be read back: the others have 0 in the column `tenths`.
 // clang-format off
 constexpr divider dividers[] = {
-  // code, tenths, loop, halved, integer, fraction
+  // code, tenths, loop_low, loop_high, halved, integer, fraction, d0b6_bit5
     { 2,  400, 3, 2, true},
     { 3,  420, 3, 2, true},
     { 0,  460},

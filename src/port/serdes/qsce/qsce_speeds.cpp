@@ -37,7 +37,7 @@ struct rule {
 
 // clang-format off
 constexpr rule rules[] = {
-  // Mb/s    types    needs      id                 equaliser, media
+  // Mb/s    types    needs      id         can_train, equaliser, media
     {    10, any,     slow_pll,  slow_10m},
     {    10, any,     0,         x1_10m},
     {   100, any,     slow_pll,  slow_100m},
