@@ -11,7 +11,8 @@ uint64_t os_if_get_elapsed_ms(uint64_t start); // START is a value of os_if_read
 namespace host {
 
 void set_poll_hook(void (*hook)()); // null if the background poll is off
-// Calls the function of the background poll, unless it is running already. Returns false if there is none.
+// Calls the function of the background poll, unless there is none or it is running already. Returns whether it was
+// called.
 bool poll();
 
 }

@@ -6,5 +6,5 @@ int tcl_al_help_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const arg
 int tcl_al_add_help_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]);
 extern const char tcl_al_help_usage[];
 
-// if the command has a text already, that text stays
+// Adds the usage text of a command. If the command has one already, nothing changes.
 void tcl_al_add_usage_info(std::string_view command, std::string_view text);

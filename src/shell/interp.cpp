@@ -151,8 +151,8 @@ int shell::init_interpreter(Tcl_Interp* interp) {
     // Without this, Tcl would find packages that the host happens to have.
     Tcl_SetVar2(interp, "tcl_pkgPath", nullptr, "", TCL_GLOBAL_ONLY);
     if (Tcl_Init(interp) != TCL_OK) return TCL_ERROR;
-    // Tcl_Init has added other folders, such as `lib` near the program. This removes them, so that Tcl finds only the
-    // packages inside the program.
+    // Tcl_Init has added other folders, such as `tcllib` in the working folder. This removes them, so that Tcl finds
+    // only the packages inside the program.
     Tcl_SetVar(interp, "auto_path", folder.c_str(), TCL_GLOBAL_ONLY);
 
     // To find the paths of Tcl modules takes a tenth of the program's start. So Tcl looks for them only at the first

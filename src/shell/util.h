@@ -23,6 +23,6 @@ std::vector<uint32_t> parse_num_list(const char* text, char separator, size_t mo
 // a decimal number may follow, and NUMBER gets it, or -1 if there is none.
 int find_str_in_table(std::span<const std::string_view> table, std::string_view key, int* number = nullptr);
 
-// from a million on, divides the value by 1000 and sets UNIT to "K"
+// Divides VALUE by 1000 and sets UNIT to "K" if VALUE is a million or more.
 uint64_t scale_by_1000(uint64_t value, const char*& unit);
 bool ranges_overlap(uint64_t start1, uint64_t length1, uint64_t start2, uint64_t length2);

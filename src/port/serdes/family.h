@@ -74,7 +74,8 @@ struct family {
     bool phy_init_clears_lanes = true; // phy_init resets the configuration of the lanes
     std::span<const step> after_phy_init = {};
 
-    // Not used for qsce, which has its own operations for speeds, FEC and autonegotiation.
+    // These three members are only for Qscf and Qscf16. Cores of the family qsce have their own operations for speeds,
+    // FEC and autonegotiation.
     speed_selection speed = {};
     fec_quirks fec = {};
     autoneg_quirks an = {};

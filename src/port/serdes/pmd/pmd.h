@@ -164,7 +164,7 @@ int32_t rx_ppm_get(const pmd_family& family, const lanes& on);
 void tx_afe_set(const pmd_family& family, const lanes& on, uint32_t selector, int8_t value);
 int8_t tx_afe_get(const pmd_family& family, const lanes& on, uint32_t selector);
 // Writes the value of one transmitter tap, or fails if the value is out of range. If the PMD has the field tx_load, the
-// transmitter keeps its old value until the caller sets tx_load to 1. tx_afe_set does both.
+// transmitter keeps its old value until the caller sets tx_load to 1. tx_afe_set writes a tap and then sets tx_load.
 void tx_tap_write(const tx_parameter& tap, const lanes& on, int8_t value);
 void rx_afe_set(const pmd_family& family, const lanes& on, uint32_t selector, int8_t value);
 int8_t rx_afe_get(const pmd_family& family, const lanes& on, uint32_t selector);

@@ -202,8 +202,8 @@ void qscf16_phy_tx_option_set(const phy& port, uint8_t value) {
     port.on.set(port.pmd.lane_released, 1);
 }
 
-// The speed control resets both directions together. If the requests for them differ, a hold takes precedence over a
-// pulse, and a pulse over a release.
+// A Qscf16 core resets both directions of a port together. If the caller asks for different resets of the two
+// directions, a hold takes precedence over a pulse, and a pulse over a release.
 void qscf16_phy_reset_set(const phy& port, const phyhub_phy_reset_t& reset) {
     for (const uint32_t direction : {PHYHUB_RESET_HOLD, PHYHUB_RESET_PULSE, PHYHUB_RESET_RELEASE}) {
         if (reset.rx == direction || reset.tx == direction) return reset_apply(port.on, reg::speed_runs, direction);
