@@ -50,7 +50,7 @@ Words find_words() {
     return old ? Words{old->Argv, old->Argc} : Words{};
 }
 
-// Returns the program's entry, or 0 if there is not enough memory.
+// Puts the program into memory. Returns the address at which it starts, or 0 if there is not enough memory.
 uint64_t load_program() {
     const auto& file = *reinterpret_cast<const Elf64_Ehdr*>(program_file);
     const std::span parts(reinterpret_cast<const Elf64_Phdr*>(program_file + file.e_phoff), file.e_phnum);
