@@ -51,8 +51,9 @@ struct activation {
     bool ttl = false;
 };
 
-// A full action record that is prepared for the external exact-match (EEM) tables, but has no key there yet.
 enum eem_flags : uint8_t { eem_counters = 1, eem_action_in_sram = 2, eem_encap_in_host = 4 };
+
+// An action record for the external exact-match (EEM) tables. It is complete, but no key leads to it yet.
 struct eem_staging {
     uint8_t flags = 0;
     action_record action{};

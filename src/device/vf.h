@@ -1,4 +1,3 @@
-// Enables and disables the virtual functions of a physical function.
 #pragma once
 #include "device/device.h"
 

@@ -28,8 +28,8 @@ int fail(const lm_device& device, const char* message, host::trace_point at = tr
     return -1;
 }
 
-// Starts the chip, with or without the firmware. The management processor isn't asked how much of the chip must be
-// started: every function is started as if it were the only one.
+// Starts the chip, with or without the firmware. The tool doesn't ask the management processor how much of the chip
+// must be started: it starts each function in the same way, whether or not another function is in use.
 int lm_chip_init(lm_device& device) {
     constexpr uint32_t function_level_load = 264;
     driver::state& own = driver::state_of(device);

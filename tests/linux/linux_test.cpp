@@ -357,7 +357,8 @@ TEST_F(TerminalTest, DrawsTheOpenLineAgainAfterAStopOrAResize) {
     EXPECT_TRUE(shows("\x1b[1A\r\x1b[J% a\u00e9b|\b"));
 }
 
-// A new process prints in colour at its own terminal, and waits for a key. Then a signal or Ctrl-C ends it.
+// A new process prints in colour at its own terminal, and waits for a key. Then a signal or Ctrl-C ends the process.
+// After that, the terminal has its usual settings and colours again.
 TEST(Terminal, EndsCleanly) {
     const struct {
         const char* what;

@@ -18,8 +18,8 @@ private:
     static constexpr uint32_t control = 0x85900, target = 0x85904, data = 0x85920;
     static constexpr uint32_t enabled = 1u << 31, outcome = 0x30000, done = 0x10000, no_answer = 0x20000;
 
-    // Carries out a command. A controller that was off is only switched on by it. A transfer takes some time, and a new
-    // command aborts it.
+    // Carries out a command. If the controller was off, the command only switches it on. A transfer takes some
+    // time, and a new command aborts the transfer.
     void command(uint32_t word) {
         constexpr uint64_t us = 1000;
         uint32_t& shown = chip.registers.stored(control);

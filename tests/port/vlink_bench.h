@@ -59,8 +59,9 @@ struct VlinkBench : PortBench {
         given(words);
     }
 
-    // Sets the places that WORDS name. With `==`, as in `1.0==8000`, the register returns this value at every read. A
-    // word that names no place is a fault of the simulated board.
+    // Sets the places that WORDS name. With `==`, as in `1.0==8000`, the register returns this value at every read. If
+    // a word names no place, it is the name of a fault, such as those of TDWX_BOARD, and the simulated board gets this
+    // fault.
     void given(const std::string& words) {
         for (const auto& [word, key, value] : parse(words)) {
             if (word.find("==") != word.npos) {

@@ -66,7 +66,7 @@ TEST(registers, print_in_words) {
          "\nAVS_WRAP_MSTR[0x2]: 4032049=00000012\nMASTER_TAP_MODULE Registers, Ref=master_tap_module.\n"},
         {0x4031001, 1, "\n(Unknown CLKCTRL GRC: 0x4031001=00000001)\n"},
 
-        // The registers of the PCI configuration space are printed in another way. They may also be inside an array
+        // Registers of the PCI configuration space: without a description, with a field, and inside an array
         {0x38, 0x12345678, "\nPCIER_REG_RESERVED: 00038=12345678(ACCESS:Unknown Access  DataWidth:32)\n"},
         {0x11c, 0x80000000,
          "\nPCIER_REG_HEADER_LOG1: 0011c=80000000(ACCESS:RO  DataWidth:32) "

@@ -17,15 +17,15 @@ struct lm_resource_desc_t {
 
 namespace chip {
 
-// Puts a resource on the stack that only the tool uses, for example an interrupt line. GIVE_BACK is called when the
-// stack is emptied.
+// Puts a resource on the device's stack of resources. Only the tool uses this resource, for example an interrupt line.
+// GIVE_BACK is called when the stack is emptied.
 void on_release(lm_device& device, std::function<void()> give_back);
 // Puts a marker on the stack, which stands for the device's present state, FOUND or SETUP. In this state,
 // um_util_free_resources gives back only what was put on the stack after the marker.
 void push_marker(lm_device& device);
 
-// Puts a resource on the stack that the adapter uses too, for example memory or the id of a ring. WORK is called to
-// give it back.
+// Puts a resource on the device's stack of resources. The adapter uses this resource too, for example memory or the id
+// of a ring. WORK is called to give it back.
 using take_back = std::function<void(lm_device& device)>;
 void lend(lm_device& device, take_back work);
 
