@@ -106,8 +106,9 @@ void write_arguments(Arguments arguments, Words words) {
     arguments.add(0);
 
     arguments.add_text("LC_ALL=C.UTF-8");
-    arguments.add_text("PATH=");   // Tcl needs this variable before it can report an unknown command.
-    arguments.add_text("TZ=UTC0"); // Without it, the C library looks for a file each time, and Tcl reports an error.
+    arguments.add_text("PATH=");    // Tcl needs this variable before it can report an unknown command.
+    arguments.add_text("TMPDIR=."); // for temporary files, because there is no folder /tmp
+    arguments.add_text("TZ=UTC0");  // Without it, the C library looks for a file each time, and Tcl reports an error.
     for (const CHAR16* name = firmware.shell ? firmware.shell->GetEnv(nullptr) : nullptr; name && *name;) {
         arguments.add_text(name, firmware.shell->GetEnv(name));
         while (*name++) {}
