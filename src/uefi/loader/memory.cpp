@@ -101,7 +101,8 @@ void free_table(uint64_t entry, int level, FreedPages& freed) {
     freed.add(entry);
 }
 
-// Lets the program reach COUNT physical pages at ADDRESS. Returns false if there is no memory for the tables.
+// Shows the program COUNT pages of physical memory, from PHYSICAL on, at ADDRESS. Returns false if there is no memory
+// for the page tables.
 bool show(uint64_t address, uint64_t physical, uint64_t count, uint64_t bits) {
     for (uint64_t i = 0; i < count; ++i) {
         if (!find_entry(address + i * page_size, true)) return false;
