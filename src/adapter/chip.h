@@ -78,7 +78,7 @@ struct Chip {
     Clock& clock;
     Faults faults;
     Bus registers{faults}; // the chip's address space, as the host sees it
-    // The address space of the chip's main processor. The debug UART and the firmware's debug requests access it.
+    // The address space of the chip's management processor. The debug UART and the firmware's debug requests access it.
     Bus processor{faults};
     Nvram nvram{faults};
     Firmware firmware{*this};
@@ -108,7 +108,7 @@ void add_functions(Chip& chip, Functions& host, platform::Location slot, uint32_
 bool access_memory(Chip& chip, uint64_t address, int width, uint64_t& value, bool writes);
 // Adds the PCI bridge to which the adapter is connected.
 void add_root_port(Chip& chip, Functions& host, platform::Location port, uint8_t bus, uint32_t start);
-// Adds a PCI function that doesn't belong to the adapter.
+// Adds a PCI bridge that has nothing to do with the adapter.
 void add_bridge(Functions& host);
 std::unique_ptr<platform::SerialPort> debug_uart(Chip& chip);
 

@@ -41,12 +41,14 @@ inline uint32_t part_of(uint32_t dword, uint32_t offset, int width) {
     return (dword & mask_at(offset, width)) >> offset % 4 * 8;
 }
 
-// START is the board's first PCI address. The BARs of the function have addresses, as after the host's start.
+// Returns the configuration space of a physical function after the host has started: the BARs have PCI addresses. START
+// is the board's first PCI address.
 ConfigSpace physical_function(const Model& model, uint8_t function, uint32_t start);
 ConfigSpace without_addresses(ConfigSpace config); // returns CONFIG as it is at power-on
 ConfigSpace virtual_function(const Model& model);
 ConfigSpace host_bridge(); // a bridge that doesn't belong to the adapter
-// The PCI bridge to which the adapter is connected. START is the first PCI address that leads to the adapter.
+// Returns the configuration space of the PCI bridge to which the adapter is connected. START is the first PCI address
+// that leads to the adapter.
 ConfigSpace root_port(const Model& adapter, uint8_t bus, uint32_t start);
 
 }

@@ -53,7 +53,8 @@ public:
     void clear();
     bool none() const { return active.empty(); }
 
-    // Returns the numbers N and M of a fault, or null if the fault isn't switched on.
+    // Returns the numbers N and M with which a fault was switched on ("NAME=N:M"). A missing number is 0. Returns null
+    // if the fault isn't switched on.
     const uint32_t* find(const Fault& kind) const {
         for (const Entry& e : active) {
             if (e.kind == &kind) return e.numbers;

@@ -68,8 +68,8 @@ bool is_unmapped(const Chip& chip, const Function& function, uint32_t bar) {
     return unmapped && *unmapped == bar && lacks_address(chip, function);
 }
 
-// Returns the PCI address of a BAR, or 0 if it has none. The BARs of all virtual functions follow each other, and the
-// physical function knows the address of the first one.
+// Returns the PCI address of a BAR, or 0 if the BAR has no address. The BARs of all virtual functions follow
+// each other, and the physical function knows the address of the first one.
 uint64_t address_of(const Function& function, int bar) {
     const uint32_t offset = static_cast<uint32_t>(bar) * pci_cfg::bar_stride;
     const ConfigSpace& config = function.parent ? function.parent->config : function.config;

@@ -20,10 +20,10 @@ struct Model {
     uint8_t link_speed, link_width;
     uint32_t port_speeds; // the speeds of the ports, with a bit for each of port_mbps
 
-    // Whether the firmware runs on a Dazorez, the main processor of the newer chips.
+    // Whether the firmware runs on a Dazorez, the management processor of the newer chips.
     bool has_dazorez() const { return chip == chip_cfg::tavik || chip == chip_cfg::quillet; }
-    // Whether the Dazorez, the main processor, runs a second firmware image. This image, SRT, is stored in a separate
-    // memory.
+    // Whether the Dazorez, the management processor, runs a second firmware image. This image, SRT, is stored in a
+    // separate memory.
     bool has_srt() const { return chip == chip_cfg::tavik; }
 
     // Returns the number of the first virtual function that belongs to a physical function. A function's number is its
@@ -33,8 +33,8 @@ struct Model {
 
 // clang-format off
 inline constexpr Model models[] = {
-    //                              id                         functions revision release  window PCIe   speeds
     // The first board is the default.
+    // name     chip                device id                  functions revision release  window PCIe   speeds
     {"nimbra",  chip_cfg::nimbra_b, maker::simulated::nimbra,  2, 8,     1, 0,    0,       0x400, 3, 8,  0b0000111},
     {"skarrow", chip_cfg::skarrow,  maker::simulated::skarrow, 2, 8,     1, 0,    0,       0x400, 3, 16, 0b0110110},
     {"tavik",   chip_cfg::tavik,    maker::simulated::tavik,   2, 8,     1, 0,    0,       0x400, 4, 16, 0b0110110},

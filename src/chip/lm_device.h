@@ -11,7 +11,7 @@
 #include "chip/sizes.h"
 #include "host/trace.h"
 
-// The state of a function's driver. driver/life_cycle.h shows how one state follows another.
+// The state of a PCI function's driver. driver/life_cycle.h shows how one state follows another.
 enum class drv_state : uint32_t {
     unloaded,
     found,
@@ -105,8 +105,8 @@ struct lm_device : chip::function_identity {
     chip::hwrm_channel hwrm;
     chip::interrupts intr;
 
-    // The state that higher modules keep for this function. Each module reaches its own state with a function state_of.
-    // These members stand last, so that they are destroyed before all others.
+    // The state that higher modules keep for this PCI function. Each module reaches its own state with its C++ function
+    // state_of. These members stand last, so that they are destroyed before all others.
     std::shared_ptr<port::state> port;
     std::shared_ptr<classify::state> classify;
     std::shared_ptr<traffic::state> traffic;
@@ -119,8 +119,9 @@ struct lm_device : chip::function_identity {
 // function's driver is in the state SETUP. Returns 0, or -1 if the driver wasn't in the state FOUND or the PCI function
 // doesn't respond.
 int um_setup_drv(lm_device& device);
-// Reads the same data about the PCI function again, in any state of the driver. Returns 0, or 1 if the function doesn't
-// respond. In that case the old data is kept.
+// Reads the PCI function's ids, BARs and chip again, in any state of the driver. If the driver isn't loaded, the
+// rings, the buffers and the medium get their default settings. Returns 0, or 1 if the PCI function doesn't respond. In
+// that case the old data is kept.
 int lm_get_dev_info(lm_device& device);
 // Sets perm_mac, the PCI function's own MAC address, to a default that contains the function's number. It is used if
 // the board's NVRAM has no address yet.

@@ -34,9 +34,7 @@ struct packed_table {
 };
 void write_packed(lm_device& device, engine side, const packed_table& table, uint32_t number, uint64_t value);
 
-// Describes a request for RUN entries in a row. take_index returns INDEX if it is a valid index. If INDEX is any_index,
-// take_index returns free entries among the first ENTRIES of the bitmap, and marks them as taken. Returns nothing if
-// there are none.
+// A table of the engine, and how many free entries in a row take_index must find in it (RUN).
 struct table_use {
     std::span<uint32_t> bitmap;
     uint32_t entries;
@@ -44,6 +42,8 @@ struct table_use {
     uint8_t run = 1;
     uint32_t align_mask = 0;
 };
+// Returns INDEX if it is a valid index. If INDEX is any_index, take_index finds RUN free entries in a row, marks them
+// as taken, and returns the index of the first one. Returns nothing if there are none.
 std::optional<uint32_t> take_index(const lm_device& device, const table_use& table, uint32_t index);
 
 }

@@ -33,8 +33,8 @@ constexpr uint32_t partition_ipv4 = 0xC0C0C0C0; // 192.192.192.192
 
 constexpr std::array<uint32_t, 16> decap_functions{0, 0x40, 0x20, 0x10, 8, 4, 2, 1};
 
-// Instructions for editing headers, each followed by its class. The other instructions of the chip's microcode aren't
-// known to this tool, and are set to 0.
+// Pairs of numbers: an instruction for editing headers, and the class of this instruction. The tool doesn't know the
+// other instructions of the chip's microcode, and writes 0 in their place.
 constexpr std::array<uint32_t, 512> header_edits{0x4000, 5, 0x800080, 1, 0x800001, 1, 0x3840080, 4, 0x320483, 5};
 
 void write_both(lm_device& device, uint32_t address, uint32_t value) {
@@ -47,7 +47,7 @@ void set_for_all_partitions(lm_device& device, engine side, uint32_t table, uint
     for (uint32_t i = 0; i < partitions; ++i) write(device, side, table + 4 * i, pointer);
 }
 
-// Divides the action SRAM into regions. This is done once for each adapter, not for each function.
+// Divides the action SRAM into regions. This is done once for each adapter, not for each PCI function.
 void lay_out_sram(lm_device& device, engine side) {
     cfa_dev_state_t& tables = tables_of(device, side);
     if (tables.plan == &plan_for(device)) return;
@@ -93,8 +93,8 @@ void configure(lm_device& device) {
     change(device, rx, prof_cfg1, port, port);
 }
 
-// Writes random seeds for the hashes. If there are seeds already, they are kept, because the records of other functions
-// are found by them.
+// Writes random seeds for the hashes. If there are seeds already, they are kept, because the records of other PCI
+// functions are found by them.
 void seed_hashes(lm_device& device) {
     if (read(device, rx, lkup_lkup3_init_cfg) != 0 || read(device, tx, lkup_lkup3_init_cfg) != 0) return;
 

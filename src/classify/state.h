@@ -91,8 +91,8 @@ struct flow_key { // the engineer's keys: one of each kind, for both directions
     cfa_flow_key_t fields;
 };
 
-// What the engineer has prepared. When the driver is unloaded, this struct may be replaced by a new one, but only after
-// the driver's resources are freed.
+// What the engineer has prepared for the classification engines, and which records were written last. Unloading the
+// driver resets this struct, but only after the driver's resources are freed.
 struct staging {
     std::array<engine_state, 2> sides{}; // by engine
     std::array<flow_key, 3> keys{};      // by lookup_kind

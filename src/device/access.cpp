@@ -26,8 +26,8 @@ platform::PciFunction* dut() {
     return pcicfg_dut_bdf || !dg_get_no_pci_mode() ? host::pci_function(pcicfg_dut_get_bdf()) : nullptr;
 }
 
-// Makes a register of the chip accessible through window_data. Refuses functions of other makers, such as the host's
-// bridge, because they have other registers at these offsets.
+// Makes a register of the chip accessible through window_data. Refuses PCI functions of other makers, such as the
+// host's bridge, because they have other registers at these offsets.
 int open_window(uint32_t address) {
     uint32_t vendor = 0;
     if (pcicfg_dut_read(pci_cfg::vendor_id, 2, &vendor) != 0) return -1;

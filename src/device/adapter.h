@@ -15,8 +15,8 @@ namespace device {
 
 // Whether DEVICE, which may be a virtual function, is on the same adapter as FUNCTION.
 bool shares_adapter(const lm_device& device, const pci_dev_info_t& function);
-// Returns the first function of the adapter that DEVICE is on. The state that all functions of an adapter share is
-// stored there.
+// Returns the first PCI function of the adapter that DEVICE is on. The state that all PCI functions of an adapter share
+// is stored there.
 lm_device& first_function(lm_device& device);
 
 }

@@ -29,7 +29,8 @@ inline constexpr uint32_t any = 0xFFFFFFFF, any_id = 0xFFFF;
 int dg_pci_scan(uint32_t segment, uint32_t bus);
 std::span<pci_dev_info_t> dg_pci_devices();    // all PCI functions of the host
 std::span<pci_dev_info_t* const> br_devices(); // only our adapters: device N is entry N - 1
-// The numbers start at 1; VF 0 means the physical function. Returns null if there is no such device.
+// Returns device NUMBER, or its virtual function VF if VF isn't 0. Both numbers start at 1. Returns null if there is no
+// such device.
 pci_dev_info_t* dg_dev_info_by_idx(uint32_t number, uint32_t vf = 0);
 
 std::vector<pci_dev_rec_t> dg_pci_list(bool with_vfs); // a virtual function follows its physical function

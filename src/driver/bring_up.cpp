@@ -27,8 +27,8 @@ template <class Request> bool allocate(lm_device& device, hwrm_type type, const 
 
 bool release(lm_device& device, hwrm_type type, uint64_t id) { return send(device, type, hwrm_free_input{.id = id}); }
 
-// Call this if the firmware hasn't refused a request, but the tool can't go on all the same. Stores REASON for the
-// error message, and returns false.
+// Stores REASON for the error message, and returns false. Call this if a step fails although the firmware hasn't
+// refused a request.
 bool refuse(lm_device& device, const char* reason) {
     device.hwrm.failure = reason;
     return false;
@@ -373,7 +373,7 @@ bool start_port(lm_device& device) {
     return true;
 }
 
-// The steps in which the firmware starts a function. If a step fails, the steps after it aren't carried out.
+// The steps in which the firmware starts a PCI function. If a step fails, the steps after it aren't carried out.
 constexpr bool (*steps[])(lm_device&) = {
     func_buf_rgtr,    func_init,    ring_alloc,      alloc_vnic,      set_vnic_cfg,  set_vnic_rss_cfg,
     set_vnic_tpa_cfg, query_queues, alloc_l2_filter, take_broadcasts, configure_vfs, start_port,

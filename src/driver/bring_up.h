@@ -1,4 +1,4 @@
-// Starts and stops a function and its port through the firmware, request by request. driver/direct.h does the same
+// Starts and stops a PCI function and its port through the firmware, request by request. driver/direct.h does the same
 // without the firmware.
 #pragma once
 #include "chip/lm_device.h"

@@ -61,6 +61,6 @@ uint32_t um_get_lmdev_phy_core_cfg(const lm_device& device);
 
 int um_set_dev_mode(lm_device& device, std::string_view mode);
 
-// Call this when the driver is unloaded, after the old settings were restored. It changes some of them again, and
-// switches off TPA in the chip. For this, it needs vnic_id, which must still be valid.
+// Sets some settings, such as the MTU, to fixed values, and switches off TPA in the chip. Call this when the driver is
+// unloaded, after the old settings were restored, but while vnic_id is still valid.
 void lm_reset_lmdev_config(lm_device& device);

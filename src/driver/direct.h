@@ -1,5 +1,5 @@
-// Starts and stops a function and its port without the firmware: the tool programs the chip's registers itself. The
-// functions that return int return 0, or 1 after a message.
+// Starts and stops a PCI function and its port without the firmware: the tool programs the chip's registers itself.
+// Each C++ function that returns int returns 0, or 1 after a message.
 #pragma once
 #include "chip/lm_device.h"
 
@@ -15,9 +15,10 @@ int lm_flush_tgt(lm_device& device);
 
 namespace driver {
 
-// Finds out the properties of the chip's blocks. This is needed with and without the firmware.
+// Finds out which features the chip has, and how many ports. The driver needs to know this whether or not the firmware
+// starts the chip.
 void learn_chip(lm_device& device);
-// Stops a function that lm_init_common_chip_part has started.
+// Stops a PCI function that lm_init_common_chip_part has started.
 int stop_blocks(lm_device& device);
 
 }

@@ -28,8 +28,9 @@ int fail(const lm_device& device, const char* message, host::trace_point at = tr
     return -1;
 }
 
-// Starts the chip, with or without the firmware. The tool doesn't ask the management processor how much of the chip
-// must be started: it starts each function in the same way, whether or not another function is in use.
+// Starts the chip, either through the firmware or by writing its registers. The tool doesn't ask the management
+// processor how much of the chip must be started: it starts each PCI function in the same way, whether or not another
+// PCI function is in use.
 int lm_chip_init(lm_device& device) {
     constexpr uint32_t function_level_load = 264;
     driver::state& own = driver::state_of(device);

@@ -1,4 +1,4 @@
-// The life of a function's driver, from the state SETUP on. All functions return 0, or -1 after a message.
+// The life of a PCI function's driver, from the state SETUP on. Each C++ function returns 0, or -1 after a message.
 //   SETUP -- init --> INITIALIZED -- start --> RUNNING
 //   SETUP -- chip init --> CHIP_INITIALIZED_ONLY
 //   INITIALIZED, RUNNING or CHIP_INITIALIZED_ONLY -- unload --> SETUP

@@ -19,7 +19,7 @@ struct lm_vnic_lookup_req_t {
     uint16_t extra_mru = 0;
 };
 
-// A ring group, which is an entry of another table. It names the rings that a received frame uses: the receive ring and
+// An entry of the table of ring groups. A ring group names the rings that a received frame uses: the receive ring and
 // the aggregation ring have the buffers for the frame, and the completion ring reports the frame to the driver.
 struct lm_cring_lookup_req_t {
     uint16_t rx_ring = 0, cmp_ring = 0, agg_ring = 0, second_rx_ring = 0;

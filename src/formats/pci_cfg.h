@@ -7,7 +7,7 @@ namespace pci_cfg {
 // The registers that every PCI function has.
 inline constexpr uint32_t vendor_id = 0x00, device_id = 0x02, command = 0x04, status = 0x06;
 inline constexpr uint32_t revision = 0x08; // the three bytes above it contain the class
-// The same 32-bit word also contains the latency timer, the header type and the self-test.
+// The 32-bit word at 0x0C also contains the latency timer, the header type and the self-test.
 inline constexpr uint32_t cache_line_size = 0x0C;
 inline constexpr uint32_t header_type = 0x0E, bars = 0x10, subsystem_vendor_id = 0x2C, subsystem_id = 0x2E;
 inline constexpr uint32_t capabilities = 0x34, interrupt_line = 0x3C;

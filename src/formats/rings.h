@@ -52,8 +52,8 @@ struct tx_bd_extension {
     uint32_t cfa_meta; // the low half contains a VLAN tag
 };
 
-// The TPIDs from which cfa_meta chooses one for the VLAN tag. One more choice, after the last of these, is the TPID in
-// the register below.
+// cfa_meta contains the number of the TPID for the VLAN tag: an index of this array or, if the number is the size of
+// the array, the TPID in the register tpid_register.
 inline constexpr uint16_t fixed_tpids[] = {0x88A8, 0x8100, 0x9100, 0x9200, 0x9300};
 inline constexpr uint32_t tpid_register = 0x242F028;
 
@@ -68,8 +68,8 @@ struct completion {
 
     uint16_t flags_type, len;
     uint32_t opaque;
-    // The lowest bit is V. The others are the errors of a sent packet, or a received packet's number of aggregation
-    // buffers.
+    // The lowest bit is V, which marks new completions. The other bits are the errors of a sent packet, or a received
+    // packet's number of aggregation buffers.
     uint8_t info_v;
     uint8_t hash_type;
     uint16_t unused;

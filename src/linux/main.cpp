@@ -3,8 +3,8 @@
 #include "platform/heap.h"
 #include "tool/tool.h"
 
-// How much memory a start needs, mostly for the variables with the names of registers and fields, and for the registers
-// of the simulated chip. Asking for it in one piece halves the time of a start.
+// How much memory a start needs, mostly for the Tcl variables with the names of registers and fields, and for the
+// registers of the simulated chip. Asking for it in one piece halves the time of a start.
 constexpr size_t heap_of_start = 18 << 20;
 
 int main(int count, char* words[]) {

@@ -261,8 +261,8 @@ std::string Terminal::follow_cursor(std::string_view text) {
 
 // Draws the unfinished line again, after a stop (Ctrl-Z) or after a change of the screen's width. After a stop, the
 // cursor is in a new row. After a change of the width, the cursor is still in the line, and the terminal may have
-// divided the line into other rows. So the cursor first goes up by the number of rows that the line needs on the wider
-// one of the two screens. In this way, no older text is deleted.
+// divided the line into other rows. So the cursor first goes up by the number of rows that the line needs at the
+// larger one of the old and the new width. In this way, no older text is deleted.
 void Terminal::redraw_line() {
     const size_t rows = continued ? 0 : line.cursor() / static_cast<size_t>(std::max(width, screen_width(output)));
     continued = 0;

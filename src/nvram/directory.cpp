@@ -72,8 +72,8 @@ const nvm_dir_entry_t* find_stray(const formats::directory& entries) {
 
 std::string damage_of_entry(const nvm_dir_entry_t& stray) {
     std::string stored;
-    // If one of these items is damaged, the board can't keep both its addresses and its VPD. `nvm cfg` returns the
-    // addresses only if it can read all configuration blocks.
+    // If the damaged entry belongs to the configuration or to the VPD, the board can't keep both its addresses and its
+    // VPD. `nvm cfg` returns the addresses only if it can read all configuration blocks.
     const bool is_own = formats::is_configuration(stray.type) || stray.type == NVM_TYPE_VPD;
     const bool keeps = !is_own && (is_package_log(stray) || find_stored("-keep_mac", stored).empty());
     return "Directory entry of " + formats::item_name(stray) + " is damaged: " + whole_board +

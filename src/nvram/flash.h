@@ -13,7 +13,7 @@ uint32_t uart_flash_size(); // in bytes, or 0 if the flash chip is unknown
 int uart_flash_configure(uint32_t read_mode, uint32_t program_mode);
 int uart_flash_erase(uint32_t erase_mode, uint32_t offset); // mode 0 erases a sector, 1 a block, 2 the whole flash
 
-// Both accept any offset and any length. `uart_flash_write` erases and programs whole sectors, but keeps the bytes
+// Read or write any range of the flash chip. `uart_flash_write` erases and programs whole sectors, but keeps the bytes
 // outside DATA. It reads each sector back to check it.
 int uart_flash_read(uint32_t offset, std::span<uint8_t> data);
 int uart_flash_write(uint32_t offset, formats::bytes data);

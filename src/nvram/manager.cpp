@@ -36,8 +36,8 @@ constexpr option_range option_ranges[] = {
     {464, 579, {1108, 2876}, 116},
 };
 
-// Returns the message for an option that is stored elsewhere: in an image of the legacy directory, which no board of
-// this family has.
+// Returns the message for an option that isn't in the regions A and B. Most of these options belong to images of the
+// legacy directory, which no board of this family has.
 const char* why_no_offset(uint32_t byte) {
     constexpr uint32_t partitions = 732, niv = 796, niv_profiles = 948, shared = 6068; // the first byte of each
     if (byte < option_ranges[0].first || byte >= shared) return "CFG_SHARED image does not exist in NVM ! \n";

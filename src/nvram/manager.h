@@ -51,6 +51,6 @@ int user_block_length(uint32_t& length);
 uint32_t dg_get_func_num();
 uint32_t dg_get_port_num();
 
-// Both read or write through the firmware. DATA has the bytes in the order of the NVRAM.
+// Read or write the NVRAM through the firmware. DATA has the bytes in the order of the NVRAM.
 int um_nvram_read(lm_device& device, uint32_t offset, std::span<uint8_t> data);
 int um_nvram_write(lm_device& device, uint32_t offset, formats::bytes data);

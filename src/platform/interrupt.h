@@ -1,10 +1,10 @@
-// Ctrl-C, as the tool sees it.
+// Remembers that Ctrl-C was pressed, so that the tool can end as soon as this is safe.
 #pragma once
 
 namespace platform {
 
 void on_interrupt(void (*mark)()); // sets the function that the first interrupt() calls, perhaps in a signal handler
 bool interrupted();                // whether Ctrl-C was pressed
-void interrupt(); // The system calls it when Ctrl-C is pressed, and the tool if nobody reads its output any more.
+void interrupt(); // must be called when Ctrl-C is pressed, and also if nobody reads the tool's output any more
 
 }

@@ -45,7 +45,7 @@ struct Console {
     virtual bool keyboard() const = 0;
     // whether a person reads the output: only then long outputs can pause
     virtual bool screen() const = 0;
-    virtual bool write(std::string_view text) = 0; // returns false if nobody reads the output any more
+    virtual bool write(std::string_view text) = 0; // returns false if TEXT can't be written completely
     virtual bool write_error(std::string_view text) { return write(text); }
     // Whether a key can be read. Waits up to REAL_MS milliseconds for a person to press one, or for ever if it is -1.
     virtual bool key_waiting(int real_ms) = 0;
@@ -91,7 +91,7 @@ struct SerialPort {
     virtual size_t read(std::span<uint8_t> bytes) = 0;
 };
 
-// A network driver that the host has loaded, and how to unload it.
+// A network driver that the operating system or the firmware has loaded, and how to unload it.
 struct Driver {
     std::string name;
     std::function<bool()> unload;
@@ -121,8 +121,8 @@ struct Host {
     std::vector<std::unique_ptr<PciFunction>> functions;
     std::vector<std::unique_ptr<SerialPort>> serial; // the index is the port's number; an entry can be null
     std::vector<Driver> drivers;
-    // Returns the virtual function at this place, or null if it can't be reached. BARS are the addresses of its memory.
-    // If this member is empty, FUNCTIONS already has all virtual functions.
+    // Returns the virtual PCI function (VF) at this place, or null if it can't be reached. BARS are the addresses of
+    // its memory. If this member is empty, FUNCTIONS already has all VFs.
     std::function<std::unique_ptr<PciFunction>(Location, const std::array<uint64_t, 3>& bars)> reach_vf;
 };
 

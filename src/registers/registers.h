@@ -15,8 +15,8 @@ constexpr size_t REGDEC_TEXT_SIZE = 8192; // the longest text, including the NUL
 // until the next call. It can contain a '%', so never use it as a format.
 std::string_view regdec_decode_reg(uint32_t address, uint32_t value);
 
-// Does the same for a 64-bit register of the Ethernet MAC. FIRST and SECOND are its halves, in the order in which they
-// were read.
+// Does the same as regdec_decode_reg, but for a 64-bit register of the Ethernet MAC. FIRST and SECOND are the halves of
+// its value, in the order in which they were read.
 std::string_view regdec_xlmac(uint32_t index, uint32_t first, uint32_t second);
 
 // These two functions set the global Tcl arrays from which scripts take a register's address, such as

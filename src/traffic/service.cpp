@@ -237,7 +237,7 @@ void um_return_rx_packet(lm_device& device, const l2_packet_t& record) {
 uint32_t um_isr_handler(lm_device& device) {
     const host::critical_section no_interrupts;
     state& own = state_of(device);
-    // The background poll may call this function again while it waits.
+    // While this function waits, the background poll may call it again.
     if (std::exchange(own.in_service, true)) return 0;
 
     ++functions_in_service;

@@ -3,7 +3,7 @@
 // The tool is a program for Linux, also in the UEFI shell. It runs at privilege level 3, where it can't call the
 // firmware itself. So the loader (uefi/loader/) calls the firmware for it. The calls are made like system calls of
 // Linux: they return 0 or a result, or a negative error code of errno.h. No structure of the firmware and no pointer to
-// one ever reaches the program, and the firmware never gets a pointer to the program's memory.
+// one ever reaches the tool, and the firmware never gets a pointer to the tool's memory.
 #pragma once
 #include "platform/platform.h"
 #include <cstdint>
@@ -19,13 +19,13 @@ enum class call : long {
     access_config,
     // (PciAccess*): reads or writes the memory of a function that the firmware knows.
     access_bar,
-    // (PciAccess*): reads or writes the address OFFSET, through the root bridge of the function's segment.
+    // (PciAccess*): reads or writes memory at the PCI address OFFSET, through the root bridge of PLACE's segment.
     access_memory,
     // (DmaMemory*): allocates memory for DMA, until the program ends. This can be done only once.
     allocate_dma,
-    // (const Location* places, size_t count): takes these functions from the firmware's own drivers until the program
-    // ends, and lets them reach the memory for DMA. Returns 0, -EBUSY if a driver doesn't release its function, or
-    // -ENXIO if a function can't reach the memory.
+    // (const Location* places, size_t count): takes these PCI functions from the firmware's own drivers until the
+    // program ends, and lets them reach the memory for DMA. Returns 0, -EBUSY if a driver doesn't release its PCI
+    // function, or -ENXIO if a PCI function can't reach the memory.
     free_functions,
 
     // The console. What the program writes to the files 1 and 2 appears there too.
@@ -93,7 +93,7 @@ struct Key {
     uint16_t character;
 };
 
-// Makes one of these calls. Its arguments are numbers or pointers.
+// Asks the loader for one of the calls above, and returns the result. The arguments are numbers or pointers.
 template <class A = long, class B = long, class C = long> long ask(call number, A a = {}, B b = {}, C c = {}) {
     const auto word = [](auto argument) {
         if constexpr (std::is_pointer_v<decltype(argument)>) {

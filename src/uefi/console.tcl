@@ -50,8 +50,9 @@ proc wrap {text} {
 set start [list {Press } "\x1b " {Shell> } "\x1b-\r" {Shell> } "$first\r" "\x1b\[2J" {}]
 set unread {} ;# what the computer has sent, and hasn't been shown yet
 
-# What the console shows when the lines are over: after the shell's end, the firmware looks for another program. The second
-# expression matches the beginnings of such texts and of escape sequences. They have to wait for the rest.
+# `over` matches what the console shows at the end: when the shell has ended, the firmware looks for another program. If
+# lines were given, the shell's next prompt is the end too. `partial` matches the beginning of such a text or of an
+# escape sequence, which isn't printed before the rest has arrived.
 set over {BdsDxe: }
 set partial {B[dsDxe:]*|\x1b[^A-Za-z]*|!+ ?X?6?4?}
 if {$lines} {

@@ -1,5 +1,6 @@
-// What a driver needs besides the calls of calls.h. A driver is a program for Linux too, and the same loader puts it
-// into memory. But a driver runs at privilege level 0, because the firmware calls functions of the driver.
+// What a driver of the UEFI shell needs besides the calls of calls.h. A driver is built like the tool, as a program for
+// Linux that the loader puts into memory. But a driver runs at privilege level 0, because the firmware calls functions
+// of the driver.
 #pragma once
 #include "uefi/calls.h"
 #include "uefi/firmware.h"

@@ -201,7 +201,8 @@ TEST(Adapter, RegistersByAllRoads) {
     EXPECT_EQ(say("wb2034568\r\n"), "wb2034568\r\n?");
     EXPECT_EQ(bench.read(0x1034568), 0x1A2Bu);
 
-    // The first registers show the configuration space of the selected function, to the host and to the UART's monitor.
+    // Register 0x2000 selects a PCI function. The registers from address 0 on then show its configuration space, to the
+    // host and to the UART's monitor.
     bench.write(0x2000, 1);
     EXPECT_EQ(bench.read(0x3C), 0x20Bu);
     EXPECT_EQ(say("rb100003c\r\n"), "rb100003c\r\n\r\n20b\r\n>");
@@ -494,8 +495,9 @@ TEST(Adapter, WritesThatFail) {
     EXPECT_EQ(bench.write_item(4, "cccccccc"), HWRM_ERR_FAIL);
     bench.board->repair();
 
-    // The directory entry takes 24 bytes, and is written first. If the data fits into one sector, all of it is written
-    // or nothing. If the data is longer, the sector that was being written is erased.
+    // With the fault `power=N`, the power fails after N written bytes. The first 24 are the item's directory entry, and
+    // the data follows. If the data fits into one sector, either all of it is stored or nothing. If the data is longer,
+    // the rest of the sector that was being written stays erased.
     const auto cut = [&](const char* fault, size_t size) {
         EXPECT_TRUE(bench.board->fail(fault));
         bench.write_item(4, std::string(size, 'b'));

@@ -5,7 +5,8 @@
 
 namespace {
 
-// A function whose interrupt status has signals. The simulated chip never has any there.
+// A PCI function whose interrupt status register reports the given signals. In the simulated chip, this register never
+// reports any.
 struct Signalling : platform::PciFunction {
     platform::PciFunction& real;
     uint64_t status_at, signals;

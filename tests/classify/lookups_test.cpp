@@ -167,7 +167,8 @@ TEST(ExactMatch, KeepsNoRecordWhenBothBucketsAreFull) {
     EXPECT_EQ(index, 8u);
 }
 
-// The numbers are the positions of each field's lowest bit in the engine's own records.
+// Each case says where the engine's record has the lowest bit of a key's field: ROW is the row of 128 bits, and BIT is
+// the bit in this row.
 TEST(ExactMatch, KeysHaveTheirFieldsWhereTheEngineLooks) {
     const struct {
         uint8_t type;

@@ -176,7 +176,7 @@ TEST(Sections, ASelectorIsPutBackAfterAFailedRead) {
     const auto section = [&] {
         const debug::borrowed selector(view::rodod, no_window);
         selector.set(1);
-        // these two fail only the requests that read
+        // Together, these two faults make the firmware refuse only the requests that read.
         for (const char* fault : {"request=0xFF10", "error=1"}) target.board->fail(fault);
         debug::fetch(view::rodod, no_window + 4);
     };
@@ -185,8 +185,8 @@ TEST(Sections, ASelectorIsPutBackAfterAFailedRead) {
     EXPECT_EQ(debug::fetch(view::rodod, no_window), 7u);
 }
 
-// Finds the earliest access at which the adapter may fail without making the section fail. By then, the section must
-// have restored the selector.
+// The adapter fails after N accesses, and the test finds the smallest N with which the section still succeeds. By then,
+// the section must have restored the selector: a section that can't restore it has to fail.
 TEST(Sections, ASelectorThatIsNotPutBackIsAFailure) {
     const struct {
         view from;

@@ -252,7 +252,7 @@ TEST_F(StructuresNoise, AnyBytesPrintInBothForms) {
     for (const layout* outer : outermost) {
         for_each_layout(*outer, [&](const layout& type) {
             std::vector<uint8_t> bytes(type.size);
-            // so no key is 0, and no text contains a '?'
+            // These bits are always set, so that no key is 0 and no text contains a '?'.
             for (uint8_t& byte : bytes) byte = static_cast<uint8_t>(noise.word() | 0xC3);
             if (const member* told = type.find("actual_size")) std::ranges::fill_n(bytes.begin(), told->size(), 0);
             if (type.find("actual_size")) formats::put(bytes, 0, type.size);

@@ -1,4 +1,4 @@
-// Tests the requests that start and stop a function through the firmware: each field must be at its place in the
+// Tests the requests that start and stop a PCI function through the firmware: each field must be at its place in the
 // request.
 #include "chip/firmware/manuf.h"
 #include "driver/config.h"

@@ -1,5 +1,5 @@
 // Tests settings that the driver itself refuses, because the command `lmdev` lets them pass. Also tests that the VNICs
-// of other functions aren't changed.
+// of other PCI functions aren't changed.
 #include "driver/config.h"
 #include "loaded.h"
 #include <gtest/gtest.h>

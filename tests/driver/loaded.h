@@ -1,5 +1,5 @@
-// For tests: a simulated board whose first function was started through the firmware, and a record of all requests and
-// responses.
+// For tests: a simulated board whose first PCI function was started through the firmware, and a record of all requests
+// and responses.
 #pragma once
 #include "bench.h"
 #include "driver/life_cycle.h"

@@ -1,5 +1,5 @@
-# Tests the tool in the UEFI shell of an emulated computer. Its start takes long, so it is started only twice, with the
-# same stick: the first time for a series of boards, and the second time for what a person does at the keyboard.
+# Tests the tool in the UEFI shell of an emulated computer. This computer starts slowly, so it is started only twice,
+# with the same stick: first for a series of boards, and then for what a person does at the keyboard.
 if {[auto_execok apt-get] eq {}} {
     puts "Skipped: the packages for the emulated computer are installed only on Debian."
     exit 77
@@ -30,7 +30,7 @@ proc run_lines {board lines {dialogue {}}} {
     return [list $code $shown]
 }
 
-# Returns what TEXT has after these words at the beginning of its lines.
+# Returns the rest of each line of TEXT that begins with one of WORDS.
 proc values {text words} {
     lmap {- value} [regexp -all -inline -line "^(?:[join $words |])(.+)" $text] { set value }
 }
@@ -47,7 +47,8 @@ test a_wide_terminal_shows_a_long_line_as_the_firmware_does {} -body {
     string range $shown [string first H $shown]+1 end
 } -result "123456789-\n123456789-"
 
-# A power failure can leave the range of addresses under its other name. `touch` makes a file newer, but not different.
+# `mv` does what a power failure can do: the range of MAC addresses is left only in the file MACID.TXT.new. `touch`
+# makes start.tcl newer without a change of its content, and ./uefi must still copy all other files back.
 lassign [run_lines "nimbra + nimbra port=1 + nimbra dma + nimbra crystal=900" {
     {mv MACID.TXT MACID.TXT.new}
     {touch start.tcl}

@@ -125,8 +125,8 @@ void Actions::mirror(uint32_t which, bool dropped) {
     }
 }
 
-// Sends a copy of the frame by the record of each member of a group. The group's first row holds its header and six
-// members, and each further row holds eight.
+// Carries out all action records of a group. Each record can send a copy of the frame. The group's first row holds the
+// group's header and the numbers of six records, and each further row holds eight numbers.
 void Actions::replicate(uint32_t pointer) {
     constexpr field members{119, 8}, valid{127, 1};
     constexpr uint32_t in_first_row = 6, row_bytes = 16;

@@ -15,7 +15,7 @@ struct Engine {
     const Side side;
     Tcams& tcams = chip.own<Tcams>();
 
-    // Whether the number of an interface has 12 bits, not 8.
+    // Whether search keys have 12 bits, not 8, for the number of the port or transmit ring that a frame comes from.
     bool is_wide() const { return chip.model.chip == chip_cfg::skarrow; }
 
     uint32_t read(uint32_t offset) const { return chip.registers.read(base() + offset); }

@@ -44,7 +44,7 @@ void FlowCounters::count(const Engine& engine, uint32_t counter, size_t bytes) {
     changed.emplace(engine.side, counter);
 }
 
-// Sends the values of all counters that have changed to the host. If the host has no buffers for these values, they are
+// Sends to the host the values of all counters that have changed. If the host has no buffers for these values, they are
 // lost. That happens after a driver is unloaded.
 void FlowCounters::eject() {
     enum : uint32_t { bytes, packets };

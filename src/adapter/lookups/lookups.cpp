@@ -42,8 +42,8 @@ bool take_number(const Engine& engine, Facts& facts, Fact prefix, Fact number) {
     return entry.has_value();
 }
 
-// Returns the number of the frame's profile. The profile's key has many more fields, but the tool's commands can set
-// only these.
+// Returns the number of the frame's profile. The profile's key has more fields than this function fills in, but the
+// tool's commands can't set the others.
 std::optional<uint32_t> profile_of(const Engine& engine, Facts& facts, uint32_t function) {
     constexpr field to_has_number{7, 1}, from_has_number{8, 1}, of_function{66, 7}, valid{80, 1};
     constexpr field outer_to_has_number{40, 1}, outer_from_has_number{41, 1};

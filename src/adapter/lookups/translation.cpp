@@ -44,7 +44,8 @@ bool is_roce(bytes frame, const Layer& ip) {
     return ip.roce || ip.protocol == protocol::bth || over_udp;
 }
 
-// Returns the place of the checksum that covers the addresses and what follows them, or 0 if there is none.
+// Returns the place of the TCP, UDP or ICMPv6 checksum, which covers the IP addresses too. Returns 0 if there is no
+// such checksum.
 size_t transport_sum_place(bytes frame, const Layer& ip) {
     if (ip.kind == Layer::ipv6 && ip.protocol == protocol::icmpv6 && ip.transport + header::icmp <= frame.size())
         return ip.transport + 2;
@@ -94,8 +95,8 @@ Frame translated(const Engine& engine, const Subject& subject, const Translation
     change(source_places, source);
     change(destination_places, destination);
 
-    // The checksum of the outer headers covers the inner checksums too.
     constexpr uint32_t zero_of_transport = 0xFFFF; // because a UDP checksum of 0 means that there is none
+    // The UDP checksum of a tunnel covers the inner checksums too, so `growth` includes their changes.
     uint32_t growth = by_addresses + by_ports;
     if (ip.kind == Layer::ipv4) growth += adjust_sum(frame, ip.network + formats::in_ipv4::checksum, by_addresses, 0);
     if (const size_t place = transport_sum_place(frame, ip))

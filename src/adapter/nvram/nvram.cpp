@@ -131,7 +131,8 @@ hwrm_error Nvram::write_item(nvm_dir_entry_t item, std::span<const uint8_t> data
     item.offset = find_room(item.length, slot);
     if (slot == max_entries || item.offset == 0) return HWRM_ERR_RESOURCE_ALLOC_ERROR;
 
-    // The entry is written first. If the power fails before the data is complete, the entry's checksum shows that.
+    // The directory entry is written before the data. If the power fails before the data is complete, the entry's
+    // checksum shows that.
     item.data_length = static_cast<uint32_t>(data.size());
     item.checksum = checksum_of(item, data);
     const hwrm_error status = write_entry(slot, item);

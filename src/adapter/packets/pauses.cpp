@@ -50,8 +50,6 @@ bool Pauses::obey(uint8_t port, const WireFrame& arrived) {
     return true;
 }
 
-// Makes a pause frame that stops one priority class of the link partner, or lets it send again. Other classes aren't
-// changed. Returns nothing if the MAC is set to send no such frames.
 std::optional<WireFrame> Pauses::request(uint8_t port, uint32_t priority, bool stop) const {
     constexpr uint16_t source = 0x605, opcode = 0x610;
     constexpr size_t vector = header::macs + 4, times = vector + 2, shortest = 60;

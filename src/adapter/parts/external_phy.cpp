@@ -41,8 +41,8 @@ constexpr uint16_t type_1g = 0xD, type_10g = 8, type_backplane = 0xB;
 // How many microseconds the PHY needs for a reset, for starting, for a command, and to prepare its XAUI side.
 constexpr uint64_t reset_time = 2000, boot_time = 30'000, command_time = 100, xaui_busy = 6000, xaui_ready = 12'000;
 
-// Each speed has a bit, so that a number can hold a set of speeds. The table has the codes by which the status
-// registers report a speed.
+// Each speed has a bit, so that a number can hold a set of speeds. The table `all_speeds` has the codes by which the
+// status registers report a speed.
 enum : uint32_t { at_10m = 1, at_100m = 2, at_1g = 4, at_2500m = 8, at_10g = 16 };
 // clang-format off
 constexpr struct Speed {

@@ -13,7 +13,7 @@ constexpr uint32_t an(uint32_t number) { return at(7, number); }
 constexpr uint32_t mii(uint32_t number) { return at(PortMacro::clause22, number); }
 
 inline constexpr uint32_t pma_control = pma(0), cl37_control = an(0xFFE0);
-// The bits of a PHY's control registers, such as the two above.
+// Bits that mean the same in several control registers of a PHY, for example in `pma_control`.
 inline constexpr uint16_t resetting = 0x8000, looped = 0x4000, autoneg = 0x1000, restart = 0x200;
 
 // Through these registers the host reads and writes the memory of the PHY's own processor.

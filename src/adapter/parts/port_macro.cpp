@@ -17,7 +17,8 @@ constexpr Counters sent     = {64,   76,    75,   {77, 78, 79}, 83, 84,     80, 
 // clang-format on
 
 constexpr size_t size_limits[] = {64, 127, 255, 511, 1023, 1518, 1522, 2047, 4095, 9216, 16383};
-// The index of the limit 1522. Its counter counts only undamaged frames with a VLAN tag.
+// The index of 1522 in `size_limits`. The counter for frames of 1519 to 1522 bytes counts only undamaged frames with a
+// VLAN tag.
 constexpr uint16_t long_tagged = 6;
 
 bool is_tag(uint16_t type) { return type == formats::ether::vlan || type == formats::ether::service_vlan; }

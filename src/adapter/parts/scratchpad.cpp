@@ -75,8 +75,8 @@ void Scratchpad::watch(uint32_t address, uint32_t size, std::function<void()> ac
     chip.registers.claim(for_host(address), size, before_read, after_write);
 }
 
-// On a chip with a Dazorez, the main processor of newer chips, the host sees this memory at two addresses. So the bytes
-// are guarded at both addresses.
+// On a chip with a Dazorez, the management processor of newer chips, the host sees this memory at two addresses. So the
+// bytes are guarded at both addresses.
 void Scratchpad::guard(uint32_t address, uint32_t size) {
     for (const uint32_t there : {for_host(address), address | 0x80000000}) chip.guarded.push_back({there, size});
 }

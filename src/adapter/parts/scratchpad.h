@@ -1,7 +1,7 @@
 // The memories in which the simulated firmware shows its state, such as logs and temperatures. These memories are plain
 // bytes: what the host writes there stays until the firmware writes something new at the same address. Several blocks
 // simulate parts of the firmware, and use this class for it. There are up to three such memories:
-// - CRT: the memory of the main processor's firmware.
+// - CRT: the memory of the management processor's firmware.
 // - SRT: the memory of a second firmware image, which only a Tavik has.
 // - APE: the memory of the processor that talks to the board's management controller.
 #pragma once
@@ -29,7 +29,7 @@ inline constexpr uint32_t thermal      = 0x28000;
 inline constexpr uint32_t options      = 0x2A000; // a copy of the NVRAM's configuration options
 inline constexpr uint32_t tasks        = 0x30000; // all objects of the operating system
 
-// The addresses of two records that several blocks write.
+// The addresses of the firmware's header and of the management record in the CRT's memory.
 inline constexpr uint32_t crt_header = crt + header, crt_management = crt + management;
 }
 // clang-format on
@@ -62,8 +62,8 @@ public:
     // Adds LINE, with the time before it, to the text trace in MEMORY. A text trace is the log of one firmware image.
     void say(std::string_view line, uint32_t memory = place::crt);
 
-    // These functions access any address of the main processor, as its firmware does. reaches() returns whether there
-    // is anything at the address. load() and store() also record each access to a register in the access trace.
+    // These functions access any address of the management processor, as its firmware does. reaches() returns whether
+    // there is anything at the address. load() and store() also record each access to a register in the access trace.
     bool reaches(uint32_t address) const { return chip.processor.is_claimed(address); }
     uint32_t load(uint32_t address);
     void store(uint32_t address, uint32_t value);

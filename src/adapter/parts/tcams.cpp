@@ -17,7 +17,7 @@ using Windows = std::span<const Table::Layout>;
 // register.
 // clang-format off
 constexpr Table::Layout l2_context_windows[] = {
-//   select   data     words entries          mask     words reversed rows
+//   select   data     words entries kind     mask     mask words, reversed, group
     {0xAC,    0x1C0,   6, 1024, tcam_by_rows, 0x180},
     {0xAC,    0x3A0,   6, 1024, tcam_by_rows, 0x180},
     {0xAC,    0x160,   5, 1024, tcam_by_rows, 0x130},

@@ -83,7 +83,8 @@ hwrm_resp_hdr_t wait_for_answer(const lm_device& device, const hwrm_req_hdr_t& a
     return got;
 }
 
-// Waits for the response, and checks it. NEEDED is its length up to the last field that the caller reads.
+// Waits for the response, and checks it. NEEDED is the length of the response up to the last field that the caller
+// reads.
 chip::status wait_hwrm_resp(lm_device& device, const hwrm_req_hdr_t& asked, hwrm_hist_entry_t* entry, size_t needed) {
     const uint16_t type = asked.req_type;
     const formats::bytes buffer = device.hwrm.resp_buf->bytes();

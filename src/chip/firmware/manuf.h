@@ -1,10 +1,11 @@
 // The manufacturing configuration: three items of the NVRAM, one for the whole adapter ("shared"), one for each port
-// and one for each function. The firmware defines their layout.
+// and one for each PCI function. The firmware defines their layout.
 #pragma once
 #include "chip/lm_device.h"
 
-// Reads the three items for a PCI function, and the function's MAC address, through the firmware. If the NVRAM lacks an
-// item or the address, default values are used. Returns 0, or 1 if the firmware doesn't respond.
+// Reads the manufacturing configuration of a PCI function, which consists of three items, and its MAC address, through
+// the firmware. If the NVRAM lacks an item or the address, default values are used. Returns 0, or 1 if the firmware
+// doesn't respond.
 int lm_read_dev_info(lm_device& device);
 
 namespace chip {

@@ -1,6 +1,6 @@
-// The resource stack, lm_device::resources, lists everything that the driver of a function has reserved, for example
-// memory, ids of rings and interrupt lines. When the driver is unloaded, or if loading it fails, these resources are
-// given back in the opposite order.
+// The resource stack, lm_device::resources, lists everything that the driver of a PCI function has reserved, for
+// example memory, ids of rings and interrupt lines. When the driver is unloaded, or if loading it fails, these
+// resources are given back in the opposite order.
 #pragma once
 #include <cstddef>
 #include <cstdint>

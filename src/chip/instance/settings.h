@@ -1,5 +1,5 @@
-// The settings of a function's driver: its rings, its buffers, its link. Most of them take effect when the driver is
-// loaded the next time. Unloading the driver restores the settings that the device had when it was set up.
+// The settings of a PCI function's driver: its rings, its buffers, its link. Most of them take effect when the driver
+// is loaded the next time. Unloading the driver restores the settings that the device had when it was set up.
 #pragma once
 #include <array>
 #include <cstddef>
@@ -18,7 +18,7 @@ enum ring_kind : uint8_t { tx_ring, rx_ring, cmp_ring, agg_ring }; // index of b
 enum completion_kind : uint8_t { tx_cmp, rx_cmp, agg_cmp };        // index of cag_ring_cnt
 // How the chip places a received frame in the buffers.
 enum class placement : uint8_t { normal, jumbo, hds };
-// Whether the port belongs to a single function (sf), or several functions share it (npar).
+// Whether the port belongs to a single PCI function (sf), or several PCI functions share it (npar).
 enum class device_mode : uint8_t { automatic, sf, npar };
 
 // The size of one external exact-match table (EEM, see chains.h).
@@ -29,7 +29,8 @@ struct eem_resource {
 
 struct settings {
     uint32_t tx_ring_cnt = 1, rx_ring_cnt = 1, agg_ring_cnt = 1;
-    // The number of completion rings for each kind of ring. A completion ring in this list is called a "slot".
+    // The number of completion slots for the transmit, the receive and the aggregation rings. A slot stands for a
+    // completion ring: slots with the same index share one.
     std::array<uint32_t, 3> cag_ring_cnt{1, 1, 1};
     per_ring<uint16_t> tx_ring_client{}, rx_ring_client{}, agg_ring_client{}; // the completion slot of each ring
     uint32_t agg_ring_base = 0;                                               // the first aggregation ring's logical id

@@ -5,6 +5,5 @@ void lm_stats_zero_mirror(lm_device& device) { device.stats.mirror_stats = {}; }
 
 void lm_set_stats_enable(lm_device& device, bool on) { device.stats.collecting = on; }
 
-// There is nothing to do, because no chip of this family has counters that must be read in time. They are read when
-// somebody asks for them.
+// Does nothing, because no chip of this family has counters that must be read at regular intervals.
 void lm_stats_on_timer(lm_device&) {}

@@ -1,4 +1,4 @@
-// The counters that the driver of a function keeps in host memory.
+// The counters that the driver of a PCI function keeps in host memory.
 #pragma once
 #include <array>
 #include <cstdint>

@@ -57,8 +57,8 @@ const action_layout& extended_action_layout(uint16_t kind, bool transmit); // fo
 // its field loses its highest bits.
 action_record compose(const action_layout& layout, const action_values& values);
 
-// Fields of the first record of a multicast group. The 96 bits below them hold six pointers of 16 bits to the group's
-// members. Each further record of the group holds eight pointers.
+// Fields of the first record of a multicast group. The lowest 96 bits of this record hold six pointers of 16 bits to
+// the group's members. Each further record of the group holds eight pointers.
 namespace multicast {
 inline constexpr formats::field counter{96, 14}, source_knockout{118, 1}, members{119, 8}, valid{127, 1};
 }

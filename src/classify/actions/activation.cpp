@@ -64,7 +64,7 @@ constexpr format_rule p4_rules[2][9] = {
 };
 // clang-format on
 
-// What the functions below need to know to activate an action record.
+// The data that is needed to activate an action record.
 struct job {
     lm_device& device;
     engine side;
@@ -114,8 +114,8 @@ action_record record_of(const job& work) {
     return compose(work.layout(), values);
 }
 
-// Mirrored packets use the one or two action records before this one. Writes the registers that tell the engine where
-// these records are.
+// Writes the registers that tell the engine where the action records for mirrored packets are: these are the one or two
+// records before the record in SLOT.
 void point_mirrors(const job& work, const action_slot& slot) {
     const auto point = [&](uint32_t address, uint32_t back) {
         const uint32_t record = slot.region.address((slot.index - back) % most_records);

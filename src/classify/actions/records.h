@@ -14,8 +14,8 @@ struct cfa_encap_t {
         uint16_t tpid = 0, tci = 0;
     };
 
-    // The flags above. Bits 8 to 10 hold the kind of network header, bits 11 to 13 that of the transport header, and
-    // bits 14 to 16 that of the tunnel.
+    // The flags above: which headers there are. Bits 8 to 10 also tell the kind of network header, bits 11 to 13 the
+    // kind of transport header, and bits 14 to 16 the kind of tunnel.
     uint32_t kind = 0;
     std::array<tag, 2> tags{};
     chip::mac_address dst_mac{};

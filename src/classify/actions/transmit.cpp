@@ -60,8 +60,8 @@ void point_p4_action(lm_device& device, const outer_headers& outer) {
 }
 
 void point_eem_action_in_sram(lm_device& device, const outer_headers& outer) {
-    // The flow's record is written only when the flow gets its key. Until then, the record that was written last
-    // belongs to something else, and may be shorter.
+    // The flow's record is written only when the flow gets its key. Until then, action_address belongs to another
+    // record, which may be shorter.
     const uint32_t last = state_of(device, tx).action_address;
     if (!plan_for(device).actions[full_format].holds(last)) return;
 

@@ -11,7 +11,7 @@ constexpr uint8_t no_interface = 0xFF;
 
 // clang-format off
 constexpr tcam_registers l2_context_tcams[] = { // a row for each generation of chips
-//   select     mask       data       words  mask_layout, mask_writes
+//   select, mask, data, mask_words, data_words, mask_layout, mask_writes
     {0x10000AC, 0x10000B0, 0x10000E0, 3, 4,  downwards, downwards},
     {0x10000AC, 0x1000130, 0x1000160, 5, 5,  upwards,   downwards},
     {0x10000AC, 0x1000180, 0x10001C0, 6, 6,  upwards,   downwards},

@@ -48,7 +48,8 @@ int lm_cfa_del_prof_l2_ctxt_tcam_record(lm_device& device, classify::engine side
 int lm_cfa_cfg_prof_ctxt_remap(lm_device& device, classify::engine side, uint32_t index, uint32_t source,
                                uint32_t target);
 int lm_cfa_cfg_spif_ctxt(lm_device& device, classify::engine side, uint32_t index, uint32_t source, uint32_t target,
-                         // BD_ACTION is only for the transmit engine: the packet's descriptor names the action record.
+                         // If BD_ACTION is true, the packet's descriptor names the action record. This is only possible
+                         // in the transmit engine.
                          bool bd_action = false);
 
 // The first function writes entry INDEX of the VEB's TCAM. The second one sets the ports to which packets that match

@@ -180,7 +180,7 @@ void lm_cfa_wr_eem_tcam(lm_device& device, engine side, uint8_t index, const cfa
     read(device, side, lkup_eem_tcam_w1, high);
 
     // The key is one number (see em_key). The lower half of the entry holds bits 8 to 263 of the key, and the upper
-    // half holds bits 235 to 442.
+    // half holds bits 235 to 442. So bits 235 to 263 are in both halves.
     if (entry) {
         const auto key_from = [entry](size_t bit) {
             return static_cast<uint32_t>(formats::get(entry->key.words, {static_cast<uint16_t>(bit), 32}));

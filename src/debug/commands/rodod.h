@@ -1,4 +1,4 @@
-// Helpers for the subcommands of `rodod` and `primate`. They read the memory of the chip's main processor at the
+// Helpers for the subcommands of `rodod` and `primate`. They read the memory of the chip's management processor at the
 // addresses that this processor uses. They reach it through the host's registers or the debug UART, so they work even
 // if the firmware doesn't respond.
 #pragma once
@@ -6,7 +6,7 @@
 #include "formats/bytes.h"
 #include "shell/words.h"
 
-// Read or write the memory. They return 0, or 1 if that fails. The main processor's own memory is called the
+// Read or write the memory. They return 0, or 1 if that fails. The management processor's own memory is called the
 // scratchpad. Addresses below the scratchpad can only be read, and only over the debug UART.
 int rodod_mem_read(uint32_t address, std::span<uint32_t> out);
 int rodod_uart_read(uint32_t address, std::span<uint32_t> out);

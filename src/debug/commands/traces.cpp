@@ -22,8 +22,8 @@ constexpr uint32_t usual_start = 0x28000, usual_size = 0x800; // for firmware th
 
 struct ring {
     uint32_t start = usual_start, size = usual_size;
-    // Whether this is the ring of the SRT image. Its memory lies below the scratchpad, where the host can only read at
-    // the addresses of the Dazorez.
+    // Whether the ring belongs to the SRT image. The memory of this ring is below the scratchpad, so the host must read
+    // it at the addresses that the Dazorez processor uses.
     bool of_srt = false;
 
     uint64_t end() const { return uint64_t{start} + size; }

@@ -52,7 +52,8 @@ public:
 
         if (!wait()) {
             // The response may still arrive. So this buffer is never used again, and the next request gets a new
-            // sequence number: otherwise the late response could overwrite other data, or be taken for the next one.
+            // sequence number: otherwise the late response could overwrite other data, or be taken for the response to
+            // the next request.
             say("%s(seq:%d, %s) timeout\n", name, hwrm_dbg_seq++, subject.c_str());
             buffer.leave();
             return false;

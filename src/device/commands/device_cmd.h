@@ -15,7 +15,7 @@ namespace device {
 int list_devices(Tcl_Interp* interp); // leaves out hidden devices; prints XML if another program controls the tool
 int list_all_devices(Tcl_Interp* interp, shell::args words);
 
-// The subcommands for the virtual functions of the selected device. The arguments that they take are shown behind them.
+// The subcommands for the virtual functions of the selected device. The comment after each one shows its arguments.
 int enable_vfs(Tcl_Interp* interp, shell::args words);  // [count]
 int disable_vfs(Tcl_Interp* interp, shell::args words); // [flr]
 int list_vfs(Tcl_Interp* interp, shell::args words);

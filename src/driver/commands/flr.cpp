@@ -19,7 +19,7 @@ struct function {
     bool operator==(const function&) const = default;
 };
 
-// The functions to reset. None is listed twice, and a virtual function isn't listed if its parent is.
+// The PCI functions to reset. None is listed twice, and a virtual function isn't listed if its parent is.
 struct targets {
     std::vector<uint32_t> pfs;
     std::vector<function> vfs;
@@ -102,8 +102,8 @@ bool dg_flr_comp(const reset_operations& family, const targets& listed) {
     return std::ranges::all_of(listed.vfs, [&](function vf) { return family.flr_comp(driver_of(vf)) == 0; });
 }
 
-// Resets the functions. If a step fails, the steps after it aren't carried out, and the drivers stay prepared for the
-// reset.
+// Resets the PCI functions. If a step fails, the steps after it aren't carried out, and the drivers stay prepared for
+// the reset.
 bool basic_flr(Tcl_Interp* interp, const reset_operations& family, const targets& listed, uint32_t master) {
     if (device::prepare_reset_script(interp) != TCL_OK) {
         say("MCP script execution(mcp_flr_prep) returned an error\n");

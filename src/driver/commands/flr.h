@@ -6,7 +6,7 @@
 
 namespace driver {
 
-// The functions that a family of adapters needs for a function-level reset. Each returns 0 if it succeeds.
+// The C++ functions that a family of adapters provides for a function-level reset. Each returns 0 if it succeeds.
 struct reset_operations {
     int (*flr_prep)(lm_device& device, bool listed); // before the reset; LISTED is false if only the parent was named
     int (*flr_comp)(lm_device& device);              // after the reset

@@ -158,7 +158,8 @@ int driver::build_key(Tcl_Interp* interp, args words) {
         return TCL_ERROR;
     if (rules.empty()) return TCL_OK;
 
-    // Without a loaded driver, the key would wait for the first filter of the next load, and change this filter.
+    // A key is written together with the next filter. Without a loaded driver, that would be the first filter after the
+    // next load, which may have nothing to do with this key.
     const lm_device* const selected = device::selected();
     if (selected && selected->state == drv_state::setup)
         return shell::fail(interp, "Refused: load the driver first (driver load)");

@@ -10,11 +10,11 @@ namespace driver {
 // Runs OPERATION for the selected device. Returns TCL_OK, or TCL_ERROR with the message FAILURE if no device is set up
 // or OPERATION returns anything but 0.
 int apply(Tcl_Interp* interp, std::string_view failure, const std::function<int(lm_device&)>& operation);
-// Like apply, for an operation that can't fail.
+// Does the same as the function `apply`, for an operation that can't fail.
 int change(Tcl_Interp* interp, std::string_view failure, const std::function<void(lm_device&)>& operation);
 
-// Like apply, for an operation that writes to the chip. The command also fails if the adapter no longer responds after
-// the operation.
+// Does the same as the function `apply`, for an operation that writes to the chip. The command also fails if the
+// adapter no longer responds after the operation.
 int apply_to_chip(Tcl_Interp* interp, std::string_view failure, const std::function<int(lm_device&)>& operation);
 
 // Parses WORD as a number. Returns false if it isn't a number from LEAST to MOST. In that case the result is Tcl's

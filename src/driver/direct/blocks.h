@@ -87,7 +87,7 @@ inline constexpr uint32_t usual_vxlan = 0x112B5, usual_nge = 0xFA87A; // the tun
 
 inline constexpr reg vlan_qos{0x210080}; // the class of each priority, with eight priorities for each port
 
-// Registers that are needed both to start and to stop a function.
+// Registers that are needed both to start and to stop a PCI function.
 inline constexpr reg tbd_status{0x80010}, rbd_status{0x400010};
 inline constexpr reg tdi_ring_queue{0x102000}, tdi_ring_control{0x103000};
 inline constexpr reg db_tx_ring_map{0x281000}, db_rx_ring_map{0x282000};

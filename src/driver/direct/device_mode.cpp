@@ -1,5 +1,5 @@
-// Sets which frames a function receives: all frames of its port, or only those to its own address if several functions
-// share the port.
+// Sets which frames a PCI function receives: all frames of its port, or only those to its own address if several PCI
+// functions share the port.
 #include "classify/lookups/contexts.h"
 #include "driver/config.h"
 #include "driver/direct/steps.h"

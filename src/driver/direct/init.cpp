@@ -1,4 +1,4 @@
-// Starts a function without the firmware, step by step.
+// Starts a PCI function without the firmware, step by step.
 #include "classify/init.h"
 #include "driver/direct.h"
 #include "driver/direct/steps.h"

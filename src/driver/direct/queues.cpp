@@ -116,7 +116,7 @@ uint32_t shared_receive_buffers(const lm_device& device) {
     return (chip.rx_bytes / block_bytes - 2 * chip.rx_queues) / chip.ports;
 }
 
-// Takes the reserved buffers from the queues that no port uses, and starts the buffer manager.
+// Releases the buffers that are reserved for queues without a port, and starts the buffer manager.
 void close_unused_receive_queues(lm_device& device) {
     for (uint32_t queue = 0; queue < sizes_of(device).rx_queues; ++queue) {
         if (!(read(device, rxp_prefetch[queue]) & 1)) write(device, {{rbm.reserved[queue], 0}, {rbm.most[queue], 1}});
@@ -145,7 +145,8 @@ void map_ring_to_function(lm_device& device, uint32_t id) {
     }
 }
 
-// Maps a class of frames, in the transmit processors of the PCI function's port and of the chip's internal port.
+// Maps a traffic class to its transmit queue, in the transmit processors of the PCI function's port and of the chip's
+// internal port.
 void map_traffic_class(lm_device& device, uint32_t cos) {
     constexpr uint32_t tc_map = 0x80;
     const uint32_t classes =

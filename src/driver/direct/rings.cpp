@@ -1,4 +1,4 @@
-// Sets up the PCI function's rings in the chip: where they are in host memory, which function owns them, and which
+// Sets up the PCI function's rings in the chip: where they are in host memory, which PCI function owns them, and which
 // doorbell each of them has.
 #include "driver/direct/steps.h"
 #include <bit>

@@ -1,5 +1,5 @@
-// Stops a function that was started without the firmware. This fails only if a queue doesn't become empty. If another
-// part of the chip takes too long, the tool only writes this to the trace.
+// Stops a PCI function that was started without the firmware. This fails only if a queue doesn't become empty. If
+// another part of the chip takes too long, the tool only writes this to the trace.
 #include "driver/direct.h"
 #include "driver/direct/steps.h"
 #include "driver/steering.h"

@@ -88,8 +88,9 @@ struct hwrm_history_entry {
     constexpr uint32_t channel() const { return length_and_channel >> 7u; }
 };
 
-// Returns the number of a request's bit in the type filter. Only the lowest and the highest request numbers have a bit
-// there. For all others, returns nothing. The requests 0x0220 and 0xFF10 share a bit.
+// The type filter says which HWRM requests the history leaves out. Returns the number of the bit that the filter has
+// for a request. Only the lowest and the highest request numbers have a bit: for all others, returns nothing. The
+// requests 0x0220 and 0xFF10 share a bit.
 constexpr std::optional<uint32_t> filter_bit(uint32_t type) {
     if (type <= 0x0220) return type;
     if (type >= 0xFF10 && type <= 0xFFFF) return type - 0xFCF0;

@@ -12,7 +12,7 @@ namespace firmware {
 enum class form : uint8_t {
     // Numbers.
     hex, hexdec, dec, signed_dec, number,
-    // Numbers with a meaning, which is printed in words.
+    // Numbers that are printed in a readable form, such as a date, a temperature or a name.
     location, nvram_offset, version, uptime, since_power_on, timestamp, date, calendar, chip_config, temperature,
     fixed_point, voltage, thermal_state, dword_count, dma_length, mbufs, channel, target, event, ring, request, error,
     fault_status,

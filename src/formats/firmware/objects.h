@@ -6,7 +6,7 @@
 namespace firmware {
 
 inline constexpr uint32_t stack_fill = 0xA5A5A5A5; // the value of stack memory that was never used
-// The offset in nu_list of the pointer to the stack of the first interrupt routine.
+// The offset in nu_list of the pointer to the record of the initial interrupt routine.
 inline constexpr uint32_t nu_list_initial_isr = 12;
 
 struct nu_ring { // each member of nu_list points to such a ring

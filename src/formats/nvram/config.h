@@ -7,7 +7,7 @@
 enum class xcfg_kind { shared, port, function, oobm, hcapi_rm, security };
 
 inline constexpr uint32_t xcfg_header_size = 132;
-// The size of every kind except hcapi_rm, the configuration of the resource manager.
+// The size of each configuration item except hcapi_rm, the configuration of the resource manager.
 inline constexpr uint32_t nvm_cfg_size = 800;
 
 // Writes the header and the CRC of a configuration item, and doesn't change its options. BLOCK must have the size that

@@ -79,7 +79,7 @@ std::optional<std::string> listed_version(const nvm_dir_entry_t& entry, const it
 }
 
 bool validate_image_type(formats::bytes image, uint16_t type);
-// Removes the markers between the blocks of a copy of the complete NVRAM.
+// Removes the markers that a copy of the complete NVRAM can have after each block of 256 bytes.
 void Strip8bytes(std::vector<uint8_t>& image);
 
 // Writes these PCI ids to an option ROM, and updates its checksum. Any other image stays as it is. Returns false and

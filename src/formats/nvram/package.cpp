@@ -45,8 +45,8 @@ void remove_property(std::span<uint8_t> stream, bytes value) {
     std::fill(std::copy(following.begin(), following.end(), rest.begin()), rest.end(), 0);
 }
 
-// The unfinished mark is the line in the package log that says that the board's programming was interrupted. If it
-// stores options, its last word is a CRC of the text before it. Returns this word.
+// The unfinished mark is the line in the package log that says that the board's programming was interrupted. A mark
+// that stores options ends with a CRC of the text before it. Returns this CRC as text.
 std::string checksum_of(std::string_view mark) { return format(" %08X\n", crc32(bytes_in(mark))); }
 
 std::string log_column(const std::string& text, size_t longest) {

@@ -21,8 +21,9 @@ struct pkg_version_t {
     std::vector<uint8_t> bytes;
 };
 
-// Both read one version of an item. KIND chooses which: 0 is the main version, and 1 and 2 are further versions or
-// texts, which only some items have. FLAGS are the attributes of the item in the directory.
+// The first two functions read one version of an item from its data. KIND chooses which: 0 is the main version, and 1
+// and 2 are further versions or texts, which only some items have. FLAGS are the attributes of the item in the
+// directory.
 pkg_status pkg_get_item_version(uint16_t type, formats::bytes image, int kind, uint16_t flags, pkg_version_t& version);
 pkg_status pkg_get_item_version_string(uint16_t type, formats::bytes image, int kind, uint16_t flags,
                                        std::string& text);

@@ -16,7 +16,6 @@ struct description : vpd_description { // the state while a file is read
     region inside = region::none;
 };
 
-// These functions read one line each. They return an error message, or an empty string.
 std::string error(const std::string& text) { return "VPD file parsing error: " + text + "\n"; }
 
 // Returns what follows MARK in a title such as "[REGION = VPD-R, 200]", up to the bracket.
@@ -27,6 +26,7 @@ std::string_view title_value(std::string_view line, char mark) {
     return trimmed(line.substr(0, line.find(']')));
 }
 
+// The functions read_revision, read_region and so on return an error message, or an empty string.
 std::string read_revision(description& vpd, std::string_view line) {
     const std::string_view value = title_value(line, '=');
     if (hex_number(value.substr(0, value.find(' ')), vpd.revision) && vpd.revision == vpd_revision) return {};

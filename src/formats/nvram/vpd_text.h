@@ -21,7 +21,7 @@ struct vpd_description {
 };
 
 // Return false or an empty vector if the text is invalid, and add an error message to COMPLAINTS. vpd_text_to_image()
-// does the work of the other two.
+// calls the other two functions.
 bool read_vpd_text(vpd_description& vpd, std::string_view text, std::string& complaints);
 std::vector<uint8_t> vpd_image_of(const vpd_description& vpd, std::string& complaints);
 std::vector<uint8_t> vpd_text_to_image(std::string_view text, std::string& complaints);

@@ -10,7 +10,8 @@ namespace {
 
 using namespace firmware;
 
-// Returns the member of the firmware's device record that has the addresses of these blocks, or null if none has.
+// Returns the member of the firmware's device record that has the addresses of the configuration blocks of this kind,
+// or null if there is none.
 constexpr const member* addresses_of(xcfg_kind kind) {
     switch (kind) {
     case xcfg_kind::shared: return &hw_device_info["cfg_ptr"];

@@ -118,9 +118,10 @@ std::string check_purpose(const job& job) {
                              "(-fnvm_pkginstall) keeps them. ");
 }
 
-// If a Tavik or Quillet loses the block of a function, the function gets the maker's address, whatever is written
-// later. So a package must have a block for each function that has one now. An unfinished board may have lost its own
-// blocks already. It takes the package that was checked before, or one with a block for each address that is kept.
+// If a Tavik or Quillet loses the configuration block of a function, the function gets the maker's address, whatever is
+// written later. So a package must have a block for each function that has one now. A board with an unfinished mark may
+// have lost blocks already. Such a board accepts the package that was checked before the interruption, or a package
+// with a block for each address that is kept.
 std::string check_kept_addresses(const job& job) {
     const std::string mark = nvram::board_mark();
     const bool was_checked = mark.starts_with(formats::trimmed(formats::unfinished_mark(job.file, "")));

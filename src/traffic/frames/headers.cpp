@@ -125,13 +125,13 @@ void l2_build_ptpv1_message(room body, uint32_t kind) {
     if (is_event) {
         writer(body, 40).u32(ptp_seconds).u32(nanoseconds);
         writer(body, 54).bytes(ptpv1_clock).skip(2).u16(ptp_sequence).u32(stratum).bytes(bytes_in("DFLT"));
-        // The interval, and the parent clock.
+        // The interval between the sync messages, the stratum of the local clock, and the parent clock.
         writer(body, 80).u32(1).skip(8).u32(stratum).skip(4).u16(1).bytes(ptpv1_clock);
     } else if (kind == follow_up) {
         writer(body, 40).u16(ptp_sequence).skip(2).u32(ptp_seconds).u32(nanoseconds);
     } else {
         writer(body, 40).u32(ptp_seconds).u32(nanoseconds);
-        // The clock that asked.
+        // The clock that sent the delay request.
         writer(body, 48).u8(ethernet).skip(1).bytes(ptpv1_clock).u16(ptp_port).u16(ptp_sequence);
     }
 }

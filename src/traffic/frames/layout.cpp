@@ -73,8 +73,8 @@ uint32_t message_length(const l2_spec_t& spec, const shape& decided) {
     return is_ptp_over_udp(spec, decided) ? ptpv1_length(spec.ptpType) : 0;
 }
 
-// Returns the smallest maxPktLen that allows such a frame. Messages such as ARP or PTP always have their own length,
-// even if it is greater than maxPktLen.
+// Returns the smallest maxPktLen that allows a frame with this layout. Messages such as ARP or PTP always have their
+// own length, even if it is greater than maxPktLen.
 uint32_t least_length(const layout& at) {
     constexpr uint32_t ptpv1_header_length = 40;
 

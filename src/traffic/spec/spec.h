@@ -58,7 +58,7 @@ struct l2_spec_t {
     ipv6_address ipv6DA = {specified, {0x1111, 0x2222, 0x3333, 0x4444, 0x5555, 0x6666, 0x7777, 0x8888}};
     ipv6_address ipv6SA = {specified, {0x8888, 0x7777, 0x6666, 0x5555, 0x4444, 0x3333, 0x2222, 0x1111}};
 
-    // For UDP, these values are always used, even if the mode is "random".
+    // A UDP header always gets the values of these two ports, even if their mode is "random".
     number tcpSP = {specified, 100}, tcpDP = {specified, 200};
     word tcpOptionType = all, tcpRandOption = off, tcpChksumGen = software;
     uint32_t tcpOptionSize = 0, tcpOptionTsVal = 0, tcpTSType = 0, tcpChksumVal = 0;

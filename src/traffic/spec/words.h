@@ -24,6 +24,6 @@ const char* name_of(word code);
 
 }
 
-// These look for one of the table's names. They return word::invalid if they find none.
+// Return the word whose name is found in TEXT, or word::invalid if there is none.
 traffic::word l2_main_find_value_name(std::string_view text);  // the first name in the table that TEXT contains
 traffic::word l2_main_match_value_name(std::string_view text); // the name that is equal to TEXT

@@ -14,7 +14,7 @@ namespace {
 
 bool boards_wanted = false; // somebody has pressed F9
 
-// The firmware calls this function some 100 times a second. So the boards also work while the tool waits.
+// The firmware calls this function some 100 times a second, so the simulated boards also work while the tool waits.
 void EFIAPI tick(EFI_EVENT, void* slots) {
     if (Work::is_under_way()) return;
     Work work;

@@ -3,7 +3,7 @@
 
 namespace uefi {
 
-// The memory of the computer. A real adapter reaches all of it.
+// The memory that the simulated adapters reach by DMA: all memory of the computer.
 class AllMemory : public platform::Memory {
 public:
     AllMemory();

@@ -41,8 +41,8 @@ std::deque<EFI_PCI_ROOT_BRIDGE_IO_PROTOCOL> bridges; // one for each segment
 
 Function& self(EFI_PCI_IO_PROTOCOL* io) { return *reinterpret_cast<Function*>(io); }
 
-// Carries out COUNT accesses of 1, 2, 4 or 8 bytes each. A read replaces the value. CODE says how many bytes, and what
-// moves on after each access: usually the place and the buffer, but sometimes only one of them.
+// Calls ACCESS COUNT times, each time for 1, 2, 4 or 8 bytes of BUFFER. A read replaces these bytes. CODE defines how
+// many bytes, and what advances after each access: PLACE and BUFFER, or only one of them.
 template <class Access> EFI_STATUS repeat(Width code, uint64_t place, UINTN count, void* buffer, Access access) {
     enum { both, only_buffer, only_place };
     if (code >= EfiPciIoWidthMaximum || !buffer) return EFI_INVALID_PARAMETER;
@@ -195,7 +195,8 @@ EFI_STATUS EFIAPI get_bridge_attributes(EFI_PCI_ROOT_BRIDGE_IO_PROTOCOL*, UINT64
     return EFI_SUCCESS;
 }
 
-// Functions that both protocols have. The simulated adapters use the processor's addresses, and reach all memory.
+// What the PCI I/O protocol and the root bridge I/O protocol have in common. The simulated adapters use the processor's
+// addresses and reach all memory, so map() has nothing to do.
 
 template <class Io, class Operation>
 EFI_STATUS EFIAPI map(Io*, Operation, void* memory, UINTN*, EFI_PHYSICAL_ADDRESS* address, void** mapping) {
@@ -259,7 +260,7 @@ void add_function(platform::PciFunction& function, Location place) {
     install(EFI_PCI_IO_PROTOCOL_GUID, added.io);
 }
 
-// Returns the first segment that the computer itself doesn't use.
+// Returns the number after the computer's last PCI segment. The segments of the simulated adapters begin there.
 uint16_t free_segment() {
     EFI_GUID kind = EFI_PCI_ROOT_BRIDGE_IO_PROTOCOL_GUID;
     UINTN count = 0;

@@ -1,4 +1,4 @@
-// The PCI functions of the simulated adapters, as the firmware shows real ones to a program.
+// Shows the PCI functions of the simulated adapters to programs, as the firmware does with those of real adapters.
 #pragma once
 #include "adapter/slots.h"
 

@@ -6,8 +6,8 @@ namespace uefi {
 
 namespace {
 
-// The real time. Each access to a register needs it, so this clock reads the processor's counter itself. To ask the
-// loader would take longer than the access.
+// The real time. Each access to a simulated register needs the time, so this clock reads the processor's counter. To
+// ask the loader for the time would take longer than the access.
 class RealTime {
 public:
     RealTime() {

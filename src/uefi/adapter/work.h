@@ -8,7 +8,7 @@ namespace uefi {
 
 extern adapter::Clock simulated_time; // follows the real time
 
-// Lets the adapters do what has become due. While the object exists, the driver can use the adapters.
+// Lets the simulated adapters do the work that has become due. While the object exists, the driver can use them.
 class Work : Visit {
 public:
     Work();
@@ -28,7 +28,7 @@ template <class Interface> void install(EFI_GUID kind, Interface& interface) {
     call_firmware(firmware().boot->InstallProtocolInterface, &handle, &kind, EFI_NATIVE_INTERFACE, &interface);
 }
 
-// Stands for the functions of an interface that no program needs for an adapter.
+// Takes the place of those functions of a firmware interface that no program needs for an adapter. Always fails.
 template <class... Arguments> EFI_STATUS EFIAPI refuse(Arguments...) { return EFI_UNSUPPORTED; }
 
 }

@@ -37,8 +37,8 @@ FirmwareConsole::FirmwareConsole()
     : is_keyboard(ask(call::has_keyboard) == 1), is_screen(ask(call::has_screen) == 1),
       usual_colours(ask(call::set_colours, -1)) {}
 
-// The firmware ignores a backspace in the first column, but the user's line may have begun in the row above. The
-// firmware has no tabs.
+// Writes spaces for a tab, because the firmware has no tabs. Moves the cursor itself for a backspace, because the
+// firmware ignores a backspace in the first column, but the user's line may have begun in the row above.
 bool FirmwareConsole::write(std::string_view text) {
     constexpr std::string_view tab = "        ";
     while (is_screen && text.find_first_of("\b\t") != text.npos) {

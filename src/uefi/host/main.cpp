@@ -1,4 +1,4 @@
-// Starts the tool in the UEFI shell, with the computer as its firmware shows it.
+// Starts the tool in the UEFI shell. The tool uses the computer's real clock, memory, console, PCI functions and ports.
 #include "tool/tool.h"
 #include "uefi/host/clock.h"
 #include "uefi/host/console.h"

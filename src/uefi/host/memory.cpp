@@ -2,8 +2,8 @@
 #include "platform/heap.h"
 #include "uefi/calls.h"
 
-// Takes one piece for all blocks, because the firmware has to map each piece for each adapter. A computer may have no
-// free piece of the usual size.
+// Takes one piece for all blocks, because the firmware has to map each piece for each adapter. If the computer has no
+// free piece of the usual size, tries smaller sizes.
 std::unique_ptr<platform::Memory> platform::allocate_dma() {
     constexpr uint64_t usual = 256 << 20, least = 16 << 20;
     for (uefi::DmaMemory memory = {.size = usual}; memory.size >= least; memory.size /= 2) {

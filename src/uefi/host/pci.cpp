@@ -12,7 +12,7 @@ using uefi::ask, uefi::call;
 
 constexpr uint8_t functions_of_slot = 8;
 
-// A PCI function that the firmware knows.
+// A PCI function that the firmware has found when the computer started.
 class KnownFunction : public PciFunction {
 public:
     explicit KnownFunction(Location at) : place(at) {}
@@ -51,7 +51,7 @@ private:
 };
 
 // A PCI function that the firmware doesn't know, because it wasn't there when the computer started. The firmware hasn't
-// given such a function any addresses for its memory. Only a virtual function has some, from its physical function.
+// given such a function any addresses for its memory. Only a virtual PCI function (VF) has some, from its physical one.
 class LaterFunction : public KnownFunction {
 public:
     explicit LaterFunction(Location at, const std::array<uint64_t, 3>& memory = {})

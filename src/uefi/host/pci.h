@@ -10,10 +10,11 @@ namespace platform {
 // more ports.
 std::vector<std::unique_ptr<PciFunction>> find_functions();
 
-// Returns the virtual function at this place. BARS are the addresses of its memory.
+// Returns the virtual PCI function (VF) at PLACE. BARS are the addresses of its memory.
 std::unique_ptr<PciFunction> reach_vf(Location place, const std::array<uint64_t, 3>& bars);
 
-// Returns the firmware's network driver, if it can use adapters among FUNCTIONS.
+// Returns an object that stands for the firmware's drivers of all adapters among FUNCTIONS, or nothing if there are no
+// adapters. Its unload() also lets the adapters reach the memory for DMA.
 std::optional<Driver> driver_of_adapters(const std::vector<std::unique_ptr<PciFunction>>& functions);
 
 }

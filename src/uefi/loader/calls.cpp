@@ -90,7 +90,7 @@ int64_t set_register(uint64_t which, uint64_t value) {
     return 0;
 }
 
-// Fills BYTES with random ones. Only the processor has some, and an old processor has none.
+// Fills BYTES with random numbers from the processor. Returns -ENOSYS if the processor is too old to have them.
 int64_t get_random(uint8_t* bytes, uint64_t size) {
     uint32_t a, b, c = 0, d;
     __get_cpuid(1, &a, &b, &c, &d);
@@ -198,7 +198,7 @@ int64_t answer_linux(const Call& call) {
     case SYS_tgkill:
         end_program(128 + static_cast<int>(c)); // abort()
 
-    // The C library can do without these.
+    // The C library can do without these system calls.
     case SYS_connect:
     case SYS_getsockname:
     case SYS_ioctl:

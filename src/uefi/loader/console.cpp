@@ -27,8 +27,8 @@ CHAR16 read_file(bool& shows_order) {
     return text[size == 0 ? 1 : 0];
 }
 
-// Reads a key from a redirected input. Without a byte order mark, `< FILE` is a plain text too. The shell doesn't
-// notice this, and returns two bytes as one character.
+// Reads a key from a redirected input. If the file of `< FILE` has no byte order mark, it is plain text. But the shell
+// takes it for text with 16-bit characters, and returns two bytes as one character.
 int64_t read_redirected(Key& result) {
     static bool begun = false, has_bytes = false;
     static CHAR16 second_byte = 0;

@@ -32,7 +32,7 @@ void press() {
 }
 
 // The firmware calls this function from a timer's interrupt, whatever the program and the loader do. A serial console
-// ignores the state of the control keys, and also reports each letter `c`.
+// also reports each letter `c` that is typed without Ctrl, so the function checks for Ctrl itself.
 EFI_STATUS EFIAPI see_notification(EFI_KEY_DATA* key) {
     if (key->Key.UnicodeChar == ctrl_c || (key->KeyState.KeyShiftState & (left | right))) press();
     return EFI_SUCCESS;

@@ -37,7 +37,7 @@ bool take_device(EFI_HANDLE device, EFI_GUID kind, std::string_view message) {
     if (place == std::end(taken)) return false;
 
     print(message); // before the attempt, because some computers hang then
-    // This may report an error although it has succeeded.
+    // DisconnectController may report an error although it has succeeded, so find_driver() checks the result.
     firmware.boot->DisconnectController(device, driver, nullptr);
     if (find_driver(device, kind)) return false;
     *place = device;

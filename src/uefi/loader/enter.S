@@ -10,7 +10,7 @@
 program_file:
     .incbin PROGRAM
 
-    .section .reloc, "a"            # Nothing in the loader depends on its address. This is the shortest list that says so.
+    .section .reloc, "a"            # an empty list of relocations, because nothing in the loader depends on its address
     .long 0, 12, 0
 
     .data
@@ -49,7 +49,7 @@ start_program:
 # void end_program(int code): lets start_program() return, wherever the program is.
     .globl end_program
 end_program:
-    mov stack_segment(%rip), %ss    # an exception of the program has loaded none
+    mov stack_segment(%rip), %ss    # because an exception of the program sets this register to 0
     mov loader_stack(%rip), %rsp
     mov %edi, %eax
     pop %r15

@@ -12,7 +12,7 @@ void uefi::refuse_address(uint64_t address) {
     end_program(128 + SIGSEGV);
 }
 
-// enter.S calls this function with interrupts off.
+// enter.S calls this function after an exception that the program has caused. Interrupts are off.
 extern "C" void fault(uefi::Fault& fault) {
     constexpr uint64_t division = 0, unknown_instruction = 6, page_fault = 14, x87_error = 16, vector_error = 19;
     uint64_t address;

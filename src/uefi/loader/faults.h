@@ -1,4 +1,5 @@
-// Exceptions of the processor that the program has caused. Either the program has crashed, or Ctrl-C interrupts it.
+// Handles the processor's exceptions in the program. Either the program has crashed, or Ctrl-C was pressed: the loader
+// then causes a page fault to interrupt the program, see ctrl_c.h.
 #pragma once
 #include <cstdint>
 

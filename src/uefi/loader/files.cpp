@@ -34,7 +34,7 @@ Place current; // the program's folder. The shell's own folder never changes.
 
 File* find(uint64_t file) { return file < most_files && files[file].handle ? &files[file] : nullptr; }
 
-// Returns the open file, or null if it was opened in the forbidden mode, O_RDONLY or O_WRONLY.
+// Returns the open file, or null if it was opened in FORBIDDEN_MODE, which is O_RDONLY or O_WRONLY.
 File* find(uint64_t file, int forbidden_mode) {
     File* const found = find(file);
     return found && (found->flags & O_ACCMODE) != forbidden_mode ? found : nullptr;
@@ -166,7 +166,8 @@ int64_t write(uint64_t file, const char* bytes, uint64_t size) {
         if (status != EFI_SUCCESS) return done > 0 ? static_cast<int64_t>(done) : error_code(status);
         done += part;
     }
-    // If the computer stops, a file that was never flushed is empty. To flush each line of a log would take too long.
+    // If the computer stops, a file that was never flushed is empty. To flush each line of a log would take too long,
+    // so a file is flushed at most once a second.
     if (const int64_t now = get_date(); now != open->flushed) {
         flush(file);
         open->flushed = now;

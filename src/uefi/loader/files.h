@@ -1,4 +1,4 @@
-// Files, as the system calls of Linux see them. The functions return a negative error code if they fail.
+// Carries out the program's system calls for files. The functions return a negative error code if they fail.
 #pragma once
 #include <cstdint>
 

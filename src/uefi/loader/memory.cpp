@@ -10,7 +10,7 @@ namespace uefi {
 
 namespace {
 
-enum : uint64_t { // bits of an entry
+enum : uint64_t { // bits of an entry in a page table
     present = 1,
     writable = 2,
     user = 4,     // Privilege level 3 can use the memory, if every level of the tables has this bit.
@@ -20,7 +20,7 @@ enum : uint64_t { // bits of an entry
 constexpr uint64_t entries = page_size / sizeof(uint64_t);
 constexpr int index_bits = 9, page_bits = 12;
 
-// Places in the program's memory, from its start on.
+// Where the heap and all other memory begin, counted from the start of the program's memory, and the size of the whole.
 constexpr uint64_t heap_offset = uint64_t{64} << 30, other_offset = uint64_t{128} << 30,
                    whole_size = uint64_t{512} << 30;
 
@@ -56,7 +56,8 @@ uint64_t allocate(uint64_t count) {
     return address;
 }
 
-// Returns the entry for ADDRESS in the lowest table, or null if there is no such table. If CREATE is true, creates it.
+// Returns the entry for ADDRESS in the lowest page table, or null if there is no such table. If CREATE is true, creates
+// missing tables.
 uint64_t* find_entry(uint64_t address, bool create) {
     uint64_t* entry = top;
     for (int level = levels - 2; level >= 0; --level) {
@@ -100,7 +101,8 @@ void free_table(uint64_t entry, int level, FreedPages& freed) {
     freed.add(entry);
 }
 
-// Lets the program reach COUNT physical pages at ADDRESS. Returns false if there is no memory for the tables.
+// Shows the program COUNT pages of physical memory, from PHYSICAL on, at ADDRESS. Returns false if there is no memory
+// for the page tables.
 bool show(uint64_t address, uint64_t physical, uint64_t count, uint64_t bits) {
     for (uint64_t i = 0; i < count; ++i) {
         if (!find_entry(address + i * page_size, true)) return false;
@@ -150,8 +152,8 @@ bool open_memory() {
     asm("mov %%cr3, %0\n mov %%cr4, %1" : "=r"(tables), "=r"(control));
     levels = control & five_levels ? 5 : 4;
 
-    // The firmware uses the same addresses as the physical memory. So it can't use the upper half of its table, even if
-    // it has filled it, because the bits above these addresses are all ones. An entry of another loader must stay.
+    // The firmware uses physical addresses, which all belong to the lower half of its page table. So the program gets
+    // an entry of the upper half: a free one, or else one that the firmware has filled, but never another loader's.
     uint64_t* const first = table_at(tables) + entries / 2;
     uint64_t* const last = table_at(tables) + entries - 1;
     top = std::find_if(first, last, [](uint64_t entry) { return !(entry & present); });
@@ -214,7 +216,7 @@ int64_t move_heap_end(uint64_t address) {
 void forbid_memory(bool forbidden) { write_top(forbidden ? *top & ~uint64_t{user} : *top | user); }
 
 void* check_memory(uint64_t address, uint64_t size) {
-    // A driver can use all memory, because the firmware passes its own to the driver.
+    // A driver may pass any address, because it also uses memory that belongs to the firmware.
     if (size == 0 || is_driver) return reinterpret_cast<void*>(address);
 
     if (!is_inside(address, size)) refuse_address(address);

@@ -72,8 +72,8 @@ EFI_STATUS access_through_bridge(uint16_t segment, auto access_one) {
     return status;
 }
 
-// Reads or writes a register. SPACE has the firmware's two functions for this, and PLACE are the arguments by which
-// these functions find the register.
+// Reads or writes a register with the firmware's function SPACE.Read or SPACE.Write. PLACE are the arguments that tell
+// this function which register is meant.
 EFI_STATUS carry_out(PciAccess& access, auto* io, const auto& space, auto... place) {
     const auto width = static_cast<EFI_PCI_IO_PROTOCOL_WIDTH>(std::countr_zero(access.width)); // 0 for 1 byte, 3 for 8
     uint64_t value = access.writes ? access.value : 0;
@@ -100,7 +100,7 @@ void stop_bus_masters() {
     }
 }
 
-// Lets the function reach the memory for DMA, at the same addresses as all others.
+// Lets a PCI function reach the memory for DMA. Returns false if it would need other addresses than the rest.
 bool map_dma(Function& function) {
     if (function.mapping || !dma.owner) return true;
     UINTN size = dma.size;

@@ -17,7 +17,8 @@ CHAR16 small(CHAR16 character) {
 
 bool is_slash(CHAR16 character) { return character == '/' || character == '\\'; }
 
-// Follows one name of a path from PLACE on. The name means a file, a folder, a volume, or the folder above.
+// Changes PLACE by one name of a path: a file or folder in PLACE, a volume, or `..` for the folder above. Returns false
+// if the name is too long.
 bool go_to(Place& place, std::span<const CHAR16> name) {
     CHAR16* end = place.path + length(place.path);
     if (name.empty() || (name.size() == 1 && name[0] == '.')) return true;

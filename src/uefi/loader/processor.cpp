@@ -1,5 +1,5 @@
-// The processor's registers. The firmware runs everything at privilege level 0. The loader adds what level 3 needs, and
-// takes the firmware's tables as they are: it copies each of them, and appends or replaces a few entries in the copy.
+// Prepares the processor for the program. The firmware runs everything at privilege level 0. For a program at level 3,
+// the loader copies the firmware's tables of segments and interrupt handlers, and changes entries in the copies.
 #include "uefi/loader/processor.h"
 #include "uefi/loader/loader.h"
 #include <algorithm>
@@ -30,7 +30,7 @@ struct Handler {
     uint32_t high, unused;
 };
 
-// Registers that are read and written by their number.
+// The numbers of the model-specific registers (MSRs) that the loader changes.
 enum : uint32_t {
     features = 0xC0000080,
     segments_of_syscall = 0xC0000081,
@@ -72,7 +72,7 @@ void load_data_segments(uint16_t ds, uint16_t es, uint16_t fs, uint16_t gs) {
     asm volatile("mov %0, %%ds\n mov %1, %%es\n mov %2, %%fs\n mov %3, %%gs" ::"r"(ds), "r"(es), "r"(fs), "r"(gs));
 }
 
-// Returns the address of the task segment that this entry of the firmware's table describes.
+// Returns the address of the task segment that this entry of the firmware's table of segments describes.
 const uint8_t* task_address(const uint64_t* segment) {
     return reinterpret_cast<const uint8_t*>((segment[0] >> 16 & 0xFFFFFF) | (segment[0] >> 56) << 24 |
                                             segment[1] << 32);
@@ -104,15 +104,16 @@ void add_segments() {
     asm volatile("lgdt %0\n ltr %1" ::"m"(table), "r"(static_cast<uint16_t>(first + 16)));
     load_data_segments(data_segment, data_segment, data_segment, data_segment);
 
-    // `sysret` adds 8 to the upper number to get the program's data segment, and 16 to get its code segment.
+    // `sysret` adds 8 to the upper 16 bits of this register to get the program's data segment, and 16 to get its code
+    // segment.
     uint64_t code_segment;
     asm("mov %%cs, %0" : "=r"(code_segment));
     write_register(segments_of_syscall, code_segment << 32 | uint64_t{data_segment - 8u} << 48);
 }
 
-// Lets the loader see the exceptions first. It passes on those that the program hasn't caused. Firmware with stack
-// guards has extra stacks for some exceptions. Each has only 2 KiB, and the loader needs more to print that the program
-// has crashed. So the loader's handlers don't use these stacks.
+// Makes the processor call the loader for exceptions. If the program hasn't caused the exception, the firmware gets it.
+// Firmware with stack guards has extra stacks for some exceptions. Each has only 2 KiB, and the loader needs more to
+// print that the program has crashed. So the loader's handlers don't use these stacks.
 void add_handlers() {
     constexpr uint16_t extra_stack = 7; // the bits with the number of such a stack, or 0
     const auto* const old = reinterpret_cast<const Handler*>(before.handlers.address);

@@ -50,7 +50,7 @@ Words find_words() {
     return old ? Words{old->Argv, old->Argc} : Words{};
 }
 
-// Returns the program's entry, or 0 if there is not enough memory.
+// Puts the program into memory. Returns the address at which it starts, or 0 if there is not enough memory.
 uint64_t load_program() {
     const auto& file = *reinterpret_cast<const Elf64_Ehdr*>(program_file);
     const std::span parts(reinterpret_cast<const Elf64_Phdr*>(program_file + file.e_phoff), file.e_phnum);
@@ -106,8 +106,9 @@ void write_arguments(Arguments arguments, Words words) {
     arguments.add(0);
 
     arguments.add_text("LC_ALL=C.UTF-8");
-    arguments.add_text("PATH=");   // Tcl needs this variable before it can report an unknown command.
-    arguments.add_text("TZ=UTC0"); // Without it, the C library looks for a file each time, and Tcl reports an error.
+    arguments.add_text("PATH=");    // Tcl needs this variable before it can report an unknown command.
+    arguments.add_text("TMPDIR=."); // for temporary files, because there is no folder /tmp
+    arguments.add_text("TZ=UTC0");  // Without it, the C library looks for a file each time, and Tcl reports an error.
     for (const CHAR16* name = firmware.shell ? firmware.shell->GetEnv(nullptr) : nullptr; name && *name;) {
         arguments.add_text(name, firmware.shell->GetEnv(name));
         while (*name++) {}

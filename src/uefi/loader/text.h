@@ -28,7 +28,7 @@ private:
     int missing = 0;
 };
 
-// Converts TEXT, and puts a zero after it. Returns false if it is too long for RESULT.
+// Converts TEXT from UTF-8 to the firmware's characters, and adds a zero. Returns false if RESULT is too short.
 inline bool read_utf8(const char* text, std::span<uint16_t> result) {
     Utf8Reader reader;
     size_t length = 0;
@@ -40,9 +40,9 @@ inline bool read_utf8(const char* text, std::span<uint16_t> result) {
     return true;
 }
 
-constexpr size_t longest_utf8 = 3; // the bytes of one character of the firmware
+constexpr size_t longest_utf8 = 3; // the most bytes that a character of the firmware needs in UTF-8
 
-// Writes the character to TEXT. Returns the place after it.
+// Writes the character to TEXT as UTF-8. Returns the place after it.
 inline char* write_utf8(char* text, uint16_t character) {
     if (character < 0x80) {
         *text++ = static_cast<char>(character);

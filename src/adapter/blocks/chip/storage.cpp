@@ -50,9 +50,9 @@ struct Entries {
     }
 };
 
-// Some rows describe memories that end early. In these rows, each memory is one long entry. COUNT is the number of such
-// memories that follow each other, and WORDS is the distance between them. The memory at 0x80080 isn't in the list,
-// because its last words also control the pins of separate PHY chips.
+// Some rows describe whole memories instead of entries. BITS is then the size of a memory, COUNT the number of such
+// memories, and WORDS the distance from one to the next. The memory at 0x80080 isn't in the list, because its last
+// words also control the pins of separate PHY chips.
 // clang-format off
 constexpr Entries entries[] = {
     {0x021E020,   1, 4,  81},  // masks of the management filters
@@ -83,9 +83,9 @@ constexpr Entries entries[] = {
     {0x5B00800,   1, 32, 512},
 };
 
-// Memories that are smaller in a Nimbra, or that it lacks: those with 0 bits. Later chips have ports 0 to 3, and the
-// loopback as port 4. A Nimbra has ports 0 and 1, and the loopback as port 2. Its two ports have ten queues each, and the
-// manager of the transmit buffers has one more queue, for internal use.
+// Memories that are smaller in a Nimbra than in later chips. If a row has 0 bits, a Nimbra doesn't have this memory.
+// Later chips have ports 0 to 3, and the loopback as port 4. A Nimbra has ports 0 and 1, and the loopback as port 2. The
+// two ports of a Nimbra have ten queues each, and the manager of the transmit buffers has one more, for internal use.
 constexpr Entries entries_of_nimbra[] = {
     {0x0190100,  6, 128, 672}, // limits of the transmit buffers, for each queue
     {0x01B014C,  2, 1, 0},     // largest frames of ports 3 and 4

@@ -12,7 +12,7 @@ struct Place {
     uint32_t memory;      // their address for the management processor
 };
 
-// For KONG's engine, KONG's memory begins at address 0. BONO's engine uses the addresses of the host.
+// KONG's engine sees KONG's memory at address 0. BONO's engine sees BONO's memory at the same address as the host.
 constexpr Place places[] = {{0x3909000, 8, 0, 0x40000, 0x61400000}, {0x3B09000, 8, 0x3A00000, 0x40000, 0x61600000}};
 constexpr Place dazorez_place = {0xC0028000, 12, 0, 0x20400000, 0};
 

@@ -33,7 +33,8 @@ constexpr Mapping dazorez_windows[] = {
     {0x80000000, 0x06000000, 0x00000000}, // all registers
 };
 
-// On a chip with a Dazorez, the host sees these memories at a second address, START.
+// If the management processor is a Dazorez, the host sees these memories at a second address too: the first number of a
+// row.
 constexpr Mapping dazorez_mirrors[] = {
     {0x80100000, 0x000A0000, 0x03100000},
     {0xE1000000, 0x00120000, 0x03300000},

@@ -156,8 +156,8 @@ void keep_crash_record(Chip& chip, Scratchpad& memory) {
     });
 }
 
-// Provides a second crash record, outside the firmware's header. It says that the processor has crashed once, right
-// after power-on.
+// Shows a second crash record, outside the firmware's header, while the fault named `crashed` is switched on. This
+// record says that the processor has crashed once, right after power-on.
 void keep_crashed_registers(Chip& chip) {
     using firmware::crash_record;
     chip.processor.claim(crash_record::rodod_address, sizeof(crash_record), [&chip](uint32_t address) {

@@ -64,7 +64,8 @@ void keep_link_current(Chip& chip, uint8_t port) {
     });
 }
 
-// Keeps a field of the device's record equal to a column of the package log's last line.
+// Keeps a field of the device's record up to date. The field shows a column of the last line in the package log, the
+// NVRAM's list of installed packages.
 void keep_package_current(Chip& chip, const member& field, size_t column) {
     auto& memory = chip.own<Scratchpad>();
     const auto logged = [&nvram = chip.nvram, column] {

@@ -85,7 +85,8 @@ constexpr act_field full_columns[] = {
 };
 // clang-format on
 
-// The second group's records of format 1. The driver never writes the hit bit, so its own layout lacks this bit.
+// The layout of the action records of format 1 on the second group of chips (Nimbra B and Skarrow). The driver's own
+// layout lacks the hit bit, because the driver never writes it.
 constexpr classify::action_layout port_map = {8, {{{vnic, {0, 5}}, {mirror, {5, 2}}, {hit, {7, 1}}}}};
 
 struct region {

@@ -14,7 +14,8 @@ inline constexpr const char* smbus_master_states[] = {
     "OK", "lostArb", "nack1", "nackN", ">TOmin", ">Tlm5", ">Tlm6", "res_7"};
 // clang-format on
 
-// Whether the tool knows how these connections work on this chip. If not, this function prints a message.
+// Whether the tool knows this chip's connections between the APE and the management controller. If not, this function
+// prints a message.
 bool knows_sideband();
 
 }

@@ -107,7 +107,8 @@ struct rule {
     std::string text;
 };
 
-// Returns the text for a header's options. The two rules of a kind share one register, in which each rule has one half.
+// Returns the text for the options of the user-defined rule ROW, 0 or 1. BOTH is the register with the options of both
+// rules, and each rule has one half of it.
 std::string options(const char* enabled, reg both, uint32_t row) {
     constexpr const char* units[] = {"1", "2", "4"};
     const reg o = {both.all >> 16 * row};

@@ -6,8 +6,8 @@ using namespace debug;
 
 namespace {
 
-// Blocks outside these two engines also have a register for each ring. These are the addresses of the registers for
-// ring 0.
+// Not only the transmit and the receive engine have a register for each ring, but also other blocks of the chip. These
+// are the addresses of the other blocks' registers for ring 0.
 constexpr uint32_t tdi_arbiter = 0x101000, tdi_state = 0x103000, tdi_owner = 0x107000;
 constexpr uint32_t placement_mode = 0x14C7000, placement_class = 0x14C8000;
 constexpr uint32_t doorbell_map = 0x283000;
@@ -30,7 +30,7 @@ struct descriptor_ring {
     bool lacks_host_address() const { return at(0xF000).all && !(at(0xB000)[0] && at(0xC000)[0]); }
 };
 constexpr uint32_t transmit_engine = 0x80000, receive_engine = 0x400000;
-// Offsets of registers in the two engines.
+// Offsets of registers that the transmit engine and the receive engine both have.
 constexpr uint32_t read_error = 0x18, fatal_errors = 0x1C, function_id = 0x2000;
 
 std::string function_name(bool is_virtual, uint32_t number) {

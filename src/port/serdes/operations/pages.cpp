@@ -17,7 +17,7 @@ constexpr page_registers base_page_out = {0xC1CB, 0xC1CC, 0xC1CD}, next_page_out
 constexpr bits software_mode = pcs(0xC1E7, 1), software_pages = pcs(0xC1ED, 0), acknowledge = pcs(0xC1ED, 1);
 constexpr bits software_status = pcs(0xC1E6), partner_page_seen = pcs(0xC1D1, 8);
 
-// This bit in word 0 of any page means that more pages follow.
+// This bit in word 0 of any autonegotiation page means that more pages follow.
 constexpr uint16_t more_follow = 0x8000;
 // The fields of a base page. The first line is for word 0, the second for word 1, the third for word 2.
 constexpr uint16_t selector = 1, pause_low = 10;

@@ -6,7 +6,8 @@ namespace {
 
 const pmd_only& own(const phy& port) { return *port.driver.alone; }
 
-// Reads the PHY ids by the plain addresses of clause 22, because without a PCS nothing in the core would select a lane.
+// Reads the PHY ids from the registers 2 and 3. The addresses name no lane, because the PCS of these cores, which would
+// select the lane, isn't used.
 uint32_t phy_ids_of(const lanes& on) {
     uint32_t high = 0, low = 0;
     if (phyhub_bus_read(on.access(), 2, high) != 0 || phyhub_bus_read(on.access(), 3, low) != 0)
