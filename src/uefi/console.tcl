@@ -56,8 +56,8 @@ set unread {} ;# what the computer has sent, and hasn't been shown yet
 set over {BdsDxe: }
 set partial {B[dsDxe:]*|\x1b[^A-Za-z]*|!+ ?X?6?4?}
 if {$lines} {
-    append over {|\x1b\[\d+;01H(?:\x1b\[\d+m)+(?:Shell|FS\d+:[^\r\n]*)> }
-    append partial {|\x1b\[\d+;01H(?:\x1b\[?\d*m?)*(?:[SF][^\r\n]*)?}
+    append over {|\x1b\[\d+;0*1H(?:\x1b\[\d+m)+(?:Shell|FS\d+:[^\r\n]*)> }
+    append partial {|\x1b\[\d+;0*1H(?:\x1b\[?\d*m?)*(?:[SF][^\r\n]*)?}
 }
 
 proc receive {} {
@@ -69,6 +69,11 @@ proc receive {} {
     }
     expect_output
     while {$start ne {}} {
+        if {[regexp {to select boot device} $unread]} { # Newer firmware shows a menu first. The shell is its third row.
+            puts -nonewline $computer "\x1b\[B\x1b\[B\r"
+            set unread {}
+            set start [list {Press } "\x1b " {*}$start]
+        }
         lassign $start text keys
         if {[set place [string first $text $unread]] < 0} return
         if {[regexp {'[^']*-[^']*'} [string range $unread 0 $place]]} { translate_keys $::pc_ansi }

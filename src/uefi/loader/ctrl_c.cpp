@@ -29,6 +29,9 @@ void press() {
     pressed = true;
     forbid_memory(true);
     firmware.boot->SignalEvent(event);
+    // Now the shell also ends the script that has started the program. Some versions of the shell don't notice Ctrl-C
+    // at a serial console themselves.
+    if (firmware.shell) firmware.boot->SignalEvent(firmware.shell->ExecutionBreak);
 }
 
 // The firmware calls this function from a timer's interrupt, whatever the program and the loader do. A serial console
