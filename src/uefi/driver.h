@@ -12,15 +12,6 @@ inline const Firmware& firmware() {
     return *found;
 }
 
-// Calls a function of the firmware. Interrupts are on only during such a call, because they use the driver's stack: the
-// compiler keeps variables in the 128 bytes below the end of the stack, and an interrupt overwrites them.
-template <class Function, class... Arguments> auto call_firmware(Function function, Arguments... arguments) {
-    asm volatile("sti" ::: "memory");
-    const auto result = function(arguments...);
-    asm volatile("cli" ::: "memory");
-    return result;
-}
-
 // The driver needs its own values in some registers of the processor: those for system calls, and the address of its
 // thread data. An object of this class sets these registers and switches interrupts off. At its end, it restores both.
 // So every function of the driver that the firmware calls begins with such an object.
@@ -28,10 +19,8 @@ class Visit {
 public:
     Visit() {
         asm volatile("cli" ::: "memory");
-        for (size_t i = 0; i < count; ++i) {
-            before[i] = read_register(numbers[i]);
-            if (before[i] != own.values[i]) write_register(numbers[i], own.values[i]);
-        }
+        for (size_t i = 0; i < count; ++i) before[i] = read_register(numbers[i]);
+        set_registers();
     }
     ~Visit() {
         for (size_t i = 0; i < count; ++i) {
@@ -42,6 +31,12 @@ public:
     }
     Visit(const Visit&) = delete;
     Visit& operator=(const Visit&) = delete;
+
+    static void set_registers() {
+        for (size_t i = 0; i < count; ++i) {
+            if (read_register(numbers[i]) != own.values[i]) write_register(numbers[i], own.values[i]);
+        }
+    }
 
 private:
     static constexpr size_t count = 5;
@@ -67,5 +62,15 @@ private:
     const uint64_t flags = __builtin_ia32_readeflags_u64();
     uint64_t before[count];
 };
+
+// Calls a function of the firmware. Interrupts are on only during such a call, because they use the driver's stack: the
+// compiler keeps variables in the 128 bytes below the end of the stack, and an interrupt overwrites them.
+template <class Function, class... Arguments> auto call_firmware(Function function, Arguments... arguments) {
+    asm volatile("sti" ::: "memory");
+    const auto result = function(arguments...);
+    asm volatile("cli" ::: "memory");
+    Visit::set_registers(); // because an interrupt may have changed the address of the thread data
+    return result;
+}
 
 }

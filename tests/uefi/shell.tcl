@@ -47,6 +47,12 @@ test a_wide_terminal_shows_a_long_line_as_the_firmware_does {} -body {
     string range $shown [string first H $shown]+1 end
 } -result "123456789-\n123456789-"
 
+# Some tests run on firmware that behaves differently.
+exec g++ -std=c++20 -O2 -Wall -Wextra -fpic -fno-stack-protector -fcf-protection=none -mno-red-zone -I$source/src \
+    -isystem /usr/include/efi -isystem /usr/include/efi/x86_64 -nostdlib -shared -Wl,-Bsymbolic \
+    -T $source/src/uefi/loader/loader.lds $source/tests/uefi/odd_firmware.cpp -o odd_firmware.so
+exec objcopy -j .text -j .rodata -j .data -j .reloc -O efi-bsdrv-x86_64 odd_firmware.so stick/odd_firmware.efi
+
 # `mv` does what a power failure can do: the range of MAC addresses is left only in the file MACID.TXT.new. `touch`
 # makes start.tcl newer without a change of its content, and ./uefi must still copy all other files back.
 lassign [run_lines "nimbra + nimbra port=1 + nimbra dma + nimbra crystal=900" {
@@ -54,6 +60,7 @@ lassign [run_lines "nimbra + nimbra port=1 + nimbra dma + nimbra crystal=900" {
     {touch start.tcl}
     {tdwxmt -sysop -no_swap -bus 1:0x3B -fmac MACID.TXT -sn SERIAL.TXT -vpd -log fs0:\good.log}
     {echo =>%lasterror%}
+    {load odd_firmware.efi}
     {tdwxmt -sysop -no_swap -bus 1:0x3C}
     {echo =>%lasterror%}
     {tdwxmt -sysop -no_swap -bus 1:0x3D}
@@ -61,7 +68,7 @@ lassign [run_lines "nimbra + nimbra port=1 + nimbra dma + nimbra crystal=900" {
     {tdwxmt -sysop -no_swap -bus 1:0x3E}
 }] code shown
 
-test a_good_board_passes_and_faulty_ones_fail {} -body {
+test a_good_board_passes_and_faulty_ones_fail_also_on_odd_firmware {} -body {
     values $shown {{Result = } {Errorcode = } =>}
 } -result {PASS 0x0 FAIL 46 0x2E FAIL 255 0xFF FAIL 446}
 

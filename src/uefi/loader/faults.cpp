@@ -3,6 +3,7 @@
 #include "uefi/loader/ctrl_c.h"
 #include "uefi/loader/loader.h"
 #include "uefi/loader/memory.h"
+#include "uefi/loader/processor.h"
 #include <csignal>
 
 void uefi::refuse_address(uint64_t address) {
@@ -17,7 +18,7 @@ extern "C" void fault(uefi::Fault& fault) {
     constexpr uint64_t division = 0, unknown_instruction = 6, page_fault = 14, x87_error = 16, vector_error = 19;
     uint64_t address;
     asm("mov %%cr2, %0" : "=r"(address));
-    if (fault.kind == page_fault && uefi::pass_ctrl_c(fault)) return;
+    if (fault.kind == page_fault && (uefi::pass_ctrl_c(fault) || uefi::restore_thread_data())) return;
 
     uefi::print("\nThe program has crashed at its instruction ");
     uefi::print_number(fault.instruction - uefi::program);

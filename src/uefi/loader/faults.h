@@ -1,5 +1,7 @@
-// Handles the processor's exceptions in the program. Either the program has crashed, or Ctrl-C was pressed: the loader
-// then causes a page fault to interrupt the program, see ctrl_c.h.
+// Handles the processor's exceptions in the program. These are the reasons for an exception:
+// - Ctrl-C was pressed. The loader then causes a page fault to interrupt the program, see ctrl_c.h.
+// - The firmware has changed the address of the program's thread data, see restore_thread_data().
+// - The program has crashed.
 #pragma once
 #include <cstdint>
 

@@ -51,6 +51,8 @@ struct {
     uint16_t task, ds, es, fs, gs;
 } before;
 
+uint64_t thread_data_of_program = 0;
+
 constexpr uint32_t not_of_program = 1 << 2 | 1 << 8 | 1 << 18; // exceptions with which hardware reports a fault
 
 constexpr size_t most_segments = 256, exceptions = std::size(firmware_handlers), most_handlers = 256;
@@ -70,6 +72,14 @@ void write_register(uint32_t number, uint64_t value) {
 
 void load_data_segments(uint16_t ds, uint16_t es, uint16_t fs, uint16_t gs) {
     asm volatile("mov %0, %%ds\n mov %1, %%es\n mov %2, %%fs\n mov %3, %%gs" ::"r"(ds), "r"(es), "r"(fs), "r"(gs));
+}
+
+// Returns whether this number of the task register leads to a task segment. Some firmware replaces its table of
+// segments and leaves the register as it was, and another loader may have left its own number there.
+bool has_task(const Table& table, uint16_t number) {
+    constexpr uint64_t variable = 0x62, free_task = 0x89; // VARIABLE: whether the task is busy, and its privilege level
+    const auto* const segment = reinterpret_cast<const uint64_t*>(table.address) + number / 8;
+    return number != 0 && number + 15 <= table.limit && (*segment >> 40 & 0xFF & ~variable) == free_task;
 }
 
 // Returns the address of the task segment that this entry of the firmware's table of segments describes.
@@ -97,7 +107,7 @@ void add_segments() {
     segments[count + 2] = (task_size - 1) | (address & 0xFFFFFF) << 16 | free_task | (address >> 24 & 0xFF) << 56;
     segments[count + 3] = address >> 32;
     Table table; // Its members are set one by one. Otherwise, clang would make the table a constant with a pointer.
-    table.limit = sizeof segments - 1;
+    table.limit = static_cast<uint16_t>((count + 4) * 8 - 1); // Some firmware copies the table to a small buffer.
     table.address = reinterpret_cast<uint64_t>(segments);
     const auto first = static_cast<uint16_t>(count * 8);
     const auto data_segment = static_cast<uint16_t>(first | 3);
@@ -115,17 +125,21 @@ void add_segments() {
 // Firmware with stack guards has extra stacks for some exceptions. Each has only 2 KiB, and the loader needs more to
 // print that the program has crashed. So the loader's handlers don't use these stacks.
 void add_handlers() {
-    constexpr uint16_t extra_stack = 7; // the bits with the number of such a stack, or 0
+    constexpr uint16_t interrupts_off = 0x8E00; // the kind of the handler. The lowest bits would choose an extra stack.
+    uint16_t code_segment;
+    asm("mov %%cs, %0" : "=r"(code_segment));
     const auto* const old = reinterpret_cast<const Handler*>(before.handlers.address);
     std::copy_n(old, std::min((before.handlers.limit + size_t{1}) / sizeof *old, most_handlers), handlers);
     for (size_t i = 0; i < exceptions; ++i) {
         if (not_of_program >> i & 1) continue;
         firmware_handlers[i] = uint64_t{old[i].high} << 32 | uint64_t{old[i].middle} << 16 | old[i].low;
         const auto address = reinterpret_cast<uint64_t>(fault_entries + 32 * i);
-        handlers[i].flags &= static_cast<uint16_t>(~extra_stack);
-        handlers[i].low = static_cast<uint16_t>(address);
-        handlers[i].middle = static_cast<uint16_t>(address >> 16);
-        handlers[i].high = static_cast<uint32_t>(address >> 32);
+        handlers[i] = {static_cast<uint16_t>(address),
+                       code_segment,
+                       interrupts_off,
+                       static_cast<uint16_t>(address >> 16),
+                       static_cast<uint32_t>(address >> 32),
+                       0};
     }
     Table table; // Its members are set one by one. Otherwise, clang would make the table a constant with a pointer.
     table.limit = sizeof handlers - 1;
@@ -143,7 +157,7 @@ void enter_program_mode() {
     asm("mov %%ds, %0\n mov %%es, %1\n mov %%fs, %2\n mov %%gs, %3"
         : "=r"(before.ds), "=r"(before.es), "=r"(before.fs), "=r"(before.gs));
     asm("sgdt %0\n sidt %1\n str %2" : "=m"(before.segments), "=m"(before.handlers), "=r"(before.task));
-    if (before.task > before.segments.limit) before.task = 0; // Another loader has left this number at its end.
+    if (!has_task(before.segments, before.task)) before.task = 0;
 
     write_register(features, before.registers[0] | 1); // switches `syscall` on
     write_register(flags_cleared_by_syscall, 0x700);   // no interrupts
@@ -177,6 +191,15 @@ void leave_program_mode() {
     asm volatile("sti");
 }
 
-void set_thread_data(uint64_t address) { write_register(thread_data, address); }
+void set_thread_data(uint64_t address) {
+    thread_data_of_program = address;
+    write_register(thread_data, address);
+}
+
+bool restore_thread_data() {
+    if (read_register(thread_data) == thread_data_of_program) return false;
+    write_register(thread_data, thread_data_of_program);
+    return true;
+}
 
 }

@@ -130,6 +130,10 @@ void write_arguments(Arguments arguments, Words words) {
 // Runs the program until it ends. Returns its exit code.
 EFI_STATUS run() {
     const Words words = is_driver ? Words{} : find_words();
+    if (!is_driver && words.count == 0) {
+        print("Not run: this program needs the UEFI shell.\n");
+        return EFI_UNSUPPORTED;
+    }
     const uint64_t entry = load_program();
     const int64_t stack = add_memory(stack_size);
     if (entry == 0 || stack == -ENOMEM) return EFI_OUT_OF_RESOURCES;
