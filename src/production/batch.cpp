@@ -104,7 +104,6 @@ step_result meet_board(board& board) {
     const bool answered = asks && fw_get_hwrm_version(*device::selected(), version) == chip::ok;
     if (asks) ask_firmware(board); // also if the first adapter doesn't respond: others may
     if (shows_board(options)) {
-        os_if_unload_drv();
         tcl_al_show_banner();
         select_first_device(board);
         list_devices(board, answered, no_colour);
@@ -329,6 +328,7 @@ int produce_boards(Tcl_Interp* interp, const batch_options_t& options) {
         if (!produce(board) || !swaps) return board.code;
         evaluate(interp, {"_ts::end"}); // while this board is still in the slot
         if (!operator_brings_next_board()) return board.code;
+        os_if_unload_drv(); // also clears the screen, so that the last board's PASS doesn't stand above a new error
 
         if (power_next_board_up(interp, options)) continue;
         warn("\nThe run can't go on with this board. If it has other devices than the first board, start the computer "

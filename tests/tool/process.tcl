@@ -249,6 +249,14 @@ foreach {name ahead typed boards} [list \
     } -result $boards
 }
 
+# If the screen weren't cleared, the PASS of the last board would stand above the errors of the next one.
+test only_a_further_board_clears_the_screen {} -body {
+    set shown [at_terminal {-sysop -none -log missing/file} {} [list $swap \r $swap exit\r]]
+    lmap screen [lrange [split [string map {\033\[2J \1} $shown] \1] 1 end] {
+        regexp -all -inline {can't open|Result = PASS} $screen
+    }
+} -result {{{can't open} {Result = PASS}} {{can't open} {Result = PASS}}}
+
 test an_answer_counts_as_soon_as_the_question_is_shown {} -body {
     set slow "trace add execution _led_test::key enter {exec sleep 0.1 ;#}"
     set ask "package require _led_test; $slow; puts =\[_led_test::operator_agrees on]\r"
