@@ -90,7 +90,6 @@ production::descriptor production::lock_folder(const std::string& path) {
 }
 
 bool production::read_text_file(const std::string& name, std::string& text) {
-    constexpr std::string_view byte_order_mark = "\xEF\xBB\xBF";
     const descriptor file(open(name.c_str(), O_RDONLY | O_CLOEXEC));
     if (file < 0) return failed(name);
 
@@ -102,7 +101,7 @@ bool production::read_text_file(const std::string& name, std::string& text) {
         errno = EFBIG;
         if (text.size() > largest_file) return failed(name);
     }
-    if (text.starts_with(byte_order_mark)) text.erase(0, byte_order_mark.size());
+    text = shell::decoded(text);
     return true;
 }
 

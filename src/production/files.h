@@ -5,8 +5,8 @@
 
 namespace production {
 
-// Reads the file NAME into TEXT, without a byte-order mark. If the file can't be read, or has more than 1 MiB, prints
-// the reason and returns false.
+// Reads the file NAME into TEXT, as UTF-8 and without a byte-order mark. If the file can't be read, or has more than
+// 1 MiB, prints the reason and returns false.
 bool read_text_file(const std::string& name, std::string& text);
 
 // An open file, or -1 if it couldn't be opened. The destructor closes it.

@@ -71,4 +71,19 @@ std::string_view view(Tcl_Obj* object) {
     return {bytes, static_cast<size_t>(length)};
 }
 
+std::string decoded(std::string_view file) {
+    constexpr std::string_view utf8_mark = "\xEF\xBB\xBF", utf16_mark = "\xFF\xFE";
+    if (file.starts_with(utf8_mark)) return std::string(file.substr(utf8_mark.size()));
+    if (!file.starts_with(utf16_mark)) return std::string(file);
+
+    file.remove_prefix(utf16_mark.size());
+    const Tcl_Encoding utf16 = Tcl_GetEncoding(nullptr, "unicode");
+    Tcl_DString converted;
+    Tcl_ExternalToUtfDString(utf16, file.data(), static_cast<int>(file.size()), &converted);
+    const std::string text(Tcl_DStringValue(&converted), static_cast<size_t>(Tcl_DStringLength(&converted)));
+    Tcl_DStringFree(&converted);
+    Tcl_FreeEncoding(utf16);
+    return text;
+}
+
 }

@@ -33,4 +33,8 @@ int fail_args(Tcl_Interp* interp, const char* expected); // the message is: wron
 Tcl_Obj* text(std::string_view value);
 std::string_view view(Tcl_Obj* object);
 
+// Returns the text of a file as UTF-8, and without its byte-order mark. If the mark is that of UTF-16, as in files from
+// the editor of the UEFI shell, converts the text.
+std::string decoded(std::string_view file);
+
 }

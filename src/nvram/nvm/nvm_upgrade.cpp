@@ -102,7 +102,7 @@ int load(Tcl_Interp* interp, upgrade& asked) {
 
     std::string complaints;
     const auto convert = asked.type == NVM_TYPE_VPD ? vpd_file_to_image : tcl_al_read_fmodules;
-    asked.file = convert(formats::text_in(asked.file), complaints);
+    asked.file = convert(shell::decoded(formats::text_in(asked.file)), complaints);
     msg_printf(asked.type == NVM_TYPE_VPD ? no_colour : colour::error, print_error, "%s", complaints.c_str());
     return asked.file.empty() ? shell::fail(interp, "File not found or Improper file format\n") : TCL_OK;
 }
