@@ -93,9 +93,11 @@ uint32_t addresses_to_take(const board& board) {
 }
 
 step_result take_from_range(board& board) {
+    const std::string& file = board.options.mac_file;
+    const uint32_t count = addresses_to_take(board);
     std::string first;
-    if (const int failure = take_addresses(board.options.mac_file, addresses_to_take(board), first))
-        return board.stop(failure);
+    if (const int failure = take_addresses(file, count, first)) return board.stop(failure);
+    say("Taken from %s: %u address%s from %s on\n", file.c_str(), count, count == 1 ? "" : "es", first.c_str());
 
     for (uint32_t i = 0; i < addresses_needed(board); ++i) board.macs.push_back(formats::mac_plus(first, i));
     return step_result::go_on;
