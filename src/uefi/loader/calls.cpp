@@ -256,6 +256,7 @@ int64_t answer_own(const Call& request) {
 }
 
 extern "C" int64_t answer(const uefi::Call& call) {
+    uefi::look_for_ctrl_c();
     const bool is_own = call.number >= static_cast<uint64_t>(uefi::call::list_functions);
     const int64_t result = is_own ? uefi::answer_own(call) : uefi::answer_linux(call);
     if (is_driver) { // At level 0, wrong thread data would cause no page fault.

@@ -71,6 +71,7 @@ int64_t wait(const timespec& time) {
     const uint64_t end =
         since_start() + static_cast<uint64_t>(time.tv_sec) * second + static_cast<uint64_t>(time.tv_nsec);
     for (uint64_t now = since_start(); now < end; now = since_start()) {
+        look_for_ctrl_c();
         if (ctrl_c_pressed()) return -EINTR;
         firmware.boot->Stall(std::min(end - now, longest) / microsecond);
     }

@@ -9,6 +9,10 @@ namespace {
 
 SHELL_FILE_HANDLE redirected[3] = {}; // files that take the place of the program's files 0 to 2, or null
 
+constexpr size_t most_stored = 256;
+Key stored_keys[most_stored]; // a ring with the keys that the loader has read, but not the program
+size_t stored_count = 0, first_stored = 0;
+
 // Returns the next character of a redirected input, or 0 at the end of the input. Sets SHOWS_ORDER to whether there was
 // a byte order mark before the character. If the file is read as plain text (`<a FILE`), the shell adds such a mark
 // before the first character, and returns the mark only together with this character.
@@ -65,6 +69,17 @@ void find_redirections(const EFI_SHELL_PARAMETERS_PROTOCOL& parameters) {
 
 bool is_redirected(int file) { return redirected[file]; }
 
+void store_keys() {
+    SIMPLE_INPUT_INTERFACE* input = firmware.table->ConIn;
+    EFI_GUID kind = SIMPLE_TEXT_INPUT_PROTOCOL;
+    if (redirected[0]) firmware.boot->LocateProtocol(&kind, nullptr, reinterpret_cast<void**>(&input));
+    EFI_INPUT_KEY key = {};
+    while (stored_count < most_stored && input->ReadKeyStroke(input, &key) == EFI_SUCCESS) {
+        if (!see_key(key.UnicodeChar))
+            stored_keys[(first_stored + stored_count++) % most_stored] = {key.ScanCode, key.UnicodeChar};
+    }
+}
+
 int64_t write_console(uint64_t file, const char* text, uint64_t size) {
     constexpr size_t longest = 256;
 
@@ -93,6 +108,11 @@ int64_t read_key(Key& result, int milliseconds) {
     constexpr uint64_t units = 10'000; // of 100 ns
 
     if (redirected[0]) return read_redirected(result);
+    if (stored_count > 0) {
+        result = stored_keys[first_stored++ % most_stored];
+        --stored_count;
+        return 1;
+    }
 
     SIMPLE_INPUT_INTERFACE* const input = firmware.table->ConIn;
     EFI_EVENT timer = nullptr;

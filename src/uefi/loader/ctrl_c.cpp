@@ -1,4 +1,5 @@
 #include "uefi/loader/ctrl_c.h"
+#include "uefi/loader/clock.h"
 #include "uefi/loader/console.h"
 #include "uefi/loader/loader.h"
 #include "uefi/loader/memory.h"
@@ -14,13 +15,15 @@ constexpr CHAR16 ctrl_c = 3;
 constexpr UINT32 left = EFI_LEFT_CONTROL_PRESSED, right = EFI_RIGHT_CONTROL_PRESSED;
 
 // A serial console sends one character for Ctrl-C. A keyboard of a PC sends a letter and the state of its control keys.
+// Some firmware changes this letter to the character for Ctrl-C, but still reports the control key.
 constexpr struct {
     CHAR16 character;
     UINT32 control;
-} keys[] = {{ctrl_c, 0}, {'c', left}, {'c', right}, {'C', left}, {'C', right}};
+} keys[] = {{ctrl_c, 0}, {ctrl_c, left}, {ctrl_c, right}, {'c', left}, {'c', right}, {'C', left}, {'C', right}};
 
 Keyboard* keyboard = nullptr;
 void* notifications[std::size(keys)] = {};
+bool reports_keys = true; // whether the firmware calls see_notification()
 EFI_EVENT event = nullptr;
 volatile bool pressed = false;
 uint64_t handler = 0;
@@ -50,9 +53,10 @@ void watch_ctrl_c() {
         EFI_GUID kind = keyboard_kind;
         firmware.boot->LocateProtocol(&kind, nullptr, reinterpret_cast<void**>(&keyboard));
     }
+    reports_keys = keyboard;
     for (size_t i = 0; keyboard && i < std::size(keys); ++i) {
         EFI_KEY_DATA key = {{0, keys[i].character}, {keys[i].control ? EFI_SHIFT_STATE_VALID | keys[i].control : 0, 0}};
-        keyboard->RegisterKeyNotify(keyboard, &key, see_notification, &notifications[i]);
+        reports_keys &= keyboard->RegisterKeyNotify(keyboard, &key, see_notification, &notifications[i]) == EFI_SUCCESS;
     }
 }
 
@@ -66,6 +70,16 @@ void stop_watching_ctrl_c() {
 int64_t set_ctrl_c_handler(uint64_t address) {
     handler = address;
     return 0;
+}
+
+void look_for_ctrl_c() {
+    static int64_t last = 0;
+    if (reports_keys) return;
+    timespec time;
+    get_time(CLOCK_MONOTONIC, time);
+    const int64_t now = time.tv_sec * 10 + time.tv_nsec / 100'000'000; // The keyboard is read ten times a second.
+    if (now != last) store_keys();
+    last = now;
 }
 
 bool ctrl_c_pressed() { return pressed; }
