@@ -41,6 +41,9 @@ void tcl_al_cleanup(ClientData data) {
 void tcl_al_ctrl_c_handler() {
     shell::set_message_output(shell::print); // a test may have redirected the messages
     tcl_io_puts("\n");                       // starts a new line below the unfinished one
+    // In a series, the last board may have its result already. It must not be programmed again.
+    if (shell::get(shell::interpreter(), "::sys", "BATCH") == "1")
+        say("Interrupted. If the board has no result, run the same command again.\n");
     tcl_al_cleanup(shell::interpreter());
     shell::close_files(shell::interpreter());
 }

@@ -182,6 +182,11 @@ test ctrl_c_during_a_request_ends_the_tool_before_its_next_command {} -body {
     lindex [run board_shell "load {} Board; board fail interrupt\ncatch {device refresh}\nexit 0"] 0
 } -result 1
 
+test after_ctrl_c_the_operator_reads_what_to_do {} -setup { set env(TDWX_BOARD) "nimbra interrupt after=60" } -body {
+    lassign [run tdwxmt {} -sysop] code text
+    list $code [regexp -all {run the same command again} $text]
+} -cleanup { unset env(TDWX_BOARD) } -result {1 1}
+
 # Ctrl-C is pressed when a test has written to the board for the first time. The test must then restore the board before
 # the tool ends, because the next run needs the board as it was.
 foreach {board suite write look} {
