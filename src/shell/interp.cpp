@@ -13,6 +13,9 @@
 #include <cstdio>
 #include <cstdlib>
 
+// Tcl's public headers lack this function. It sets the script that Tcl runs in each new interpreter.
+extern "C" const char* TclSetPreInitScript(const char* script);
+
 namespace {
 
 Tcl_Interp* the_interpreter = nullptr;
@@ -21,6 +24,27 @@ Tcl_Trace poll_trace = nullptr;
 bool names_shown = false;
 
 Tcl_CmdInfo stock_puts, stock_open;
+
+// Prepares a new interpreter, also one that a script creates: Tcl calls `tclInit`. The variable `tcl_library` is set
+// before.
+constexpr std::string_view init_script = R"(
+proc tclInit {} {
+    rename tclInit {}
+    uplevel #0 {
+        source $tcl_library/init.tcl
+        # init.tcl has added other folders, such as `tcllib` in the working folder. This removes them, so that Tcl finds
+        # only the packages inside the program.
+        set auto_path $tcl_library
+        # To find the paths of Tcl modules takes a tenth of the program's start. So Tcl looks for them only at the first
+        # `package require`.
+        package unknown {::apply {args {
+            ::tcl::tm::path add $::tcl_library/tcl8
+            package unknown {::tcl::tm::UnknownHandler ::tclPkgUnknown}
+            ::tcl::tm::UnknownHandler ::tclPkgUnknown {*}$args
+        }}}
+    }
+}
+)";
 
 void mark_ctrl_c() { Tcl_AsyncMark(ctrl_c); }
 
@@ -145,25 +169,11 @@ Tcl_Interp* shell::create_interpreter(const char* program) {
 
 int shell::init_interpreter(Tcl_Interp* interp) {
     const std::string folder(library_folder);
-    Tcl_SetVar2(interp, "tcl_library", nullptr, folder.c_str(), TCL_GLOBAL_ONLY);
     Tcl_Obj* const encodings = text(folder + "/encoding");
     Tcl_SetEncodingSearchPath(Tcl_NewListObj(1, &encodings));
-    // Without this, Tcl would find packages that the host happens to have.
-    Tcl_SetVar2(interp, "tcl_pkgPath", nullptr, "", TCL_GLOBAL_ONLY);
+    static const std::string script = "set tcl_library " + folder + std::string(init_script);
+    TclSetPreInitScript(script.c_str());
     if (Tcl_Init(interp) != TCL_OK) return TCL_ERROR;
-    // Tcl_Init has added other folders, such as `tcllib` in the working folder. This removes them, so that Tcl finds
-    // only the packages inside the program.
-    Tcl_SetVar(interp, "auto_path", folder.c_str(), TCL_GLOBAL_ONLY);
-
-    // To find the paths of Tcl modules takes a tenth of the program's start. So Tcl looks for them only at the first
-    // `package require`.
-    const std::string find_modules = "::apply {{folder args} {\n"
-                                     "    ::tcl::tm::path add $folder\n"
-                                     "    package unknown {::tcl::tm::UnknownHandler ::tclPkgUnknown}\n"
-                                     "    ::tcl::tm::UnknownHandler ::tclPkgUnknown {*}$args\n"
-                                     "}} " +
-                                     folder + "/tcl8";
-    if (run(interp, {"package", "unknown", find_modules}) != TCL_OK) return TCL_ERROR;
 
     constexpr const char* identity[][2] = {
         {"platform", "UEFI"}, {"os", "UEFI"}, {"osVersion", ""}, {"machine", "intel"}};
