@@ -47,13 +47,22 @@ namespace platform {
 
 namespace {
 
-// Returns WORD as one argument of a command of the shell. The tool writes complete paths as /FS0:/FOLDER/FILE, but the
-// shell knows only FS0:\FOLDER\FILE.
-std::string quoted(std::string word) {
-    if (word.starts_with('/') && word.substr(0, word.find('/', 1)).ends_with(':')) {
-        word.erase(0, 1);
-        std::ranges::replace(word, '/', '\\');
+// Returns LINE with the paths that the shell knows. For the tool, a complete path is /FS0:/FOLDER/FILE, but for the
+// shell, it is FS0:\FOLDER\FILE. A path ends at the next space, or at the next quote if a quote is before it.
+std::string with_paths_of_shell(std::string line) {
+    for (size_t start = 0; (start = line.find('/', start)) != line.npos; ++start) {
+        const char before = start == 0 ? ' ' : line[start - 1];
+        const size_t length = std::min(line.find(before, start), line.size()) - start;
+        std::string path = line.substr(start, length);
+        if ((before != ' ' && before != '"') || !path.substr(0, path.find('/', 1)).ends_with(':')) continue;
+        std::ranges::replace(path, '/', '\\');
+        line.replace(start, length, path, 1);
     }
+    return line;
+}
+
+// Returns WORD as one argument of a command of the shell.
+std::string quoted(const std::string& word) {
     std::string text = "\"";
     for (const char character : word) {
         if (std::string_view("\"^%").find(character) != std::string_view::npos) text += '^';
@@ -66,7 +75,9 @@ std::string quoted(std::string word) {
 
 void Firmware::catch_ctrl_c() { uefi::ask(uefi::call::catch_ctrl_c, continue_after_ctrl_c); }
 
-bool Firmware::run_line(const std::string& line) { return uefi::ask(uefi::call::run_line, line.c_str()) == 0; }
+bool Firmware::run_line(const std::string& line) {
+    return uefi::ask(uefi::call::run_line, with_paths_of_shell(line).c_str()) == 0;
+}
 
 std::string Firmware::run_program(std::span<const std::string> words, const std::string& log) {
     std::string line;
