@@ -81,7 +81,8 @@ test what_the_tool_writes_is_on_the_stick {} -body {
 } -result {PASS 200002}
 
 write_file stick/check.tcl "puts =>\[reg read \$GRC(chip_num)]; puts =>\[string length \xC3\xA4]
-    after 10 { set due 1 }; vwait due; clock scan tomorrow; file copy -force at.log c2.log"
+    after 10 { set due 1 }; vwait due; clock scan tomorrow; file copy -force at.log c2.log
+    puts =>\[catch { exec \"ls \[file normalize at.log]\" }]; puts \"=>a\\x1b\\\[5;10Hb\""
 write_file stick/at.log new
 write_file stick/c2.log old
 lassign [run_lines nimbra {
@@ -108,8 +109,12 @@ test a_board_keeps_its_identity_when_the_computer_restarts {} -body {
 } -result {027D5A200000 027D5A200001 1}
 
 test frames_return_again_after_f3_and_a_script_reads_registers_without_pci {} -body {
-    values $shown =>
+    lrange [values $shown =>] 0 3
 } -result {9 9 0x16d7 1}
+
+test a_script_passes_a_path_to_the_shell_and_moves_the_cursor {} -body {
+    lrange [values $shown =>] 4 end
+} -result {0 ab}
 
 test a_misspelt_command_is_named {} -body { regexp {invalid command name "lod_drv"} $shown } -result 1
 

@@ -3,6 +3,7 @@
 #include "platform/keys.h"
 #include "uefi/calls.h"
 #include <cerrno>
+#include <cstdio>
 #include <unistd.h>
 #include <utility>
 
@@ -38,15 +39,23 @@ FirmwareConsole::FirmwareConsole()
       usual_colours(ask(call::set_colours, -1)) {}
 
 // Writes spaces for a tab, because the firmware has no tabs. Moves the cursor itself for a backspace, because the
-// firmware ignores a backspace in the first column, but the user's line may have begun in the row above.
+// firmware ignores a backspace in the first column, but the user's line may have begun in the row above. Of a
+// terminal's escape sequences, the tool knows only the one that moves the cursor: ESC [ ROW ; COLUMN H.
 bool FirmwareConsole::write(std::string_view text) {
-    constexpr std::string_view tab = "        ";
-    while (is_screen && text.find_first_of("\b\t") != text.npos) {
-        const size_t before = text.find_first_of("\b\t");
+    constexpr std::string_view tab = "        ", controls = "\b\t\x1b";
+    while (is_screen && text.find_first_of(controls) != text.npos) {
+        const size_t before = text.find_first_of(controls);
         if (!write_all(STDOUT_FILENO, text.substr(0, before))) return false;
-        const bool is_tab = text[before] == '\t';
+        const bool is_tab = text[before] == '\t', is_escape = text[before] == '\x1b';
         text.remove_prefix(before + 1);
 
+        if (is_escape) {
+            int new_row = 0, new_column = 0, length = 0;
+            std::sscanf(std::string(text).c_str(), "[%d;%dH%n", &new_row, &new_column, &length);
+            if (length > 0) move_cursor(new_row - 1, new_column - 1);
+            text.remove_prefix(static_cast<size_t>(length));
+            continue;
+        }
         const long cursor = ask(call::find_cursor), row = cursor >> 16, column = cursor & 0xFFFF;
         if (is_tab) {
             write_all(STDOUT_FILENO, tab.substr(static_cast<size_t>(column) % tab.size()));
