@@ -30,6 +30,8 @@ public:
     // Returns the next character, without carriage returns, or -1 if none arrives in time.
     int next_character() const {
         constexpr uint64_t patience_ms = 1000;
+        // With shorter pauses, all attempts at a command would begin at the same distance from each other. Then a line
+        // that the firmware prints every 10 ms could disturb all of them.
         constexpr uint32_t longest_pause = 10'000;
         uint32_t pause = 40'000'000 / std::max(os_if_uart_get_baud(port), 1u);
         for (; os_if_get_elapsed_ms(start) < patience_ms; pause = std::min(2 * pause, longest_pause)) {
@@ -38,12 +40,23 @@ public:
             if (os_if_uart_read(port, {&character, 1}, count) != 0) return -1;
             if (character == '\r') continue;
             if (count == 1) return character;
-            os_if_udelay(pause);
+            wait(pause);
         }
         return -1;
     }
 
 private:
+    // The serial port of a real computer keeps only 16 characters, which arrive in 1.4 ms. So this function moves them
+    // to the buffer once per millisecond.
+    void wait(uint32_t us) const {
+        constexpr uint32_t step = 1000;
+        for (; us > step; us -= step) {
+            os_if_udelay(step);
+            os_if_uart_kbhit(port);
+        }
+        os_if_udelay(us);
+    }
+
     const uint32_t port;
     const uint64_t start = os_if_read_cycles();
 };

@@ -48,6 +48,7 @@ int os_if_uart_write(uint32_t port, std::span<const uint8_t> bytes) {
         bytes = bytes.subspan(std::min(sent, bytes.size()));
         if (sent != 0) continue;
         os_if_udelay(pause_us); // the transmitter is full
+        receive(*open);
         waited += pause_us;
     }
     return bytes.empty() ? 0 : -1;

@@ -26,6 +26,24 @@ struct Monitor : platform::SerialPort {
     }
 };
 
+// The serial port of a real computer, which keeps only 16 characters. The monitor responds late, in the middle of a
+// long pause of the tool.
+struct RealPort : Monitor {
+    adapter::Clock& clock;
+
+    explicit RealPort(adapter::Clock& of_bench) : clock(of_bench) {}
+    size_t write(std::span<const uint8_t> bytes) override {
+        constexpr uint64_t delay_ns = 45'000'000, character_ns = 86'806;
+        uint64_t arrival = delay_ns;
+        for (const char character : std::string(bytes.begin(), bytes.end()) + answer) {
+            clock.later(arrival += character_ns, [this, character] {
+                if (waiting.size() < 16) waiting += character;
+            });
+        }
+        return bytes.size();
+    }
+};
+
 }
 
 TEST(DebugUart, ReadsWhatTheMonitorMeans) {
@@ -83,5 +101,18 @@ TEST(DebugUart, ReadsWhatTheMonitorMeans) {
         dg_os_duart_write_raw(1, 0xB1000000, 0x12);
         EXPECT_EQ(monitor->commands, echo.commands) << echo.heard;
     }
+    os_if_uart_close(1);
+}
+
+TEST(DebugUart, LosesNoCharacterOfARealPort) {
+    Bench bench("none");
+    bench.host.serial.resize(2);
+    auto* const port = new RealPort(bench.clock);
+    port->answer = "\r\n12345678\r\n>";
+    bench.host.serial[1].reset(port);
+    ASSERT_EQ(os_if_uart_open(1), 0);
+    uint32_t value = 0;
+    EXPECT_EQ(dg_os_duart_read_raw(1, 0xB1000000, &value), 0);
+    EXPECT_EQ(value, 0x12345678u);
     os_if_uart_close(1);
 }
