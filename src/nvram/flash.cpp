@@ -105,7 +105,9 @@ int uart_flash_program_page(uint32_t offset, formats::bytes page) {
     int status = 0;
     line.modify(spi::control, programming, programming);
     for (uint32_t at = 0; status == 0 && at < page.size(); at += 4) {
-        line.write(spi::window + offset + at, formats::get<uint32_t>(page, at));
+        const auto word = formats::get<uint32_t>(page, at);
+        if (word == 0xFFFFFFFF) continue; // the word stays erased
+        line.write(spi::window + offset + at, word);
         status = uart_flash_wait_ready(line);
     }
     monitor end;
