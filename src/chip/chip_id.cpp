@@ -1,5 +1,6 @@
 #include "chip/chip_id.h"
 #include "formats/maker.h"
+#include "shell/print.h"
 
 using chip::stand_in;
 
@@ -109,6 +110,10 @@ void lm_update_chip_cfg_id(lm_device& device) {
     device.chip_cfg_id = found.cfg_id;
     device.driver_flag = found.flags;
 
+    if (found.platform == stand_in::none && !maker::find_part(found.id >> 16))
+        say("Caution: unknown chip number 0x%04x. Until src/formats/maker.h has a row for this number, the chip is "
+            "treated as a Nimbra A, and can pass without all tests.\n",
+            found.id >> 16);
     if (found.platform > stand_in::emulation)
         chip::trace(device, trace_error, "Universal emulation platform, not handled.\n");
     if (chip::is_early_platform(found.id))

@@ -43,6 +43,8 @@ struct part {
     uint8_t traits = 0;
 };
 
+// A board needs a row for its PCI device id. If the chip's register GRC(chip_num) contains another number, this number
+// needs a row too, because the tool recognises the chip by this register.
 inline constexpr part parts[] = {
     {0x16C8, chip::nimbra_a, "NA-C8", fiber},
     {0x16C9, chip::nimbra_a, "NA-C9", fiber},
