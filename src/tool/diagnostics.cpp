@@ -1,4 +1,5 @@
 #include "tool/diagnostics.h"
+#include "device/access.h"
 #include "device/commands.h"
 #include "device/env.h"
 #include "device/selection.h"
@@ -117,6 +118,8 @@ int tcl_al_diag_init(Tcl_Interp* interp) {
     Tcl_CreateExitHandler(tcl_al_cleanup, interp);
     Tcl_SetExitProc(exit_process);
     tcl_al_default_vars(interp);
+    // Until a device is selected, `pcicfg` works on the last one.
+    if (!br_devices().empty()) pcicfg_dut_set_bdf(br_devices().back()->pci_info.location);
     if (shell::get(interp, "::sys", "DO_DEF_SEL") == "1") select_first_device(interp);
     shell::set(interp, "::sys", "OS_DRV", "0"); // here, no driver of the operating system uses the adapters
     return TCL_OK;

@@ -88,6 +88,10 @@ tdwxbwr: error 45: bad argument "\[exit 7\]"*}}
 
 test adapters_that_nobody_set_up_are_not_reset {} -body { run tdwxsh "puts on" -noinit } -result {0 on}
 
+test without_a_selected_device_pcicfg_works_on_the_last_one {} -body {
+    run tdwxsh {puts [pci setdut]} -noinit
+} -result {0 {0 59 0 1}}
+
 test the_end_runs_a_scripts_mcp_and_nothing_that_only_begins_so {} -body {
     lmap name {mcp mcpFlr} {
         run tdwxsh "proc $name word { puts \$word }; set tcl_prompt1 {}; set tcl_interactive 1; exit" -noinit
