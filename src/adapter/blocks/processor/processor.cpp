@@ -64,7 +64,8 @@ std::optional<formats::version> release_in_sram(Chip& chip) {
     const uint32_t pointer = chip.registers.stored(fastboot_pointer), start = pointer ^ as_host_sees_it;
     if (pointer % 4 != 0 || start < sram || start > sram + sram_size - header_words * 4) return {};
 
-    const std::span<const uint32_t> image(&chip.registers.stored(start), header_words);
+    std::array<uint32_t, header_words> image;
+    for (uint32_t i = 0; i < header_words; ++i) image[i] = chip.registers.stored(start + 4 * i);
     if (image[0] == 0) return {};
     return formats::read_version(NVM_TYPE_CRT, formats::reader_of(formats::bytes_of_row(image)));
 }
