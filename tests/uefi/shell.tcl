@@ -5,6 +5,10 @@ if {[auto_execok apt-get] eq {}} {
     exit 77
 }
 set source [file normalize [file dirname [info script]]/../..]
+if {[catch { exec $source/.ci/build $source/build uefi 2>@1 } message]} {
+    puts $message
+    exit 1
+}
 set env(STICK) [pwd]/stick
 file mkdir stick
 file copy $source/bench/MACID.sample stick/MACID.TXT
