@@ -188,6 +188,7 @@ void print_verdict(board& board) {
     if (board.options.mode == run_mode::sysop && board.code == 0) {
         list_devices(board, true, colour::success);
         if (board.profile) display_mac_by_profile(interp, *board.profile);
+        check_presence(board); // again, because the adapter may have gone while these lists were printed
     }
 
     print_notes_on_adapters(board);

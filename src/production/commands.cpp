@@ -229,6 +229,6 @@ int tcl_al_check_vpd_text_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj*
     if (nvm_read_file(interp, shell::view(argv[1]), file) != TCL_OK) return TCL_ERROR;
 
     std::string complaints;
-    if (!formats::vpd_text_to_image(formats::text_in(file), complaints).empty()) return TCL_OK;
+    if (!formats::vpd_text_to_image(shell::decoded(formats::text_in(file)), complaints).empty()) return TCL_OK;
     return shell::fail(interp, format("%s is no VPD text\n", Tcl_GetString(argv[1])) + complaints);
 }
