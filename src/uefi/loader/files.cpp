@@ -281,6 +281,8 @@ int64_t list(uint64_t folder, char* entries, uint64_t size) {
 
 // The firmware can't replace a file, so a file that already has the new name is deleted first. If the power fails then,
 // the renamed file still has its old name.
+// Some firmware takes only a name, without a path, so it can't move a file to another folder. The error -EXDEV then
+// makes Tcl copy the file.
 int64_t rename(const Path& path, const Path& new_path) {
     Place from, to;
     if (const int64_t error = find_place(path, from)) return error;
@@ -293,8 +295,11 @@ int64_t rename(const Path& path, const Path& new_path) {
     if (error != 0) return error;
     if (from.id() != to.id()) error = remove(new_path, is_folder(info));
     if (error == 0 || error == -ENOENT) {
-        std::copy_n(to.path, length(to.path) + 1, info.FileName);
+        const bool moves = !from.shares_folder(to);
+        const CHAR16* const new_name = moves ? to.path : to.name();
+        std::copy_n(new_name, length(new_name) + 1, info.FileName);
         error = error_code(set_info(file, info));
+        if (error != 0 && moves && !is_folder(info)) error = -EXDEV;
     }
     file->Close(file);
     return error;

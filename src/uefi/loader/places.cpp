@@ -68,6 +68,18 @@ bool Place::is_on_volume_of(const Place& other) const {
                       [](CHAR16 a, CHAR16 b) { return small(a) == small(b); });
 }
 
+bool Place::shares_folder(const Place& other) const {
+    constexpr CHAR16 folder_above[] = {'.', '.', 0};
+    Place folder = *this, other_folder = other;
+    return folder.go(folder_above) && other_folder.go(folder_above) && folder.id() == other_folder.id();
+}
+
+const CHAR16* Place::name() const {
+    const CHAR16* name = path + length(path);
+    while (!is_slash(name[-1])) --name;
+    return name;
+}
+
 uint64_t Place::id() const {
     uint64_t hash = 0xCBF29CE484222325; // FNV-1a
     for (const CHAR16* part : {volume, path}) {

@@ -13,7 +13,9 @@ struct Place {
 
     bool go(const CHAR16* way); // Follows a path from here on. Returns false if the new place has too long a name.
     bool is_on_volume_of(const Place& other) const;
-    uint64_t id() const; // Returns a number for this file. It is so long that no two files have the same one.
+    bool shares_folder(const Place& other) const;
+    const CHAR16* name() const; // returns the last name of the path
+    uint64_t id() const;        // Returns a number for this file. It is so long that no two files have the same one.
     int64_t write_to(char* text, uint64_t size) const; // returns the size with the zero at the end, or -ERANGE
     EFI_STATUS open(uint64_t mode, uint64_t attributes, EFI_FILE_HANDLE& file) const;
 };
