@@ -1,4 +1,5 @@
 #include "uefi/loader/ports.h"
+#include "uefi/loader/console.h"
 #include "uefi/loader/drivers.h"
 #include "uefi/loader/loader.h"
 #include <algorithm>
@@ -12,11 +13,16 @@ std::span<EFI_HANDLE> handles;
 // Returns the port with this number, or null. The firmware may use the port for its console, whose texts and keys would
 // mix with the program's bytes. So the console's driver has to leave the port first.
 EFI_SERIAL_IO_PROTOCOL* find(uint64_t port) {
-    if (port >= static_cast<uint64_t>(count())) return nullptr;
+    static EFI_HANDLE refused = nullptr; // the port that the console's driver doesn't leave
+    if (port >= static_cast<uint64_t>(count()) || handles[port] == refused) return nullptr;
     constexpr EFI_GUID kind = EFI_SERIAL_IO_PROTOCOL_GUID;
-    if (!take_device(handles[port], kind, "Disconnecting the firmware's console from the serial port.\n"))
-        return nullptr;
-    return find_interface<EFI_SERIAL_IO_PROTOCOL>(handles[port], kind);
+    if (take_device(handles[port], kind, "Disconnecting the firmware's console from the serial port.\n"))
+        return find_interface<EFI_SERIAL_IO_PROTOCOL>(handles[port], kind);
+    refused = handles[port];
+    firmware.boot->ConnectController(refused, nullptr, nullptr, TRUE); // so that the console works again
+    print("The console doesn't leave the serial port, so the tool can't use this port.\n"
+          "Switch off the console's redirection to the port in the computer's setup.\n");
+    return nullptr;
 }
 
 }
