@@ -24,8 +24,8 @@ enum class call : long {
     // (DmaMemory*): allocates memory for DMA, until the program ends. This can be done only once.
     allocate_dma,
     // (const Location* places, size_t count): takes these PCI functions from the firmware's own drivers until the
-    // program ends, and lets them reach the memory for DMA. Returns 0, -EBUSY if a driver doesn't release its PCI
-    // function, or -ENXIO if a PCI function can't reach the memory.
+    // program ends, and lets them reach the memory for DMA. Returns 0, -ENXIO if a PCI function can't reach the memory,
+    // or else -EBUSY if a driver doesn't release its PCI function.
     free_functions,
 
     // The console. What the program writes to the files 1 and 2 appears there too.

@@ -3,6 +3,7 @@
 #include "formats/pci_cfg.h"
 #include "uefi/calls.h"
 #include <algorithm>
+#include <cerrno>
 
 namespace platform {
 
@@ -107,13 +108,18 @@ std::unique_ptr<PciFunction> reach_vf(Location place, const std::array<uint64_t,
     return std::make_unique<LaterFunction>(place, bars);
 }
 
-std::optional<Driver> driver_of_adapters(const std::vector<std::unique_ptr<PciFunction>>& functions) {
+std::optional<Driver> driver_of_adapters(const std::vector<std::unique_ptr<PciFunction>>& functions,
+                                         std::function<void()> dma_refused) {
     std::vector<Location> places;
     for (const auto& function : functions) {
         if (is_adapter(*function)) places.push_back(function->location());
     }
     if (places.empty()) return {};
-    return Driver{"Corvaine", [places] { return ask(call::free_functions, places.data(), places.size()) >= 0; }};
+    return Driver{"Corvaine", [places, dma_refused] {
+                      const long result = ask(call::free_functions, places.data(), places.size());
+                      if (result == -ENXIO) dma_refused();
+                      return result != -EBUSY;
+                  }};
 }
 
 }

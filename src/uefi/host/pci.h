@@ -14,7 +14,9 @@ std::vector<std::unique_ptr<PciFunction>> find_functions();
 std::unique_ptr<PciFunction> reach_vf(Location place, const std::array<uint64_t, 3>& bars);
 
 // Returns an object that stands for the firmware's drivers of all adapters among FUNCTIONS, or nothing if there are no
-// adapters. Its unload() also lets the adapters reach the memory for DMA.
-std::optional<Driver> driver_of_adapters(const std::vector<std::unique_ptr<PciFunction>>& functions);
+// adapters. Its unload() also lets the adapters reach the memory for DMA. If the firmware refuses this, unload() calls
+// DMA_REFUSED.
+std::optional<Driver> driver_of_adapters(const std::vector<std::unique_ptr<PciFunction>>& functions,
+                                         std::function<void()> dma_refused);
 
 }

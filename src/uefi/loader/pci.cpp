@@ -147,10 +147,10 @@ int64_t free_functions(const Location* places, uint64_t count) {
     for (const Location& place : std::span(places, count)) {
         Function* const function = find(place);
         if (!function) continue;
-        if (!take_device(function->handle, EFI_PCI_IO_PROTOCOL_GUID,
-                         "Disconnecting the firmware's own driver from the adapter.\n"))
-            result = -EBUSY;
+        const bool released = take_device(function->handle, EFI_PCI_IO_PROTOCOL_GUID,
+                                          "Disconnecting the firmware's own driver from the adapter.\n");
         if (!map_dma(*function)) result = -ENXIO;
+        if (!released && result == 0) result = -EBUSY;
     }
     return result;
 }
