@@ -1,7 +1,9 @@
-# Writes the stand-in images into this folder: tclsh generate.tcl
+# Writes images into this folder:
+#   tclsh8.6 generate.tcl                           writes all stand-in images
+#   tclsh8.6 generate.tcl NAME FILE VERSION [CRC]   writes only NAME.bin, from the real microcode in FILE. If the CRC is
+#                                                   left out, it is computed as the simulated microcontroller does it
 # An image is a header of four little-endian words (version, length, CRC, 0; qsce has the CRC before the length) and
-# its bytes. Ours are filler with two last bytes that make the CRC come out, as the simulated microcontroller
-# computes it.
+# its bytes. The stand-ins are filler with two last bytes that make the CRC come out.
 
 # CRC-16, polynomial 0x1021, highest bit first, from all ones.
 proc crc16 {bytes} {
@@ -20,16 +22,35 @@ proc closing {bytes wanted} {
     return [binary format S [expr {$wanted ^ [crc16 $bytes]}]]
 }
 
+proc write {name version crc bytes} {
+    set length [string length $bytes]
+    set sizes [expr {$name eq "qsce" ? [list $crc $length] : [list $length $crc]}]
+    set header [binary format iiii $version {*}$sizes 0]
+    set file [open [file dirname [info script]]/$name.bin wb]
+    puts -nonewline $file $header$bytes
+    close $file
+}
+
 # INFO is what the microcode says of itself, at 0x100.
 proc image {name version length crc {info {}}} {
     set bytes {}
     for {set line 0} {[string length $bytes] < $length} {incr line} { append bytes "$name stand-in, line $line\n" }
     set bytes [string range $bytes 0 0xFF]$info[string range $bytes 0x100+[string length $info] $length-3]
+    write $name $version $crc $bytes[closing $bytes $crc]
+}
 
-    set sizes [expr {$name eq "qsce" ? [list $crc $length] : [list $length $crc]}]
-    set file [open [file dirname [info script]]/$name.bin wb]
-    puts -nonewline $file [binary format iiii $version {*}$sizes 0]$bytes[closing $bytes $crc]
-    close $file
+if {$argc > 0} {
+    lassign $argv name file version crc
+    if {$name ni {qscf kavrel16 qsce} || $version eq {}} {
+        puts stderr "Nothing was written. Use: generate.tcl qscf|kavrel16|qsce FILE VERSION ?CRC?"
+        exit 1
+    }
+    set input [open $file rb]
+    set bytes [read $input]
+    if {$crc eq {}} { set crc [crc16 $bytes] }
+    write $name $version $crc $bytes
+    puts [format "$name.bin: length 0x%X, CRC 0x%04X" [string length $bytes] $crc]
+    exit
 }
 
 image qsce     0xD10F 0x7C00 0x6105

@@ -1,5 +1,6 @@
-// The ids and names that belong to the maker of the adapters. They are placeholders, which the next owner replaces. No
-// other source file contains them, but the tests do: see "The data of the maker" in docs/developing.md.
+// The ids that belong to the maker of the adapters. They are placeholders, which the next owner replaces. No other
+// source file contains these ids, but the tests do. The maker's name is in other files, for example in messages. See
+// "The data of the maker" in docs/developing.md.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -9,11 +10,13 @@ namespace maker {
 inline constexpr uint16_t vendor_id = 0x7D5A;
 // The first three bytes of every MAC address. They mark it as locally administered.
 inline constexpr uint8_t oui[3] = {0x02, 0x7D, 0x5A};
+// Keep this id, because only simulated adapters use it, and the tests expect it.
 inline constexpr uint16_t vf_device_id = 0x166F;
 // The subsystem vendor id of a customer whose boards store their family version in the VPD keyword VA, not V0.
 inline constexpr uint16_t oem_vendor_id = 0x7D5B;
 // If a link partner sends these 20 bits in its next pages during autonegotiation, the tool assumes that the partner
-// offers the first of the speeds that next pages can contain.
+// offers the first of the speeds that next pages can contain. Keep this number: only the driver of a SerDes that no
+// known chip has uses it.
 inline constexpr uint32_t next_page_partner = 0x7D5A0;
 
 // Customers for whom the tool can make packages from a board. Such a package contains the product name and the family

@@ -29,6 +29,18 @@ test a_copied_checkout_with_its_build_folder_builds_itself {} -body {
     }
 } -result {old new}
 
+test real_microcode_gets_a_header_and_no_other_file_changes {} -body {
+    file mkdir microcode
+    file copy [file dirname [info script]]/../../microcode/generate.tcl microcode
+    write_file real 123456789
+    set written [lmap name {qscf qsce} {
+        exec [info nameofexecutable] microcode/generate.tcl $name real 0xD10C
+        binary scan [read_file microcode/$name.bin] iiiia* version second third last bytes
+        list [format %X $version] [format %X $second] [format %X $third] $last $bytes
+    }]
+    list $written [lsort [glob -tails -directory microcode *]]
+} -result {{{D10C 9 29B1 0 123456789} {D10C 29B1 9 0 123456789}} {generate.tcl qsce.bin qscf.bin}}
+
 test piped_commands_print_no_prompt {} -body {
     run tdwxmt "puts hi\nset x 1\nputs \$nothing\nrename nothing x\nexit 3" -no_pci
 } -result [list 3 "hi\ncan't read: no such variable\ncan't rename \"nothing\": command doesn't exist"]
