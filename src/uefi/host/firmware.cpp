@@ -48,15 +48,17 @@ namespace platform {
 namespace {
 
 // Returns LINE with the paths that the shell knows. For the tool, a complete path is /FS0:/FOLDER/FILE, but for the
-// shell, it is FS0:\FOLDER\FILE. A path ends at the next space, or at the next quote if a quote is before it.
+// shell, it is FS0:\FOLDER\FILE. A path ends at the next space, or at the next quote if a quote is before it. After
+// `cd FS1:/`, Tcl puts the new disk behind the old one, as in /FS0:/FS1:/FILE. Then only the last disk counts.
 std::string with_paths_of_shell(std::string line) {
     for (size_t start = 0; (start = line.find('/', start)) != line.npos; ++start) {
         const char before = start == 0 ? ' ' : line[start - 1];
         const size_t length = std::min(line.find(before, start), line.size()) - start;
         std::string path = line.substr(start, length);
         if ((before != ' ' && before != '"') || !path.substr(0, path.find('/', 1)).ends_with(':')) continue;
+        path.erase(0, path.rfind('/', path.rfind(':')) + 1);
         std::ranges::replace(path, '/', '\\');
-        line.replace(start, length, path, 1);
+        line.replace(start, length, path);
     }
     return line;
 }

@@ -24,7 +24,8 @@ int wait_for_timer(const Tcl_Time* time) {
 void report_missing_dma(platform::Console& console) {
     const bool ends = tool::program::TDWX_PROGRAM == tool::program::production && !dg_get_no_pci_mode();
     console.write(ends ? "Stopped with error 255: " : "Warning: ");
-    console.write("The computer's firmware doesn't let the adapter reach the tool's memory (DMA).\n");
+    console.write("The computer's firmware doesn't let the adapter reach the tool's memory (DMA).\n"
+                  "Switch off the IOMMU (VT-d or AMD-Vi) in the computer's setup.\n");
     if (ends) std::exit(255);
 }
 
