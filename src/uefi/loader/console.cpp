@@ -74,8 +74,8 @@ void store_keys() {
     EFI_GUID kind = SIMPLE_TEXT_INPUT_PROTOCOL;
     if (redirected[0]) firmware.boot->LocateProtocol(&kind, nullptr, reinterpret_cast<void**>(&input));
     EFI_INPUT_KEY key = {};
-    while (stored_count < most_stored && input->ReadKeyStroke(input, &key) == EFI_SUCCESS) {
-        if (!see_key(key.UnicodeChar))
+    while (input->ReadKeyStroke(input, &key) == EFI_SUCCESS) {
+        if (!see_key(key.UnicodeChar) && stored_count < most_stored)
             stored_keys[(first_stored + stored_count++) % most_stored] = {key.ScanCode, key.UnicodeChar};
     }
 }

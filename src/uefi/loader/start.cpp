@@ -175,6 +175,10 @@ int64_t run_line(const char* line) {
     const CHAR16* first = text;
     while (*first == ' ') ++first;
     if (*first == 0) return 0; // The firmware would start a shell that waits for keys.
+    // If the line starts a program that uses the computer's other processors, they begin with this processor's DS and
+    // ES. With the segments of the loader's program, they would crash.
+    uint16_t segment;
+    asm volatile("mov %%ss, %0\n mov %0, %%ds\n mov %0, %%es" : "=r"(segment));
     EFI_STATUS result = EFI_SUCCESS;
     const EFI_STATUS status = firmware.shell->Execute(&firmware.image, text, nullptr, &result);
     return status == EFI_SUCCESS ? static_cast<int64_t>(result) : error_code(status);
