@@ -54,7 +54,7 @@ namespace eval _ts {
         set outer $suite
         set suite [parse $name $options $args]
         try {
-            attempt 0 [list apply [list {} $body $space]]
+            attempt 0 "ts_need_adapter\n[list apply [list {} $body $space]]"
             if {[dict get $suite passes]} { attempt 0 ts_need_adapter }
             expr {[dict get $suite failures] ? [dict get $suite code] : [dict get $suite passes] ? 0 : -1}
         } finally {
@@ -155,7 +155,7 @@ proc ts_open {path access} { open [file join . $path] $access }
 
 # Runs SCRIPT once for each physical function, while that function is selected.
 proc ts_on_each_device {script} {
-    if {$::current(TOTAL_DEV) eq "NONE"} { error "Refused: select a device on PCI first (device N)" }
+    if {$::current(TOTAL_DEV) eq "NONE"} { error [ts_obstacle] }
     set selected $::current(DEV)
     try {
         for {set number 1} {$number <= $::current(TOTAL_DEV)} {incr number} {
@@ -228,9 +228,7 @@ proc ts_firmware_words {address count} {
 
 # Returns the numbers of the selected chip's ports.
 proc ts_ports {} {
-    if {$::current(PORT_MAX) == 0} {
-        error "Refused: select a device on PCI first (device N), because the port belongs to it"
-    }
+    if {$::current(PORT_MAX) == 0} { error [ts_obstacle] }
     lrange {0 1 2 3} 0 $::current(PORT_MAX)-1
 }
 
@@ -252,6 +250,7 @@ proc ts_element {table index} { expr {$table + 4 * $index} }
 # Fails if the adapter doesn't respond. If an adapter has left the PCI bus, reads return all ones and writes seem to
 # work. So this must be checked before a test may pass. No chip has all ones in its release register.
 proc ts_need_adapter {} {
+    if {$::current(DEV) eq "0" && !$::sys(NO_PCI)} { error [ts_obstacle] }
     if {[reg read $::GRC(emulation_release_id)] == 0xffffffff} { error "the adapter doesn't answer" }
 }
 

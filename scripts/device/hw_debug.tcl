@@ -2,7 +2,7 @@ package provide _hwdbg 1.0
 
 ts_command fwutil {{what ""}} "Check that the firmware accepts requests. With nocfg, its configuration isn't changed" {
     if {$what ni {"" nocfg}} { error "fwutil: unknown option \"$what\", should be nocfg" }
-    if {[ping_rodod]} { error "fwutil: the firmware doesn't answer" }
+    if {[ping_rodod]} { error "fwutil: [_hwrm2util::silence]" }
 }
 
 namespace eval _hwdbg {

@@ -23,13 +23,20 @@ namespace eval _hwrm2util {
             }
             delay_msec 5
         }
-        throw {TS SILENT} "the firmware doesn't answer"
+        throw {TS SILENT} [silence]
+    }
+
+    # Returns why a request had no response.
+    proc silence {} {
+        if {!$::sys(NO_PCI) && [set reason [ts_obstacle]] ne {}} { return $reason }
+        return "the firmware doesn't answer"
     }
 
     # Sends a request to the firmware. BODY has the 32-bit words after the header. Returns the words of the response,
     # even if the firmware refuses the request.
     proc exchange {type body {channel main}} {
         namespace upvar ::_hwrm2util sequence sequence response_size size awaited awaited
+        if {$::current(DRV_STATE) in {NONE UNLOADED}} { error [ts_obstacle] }
         # These requests read memories, and have a channel of their own.
         if {$channel eq "main" && $type >= 0xff10 && $type <= 0xff12} { set channel debug }
         lassign [dict get $::_hwrm2util::channels $channel] window doorbell

@@ -9,6 +9,7 @@ namespace eval _pcietools {
     proc capabilities {} {
         set found {}
         for {set at [pcicfg read 0x34 1]} {$at != 0} {set at [pcicfg read [expr {$at + 1}] 1]} {
+            if {$at == 0xff} { error [ts_obstacle] }
             if {$at < 0x40 || $at % 4 || $at in [dict values $found] || [llength $found] > 96} {
                 error "the list of PCI capabilities is damaged at offset $at"
             }

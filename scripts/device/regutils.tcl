@@ -4,6 +4,7 @@ namespace eval _regutils {
     # Returns the number of the BAR that has the MSI-X table, and the offset of each 32-bit word of the table in this
     # BAR. BARs have 64 bits, so each takes two registers in the configuration space.
     proc msix_words {} {
+        if {[set reason [ts_obstacle]] ne {}} { error $reason }
         set at [find_cap_offset $::_regutils::msix]
         if {$at == 0} { error "the function has no MSI-X capability" }
         set vectors [expr {([pcicfg read [expr {$at + 2}] 2] & 0x7ff) + 1}]

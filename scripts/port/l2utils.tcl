@@ -7,6 +7,7 @@ namespace eval _l2utils {
 
     proc need_idle_driver {} {
         ts_need_pci
+        if {$::current(DRV_STATE) eq "UNLOADED"} { ts_skip [ts_obstacle] }
         if {$::current(DRV_STATE) ne "SETUP"} { ts_skip "a driver is loaded: \"driver unload\" first" }
     }
 

@@ -10,9 +10,9 @@ namespace eval _cfa_ar {
     # firmware would use the engines itself.
     proc looped {features script} {
         if {[ts_arg_value -lb XMAC] ne "XMAC"} { error "bad loopback \"[ts_arg_value -lb]\": must be XMAC" }
+        ::_l2utils::need_idle_driver
         if {$::current(FUNC) != 0} { ts_skip "select the board's first function, because only it can test the engines" }
 
-        ::_l2utils::need_idle_driver
         try {
             foreach feature $features { lmdev {*}$feature enable }
             ::_l2utils::with_driver off XMAC_LB {

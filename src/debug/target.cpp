@@ -32,7 +32,7 @@ chip::identity identity() {
     if (dg_get_no_pci_mode()) return chip::identify(read_over_uart);
 
     const pci_dev_info_t* const current = dg_current();
-    if (!current || !current->device) throw debug::failure{"No device is selected"};
+    if (!current || !current->device) throw debug::failure{device::obstacle()};
     return {current->device->chip_id, current->device->chip_cfg_id};
 }
 

@@ -6,6 +6,8 @@
 Tcl_ObjCmdProc tcl_al_device_cmd, tcl_al_pci_cmd, tcl_al_pcicfg_cmd, tcl_al_reg_cmd;
 Tcl_ObjCmdProc tcl_al_bar_cmd, tcl_al_bits_cmd, tcl_al_hmem_cmd;
 
+Tcl_ObjCmdProc tcl_al_obstacle_cmd; // returns device::obstacle()
+
 extern const char tcl_al_device_usage[], tcl_al_pci_usage[], tcl_al_pcicfg_usage[], tcl_al_reg_usage[];
 
 // Writes what is known about the selected device to the Tcl array ::current. SELECTION has the device's number in bits

@@ -9,6 +9,7 @@
 #include "formats/pci_cfg.h"
 #include "shell/print.h"
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -17,7 +18,7 @@ using device::any, device::any_id;
 std::vector<pci_dev_info_t> functions; // must not be resized while `devices` and `current` point into it
 std::vector<pci_dev_info_t*> devices;
 pci_dev_info_t* current = nullptr;
-bool scanned = false, no_pci_mode = false;
+bool scanned = false, no_pci_mode = false, obstacle_is_untold = false;
 
 void read_extras(pci_dev_info_t& function) {
     if (function.pci_info.vendor_id != maker::vendor_id) return;
@@ -114,7 +115,24 @@ std::vector<pci_dev_rec_t> dg_pci_search(uint32_t device_id, uint32_t vendor_id,
 
 pci_dev_info_t* dg_current() { return current; }
 
-lm_device* device::selected() { return current ? current->device.get() : nullptr; }
+lm_device* device::selected() {
+    obstacle_is_untold |= !current || current->hidden;
+    return current ? current->device.get() : nullptr;
+}
+
+std::string device::obstacle() {
+    obstacle_is_untold = false;
+    if (no_pci_mode) return "this works only over PCI";
+    if (!current && devices.empty()) return "no adapter was found on PCI";
+    if (!current) return "no device is selected: \"device\" lists the devices, \"device N\" selects one";
+    if (!answers()) return "the adapter doesn't answer";
+    if (!current->hidden) return "";
+    return pci_cfg::bar_address(current->pci_info.bar[0], current->pci_info.bar[1]) != 0
+               ? "the adapter doesn't answer"
+               : "BAR 0 of this device has no address: restart the computer";
+}
+
+bool device::has_untold_obstacle() { return std::exchange(obstacle_is_untold, false) && !no_pci_mode; }
 
 void dg_select_dev(pci_dev_info_t& device) {
     if (device.parent_pf_dev) {

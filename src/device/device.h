@@ -63,6 +63,12 @@ void dg_set_no_pci_mode();
 namespace device {
 
 lm_device* selected(); // the driver's object for dg_current(), or null
+// Returns why the selected device can't be used over PCI, and what to do if that helps. Returns an empty string if the
+// device can be used.
+std::string obstacle();
+// Whether a command has asked for the selected device, but none is selected or the device is hidden, and the command
+// hasn't asked for the obstacle. Without PCI, this is always false, because most commands work there without a device.
+bool has_untold_obstacle();
 void forget_all();     // Empties the table, so that the next scan starts again. Unload the drivers first.
 
 }

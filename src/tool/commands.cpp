@@ -1,6 +1,7 @@
 #include "tool/commands.h"
 #include "debug/commands.h"
 #include "device/commands.h"
+#include "device/device.h"
 #include "driver/commands/buffers.h"
 #include "driver/commands/driver_cmd.h"
 #include "driver/commands/lmdev.h"
@@ -12,6 +13,7 @@
 #include "production/commands.h"
 #include "shell/console/log.h"
 #include "shell/help.h"
+#include "shell/print.h"
 #include "shell/small_commands.h"
 #include "traffic/commands/commands.h"
 
@@ -79,6 +81,7 @@ constexpr command commands[] = {
 
     // Commands that the embedded scripts need.
     {"ts_finally", tcl_al_finally_cmd},
+    {"ts_obstacle", tcl_al_obstacle_cmd},
     {"_l2utils::host_loopback", tcl_al_host_loopback_cmd},
     {"_bmutils::sizes", tcl_al_buffer_sizes_cmd},
     {"_bmutils::init", tcl_al_init_buffers_cmd},
@@ -99,7 +102,9 @@ constexpr command commands[] = {
 
 int run_command(ClientData data, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     host::current().clock.begin_command();
-    return static_cast<const command*>(data)->handler(nullptr, interp, argc, argv);
+    const int status = static_cast<const command*>(data)->handler(nullptr, interp, argc, argv);
+    if (device::has_untold_obstacle()) say("%s\n", device::obstacle().c_str());
+    return status;
 }
 
 }

@@ -137,3 +137,7 @@ int tcl_al_device_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const a
         return device::refuse("Unknown option: " + std::string(shell::view(argv[2])));
     return no_pci ? tcl_al_device_select_no_pci(interp, word) : tcl_al_device_select(interp, word);
 }
+
+int tcl_al_obstacle_cmd(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
+    return shell::answer(interp, device::obstacle());
+}

@@ -18,6 +18,21 @@ constexpr uint32_t scratch_offset = 0x3000; // between the directory and the fir
 
 int verdict(Tcl_Interp* interp, bool passed) { return shell::answer(interp, passed ? "0" : "1"); }
 
+// Returns why the last request to the firmware has failed.
+std::string failure() {
+    const std::string obstacle = device::obstacle();
+    if (!obstacle.empty()) return obstacle;
+
+    const hwrm_resp_hdr_t& got = device::selected()->hwrm.answer;
+    return got.resp_len == 0 ? "the firmware doesn't answer"
+                             : format("the firmware refuses the request: error %u", got.error_code);
+}
+
+int fail_request(Tcl_Interp* interp) {
+    say("%s\n", failure().c_str());
+    return verdict(interp, false);
+}
+
 bool read_pattern(std::string_view text, std::array<uint8_t, 8>& pattern) {
     std::array<uint32_t, 2> words = {0x12345678, 0x9ABCDEF0};
     if (text != "0") {
@@ -87,6 +102,7 @@ int tcl_al_get_otp_cmd(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
     const bool read = device && get_otp_values(*device, otp) == chip::ok;
     say("enc_device_type=0x%x, crid=0x%x, srt_revid=0x%x, crt_revid=0x%x, sbi_revid=0x%x \n", otp.enc_device_type,
         otp.crid, otp.srt_rev_id, otp.crt_rev_id, otp.sbi_rev_id);
+    if (!read) say("These zeros aren't the chip's values: %s\n", failure().c_str());
     return verdict(interp, read);
 }
 
@@ -111,7 +127,8 @@ int tcl_al_set_otp_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const 
                                       name, has, value));
         values[i] = static_cast<uint16_t>(value);
     }
-    return verdict(interp, read && set_otp_values(*device, values[0], values[1], values[2]) == chip::ok);
+    const bool written = read && set_otp_values(*device, values[0], values[1], values[2]) == chip::ok;
+    return written ? verdict(interp, true) : fail_request(interp);
 }
 
 int tcl_al_hdma_test_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
@@ -129,7 +146,7 @@ int tcl_al_hdma_test_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* cons
     page sent, received{};
     for (size_t at = 0; at < sent.size(); at += test.pattern.size()) formats::put(sent, at, test.pattern);
     lm_device* const device = device::selected();
-    if (!device || run_hdma_test(*device, test, sent, received) != chip::ok) return verdict(interp, false);
+    if (!device || run_hdma_test(*device, test, sent, received) != chip::ok) return fail_request(interp);
 
     say(received == sent ? "Passed\n" : "Failed\n");
     return verdict(interp, received == sent);
