@@ -107,6 +107,9 @@ proc ts_skip {reason} { throw {TS SKIP} $reason }
 # the host's memory with the adapter.
 proc ts_need_pci {} { if {$::sys(NO_PCI)} { ts_skip "this test works only over PCI" } }
 
+# Fails if no device can be used over PCI, and says why.
+proc ts_need_device {} { if {$::current(DRV_STATE) in {NONE UNLOADED}} { error [ts_obstacle] } }
+
 # Ends the suite or its case with a failure. The suite then returns CODE instead of 1, so that the caller can tell this
 # failure from others.
 proc ts_give_up {code reason} {
@@ -228,7 +231,7 @@ proc ts_firmware_words {address count} {
 
 # Returns the numbers of the selected chip's ports.
 proc ts_ports {} {
-    if {$::current(PORT_MAX) == 0} { error [ts_obstacle] }
+    ts_need_device
     lrange {0 1 2 3} 0 $::current(PORT_MAX)-1
 }
 

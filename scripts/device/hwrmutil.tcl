@@ -36,7 +36,7 @@ namespace eval _hwrm2util {
     # even if the firmware refuses the request.
     proc exchange {type body {channel main}} {
         namespace upvar ::_hwrm2util sequence sequence response_size size awaited awaited
-        if {$::current(DRV_STATE) in {NONE UNLOADED}} { error [ts_obstacle] }
+        ts_need_device
         # These requests read memories, and have a channel of their own.
         if {$channel eq "main" && $type >= 0xff10 && $type <= 0xff12} { set channel debug }
         lassign [dict get $::_hwrm2util::channels $channel] window doorbell

@@ -13,7 +13,8 @@ namespace eval _l2utils {
 
     proc need_running_driver {} {
         if {$::current(DRV_STATE) eq "RUNNING"} return
-        error "device $::current(DEV) has no running driver: \"load_drv\" first"
+        ts_need_device
+        error "device $::current(DEV) has no running driver: \"load_drv\" first, or \"load_drv XMAC_LB\" for a loop"
     }
 
     # For a suite: loads a driver, runs SCRIPT, and unloads the driver. If HWRM is `on`, the port is brought up through

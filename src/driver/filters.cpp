@@ -198,12 +198,17 @@ std::optional<driver::route> route_through_keys(lm_device& device, engine side, 
     return status == 0 ? std::optional(way) : std::nullopt;
 }
 
-// Returns why the tables of address translation can't be written, or null if they can.
-const char* nat_obstacle(lm_device& device, engine side, uint32_t index) {
+// Returns why action records can't be written, or null if they can.
+const char* record_obstacle(lm_device& device, engine side) {
     if (chip::sizes_of(device.chip_cfg_id).ports == 0) return "the filters of this chip can't be programmed";
     const bool is_loaded = device.state > drv_state::setup && !device.hwrm.brought_up;
-    if (!is_loaded || !tables_of(device, side).plan)
-        return "load the driver without the firmware first (lmdev hwrm off, driver load)";
+    if (is_loaded && tables_of(device, side).plan) return nullptr;
+    return "load the driver without the firmware first (\"lmdev hwrm off; load_drv\")";
+}
+
+// Returns why the tables of address translation can't be written, or null if they can.
+const char* nat_obstacle(lm_device& device, engine side, uint32_t index) {
+    if (const char* const obstacle = record_obstacle(device, side)) return obstacle;
     if (!is_p4(device)) return "this chip has no address translation";
     return index >= nat_entries ? "the entry must be from 0 to 15" : nullptr;
 }
@@ -257,7 +262,9 @@ void um_clear_action_record(lm_device& device, engine side, act_format format) {
 }
 
 int um_active_action_record(lm_device& device, engine side, act_format format, uint32_t index) {
-    return checked(device, lm_cfa_action_records(device, side, format, index), __func__);
+    const char* const obstacle = record_obstacle(device, side);
+    if (obstacle) chip::trace(device, trace_error, "Not written: %s\n", obstacle);
+    return checked(device, obstacle ? -1 : lm_cfa_action_records(device, side, format, index), __func__);
 }
 
 int um_build_key(lm_device& device, engine side, lookup_kind kind, uint8_t key_id, uint32_t index, const rule& given) {

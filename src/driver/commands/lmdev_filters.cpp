@@ -95,6 +95,8 @@ int driver::set_act_rec(Tcl_Interp* interp, args words) {
         return refuse(interp, "format string", words[1], "<fmt_0|fmt_1|fmt_2|fmt_3|fmt_4|fmt_5|fmt_6|fmt_full|fmt_mg>");
     if (!parse_rules(interp, words.subspan(3), no_address, rules)) return TCL_ERROR;
 
+    if (const uint32_t last = layout == classify::fmt_mg ? 127 : 255; index > last)
+        say("The number of the record must be from 0 to %u\n", last);
     const auto clear = [&](lm_device& device) { um_clear_action_record(device, side, layout); };
     const auto set = [&](lm_device& device, const rule& r) {
         return um_set_action_record(device, side, layout, index, r);

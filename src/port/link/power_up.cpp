@@ -89,7 +89,7 @@ phyhub_core_init_config_t core_config(job& at) {
 
 std::string why_core_failed(const job& at, int status, int own_code) {
     const bool is_known = at.config.num_of_lanes != 0 && status != PHYHUB_E_UNAVAILABLE;
-    if (!is_known) return "this tool can't start this core. Let the firmware do it: type \"lmdev hwrm on\" first";
+    if (!is_known) return "this tool can't start this core. For a link, type \"lmdev hwrm on; load_drv\"";
     switch (own_code) {
     case serdes::crc_mismatch: return "its microcode has a wrong CRC";
     case serdes::micro_not_started:
