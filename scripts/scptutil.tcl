@@ -232,6 +232,7 @@ proc ts_firmware_words {address count} {
 # Returns the numbers of the selected chip's ports.
 proc ts_ports {} {
     ts_need_device
+    ts_need_adapter
     lrange {0 1 2 3} 0 $::current(PORT_MAX)-1
 }
 

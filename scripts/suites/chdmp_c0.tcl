@@ -61,7 +61,7 @@ namespace eval _chdmp_chk {
         namespace upvar ::_chdmp_chk record record flags flags dual_image dual_image
         set header [lindex [header] 1]
         check_record "the firmware" [reg read [expr {$header + $record}]]
-        if {![ts_check {[ping_rodod] == 0} "the firmware doesn't answer"]} return
+        if {![ts_check {[ping_rodod] == 0} [_hwrm2util::silence]]} return
 
         if {$::sys(NO_PCI)} return
         if {[RODOD_PRESENT]} {

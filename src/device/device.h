@@ -2,6 +2,7 @@
 #pragma once
 #include "chip/dev_info.h"
 #include "host/pci.h"
+#include <string>
 
 struct pci_dev_info_t {
     pci_dev_rec_t pci_info{};          // what the scan of the PCI bus has read
@@ -63,12 +64,14 @@ void dg_set_no_pci_mode();
 namespace device {
 
 lm_device* selected(); // the driver's object for dg_current(), or null
+void forget_all();     // Empties the table, so that the next scan starts again. Unload the drivers first.
+
 // Returns why the selected device can't be used over PCI, and what to do if that helps. Returns an empty string if the
 // device can be used.
 std::string obstacle();
-// Whether a command has asked for the selected device, but none is selected or the device is hidden, and the command
-// hasn't asked for the obstacle. Without PCI, this is always false, because most commands work there without a device.
+// Whether a command has needed the selected device, but couldn't use it, and hasn't called obstacle() since. The tool
+// then prints the obstacle after the command. Without PCI, this is always false, because most commands work there
+// although no device is selected.
 bool has_untold_obstacle();
-void forget_all();     // Empties the table, so that the next scan starts again. Unload the drivers first.
 
 }

@@ -62,7 +62,7 @@ test options_without_values {} -body {
 
 test requests_without_pci_tell_what_they_lack {} -body {
     run tdwxmt "catch fw_sync m; puts \$m\ncatch test_hwrm_ver_get m; puts \$m" -no_pci
-} -result [list 0 "No BAR access in no-PCI mode\nNo BAR access in no-PCI mode"]
+} -result [list 0 "this works only over PCI\nthis works only over PCI"]
 
 foreach {bus adapters complaint} {59 2 0  0x3B 2 0  0:59 2 0  58 NONE 0  4294967295 NONE 0
                                   3B NONE 1  08 NONE 1  073 NONE 1  x:59 NONE 1  0: NONE 1} {

@@ -119,8 +119,10 @@ void driver::learn_chip(lm_device& device) {
 
 int lm_init_common_chip_part(lm_device& device) {
     if (sizes_of(device).ports == 0) {
-        chip::trace(device, trace_error,
-                    "Not loaded: only the firmware can start this chip. Type \"lmdev hwrm on\" first\n");
+        // With the firmware, PHY_LB would loop the frames at the MAC, and a faulty PHY would seem good.
+        const bool at_phy = device.settings.req_medium == chip::phy_loopback;
+        chip::trace(device, trace_error, "Not loaded: only the firmware can start this chip. Type %s\n",
+                    at_phy ? "\"lmdev hwrm on; load_drv XMAC_LB\"" : "\"lmdev hwrm on\" first");
         return 1;
     }
     prepare_chip(device);

@@ -197,7 +197,8 @@ void lm_hw_pm_config_multi_lane(job& at) {
 int lm_hw_pm_config_port(job& at) {
     const lm_pm_port_config_t& config = at.config;
     if (loops_at_phy(config))
-        return at.fail(trace_error, "Only the firmware can loop a port at its PHY: type \"lmdev hwrm on; load_drv XMAC_LB\"\n");
+        return at.fail(trace_error,
+                       "Only the firmware can loop a port at its PHY: type \"lmdev hwrm on; load_drv XMAC_LB\"\n");
     if (!(config.option_flag & no_link_flap) && config_phy_side(at) != 0) return -1;
 
     lm_hw_pm_config_mac(at, config.speed != 0 ? config.speed : usual_speed);
