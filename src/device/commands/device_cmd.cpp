@@ -51,7 +51,7 @@ int list_ids(Tcl_Interp* interp, args) {
 
 int refresh(Tcl_Interp* interp, args) {
     refresh_pending = true;
-    if (!dg_current()) return shell::fail(interp, "No device is selected");
+    if (!dg_current()) return shell::fail(interp, device::obstacle());
 
     const int status = dg_refresh_cur_dev();
     if (status == 0) return TCL_OK;

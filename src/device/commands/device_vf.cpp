@@ -16,6 +16,7 @@ pci_dev_info_t* get_physical(Tcl_Interp* interp) {
     pci_dev_info_t* const device = dg_current();
     if (device && !device->parent_pf_dev && device->max_vfs > 0) return device;
 
+    if (!device) say("%s\n", device::obstacle().c_str());
     const bool is_vf = device && device->parent_pf_dev;
     shell::fail(interp, is_vf ? "Current device is a VF" : "Current device doesn't support SRIOV capability");
     return nullptr;
