@@ -135,6 +135,11 @@ Returns 0, or an error code.
     # The steps by which a package is programmed are described in unfinished.cpp.
     proc reprogram {asked} {
         set functions [step selection { functions_of [dict get $asked -dev] }]
+        # The board's addresses and its VPD can only be read through the firmware. So if the firmware doesn't answer,
+        # they may be undamaged, and the user must not be told to replace them.
+        if {[ping_rodod]} {
+            stop package "the firmware doesn't answer. Type \"reset rodod\" at the bench, then run the same command again"
+        }
         set addresses {}
         if {[dict exists $asked -set_mac]} {
             set addresses [step mac_input { count_addresses $functions [dict get $asked -set_mac] }]
