@@ -241,9 +241,15 @@ std::string check_mark(const job& job) {
 // Checks the items of the board that the package doesn't replace. If one of them is damaged, the package can't be
 // installed, however often the command is repeated.
 std::string check_kept_items(const job& job) {
+    formats::directory entries;
+    if (job.mode == mode::program) return {};
+    if (nvm_fetch_dir_entries(entries) != 0) return nvram::unreadable_directory;
+
     std::string complaint;
-    for (nvram::item_task unused; const pkg_manifest_item_t& item : job.items) {
-        if (job.mode == mode::install && complaint.empty()) complaint = nvram::read_directive(item, unused);
+    for (std::vector<uint8_t> own; const pkg_manifest_item_t& item : job.items) {
+        const nvm_dir_entry_t* const kept = nvram::counterpart(entries, item.entry);
+        if (item.directive == pkg_action::create && kept && complaint.empty())
+            complaint = nvram::read_whole(entries, *kept, own);
     }
     return complaint;
 }
