@@ -131,7 +131,9 @@ namespace eval nvmcfgT {
 
     # Splits ID= or ID=VALUE. Any other word would be the name of a board, and no boards are known.
     proc split_word {word} {
-        if {![regexp {^([^=]*)=(.*)$} $word - id text]} { error "unknown board \"$word\"" }
+        if {![regexp {^([^=]*)=(.*)$} $word - id text]} {
+            error "unknown board \"$word\". An option needs a \"=\", as in \"1=\""
+        }
         if {$id ni [set [family]::IDs]} { error "unknown option \"$id\": \"nvm cfg\" lists them" }
         list $id $text
     }

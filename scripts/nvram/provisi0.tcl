@@ -15,7 +15,9 @@ namespace eval _prvsn {
     proc export_csr {slot path {overwrite {}}} {
         variable room
         if {$overwrite ni {{} overwrite}} { error "bad argument \"$overwrite\": must be overwrite" }
-        if {$overwrite eq {} && [file exists $path]} { error "$path exists" }
+        if {$overwrite eq {} && [file exists $path]} {
+            error "$path exists. If it is of another board, add \"overwrite\" to replace it"
+        }
 
         ts_with_buffer address $room {
             set length [request export $slot $address $room]

@@ -164,7 +164,18 @@ For all other options of tdwxmt, the working folder needs a file start.tcl, whic
         set lists [expr {[dict keys $asked] eq "-listdev"}]
         if {!$lists} { check_words $asked }
         if {$::current(TOTAL_DEV) in {NONE 0}} { stop no_device "there is no adapter" }
-        if {$lists} { step selection device } else { reprogram $asked }
+        if {$lists} {
+            step selection device
+            return
+        }
+        try { reprogram $asked } trap REPROG {reason options} {
+            # The board's own addresses and VPD can't be read if the firmware doesn't answer, but they may be undamaged.
+            # So the message must not advise the user to replace them.
+            if {[dict filter $asked key -keep_*] ne {} && [ping_rodod]} {
+                stop package "the firmware doesn't answer. Type \"reset rodod\" at the bench, then run the same command again"
+            }
+            return -options $options $reason
+        }
     }
 
     add_help tdwxbwr $usage

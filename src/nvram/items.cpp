@@ -201,7 +201,7 @@ bool may_write(Tcl_Interp* interp) {
 
 bool unlock(Tcl_Interp* interp) {
     if (shell::run(interp, {"fwutil", "nocfg"}) == TCL_OK) return true;
-    shell::fail(interp, "Fwutil nocfg failed.");
+    shell::fail(interp, format("Fwutil nocfg failed. %s. ", Tcl_GetStringResult(interp)));
     return false;
 }
 

@@ -67,3 +67,30 @@ foreach page [list $source/README.md {*}[lsort [glob $source/docs/*.md]]] {
         test [file tail $page]_example_[incr number] {} -body { $check $example } -result {}
     }
 }
+
+# Returns what is wrong with a faulty board, according to the table in docs/bench.md: the meaning of the first row that
+# quotes a text from the output of steps 1 and 2. Rows without such a text are ignored.
+proc diagnose {board} {
+    regexp {## What is wrong with this board.*?```sh\n(.*?)```(.*?)\n## } [read_file $::source/docs/bench.md] - steps table
+    set shown [in_new_clone "export TDWX_BOARD='$board'\n$steps" {}]
+    foreach {- seen meaning} [regexp -all -inline {\n\| 1[, 2]* \| ([^|]+) \| ([^|]+) \|} $table] {
+        foreach {- text} [regexp -all -inline {`([^`]+)`} $seen] {
+            if {[string first $text $shown] >= 0} { return $meaning }
+        }
+    }
+    return $shown
+}
+
+foreach {faults meaning} {
+    {}                     {}
+    removed=0              {*doesn't answer on PCI}
+    port=1                 {*doesn't answer on PCI}
+    stuck=0x260048:0xdead  {*wrong part number}
+    unmapped=1             {*too few addresses}
+    pcie=1                 {*PCIe link is slower*}
+    silent                 {The firmware doesn't work}
+    {error=4 request=0x20} {The firmware doesn't work}
+    crashed=4              {*has crashed*}
+} {
+    test "faulty_board $faults" {} -body { diagnose "tavik $faults" } -match glob -result $meaning
+}

@@ -161,17 +161,28 @@ std::string vpd_table_to_text(const vpd_table_t& table) {
         return trimmed(data) == data &&
                std::all_of(data.begin(), data.end(), [](char c) { return c >= ' ' && c <= '~' && c != '"'; });
     };
-    const size_t size = (calc_vpd_info_total_length(table) - table.writable.size()) / 4 * 4 + 4;
-    std::string text;
-    if (!table.writable.empty()) text = "# This file can't contain the writable fields (VPD-W).\n";
-    text += format("[REVISION = %u]\n[REGION = VPD-R, %zu]\nPRODUCT NAME = Text, \"%s\"\n", vpd_revision, size,
-                   printable(table.identifier).c_str());
-    for (const auto& [name, data] : table.tags) {
-        if (data.empty()) continue; // the format of the file doesn't allow empty values
-        text += printable(name) + (is_plain(data) ? " = Text, \"" + data : " = Binary, \"" + hex_text(data, " "));
-        text += "\"\n";
+    vpd_table_t described{table.identifier, {}, {}};
+    const auto size = [&] { return calc_vpd_info_total_length(described) / 4 * 4 + 4; };
+    std::string lines, left_out, text;
+    for (const vpd_tag_t& tag : table.tags) {
+        if (tag.data.empty()) continue; // the format of the file doesn't allow empty values
+        const bool plain = is_plain(tag.data);
+        const std::string value = plain ? tag.data : hex_text(tag.data, " ");
+        const std::string line = printable(tag.name) + (plain ? " = Text, \"" : " = Binary, \"") + value + "\"\n";
+        described.tags.push_back(tag);
+        if (size() <= largest_area && value.size() <= vpd_longest_value) {
+            lines += line;
+        } else {
+            described.tags.pop_back();
+            left_out += "# " + line;
+        }
     }
-    return text;
+    if (!table.writable.empty()) text = "# This file can't contain the writable fields (VPD-W).\n";
+    text += format("[REVISION = %u]\n[REGION = VPD-R, %zu]\nPRODUCT NAME = Text, \"%s\"\n", vpd_revision, size(),
+                   printable(table.identifier).c_str());
+    if (!left_out.empty())
+        left_out = "# These fields are too long for this file. Write them afterwards, with \"vpd write\":\n" + left_out;
+    return text + lines + left_out;
 }
 
 bool patch_vpd_table(vpd_table_t& table, std::string_view patch) {

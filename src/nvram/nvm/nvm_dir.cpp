@@ -116,7 +116,7 @@ int clean_up(Tcl_Interp* interp) {
                          [](const nvm_dir_entry_t& entry) { return entry.type != NVM_TYPE_UNUSED; });
     if (kept.size() == entries.size()) return shell::answer(interp, "No Dir Header cleanup necessary.");
 
-    const std::string remark = dg_get_no_pci_mode() || nvram::unlock(interp) ? "" : "Fwutil nocfg failed.";
+    const std::string remark = dg_get_no_pci_mode() || nvram::unlock(interp) ? "" : Tcl_GetStringResult(interp);
     if (const std::string complaint = nvram::write_directory(entries, kept); !complaint.empty())
         return shell::fail(interp, remark + "Dir Header cleanup failed: " + complaint);
     return shell::answer(interp, remark + "Dir Header cleanup complete.");
@@ -252,8 +252,14 @@ int tcl_al_nvm_cfgchk_cmd(Tcl_Interp* interp, args words) {
     if (!fetch_items(interp, items)) return TCL_ERROR;
 
     const auto wanted = std::ranges::find(keywords, shell::view(words[0]), &keyword::name);
+    if (wanted == std::end(keywords)) {
+        std::string names;
+        for (const keyword& known : keywords) names += " " + std::string(known.name);
+        say("Unknown name. These are known:%s\n", names.c_str());
+        return shell::answer(interp, "");
+    }
     for (const listed& item : items) {
-        if (wanted == std::end(keywords) || item.type != wanted->type) continue;
+        if (item.type != wanted->type) continue;
 
         const auto text = checked_version(item);
         if (!text) return shell::fail(interp, unreadable_item);

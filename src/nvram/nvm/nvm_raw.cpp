@@ -2,6 +2,7 @@
 #include "chip/firmware/requests.h"
 #include "device/current.h"
 #include "device/device.h"
+#include "formats/nvram/package.h"
 #include "host/console.h"
 #include "nvram/flash.h"
 #include "nvram/items.h"
@@ -108,12 +109,17 @@ bool wipe_with_zeros(Tcl_Interp* interp) {
 
 int tcl_al_nvm_prg_cmd(Tcl_Interp* interp, args words) {
     constexpr char too_large[] = "Failed to program NVM!! Image file size is larger than NVM size!!";
+    constexpr char is_package[] =
+        "Refused: this is a package, not an image. \"nvm pkginstall\" installs it, but only over PCI. Without PCI, "
+        "write an image: \"nvm dump FILE\" makes one of a good board. Caution: the image also has the addresses and "
+        "the VPD of the good board, so give this board its own again.";
 
     prg_words asked;
     std::vector<uint8_t> image;
     uint32_t total = 0;
     if (a_driver_runs() || parse_prg(interp, words, asked) != TCL_OK) return TCL_ERROR;
     if (nvm_read_file(interp, shell::view(asked.file), image) != TCL_OK) return TCL_ERROR;
+    if (formats::get<uint32_t>(image) == pkg_magic) return shell::fail(interp, is_package);
     if (nvram::size(total) != 0) return shell::fail(interp, no_size);
 
     const size_t with_markers = size_t{total} + total / 256 * 8;
@@ -144,8 +150,9 @@ int tcl_al_nvm_fill_cmd(Tcl_Interp* interp, args words) {
     for (uint32_t i = 0; i < data.size() / 4; ++i) formats::put(data, 4 * i, dwords.first + i * dwords.step);
 
     const int code = nvm_raw_program(interp, start, data);
-    shell::answer(interp, format("Programming from: 0x%08x to 0x%08zx\n%s", start, start + data.size(),
-                                 code == TCL_OK ? "done" : "Fill fails"));
+    const std::string outcome = code == TCL_OK ? "done" : std::string("Fill fails. ") + Tcl_GetStringResult(interp);
+    shell::answer(interp,
+                  format("Programming from: 0x%08x to 0x%08zx\n%s", start, start + data.size(), outcome.c_str()));
     return code;
 }
 

@@ -191,6 +191,8 @@ int check_version(Tcl_Interp* interp, const upgrade& asked) {
     say("WARNING: Upgrade aborted...\nNVRAM version (%d.%d.%d.%d) is newer or same as Given version (%d.%d.%d.%d).\n"
         "Please use \"-F\" option to force upgrade.\n",
         now[0], now[1], now[2], now[3], given[0], given[1], given[2], given[3]);
+    if (given == formats::version{})
+        say("The tool can't read a version in this file. Use \"-F\" only if it is the right file.\n");
     return shell::fail(interp, "");
 }
 
@@ -261,12 +263,13 @@ int install_package(Tcl_Interp* interp, const upgrade& asked) {
     }
     if (missing.empty()) return TCL_OK;
 
-    say("Not installed: item%s. Run the command again with -F.\n", missing.c_str());
+    say("Not installed: item%s.\n", missing.c_str());
     std::string reason; // found out only now, because an erased item changes the slots of others
     for (nvram::item_task unused; const pkg_manifest_item_t& item : items) {
         if (reason.empty()) reason = nvram::read_directive(item, unused);
     }
     if (!reason.empty()) say("%s\n", reason.c_str());
+    say("Run the command again with -F.\n");
     return shell::fail(interp, program_failed);
 }
 

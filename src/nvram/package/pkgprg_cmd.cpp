@@ -160,8 +160,11 @@ std::string check_device(const job& job) {
         return {};
     }
     const std::vector<uint16_t> ids = nvram::supported_devices(job.file);
-    if (!ids.empty() && !std::ranges::count(ids, current_number(job.interp, "DID")))
-        return "Package not for this device.";
+    if (!ids.empty() && !std::ranges::count(ids, current_number(job.interp, "DID"))) {
+        const bool is_virtual = device::selected() && device::selected()->is_vf;
+        return std::string("Package not for this device.") +
+               (is_virtual ? " Select the device itself, not its virtual function." : "");
+    }
     if (!is_chip_tavik(job.interp) && !is_chip_skarrow2(job.interp)) return {};
 
     if (!id_fits(job, pkg_property::subsystem, "SDID")) return "Package not for this device (SSID).";
@@ -235,13 +238,29 @@ std::string check_mark(const job& job) {
     return completes ? "" : nvram::unfinished_package();
 }
 
+// Checks the items of the board that the package doesn't replace. If one of them is damaged, the package can't be
+// installed, however often the command is repeated.
+std::string check_kept_items(const job& job) {
+    formats::directory entries;
+    if (job.mode == mode::program) return {};
+    if (nvm_fetch_dir_entries(entries) != 0) return nvram::unreadable_directory;
+
+    std::string complaint;
+    for (std::vector<uint8_t> own; const pkg_manifest_item_t& item : job.items) {
+        const nvm_dir_entry_t* const kept = nvram::counterpart(entries, item.entry);
+        if (item.directive == pkg_action::create && kept && complaint.empty())
+            complaint = nvram::read_whole(entries, *kept, own);
+    }
+    return complaint;
+}
+
 // Makes all checks that are possible before anything on the board changes.
 int check(job& job, std::string_view name) {
     if (const std::string complaint = read_manifest(job); !complaint.empty()) return job.fail(complaint);
     nvram::print_package_summary(name, job.file, job.items);
 
-    for (const auto step :
-         {check_device, check_content, check_purpose, check_kept_addresses, check_mark, check_directory, check_room}) {
+    for (const auto step : {check_device, check_content, check_purpose, check_kept_addresses, check_mark,
+                            check_directory, check_kept_items, check_room}) {
         if (const std::string complaint = step(job); !complaint.empty()) return job.fail(complaint);
     }
     return TCL_OK;

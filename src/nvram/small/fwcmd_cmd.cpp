@@ -14,6 +14,8 @@ namespace {
 using shell::args;
 
 constexpr char see_usage[] = "see fwcmd usage";
+constexpr char usage[] =
+    "Usage: fwcmd upload ADDRESS FILE, where ADDRESS is a multiple of 4\n       fwcmd reset warm\n";
 
 int failed(Tcl_Interp* interp, const std::string& message) {
     shell::print(message);
@@ -24,7 +26,7 @@ int tcl_al_fwcmd_upload(Tcl_Interp* interp, args words) {
     constexpr size_t end_mark = 12; // bytes of zeros
     uint32_t address;
     if (words.size() != 2 || !shell::number(nullptr, words[0], address) || address % 4 != 0)
-        return failed(interp, "Wrong number of parameters or format: see fwcmd usage\n");
+        return failed(interp, format("Wrong number of parameters or format: see fwcmd usage\n%s", usage));
 
     std::vector<uint8_t> image;
     if (nvm_read_file(interp, shell::view(words[1]), image) != TCL_OK)
@@ -42,7 +44,7 @@ int tcl_al_fwcmd_upload(Tcl_Interp* interp, args words) {
 
 int reset(Tcl_Interp* interp, args words) {
     if (words.empty() || !shell::view(words[0]).starts_with("warm"))
-        return failed(interp, format("wrong # args: should be \"%s\"\n", see_usage));
+        return failed(interp, format("wrong # args: should be \"%s\"\n%s", see_usage, usage));
 
     lm_device* const device = device::selected();
     if (!device || fw_warmboot_reset(*device) != chip::ok)
@@ -62,5 +64,6 @@ constexpr shell::option options[] = {{"upload", tcl_al_fwcmd_upload}, {"reset", 
 int tcl_al_fwcmd_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     if (!cmd_has_full_access(interp)) return TCL_ERROR;
     const int status = shell::dispatch(interp, shell::arguments(argc, argv), options, see_usage);
+    if (argc < 2) Tcl_AppendResult(interp, "\n", usage, nullptr);
     return status != TCL_OK || device::answers() ? status : failed(interp, "The adapter doesn't answer.\n");
 }

@@ -109,7 +109,13 @@ int tcl_al_get_otp_cmd(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
 // One-time-programmable bits can't be cleared again. So if a value isn't a number, or the chip can't take it any more,
 // nothing is written.
 int tcl_al_set_otp_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
-    if (argc < 4) return shell::fail_args(interp, "see set_otp usage");
+    constexpr char usage[] =
+        "\nUsage: set_otp CRID SRT CRT, where 0 leaves a value as it is. Caution: this can't be undone";
+    if (argc < 4) {
+        shell::fail_args(interp, "see set_otp usage");
+        Tcl_AppendResult(interp, usage, nullptr);
+        return TCL_ERROR;
+    }
 
     chip::otp_values burnt{};
     lm_device* const device = device::selected();

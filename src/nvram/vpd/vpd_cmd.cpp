@@ -112,7 +112,12 @@ int write_to_block(Tcl_Interp* interp, const std::string& name, std::string_view
     info.*field->member = value;
     const std::vector<uint8_t> block = dg_vpd_build_image(info);
     if (block.empty()) return shell::fail(interp, "Together the fields are too long for the VPD block !");
-    if (common_nvm_nvm_write(block, vpd_block_offset, 0) == 0) return TCL_OK;
+    if (common_nvm_nvm_write(block, vpd_block_offset, 0) == 0) {
+        // An empty block has no header. parse_block() has printed this as an error, although the write succeeds.
+        if (before.front() != block.front())
+            say("The VPD block was empty. Now it has a header, and the field is written.\n");
+        return TCL_OK;
+    }
 
     say("The VPD block may be incomplete. It should contain:\n");
     for (const char* const held : {"PRODUCT_NAME", "PN", "EC", "SN", "MN", "V0"})
