@@ -9,7 +9,6 @@
 #include "formats/pci_cfg.h"
 #include "shell/print.h"
 #include <algorithm>
-#include <utility>
 
 namespace {
 
@@ -18,7 +17,7 @@ using device::any, device::any_id;
 std::vector<pci_dev_info_t> functions; // must not be resized while `devices` and `current` point into it
 std::vector<pci_dev_info_t*> devices;
 pci_dev_info_t* current = nullptr;
-bool scanned = false, no_pci_mode = false, obstacle_is_untold = false;
+bool scanned = false, no_pci_mode = false;
 
 void read_extras(pci_dev_info_t& function) {
     if (function.pci_info.vendor_id != maker::vendor_id) return;
@@ -115,13 +114,9 @@ std::vector<pci_dev_rec_t> dg_pci_search(uint32_t device_id, uint32_t vendor_id,
 
 pci_dev_info_t* dg_current() { return current; }
 
-lm_device* device::selected() {
-    obstacle_is_untold |= !current || current->hidden;
-    return current ? current->device.get() : nullptr;
-}
+lm_device* device::selected() { return current ? current->device.get() : nullptr; }
 
 std::string device::obstacle() {
-    obstacle_is_untold = false;
     if (no_pci_mode) return "this works only over PCI";
     if (!current && devices.empty()) return "no adapter was found on PCI";
     if (!current) return "no device is selected: \"device\" lists the devices, \"device N\" selects one";
@@ -131,8 +126,6 @@ std::string device::obstacle() {
                ? "the adapter doesn't answer"
                : "BAR 0 of this device has no address: restart the computer";
 }
-
-bool device::has_untold_obstacle() { return std::exchange(obstacle_is_untold, false) && !no_pci_mode; }
 
 void dg_select_dev(pci_dev_info_t& device) {
     if (device.parent_pf_dev) {

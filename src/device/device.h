@@ -69,9 +69,5 @@ void forget_all();     // Empties the table, so that the next scan starts again.
 // Returns why the selected device can't be used over PCI, and what to do if that helps. Returns an empty string if the
 // device can be used.
 std::string obstacle();
-// Whether a command has needed the selected device, but couldn't use it, and hasn't called obstacle() since. The tool
-// then prints the obstacle after the command. Without PCI, this is always false, because most commands work there
-// although no device is selected.
-bool has_untold_obstacle();
 
 }

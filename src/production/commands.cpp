@@ -111,7 +111,7 @@ int answer_complaint(Tcl_Interp* interp, const std::string& complaint) {
 // of words. The kind is empty for plain storage. A test may write only to plain storage.
 int tcl_al_block_rows_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     if (argc != 3) return shell::fail_args(interp, "_regtest::rows block registers|arrays");
-    const lm_device* const device = dg_current() ? dg_current()->device.get() : nullptr;
+    const lm_device* const device = device::selected();
     const auto chip = device ? chip_cfg::generation_of(device->chip_cfg_id) : chip_cfg::generation::tavik;
     const auto rows = registers::rows_in_window(shell::view(argv[1]), chip);
     if (!rows) return shell::fail(interp, format("unknown block \"%s\"", Tcl_GetString(argv[1])));

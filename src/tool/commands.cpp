@@ -16,6 +16,7 @@
 #include "shell/print.h"
 #include "shell/small_commands.h"
 #include "traffic/commands/commands.h"
+#include <algorithm>
 
 namespace {
 
@@ -100,10 +101,17 @@ constexpr command commands[] = {
     {"_prvsn::run", tcl_al_run_program_cmd},
 };
 
+// If one of these commands fails, the reason may be that the selected device can't be used.
+constexpr std::string_view need_device[] = {"bar", "blast", "driver", "l2pkt", "lmdev",  "nvm",
+                                            "reg", "stats", "vpd",    "mem",   "dcache", "xlmac"};
+
 int run_command(ClientData data, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     host::current().clock.begin_command();
-    const int status = static_cast<const command*>(data)->handler(nullptr, interp, argc, argv);
-    if (device::has_untold_obstacle()) say("%s\n", device::obstacle().c_str());
+    const auto& row = *static_cast<const command*>(data);
+    const int status = row.handler(nullptr, interp, argc, argv);
+    const bool is_usable = dg_get_no_pci_mode() || (dg_current() && !dg_current()->hidden);
+    if (status != TCL_OK && !is_usable && std::ranges::count(need_device, row.name))
+        say("%s\n", device::obstacle().c_str());
     return status;
 }
 
