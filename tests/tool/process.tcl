@@ -124,6 +124,10 @@ test a_long_line_is_refused_and_the_next_one_runs {} -body {
     run tdwxmt "$long\nputs \[string length \$x]\n${long}b\nputs \[string length \$x]" -no_pci
 } -result [list 0 "1018\nCommand is too long! please truncate into two commands.\n1018"]
 
+test a_start_file_that_cannot_be_read_is_not_missing {} -body {
+    exec sh -c "mkdir loop; cd loop; ln -s start.tcl start.tcl; echo 'puts on' | $programs/tdwxmt -no_pci | tail -n 1"
+} -result on
+
 test an_unfinished_command_is_reported {} -body {
     run tdwxmt "puts \"open\nputs next" -no_pci
 } -result [list 0 "end of input inside a command: puts \"open\nputs next"]
