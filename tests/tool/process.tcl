@@ -14,20 +14,21 @@ proc run {program input args} {
 }
 
 # This test uses a small project that only copies a file, because a build of the real project takes minutes.
-test a_copied_checkout_with_its_build_folder_builds_itself {} -body {
+test a_copied_checkout_with_its_build_folder_builds_itself {and prints its warnings} -body {
     file mkdir old/.ci
     exec grep -v {^ *install_missing } [file dirname [info script]]/../../.ci/build > old/.ci/build ;# it may ask for a password
     file attributes old/.ci/build -permissions 0755
     exec cat > old/CMakeLists.txt << {cmake_minimum_required(VERSION 3.25)
         project(copy NONE)
-        add_custom_target(copy ALL COMMAND cmake -E copy ${CMAKE_SOURCE_DIR}/name ${CMAKE_BINARY_DIR})}
+        add_custom_target(copy ALL COMMAND cmake -E copy ${CMAKE_SOURCE_DIR}/name ${CMAKE_BINARY_DIR}
+                                   COMMAND cmake -E echo a warning)}
     lmap name {old new} {
         if {$name eq "new"} { exec cp -r old new }
         exec echo $name > $name/name
-        exec env CDPATH=$folder $name/.ci/build $folder/$name/build all 2>@1
-        exec cat $name/build/name
+        set printed [exec env CDPATH=$folder $name/.ci/build $folder/$name/build all 2>@1]
+        list [exec cat $name/build/name] [lindex [split $printed \n] end]
     }
-} -result {old new}
+} -result {{old {a warning}} {new {a warning}}}
 
 test real_microcode_gets_a_header_and_no_other_file_changes {} -body {
     file mkdir microcode
