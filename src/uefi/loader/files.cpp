@@ -117,7 +117,8 @@ int64_t close(uint64_t file) {
     File* const open = find(file);
     if (!open) return file < first_file ? 0 : -EBADF;
     if (open->memory != 0) return 0; // save() still needs it
-    const int64_t error = flush(file); // because the firmware's Close() reports no errors
+    // The firmware's Close() reports no errors, but Flush() does.
+    const int64_t error = flush(file);
     open->handle->Close(open->handle);
     open->handle = nullptr;
     return error;
