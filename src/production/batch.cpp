@@ -265,6 +265,7 @@ bool has_addresses(const pci_dev_info_t& device) {
 }
 
 step_result restore_adapter(board& board) {
+    dg_current()->device->grc_base = 0; // the next board's chip may have this window in another place
     if (!evaluate(board.interp, {"pci", "init"})) return step_result::end_run;
     dg_refresh_cur_dev(); // how to wait for the firmware depends on the chip
     return step_result::go_on;

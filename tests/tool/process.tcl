@@ -14,20 +14,21 @@ proc run {program input args} {
 }
 
 # This test uses a small project that only copies a file, because a build of the real project takes minutes.
-test a_copied_checkout_with_its_build_folder_builds_itself {} -body {
+test a_copied_checkout_with_its_build_folder_builds_itself {and prints its warnings} -body {
     file mkdir old/.ci
     exec grep -v {^ *install_missing } [file dirname [info script]]/../../.ci/build > old/.ci/build ;# it may ask for a password
     file attributes old/.ci/build -permissions 0755
     exec cat > old/CMakeLists.txt << {cmake_minimum_required(VERSION 3.25)
         project(copy NONE)
-        add_custom_target(copy ALL COMMAND cmake -E copy ${CMAKE_SOURCE_DIR}/name ${CMAKE_BINARY_DIR})}
+        add_custom_target(copy ALL COMMAND cmake -E copy ${CMAKE_SOURCE_DIR}/name ${CMAKE_BINARY_DIR}
+                                   COMMAND cmake -E echo a warning)}
     lmap name {old new} {
         if {$name eq "new"} { exec cp -r old new }
         exec echo $name > $name/name
-        exec env CDPATH=$folder $name/.ci/build $folder/$name/build all 2>@1
-        exec cat $name/build/name
+        set printed [exec env CDPATH=$folder $name/.ci/build $folder/$name/build all 2>@1]
+        list [exec cat $name/build/name] [lindex [split $printed \n] end]
     }
-} -result {old new}
+} -result {{old {a warning}} {new {a warning}}}
 
 test real_microcode_gets_a_header_and_no_other_file_changes {} -body {
     file mkdir microcode
@@ -123,6 +124,10 @@ test a_long_line_is_refused_and_the_next_one_runs {} -body {
     set long "set x [string repeat a 1018]"
     run tdwxmt "$long\nputs \[string length \$x]\n${long}b\nputs \[string length \$x]" -no_pci
 } -result [list 0 "1018\nCommand is too long! please truncate into two commands.\n1018"]
+
+test a_start_file_that_cannot_be_read_is_not_missing {} -body {
+    exec sh -c "mkdir loop; cd loop; ln -s start.tcl start.tcl; echo 'puts on' | $programs/tdwxmt -no_pci | tail -n 1"
+} -result on
 
 test an_unfinished_command_is_reported {} -body {
     run tdwxmt "puts \"open\nputs next" -no_pci

@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <cstring>
 #include <ctime>
+#include <utility>
 
 const char tcl_al_log_usage[] = "Opens a log file and starts logging the display to this file\n\n"
                                 "Usage: log open|open_debug <logfile>\n"
@@ -72,8 +73,11 @@ int tcl_al_log_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv
 }
 
 void tcl_al_log_cleanup() {
-    if (log_state.file) std::fclose(log_state.file);
-    log_state = {};
+    const auto log = std::exchange(log_state, {});
+    if (!log.file) return;
+    const bool failed = std::ferror(log.file) != 0;
+    if (std::fclose(log.file) == 0 && !failed) return;
+    host::current().console.write_error("can't write " + log.name + ": " + std::strerror(errno) + "; log closed\n");
 }
 
 void tcl_io_log_write(std::string_view text) {
@@ -88,11 +92,7 @@ void tcl_io_log_write(std::string_view text) {
         }
     }
     std::fwrite(copy.data(), 1, copy.size(), log_state.file);
-    if (std::fflush(log_state.file) == 0) return;
-
-    const std::string message = "can't write " + log_state.name + ": " + std::strerror(errno) + "; log closed\n";
-    tcl_al_log_cleanup();
-    host::current().console.write_error(message);
+    if (std::fflush(log_state.file) != 0) tcl_al_log_cleanup();
 }
 
 void shell::log_test_time() { duration_title = "Total test time = "; }

@@ -195,6 +195,7 @@ std::vector<uint8_t> inserted_headers(const l2_spec_t& spec, const l2_tun_encap_
         adopt(spec.ipFragGen != specified, ip + in_ipv4::id, 2);
         adopt(spec.ipSA.mode == word::random, ip + in_ipv4::source, 4);
         adopt(spec.ipDA.mode == word::random, ip + in_ipv4::destination, 4);
+        if (headers.size() < udp) return headers; // the frame was cut off before the end of its outer IP header
         const room packet = room(headers).subspan(ip, header::ipv4);
         writer(packet, in_ipv4::checksum).u16(l2_inet_checksum(packet, in_ipv4::checksum));
     }

@@ -117,9 +117,11 @@ int64_t close(uint64_t file) {
     File* const open = find(file);
     if (!open) return file < first_file ? 0 : -EBADF;
     if (open->memory != 0) return 0; // save() still needs it
-    const EFI_STATUS status = open->handle->Close(open->handle);
+    // The firmware's Close() reports no errors, but Flush() does.
+    const int64_t error = flush(file);
+    open->handle->Close(open->handle);
     open->handle = nullptr;
-    return error_code(status);
+    return error;
 }
 
 void close_all() {
@@ -169,7 +171,7 @@ int64_t write(uint64_t file, const char* bytes, uint64_t size) {
     // If the computer stops, a file that was never flushed is empty. To flush each line of a log would take too long,
     // so a file is flushed at most once a second.
     if (const int64_t now = get_date(); now != open->flushed) {
-        flush(file);
+        if (const int64_t error = flush(file)) return error;
         open->flushed = now;
     }
     return static_cast<int64_t>(done);
