@@ -24,11 +24,11 @@ namespace {
 // clang-format off
 constexpr step* steps[] = {
     check_fru_words, load_profile,
-    promote_crid, promote_otp, read_otp, blank_nvram,
-    get_addresses, get_deviation, get_serial_number,
-    set_fru, set_seeprom, force_gen1,
+    promote_crid, promote_otp, read_otp,
+    get_addresses, check_stride, get_deviation, get_serial_number,
+    blank_nvram, set_fru, set_seeprom, force_gen1,
     program_image, install_package, check_package,
-    check_stride, program_addresses, finish_without_vpd, batch_provision_board,
+    program_addresses, finish_without_vpd, batch_provision_board,
     check_configuration, program_vpd, finish_package, check_lldp,
     run_tests, check_nvram,
 };
@@ -334,6 +334,7 @@ int produce_boards(Tcl_Interp* interp, const batch_options_t& options) {
         if (power_next_board_up(interp, options)) continue;
         warn("\nThe run can't go on with this board. If it has other devices than the first board, start the computer "
              "and the tool again for it.\n");
+        if (!options.mac.empty()) warn("After -mac, write the address of this board.\n");
         return stopped(code::next_board);
     }
 }

@@ -22,9 +22,9 @@ private:
     const int number;
 };
 
-// Locks the folder PATH until the returned descriptor is closed. Other runs of the tool that lock the folder wait
-// meanwhile. Returns -1 if the folder can't be locked.
-descriptor lock_folder(const std::string& path);
+// Opens the file or folder PATH in MODE, such as O_RDWR, and locks it until the returned descriptor is closed. Other runs
+// of the tool that lock it wait meanwhile. Returns -1 if it can't be opened or locked.
+descriptor lock(const std::string& path, int mode);
 
 // Takes COUNT consecutive MAC addresses out of the range file NAME. FIRST becomes the first of them. No address is
 // given out twice, because the file on the disk is updated before this function returns, and other runs wait meanwhile.

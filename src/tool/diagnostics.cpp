@@ -44,7 +44,8 @@ void tcl_al_ctrl_c_handler() {
     tcl_io_puts("\n");                       // starts a new line below the unfinished one
     // In a series, the last board may have its result already. It must not be programmed again.
     if (shell::get(shell::interpreter(), "::sys", "BATCH") == "1")
-        say("Interrupted. If the board has no result, run the same command again.\n");
+        say("Interrupted. If the board has no result, run the same command again. If the command has the option -mac, "
+            "first write the address of this board after it.\n");
     tcl_al_cleanup(shell::interpreter());
     shell::close_files(shell::interpreter());
 }

@@ -298,7 +298,7 @@ test a_slow_scanner_may_send_its_enter_after_the_next_question {} -body {
 test a_run_waits_for_another_one {also if Ctrl-Z is pressed meanwhile} -setup {
     exec printf "mac_addr_pref  =  027D5A\nmac_addr_start =  200000\nmac_addr_end   =  201000\n" > MACID.TXT
 } -body {
-    set other [open "|flock . cat" r+]
+    set other [open "|flock MACID.TXT cat" r+]
     puts $other locked
     flush $other
     gets $other

@@ -57,10 +57,8 @@ exec g++ -std=c++20 -O2 -Wall -Wextra -fpic -fno-stack-protector -fcf-protection
     -T $source/src/uefi/loader/loader.lds $source/tests/uefi/odd_firmware.cpp -o odd_firmware.so
 exec objcopy -j .text -j .rodata -j .data -j .reloc -O efi-bsdrv-x86_64 odd_firmware.so stick/odd_firmware.efi
 
-# `mv` does what a power failure can do: the range of MAC addresses is left only in the file MACID.TXT.new. `touch`
-# makes start.tcl newer without a change of its content, and ./uefi must still copy all other files back.
+# `touch` makes start.tcl newer without a change of its content, and ./uefi must still copy all other files back.
 lassign [run_lines "nimbra + nimbra port=1 + nimbra dma + nimbra crystal=900" {
-    {mv MACID.TXT MACID.TXT.new}
     {touch start.tcl}
     {tdwxmt -sysop -no_swap -bus 1:0x3B -fmac MACID.TXT -sn SERIAL.TXT -vpd -log fs0:\good.log}
     {echo =>%lasterror%}

@@ -6,6 +6,7 @@
 #include "production/steps.h"
 #include "shell/interp.h"
 #include <algorithm>
+#include <fcntl.h>
 #include <unistd.h>
 
 using namespace production;
@@ -204,7 +205,7 @@ step_result provision_adapter(board& board) {
     if (!attempt(interp, {"is_fastboot_mode"})) return stop("check fastboot");
     if (*Tcl_GetStringResult(interp) != '1' && !attempt(interp, {"fwutil", "nocfg"})) return stop("run fastboot");
 
-    const descriptor no_other_run = lock_folder("."); // all runs in this folder use the same two files
+    const descriptor no_other_run = lock(".", O_RDONLY); // all runs in this folder use the same two files
     if (no_other_run < 0) return stop("lock the folder");
     if (!attempt(interp, {"provision", "export_csr", "0", "csr.der", "overwrite"})) return stop("export CSR");
 
