@@ -113,8 +113,8 @@ step_result meet_board(board& board) {
     if (const pci_dev_info_t* const port = find_dead_port(board)) {
         board.at = port->idx + 1;
         warn("Device %u is not configured. The board can't be tested without it. To leave it out, name the other "
-             "devices with -dev.\n",
-             board.at);
+             "devices with -dev. The board can then pass although device %u doesn't work.\n",
+             board.at, board.at);
         return board.fail(code::no_device);
     }
 

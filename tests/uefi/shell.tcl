@@ -1,5 +1,6 @@
-# Tests the tool in the UEFI shell of an emulated computer. This computer starts slowly, so it is started only twice,
-# with the same stick: first for a series of boards, and then for what a person does at the keyboard.
+# Tests the tool in the UEFI shell of an emulated computer. This computer starts slowly, so it is started only three
+# times, with the same stick: for a series of boards, for what a person does at the keyboard, and for the operator's
+# scripts.
 if {[auto_execok apt-get] eq {}} {
     puts "Skipped: the packages for the emulated computer are installed only on Debian."
     exit 77
@@ -126,3 +127,13 @@ test timers_and_dates_work_and_a_file_replaces_another {} -body { read_file stic
 test a_crash_of_the_tool_leaves_the_shell_undamaged {} -body { values $shown {{crashed }} } -result 0x8B
 
 test ctrl_c_ends_the_run_and_all_lines {} -body { list $code [regexp never $shown] } -result {1 0}
+
+# The second time, the operator scans the second address of the label.
+lassign [run_lines tavik {{cp simulated\tavik.pkg board.pkg} new old} {
+    "serial number:" "TDW1230005\r"
+    "MAC address:"   "027D5A200003\r"
+}] code shown
+
+test the_scripts_of_the_operator_print_the_label_and_refuse_a_wrong_scan {} -body {
+    values $shown {{LABEL [A-Z0-9]+ += } {Stopped with error 2} {GOOD } {BAD }}
+} -match glob -result {TDW1230005 02:7d:5a:20:00:02 02:7d:5a:20:00:03 BOARD {10: *} BOARD}

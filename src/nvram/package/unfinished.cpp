@@ -88,7 +88,7 @@ std::string unfinished_package() {
     package_log log;
     if (const std::string complaint = read_log(log); !complaint.empty() || log.mark.empty()) return complaint;
     const std::string name(formats::trimmed(log.mark.substr(0, log.mark.find_first_of("\n-"))));
-    const std::string again = formats::printable(name) + ": run the same command again";
+    const std::string again = formats::printable(name) + ": run the interrupted command again";
     const bool keeps_mac = keeps(log.mark, "-keep_mac"), keeps_vpd = keeps(log.mark, "-keep_vpd");
     if (keeps_mac || keeps_vpd)
         return again + format(", or -set_pkg (in a folder without start.tcl) with %s and %s.",
