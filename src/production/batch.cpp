@@ -320,6 +320,11 @@ bool power_next_board_up(Tcl_Interp* interp, const batch_options_t& options) {
     return set_devices_up_anew(next_board);
 }
 
+// If the command is repeated for a later board of a series, the address after -mac is still the one of the first board.
+void remind_of_address(const batch_options_t& options) {
+    if (!options.mac.empty()) warn("Before you run this command again, write the address of this board after -mac.\n");
+}
+
 int produce_boards(Tcl_Interp* interp, const batch_options_t& options) {
     for (std::string given_mac = options.mac;; given_mac.clear()) { // -mac is only for the first board
         board board = {interp, options};
@@ -327,7 +332,9 @@ int produce_boards(Tcl_Interp* interp, const batch_options_t& options) {
         if (!given_mac.empty()) board.macs = {given_mac};
 
         const bool swaps = options.mode == run_mode::sysop && !options.no_swap;
-        if (!produce(board) || !swaps) return board.code;
+        const bool has_result = produce(board);
+        if (!has_result && given_mac.empty()) remind_of_address(options);
+        if (!has_result || !swaps) return board.code;
         evaluate(interp, {"_ts::end"}); // while this board is still in the slot
         if (!operator_brings_next_board()) return board.code;
         os_if_unload_drv(); // also clears the screen, so that the last board's PASS doesn't stand above a new error
@@ -335,7 +342,7 @@ int produce_boards(Tcl_Interp* interp, const batch_options_t& options) {
         if (power_next_board_up(interp, options)) continue;
         warn("\nThe run can't go on with this board. If it has other devices than the first board, start the computer "
              "and the tool again for it.\n");
-        if (!options.mac.empty()) warn("After -mac, write the address of this board.\n");
+        remind_of_address(options);
         return stopped(code::next_board);
     }
 }
