@@ -233,6 +233,7 @@ proc ts_firmware_words {address count} {
 proc ts_ports {} {
     ts_need_device
     ts_need_adapter
+    if {$::current(PORT_MAX) == 0} { error "the order of the ports is unknown" }
     lrange {0 1 2 3} 0 $::current(PORT_MAX)-1
 }
 

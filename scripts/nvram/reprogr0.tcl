@@ -144,6 +144,14 @@ For all other options of tdwxmt, the working folder needs a file start.tcl, whic
             set vpd_file [file normalize [dict get $asked -set_vpd]]
             step vpd { check_vpd_text $vpd_file }
         }
+        if {[dict filter $asked key -keep_*] ne {}} {
+            # If the firmware doesn't answer, the board's own addresses and VPD can't be read. But they may be undamaged,
+            # so no message may advise the user to replace them.
+            step selection ts_need_device
+            if {[ping_rodod]} {
+                stop package "the firmware doesn't answer. Type \"reset rodod\" at the bench, then run the same command again"
+            }
+        }
         if {[dict exists $asked -set_pkg]} {
             set file [file normalize [dict get $asked -set_pkg]]
             set kept {}
@@ -164,18 +172,7 @@ For all other options of tdwxmt, the working folder needs a file start.tcl, whic
         set lists [expr {[dict keys $asked] eq "-listdev"}]
         if {!$lists} { check_words $asked }
         if {$::current(TOTAL_DEV) in {NONE 0}} { stop no_device "there is no adapter" }
-        if {$lists} {
-            step selection device
-            return
-        }
-        try { reprogram $asked } trap REPROG {reason options} {
-            # The board's own addresses and VPD can't be read if the firmware doesn't answer, but they may be undamaged.
-            # So the message must not advise the user to replace them.
-            if {[dict filter $asked key -keep_*] ne {} && [ping_rodod]} {
-                stop package "the firmware doesn't answer. Type \"reset rodod\" at the bench, then run the same command again"
-            }
-            return -options $options $reason
-        }
+        if {$lists} { step selection device } else { reprogram $asked }
     }
 
     add_help tdwxbwr $usage

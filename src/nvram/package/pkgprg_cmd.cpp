@@ -241,15 +241,17 @@ std::string check_mark(const job& job) {
 // Checks the items of the board that the package doesn't replace. If one of them is damaged, the package can't be
 // installed, however often the command is repeated.
 std::string check_kept_items(const job& job) {
-    formats::directory entries;
+    formats::directory entries, earlier; // what the board has, and what the package has already changed
     if (job.mode == mode::program) return {};
     if (nvm_fetch_dir_entries(entries) != 0) return nvram::unreadable_directory;
 
     std::string complaint;
     for (std::vector<uint8_t> own; const pkg_manifest_item_t& item : job.items) {
         const nvm_dir_entry_t* const kept = nvram::counterpart(entries, item.entry);
-        if (item.directive == pkg_action::create && kept && complaint.empty())
+        if (item.directive == pkg_action::create && kept && !nvram::counterpart(earlier, item.entry) &&
+            complaint.empty())
             complaint = nvram::read_whole(entries, *kept, own);
+        earlier.push_back(item.entry);
     }
     return complaint;
 }
