@@ -255,7 +255,7 @@ proc ts_element {table index} { expr {$table + 4 * $index} }
 # Fails if the adapter doesn't respond. If an adapter has left the PCI bus, reads return all ones and writes seem to
 # work. So this must be checked before a test may pass. No chip has all ones in its release register.
 proc ts_need_adapter {} {
-    if {$::current(DEV) eq "0" && !$::sys(NO_PCI)} { error [ts_obstacle] }
+    if {$::current(DEV) eq "0" && !$::sys(NO_PCI)} { ts_skip [ts_obstacle] }
     if {[reg read $::GRC(emulation_release_id)] == 0xffffffff} { error "the adapter doesn't answer" }
 }
 

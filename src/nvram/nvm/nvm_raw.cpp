@@ -150,9 +150,8 @@ int tcl_al_nvm_fill_cmd(Tcl_Interp* interp, args words) {
     for (uint32_t i = 0; i < data.size() / 4; ++i) formats::put(data, 4 * i, dwords.first + i * dwords.step);
 
     const int code = nvm_raw_program(interp, start, data);
-    const std::string outcome = code == TCL_OK ? "done" : std::string("Fill fails. ") + Tcl_GetStringResult(interp);
-    shell::answer(interp,
-                  format("Programming from: 0x%08x to 0x%08zx\n%s", start, start + data.size(), outcome.c_str()));
+    shell::answer(interp, format("Programming from: 0x%08x to 0x%08zx\n%s", start, start + data.size(),
+                                 code == TCL_OK ? "done" : "Fill fails"));
     return code;
 }
 

@@ -239,7 +239,7 @@ std::string check_mark(const job& job) {
 }
 
 // Checks the items of the board that the package doesn't replace. If one of them is damaged, the package can't be
-// installed, however often the command is repeated.
+// installed, however often the command is repeated. Doesn't check the package log, because each installation writes it.
 std::string check_kept_items(const job& job) {
     formats::directory entries, earlier; // what the board has, and what the package has already changed
     if (job.mode == mode::program) return {};
@@ -248,9 +248,9 @@ std::string check_kept_items(const job& job) {
     std::string complaint;
     for (std::vector<uint8_t> own; const pkg_manifest_item_t& item : job.items) {
         const nvm_dir_entry_t* const kept = nvram::counterpart(entries, item.entry);
-        if (item.directive == pkg_action::create && kept && !nvram::counterpart(earlier, item.entry) &&
-            complaint.empty())
-            complaint = nvram::read_whole(entries, *kept, own);
+        const bool stays = item.directive == pkg_action::create && kept && kept->type != NVM_TYPE_PKG_LOG &&
+                           !nvram::counterpart(earlier, item.entry);
+        if (stays && complaint.empty()) complaint = nvram::read_whole(entries, *kept, own);
         earlier.push_back(item.entry);
     }
     return complaint;

@@ -24,8 +24,8 @@ std::string failure() {
     if (!obstacle.empty()) return obstacle;
 
     const hwrm_resp_hdr_t& got = device::selected()->hwrm.answer;
-    return got.resp_len == 0 ? "the firmware doesn't answer"
-                             : format("the firmware refuses the request: error %u", got.error_code);
+    return got.error_code == 0 ? "the firmware doesn't answer"
+                               : format("the firmware refuses the request: error %u", got.error_code);
 }
 
 int fail_request(Tcl_Interp* interp) {
