@@ -145,11 +145,12 @@ For all other options of tdwxmt, the working folder needs a file start.tcl, whic
             step vpd { check_vpd_text $vpd_file }
         }
         if {[dict filter $asked key -keep_*] ne {}} {
-            # If the firmware doesn't answer, the board's own addresses and VPD can't be read. But they may be undamaged,
-            # so no message may advise the user to replace them.
+            # If the firmware doesn't answer, the board's own addresses and VPD can't be read. They may be undamaged, so
+            # no message may advise the user to replace them.
             step selection ts_need_device
             if {[ping_rodod]} {
-                stop package "the firmware doesn't answer. Type \"reset rodod\" at the bench, then run the same command again"
+                stop package "the firmware doesn't answer. Type \"reset rodod\" at the bench, or switch the computer\
+                              off and on. Then run the same command again"
             }
         }
         if {[dict exists $asked -set_pkg]} {

@@ -13,7 +13,7 @@ const nvm_dir_entry_t* counterpart(const formats::directory& entries, const nvm_
 // new entry has the same flags.
 nvm_dir_entry_t renewed(const formats::directory& entries, uint16_t type, uint16_t ordinal);
 
-inline constexpr char whole_board[] = "program the whole board, with -fnvm or -set_pkg";
+inline constexpr char whole_board[] = "program the whole board, with tdwxmt -fnvm or -set_pkg";
 
 // Returns the first damaged entry, or null. An entry can be damaged because a bit has flipped. It counts as damaged if
 // its values are impossible, or if another entry has the same name or uses the same part of the NVRAM.

@@ -166,7 +166,8 @@ int tcl_al_vpd_read_cmd(Tcl_Interp* interp, args words) {
 
 int tcl_al_vpd_show_cmd(Tcl_Interp* interp, args) {
     std::string text = "VPD information: \n";
-    if (!uses_item(interp, "show")) return shell::answer(interp, text);
+    if (!uses_item(interp, "show"))
+        return dg_get_no_pci_mode() || dg_current() ? shell::answer(interp, text) : TCL_ERROR;
 
     vpd_item_t item;
     if (read_to_show(interp, item) != TCL_OK) return TCL_ERROR;
