@@ -233,7 +233,7 @@ proc ts_firmware_words {address count} {
 proc ts_ports {} {
     ts_need_device
     ts_need_adapter
-    if {$::current(PORT_MAX) == 0} { error "the order of the ports is unknown" }
+    if {$::current(PORT_MAX) == 0} { error "Refused: this board's order of the ports is unknown" }
     lrange {0 1 2 3} 0 $::current(PORT_MAX)-1
 }
 
@@ -252,8 +252,9 @@ proc ts_choice {what word choices} {
 # Returns the address of entry INDEX in a table of 32-bit registers.
 proc ts_element {table index} { expr {$table + 4 * $index} }
 
-# Fails if the adapter doesn't respond. If an adapter has left the PCI bus, reads return all ones and writes seem to
-# work. So this must be checked before a test may pass. No chip has all ones in its release register.
+# Fails if the adapter doesn't respond, and skips the test if no device is selected. If an adapter has left the PCI bus,
+# reads return all ones and writes seem to work. So this must be checked before a test may pass. No chip has all ones in
+# its release register.
 proc ts_need_adapter {} {
     if {$::current(DEV) eq "0" && !$::sys(NO_PCI)} { ts_skip [ts_obstacle] }
     if {[reg read $::GRC(emulation_release_id)] == 0xffffffff} { error "the adapter doesn't answer" }

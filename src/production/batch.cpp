@@ -112,8 +112,9 @@ step_result meet_board(board& board) {
     if (dg_get_no_pci_mode()) return step_result::go_on;
     if (const pci_dev_info_t* const port = find_dead_port(board)) {
         board.at = port->idx + 1;
-        warn("Device %u is not configured. The board can't be tested without it. To leave it out, name the other "
-             "devices with -dev. The board can then pass although device %u doesn't work.\n",
+        warn("Device %u is not configured. The board can't be tested without it. Switch the computer off and on, and "
+             "run the same command again. Don't leave the device out with -dev: the board can then pass although "
+             "device %u doesn't work.\n",
              board.at, board.at);
         return board.fail(code::no_device);
     }
@@ -265,7 +266,7 @@ bool has_addresses(const pci_dev_info_t& device) {
 }
 
 step_result restore_adapter(board& board) {
-    dg_current()->device->grc_base = 0; // the next board's chip may have this window in another place
+    dg_current()->device->grc_base = 0; // forgets where the old chip had its window of registers
     if (!evaluate(board.interp, {"pci", "init"})) return step_result::end_run;
     dg_refresh_cur_dev(); // how to wait for the firmware depends on the chip
     return step_result::go_on;

@@ -20,7 +20,7 @@ bool failed(const std::string& name) {
     return false;
 }
 
-// Reads the open file NAME. Otherwise, this function is the same as read_text_file().
+// Does the same as read_text_file(), but FILE is open already. NAME is only for messages.
 bool read_text(int file, const std::string& name, std::string& text) {
     if (file < 0) return failed(name);
 
@@ -36,8 +36,9 @@ bool read_text(int file, const std::string& name, std::string& text) {
     return true;
 }
 
-// Writes the range over the old text of the file, and fills the rest of the old text with line breaks. A disk stores
-// such a short text completely or not at all. So if the power fails, the file has the old range or the new one.
+// Writes the range over the old text of the file, and fills the rest of the old text with line breaks. A disk stores a
+// sector of 512 bytes completely or not at all. So if the power fails, a file without comments has the old range or the
+// new one. A longer file can be damaged once, but it never gives used addresses again.
 bool tcl_al_write_fmac(const fmac_range_t& range, int file) {
     std::string text = formats::mac_range_text(range);
     const auto length = static_cast<off_t>(text.size());

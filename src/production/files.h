@@ -23,7 +23,7 @@ private:
 };
 
 // Opens the file or folder PATH in MODE, such as O_RDWR, and locks it until the returned descriptor is closed. Other
-// runs of the tool that lock it wait meanwhile. Returns -1 if it can't be opened or locked.
+// runs that want to lock the same path wait meanwhile. Returns -1 if the path can't be opened or locked.
 descriptor lock(const std::string& path, int mode);
 
 // Takes COUNT consecutive MAC addresses out of the range file NAME. FIRST becomes the first of them. No address is

@@ -93,7 +93,7 @@ void tool::run(platform::Host& host, program which, std::span<char* const> words
     if (init_application(interp) != TCL_OK) {
         say("application-specific initialization failed: %s\n", shell::error_text(interp).c_str());
     }
-    std::error_code ignored; // If the disk doesn't respond, it isn't known whether the file exists.
+    std::error_code ignored; // If the disk doesn't respond, the tool starts as if the file existed.
     reprog_mode = std::filesystem::status("start.tcl", ignored).type() == std::filesystem::file_type::not_found;
     tcl_al_load_scripts(interp, shell::scripts_files, registers::set_field_constants);
 

@@ -110,10 +110,9 @@ bool wipe_with_zeros(Tcl_Interp* interp) {
 int tcl_al_nvm_prg_cmd(Tcl_Interp* interp, args words) {
     constexpr char too_large[] = "Failed to program NVM!! Image file size is larger than NVM size!!";
     constexpr char is_package[] =
-        "Refused: this is a package, not an image. \"nvm pkginstall\" installs it, but only over PCI. Without PCI, "
-        "write an image. Over PCI, \"nvm dump FILE\" makes one of a good board. Caution: the image also has the "
-        "addresses and the VPD of the good board, so give this board its own again, with \"nvm cfg 1=ADDRESS\" and "
-        "\"vpd write SN NUMBER\".";
+        "Refused: this is a package, not an image. Over PCI, install it with \"nvm pkginstall\". Without PCI, write an "
+        "image of a good board, which \"nvm dump FILE\" makes over PCI. Caution: this board then has the addresses and "
+        "the VPD of the good board. Correct them over PCI, with \"nvm cfg 1=ADDRESS\" and \"vpd write SN NUMBER\".";
 
     prg_words asked;
     std::vector<uint8_t> image;

@@ -238,10 +238,11 @@ std::string check_mark(const job& job) {
     return completes ? "" : nvram::unfinished_package();
 }
 
-// Checks the items of the board that the package doesn't replace. If one of them is damaged, the package can't be
-// installed, however often the command is repeated. Doesn't check the package log, because each installation writes it.
+// A package can have items that are only for boards without them. If the board has such an item already, it must be
+// undamaged. Otherwise the package can't be installed, however often the command is repeated. Doesn't check the package
+// log, because each installation writes it.
 std::string check_kept_items(const job& job) {
-    formats::directory entries, earlier; // what the board has, and what the package has already changed
+    formats::directory entries, earlier; // the items of the board, and those of the package before the current one
     if (job.mode == mode::program) return {};
     if (nvm_fetch_dir_entries(entries) != 0) return nvram::unreadable_directory;
 

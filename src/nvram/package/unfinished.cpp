@@ -112,7 +112,7 @@ std::string begin_package(const std::string& mark, bool replaces_all) {
     if (log.entry.type == NVM_TYPE_UNUSED) return complaint;
     if (log.mark == mark) return {};
     if (mark.size() + least_room > flash_sector)
-        return "The VPD is too large to be kept. \"nvm pkginstall\" leaves it on the board.";
+        return "The VPD is too large to be kept. To keep it, install the package with \"nvm pkginstall\".";
 
     const package_log before = log;
     const auto room = static_cast<uint32_t>(mark.size()) + least_room;
