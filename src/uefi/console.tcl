@@ -10,7 +10,7 @@ fconfigure stdout -buffering none -translation binary
 
 # Ends this script, and so the computer. If this isn't the usual end, MESSAGE says why.
 proc end {{message {}}} {
-    if {$message ne {}} { puts stderr "\n$message" }
+    if {$message ne {}} { catch { puts stderr "\n$message" } } ;# perhaps nobody reads the output any more
     exit [expr {$message ne {}}]
 }
 

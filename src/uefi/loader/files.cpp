@@ -121,7 +121,7 @@ int64_t close(uint64_t file) {
     const int64_t error = flush(file);
     open->handle->Close(open->handle);
     open->handle = nullptr;
-    return error;
+    return error == -ENOENT ? 0 : error; // the file was deleted while it was open
 }
 
 void close_all() {
