@@ -252,11 +252,14 @@ proc ts_choice {what word choices} {
 # Returns the address of entry INDEX in a table of 32-bit registers.
 proc ts_element {table index} { expr {$table + 4 * $index} }
 
-# Fails if the adapter doesn't respond, and skips the test if no device is selected. If an adapter has left the PCI bus,
-# reads return all ones and writes seem to work. So this must be checked before a test may pass. No chip has all ones in
-# its release register.
+# Fails if the adapter doesn't respond. If an adapter has left the PCI bus, reads return all ones and writes seem to
+# work. So this must be checked before a test may pass. No chip has all ones in its release register. If there is an
+# adapter, but no device is selected, the test is skipped, because the adapter may be good.
 proc ts_need_adapter {} {
-    if {$::current(DEV) eq "0" && !$::sys(NO_PCI)} { ts_skip [ts_obstacle] }
+    if {$::current(DEV) eq "0" && !$::sys(NO_PCI)} {
+        if {[device -l] eq {}} { error [ts_obstacle] }
+        ts_skip [ts_obstacle]
+    }
     if {[reg read $::GRC(emulation_release_id)] == 0xffffffff} { error "the adapter doesn't answer" }
 }
 

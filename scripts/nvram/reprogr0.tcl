@@ -144,15 +144,6 @@ For all other options of tdwxmt, the working folder needs a file start.tcl, whic
             set vpd_file [file normalize [dict get $asked -set_vpd]]
             step vpd { check_vpd_text $vpd_file }
         }
-        if {[dict filter $asked key -keep_*] ne {}} {
-            # If the firmware doesn't answer, the board's own addresses and VPD can't be read. They may be undamaged, so
-            # no message may advise the user to replace them.
-            step selection ts_need_device
-            if {[ping_rodod]} {
-                stop package "the firmware doesn't answer. Type \"reset rodod\" at the bench, or switch the computer\
-                              off and on. Then run the same command again"
-            }
-        }
         if {[dict exists $asked -set_pkg]} {
             set file [file normalize [dict get $asked -set_pkg]]
             set kept {}
@@ -173,7 +164,20 @@ For all other options of tdwxmt, the working folder needs a file start.tcl, whic
         set lists [expr {[dict keys $asked] eq "-listdev"}]
         if {!$lists} { check_words $asked }
         if {$::current(TOTAL_DEV) in {NONE 0}} { stop no_device "there is no adapter" }
-        if {$lists} { step selection device } else { reprogram $asked }
+        if {$lists} {
+            step selection device
+            return
+        }
+        try { reprogram $asked } trap REPROG {reason options} {
+            # If the firmware doesn't answer, the board's own addresses and VPD can't be read. They may be undamaged, so
+            # no message may advise the user to replace them.
+            set what [lindex [dict get $options -errorcode] 1]
+            if {$what in {mac vpd} && [dict filter $asked key -keep_*] ne {} && [ping_rodod]} {
+                stop package "the firmware doesn't answer. Type \"reset rodod\" at the bench, or switch the computer\
+                              off and on. Then run the same command again"
+            }
+            return -options $options $reason
+        }
     }
 
     add_help tdwxbwr $usage

@@ -334,7 +334,7 @@ int produce_boards(Tcl_Interp* interp, const batch_options_t& options) {
 
         const bool swaps = options.mode == run_mode::sysop && !options.no_swap;
         const bool has_result = produce(board);
-        if (!has_result && given_mac.empty()) remind_of_address(options);
+        if (board.code != 0 && given_mac.empty()) remind_of_address(options);
         if (!has_result || !swaps) return board.code;
         evaluate(interp, {"_ts::end"}); // while this board is still in the slot
         if (!operator_brings_next_board()) return board.code;

@@ -112,7 +112,8 @@ int tcl_al_nvm_prg_cmd(Tcl_Interp* interp, args words) {
     constexpr char is_package[] =
         "Refused: this is a package, not an image. Over PCI, install it with \"nvm pkginstall\". Without PCI, write an "
         "image of a good board, which \"nvm dump FILE\" makes over PCI. Caution: this board then has the addresses and "
-        "the VPD of the good board. Correct them over PCI, with \"nvm cfg 1=ADDRESS\" and \"vpd write SN NUMBER\".";
+        "the VPD of the good board. Correct them over PCI, with \"nvm cfg 1=ADDRESS\" for each device, and with "
+        "\"vpd write SN NUMBER\".";
 
     prg_words asked;
     std::vector<uint8_t> image;
