@@ -14,6 +14,10 @@ namespace eval _l2utils {
     proc need_running_driver {} {
         if {$::current(DRV_STATE) eq "RUNNING"} return
         ts_need_device
+        if {[is_vf]} {
+            error "device $::current(DEV) has no running driver: \"load_drv\" first. For a loop, the device itself needs\
+                   \"load_drv XMAC_LB\" before that"
+        }
         error "device $::current(DEV) has no running driver: \"load_drv\" first, or \"load_drv XMAC_LB\" for a loop"
     }
 

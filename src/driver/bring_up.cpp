@@ -109,8 +109,8 @@ bool func_init(lm_device& device) {
         chip::trace(device, trace_error, "VF svif %d fid %d FID %d\n", device.svif, own.fid,
                     device.pf_num | (vf | 0x100) << 4);
         if (lm_is_quillet(device)) return refuse(device, "this tool can't start the virtual functions of a Quillet");
-        return refuse(device, "the firmware can't start virtual functions: type \"lmdev hwrm off\", load the driver of "
-                              "the device again, and then the driver of the virtual function");
+        return refuse(device, "the firmware can't start virtual functions: type \"lmdev hwrm off\", and then "
+                              "\"load_drv\" for the device itself and for the virtual function");
     }
     device.svif = device.pf_num + driver::first_pf_interface;
     chip::warn(device, "PF svif %d fid %d FID %d\n", device.svif, own.fid, device.pf_num);

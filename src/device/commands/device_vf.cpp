@@ -18,6 +18,7 @@ pci_dev_info_t* get_physical(Tcl_Interp* interp) {
 
     if (!device) say("%s\n", device::obstacle().c_str());
     const bool is_vf = device && device->parent_pf_dev;
+    if (is_vf) say("Select the device itself first, not its virtual function.\n");
     shell::fail(interp, is_vf ? "Current device is a VF" : "Current device doesn't support SRIOV capability");
     return nullptr;
 }

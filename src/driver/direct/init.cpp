@@ -119,6 +119,10 @@ void driver::learn_chip(lm_device& device) {
 
 int lm_init_common_chip_part(lm_device& device) {
     if (sizes_of(device).ports == 0) {
+        if (device.is_vf) {
+            chip::trace(device, trace_error, "Not loaded: this tool can't start the virtual functions of this chip\n");
+            return 1;
+        }
         // With the firmware, PHY_LB would loop the frames at the MAC, and a faulty PHY would seem good.
         const bool at_phy = device.settings.req_medium == chip::phy_loopback;
         chip::trace(device, trace_error, "Not loaded: only the firmware can start this chip. Type %s\n",

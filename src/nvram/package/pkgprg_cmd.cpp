@@ -161,9 +161,10 @@ std::string check_device(const job& job) {
     }
     const std::vector<uint16_t> ids = nvram::supported_devices(job.file);
     if (!ids.empty() && !std::ranges::count(ids, current_number(job.interp, "DID"))) {
-        const bool is_virtual = device::selected() && device::selected()->is_vf;
+        const pci_dev_info_t* const parent = dg_current() ? dg_current()->parent_pf_dev : nullptr;
+        const bool fits_parent = parent && std::ranges::count(ids, parent->pci_info.device_id);
         return std::string("Package not for this device.") +
-               (is_virtual ? " Select the device itself, not its virtual function." : "");
+               (fits_parent ? " Select the device itself, not its virtual function." : "");
     }
     if (!is_chip_tavik(job.interp) && !is_chip_skarrow2(job.interp)) return {};
 
