@@ -133,6 +133,23 @@ For all other options of tdwxmt, the working folder needs a file start.tcl, whic
         }
     }
 
+    # Fails if the firmware uses another address than the one that was written. It does so if a function has no
+    # configuration in the NVRAM.
+    proc check_used_addresses {addresses} {
+        set adapter $::current(CARD_IDX)
+        ts_on_each_device {
+            if {$::current(CARD_IDX) != $adapter || $::current(DRV_STATE) eq "UNLOADED"} continue
+            device refresh
+            device $::current(DEV) -no_display
+            set function [nvmcfgT::function]
+            set used [string tolower [insert_colons $::current(MAC_ADDR)]]
+            if {$used ne [dict get $addresses $function]} {
+                error "the firmware uses the address $used for function $function, not the one that was written.\
+                       Perhaps the package lacks the configuration of this function"
+            }
+        }
+    }
+
     # The steps by which a package is programmed are described in unfinished.cpp.
     proc reprogram {asked} {
         set functions [step selection { functions_of [dict get $asked -dev] }]
@@ -155,7 +172,10 @@ For all other options of tdwxmt, the working folder needs a file start.tcl, whic
         if {$addresses ne {}} { step mac { write_addresses $addresses } }
         if {[dict exists $asked -set_vpd]} { step vpd { write_and_check_items { nvm upgrade -F -vpd $vpd_file } } }
         step package check_items
-        if {$addresses ne {}} { step package { reset rodod } } ;# the firmware reads its addresses only when it starts
+        if {$addresses ne {}} {
+            step package { reset rodod } ;# the firmware reads its addresses only when it starts
+            step mac { check_used_addresses $addresses }
+        }
         if {[dict exists $asked -set_pkg]} { step package finish_package }
     }
 

@@ -87,7 +87,8 @@ std::string damage_of_directory(const formats::directory& entries) {
         return is_item(entry) && entry.type != NVM_TYPE_FCFG && entry.type != NVM_TYPE_VPD &&
                entry.type != NVM_TYPE_PKG_LOG;
     };
-    if (std::ranges::none_of(entries, is_firmware)) return format("The NVRAM has no firmware: %s.", whole_board);
+    if (std::ranges::none_of(entries, is_firmware))
+        return format("The NVRAM has no firmware. Leave the computer switched on, and %s.", whole_board);
     const nvm_dir_entry_t* const stray = find_stray(entries);
     return stray ? damage_of_entry(*stray) : "";
 }
@@ -114,7 +115,7 @@ std::string damage_of_items() {
     const auto note = [&](const std::string& damage) {
         if (!damage.empty()) text += (text.empty() ? "" : "\n") + damage;
     };
-    if (const nvm_dir_entry_t* const stray = find_stray(entries)) note(damage_of_entry(*stray));
+    note(damage_of_directory(entries));
     std::vector<uint8_t> data;
     for (const nvm_dir_entry_t& item : entries) note(is_ours(item) ? read_whole(entries, item, data) : "");
     return text;

@@ -1,4 +1,5 @@
 #include "device/current.h"
+#include "device/device.h"
 #include "production/console.h"
 #include "production/nictest.h"
 #include <algorithm>
@@ -23,7 +24,8 @@ uint8_t chip_bit(Tcl_Interp* interp) {
 
 bool read_device_id(Tcl_Interp* interp, int& id) {
     if (Tcl_GetInt(nullptr, shell::get(interp, "::current", "DID").c_str(), &id) == TCL_OK) return true;
-    warn("Nictest_init: Failed to get device ID. Unknown device or no HUT installed !\n");
+    warn("Nictest_init: Failed to get device ID. Unknown device or no HUT installed !\n%s\n",
+         device::obstacle().c_str());
     return false;
 }
 

@@ -10,7 +10,8 @@ namespace {
 
 bool writes_nvram(const board& board) {
     const batch_options_t& options = board.options;
-    return !options.image.empty() || !options.package.empty() || !board.macs.empty() || options.vpd;
+    return !options.image.empty() || !options.package.empty() || !board.macs.empty() ||
+           (options.vpd && !options.blank); // -blank leaves no VPD
 }
 
 step_result check_package_log(board& board) {
