@@ -61,7 +61,7 @@ ts_command promote_otp_vals {args} \
     set burnt {crid 0 srtrid 0 crtrid 0}
     dict for {name value} $args {
         if {![dict exists $burnt $name] || ![regexp {^(0|[1-9]\d{0,4})$} $value] || $value > 0xffff} {
-            error "bad value \"$name $value\": should be crid, srtrid or crtrid, and a number of 16 bits"
+            error "bad value \"$name $value\": should be crid, srtrid or crtrid, and a decimal number up to 65535"
         }
         if {$value == 0 || $value == [dict get $wanted $name]} continue
         dict set wanted $name $value

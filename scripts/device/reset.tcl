@@ -6,6 +6,7 @@ namespace eval _reset {
 
     proc unload_drivers {} {
         if {$::sys(NO_PCI)} return
+        if {![info exists ::current(CARD_IDX)]} { error [ts_obstacle] } ;# no device was ever selected
         set adapter $::current(CARD_IDX)
         ts_on_each_device { if {$::current(CARD_IDX) == $adapter} { catch unload_drv } }
     }

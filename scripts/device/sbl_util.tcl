@@ -43,6 +43,7 @@ namespace eval _util_rom {
     # pointer, the boot ROM doesn't start the processors after the reset.
     proc open_sram {} {
         namespace upvar ::_util_rom pointer pointer progress progress sram_is_open open fast fast
+        need_rom
         ts_write $pointer 0
         restart $fast
         ::_reset::await_adapter [expr {[clock milliseconds] + $::_reset::start_ms}]

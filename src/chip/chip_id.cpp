@@ -1,7 +1,6 @@
 #include "chip/chip_id.h"
 #include "formats/maker.h"
 #include "shell/print.h"
-#include <utility>
 
 using chip::stand_in;
 
@@ -107,11 +106,12 @@ chip::identity chip::identify(const register_reader& read, identity found) {
 void lm_update_chip_cfg_id(lm_device& device) {
     const auto read = [&device](uint32_t address) { return lm_reg_rd(device, address); };
     const chip::identity found = chip::identify(read, {device.chip_id, device.chip_cfg_id, device.driver_flag});
-    const bool is_new = std::exchange(device.chip_id, found.id) != found.id;
+    device.chip_id = found.id;
     device.chip_cfg_id = found.cfg_id;
     device.driver_flag = found.flags;
 
-    if (is_new && found.platform == stand_in::none && !maker::find_part(found.id >> 16) && chip::answers(device))
+    const bool is_first = device.state == drv_state::found;
+    if (is_first && found.platform == stand_in::none && !maker::find_part(found.id >> 16) && chip::answers(device))
         say("Caution: unknown chip number 0x%04x. Until src/formats/maker.h has a row for this number, the chip is "
             "treated as a Nimbra A, and can pass without all tests.\n",
             found.id >> 16);

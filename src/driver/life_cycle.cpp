@@ -209,10 +209,14 @@ void return_to_setup(lm_device& device) {
 }
 
 int um_init_drv(lm_device& device) {
-    if (device.state == drv_state::setup) return leave_setup(device, initialise, drv_state::initialized);
-
-    chip::trace(device, trace_error, "Expecting SETUP state. Current state is %d\n", static_cast<int>(device.state));
-    return -1;
+    if (device.state != drv_state::setup) {
+        chip::trace(device, trace_error, "Expecting SETUP state. Current state is %d\n",
+                    static_cast<int>(device.state));
+        return -1;
+    }
+    // The driver announces new frames and buffers to the chip in BAR 1.
+    if (device.bar_addr[1] == 0) return fail(device, "BAR 1 of this device has no address: restart the computer");
+    return leave_setup(device, initialise, drv_state::initialized);
 }
 
 int um_chip_init_drv(lm_device& device) {

@@ -93,6 +93,10 @@ int flow_control(Tcl_Interp* interp, args words) {
 
 int init_pm(Tcl_Interp* interp, args) {
     return apply_to_chip(interp, "Call to dg_lmdev_init_pm failed", [](lm_device& device) {
+        if (device.is_vf) {
+            say("The port belongs to the device itself. Select the device, not its virtual function.\n");
+            return -1;
+        }
         um_hw_pm_reset(device);
         return 0;
     });

@@ -68,15 +68,10 @@ int range_to_dump(Tcl_Interp* interp, args words, uint32_t& offset, uint32_t& le
     return lies_inside(offset, length) ? TCL_OK : shell::fail(interp, bad_address);
 }
 
-// Writes a dump into a new file. An existing dump is never overwritten, because it may be all that is left of a board.
-// If the write fails, the file is left empty.
+// Writes a dump into a new file. If the write fails, the file is left empty.
 int write_new_file(Tcl_Interp* interp, Tcl_Obj* path, formats::bytes data) {
     const Tcl_Channel file = Tcl_FSOpenFileChannel(interp, path, "ab", 0666);
     if (!file) return TCL_ERROR;
-    if (Tcl_Tell(file) > 0) {
-        Tcl_Close(nullptr, file);
-        return device::refuse("NVM Dump failed!  File specified already exists");
-    }
     const int size = static_cast<int>(data.size());
     const bool written = Tcl_Write(file, formats::text_in(data).data(), size) == size && Tcl_Flush(file) == TCL_OK;
     const std::string reason = Tcl_ErrnoMsg(Tcl_GetErrno());
@@ -128,6 +123,13 @@ int tcl_al_nvm_dump_cmd(Tcl_Interp* interp, args words) {
     uint32_t offset = 0, length = 0;
     if (!drop_switches(words, plain)) return shell::fail_args(interp, dump_words);
     if (range_to_dump(interp, args(plain).first(plain.size() - 1), offset, length) != TCL_OK) return TCL_ERROR;
+
+    // An existing dump is never overwritten, because it may be all that is left of a board. This is checked before the
+    // NVRAM is read, which can take 40 minutes.
+    const bool exists = shell::run(interp, {"file", "size", shell::view(plain.back())}) == TCL_OK &&
+                        shell::view(Tcl_GetObjResult(interp)) != "0";
+    Tcl_ResetResult(interp);
+    if (exists) return device::refuse("NVM Dump failed!  File specified already exists");
 
     std::vector<uint8_t> data(length);
     if (nvm_read_with_progress(offset, data) != 0) return shell::fail(interp, bad_address);

@@ -65,5 +65,5 @@ int tcl_al_fwcmd_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const ar
     if (!cmd_has_full_access(interp)) return TCL_ERROR;
     const int status = shell::dispatch(interp, shell::arguments(argc, argv), options, see_usage);
     if (argc < 2) Tcl_AppendResult(interp, "\n", usage, nullptr);
-    return status != TCL_OK || device::answers() ? status : failed(interp, "The adapter doesn't answer.\n");
+    return status != TCL_OK || device::answers() ? status : failed(interp, "");
 }
