@@ -118,7 +118,7 @@ lm_device* device::selected() { return current ? current->device.get() : nullptr
 
 std::string device::obstacle() {
     if (no_pci_mode) return "this works only over PCI";
-    if (!current && devices.empty()) return "no adapter was found on PCI";
+    if (!current && devices.empty()) return "no adapter was found on PCI. With -bus, the tool looks only on that bus";
     if (!current) return "no device is selected: \"device\" lists the devices, \"device N\" selects one";
     if (!answers()) return "the adapter doesn't answer";
     if (!current->hidden) return "";

@@ -102,16 +102,15 @@ constexpr command commands[] = {
 };
 
 // If one of these commands fails, the reason may be that the selected device can't be used.
-constexpr std::string_view need_device[] = {"bar", "blast", "driver", "l2pkt", "lmdev",  "nvm",
-                                            "reg", "stats", "vpd",    "mem",   "dcache", "xlmac"};
+constexpr std::string_view need_device[] = {"bar", "blast", "driver", "l2pkt", "lmdev", "nvm", "reg",   "stats",
+                                            "vpd", "mem",   "dcache", "xlmac", "fwcmd", "pci", "pcicfg"};
 
 int run_command(ClientData data, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     host::current().clock.begin_command();
     const auto& row = *static_cast<const command*>(data);
     const int status = row.handler(nullptr, interp, argc, argv);
-    const bool is_usable = dg_get_no_pci_mode() || (dg_current() && !dg_current()->hidden);
-    if (status != TCL_OK && !is_usable && std::ranges::count(need_device, row.name))
-        say("%s\n", device::obstacle().c_str());
+    if (status == TCL_OK || dg_get_no_pci_mode() || !std::ranges::count(need_device, row.name)) return status;
+    if (const std::string obstacle = device::obstacle(); !obstacle.empty()) say("%s\n", obstacle.c_str());
     return status;
 }
 
