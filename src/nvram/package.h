@@ -65,9 +65,6 @@ int restore_vpd(Tcl_Interp* interp, formats::bytes item);
 // and remove the unfinished mark (step 5).
 int reprogram(Tcl_Interp* interp, Tcl_Obj* file, const std::string& addresses, bool keeps_vpd);
 
-// Whether the package installs, replaces or creates this item. The other directives remove an item or patch it.
-inline bool brings_data(const pkg_manifest_item_t& item) { return item.directive < pkg_action::remove; }
-
 // Returns how the board's item or its directory entry differs from what was written, or an empty string.
 std::string compare_with_board(const nvm_dir_entry_t& item, formats::bytes data);
 

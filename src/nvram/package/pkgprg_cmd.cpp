@@ -32,6 +32,7 @@ struct job {
 
     std::vector<uint8_t> file;
     std::vector<pkg_manifest_item_t> items;
+    formats::directory on_board; // the NVRAM's directory, before this command changes anything
 
     bool begun = false; // this command has written the unfinished mark
     // The package log that the package itself contains. It replaces the board's package log only at the end, because
@@ -100,20 +101,20 @@ std::string check_content(const job& job) {
 
 bool is_function(const nvm_dir_entry_t& entry) { return entry.type == NVM_TYPE_FCFG; }
 
+// Whether the package installs, replaces or creates this item. The other directives remove an item or patch it.
+bool brings_data(const pkg_manifest_item_t& item) { return item.directive < pkg_action::remove; }
+
 // Checks that the package has items and, if it replaces all items, that it has function blocks, because the MAC
 // addresses are stored in them.
 std::string check_purpose(const job& job) {
     const auto brings = [&](auto is_wanted) {
         return std::ranges::any_of(job.items, [&](const pkg_manifest_item_t& item) {
-            return (job.mode == mode::install || nvram::brings_data(item)) && is_wanted(item.entry);
+            return (job.mode == mode::install || brings_data(item)) && is_wanted(item.entry);
         });
     };
     if (!brings([](const nvm_dir_entry_t&) { return true; })) return invalid_file(job, "It has no items. ");
     if (job.mode == mode::install || brings(is_function)) return {};
-
-    formats::directory entries;
-    if (nvm_fetch_dir_entries(entries) != 0) return nvram::unreadable_directory;
-    if (!is_chip_nimbra_or_skarrow(job.interp) && std::ranges::none_of(entries, is_function)) return {};
+    if (!is_chip_nimbra_or_skarrow(job.interp) && std::ranges::none_of(job.on_board, is_function)) return {};
     return invalid_file(job, "It has no function blocks, so the board would lose its addresses: \"nvm pkginstall\" "
                              "(-fnvm_pkginstall) keeps them. ");
 }
@@ -129,9 +130,8 @@ std::string check_kept_addresses(const job& job) {
 
     std::vector<uint32_t> functions;
     if (mark.empty()) {
-        formats::directory entries, blocks;
-        if (nvm_fetch_dir_entries(entries) != 0) return nvram::unreadable_directory;
-        std::ranges::copy_if(entries, std::back_inserter(blocks), is_function);
+        formats::directory blocks;
+        std::ranges::copy_if(job.on_board, std::back_inserter(blocks), is_function);
         if (const nvm_dir_entry_t* const stray = nvram::find_stray(blocks)) return nvram::damage_of_entry(*stray);
         std::ranges::transform(blocks, std::back_inserter(functions), &nvm_dir_entry_t::ordinal);
     } else {
@@ -141,7 +141,7 @@ std::string check_kept_addresses(const job& job) {
 
     const auto is_lost = [&](uint32_t function) {
         return std::ranges::none_of(job.items, [&](const pkg_manifest_item_t& item) {
-            return nvram::brings_data(item) && is_function(item.entry) && item.entry.ordinal == function;
+            return brings_data(item) && is_function(item.entry) && item.entry.ordinal == function;
         });
     };
     if (is_chip_nimbra_or_skarrow(job.interp) || std::ranges::none_of(functions, is_lost)) return {};
@@ -192,11 +192,10 @@ uint32_t block_of(const formats::directory& entries) {
 // stores them.
 std::string check_room(const job& job) {
     uint32_t size = 0;
-    formats::directory entries;
     if (nvram::size(size) != 0) return nvram::no_size;
-    if (nvm_fetch_dir_entries(entries) != 0) return nvram::unreadable_directory;
 
-    const uint32_t block = block_of(entries);
+    const uint32_t block = block_of(job.on_board);
+    formats::directory entries = job.on_board;
     std::erase_if(entries, [&](const nvm_dir_entry_t& entry) {
         return entry.type == NVM_TYPE_UNUSED || job.mode == mode::program;
     });
@@ -204,7 +203,7 @@ std::string check_room(const job& job) {
     for (const pkg_manifest_item_t& item : job.items) {
         const nvm_dir_entry_t* const own = nvram::counterpart(entries, item.entry);
         const bool stays = item.directive == (own ? pkg_action::create : pkg_action::replace);
-        if (!nvram::brings_data(item) || (job.mode == mode::install && stays)) continue;
+        if (!brings_data(item) || (job.mode == mode::install && stays)) continue;
         if (own) entries.erase(entries.begin() + (own - entries.data()));
         entries.push_back(item.entry);
     }
@@ -222,9 +221,7 @@ std::string check_room(const job& job) {
 // another.
 std::string check_directory(const job& job) {
     if (job.mode == mode::program || !job.validate) return {};
-    formats::directory entries;
-    if (nvm_fetch_dir_entries(entries) != 0) return nvram::unreadable_directory;
-    const std::string damage = nvram::damage_of_directory(entries);
+    const std::string damage = nvram::damage_of_directory(job.on_board);
     return damage.empty() ? "" : "PKG: " + damage;
 }
 
@@ -243,16 +240,15 @@ std::string check_mark(const job& job) {
 // undamaged. Otherwise the package can't be installed, however often the command is repeated. Doesn't check the package
 // log, because each installation writes it.
 std::string check_kept_items(const job& job) {
-    formats::directory entries, earlier; // the items of the board, and those of the package before the current one
     if (job.mode == mode::program) return {};
-    if (nvm_fetch_dir_entries(entries) != 0) return nvram::unreadable_directory;
 
+    formats::directory earlier; // the items of the package before the current one
     std::string complaint;
     for (std::vector<uint8_t> own; const pkg_manifest_item_t& item : job.items) {
-        const nvm_dir_entry_t* const kept = nvram::counterpart(entries, item.entry);
+        const nvm_dir_entry_t* const kept = nvram::counterpart(job.on_board, item.entry);
         const bool stays = item.directive == pkg_action::create && kept && kept->type != NVM_TYPE_PKG_LOG &&
                            !nvram::counterpart(earlier, item.entry);
-        if (stays && complaint.empty()) complaint = nvram::read_whole(entries, *kept, own);
+        if (stays && complaint.empty()) complaint = nvram::read_whole(job.on_board, *kept, own);
         earlier.push_back(item.entry);
     }
     return complaint;
@@ -263,17 +259,20 @@ int check(job& job, std::string_view name) {
     if (const std::string complaint = read_manifest(job); !complaint.empty()) return job.fail(complaint);
     nvram::print_package_summary(name, job.file, job.items);
 
-    for (const auto step : {check_device, check_content, check_purpose, check_kept_addresses, check_mark,
-                            check_directory, check_kept_items, check_room}) {
-        if (const std::string complaint = step(job); !complaint.empty()) return job.fail(complaint);
+    std::string complaint = check_device(job);
+    if (complaint.empty()) complaint = check_content(job);
+    if (complaint.empty() && nvm_fetch_dir_entries(job.on_board) != 0) complaint = nvram::unreadable_directory;
+    for (const auto step :
+         {check_purpose, check_kept_addresses, check_mark, check_directory, check_kept_items, check_room}) {
+        if (complaint.empty()) complaint = step(job);
     }
-    return TCL_OK;
+    return complaint.empty() ? TCL_OK : job.fail(complaint);
 }
 
 void tell_missing(const job& job, size_t first) {
     std::string names;
     for (const pkg_manifest_item_t& item : std::span(job.items).subspan(first)) {
-        if (job.mode == mode::program && !nvram::brings_data(item)) continue;
+        if (job.mode == mode::program && !brings_data(item)) continue;
         names += (names.empty() ? "" : ", ") + formats::item_name(item.entry);
     }
     say("\nNot %s: %s.\nRun the command again.\n", job.mode == mode::program ? "programmed" : "installed",
@@ -371,7 +370,7 @@ int remove_item(job& job, const pkg_manifest_item_t& item, uint16_t slot) {
 int take_item(job& job, size_t index) {
     const pkg_manifest_item_t& item = job.items[index];
     nvram::print_package_item(index + 1, item);
-    if (job.mode == mode::program) return nvram::brings_data(item) ? program_item(job, index) : TCL_OK;
+    if (job.mode == mode::program) return brings_data(item) ? program_item(job, index) : TCL_OK;
     if (item.entry.type == NVM_TYPE_VPD && item.directive == pkg_action::patch) return patch_vpd(job, item);
 
     nvram::item_task task;
