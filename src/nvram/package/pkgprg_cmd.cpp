@@ -24,7 +24,7 @@ struct job {
     ::mode mode;
     bool validate = false, reset = true, check_ids = true;
     bool leaves_mark = false; // the caller removes the unfinished mark, when the board has its addresses and its VPD
-    bool takes_mark = false;  // this run has already written the unfinished mark that is on the board
+    bool has_mark = false;    // this run has written the unfinished mark that is on the board
     std::string still_given;  // the data that the caller writes afterwards: "-mac", "-vpd" or both
 
     std::string kept_addresses; // FUNCTION,ADDRESS,...
@@ -34,7 +34,6 @@ struct job {
     std::vector<pkg_manifest_item_t> items;
     formats::directory on_board; // the NVRAM's directory, before this command changes anything
 
-    bool begun = false; // this command has written the unfinished mark
     // The package log that the package itself contains. It replaces the board's package log only at the end, because
     // until then the board's log must hold the unfinished mark.
     std::optional<formats::bytes> log;
@@ -67,7 +66,7 @@ void read_options(job& job, args words) {
             job.leaves_mark = true;
             job.still_given = option.substr(leave_mark.size());
         } else if (option == "-take_mark") {
-            job.takes_mark = true;
+            job.has_mark = true;
         } else {
             say("Unknown option: %s\n", Tcl_GetString(word));
         }
@@ -229,7 +228,7 @@ std::string check_directory(const job& job) {
 // only be completed with the same package. The new run must also write all kinds of data (addresses, VPD) that the
 // interrupted run was going to write. `nvm pkgprg` is always possible, because it replaces all items.
 std::string check_mark(const job& job) {
-    if (job.mode == mode::program || job.takes_mark) return {};
+    if (job.mode == mode::program || job.has_mark) return {};
     std::string mark = nvram::board_mark();
     mark.resize(std::min(mark.size(), mark.find(" -keep_mac"))); // older versions of this tool have added it
     const bool completes = formats::contains(mark, installing) && job.mark().starts_with(formats::trimmed(mark));
@@ -280,14 +279,14 @@ void tell_missing(const job& job, size_t first) {
 }
 
 int begin(job& job) {
-    if (job.begun || job.takes_mark) return TCL_OK;
+    if (job.has_mark) return TCL_OK;
     const std::string complaint = nvram::begin_package(job.mark(), job.mode == mode::program);
-    job.begun = complaint.empty();
-    return job.begun ? TCL_OK : job.fail(complaint);
+    job.has_mark = complaint.empty();
+    return job.has_mark ? TCL_OK : job.fail(complaint);
 }
 
 int end(const job& job) {
-    if (!job.begun && !job.takes_mark) return TCL_OK;
+    if (!job.has_mark) return TCL_OK;
     const std::string line = formats::package_log_line(job.file, time_of_day(), job.programmed, job.item_mask);
     const std::string complaint =
         nvram::end_package(job.programmed > 0 ? line : "", job.log, job.leaves_mark, job.validate);
@@ -383,7 +382,7 @@ int take_item(job& job, size_t index) {
 int write_package(job& job) {
     const host::hold_ctrl_c whole_package;
     if (job.mode == mode::program && (begin(job) != TCL_OK || erase_directory(job) != TCL_OK)) {
-        if (job.begun) tell_missing(job, 0);
+        if (job.has_mark) tell_missing(job, 0);
         return TCL_ERROR;
     }
     for (size_t i = 0; i < job.items.size(); ++i) {
