@@ -75,8 +75,9 @@ step finish_without_vpd, finish_package;
 step check_configuration, check_lldp, run_tests, check_nvram;
 
 // `on_each_device` runs WORK for each device of the run, and `on_each_adapter` for one device of each adapter. Before
-// each call, that device is selected. Both functions stop as soon as WORK returns anything but `go_on`.
-step_result on_each_device(board& board, const std::function<step_result(uint32_t number)>& work);
+// each call, that device is selected, and BOARD.at is its number. Both functions stop as soon as WORK returns anything
+// but `go_on`.
+step_result on_each_device(board& board, const std::function<step>& work);
 step_result on_each_adapter(board& board, step* work);
 
 // Runs WRITE, which changes items of the selected device's NVRAM. Returns whether all items are still there and

@@ -277,7 +277,7 @@ step_result production::program_addresses(board& board) {
         return fail_profile(board, failure);
     }
     if (!restart_firmware(board)) return board.fail(code::fastboot);
-    return on_each_device(board, [&](uint32_t) { return check_told_address(board); });
+    return on_each_device(board, check_told_address);
 }
 
 void production::display_mac_by_profile(Tcl_Interp* interp, const mac_profile& profile) {

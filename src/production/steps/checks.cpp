@@ -38,19 +38,19 @@ std::string what_is_compared(const formats::device_lines& lines) {
     return list.empty() ? "nothing" : list;
 }
 
-step_result check_link(board& board, uint32_t number, const formats::device_lines& lines) {
+step_result check_link(board& board, const formats::device_lines& lines) {
     const formats::pcie_link wanted = readdev_get_pcie(lines);
     const um_dev_info_t info = fresh_info(board.interp);
     const auto compare = [&](const char* what, std::string_view should, std::string_view is) {
         if (should.empty() || should == is) return step_result::go_on;
-        warn("Warning! DEVICE %u PCIE %s ERROR\n", number, what);
+        warn("Warning! DEVICE %u PCIE %s ERROR\n", board.at, what);
         return board.fail_or_go_on(code::pcie_link);
     };
     const step_result then = compare("LANE", wanted.width, info.bus_type);
     return then == step_result::go_on ? compare("SPEED", wanted.speed, info.pcie_speed) : then;
 }
 
-step_result check_versions(board& board, uint32_t number, const formats::device_lines& lines) {
+step_result check_versions(board& board, const formats::device_lines& lines) {
     for (const auto& [item, code] : versioned_items) {
         const std::optional<std::string_view> wanted = readdev_get_value(lines, item);
         if (!wanted) continue;
@@ -60,13 +60,13 @@ step_result check_versions(board& board, uint32_t number, const formats::device_
         }
         if (formats::begins_with_value(*wanted, Tcl_GetStringResult(board.interp))) continue;
 
-        warn("  DEVICE %u : %s\n", number, batch_err_text(code));
+        warn("  DEVICE %u : %s\n", board.at, batch_err_text(code));
         if (board.fail_or_go_on(code) != step_result::go_on) return step_result::show_result;
     }
     return step_result::go_on;
 }
 
-step_result check_options(board& board, uint32_t, const formats::device_lines& lines) {
+step_result check_options(board& board, const formats::device_lines& lines) {
     const std::optional<std::string_view> name = readdev_get_board(lines);
     if (!name) return step_result::go_on;
 
@@ -75,8 +75,8 @@ step_result check_options(board& board, uint32_t, const formats::device_lines& l
     return attempt(board.interp, command) ? step_result::go_on : board.fail_or_go_on(code::configuration);
 }
 
-step_result check_lldp_of(board& board, uint32_t number) {
-    tell(colour::plain, "Running: %s on dev %u\n", "lldp_chk -debug", number);
+step_result check_lldp_of_device(board& board) {
+    tell(colour::plain, "Running: %s on dev %u\n", "lldp_chk -debug", board.at);
     if (!evaluate(board.interp, {"lldp_chk", "-debug"})) {
         warn("lldp_chk cmd failed:\n%s\n", error_trail(board.interp));
         return board.fail_or_go_on(code::lldp);
@@ -107,7 +107,7 @@ public:
         if (!options.device_given)
             msg_printf(no_colour, print_inform, "Run tests on devices %d to %zu\n", 1, br_devices().size());
         for (const auto work : {&test_round::test, &test_round::compare_speed, &test_round::refresh}) {
-            const step_result then = on_each_device(board, std::bind_front(work, this));
+            const step_result then = on_each_device(board, [&](auto&) { return (this->*work)(); });
             if (then != step_result::go_on) return then;
         }
         if (options.wants_tests() && counts.empty()) {
@@ -124,26 +124,26 @@ public:
 private:
     // Whether the selected device is the first PCI function of its port. Further functions of a port aren't tested,
     // because they have no hardware of their own.
-    bool is_port(uint32_t number) const {
+    bool is_port() const {
         const uint32_t function = current_number(interp, "FUNC"), port = current_number(interp, "PORT_ID");
         if (function != port) {
             say("Unexpected PCIE function (%u) mapping to physical port(%u).\n", function, port);
             return false;
         }
         if (static_cast<int>(function) < get_port_max(interp)) return true;
-        tell(colour::plain, "Skip device %u as it's an NPAR function.\n", number);
+        tell(colour::plain, "Skip device %u as it's an NPAR function.\n", board.at);
         return false;
     }
 
     // Skips the tests of the external cable for the second of two copper ports. One cable joins both ports, so the
     // tests of the first port have tested it.
-    void spare_cable(uint32_t number) {
+    void spare_cable() {
         if (options.mode != run_mode::sysop) return;
-        const bool is_partner = number % 2 == 0 && previous_copper == number - 1;
+        const bool is_partner = board.at % 2 == 0 && previous_copper == board.at - 1;
         const bool copper = shell::get(interp, "::current", "PHY_TYPE") == "COPPER";
         for (const test_place test : {sysop_test::plug, sysop_test::socket}) {
             if (is_partner && chosen.is_on(test)) chosen.at(test) = choice::skip;
-            if (copper && chosen.is_on(test)) previous_copper = number;
+            if (copper && chosen.is_on(test)) previous_copper = board.at;
         }
     }
 
@@ -153,25 +153,26 @@ private:
                                    [&](test_place test) { return tests.is_on(test); });
     }
 
-    step_result test(uint32_t number) {
+    step_result test() {
         if (get_port_max(interp) == 0) { // without ports, the board would pass without a test
-            warn("Device %u has no ports.\n", number);
+            warn("Device %u has no ports.\n", board.at);
             return board.fail(code::selection);
         }
-        if (!is_port(number)) return step_result::go_on;
-        tell(colour::plain, "\nTest is running iteration %s on device %u\n", std::to_string(iteration).c_str(), number);
+        if (!is_port()) return step_result::go_on;
+        tell(colour::plain, "\nTest is running iteration %s on device %u\n", std::to_string(iteration).c_str(),
+             board.at);
 
         if (!choose_tests(interp, options, chosen)) return board.fail(code::selection);
-        spare_cable(number);
+        spare_cable();
         if (board.nothing_to_do && (is_chip_tavik(interp) || is_chip_skarrow2(interp))) nictest_clear_all(chosen);
         board.tested_dma_of_dazorez |= chosen.is_on(sysop_test::dazorez_dma);
 
         test_matrix tests = chosen;
         nictest_default_select(interp, tests, options.table);
         if (is_first_port_func(interp)) msg_printf(no_colour, print_inform, "Run tests on primary device\n");
-        if (may_change_speed(tests)) speeds[number] = fresh_info(interp).pcie_speed;
+        if (may_change_speed(tests)) speeds[board.at] = fresh_info(interp).pcie_speed;
 
-        const int failure = nictest_run(interp, tests, {options.table, options.continue_on_failure}, counts[number]);
+        const int failure = nictest_run(interp, tests, {options.table, options.continue_on_failure}, counts[board.at]);
         if (failure != 0 && board.fail_or_go_on(failure) != step_result::go_on) return step_result::show_result;
 
         if (!nictest_need_reset(interp, tests)) return step_result::go_on;
@@ -181,20 +182,19 @@ private:
         return step_result::go_on;
     }
 
-    step_result compare_speed(uint32_t number) {
-        if (!speeds.contains(number)) return step_result::go_on;
-        const std::string after = fresh_info(interp).pcie_speed;
-        if (after == speeds[number]) return step_result::go_on;
+    step_result compare_speed() {
+        if (!speeds.contains(board.at)) return step_result::go_on;
+        const std::string before = speeds[board.at], after = fresh_info(interp).pcie_speed;
+        if (after == before) return step_result::go_on;
 
-        warn("Warning! DEVICE %u PCIE SPEED ERROR (Before test:%s, After test:%s)\n", number, speeds[number].c_str(),
+        warn("Warning! DEVICE %u PCIE SPEED ERROR (Before test:%s, After test:%s)\n", board.at, before.c_str(),
              after.c_str());
         return board.fail_or_go_on(code::pcie_link);
     }
 
-    step_result refresh(uint32_t number) {
+    step_result refresh() {
         const bool has_new_firmware = !options.image.empty() || !options.package.empty();
-        if (has_new_firmware && !board.no_reset && is_port(number) && !refresh_device(interp))
-            say("Device refresh failed\n");
+        if (has_new_firmware && !board.no_reset && is_port() && !refresh_device(interp)) say("Device refresh failed\n");
         return step_result::go_on;
     }
 
@@ -253,16 +253,15 @@ step_result production::check_configuration(board& board) {
     }
 
     for (const auto check : {check_link, check_versions, check_options}) {
-        const step_result then = on_each_device(
-            board, [&](uint32_t number) { return check(board, number, formats::lines_of_device(text, number)); });
+        const step_result then =
+            on_each_device(board, [&](auto&) { return check(board, formats::lines_of_device(text, board.at)); });
         if (then != step_result::go_on) return then;
     }
     return step_result::go_on;
 }
 
 step_result production::check_lldp(board& board) {
-    if (!board.options.lldp_check) return step_result::go_on;
-    return on_each_device(board, [&](uint32_t number) { return check_lldp_of(board, number); });
+    return board.options.lldp_check ? on_each_device(board, check_lldp_of_device) : step_result::go_on;
 }
 
 step_result production::run_tests(board& board) {

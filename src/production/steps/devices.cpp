@@ -51,30 +51,27 @@ bool start_firmware_anew(const board& board) {
 
 }
 
-step_result production::on_each_device(board& board, const std::function<step_result(uint32_t)>& work) {
-    for (const uint32_t number : board.devices) {
+step_result production::on_each_device(board& board, const std::function<step>& work) {
+    for (const uint32_t number : std::vector(board.devices)) { // WORK may remove devices from the list
+        if (!std::ranges::count(board.devices, number)) continue;
         board.at = number;
         if (do_select_device(board.interp, number) != 0) return board.fail(code::selection);
-        if (const step_result then = work(number); then != step_result::go_on) return then;
+        if (const step_result then = work(board); then != step_result::go_on) return then;
     }
     return step_result::go_on;
 }
 
 step_result production::on_each_adapter(board& board, step* work) {
-    std::vector<std::string> reached;
-    for (const uint32_t number : std::vector(board.devices)) { // WORK may remove devices from the list
-        if (!std::ranges::count(board.devices, number)) continue;
-        board.at = number;
-        if (do_select_device(board.interp, number) != 0) return board.fail(code::selection);
-
-        const std::string adapter = shell::get(board.interp, "::current", "CARD_IDX");
+    std::vector<uint8_t> reached;
+    return on_each_device(board, [&](auto&) {
+        const uint8_t adapter = adapter_of(board.at);
         // A device that is hidden from PCI doesn't report its port, so is_first_port_func can't be used for it.
         const bool is_dead = dg_current() && dg_current()->hidden;
-        if (std::ranges::count(reached, adapter) && (is_dead || !is_first_port_func(board.interp))) continue;
+        if (std::ranges::count(reached, adapter) && (is_dead || !is_first_port_func(board.interp)))
+            return step_result::go_on;
         reached.push_back(adapter);
-        if (const step_result then = work(board); then != step_result::go_on) return then;
-    }
-    return step_result::go_on;
+        return work(board);
+    });
 }
 
 uint8_t production::adapter_of(uint32_t number) {
