@@ -14,30 +14,25 @@ bool writes_nvram(const board& board) {
            (options.vpd && !options.blank); // -blank leaves no VPD
 }
 
-step_result check_package_log(board& board) {
-    if (!writes_nvram(board) && nvram::board_mark().empty())
-        return step_result::go_on; // tests don't need an undamaged NVRAM
-
-    const std::string complaint = nvram::unfinished_package();
+// Fails the board if COMPLAINT, the error message about its NVRAM, isn't empty.
+step_result judge_nvram(board& board, const std::string& complaint) {
     if (complaint.empty()) return step_result::go_on;
     warn("%s\n", complaint.c_str());
     return board.fail_or_go_on(code::nvram_image);
+}
+
+step_result check_package_log(board& board) {
+    if (!writes_nvram(board) && nvram::board_mark().empty())
+        return step_result::go_on; // tests don't need an undamaged NVRAM
+    return judge_nvram(board, nvram::unfinished_package());
 }
 
 step_result finish_adapter(board& board) {
     if (std::erase(board.programmed, adapter_of(board.at)) == 0) return step_result::go_on;
-    const std::string complaint = nvram::finish_package();
-    if (complaint.empty()) return step_result::go_on;
-    warn("%s\n", complaint.c_str());
-    return board.fail_or_go_on(code::nvram_image);
+    return judge_nvram(board, nvram::finish_package());
 }
 
-step_result check_items(board& board) {
-    const std::string complaint = nvram::damage_of_items();
-    if (complaint.empty()) return step_result::go_on;
-    warn("%s\n", complaint.c_str());
-    return board.fail_or_go_on(code::nvram_image);
-}
+step_result check_items(board& board) { return judge_nvram(board, nvram::damage_of_items()); }
 
 }
 
