@@ -1,17 +1,10 @@
 #include "production/codes.h"
 #include "formats/names.h"
-#include <algorithm>
-#include <iterator>
 
 namespace {
 
-struct description {
-    int code;
-    const char* text;
-};
-
 // Programs of the production lines compare these texts. So their misspellings and the blanks at their ends must stay.
-constexpr description descriptions[] = {
+constexpr formats::code_name descriptions[] = {
     {0, "No error "},
     {1, "Register test fails "},
     {2, "PCI config test fails "},
@@ -411,11 +404,10 @@ constexpr description descriptions[] = {
     {477, "Provision check failed"},
     {478, "Bad certificate signing tool"},
 };
-static_assert(formats::in_order(descriptions, &description::code));
+static_assert(formats::in_order(descriptions, &formats::code_name::code));
 
 }
 
 const char* batch_err_text(int code) {
-    const auto found = std::ranges::find(descriptions, code, &description::code);
-    return found == std::end(descriptions) ? "Unknown error" : found->text;
+    return formats::name_of(descriptions, static_cast<uint32_t>(code), "Unknown error");
 }

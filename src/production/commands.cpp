@@ -168,8 +168,7 @@ int tcl_al_run_program_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* co
     if (argc < 3) return shell::fail_args(interp, "_prvsn::run log program ?word ...?");
     std::vector<std::string> words;
     for (int i = 2; i < argc; ++i) words.push_back(Tcl_GetString(argv[i]));
-    const std::string error = host::current().system.run_program(words, Tcl_GetString(argv[1]));
-    return error.empty() ? TCL_OK : shell::fail(interp, error);
+    return answer_complaint(interp, host::current().system.run_program(words, Tcl_GetString(argv[1])));
 }
 
 int tcl_al_drop_keys_cmd(ClientData, Tcl_Interp*, int, Tcl_Obj* const[]) {

@@ -13,14 +13,12 @@ struct test_edit {
     std::optional<std::string> text;
 };
 
-}
-
 struct batch_options_t {
-    production::words line; // the command line as it was typed, from the program's name on
+    words line; // the command line as it was typed, from the program's name on
     // How many arguments the command line has, with the program's name. A parameter file's arguments count instead of
     // "@FILE".
     size_t word_count = 0;
-    production::run_mode mode = production::run_mode::batch;
+    run_mode mode = run_mode::batch;
     bool stay = false;      // whether the tool shows its prompt after the run
     bool no_device = false; // set if no device is selected, or if the tests don't know its chip
     std::string log_file;
@@ -30,8 +28,8 @@ struct batch_options_t {
     bool continue_on_failure = false, no_swap = false, no_reset = false;
 
     uint32_t iterations = 1; // how often the tests are repeated; 0: without end
-    production::test_table table = production::test_table::nictest;
-    std::vector<production::test_edit> test_edits;
+    test_table table = test_table::nictest;
+    std::vector<test_edit> test_edits;
     bool no_tests = false;
     bool wants_tests() const { return test_edits.empty() || test_edits.back().text; }
 
@@ -49,12 +47,10 @@ struct batch_options_t {
 
     bool promote = false, get_otp = false;
     std::optional<std::array<uint32_t, 3>> promote_otp; // CRID, SRT and CRT revision
-    production::words fru, seeprom;                     // each has the name of an operation, and then its files
+    words fru, seeprom;                                 // each has the name of an operation, and then its files
     bool provision = false, provision_for_production = false;
     std::string cert_tool; // if it is empty, the scripts use their default tool
 };
-
-namespace production {
 
 // Reads the command line into OPTIONS. Returns nothing if the run may begin. Otherwise the reason has been printed, and
 // the returned number is the program's exit code.
