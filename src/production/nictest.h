@@ -100,9 +100,6 @@ void nictest_clear_all(production::test_matrix& matrix);
 // port. It also turns off the tests that the device's chip can't run.
 void nictest_default_select(Tcl_Interp* interp, production::test_matrix& matrix, production::test_table table);
 
-// Whether no test of the table `sysop` is on.
-bool nictest_none_selected(const production::test_matrix& matrix);
-
 // Whether the chip must be reset after the chosen tests.
 bool nictest_need_reset(Tcl_Interp* interp, const production::test_matrix& matrix);
 

@@ -36,6 +36,16 @@ void set_group(test_matrix& matrix, test_table table, size_t group, uint8_t chip
                            [&](const nictest_entry_t& test) { return test.chips & chip ? choice::on : choice::off; });
 }
 
+// Whether no test of the table `sysop` is on.
+bool nictest_none_selected(const test_matrix& matrix) {
+    const auto groups = groups_of(test_table::sysop);
+    for (size_t group = 0; group < groups.size(); ++group) {
+        if (std::ranges::count(std::span(matrix.groups[group]).first(groups[group].tests.size()), choice::on))
+            return false;
+    }
+    return true;
+}
+
 int refuse_text(choice value) {
     nictest_option_error(value == choice::on ? "-T" : "-t");
     return 1;
@@ -94,9 +104,7 @@ int nictest_select(Tcl_Interp* interp, test_table table, std::string_view text, 
     return 0;
 }
 
-void nictest_clear_all(test_matrix& matrix) {
-    for (size_t group = 0; group < matrix.groups.size(); ++group) set_group(matrix, test_table::nictest, group, 0);
-}
+void nictest_clear_all(test_matrix& matrix) { matrix = {}; }
 
 void nictest_default_select(Tcl_Interp* interp, test_matrix& matrix, test_table table) {
     const auto disable = [&](std::string_view tests) { nictest_select(interp, table, tests, choice::off, matrix); };
@@ -108,15 +116,6 @@ void nictest_default_select(Tcl_Interp* interp, test_matrix& matrix, test_table 
         const bool last_port = static_cast<int>(current_number(interp, "PORT_ID")) >= get_port_max(interp) - 1;
         disable(last_port ? "D" : "DE");
     }
-}
-
-bool nictest_none_selected(const test_matrix& matrix) {
-    const auto groups = groups_of(test_table::sysop);
-    for (size_t group = 0; group < groups.size(); ++group) {
-        if (std::ranges::count(std::span(matrix.groups[group]).first(groups[group].tests.size()), choice::on))
-            return false;
-    }
-    return true;
 }
 
 bool nictest_need_reset(Tcl_Interp* interp, const test_matrix& matrix) {
