@@ -7,7 +7,6 @@
 
 struct vpd_item_t {
     nvm_dir_entry_t entry{};
-    std::vector<uint8_t> data;
     vpd_table_t table;
     bool sound = false; // whether the item matches its checksum in the directory
 
@@ -31,11 +30,8 @@ inline constexpr char damaged_vpd[] =
     "The VPD item is damaged. Program the whole board, with tdwxmt -fnvm, -mac, -sn and -vpd. Or, if a failed write "
     "has printed the VPD, put these lines into a file, and type \"nvm upgrade -vpd FILE\".";
 
-// Return the smallest and the largest size that the tool chooses for the VPD area, which is the VPD item without its
-// revision. The largest size is limited, because one keyword fills the rest of the area, and its length is stored in
-// one byte.
+// Returns the smallest size that the tool chooses for the VPD area, which is the VPD item without its revision.
 size_t tight_vpd_area(const vpd_table_t& table);
-size_t roomy_vpd_area(const vpd_table_t& table);
 
 // Both print a message if the print level is 2 or higher. The command `output` sets the print level.
 void trace_vpd(const char* form, ...) __attribute__((format(printf, 1, 2)));
@@ -47,8 +43,8 @@ int store_vpd(Tcl_Interp* interp, const vpd_item_t& item, size_t size);
 
 bool has_vpd(const formats::directory& entries);
 
-// Records whether the board has a VPD item. Call this after adding or removing the item, because the command `vpd`
-// looks only at ::current(IS_VPD_IMAGE), which is otherwise set when a device is selected.
+// Records whether the board has a VPD item, also for scripts, in ::current(IS_VPD_IMAGE). Call this after adding or
+// removing the item.
 void set_vpd_present(Tcl_Interp* interp, bool present);
 
 }

@@ -63,11 +63,12 @@ int get_vpd_image(Tcl_Interp* interp, vpd_item_t& item) {
         say("get_vpd_image_len failed\n");
         return status != 0 ? status : shell::fail(interp, "Failed to get VPD image information !!");
     }
-    if (nvram::read_item(item.entry, item.data) != 0) return shell::fail(interp, nvram::unreadable_item);
-    item.sound = formats::has_checksum(item.entry, item.data);
+    std::vector<uint8_t> data;
+    if (nvram::read_item(item.entry, data) != 0) return shell::fail(interp, nvram::unreadable_item);
+    item.sound = formats::has_checksum(item.entry, data);
 
     std::string complaints;
-    const bool read = formats::read_vpd_item(item.table, item.data, complaints);
+    const bool read = formats::read_vpd_item(item.table, data, complaints);
     for (size_t i = 0; const vpd_tag_t& tag : item.table.tags) {
         msg_printf(no_colour, print_verbose, "tag_idx=%zu tag_name=%s tag_data=%s\n", i++,
                    formats::printable(tag.name).c_str(), formats::printable(tag.data).c_str());
@@ -98,7 +99,6 @@ int vpd_apply_patch(Tcl_Interp* interp, std::string_view text) {
 namespace nvram {
 
 size_t tight_vpd_area(const vpd_table_t& table) { return calc_vpd_info_total_length(table) / 4 * 4 + 4; }
-size_t roomy_vpd_area(const vpd_table_t& table) { return tight_vpd_area(table) + 248; }
 
 void trace_vpd(const char* form, ...) {
     va_list arguments;
@@ -114,7 +114,10 @@ void trace_new_vpd_area(const char* option, const vpd_item_t& item, size_t size)
 }
 
 int store_vpd(Tcl_Interp* interp, const vpd_item_t& item, size_t size) {
-    size = std::min(size, roomy_vpd_area(item.table)); // a factory may have padded the item
+    // A factory may have padded the item. One keyword fills the rest of the area, so the padding is limited: the length
+    // of a keyword is stored in one byte.
+    constexpr size_t most_padding = 248;
+    size = std::min(size, tight_vpd_area(item.table) + most_padding);
     if (calc_vpd_info_total_length(item.table) > size) {
         size = tight_vpd_area(item.table);
         trace_new_vpd_area("write", item, size);
