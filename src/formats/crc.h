@@ -8,11 +8,6 @@ namespace formats {
 // pieces as BEFORE.
 uint32_t crc32(bytes data, uint32_t before = 0);
 
-// Return the CRC register without the usual inversions at the start and at the end. BEFORE is the register's value
-// before the data. Of each 32-bit word, the highest byte comes first.
-uint32_t crc32_register(uint32_t before, bytes data);
-uint32_t crc32_register(uint32_t before, std::span<const uint32_t> words);
-
 // Many NVRAM items and files end with the CRC-32 of all bytes before it, with the lowest byte first. is_sealed()
 // returns whether this CRC is correct, and seal() writes it. Data of less than four bytes has no CRC: is_sealed()
 // returns false, and seal() does nothing.

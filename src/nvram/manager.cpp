@@ -176,12 +176,11 @@ int common_nvm_write_nvram(uint32_t offset, std::span<const uint32_t> words) {
 
 int common_nvm_check_crc(uint32_t offset, uint32_t length, uint32_t& computed, uint32_t& stored) {
     if (length == 0 || length % 4 != 0) return -1;
-    std::vector<uint32_t> words(length / 4);
-    if (common_nvm_read_nvram(offset, words) != 0) return -1;
+    image_bytes region(length);
+    if (read_bytes(offset, region) != 0) return -1;
 
-    stored = words.back();
-    words.pop_back();
-    computed = ~formats::swapped(formats::crc32_register(~0u, words));
+    stored = formats::swapped(formats::get<uint32_t>(region, length - 4));
+    computed = formats::swapped(formats::crc32(std::span(region).first(length - 4)));
     return 0;
 }
 

@@ -55,7 +55,7 @@ TEST(Crc, EveryFormGivesTheStandardsCheckValue) {
     const uint32_t words[] = {0x31323334, 0x35363738};
     EXPECT_EQ(crc32(bytes_in("123456789")), 0xCBF43926);
     EXPECT_EQ(crc32(bytes_in("6789"), crc32({}, crc32(bytes_in("12345")))), 0xCBF43926);
-    EXPECT_EQ(~crc32_register(crc32_register(0xFFFFFFFF, words), bytes_in("9")), 0xCBF43926);
+    EXPECT_EQ(crc32(bytes_in("9"), crc32(swapped_words(bytes_of_row(std::span(words))))), 0xCBF43926);
 
     std::string item = "123456789....";
     EXPECT_FALSE(is_sealed(bytes_in(item)));

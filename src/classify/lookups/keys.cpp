@@ -60,7 +60,7 @@ uint32_t lm_cfa_em_crc_hash(lm_device& device, engine side, std::span<const uint
 
     std::vector<uint32_t> input(key.begin(), key.end());
     input.insert(seed[1] & 1 ? input.end() : input.begin(), seed[0]);
-    return ~formats::crc32_register(~0u, input);
+    return formats::crc32(formats::swapped_words(formats::bytes_of_row(input)));
 }
 
 uint32_t lm_cfa_em_lookup3_hash(lm_device& device, engine side, std::span<const uint32_t> key) {
