@@ -1,7 +1,7 @@
 // The list of registers that ignore what is written to them. Some of them only report a state. Others exist only on
 // older chips. The build makes this list from the register descriptions in registers/.
 #pragma once
-#include "formats/generation.h"
+#include "formats/chip_cfg.h"
 #include <cstdint>
 
 namespace adapter {

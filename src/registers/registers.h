@@ -1,6 +1,6 @@
 // Finds the chip's registers by name, and describes them in words. All data comes from the tables in registers/.
 #pragma once
-#include "formats/generation.h"
+#include "formats/chip_cfg.h"
 #include <cstddef>
 #include <cstdint>
 #include <optional>

@@ -2,7 +2,7 @@
 // Pointers would have to be adjusted at each start of the program. The texts are stored as they are printed, with their
 // line breaks and indents.
 #pragma once
-#include "formats/generation.h"
+#include "formats/chip_cfg.h"
 #include <cstdint>
 
 struct regdec_field_t {
