@@ -28,8 +28,8 @@ std::vector<uint8_t> vpd_file_to_image(std::string_view text, std::string& compl
 namespace nvram {
 
 inline constexpr char damaged_vpd[] =
-    "The VPD item is damaged. Program the whole board, with tdwxmt -fnvm, -mac, -sn and -vpd. Or, if a failed write "
-    "has printed the VPD, put these lines into a file, and type \"nvm upgrade -vpd FILE\".";
+    "The VPD item is damaged. Program the whole board, with tdwxmt -fnvm, -mac, -sn, -devnrev and -vpd. Or, if a "
+    "failed write has printed the VPD, put these lines into a file, and type \"nvm upgrade -vpd FILE\".";
 
 // Return the smallest and the largest size that the tool chooses for the VPD area, which is the VPD item without its
 // revision. The largest size is limited, because one keyword fills the rest of the area, and its length is stored in
