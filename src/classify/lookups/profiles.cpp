@@ -5,8 +5,6 @@ using namespace classify;
 
 namespace {
 
-constexpr uint32_t prof_tcam_key_cfg_mem_a0 = 0x1005000, prof_em_key_cfg_mem_a0 = 0x1006000,
-                   prof_lookup_mem_a0 = 0x1010000, prof_profile_tcam_remap_mem = 0x1014000;
 constexpr uint32_t lookup_entries = 4096;
 
 // clang-format off
