@@ -85,6 +85,4 @@ void show_l2_contexts(const cfa_block& block, int chosen, bool verbose);
 
 // Print the tables of the Tavik group. These chips have other layouts than those of the other two groups.
 void cdbg_show_cfa_action_records(const debug::cfa_block& block, debug::hits treatment);
-void cdbg_show_cfa_encap_records(const debug::cfa_block& block);
 void cdbg_show_cfa_em_records(const debug::cfa_block& block, debug::section_flags flags);
-void cdbg_show_cfa_prof_dbg(const debug::cfa_block& block, debug::section_flags flags);

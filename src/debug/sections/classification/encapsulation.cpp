@@ -166,8 +166,6 @@ uint32_t show_packed_record(const entry& record) {
     return std::max(words.next, record.address + 8);
 }
 
-}
-
 void cdbg_show_cfa_encap_records(const cfa_block& block) {
     const uint32_t sram = action_memory(block), start = sram + 0x800, end = sram + 0x2800;
     print("Encap Format0: Range %08x <-> %08x\nidx: v | vt | l2 | l3 | l4 | t \n", start, end);
@@ -176,6 +174,8 @@ void cdbg_show_cfa_encap_records(const cfa_block& block) {
         record.number = (at - sram) / 32;
         at = record(valid) ? show_packed_record(record) : at + 4;
     }
+}
+
 }
 
 void cdbg_show_cfa_encap(engine side, section_flags flags) {

@@ -145,6 +145,19 @@ void show_lookup_stage(const registers& r) {
     }
 }
 
+void cdbg_show_cfa_prof_dbg(const cfa_block& block, section_flags flags) {
+    const debug_words words = read_debug_words(block, 17);
+    for (size_t i = 0; flags.verbose && i < words.size(); ++i)
+        print("val: %x, prof_dbg[%d] = 0x%08x\n", i, i, words[i]);
+
+    show_fields("ILT:", input_fields, words);
+    if (words[3].all) show_packet_errors(words[3]);
+    show_fields("L2 context:", context_fields, words);
+    show_fields("Profile TCAM", profile_fields, words);
+    show_lookup_stage({view::host, block.memories + wide_lookup_words, 16});
+    print("\n\tHash0:0x%x\n\tHash1:0x%x\n", block[lkup_dbg_em_hash0], block[lkup_dbg_em_hash1]);
+}
+
 }
 
 void cdbg_show_cfa_state(engine side, section_flags) {
@@ -169,19 +182,6 @@ void cdbg_show_cfa_state(engine side, section_flags) {
     const registers r(block.from, block.at(act_hdr_in_cnt), 3);
     print("  Act-hdr_in_cnt:%x drop_cnt:%x\n", r[0], r[4]);
     print("  Act-error_act_rec:%x last_act_rec:%x\n\n", r[8](16, 31), r[8](0, 15));
-}
-
-void cdbg_show_cfa_prof_dbg(const cfa_block& block, section_flags flags) {
-    const debug_words words = read_debug_words(block, 17);
-    for (size_t i = 0; flags.verbose && i < words.size(); ++i)
-        print("val: %x, prof_dbg[%d] = 0x%08x\n", i, i, words[i]);
-
-    show_fields("ILT:", input_fields, words);
-    if (words[3].all) show_packet_errors(words[3]);
-    show_fields("L2 context:", context_fields, words);
-    show_fields("Profile TCAM", profile_fields, words);
-    show_lookup_stage({view::host, block.memories + wide_lookup_words, 16});
-    print("\n\tHash0:0x%x\n\tHash1:0x%x\n", block[lkup_dbg_em_hash0], block[lkup_dbg_em_hash1]);
 }
 
 void cdbg_show_cfa_debug(engine side, section_flags flags) {
