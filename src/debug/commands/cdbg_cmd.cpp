@@ -75,8 +75,8 @@ template <void (*show)(section_flags)> int section(const call& words) {
 
 // Runs an option that parses its own arguments. Most of these options only print a message if they can't read or write.
 // So the adapter is checked at the end: if it no longer responds, the command fails.
-template <int (*run)(Tcl_Interp*, args, section_flags)> int with_words(const call& words) {
-    const int status = run(words.interp, words.rest, flags_of(words));
+template <int (*run)(args, section_flags)> int with_words(const call& words) {
+    const int status = run(words.rest, flags_of(words));
     if (!device::answers()) throw debug::failure{"The adapter doesn't answer"};
     return status;
 }

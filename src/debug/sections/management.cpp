@@ -116,7 +116,7 @@ debug::management_memory debug::find_management_memory() {
     return found;
 }
 
-int cdbg_decode(Tcl_Interp*, args words, debug::section_flags) {
+int cdbg_decode(args words, debug::section_flags) {
     const record_kind* const kind = words.empty() ? nullptr : shell::find_row(nullptr, words[0], record_kinds);
     uint32_t number = 0;
     if (!kind || (kind->count && (words.size() < 2 || !shell::number(nullptr, words[1], number))))
@@ -142,7 +142,7 @@ void cdbg_dflag(uint32_t value) {
     say("dbgLogFlags[%08x]@%x|%s\n", flags, offset, debug::reg{flags}.numbers("b%d ", 32).c_str());
 }
 
-int cdbg_reg(Tcl_Interp*, args words, debug::section_flags flags) {
+int cdbg_reg(args words, debug::section_flags flags) {
     const std::string_view what = words.empty() ? "help" : shell::view(words[0]);
     if (what == "help") {
         say("cdbg [cpu] reg read <addr> [<num_regs>]\ncdbg [cpu] reg write <addr> <data>\n #cpu register command\n");
