@@ -200,21 +200,6 @@ uint32_t cdbg_parse_cpu(args words) {
     return mask;
 }
 
-bool cdbg_check_reg_addr(view from, uint32_t address, uint32_t count) {
-    constexpr uint32_t first = 0x57000000, size = 0x2000;
-
-    const char* reason = nullptr;
-    if (address % 4 != 0) {
-        reason = "Address not aligned\n";
-    } else if (from != view::primate || address - first >= size) {
-        reason = "Address not valid\n";
-    } else if (count < 1 || count > (first + size - address) / 4) {
-        reason = "Address out of range\n";
-    }
-    if (reason) shell::print(reason);
-    return !reason;
-}
-
 int tcl_al_cdbg_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     call parsed = {interp};
     const option* const chosen = parse(shell::arguments(argc, argv), parsed);

@@ -3,7 +3,6 @@
 #include "formats/firmware/thermal.h"
 #include "debug/anchors.h"
 #include "debug/sections/lines.h"
-#include "debug/sections/management.h"
 #include "debug/structures/values.h"
 #include "debug/text.h"
 #include "formats/firmware/management.h"
