@@ -216,6 +216,13 @@ proc ts_host_words {address count} {
     return $words
 }
 
+# Returns the values of COUNT 32-bit registers, from ADDRESS on.
+proc ts_register_words {address count} {
+    set words {}
+    for {set word 0} {$word < $count} {incr word} { lappend words [reg read [ts_element $address $word]] }
+    return $words
+}
+
 # Returns COUNT 32-bit words of the memory of the firmware's processor. The firmware reads them for the tool. If it
 # refuses to, the test is skipped.
 proc ts_firmware_words {address count} {

@@ -211,16 +211,14 @@ namespace eval _cpu {
         bono {0x3a00000 0x61600000  0x3b00004 0x61700004 0xf0000000 0x50000000}
     }
 
-    proc words_by_host {address count} { ::_primate_hdma::words_at $address $count }
-
     # Compares what the host and the RodOD read. Returns the index of each word that differs, with both values. Words
     # that change meanwhile are left out.
     proc differences {host rodod count} {
-        set before [words_by_host $host $count]
+        set before [ts_register_words $host $count]
         set seen [ts_firmware_words $rodod $count]
         set index -1
         set wrong {}
-        foreach old $before word $seen new [words_by_host $host $count] {
+        foreach old $before word $seen new [ts_register_words $host $count] {
             incr index
             if {$old == $new && $word != $old} { lappend wrong $index $old $word }
         }
@@ -237,7 +235,7 @@ namespace eval _cpu {
         variable words
         lassign [dict get $spaces $owner] host rodod host_id rodod_id mask id
         if {$host_id eq {}} {
-            if {[llength [lsort -unique [words_by_host $host $words]]] == 1} {
+            if {[llength [lsort -unique [ts_register_words $host $words]]] == 1} {
                 ts_need_adapter
                 ts_skip "this processor runs no firmware, because its memory is empty"
             }
