@@ -40,8 +40,10 @@ EFI_TIME date(int64_t seconds) {
 }
 
 void start_clock() {
-    constexpr uint64_t measured_us = 10'000, measurements = 8;
-    uint64_t shortest = ~uint64_t{0}; // Only this measurement is right. Something has interrupted the others.
+    // Only the shortest measurement is right, because something has interrupted the longer ones. On a busy computer, an
+    // emulated processor often stands still for some milliseconds. So each measurement takes only one millisecond.
+    constexpr uint64_t measured_us = 1'000, measurements = 80;
+    uint64_t shortest = ~uint64_t{0};
     for (uint64_t i = 0; i < measurements; ++i) {
         started = __builtin_ia32_rdtsc();
         firmware.boot->Stall(measured_us);
