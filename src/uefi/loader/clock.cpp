@@ -12,11 +12,11 @@ namespace {
 
 constexpr uint64_t second = 1'000'000'000, microsecond = 1000;
 
-uint64_t started = 0, ticks_per_second = 0;
+uint64_t started = 0;
 int64_t start_date = 0;
 
 uint64_t since_start() { // in nanoseconds
-    const uint64_t ticks = __builtin_ia32_rdtsc() - started;
+    const uint64_t ticks = __builtin_ia32_rdtsc() - started, ticks_per_second = firmware.ticks_per_second;
     return ticks / ticks_per_second * second + ticks % ticks_per_second * second / ticks_per_second;
 }
 
@@ -49,7 +49,7 @@ void start_clock() {
         firmware.boot->Stall(measured_us);
         shortest = std::min<uint64_t>(shortest, __builtin_ia32_rdtsc() - started);
     }
-    ticks_per_second = shortest * (1'000'000 / measured_us);
+    firmware.ticks_per_second = shortest * (1'000'000 / measured_us);
 
     EFI_TIME now = {};
     if (firmware.table->RuntimeServices->GetTime(&now, nullptr) == EFI_SUCCESS) start_date = seconds(now);
