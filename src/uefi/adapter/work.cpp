@@ -5,7 +5,7 @@ namespace uefi {
 
 namespace {
 
-// When the driver was started
+// The driver reads the processor's counter and the date when it starts.
 const uint64_t start_ticks = __builtin_ia32_rdtsc();
 const uint64_t start_ns = static_cast<uint64_t>(std::time(nullptr)) * 1'000'000'000;
 
