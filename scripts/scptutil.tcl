@@ -216,6 +216,13 @@ proc ts_host_words {address count} {
     return $words
 }
 
+# Returns the values of COUNT 32-bit registers, from ADDRESS on.
+proc ts_register_words {address count} {
+    set words {}
+    for {set word 0} {$word < $count} {incr word} { lappend words [reg read [ts_element $address $word]] }
+    return $words
+}
+
 # Returns COUNT 32-bit words of the memory of the firmware's processor. The firmware reads them for the tool. If it
 # refuses to, the test is skipped.
 proc ts_firmware_words {address count} {
@@ -288,4 +295,23 @@ proc ts_await {address mask wanted complaint {ms 50} {step 1}} {
         if {$last} { error $complaint }
         delay_msec $step
     }
+}
+
+# Reads a timer of the chip. Returns its count, and the host's time in microseconds before and after the read, because a
+# busy host may pause in between.
+proc ts_timer {address} {
+    set before [clock microseconds]
+    list [reg read $address] $before [clock microseconds]
+}
+
+# Compares what a timer has counted between two results of ts_timer with the host's clock. Returns the number of steps
+# that the timer has counted, the largest number that is right by the host's clock, and whether the two clocks agree, to
+# 1 %. STEP is the length of the timer's step in microseconds.
+proc ts_compare_timer {earlier later {step 1}} {
+    lassign $earlier start start_from start_to
+    lassign $later end end_from end_to
+    set counted [expr {($end - $start) & 0xffffffff}]
+    set least [expr {double($end_from - $start_to) / $step}]
+    set most [expr {double($end_to - $start_from) / $step}]
+    list $counted [expr {round($most)}] [expr {$counted >= 0.99 * $least - 1 && $counted <= 1.01 * $most + 1}]
 }

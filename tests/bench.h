@@ -7,21 +7,15 @@
 #include <filesystem>
 #include <unistd.h>
 
-struct Bench {
-    adapter::Clock clock{1'000'000'000'000'000'000};
-    platform::SimulatedMemory memory;
-    FakeConsole console;
-    platform::Process system;
-    platform::Host host{clock, memory, console, system};
+struct Bench : FakeHost {
     std::filesystem::path folder = std::filesystem::temp_directory_path() / ("bench" + std::to_string(getpid()));
     std::unique_ptr<adapter::Board> board;
 
-    explicit Bench(std::string_view words = "", size_t memory_size = 16 << 20) : memory(memory_size) {
+    explicit Bench(std::string_view words = "", size_t memory_size = 16 << 20) : FakeHost(memory_size) {
         std::filesystem::remove_all(folder);
         std::filesystem::create_directories(folder);
         board = std::make_unique<adapter::Board>(clock, memory, words, folder);
         board->plug_into(host.functions, host.serial);
-        host::attach(host);
         if (!shell::interpreter()) {
             shell::create_interpreter("test");                           // the tool prints its messages through it
             Tcl_RegisterChannel(nullptr, Tcl_GetStdChannel(TCL_STDOUT)); // so that no interpreter closes it

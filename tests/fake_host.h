@@ -1,5 +1,5 @@
-// A simulated computer for C++ tests. It has a clock, 1 MiB of memory, and a console that keeps what is written to it,
-// but no PCI devices.
+// A simulated computer for C++ tests. It has a clock, some memory, and a console that keeps what is written to it, but
+// no PCI devices.
 #pragma once
 #include "adapter/clock.h"
 #include "host/host.h"
@@ -36,10 +36,10 @@ struct FakeConsole : platform::Console {
 
 struct FakeHost {
     adapter::Clock clock{1'000'000'000'000'000'000};
-    platform::SimulatedMemory memory{1 << 20};
+    platform::SimulatedMemory memory;
     FakeConsole console;
     platform::Process system;
     platform::Host host{clock, memory, console, system};
 
-    FakeHost() { host::attach(host); }
+    explicit FakeHost(size_t memory_size = 1 << 20) : memory(memory_size) { host::attach(host); }
 };

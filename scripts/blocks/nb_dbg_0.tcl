@@ -22,8 +22,7 @@ namespace eval _debug {
             reg write $enable 0xff
             for {set line 0} {$line < 256} {incr line} {
                 reg write $select $line
-                set values {}
-                for {set word 0} {$word < $words} {incr word} { lappend values [reg read [expr {$data + 4 * $word}]] }
+                set values [ts_register_words $data $words]
                 if {[tcl::mathop::| {*}$values]} {
                     append shown [format "\n  %3d:[string repeat " %08x" $words]" $line {*}$values]
                 }

@@ -41,11 +41,7 @@ namespace eval _soc {
         set size [expr {1 << $window_bits}]
         for {set words {}} {$count > 0} {incr count -$here; incr address [expr {4 * $here}]} {
             set here [expr {min($count, ($size - $address % $size) / 4)}]
-            lappend words {*}[with_window register $address {
-                set read {}
-                for {set word 0} {$word < $here} {incr word} { lappend read [reg read [ts_element $register $word]] }
-                set read
-            }]
+            lappend words {*}[with_window register $address { ts_register_words $register $here }]
         }
         return $words
     }

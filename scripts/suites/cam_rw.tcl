@@ -62,7 +62,7 @@ namespace eval _camtest {
 
     proc read_row {tcam row} {
         reg write [dict get $tcam select] $row
-        lmap register [registers [dict get $tcam data] [dict get $tcam mask_words]] { reg read $register }
+        ts_register_words [dict get $tcam data] [dict get $tcam mask_words]
     }
 
     # Returns the data and the mask of an entry, each with the lowest word first.

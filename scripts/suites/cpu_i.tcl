@@ -146,21 +146,15 @@ namespace eval _cpu {
 # processors, so that each test needs to read the timers only once more.
 namespace eval _cpu {
     variable timers {delay_tmr1 1 delay_tmr2 1000 sticky_tmr 100000} ;# for each timer: the microseconds of one step
-    variable wait_ms 150 tolerance 0.01
+    variable wait_ms 150
     variable first_look {}
 
-    # Returns the count of each timer, and the host's time in microseconds before and after the read, because a busy
-    # host may pause in between.
     proc look {processors} {
         variable timers
         set seen {}
         foreach processor $processors {
             upvar #0 [registers_of $processor] registers
-            foreach timer [dict keys $timers] {
-                set before [clock microseconds]
-                set count [reg read $registers($timer)]
-                dict set seen $processor $timer [list $count $before [clock microseconds]]
-            }
+            foreach timer [dict keys $timers] { dict set seen $processor $timer [ts_timer $registers($timer)] }
         }
         return $seen
     }
@@ -168,17 +162,12 @@ namespace eval _cpu {
     # Returns the timers of a processor that were too slow or too fast between two readings.
     proc drifts {processor earlier later} {
         variable timers
-        variable tolerance
         set wrong {}
         dict for {timer step} $timers {
-            lassign [dict get $earlier $processor $timer] start start_from start_to
-            lassign [dict get $later $processor $timer] end end_from end_to
-            set counted [expr {($end - $start) & 0xffffffff}]
-            set least [expr {double($end_from - $start_to) / $step}]
-            set most [expr {double($end_to - $start_from) / $step}]
-            if {$counted < $least * (1 - $tolerance) - 1 || $counted > $most * (1 + $tolerance) + 1} {
-                lappend wrong "[string toupper $timer] has counted $counted steps of $step microseconds, not [expr {round($most)}]"
-            }
+            set readings [list [dict get $earlier $processor $timer] [dict get $later $processor $timer]]
+            lassign [ts_compare_timer {*}$readings $step] counted expected agrees
+            if {$agrees} continue
+            lappend wrong "[string toupper $timer] has counted $counted steps of $step microseconds, not $expected"
         }
         return $wrong
     }
@@ -211,16 +200,14 @@ namespace eval _cpu {
         bono {0x3a00000 0x61600000  0x3b00004 0x61700004 0xf0000000 0x50000000}
     }
 
-    proc words_by_host {address count} { ::_primate_hdma::words_at $address $count }
-
     # Compares what the host and the RodOD read. Returns the index of each word that differs, with both values. Words
     # that change meanwhile are left out.
     proc differences {host rodod count} {
-        set before [words_by_host $host $count]
+        set before [ts_register_words $host $count]
         set seen [ts_firmware_words $rodod $count]
         set index -1
         set wrong {}
-        foreach old $before word $seen new [words_by_host $host $count] {
+        foreach old $before word $seen new [ts_register_words $host $count] {
             incr index
             if {$old == $new && $word != $old} { lappend wrong $index $old $word }
         }
@@ -237,7 +224,7 @@ namespace eval _cpu {
         variable words
         lassign [dict get $spaces $owner] host rodod host_id rodod_id mask id
         if {$host_id eq {}} {
-            if {[llength [lsort -unique [words_by_host $host $words]]] == 1} {
+            if {[llength [lsort -unique [ts_register_words $host $words]]] == 1} {
                 ts_need_adapter
                 ts_skip "this processor runs no firmware, because its memory is empty"
             }

@@ -27,7 +27,8 @@ namespace eval _primate_hdma {
             set command [reg read [command_of $engine $descriptor]]
             if {$command == 0} { return $descriptor }
             if {$command != ($to_host | $bytes)} continue
-            if {[lsort -unique -integer [words_at [registers_of $engine $descriptor] 4]] == 0} { return $descriptor }
+            set addresses [ts_register_words [registers_of $engine $descriptor] 4]
+            if {[lsort -unique -integer $addresses] == 0} { return $descriptor }
         }
         ts_need_adapter
         ts_skip "the firmware uses all descriptors of this DMA engine"
@@ -66,19 +67,13 @@ namespace eval _primate_hdma {
         expr {($states >> $shift & 3) == 0}
     }
 
-    proc words_at {address count} {
-        set words {}
-        for {set word 0} {$word < $count} {incr word} { lappend words [reg read [ts_element $address $word]] }
-        return $words
-    }
-
     # Lets the engine copy COUNT words from SOURCE, which is an address of the engine. Returns the copy, or nothing if
     # the engine refuses.
     proc copied {engine source count} {
         variable engines
         set bytes [expr {4 * $count}]
         set descriptor [free_descriptor $engine $bytes]
-        set before [words_at [registers_of $engine $descriptor] 11]
+        set before [ts_register_words [registers_of $engine $descriptor] 11]
         ts_with_buffer buffer $bytes {
             hmem fill $buffer $bytes 0x5a5a5a5a
             # If the engine doesn't finish, the descriptor isn't restored, because the engine still needs it.
@@ -101,12 +96,12 @@ namespace eval _primate_hdma {
         variable least_contents
         if {[is_vf]} { ts_skip "this test works only with a physical function" }
         set least_wrong $count
-        set before [words_at $address $count]
+        set before [ts_register_words $address $count]
         foreach source $sources {
             set copy [copied $engine $source $count]
             set steady {}
             set wrong 0
-            foreach old $before new [words_at $address $count] word $copy {
+            foreach old $before new [ts_register_words $address $count] word $copy {
                 if {$old != $new} continue
                 lappend steady $old
                 incr wrong [expr {$word != $old}]

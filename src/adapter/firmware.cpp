@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
-#include <utility>
 
 namespace adapter {
 
@@ -87,7 +86,7 @@ void Firmware::send_answer() {
     });
 }
 
-void Firmware::request(uint8_t function, Window window, bool by_debug_window) {
+void Firmware::request(uint8_t function, const Window& window, bool by_debug_window) {
     const auto carry_out = [this](Call call) {
         const hwrm_error status = answer(call);
         if (!has_power(chip.faults)) return;
@@ -105,13 +104,10 @@ void Firmware::request(uint8_t function, Window window, bool by_debug_window) {
     chip.faults.next_request(call.type());
     if (state != State::running || chip.faults.hits_request(fault::silent, call.type())) return;
 
-    if (const auto earlier = std::exchange(backlog.function, {}))
-        carry_out({chip, *earlier, backlog.window, backlog.by_debug_window});
+    if (backlog) carry_out(*backlog);
+    backlog.reset();
     if (!chip.faults.hits_request(tardy, call.type())) return carry_out(call);
-
-    backlog.function = function;
-    backlog.by_debug_window = by_debug_window;
-    std::ranges::copy(window, backlog.window.begin());
+    backlog.emplace(call);
 }
 
 bool Firmware::runs() const {
@@ -119,7 +115,7 @@ bool Firmware::runs() const {
 }
 
 void Firmware::lose_requests() {
-    backlog.function.reset();
+    backlog.reset();
     for (Answer& answer : answers) answer.address = 0;
 }
 

@@ -17,7 +17,7 @@ namespace adapter {
 struct Chip;
 
 // The part of BAR 0 into which the host writes a request.
-using Window = std::span<const uint8_t, hwrm_window_size>;
+using Window = std::array<uint8_t, hwrm_window_size>;
 
 // One request and its response. The request's handler writes only the response's own fields. The class Firmware adds
 // the header, and the valid byte that marks the end of a complete response.
@@ -81,15 +81,9 @@ public:
 
     // Receives the request that a PCI function has written into its window. The firmware carries out the request
     // immediately, unless the fault named `tardy` delays it. The response is written to host memory some time later.
-    void request(uint8_t function, Window window, bool by_debug_window = false);
+    void request(uint8_t function, const Window& window, bool by_debug_window = false);
 
 private:
-    // The request that the fault named `tardy` delays until the next request arrives.
-    struct Backlog {
-        std::optional<uint8_t> function; // the PCI function that sent it, or nothing if no request is delayed
-        std::array<uint8_t, hwrm_window_size> window;
-        bool by_debug_window;
-    };
     struct Answer {
         uint64_t address;
         std::vector<uint8_t> bytes;
@@ -107,8 +101,8 @@ private:
     std::vector<Starter> starters;
     std::map<uint16_t, Handler> handlers;
     std::vector<Observer> observers;
-    Backlog backlog;
-    std::deque<Answer> answers; // the responses that wait, in the order of their requests
+    std::optional<Call> backlog; // the request that the fault named `tardy` delays until the next request arrives
+    std::deque<Answer> answers;  // the responses that wait, in the order of their requests
 };
 
 }

@@ -229,19 +229,17 @@ uint32_t Endpoint::read_dword(int bar, uint32_t offset) {
 
 void Endpoint::write_dword(int bar, uint32_t offset, uint32_t value) {
     if (bar == msix_bar) formats::put(formats::bytes_of(self.msix), offset, value);
-    if (bar == doorbell_bar && chip.doorbell) chip.doorbell(number, offset, value);
+    if (bar == doorbell_bar) chip.doorbell(number, offset, value);
     if (bar != register_bar || offset >= windows_end) return;
     if (offset >= page) return write_register(window_address(offset), value);
 
     self.control[offset / 4] = value;
     if (value != 1) return;
 
-    const formats::bytes windows = formats::bytes_of(self.control);
-    if (offset == hwrm_doorbell) chip.firmware.request(number, windows.subspan<hwrm_window, hwrm_window_size>());
-    if (offset == hwrm_dbg_doorbell)
-        chip.firmware.request(number, windows.subspan<hwrm_dbg_window, hwrm_window_size>(), true);
-    if (offset == hwrm_kong_doorbell && !chip.model.has_dazorez())
-        chip.kong.request(number, windows.subspan<hwrm_kong_window, hwrm_window_size>());
+    const auto window = [this](uint32_t start) { return formats::get<Window>(formats::bytes_of(self.control), start); };
+    if (offset == hwrm_doorbell) chip.firmware.request(number, window(hwrm_window));
+    if (offset == hwrm_dbg_doorbell) chip.firmware.request(number, window(hwrm_dbg_window), true);
+    if (offset == hwrm_kong_doorbell && !chip.model.has_dazorez()) chip.kong.request(number, window(hwrm_kong_window));
 }
 
 void Endpoint::write_register(uint32_t address, uint32_t value) {

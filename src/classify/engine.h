@@ -4,6 +4,7 @@
 // failed.
 #pragma once
 #include "chip/chip_id.h"
+#include "classify/addresses.h"
 #include "formats/bits.h"
 #include <optional>
 

@@ -8,11 +8,10 @@ using namespace classify;
 
 namespace {
 
-constexpr uint32_t base_cfg = 0x1000000, mem_init_done = 0x1000088, prof_cfg0 = 0x100008C, prof_cfg1 = 0x1000090,
-                   prof_pemr = 0x1000094, prof_semr = 0x1000098, lkup_cfg = 0x1000400, lkup_pf_dflt_arp_mem = 0x1000500,
-                   lkup_pf_dflt_sprp_mem = 0x1000580, act_abcr = 0x1000604, act_dcr = 0x1000680, act_el4cr = 0x10006AC,
-                   act_dcft = 0x1000700, act_heim = 0x1001000, prof_ipv6sn_tcam_remap = 0x1004000,
-                   prof_pf_def_arp_mem = 0x1016000;
+constexpr uint32_t base_cfg = 0x1000000, mem_init_done = 0x1000088, prof_cfg1 = 0x1000090, prof_pemr = 0x1000094,
+                   prof_semr = 0x1000098, lkup_cfg = 0x1000400, lkup_pf_dflt_sprp_mem = 0x1000580, act_dcr = 0x1000680,
+                   act_el4cr = 0x10006AC, act_dcft = 0x1000700, act_heim = 0x1001000,
+                   prof_ipv6sn_tcam_remap = 0x1004000;
 
 constexpr uint32_t cfa_enable = 2, transmits = 1;                                     // base_cfg
 constexpr uint32_t older_memories = 0x07FFE79F, p4_memories = 0x37FFE61D;             // mem_init_done

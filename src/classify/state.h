@@ -27,17 +27,13 @@ struct cfa_dev_state_t {
         bitmap<128> multicast{};
         bitmap<1024> counters{};
     };
-    struct ipv6_prefix {
-        uint64_t bits, mask;
-        bool operator==(const ipv6_prefix&) const = default;
-    };
 
     const classify::sram_plan* plan = nullptr; // null until the first function's driver is loaded
     sram_bitmaps sram;
     bitmap<128> l2_contexts{}, profiles{};
     bitmap<16384> em_records{};
     bitmap<512> wildcards{}, source_properties{};
-    std::vector<ipv6_prefix> ipv6_prefixes; // a prefix's index is its short number
+    std::vector<uint64_t> ipv6_prefixes; // a prefix's index is its short number
 };
 
 namespace classify {

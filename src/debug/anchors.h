@@ -11,30 +11,25 @@
 // there is no header, or if it can't be read.
 uint32_t cdbg_rodod_shmem_addr(debug::view from);
 uint32_t cdbg_srt_shmem_addr(debug::view from);
-// Whether an SRT image runs as well as the management firmware. A flag in the header of the management firmware says
-// so.
-bool cdbg_srt_present(debug::view from);
 
 namespace debug {
 
 // The images of the firmware. CRT is the management firmware. SRT is a second image, which also runs on some chips.
 enum class image { crt, srt };
 
-using memory_map = std::vector<firmware::mem_region>;
-
 struct region {
     uint32_t flags;
     image owner;
 };
 
-}
+// The management firmware's shared memory, which leads to its data on ports, functions and temperatures.
+struct management_memory {
+    uint32_t address = 0;       // 0 if the firmware's header doesn't contain the address
+    std::vector<uint8_t> bytes; // a copy of the structure mgmt_shmem; empty if there is none
+};
+management_memory find_management_memory();
 
-// A memory map lists the regions that an image uses, and how each region may be accessed. These functions return
-// nothing if there is no valid map.
-std::optional<debug::memory_map> cdbg_read_mem_map(debug::view from, uint32_t descriptor);
-std::optional<debug::memory_map> cdbg_rodod_mem_map(debug::view from);
-std::optional<debug::memory_map> cdbg_srt_mem_map(debug::view from);
-const firmware::mem_region* cdbg_find_mem_region(const debug::memory_map& map, uint32_t address, uint32_t length);
+}
 
 // Return the first region of the firmware's memory map that contains the whole range of LENGTH bytes. The first
 // function searches the regions of both images, the second one only those of the SRT.

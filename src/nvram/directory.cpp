@@ -35,6 +35,10 @@ bool is_damaged(const formats::directory& before, const formats::directory& afte
     return find_stray(after) || std::ranges::any_of(before, is_lost) || std::ranges::any_of(after, has_new_flags);
 }
 
+std::string no_firmware() {
+    return format("The NVRAM has no firmware. Leave the computer switched on, and %s.", whole_board);
+}
+
 std::string damage_of_new(const formats::directory& before, const formats::directory& after) {
     std::vector<uint8_t> data;
     for (const nvm_dir_entry_t& item : after) {
@@ -81,14 +85,20 @@ std::string damage_of_entry(const nvm_dir_entry_t& stray) {
                   : ", and give it its addresses and its VPD.");
 }
 
+bool has_firmware(const formats::directory& entries) {
+    return std::ranges::any_of(entries, [](const nvm_dir_entry_t& entry) {
+        return entry.type == NVM_TYPE_CFW || entry.type == NVM_TYPE_CFW2 || entry.type == NVM_TYPE_SRT ||
+               entry.type == NVM_TYPE_CRT;
+    });
+}
+
 std::string damage_of_directory(const formats::directory& entries) {
     // Returns true for items of the firmware, and for items that are installed together with it.
     const auto is_firmware = [](const nvm_dir_entry_t& entry) {
         return is_item(entry) && entry.type != NVM_TYPE_FCFG && entry.type != NVM_TYPE_VPD &&
                entry.type != NVM_TYPE_PKG_LOG;
     };
-    if (std::ranges::none_of(entries, is_firmware))
-        return format("The NVRAM has no firmware. Leave the computer switched on, and %s.", whole_board);
+    if (std::ranges::none_of(entries, is_firmware)) return no_firmware();
     const nvm_dir_entry_t* const stray = find_stray(entries);
     return stray ? damage_of_entry(*stray) : "";
 }
@@ -115,7 +125,8 @@ std::string damage_of_items() {
     const auto note = [&](const std::string& damage) {
         if (!damage.empty()) text += (text.empty() ? "" : "\n") + damage;
     };
-    note(damage_of_directory(entries));
+    if (!has_firmware(entries)) note(no_firmware());
+    if (const nvm_dir_entry_t* const stray = find_stray(entries)) note(damage_of_entry(*stray));
     std::vector<uint8_t> data;
     for (const nvm_dir_entry_t& item : entries) note(is_ours(item) ? read_whole(entries, item, data) : "");
     return text;

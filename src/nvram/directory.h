@@ -22,14 +22,17 @@ const nvm_dir_entry_t* find_stray(const formats::directory& entries);
 // Returns the message for the damaged entry STRAY, which says how to repair the board.
 std::string damage_of_entry(const nvm_dir_entry_t& stray);
 
-// Returns what is wrong with the directory, or an empty string. A directory that lists no firmware counts as damaged
-// too.
+// Whether the NVRAM has a program for the firmware's processor. Without this program, the firmware can't start again.
+bool has_firmware(const formats::directory& entries);
+
+// Returns what is wrong with the directory, or an empty string. A directory that lists at most the board's
+// configuration and its VPD counts as damaged too.
 std::string damage_of_directory(const formats::directory& entries);
 
 // Replaces the directory ENTRIES by CHANGED in one write. Returns an error message, or an empty string.
 std::string write_directory(const formats::directory& entries, const formats::directory& changed);
 
-// Returns one line for each damaged entry or item, or an empty string.
+// Returns one line for each damaged entry or item, and if the firmware is missing. Otherwise returns an empty string.
 std::string damage_of_items();
 
 // Runs WRITE, which changes items of the NVRAM, and then checks the NVRAM. Each old item must still be there with its

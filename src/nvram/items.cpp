@@ -218,7 +218,7 @@ std::string damage_of(const formats::directory& entries, const nvm_dir_entry_t& 
     const auto number = 1 + before.size() - static_cast<size_t>(std::ranges::count(before, 0, &nvm_dir_entry_t::type));
     std::string text = "NVRAM item " + formats::item_name(entry) + " is damaged. ";
     text += formats::is_configuration(entry.type)
-                ? "Program the whole board, with tdwxmt -fnvm, -mac, -sn and -vpd."
+                ? "Program the whole board, with tdwxmt -fnvm, -mac, -sn, -devnrev and -vpd."
                 : "Install a package that has this item, with \"nvm pkginstall\" or -fnvm_pkginstall.";
     if (formats::ends_with_crc(entry.type) && formats::is_sound(entry) && entry.data_length > 0)
         text += format(" Only if its contents are right, give it a new checksum with \"nvm crc -fix %zu\".", number);

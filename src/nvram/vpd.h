@@ -27,8 +27,8 @@ std::vector<uint8_t> vpd_file_to_image(std::string_view text, std::string& compl
 namespace nvram {
 
 inline constexpr char damaged_vpd[] =
-    "The VPD item is damaged. Program the whole board, with tdwxmt -fnvm, -mac, -sn and -vpd. Or, if a failed write "
-    "has printed the VPD, put these lines into a file, and type \"nvm upgrade -vpd FILE\".";
+    "The VPD item is damaged. Program the whole board, with tdwxmt -fnvm, -mac, -sn, -devnrev and -vpd. Or, if a "
+    "failed write has printed the VPD, put these lines into a file, and type \"nvm upgrade -vpd FILE\".";
 
 // Returns the smallest size that the tool chooses for the VPD area, which is the VPD item without its revision.
 size_t tight_vpd_area(const vpd_table_t& table);

@@ -102,8 +102,8 @@ constexpr command commands[] = {
 };
 
 // If one of these commands fails, the reason may be that the selected device can't be used.
-constexpr std::string_view need_device[] = {"bar", "blast", "driver", "l2pkt", "lmdev", "nvm", "reg",   "stats",
-                                            "vpd", "mem",   "dcache", "xlmac", "fwcmd", "pci", "pcicfg"};
+constexpr std::string_view need_device[] = {"bar",   "blast", "driver", "l2pkt",  "lmdev", "nvm",   "reg",
+                                            "stats", "vpd",   "mem",    "dcache", "xlmac", "fwcmd", "pci"};
 
 int run_command(ClientData data, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     host::current().clock.begin_command();

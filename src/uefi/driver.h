@@ -4,6 +4,7 @@
 #pragma once
 #include "uefi/calls.h"
 #include "uefi/firmware.h"
+#include "uefi/msr.h"
 
 namespace uefi {
 
@@ -19,12 +20,12 @@ class Visit {
 public:
     Visit() {
         asm volatile("cli" ::: "memory");
-        for (size_t i = 0; i < count; ++i) before[i] = read_register(numbers[i]);
+        for (size_t i = 0; i < count; ++i) before[i] = msr::read(numbers[i]);
         set_registers();
     }
     ~Visit() {
         for (size_t i = 0; i < count; ++i) {
-            if (before[i] != own.values[i]) write_register(numbers[i], before[i]);
+            if (before[i] != own.values[i]) msr::write(numbers[i], before[i]);
         }
         constexpr uint64_t interrupts_on = 0x200;
         if (flags & interrupts_on) asm volatile("sti" ::: "memory");
@@ -34,28 +35,19 @@ public:
 
     static void set_registers() {
         for (size_t i = 0; i < count; ++i) {
-            if (read_register(numbers[i]) != own.values[i]) write_register(numbers[i], own.values[i]);
+            if (msr::read(numbers[i]) != own.values[i]) msr::write(numbers[i], own.values[i]);
         }
     }
 
 private:
     static constexpr size_t count = 5;
-    // EFER, STAR, LSTAR, FMASK and the base address of FS
-    static constexpr uint32_t numbers[count] = {0xC0000080, 0xC0000081, 0xC0000082, 0xC0000084, 0xC0000100};
+    static constexpr uint32_t numbers[count] = {msr::features, msr::segments_of_syscall, msr::target_of_syscall,
+                                                msr::flags_cleared_by_syscall, msr::thread_data};
 
-    static uint64_t read_register(uint32_t number) {
-        uint32_t low, high;
-        asm volatile("rdmsr" : "=a"(low), "=d"(high) : "c"(number));
-        return uint64_t{high} << 32 | low;
-    }
-    static void write_register(uint32_t number, uint64_t value) {
-        asm volatile("wrmsr" ::"c"(number), "a"(static_cast<uint32_t>(value)), "d"(static_cast<uint32_t>(value >> 32))
-                     : "memory");
-    }
     static inline const struct Own {
         uint64_t values[count];
         Own() {
-            for (size_t i = 0; i < count; ++i) values[i] = read_register(numbers[i]);
+            for (size_t i = 0; i < count; ++i) values[i] = msr::read(numbers[i]);
         }
     } own;
 

@@ -12,12 +12,13 @@ extern "C" {
 
 namespace uefi {
 
-// How the loader and a driver reach the functions of the firmware. IMAGE is the loader's own handle.
+// How the loader and a driver reach the functions of the firmware, and read the time. IMAGE is the loader's own handle.
 struct Firmware {
     EFI_HANDLE image;
     EFI_SYSTEM_TABLE* table;
     EFI_BOOT_SERVICES* boot;
     EFI_SHELL_PROTOCOL* shell; // null if the shell is older than this protocol
+    uint64_t ticks_per_second; // of the processor's counter; start_clock() measures it
 };
 
 }

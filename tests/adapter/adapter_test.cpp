@@ -19,8 +19,8 @@ const struct Folder {
     ~Folder() { std::filesystem::remove_all(path); }
 } folder;
 
-struct Bench {
-    explicit Bench(std::string_view words = "", bool keep = false) {
+struct Bench : FakeHost {
+    explicit Bench(std::string_view words = "", bool keep = false) : FakeHost(16 << 20) {
         if (!keep) std::filesystem::remove_all(folder.path);
         std::filesystem::create_directories(folder.path);
         board = std::make_unique<adapter::Board>(clock, memory, words, folder.path);
@@ -90,12 +90,7 @@ struct Bench {
         return {data, data + length};
     }
 
-    adapter::Clock clock{0};
-    platform::SimulatedMemory memory{16 << 20};
-    FakeConsole console;
-    platform::Process system;
     std::unique_ptr<adapter::Board> board;
-    platform::Host host{clock, memory, console, system};
     uint16_t sequence = 0;
     uint8_t* response = static_cast<uint8_t*>(memory.take(256));
     uint8_t* data = static_cast<uint8_t*>(memory.take(0x10000));

@@ -47,8 +47,6 @@ proc set_class {class} {
     reg write $ring_header [expr {[reg read $ring_header] & 0x1FFFFFFF | $class << 29}] -no_echo
 }
 
-proc retire {side} { lmdev set_l2_filter $side 5 {svif 255} }
-
 # Returns other values of the same form. For an IPv6 address both halves are changed, because some keys know the upper
 # half only by a number.
 proc others {value} {

@@ -6,6 +6,9 @@ lmdev hwrm off
 set records {lmdev set_act_rec rx enable; lmdev set_act_rec tx enable}
 set small {lmdev set_rx desc_cnt 0 32}
 
+# Removes the filter 5 from the receive or the transmit engine, or from both.
+proc retire {args} { foreach side $args { lmdev set_l2_filter $side 5 {svif 255} } }
+
 # Returns bytes 0 to 15 of a frame: its destination, and its tag if it has one.
 proc frame {last_byte {vlan {}}} {
     set packet [packet]

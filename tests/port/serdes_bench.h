@@ -4,6 +4,12 @@
 #include "fake_host.h"
 #include "port/serdes/qscf16/kavrel16.h"
 
+// Returns the description of another model or revision of the same core. With the id 0, the core has no PCS.
+constexpr adapter::serdes::Kind with_id(adapter::serdes::Kind kind, uint16_t serdes_id) {
+    kind.serdes_id = serdes_id;
+    return kind;
+}
+
 struct SerdesBench : FakeHost {
     adapter::Faults faults;
     adapter::serdes::Core core;

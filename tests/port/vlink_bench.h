@@ -7,9 +7,9 @@
 //   gpio2=1     a pin that is driven
 //   speed=3E8   a member of the library's records, see `members`
 #pragma once
-#include "adapter/parts/external_phy.h"
 #include "adapter/parts/module.h"
 #include "adapter/parts/pins.h"
+#include "external_phy.h"
 #include "formats/text.h"
 #include "port/vlink/templates.h"
 #include "port_bench.h"

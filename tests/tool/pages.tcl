@@ -82,12 +82,13 @@ proc diagnose {board} {
 }
 
 foreach {faults meaning} {
-    {}                     {}
+    {}                     {Result = PASS*}
     removed=0              {*doesn't answer on PCI}
     port=1                 {*doesn't answer on PCI}
-    stuck=0x260048:0xdead  {*wrong part number}
+    stuck=0x260048:0xdead  {*part number that the chip reports}
     unmapped=1             {*too few addresses}
-    pcie=1                 {*PCIe link is slower*}
+    pcie=3                 {*PCIe link is slower*}
+    stuck=0xc0001008:0     {A timer*}
     silent                 {The firmware doesn't work}
     {error=4 request=0x20} {The firmware doesn't work}
     crashed=4              {*has crashed*}

@@ -8,7 +8,7 @@ namespace {
 
 using formats::field;
 
-constexpr uint32_t modes = 0x604, regions = 0x608, mirrors = 0x620, sram = 0xC0000;
+constexpr uint32_t modes = 0x604, regions = 0x608, mirrors = 0x620;
 constexpr uint32_t groups_on = 8, group_pointer = 0x8000;
 constexpr field region_line{0, 16}, region_size{16, 3}, region_format{19, 3};
 
@@ -60,23 +60,16 @@ struct Actions::Record {
     }
 };
 
-// Returns the action record with the number POINTER, or nothing if there is none. The engine's memory for records is
-// divided into regions. The numbers of the records go on from one region to the next.
+// Returns the action record with the number POINTER, or nothing if there is none.
 std::optional<Actions::Record> Actions::record_at(uint32_t pointer) const {
-    for (uint32_t region = 0; region < 4; ++region) {
-        const uint32_t control = engine.read(regions + 4 * region), size_code = formats::get(control, region_size);
-        const uint32_t count = size_code != 0 ? 128u << size_code : 0;
-        if (pointer >= count) {
-            pointer -= count;
-            continue;
-        }
-        const Format& format = formats_of_regions[formats::get(control, region_format)];
-        const uint32_t byte = 8 * formats::get(control, region_line) + pointer * format.bytes;
-        Record record{format, sram + (byte & ~3u), static_cast<uint16_t>(8 * (byte & 3))};
-        for (uint32_t i = 0; 4 * i < format.bytes; ++i) record.words[i] = engine.read(record.address + 4 * i);
-        return record;
-    }
-    return {};
+    const auto place = find_record(engine, regions, region_size, 128, pointer);
+    if (!place) return {};
+
+    const Format& format = formats_of_regions[formats::get(place->region, region_format)];
+    const uint32_t byte = 8 * formats::get(place->region, region_line) + place->number * format.bytes;
+    Record record{format, Engine::sram + (byte & ~3u), static_cast<uint16_t>(8 * (byte & 3))};
+    for (uint32_t i = 0; 4 * i < format.bytes; ++i) record.words[i] = engine.read(record.address + 4 * i);
+    return record;
 }
 
 Targets Actions::act(uint32_t pointer) {
@@ -130,7 +123,7 @@ void Actions::mirror(uint32_t which, bool dropped) {
 void Actions::replicate(uint32_t pointer) {
     constexpr field members{119, 8}, valid{127, 1};
     constexpr uint32_t in_first_row = 6, row_bytes = 16;
-    const uint32_t address = sram + row_bytes * (pointer & (group_pointer - 1));
+    const uint32_t address = Engine::sram + row_bytes * (pointer & (group_pointer - 1));
     const auto header = engine.read_row<4>(address);
     if (!(engine.read(modes) & groups_on) || !formats::get(header, valid)) return;
 

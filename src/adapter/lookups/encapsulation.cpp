@@ -8,36 +8,28 @@ namespace {
 
 using namespace formats;
 
-constexpr uint32_t encapsulation_regions = 0x1654C, source_regions = 0x16540, sram = 0xC0000;
+constexpr uint32_t encapsulation_regions = 0x1654C, source_regions = 0x16540;
 
 // Reads a record from the engine's SRAM. The SRAM stores every eight bytes as one 64-bit number, with the first byte in
 // the highest bits.
 std::vector<uint8_t> record_at(const Engine& engine, uint32_t address, uint32_t size) {
     std::vector<uint8_t> record;
     for (uint32_t line = address; line < address + size; line += 8) {
-        put(record, swapped(engine.read(sram + line + 4)));
-        put(record, swapped(engine.read(sram + line)));
+        put(record, swapped(engine.read(Engine::sram + line + 4)));
+        put(record, swapped(engine.read(Engine::sram + line)));
     }
     return record;
 }
 
-// Returns the record with the number POINTER, or nothing if there is none. The engine's memory for records is divided
-// into regions. The numbers of the records go on from one region to the next.
+// Returns the record with the number POINTER, or nothing if there is none.
 std::vector<uint8_t> encapsulation_at(const Engine& engine, uint32_t pointer) {
     constexpr field line{0, 16}, size{20, 3}, size_class{24, 3};
-    for (uint32_t region = 0; region < 4; ++region) {
-        const uint32_t control = engine.read(encapsulation_regions + 4 * region);
-        const uint32_t count = get(control, size) != 0 ? 16u << get(control, size) : 0;
-        const uint32_t width = 4u << get(control, size_class);
-        if (pointer >= count) {
-            pointer -= count;
-        } else if (width < 8) { // a record of 4 bytes has no room for a header
-            return {};
-        } else {
-            return record_at(engine, 8 * get(control, line) + pointer * width, width);
-        }
-    }
-    return {};
+    const auto place = find_record(engine, encapsulation_regions, size, 16, pointer);
+    if (!place) return {};
+
+    const uint32_t width = 4u << get(place->region, size_class);
+    if (width < 8) return {}; // a record of 4 bytes has no room for a header
+    return record_at(engine, 8 * get(place->region, line) + place->number * width, width);
 }
 
 }

@@ -10,6 +10,7 @@ namespace adapter {
 
 struct Engine {
     enum Side : uint8_t { receive, transmit };
+    static constexpr uint32_t sram = 0xC0000; // the engine's memory for records and counters
 
     Chip& chip;
     const Side side;
@@ -30,6 +31,26 @@ struct Engine {
 private:
     uint32_t base() const { return side == receive ? receive_engine : transmit_engine; }
 };
+
+// The place of a record in an engine's SRAM, which is divided into regions.
+struct RecordPlace {
+    uint32_t region; // the content of the control register for the region that has the record
+    uint32_t number; // counted from the start of this region
+};
+
+// Returns the place of the record with the number POINTER, or nothing if there is none. Each region has a control
+// register, and the first one is at REGIONS. The numbers of the records go on from one region to the next. SIZE_CODE is
+// the field that says how many records a region has: UNIT << SIZE_CODE, or none if the field is 0.
+inline std::optional<RecordPlace> find_record(const Engine& engine, uint32_t regions, formats::field size_code,
+                                              uint32_t unit, uint32_t pointer) {
+    for (uint32_t i = 0; i < 4; ++i) {
+        const uint32_t region = engine.read(regions + 4 * i), code = formats::get(region, size_code);
+        const uint32_t count = code != 0 ? unit << code : 0;
+        if (pointer < count) return RecordPlace{region, pointer};
+        pointer -= count;
+    }
+    return {};
+}
 
 // Whether a TCAM's entry matches KEY. Only the bits that are set in the entry's mask are compared.
 inline bool matches(const Table::Entry& entry, std::span<const uint32_t> key) {

@@ -7,14 +7,14 @@ namespace {
 
 using formats::field, formats::get, formats::set;
 
-constexpr uint32_t ejection = 0x668, region = 0x16524, sram = 0xC0000;
+constexpr uint32_t ejection = 0x668, region = 0x16524;
 constexpr uint32_t ejects = 1 << 16, clears = 1 << 18;
 constexpr field rate_us{0, 16}; // of the ejection register
 constexpr field region_line{0, 16}, region_size{20, 3};
 constexpr field byte_count{0, 35}, packet_count{35, 29};
 
 uint32_t address_of(const Engine& engine, uint32_t counter) {
-    return sram + 8 * (get(engine.read(region), region_line) + counter);
+    return Engine::sram + 8 * (get(engine.read(region), region_line) + counter);
 }
 
 void put_record(std::vector<uint8_t>& records, Engine::Side side, uint32_t flow, uint32_t kind, uint64_t value) {

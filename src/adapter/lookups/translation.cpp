@@ -7,7 +7,7 @@ namespace {
 
 using formats::be16, formats::bytes;
 
-constexpr uint32_t port_tables = 0x16534, source_tables = 0x16538, destination_tables = 0x1653C, sram = 0xC0000;
+constexpr uint32_t port_tables = 0x16534, source_tables = 0x16538, destination_tables = 0x1653C;
 
 // Where the address and the port of one end of a connection are stored: the tables in the engine, and the fields in a
 // frame.
@@ -21,7 +21,7 @@ constexpr Places destination_places{destination_tables, 16, formats::in_ipv4::de
 
 // Returns the address of a table. Each register holds the starts of two tables, in units of eight bytes.
 uint32_t table_in(const Engine& engine, uint32_t place, uint32_t shift) {
-    return sram + 8 * (engine.read(place) >> shift & 0xFFFF);
+    return Engine::sram + 8 * (engine.read(place) >> shift & 0xFFFF);
 }
 
 std::vector<uint32_t> new_address(const Engine& engine, const Places& places, Layer::Kind version, uint32_t entry) {

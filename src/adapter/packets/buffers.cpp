@@ -5,14 +5,15 @@ namespace adapter {
 
 namespace {
 
+const Fault disorder{"disorder", "of two receive buffers, the chip fills the second one first"};
+
 constexpr uint32_t most_aggregation_buffers = 31;
 
 // Whether the next frame must use the second posted buffer instead of the first. This happens only if the fault named
 // `disorder` is switched on. The frame after it then uses the first buffer.
 bool skips_a_buffer(const Chip& chip, const Ring& ring) {
     const Ring::Progress& progress = ring.progress;
-    return chip.faults.find(fault::disorder) && !progress.second_used &&
-           ring.after(progress.consumer) != progress.producer;
+    return chip.faults.find(disorder) && !progress.second_used && ring.after(progress.consumer) != progress.producer;
 }
 
 }

@@ -6,10 +6,6 @@
 
 namespace adapter {
 
-namespace fault {
-inline const Fault disorder{"disorder", "of two receive buffers, the chip fills the second one first"};
-}
-
 // Returns the ring's next buffer, or nothing if the driver has posted none. The buffer stays posted until use_buffer()
 // is called.
 std::optional<ring_bd> next_buffer(const Chip& chip, const Ring& ring);

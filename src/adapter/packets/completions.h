@@ -7,13 +7,6 @@
 
 namespace adapter {
 
-// clang-format off
-namespace fault {
-inline const Fault late     {"late=N",      "the newest N completions of a ring are written only after newer ones"};
-inline const Fault opaque   {"opaque=TYPE", "completions of this type (0: sent, 17: received) name a wrong descriptor"};
-}
-// clang-format on
-
 template <class Entry> Entry read_entry(const Chip& chip, const Ring& ring, uint32_t index) {
     return formats::get<Entry>(ring.entry(chip, index % ring.length));
 }

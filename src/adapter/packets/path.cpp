@@ -5,6 +5,8 @@ namespace adapter {
 
 namespace {
 
+const Fault slow_doorbell{"doorbell=US", "the chip reacts to a ring's doorbell only after US microseconds"};
+
 hwrm_ring_type ring_type_of(uint32_t key) {
     if (key == doorbell::arm || key == doorbell::consumed) return hwrm_ring_l2_cmpl;
     return key == doorbell::receive ? hwrm_ring_rx : hwrm_ring_tx;
@@ -18,7 +20,7 @@ void PacketPath::doorbell(uint8_t function, uint32_t offset, uint32_t value) {
     Ring* const ring = routes.ring_of_doorbell(function, type, number);
     if (!ring) return;
 
-    const uint32_t* const late_us = chip.faults.find(fault::doorbell);
+    const uint32_t* const late_us = chip.faults.find(slow_doorbell);
     if (!late_us) return obey(*ring, place, value);
 
     chip.later(*late_us * uint64_t{1000}, [this, ring, there = ring->lifetime(), place, value] {

@@ -6,10 +6,6 @@
 
 namespace adapter {
 
-namespace fault {
-inline const Fault doorbell{"doorbell=US", "the chip reacts to a ring's doorbell only after US microseconds"};
-}
-
 class PacketPath {
 public:
     explicit PacketPath(Chip& board)

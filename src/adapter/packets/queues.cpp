@@ -30,6 +30,13 @@ ReceiveQueues::ReceiveQueues(Chip& board, Statistics& counters, Resume resume, P
             drain();
         });
     chip.registers.stored(engine_control) = engine_enabled;
+
+    // Each of the first 20 queues has a register that isn't 0 while a pause frame blocks the queue. Writing 1 sets the
+    // register to 0.
+    constexpr uint32_t blocked = 0x1480E00;
+    chip.registers.claim(blocked, 4 * 20, {}, [this](uint32_t address, uint32_t value) {
+        chip.registers.stored(address) = value == 1 ? 0 : value;
+    });
 }
 
 bool ReceiveQueues::engine_runs() { return chip.registers.latched(engine_control) & engine_enabled; }

@@ -7,6 +7,7 @@ namespace adapter {
 
 namespace {
 
+const Fault plug{"plug", "each port has a loopback plug", Nature::fitting};
 const Fault broken_phy{"phy", "the PHYs pass no frames: only a loop at the MAC returns them"};
 const Fault others{"others=N",
                    "before every Nth frame, a port sends a frame of the firmware or the management controller"};
@@ -31,7 +32,7 @@ std::optional<uint8_t> Wire::far_end(uint8_t port) const {
     const Port& line = chip.ports[port];
     if (line.mac_looped) return port;
 
-    const bool looped = line.phy_looped || chip.faults.find(fault::plug);
+    const bool looped = line.phy_looped || chip.faults.find(plug);
     const bool joined = !looped && chip.faults.find(fault::cable);
     if (!(looped || joined) || chip.faults.find(broken_phy) || speed_of(port) == 0) return {};
     if (looped) return port;

@@ -5,12 +5,9 @@
 
 namespace adapter {
 
-// clang-format off
 namespace fault {
-inline const Fault plug{"plug",   "each port has a loopback plug", Nature::fitting};
 inline const Fault lose{"lose=N", "every Nth frame is lost on the wire"};
 }
-// clang-format on
 
 class Wire {
 public:

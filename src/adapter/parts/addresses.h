@@ -2,9 +2,10 @@
 // this class: chip.own<Addresses>() returns it.
 #pragma once
 #include "adapter/chip.h"
-#include "adapter/nvram/configuration.h"
 
 namespace adapter {
+
+using MacAddress = std::array<uint8_t, 6>;
 
 class Addresses {
 public:

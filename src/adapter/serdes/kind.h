@@ -87,10 +87,4 @@ inline constexpr Kind qscf16 = {
     .announces_itself = true,
 };
 
-// Returns the description of another model or revision of the same core. With the id 0, the core has no PCS.
-constexpr Kind with_id(Kind kind, uint16_t serdes_id) {
-    kind.serdes_id = serdes_id;
-    return kind;
-}
-
 }

@@ -7,6 +7,9 @@ namespace adapter::serdes {
 
 namespace {
 
+const Fault bad_microcode{"microcode", "the SerDes microcode arrives with a wrong bit, so its CRC is wrong"};
+const Fault unready{"unready", "the SerDes microcontroller never becomes ready"};
+
 constexpr uint16_t ready = 0x80, refused = 0x40;
 constexpr uint16_t core_control = 0xD104, active = 0x8000;
 constexpr uint16_t clocks = 0xD200, resets = 0xD201, window = 0xD202, window_status = 0xD203;
@@ -67,6 +70,8 @@ void Micro::before_read(uint16_t reg) {
     if (!design.has_block_window && reg == read_data) fetch();
 }
 
+bool Micro::is_alive() const { return answers && !faults.find(unready); }
+
 bool Micro::runs_whole_image() {
     if (!is_alive()) return false;
     if (!whole) whole = crc16(std::span(program).first(kind.image_bytes)) == kind.image_crc;
@@ -103,7 +108,7 @@ void Micro::store() {
 }
 
 void Micro::put(uint32_t start, uint32_t size, uint32_t value) {
-    if (start == weak_cell && faults.find(fault::microcode)) value ^= 1;
+    if (start == weak_cell && faults.find(bad_microcode)) value ^= 1;
 
     for (uint32_t i = 0; i < size; ++i) {
         if (uint8_t* const byte = byte_at(start + i)) *byte = static_cast<uint8_t>(value >> 8 * i);
@@ -173,7 +178,7 @@ void Micro::block_window_fetch() {
 }
 
 void Micro::run(bool released) {
-    if ((released && !faults.find(fault::unready)) == running) return;
+    if ((released && !faults.find(unready)) == running) return;
 
     running = !running;
     answers = false;

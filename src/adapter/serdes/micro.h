@@ -6,11 +6,6 @@
 #include <functional>
 #include <optional>
 
-namespace adapter::fault {
-inline const Fault microcode{"microcode", "the SerDes microcode arrives with a wrong bit, so its CRC is wrong"};
-inline const Fault unready{"unready", "the SerDes microcontroller never becomes ready"};
-}
-
 namespace adapter::serdes {
 
 class Micro {
@@ -47,7 +42,7 @@ private:
     void run(bool released);
     void show_state();
     void obey(uint8_t lane);
-    bool is_alive() const { return answers && !faults.find(fault::unready); }
+    bool is_alive() const;
 
     const Kind& kind;
     const Design& design = *kind.design;

@@ -7,11 +7,9 @@ using formats::field;
 namespace {
 
 constexpr uint32_t act_arcr0 = 0x1000608, act_ccr = 0x1000664, act_cecr = 0x1000668, act_ntcr = 0x1000684,
-                   act_nicr = 0x1000688, act_ecr0_cfg0 = 0x100068C, act_earcr0 = 0x1016504, actp4_mgcr = 0x1016514,
-                   actp4_imtcr = 0x1016518, actp4_fmtcr = 0x101651C, actp4_fscr = 0x1016520, actp4_ccr = 0x1016524,
-                   actp4_ntcr = 0x1016534, act_nsicr = 0x1016538, act_ndicr = 0x101653C, act_sptcr_l2 = 0x1016540,
-                   actp4_ecr0_cfg0 = 0x101654C, act_eemacr = 0x1016640, act_eemecr = 0x1016644;
-constexpr uint32_t action_sram_a0 = 0x1040000, actp4_action_sram0 = 0x10C0000;
+                   act_nicr = 0x1000688, act_earcr0 = 0x1016504, actp4_imtcr = 0x1016518, actp4_fmtcr = 0x101651C,
+                   actp4_fscr = 0x1016520, actp4_ccr = 0x1016524, actp4_ntcr = 0x1016534, act_nsicr = 0x1016538,
+                   act_ndicr = 0x101653C, act_sptcr_l2 = 0x1016540, act_eemacr = 0x1016640, act_eemecr = 0x1016644;
 
 constexpr uint32_t counter_ejection = 0x70064;                           // act_cecr: on, clearing, at a rate of 100
 constexpr uint32_t older_counter_type = 4 << 18, count_egress = 1 << 23; // act_ccr

@@ -5,7 +5,6 @@ using namespace classify;
 
 namespace {
 
-constexpr uint32_t prof_spif_ctxt_mem = 0x1000280, prof_ctxt_remap_mem = 0x100A000, act_veb_rmp = 0x100E000;
 constexpr uint32_t spif_entries = 4, veb_remap_valid = 0x20;
 constexpr uint8_t no_interface = 0xFF;
 

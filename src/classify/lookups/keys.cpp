@@ -63,6 +63,29 @@ uint32_t lm_cfa_em_crc_hash(lm_device& device, engine side, std::span<const uint
     return formats::crc32(formats::swapped_words(formats::bytes_of_row(input)));
 }
 
+// The hash function "lookup3".
+uint32_t hashword(std::span<const uint32_t> words, uint32_t initval) {
+    const uint32_t start = 0xDEADBEEF + 4 * static_cast<uint32_t>(words.size()) + initval;
+    if (words.empty()) return start;
+
+    std::array<uint32_t, 3> state{start, start, start};
+    const auto turning = [&state](size_t step) -> uint32_t& { return state[step % 3]; };
+    for (; words.size() > 3; words = words.subspan(3)) {
+        for (size_t i = 0; i < 3; ++i) state[i] += words[i];
+        for (size_t step = 0; const int bits : {4, 6, 8, 16, 19, 4}) {
+            turning(step) = (turning(step) - turning(step + 2)) ^ std::rotl(turning(step + 2), bits);
+            turning(step + 2) += turning(step + 1);
+            ++step;
+        }
+    }
+    for (size_t i = 0; i < words.size(); ++i) state[i] += words[i];
+    for (size_t step = 2; const int bits : {14, 11, 25, 16, 4, 14, 24}) {
+        turning(step) = (turning(step) ^ turning(step + 2)) - std::rotl(turning(step + 2), bits);
+        ++step;
+    }
+    return state[2];
+}
+
 uint32_t lm_cfa_em_lookup3_hash(lm_device& device, engine side, std::span<const uint32_t> key) {
     return hashword(key, read(device, side, lkup_lkup3_init_cfg));
 }
@@ -128,28 +151,6 @@ std::optional<em_key> lm_cfa_build_em_key(lm_device& device, engine side, cfa_lo
     const em_key key = pack_em_key(lookup, chip);
     if (use_em_key(device, side, lookup, key.fields, numbered, index) != 0 || key.bits == 0) return {};
     return key;
-}
-
-uint32_t hashword(std::span<const uint32_t> words, uint32_t initval) {
-    const uint32_t start = 0xDEADBEEF + 4 * static_cast<uint32_t>(words.size()) + initval;
-    if (words.empty()) return start;
-
-    std::array<uint32_t, 3> state{start, start, start};
-    const auto turning = [&state](size_t step) -> uint32_t& { return state[step % 3]; };
-    for (; words.size() > 3; words = words.subspan(3)) {
-        for (size_t i = 0; i < 3; ++i) state[i] += words[i];
-        for (size_t step = 0; const int bits : {4, 6, 8, 16, 19, 4}) {
-            turning(step) = (turning(step) - turning(step + 2)) ^ std::rotl(turning(step + 2), bits);
-            turning(step + 2) += turning(step + 1);
-            ++step;
-        }
-    }
-    for (size_t i = 0; i < words.size(); ++i) state[i] += words[i];
-    for (size_t step = 2; const int bits : {14, 11, 25, 16, 4, 14, 24}) {
-        turning(step) = (turning(step) ^ turning(step + 2)) - std::rotl(turning(step + 2), bits);
-        ++step;
-    }
-    return state[2];
 }
 
 uint32_t classify::hash_of(lm_device& device, engine side, const em_key& key, hash_kind kind) {

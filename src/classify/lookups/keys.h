@@ -44,8 +44,3 @@ uint32_t hash_of(lm_device& device, engine side, const em_key& key, hash_kind ki
 // profile can't be written.
 std::optional<classify::em_key> lm_cfa_build_em_key(lm_device& device, classify::engine side, cfa_lookup_t lookup,
                                                     uint32_t index);
-
-uint32_t hashword(std::span<const uint32_t> words, uint32_t initval); // the hash function "lookup3"
-
-// Registers and memory that hold the seeds of the hashes.
-inline constexpr uint32_t lkup_lkup3_init_cfg = 0x1000404, lkup_em_seed_mem = 0x1030000;

@@ -8,9 +8,6 @@ using namespace classify;
 
 namespace {
 
-constexpr uint32_t lkup_sp_tcam_record_mem = 0x1007000, lkup_tcam_record_mem = 0x1008000,
-                   lkupp4p5_sp_tcam_record_mem = 0x1016800, lkup_em_rec_pointer_mem = 0x1020000,
-                   lkup_em_record_mem = 0x1080000;
 constexpr uint32_t em_rows = 16384, sp_entries = 512;
 constexpr uint16_t slot_in_use = 0x4000;
 constexpr uint32_t sp_record_valid = 0x10000;

@@ -5,8 +5,6 @@ using namespace classify;
 
 namespace {
 
-constexpr uint32_t prof_tcam_key_cfg_mem_a0 = 0x1005000, prof_em_key_cfg_mem_a0 = 0x1006000,
-                   prof_lookup_mem_a0 = 0x1010000, prof_profile_tcam_remap_mem = 0x1014000;
 constexpr uint32_t lookup_entries = 4096;
 
 // clang-format off
@@ -118,18 +116,17 @@ int lm_cfa_cfg_prof_lookup(lm_device& device, engine side, uint32_t index, std::
     return 0;
 }
 
-uint8_t lm_cfa_add_ipv6sn_record(lm_device& device, engine side, uint64_t prefix, uint64_t mask) {
+uint8_t lm_cfa_add_ipv6sn_record(lm_device& device, engine side, uint64_t prefix) {
     auto& known = tables_of(device, side).ipv6_prefixes;
-    const auto found = std::ranges::find(known, cfa_dev_state_t::ipv6_prefix{prefix, mask});
+    const auto found = std::ranges::find(known, prefix);
     if (found != known.end()) return static_cast<uint8_t>(found - known.begin());
 
     if (known.size() >= chip::cfa_sizes_of(device.chip_cfg_id).ipv6_prefixes) known.clear();
     const auto number = static_cast<uint8_t>(known.size());
-    known.push_back({prefix, mask});
+    known.push_back(prefix);
 
     ternary entry;
-    formats::set(entry.data, {0, 64}, prefix);
-    formats::set(entry.mask, {0, 64}, mask);
+    entry.match({0, 64}, prefix);
     entry.match({64, 1}, 1);
     write_entry(device, side, ipv6_prefix_tcam, number, entry);
     return number;

@@ -25,8 +25,7 @@ int lm_cfa_cfg_prof_lookup(lm_device& device, classify::engine side, uint32_t in
 
 // Returns the short number by which keys name PREFIX, the upper half of an IPv6 address. A new prefix is added to the
 // engine's table of prefixes. If the table is full, its numbers are given out again from 0.
-uint8_t lm_cfa_add_ipv6sn_record(lm_device& device, classify::engine side, uint64_t prefix,
-                                 uint64_t mask = ~uint64_t{0});
+uint8_t lm_cfa_add_ipv6sn_record(lm_device& device, classify::engine side, uint64_t prefix);
 
 namespace classify {
 

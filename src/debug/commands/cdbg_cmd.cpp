@@ -75,8 +75,8 @@ template <void (*show)(section_flags)> int section(const call& words) {
 
 // Runs an option that parses its own arguments. Most of these options only print a message if they can't read or write.
 // So the adapter is checked at the end: if it no longer responds, the command fails.
-template <int (*run)(Tcl_Interp*, args, section_flags)> int with_words(const call& words) {
-    const int status = run(words.interp, words.rest, flags_of(words));
+template <int (*run)(args, section_flags)> int with_words(const call& words) {
+    const int status = run(words.rest, flags_of(words));
     if (!device::answers()) throw debug::failure{"The adapter doesn't answer"};
     return status;
 }
@@ -198,21 +198,6 @@ uint32_t cdbg_parse_cpu(args words) {
         mask |= 1u << index;
     }
     return mask;
-}
-
-bool cdbg_check_reg_addr(view from, uint32_t address, uint32_t count) {
-    constexpr uint32_t first = 0x57000000, size = 0x2000;
-
-    const char* reason = nullptr;
-    if (address % 4 != 0) {
-        reason = "Address not aligned\n";
-    } else if (from != view::primate || address - first >= size) {
-        reason = "Address not valid\n";
-    } else if (count < 1 || count > (first + size - address) / 4) {
-        reason = "Address out of range\n";
-    }
-    if (reason) shell::print(reason);
-    return !reason;
 }
 
 int tcl_al_cdbg_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {

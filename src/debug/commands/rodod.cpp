@@ -35,18 +35,6 @@ std::optional<uint32_t> register_of(uint32_t address) {
     return {};
 }
 
-}
-
-int rodod_uart_read(uint32_t address, std::span<uint32_t> out) {
-    if (!dg_get_no_pci_mode()) return 1;
-
-    for (uint32_t& dword : out) {
-        if (dg_reg_read_raw(address, &dword) != 0) return 1;
-        address += 4;
-    }
-    return 0;
-}
-
 int rodod_mem_read(uint32_t address, std::span<uint32_t> out) {
     if (dg_get_no_pci_mode()) return rodod_uart_read(for_monitor(address), out);
 
@@ -57,6 +45,18 @@ int rodod_mem_read(uint32_t address, std::span<uint32_t> out) {
 int rodod_mem_write_dword(uint32_t address, uint32_t value) {
     const auto there = register_of(address);
     return there && debug::window_write(*there, {&value, 1}) == 0 ? 0 : 1;
+}
+
+}
+
+int rodod_uart_read(uint32_t address, std::span<uint32_t> out) {
+    if (!dg_get_no_pci_mode()) return 1;
+
+    for (uint32_t& dword : out) {
+        if (dg_reg_read_raw(address, &dword) != 0) return 1;
+        address += 4;
+    }
+    return 0;
 }
 
 int rodod_mem_write(uint32_t address, std::span<const uint32_t> data) {

@@ -6,12 +6,10 @@
 #include "formats/bytes.h"
 #include "shell/words.h"
 
-// Read or write the memory. They return 0, or 1 if that fails. The management processor's own memory is called the
-// scratchpad. Addresses below the scratchpad can only be read, and only over the debug UART.
-int rodod_mem_read(uint32_t address, std::span<uint32_t> out);
+// Reads the memory over the debug UART. Returns 0, or 1 if that fails. The management processor's own memory is called
+// the scratchpad. Addresses below the scratchpad can only be read with this function.
 int rodod_uart_read(uint32_t address, std::span<uint32_t> out);
-int rodod_mem_write_dword(uint32_t address, uint32_t value);
-// Writes several dwords. If one of them can't be written, those before it stay written.
+// Writes several dwords. Returns 0, or 1 if one of them can't be written. The dwords before it then stay written.
 int rodod_mem_write(uint32_t address, std::span<const uint32_t> data);
 
 // The firmware's shared memory contains pointers. Returns the number that must be added to such a pointer to get an

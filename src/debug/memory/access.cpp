@@ -58,6 +58,17 @@ int cdbg_indirect_read_entries(const formats::indirect_table& table, view from, 
     return 0;
 }
 
+int hwrm_dbg_read_indirect(indirect_access_type type, uint32_t start_index, uint32_t entries, debug::dwords& out) {
+    const formats::indirect_table table = formats::indirect_table_of(type, cur_chip_cfg_id);
+    if (table.dwords == 0) return -1;
+
+    out.assign(size_t{entries} * table.dwords, 0);
+    const view from = debug::in_tavik_group() ? view::primate : view::rodod;
+    if (dg_get_no_pci_mode() || (debug::host_window(table.index, from) && debug::host_window(table.data, from)))
+        return cdbg_indirect_read_entries(table, from, start_index, out);
+    return debug::request_entries(type, start_index, table.dwords, out);
+}
+
 [[noreturn]] void fail_to(const char* action, view from, uint32_t address) {
     const char* const whose = from == view::host ? "host" : debug::processor_names[static_cast<uint32_t>(from)];
     throw debug::failure{format("Failed to %s %s address 0x%x", action, whose, address)};
@@ -81,17 +92,6 @@ int hwrm_dbg_write_direct(uint32_t address, view from, std::span<const uint32_t>
 
     const auto at = cdbg_view_to_rodod(address, from);
     return at ? debug::request_write(*at, data) : -1;
-}
-
-int hwrm_dbg_read_indirect(indirect_access_type type, uint32_t start_index, uint32_t entries, debug::dwords& out) {
-    const formats::indirect_table table = formats::indirect_table_of(type, cur_chip_cfg_id);
-    if (table.dwords == 0) return -1;
-
-    out.assign(size_t{entries} * table.dwords, 0);
-    const view from = debug::in_tavik_group() ? view::primate : view::rodod;
-    if (dg_get_no_pci_mode() || (debug::host_window(table.index, from) && debug::host_window(table.data, from)))
-        return cdbg_indirect_read_entries(table, from, start_index, out);
-    return debug::request_entries(type, start_index, table.dwords, out);
 }
 
 uint32_t cdbg_read_dword(view from, uint32_t address) {
@@ -137,12 +137,6 @@ void cdbg_dump_regs(uint32_t address, view from, uint32_t count) {
     constexpr uint32_t chunk = 128;
     for (uint32_t done = 0; done < count; done += chunk, address += chunk * 4)
         shell::print(disp_32bit_array(debug::fetch(from, address, std::min(count - done, chunk)), address));
-}
-
-uint64_t cdbg_read_window(uint32_t base, uint32_t index, uint32_t control) {
-    debug::store(view::host, base, index);
-    debug::store(view::host, base + 4, control);
-    return debug::fetch_as<uint64_t>(view::host, base + 8);
 }
 
 uint32_t cdbg_nvm_flash_xfer(uint8_t opcode, uint32_t bits) {

@@ -13,8 +13,6 @@
 // another value if they fail. If the debug UART or the firmware caused the failure, a message has been printed.
 int hwrm_dbg_read_direct(uint32_t address, debug::view from, std::span<uint32_t> out);
 int hwrm_dbg_write_direct(uint32_t address, debug::view from, std::span<const uint32_t> data);
-int hwrm_dbg_read_indirect(indirect_access_type type, uint32_t start_index, uint32_t entries,
-                           std::vector<uint32_t>& out);
 
 // Returns the dword at ADDRESS, or 0 if the address isn't valid or can't be read.
 uint32_t cdbg_read_dword(debug::view from, uint32_t address);
@@ -70,8 +68,5 @@ private:
 }
 
 void cdbg_dump_regs(uint32_t address, debug::view from, uint32_t count);
-// Writes INDEX and CONTROL to the two registers at BASE. Returns the 64-bit value that the next two registers then
-// show.
-uint64_t cdbg_read_window(uint32_t base, uint32_t index, uint32_t control);
 // Sends a command to the NVRAM's flash chip. Returns the flash chip's response, which has BITS bits: 8, 16 or 24.
 uint32_t cdbg_nvm_flash_xfer(uint8_t opcode, uint32_t bits);

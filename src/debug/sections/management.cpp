@@ -1,6 +1,6 @@
 // `cdbg decode`, `cdbg dflag` and `cdbg reg`: show the management firmware's records, and show or change its log flags
 // and registers.
-#include "debug/sections/management.h"
+#include "formats/firmware/management.h"
 #include "chip/addresses.h"
 #include "debug/anchors.h"
 #include "debug/memory/mailbox.h"
@@ -8,8 +8,6 @@
 #include "debug/structures/printer.h"
 #include "debug/text.h"
 #include "formats/firmware/functions.h"
-#include "formats/firmware/header.h"
-#include "formats/firmware/management.h"
 #include "formats/firmware/ports.h"
 #include "shell/display.h"
 #include "shell/print.h"
@@ -107,16 +105,22 @@ int write_register(uint32_t address, args words, bool srt) {
 
 }
 
-debug::management_memory debug::find_management_memory() {
-    const view from = firmware_view();
-    const uint32_t header = cdbg_rodod_shmem_addr(from);
-    management_memory found{header ? fetch(from, header + cfw_shmem["mgmt_shmem_ptr"].offset) : 0};
-    if (found.address && cdbg_addr_valid(from, found.address) && fetch(from, found.address) == mgmt_shmem.signature())
-        found.bytes = fetch_bytes(from, found.address, mgmt_shmem.size);
-    return found;
+bool cdbg_check_reg_addr(view from, uint32_t address, uint32_t count) {
+    constexpr uint32_t first = 0x57000000, size = 0x2000;
+
+    const char* reason = nullptr;
+    if (address % 4 != 0) {
+        reason = "Address not aligned\n";
+    } else if (from != view::primate || address - first >= size) {
+        reason = "Address not valid\n";
+    } else if (count < 1 || count > (first + size - address) / 4) {
+        reason = "Address out of range\n";
+    }
+    if (reason) shell::print(reason);
+    return !reason;
 }
 
-int cdbg_decode(Tcl_Interp*, args words, debug::section_flags) {
+int cdbg_decode(args words, debug::section_flags) {
     const record_kind* const kind = words.empty() ? nullptr : shell::find_row(nullptr, words[0], record_kinds);
     uint32_t number = 0;
     if (!kind || (kind->count && (words.size() < 2 || !shell::number(nullptr, words[1], number))))
@@ -142,7 +146,7 @@ void cdbg_dflag(uint32_t value) {
     say("dbgLogFlags[%08x]@%x|%s\n", flags, offset, debug::reg{flags}.numbers("b%d ", 32).c_str());
 }
 
-int cdbg_reg(Tcl_Interp*, args words, debug::section_flags flags) {
+int cdbg_reg(args words, debug::section_flags flags) {
     const std::string_view what = words.empty() ? "help" : shell::view(words[0]);
     if (what == "help") {
         say("cdbg [cpu] reg read <addr> [<num_regs>]\ncdbg [cpu] reg write <addr> <data>\n #cpu register command\n");

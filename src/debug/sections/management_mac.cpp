@@ -138,7 +138,7 @@ void cdbg_mgmtmac_shmem(int id) {
     }
 }
 
-int cdbg_mgmtmac(Tcl_Interp*, args words, debug::section_flags) {
+int cdbg_mgmtmac(args words, debug::section_flags) {
     if (!chip_is_primate_family()) return refuse("No mgmtmac on this hardware\n");
 
     int id = every;

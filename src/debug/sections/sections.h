@@ -35,10 +35,10 @@ void show_out_of_band(section_flags flags); // all sections except those on clas
 bool cdbg_check_reg_addr(debug::view from, uint32_t address, uint32_t count);
 
 // Options of `cdbg` that parse their own arguments.
-int cdbg_temp(Tcl_Interp* interp, shell::args words, debug::section_flags flags);
-int cdbg_decode(Tcl_Interp* interp, shell::args words, debug::section_flags flags);
-int cdbg_mgmtmac(Tcl_Interp* interp, shell::args words, debug::section_flags flags);
-int cdbg_reg(Tcl_Interp* interp, shell::args words, debug::section_flags flags);
+int cdbg_temp(shell::args words, debug::section_flags flags);
+int cdbg_decode(shell::args words, debug::section_flags flags);
+int cdbg_mgmtmac(shell::args words, debug::section_flags flags);
+int cdbg_reg(shell::args words, debug::section_flags flags);
 
 // Sections on the firmware's objects.
 void cdbg_nulist(debug::section_flags flags);

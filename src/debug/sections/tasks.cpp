@@ -1,13 +1,12 @@
 // `cdbg nulist`: prints the tasks, memory pools, queues and other objects of the operating system that runs on one of
 // the chip's processors.
-#include "debug/sections/tasks.h"
+#include "formats/firmware/tasks.h"
 #include "debug/anchors.h"
 #include "debug/format.h"
 #include "debug/sections/sections.h"
 #include "debug/text.h"
 #include "formats/firmware/header.h"
 #include "formats/firmware/objects.h"
-#include "formats/firmware/tasks.h"
 #include "shell/print.h"
 #include <map>
 #include <set>
@@ -23,7 +22,13 @@ constexpr const char* task_states[] = {"READY ", "S_PURE", "S_SLEP", "S_MBOX", "
                                        "S_PART", "S_MEM ", "S_DRVR", "FIN   ", "TERM  ", "S_DEBG", "S_ERR "};
 constexpr const char* bad_address = "\n<Addr Err: %x>\n\n";
 
-std::map<uint32_t, std::string> task_names;
+std::map<uint32_t, std::string> task_names; // as they were when the list of tasks was last read
+
+// Returns the name of a task, or the task's address in hexadecimal if the task wasn't in the list.
+std::string cdbg_nu_task_name(uint32_t task) {
+    const auto known = task_names.find(task);
+    return known == task_names.end() ? format("%x", task) : known->second;
+}
 
 // Where an object is, and its number in the list of such objects.
 struct place {
@@ -302,11 +307,6 @@ void cdbg_show_nu_tasks(view from, bool verbose) {
     show_lists(from, heads, verbose);
 }
 
-}
-
-std::string cdbg_nu_task_name(uint32_t task) {
-    const auto known = task_names.find(task);
-    return known == task_names.end() ? format("%x", task) : known->second;
 }
 
 void cdbg_nulist(debug::section_flags flags) {

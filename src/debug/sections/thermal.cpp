@@ -3,7 +3,6 @@
 #include "formats/firmware/thermal.h"
 #include "debug/anchors.h"
 #include "debug/sections/lines.h"
-#include "debug/sections/management.h"
 #include "debug/structures/values.h"
 #include "debug/text.h"
 #include "formats/firmware/management.h"
@@ -317,7 +316,7 @@ void cdbg_temp_show(section_flags) {
     say("\n");
 }
 
-int cdbg_temp(Tcl_Interp*, args words, section_flags flags) {
+int cdbg_temp(args words, section_flags flags) {
     if (words.empty()) return show(words, flags);
     const option* const chosen = shell::find_row(nullptr, words[0], options);
     return chosen ? chosen->run(words.subspan(1), flags) : refuse("Unknown command argument\n");

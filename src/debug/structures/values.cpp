@@ -206,8 +206,6 @@ std::string disp_hex_bytes(bytes buffer) {
     return text + "  ...\n";
 }
 
-}
-
 std::string disp_cpu_mem_location(uint32_t address) {
     for (const region& within : regions)
         if (address >= within.start) return debug::fill(within.format, {address - within.start});
@@ -221,6 +219,8 @@ std::string disp_channel_id(uint8_t channel) {
     if (channel < first_processor) return format("Root PF%d", channel - first_root);
     if (channel <= last_processor) return processors[channel - first_processor];
     return channel >= first_vf ? format("VF%d", channel - first_vf) : format("UNKNOWN CHNL %d", channel);
+}
+
 }
 
 namespace debug {

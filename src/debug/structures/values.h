@@ -3,8 +3,6 @@
 #include "formats/firmware/layout.h"
 #include <string>
 
-std::string disp_cpu_mem_location(uint32_t address);
-std::string disp_channel_id(uint8_t channel);
 // Returns the text for the 96 bytes that identify a pluggable module.
 std::string disp_sfp_eeprom(std::span<const uint8_t> page);
 

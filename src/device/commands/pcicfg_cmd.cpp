@@ -2,6 +2,7 @@
 #include "device/access.h"
 #include "device/commands.h"
 #include "device/commands/show.h"
+#include "device/device.h"
 #include "registers/registers.h"
 #include "shell/print.h"
 #include "shell/words.h"
@@ -55,7 +56,9 @@ int tcl_al_pcicfg_write(Tcl_Interp* interp, args words) {
     if (status == 0) return TCL_OK;
 
     const char* const name = width == 1 ? "byte" : width == 2 ? "word" : "dword";
-    return device::print_status(format("PCIE config %s write cycle failed", name).c_str(), status);
+    device::print_status(format("PCIE config %s write cycle failed", name).c_str(), status);
+    if (const std::string obstacle = device::obstacle(); !obstacle.empty()) say("%s\n", obstacle.c_str());
+    return TCL_ERROR;
 }
 
 int tcl_al_pcicfg_show(Tcl_Interp* interp, args words) {

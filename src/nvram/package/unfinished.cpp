@@ -123,8 +123,8 @@ std::string begin_package(const std::string& mark, bool replaces_all) {
     write_log(before, false);
     return "The package log could not be written, and nothing else was changed. If that happens again, the NVRAM's "
            "directory must be erased, and the board loses its addresses and its VPD. With -fnvm, add -blank, "
-           "and give the board its addresses, -sn and -vpd. With -set_pkg, type \"nvm blank\" first, and then add "
-           "-set_mac and -set_vpd.";
+           "and give the board its addresses, -sn, -devnrev and -vpd. With -set_pkg, type \"nvm blank\" first, and "
+           "then add -set_mac and -set_vpd.";
 }
 
 std::string end_package(const std::string& line, std::optional<formats::bytes> brought, bool keeps_mark,

@@ -182,14 +182,12 @@ bool verify_mac_prg(const std::string& expected, const std::string& read) {
     return read == expected;
 }
 
-// Checks that the firmware reports the address that is stored for the selected device, because the result shows what
-// the firmware reports.
-step_result check_told_address(board& board) {
-    if (board.no_reset) return step_result::go_on;
-    const std::string stored = read_address(board.interp, primary);
+// Checks that the firmware reports the address MAC for the selected device, because the result will show what the
+// firmware reports.
+step_result check_told_address(board& board, const std::string& mac) {
     std::string told;
-    if (batch_parse_mac(dg_get_info().mac, told) == 0 && told == stored) return step_result::go_on;
-    warn("\nError: Mac address %s is programmed, but the firmware reports %s\n", stored.c_str(), told.c_str());
+    if (board.no_reset || (batch_parse_mac(dg_get_info().mac, told) == 0 && told == mac)) return step_result::go_on;
+    warn("\nError: Mac address %s is programmed, but the firmware reports %s\n", mac.c_str(), told.c_str());
     return board.fail(code::primary_mac);
 }
 
@@ -203,7 +201,7 @@ step_result program_mac_addr(board& board, const std::string& mac, const address
         warn("\nError: %s address %s not programmed (read back:%s)\n", kind.name, mac.c_str(), read.c_str());
         return board.fail(code::primary_mac);
     }
-    return restart_firmware(board) ? check_told_address(board) : board.fail(code::fastboot);
+    return restart_firmware(board) ? check_told_address(board, mac) : board.fail(code::fastboot);
 }
 
 // Writes the addresses of a profile, and reads them back. Returns 0, or the diagnostic code of the first address that
@@ -277,7 +275,8 @@ step_result production::program_addresses(board& board) {
         return fail_profile(board, failure);
     }
     if (!restart_firmware(board)) return board.fail(code::fastboot);
-    return on_each_device(board, check_told_address);
+    return on_each_device(board,
+                          [](auto& board) { return check_told_address(board, read_address(board.interp, primary)); });
 }
 
 void production::display_mac_by_profile(Tcl_Interp* interp, const mac_profile& profile) {

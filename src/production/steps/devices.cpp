@@ -38,7 +38,7 @@ bool is_starting(Tcl_Interp* interp) {
 bool is_half_written(const board& board) {
     formats::directory entries;
     if (nvm_fetch_dir_entries(entries) != 0) return false;
-    if (!nvram::damage_of_directory(entries).empty()) return true;
+    if (!nvram::has_firmware(entries) || !nvram::damage_of_directory(entries).empty()) return true;
     const auto is_selected = [](uint8_t adapter) { return adapter == dg_current()->board_idx; };
     return std::ranges::none_of(board.programmed, is_selected) && !nvram::board_mark().empty();
 }

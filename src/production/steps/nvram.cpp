@@ -3,6 +3,7 @@
 #include "nvram/items.h"
 #include "nvram/package.h"
 #include "production/steps.h"
+#include <algorithm>
 
 using namespace production;
 
@@ -10,8 +11,7 @@ namespace {
 
 bool writes_nvram(const board& board) {
     const batch_options_t& options = board.options;
-    return !options.image.empty() || !options.package.empty() || !board.macs.empty() ||
-           (options.vpd && !options.blank); // -blank leaves no VPD
+    return !options.image.empty() || !options.package.empty() || !board.macs.empty() || options.vpd;
 }
 
 // Fails the board if COMPLAINT, the error message about its NVRAM, isn't empty.
@@ -32,7 +32,13 @@ step_result finish_adapter(board& board) {
     return judge_nvram(board, nvram::finish_package());
 }
 
-step_result check_items(board& board) { return judge_nvram(board, nvram::damage_of_items()); }
+step_result check_items(board& board) {
+    formats::directory entries;
+    const auto is_unused = [](const nvm_dir_entry_t& entry) { return entry.type == NVM_TYPE_UNUSED; };
+    if (board.options.blank && nvm_fetch_dir_entries(entries) == 0 && std::ranges::all_of(entries, is_unused))
+        return step_result::go_on; // -blank has erased all items, as it should
+    return judge_nvram(board, nvram::damage_of_items());
+}
 
 }
 

@@ -25,14 +25,12 @@ struct [[gnu::packed]] Range {
     uint8_t flags = 0, details = 0;
     uint64_t granularity = 0, first, last, translation = 0, size = last - first + 1;
 };
-constexpr uint16_t end_of_ranges = 0x79;
 
 // A PCI function. The firmware's interface comes first, so a pointer to it also points to the whole structure.
 struct Function {
     EFI_PCI_IO_PROTOCOL io;
     platform::PciFunction* function;
     Location place;
-    UINT64 attributes; // What a program has switched on. A new board in the slot doesn't change this.
 };
 
 adapter::Slots* slots;
@@ -96,62 +94,6 @@ EFI_STATUS EFIAPI get_location(EFI_PCI_IO_PROTOCOL* io, UINTN* segment, UINTN* b
     return EFI_SUCCESS;
 }
 
-EFI_STATUS EFIAPI change_attributes(EFI_PCI_IO_PROTOCOL* io, EFI_PCI_IO_PROTOCOL_ATTRIBUTE_OPERATION operation,
-                                    UINT64 chosen, UINT64* result) {
-    constexpr UINT64 in_command = EFI_PCI_IO_ATTRIBUTE_MEMORY | EFI_PCI_IO_ATTRIBUTE_BUS_MASTER;
-    constexpr UINT64 supported = in_command | EFI_PCI_IO_ATTRIBUTE_DUAL_ADDRESS_CYCLE;
-    constexpr int shift = 8; // from an attribute to the bit of the command register
-
-    UINT64& present = self(io).attributes;
-    if (operation == EfiPciIoAttributeOperationGet || operation == EfiPciIoAttributeOperationSupported) {
-        if (!result) return EFI_INVALID_PARAMETER;
-        *result = operation == EfiPciIoAttributeOperationGet ? present : supported;
-        return EFI_SUCCESS;
-    }
-    if (chosen & ~supported) return EFI_UNSUPPORTED;
-
-    switch (operation) {
-    case EfiPciIoAttributeOperationSet: present = chosen; break;
-    case EfiPciIoAttributeOperationEnable: present |= chosen; break;
-    case EfiPciIoAttributeOperationDisable: present &= ~chosen; break;
-    default: return EFI_INVALID_PARAMETER;
-    }
-    Work work;
-    uint32_t command = 0;
-    platform::PciFunction& function = *self(io).function;
-    function.config_read(pci_cfg::command, 2, command);
-    command = static_cast<uint32_t>((command & ~(in_command >> shift)) | (present & in_command) >> shift);
-    return function.config_write(pci_cfg::command, 2, command) == 0 ? EFI_SUCCESS : EFI_DEVICE_ERROR;
-}
-
-EFI_STATUS EFIAPI get_bar_attributes(EFI_PCI_IO_PROTOCOL* io, UINT8 bar, UINT64* supported, void** resources) {
-    struct [[gnu::packed]] Description {
-        Range memory;
-        uint16_t end = end_of_ranges;
-    };
-    uint32_t low = 0, high = 0;
-    {
-        Work work;
-        platform::PciFunction& function = *self(io).function;
-        uint64_t unused;
-        if (function.bar_read(bar, 0, 4, unused) != 0) return EFI_UNSUPPORTED; // there is no such BAR
-        const uint32_t offset = pci_cfg::bars + bar * pci_cfg::bar_stride;
-        function.config_read(offset, 4, low);
-        function.config_read(offset + 4, 4, high);
-    }
-    const uint64_t address = pci_cfg::bar_address(low, high);
-
-    if (supported) *supported = 0;
-    if (!resources) return EFI_SUCCESS;
-    const EFI_STATUS status =
-        firmware().boot->AllocatePool(EfiBootServicesData, sizeof(Description), resources); // the caller frees it
-    if (status != EFI_SUCCESS) return status;
-    const Description description = {
-        {.kind = Range::memory, .granularity = 64, .first = address, .last = address + adapter::bar_sizes[bar] - 1}};
-    std::memcpy(*resources, &description, sizeof description);
-    return EFI_SUCCESS;
-}
-
 // The root bridge I/O protocol
 
 template <bool writes>
@@ -183,7 +125,7 @@ EFI_STATUS EFIAPI get_configuration(EFI_PCI_ROOT_BRIDGE_IO_PROTOCOL*, void** res
     static struct [[gnu::packed]] {
         Range buses = {.kind = Range::buses, .first = 0, .last = 0xFF};
         Range memory = {.kind = Range::memory, .granularity = 32, .first = adapter::first_address, .last = 0xFFFFFFFF};
-        uint16_t end = end_of_ranges;
+        uint16_t end = 0x79;
     } ranges;
     *resources = &ranges;
     return EFI_SUCCESS;
@@ -254,8 +196,8 @@ void add_function(platform::PciFunction& function, Location place) {
     added.io.Mem = {function_memory<false>, function_memory<true>};
     added.io.Pci = {function_config<false>, function_config<true>};
     added.io.GetLocation = get_location;
-    added.io.Attributes = change_attributes;
-    added.io.GetBarAttributes = get_bar_attributes;
+    added.io.Attributes = refuse;
+    added.io.GetBarAttributes = refuse;
     added.io.SetBarAttributes = refuse;
     install(EFI_PCI_IO_PROTOCOL_GUID, added.io);
 }

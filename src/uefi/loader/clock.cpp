@@ -12,11 +12,11 @@ namespace {
 
 constexpr uint64_t second = 1'000'000'000, microsecond = 1000;
 
-uint64_t started = 0, ticks_per_second = 0;
+uint64_t started = 0;
 int64_t start_date = 0;
 
 uint64_t since_start() { // in nanoseconds
-    const uint64_t ticks = __builtin_ia32_rdtsc() - started;
+    const uint64_t ticks = __builtin_ia32_rdtsc() - started, ticks_per_second = firmware.ticks_per_second;
     return ticks / ticks_per_second * second + ticks % ticks_per_second * second / ticks_per_second;
 }
 
@@ -40,14 +40,18 @@ EFI_TIME date(int64_t seconds) {
 }
 
 void start_clock() {
-    constexpr uint64_t measured_us = 10'000, measurements = 8;
-    uint64_t shortest = ~uint64_t{0}; // Only this measurement is right. Something has interrupted the others.
+    // The firmware's Stall can take longer than it should, but never less. So the lowest speed is right. Long waits are
+    // more exact on real computers. Short waits are more exact on a busy emulated computer, because its processor often
+    // stands still for some milliseconds.
+    constexpr uint64_t long_us = 10'000, short_us = 1'000, measurements = 44;
+    firmware.ticks_per_second = ~uint64_t{0};
     for (uint64_t i = 0; i < measurements; ++i) {
+        const uint64_t us = i % 11 == 0 ? long_us : short_us;
         started = __builtin_ia32_rdtsc();
-        firmware.boot->Stall(measured_us);
-        shortest = std::min<uint64_t>(shortest, __builtin_ia32_rdtsc() - started);
+        firmware.boot->Stall(us);
+        const uint64_t ticks = __builtin_ia32_rdtsc() - started;
+        firmware.ticks_per_second = std::min<uint64_t>(firmware.ticks_per_second, ticks * 1'000'000 / us);
     }
-    ticks_per_second = shortest * (1'000'000 / measured_us);
 
     EFI_TIME now = {};
     if (firmware.table->RuntimeServices->GetTime(&now, nullptr) == EFI_SUCCESS) start_date = seconds(now);

@@ -2,6 +2,7 @@
 // the loader copies the firmware's tables of segments and interrupt handlers, and changes entries in the copies.
 #include "uefi/loader/processor.h"
 #include "uefi/loader/loader.h"
+#include "uefi/msr.h"
 #include <algorithm>
 #include <iterator>
 
@@ -30,17 +31,9 @@ struct Handler {
     uint32_t high, unused;
 };
 
-// The numbers of the model-specific registers (MSRs) that the loader changes.
-enum : uint32_t {
-    features = 0xC0000080,
-    segments_of_syscall = 0xC0000081,
-    target_of_syscall = 0xC0000082,
-    flags_cleared_by_syscall = 0xC0000084,
-    thread_data = 0xC0000100, // the base address of FS
-    gs_data = 0xC0000101,
-};
-constexpr uint32_t saved_registers[] = {
-    features, segments_of_syscall, target_of_syscall, flags_cleared_by_syscall, thread_data, gs_data};
+constexpr uint32_t saved_registers[] = {msr::features,          msr::segments_of_syscall,
+                                        msr::target_of_syscall, msr::flags_cleared_by_syscall,
+                                        msr::thread_data,       msr::gs_data};
 
 constexpr uint64_t smap = 1 << 21; // in CR4: level 0 can't use the memory of level 3
 
@@ -48,7 +41,7 @@ struct {
     uint64_t registers[std::size(saved_registers)];
     uint64_t cr4;
     Table segments, handlers;
-    uint16_t task, ds, es, fs, gs;
+    uint16_t task, cs, ds, es, fs, gs;
 } before;
 
 uint64_t thread_data_of_program = 0;
@@ -58,17 +51,6 @@ constexpr uint32_t not_of_program = 1 << 2 | 1 << 8 | 1 << 18; // exceptions wit
 constexpr size_t most_segments = 256, exceptions = std::size(firmware_handlers), most_handlers = 256;
 alignas(16) uint64_t segments[most_segments];
 alignas(16) Handler handlers[most_handlers];
-
-uint64_t read_register(uint32_t number) {
-    uint32_t low, high;
-    asm volatile("rdmsr" : "=a"(low), "=d"(high) : "c"(number));
-    return uint64_t{high} << 32 | low;
-}
-
-void write_register(uint32_t number, uint64_t value) {
-    asm volatile("wrmsr" ::"c"(number), "a"(static_cast<uint32_t>(value)), "d"(static_cast<uint32_t>(value >> 32))
-                 : "memory");
-}
 
 void load_data_segments(uint16_t ds, uint16_t es, uint16_t fs, uint16_t gs) {
     asm volatile("mov %0, %%ds\n mov %1, %%es\n mov %2, %%fs\n mov %3, %%gs" ::"r"(ds), "r"(es), "r"(fs), "r"(gs));
@@ -116,9 +98,7 @@ void add_segments() {
 
     // `sysret` adds 8 to the upper 16 bits of this register to get the program's data segment, and 16 to get its code
     // segment.
-    uint64_t code_segment;
-    asm("mov %%cs, %0" : "=r"(code_segment));
-    write_register(segments_of_syscall, code_segment << 32 | uint64_t{data_segment - 8u} << 48);
+    msr::write(msr::segments_of_syscall, uint64_t{before.cs} << 32 | uint64_t{data_segment - 8u} << 48);
 }
 
 // Makes the processor call the loader for exceptions. If the program hasn't caused the exception, the firmware gets it.
@@ -126,20 +106,15 @@ void add_segments() {
 // print that the program has crashed. So the loader's handlers don't use these stacks.
 void add_handlers() {
     constexpr uint16_t interrupts_off = 0x8E00; // the kind of the handler. The lowest bits would choose an extra stack.
-    uint16_t code_segment;
-    asm("mov %%cs, %0" : "=r"(code_segment));
     const auto* const old = reinterpret_cast<const Handler*>(before.handlers.address);
     std::copy_n(old, std::min((before.handlers.limit + size_t{1}) / sizeof *old, most_handlers), handlers);
     for (size_t i = 0; i < exceptions; ++i) {
         if (not_of_program >> i & 1) continue;
         firmware_handlers[i] = uint64_t{old[i].high} << 32 | uint64_t{old[i].middle} << 16 | old[i].low;
         const auto address = reinterpret_cast<uint64_t>(fault_entries + 32 * i);
-        handlers[i] = {static_cast<uint16_t>(address),
-                       code_segment,
-                       interrupts_off,
-                       static_cast<uint16_t>(address >> 16),
-                       static_cast<uint32_t>(address >> 32),
-                       0};
+        handlers[i] = {
+            static_cast<uint16_t>(address),       before.cs, interrupts_off, static_cast<uint16_t>(address >> 16),
+            static_cast<uint32_t>(address >> 32), 0};
     }
     Table table; // Its members are set one by one. Otherwise, clang would make the table a constant with a pointer.
     table.limit = sizeof handlers - 1;
@@ -151,26 +126,24 @@ void add_handlers() {
 
 void enter_program_mode() {
     asm volatile("cli");
-    for (size_t i = 0; i < std::size(saved_registers); ++i) before.registers[i] = read_register(saved_registers[i]);
+    for (size_t i = 0; i < std::size(saved_registers); ++i) before.registers[i] = msr::read(saved_registers[i]);
     asm("mov %%cr4, %0" : "=r"(before.cr4));
     asm("mov %%ss, %0" : "=r"(stack_segment));
-    asm("mov %%ds, %0\n mov %%es, %1\n mov %%fs, %2\n mov %%gs, %3"
-        : "=r"(before.ds), "=r"(before.es), "=r"(before.fs), "=r"(before.gs));
+    asm("mov %%cs, %0\n mov %%ds, %1\n mov %%es, %2\n mov %%fs, %3\n mov %%gs, %4"
+        : "=r"(before.cs), "=r"(before.ds), "=r"(before.es), "=r"(before.fs), "=r"(before.gs));
     asm("sgdt %0\n sidt %1\n str %2" : "=m"(before.segments), "=m"(before.handlers), "=r"(before.task));
     if (!has_task(before.segments, before.task)) before.task = 0;
 
-    write_register(features, before.registers[0] | 1); // switches `syscall` on
-    write_register(flags_cleared_by_syscall, 0x700);   // no interrupts
-    write_register(target_of_syscall, reinterpret_cast<uint64_t>(is_driver ? call_from_driver : call_from_program));
+    msr::write(msr::features, before.registers[0] | 1); // switches `syscall` on
+    msr::write(msr::flags_cleared_by_syscall, 0x700);   // no interrupts
+    msr::write(msr::target_of_syscall, reinterpret_cast<uint64_t>(is_driver ? call_from_driver : call_from_program));
     if (is_driver) {
-        uint64_t code_segment;
-        asm("mov %%cs, %0" : "=r"(code_segment));
-        write_register(segments_of_syscall, code_segment << 32);
+        msr::write(msr::segments_of_syscall, uint64_t{before.cs} << 32);
     } else {
         asm volatile("mov %0, %%cr4" ::"r"(before.cr4 & ~smap));
         add_segments();
         add_handlers();
-        write_register(gs_data, before.registers[5]);
+        msr::write(msr::gs_data, before.registers[5]);
     }
     asm volatile("sti");
 }
@@ -187,18 +160,18 @@ void leave_program_mode() {
         }
         asm volatile("mov %0, %%cr4" ::"r"(before.cr4));
     }
-    for (size_t i = 0; i < std::size(saved_registers); ++i) write_register(saved_registers[i], before.registers[i]);
+    for (size_t i = 0; i < std::size(saved_registers); ++i) msr::write(saved_registers[i], before.registers[i]);
     asm volatile("sti");
 }
 
 void set_thread_data(uint64_t address) {
     thread_data_of_program = address;
-    write_register(thread_data, address);
+    msr::write(msr::thread_data, address);
 }
 
 bool restore_thread_data() {
-    if (read_register(thread_data) == thread_data_of_program) return false;
-    write_register(thread_data, thread_data_of_program);
+    if (msr::read(msr::thread_data) == thread_data_of_program) return false;
+    msr::write(msr::thread_data, thread_data_of_program);
     return true;
 }
 

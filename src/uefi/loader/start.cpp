@@ -188,7 +188,7 @@ int64_t run_line(const char* line) {
 
 extern "C" EFI_STATUS EFIAPI efi_main(EFI_HANDLE image, EFI_SYSTEM_TABLE* table) {
     using namespace uefi;
-    firmware = {image, table, table->BootServices, nullptr};
+    firmware = {.image = image, .table = table, .boot = table->BootServices};
     EFI_GUID kind = EFI_SHELL_PROTOCOL_GUID;
     firmware.boot->LocateProtocol(&kind, nullptr, reinterpret_cast<void**>(&firmware.shell));
     is_driver = find_interface<EFI_LOADED_IMAGE>(image, EFI_LOADED_IMAGE_PROTOCOL_GUID)->ImageCodeType != EfiLoaderCode;

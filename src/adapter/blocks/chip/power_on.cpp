@@ -43,28 +43,20 @@ constexpr Preset presets[] = {
     {0x390001C, booted},
     {0x3B00004, 3},                     // BONO runs
     {0x3B0001C, booted},
-};
 
-// The registers that hold limits and filters of the data path, with their values after power-on.
-constexpr Preset limits[] = {
-    {0x0100040, largest_frame},      // transmit arbiter
-    {0x01B0004, 1},                  // transmit multi-port: no message waits
-    {0x01B0140, largest_frame, 3},   // transmit multi-port: its ports
-    {0x01B01A0, 3, 3},               // transmit multi-port: the processors' queues are idle
-    {0x0215568, no_port, 64},        // wake-up filters
-    {0x021572C, no_port, 16},        // wake-up filters for EAPOL
-    {0x1448010, no_limit, 512, 32},  // what VNICs receive
-    {0x2451000, largest_frame, 340}, // transmit rings
-    {0x2454000, largest_frame, 256}, // RoCE rings
-    {0x530012C, largest_frame},      // raw Ethernet queues
+    // Limits and filters of the data path
+    {0x0100040, largest_frame},         // transmit arbiter
+    {0x01B0004, 1},                     // transmit multi-port: no message waits
+    {0x01B0140, largest_frame, 3},      // transmit multi-port: its ports
+    {0x01B01A0, 3, 3},                  // transmit multi-port: the processors' queues are idle
+    {0x0215568, no_port, 64},           // wake-up filters
+    {0x021572C, no_port, 16},           // wake-up filters for EAPOL
+    {0x1448010, no_limit, 512, 32},     // what VNICs receive
+    {0x2451000, largest_frame, 340},    // transmit rings
+    {0x2454000, largest_frame, 256},    // RoCE rings
+    {0x530012C, largest_frame},         // raw Ethernet queues
 };
 // clang-format on
-
-void preset(Bus& bus, std::span<const Preset> rows) {
-    for (const Preset& row : rows) {
-        for (uint32_t i = 0; i < row.count; ++i) bus.stored(row.address + i * row.step) = row.value;
-    }
-}
 
 // Writes the registers by which the host recognises a DMA controller with eight channels of 64 bits. The last eight of
 // these registers hold the controller's id, one byte in each.
@@ -79,8 +71,9 @@ void identify_dma_controller(Bus& bus, uint32_t page) {
 }
 
 void add_power_on(Chip& chip) {
-    preset(chip.registers, presets);
-    preset(chip.registers, limits);
+    for (const Preset& row : presets) {
+        for (uint32_t i = 0; i < row.count; ++i) chip.registers.stored(row.address + i * row.step) = row.value;
+    }
     identify_dma_controller(chip.processor, 0xB0010000);
     identify_dma_controller(chip.registers, 0x3908000);
 }

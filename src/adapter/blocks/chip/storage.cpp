@@ -1,6 +1,7 @@
 // Decides which bits the chip stores when the host writes a value. Some memories have entries that are shorter than
 // their 32-bit words. Registers that only report, or that this chip doesn't have, never change.
 #include "adapter/chip.h"
+#include "adapter/parts/tcams.h"
 #include "adapter/unwritable.h"
 #include <algorithm>
 #include <span>
@@ -12,7 +13,6 @@ namespace {
 using chip_cfg::generation;
 
 constexpr uint32_t release_id = 0x260040, chip_number = 0x260048;
-constexpr uint32_t receive_engine = 0x1000000, transmit_engine = 0x2000000;
 
 // Returns the generation of chips whose registers the chip has. The fault named `stuck` can make the board look as if
 // it had another chip. In that case the function returns the oldest generation, because it has nearly all registers

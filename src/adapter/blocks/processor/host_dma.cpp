@@ -1,6 +1,7 @@
 // The DMA engines by which the processors KONG, BONO and Dazorez access the host's memory. A descriptor says what to
 // copy. Writing the descriptor's command starts the copy.
 #include "adapter/chip.h"
+#include <list>
 
 namespace adapter {
 
@@ -90,20 +91,15 @@ private:
     const Place where;
 };
 
-struct Engines {
-    explicit Engines(Chip& chip) {
-        if (chip.model.has_dazorez()) {
-            engines.push_back(std::make_unique<HostDma>(chip, dazorez_place));
-        } else {
-            for (const Place& place : places) engines.push_back(std::make_unique<HostDma>(chip, place));
-        }
-    }
-
-    std::vector<std::unique_ptr<HostDma>> engines;
-};
-
 }
 
-void add_host_dma(Chip& chip) { chip.own<Engines>(); }
+void add_host_dma(Chip& chip) {
+    auto& engines = chip.own<std::list<HostDma>>();
+    if (chip.model.has_dazorez()) {
+        engines.emplace_back(chip, dazorez_place);
+    } else {
+        for (const Place& place : places) engines.emplace_back(chip, place);
+    }
+}
 
 }

@@ -57,7 +57,7 @@ void keep_address_current(Chip& chip, uint8_t function, uint32_t address) {
 void keep_link_current(Chip& chip, uint8_t port) {
     constexpr uint32_t link_up = 1 << 2;
     auto& memory = chip.own<Scratchpad>();
-    const auto speed = [&line = chip.ports[port]] { return line.line_speed ? line.line_speed() : 0; };
+    const auto speed = [&line = chip.ports[port]] { return line.line_speed(); };
     keep_current(memory, port_record(port), 8, speed, [&memory, record = port_record(port)](uint32_t mbps) {
         set_bits(memory, record, port_info["flags"], link_up, mbps != 0);
         memory.set(record, port_info["link_speed"], mbps / 100);

@@ -97,7 +97,7 @@ struct region {
 
 struct action_stage {
     explicit action_stage(const cfa_block& block) : cfa(block), sram(action_memory(block)) {
-        const registers r(block.from, block.base + act_abcr, 10);
+        const registers r(block.from, block.at(act_abcr), 10);
         control = r[0];
         for (uint32_t i = 0; i < regions.size(); ++i) {
             const reg it = r[4 + 4 * i];
@@ -127,7 +127,7 @@ const classify::action_layout& layout_of(const action_stage& stage, uint32_t for
 
 void show_control(const action_stage& stage) {
     const reg on = stage.control;
-    print("cfa actions@%08x\n", stage.cfa.base + act_abcr);
+    print("cfa actions@%08x\n", stage.cfa.at(act_abcr));
     print("  abcr[%08x]@04|en:bypass=%d qcnIns=%d qcnDlt=%d mcast=%d vtagEdit=%d vebRemap=%d\n", on, on[0], on[2],
           on[1], on[3], on[4], on[9]);
     for (const region& it : stage.regions) {
@@ -238,8 +238,6 @@ bool among_short_records(const action_stage& stage, uint32_t offset) {
 // properties before it can look like multicast groups. If there is no such offset, the search begins right after the
 // action records.
 uint32_t start_of_groups(const action_stage& stage) {
-    constexpr uint32_t actp4_mgcr = 0x16514;
-
     const uint32_t programmed = in_second_group() ? 8 * stage.cfa[actp4_mgcr](0, 15) : 0;
     return programmed ? programmed : 2 * stage.records;
 }

@@ -9,7 +9,7 @@ namespace {
 constexpr uint32_t re_cfa_of_host = 0x01000000, re_cfa_of_rodod = 0xB2000000, re_memories = 0xBA000000;
 constexpr uint32_t to_te = 0x01000000;
 
-constexpr uint32_t action_sram_a0 = 0x40000, actp4_action_sram0 = 0xC0000, wide_action_sram = 0x200000;
+constexpr uint32_t wide_action_sram = 0x200000;
 
 }
 
@@ -19,6 +19,8 @@ cfa_block::cfa_block(engine side)
       memories(re_memories + (te ? to_te : 0)) {
     if (side == engine::rxp) give_up("Unknown Block\n");
 }
+
+uint32_t cfa_block::at(uint32_t address) const { return base + (address - re_cfa_of_host); }
 
 bool cfa_is_off() {
     if (cdbg_in_vaux) print("CFA not active in Vaux!!\n");
@@ -37,7 +39,7 @@ classify::engine_generation layout_generation() {
 
 uint32_t action_memory(const cfa_block& block) {
     if (in_tavik_group()) return block.memories + wide_action_sram;
-    return block.base + (in_second_group() ? actp4_action_sram0 : action_sram_a0);
+    return block.at(in_second_group() ? actp4_action_sram0 : action_sram_a0);
 }
 
 ternary::ternary(entry ones, entry stored_mask, bool inverted) : data(std::move(ones)), mask(std::move(stored_mask)) {

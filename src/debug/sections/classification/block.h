@@ -1,6 +1,7 @@
 // Helpers for the sections on the classification engines: the addresses of an engine's tables, and the entries of its
 // TCAMs. A TCAM is a memory that is searched by content, and its entries can leave bits out of the comparison.
 #pragma once
+#include "classify/addresses.h"
 #include "classify/lookups/key_layouts.h"
 #include "debug/sections/tables.h"
 
@@ -9,19 +10,19 @@ namespace debug {
 struct cfa_block {
     explicit cfa_block(engine side);
 
-    memory table(uint32_t offset, uint32_t entries, uint32_t dwords_each = 1) const {
-        return {from, base + offset, entries, dwords_each};
+    // Registers and memories are named by their address in the receive engine, as in classify/addresses.h, even if this
+    // is the transmit engine. `at` converts this address to the one at which this engine's register is read.
+    uint32_t at(uint32_t address) const;
+    memory table(uint32_t address, uint32_t entries, uint32_t dwords_each = 1) const {
+        return {from, at(address), entries, dwords_each};
     }
-    reg operator[](uint32_t offset) const { return {fetch(from, base + offset)}; }
+    reg operator[](uint32_t address) const { return {fetch(from, at(address))}; }
 
     bool te;
     view from;
     uint32_t base;
     uint32_t memories; // where the large memories begin, in the Tavik group only
 };
-
-inline constexpr uint32_t act_abcr = 0x604, prof_profile_tcam_remap_mem = 0x14000;
-inline constexpr uint32_t prof_tcam_key_cfg_mem_a0 = 0x5000, prof_em_key_cfg_mem_a0 = 0x6000;
 
 // clang-format off
 inline constexpr const char* tunnel_types[] = {
@@ -84,6 +85,4 @@ void show_l2_contexts(const cfa_block& block, int chosen, bool verbose);
 
 // Print the tables of the Tavik group. These chips have other layouts than those of the other two groups.
 void cdbg_show_cfa_action_records(const debug::cfa_block& block, debug::hits treatment);
-void cdbg_show_cfa_encap_records(const debug::cfa_block& block);
 void cdbg_show_cfa_em_records(const debug::cfa_block& block, debug::section_flags flags);
-void cdbg_show_cfa_prof_dbg(const debug::cfa_block& block, debug::section_flags flags);

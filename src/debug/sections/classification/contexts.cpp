@@ -7,7 +7,6 @@ namespace {
 using namespace debug;
 using classify::l2_layout;
 
-constexpr uint32_t prof_cfg0 = 0x8C, prof_spif_ctxt_mem = 0x280, prof_ctxt_remap_mem = 0xA000;
 constexpr uint32_t wide_mask = 0x121120, wide_remap = 0x144000;
 
 constexpr const char* on_invalid[] = {"spif", "drop", "ignore", "unknown"};
@@ -122,7 +121,7 @@ std::string context_rows(uint32_t index, const ternary& it) {
 dwords show_tcam(const cfa_block& block, int chosen, bool verbose) {
     const uint32_t entries = cfa_entries().l2_contexts;
     print("[CFA L2 context TCAM]*%d @%08x\n", entries, block.base);
-    const registers settings(block.from, block.base + prof_cfg0, 2);
+    const registers settings(block.from, block.at(prof_cfg0), 2);
     (in_first_group() ? show_older_settings : show_settings)(settings[0], settings[4]);
 
     heading head(form_of_chip().head);
@@ -156,8 +155,7 @@ std::string remap_row(const entry& it, bool to_vnic) {
 }
 
 void show_remaps(const cfa_block& block, const dwords& in_use, bool to_vnic, int chosen, bool verbose) {
-    const memory remaps = {block.from,
-                           in_tavik_group() ? block.memories + wide_remap : block.base + prof_ctxt_remap_mem,
+    const memory remaps = {block.from, in_tavik_group() ? block.memories + wide_remap : block.at(prof_ctxt_remap_mem),
                            cfa_entries().l2_contexts, 2};
     print("\n[CFA L2 context remap]*%d @%08x   actionBypassMode=%d\n", remaps.entries, remaps.address, to_vnic);
     heading head(in_tavik_group() ? " id pf  l2 cop dcd  me pf\n=== == === === ==== == ==\n" : remap_head);

@@ -40,16 +40,16 @@ struct region {
 };
 
 std::vector<region> read_regions(const cfa_block& block) {
-    constexpr uint32_t act_ecr0_cfg0 = 0x68C, actp4_ecr0_cfg0 = 0x1654C;
     constexpr uint32_t record_counts[] = {0, 32, 64, 128, 256, 512, 1024, 2048};
 
     const bool second = in_second_group();
     std::vector<region> regions;
     for (uint32_t i = 0, base_id = 0; i < 4; base_id += regions[i++].records) {
-        const uint32_t at = second ? actp4_ecr0_cfg0 + 4 * i : act_ecr0_cfg0 + 8 * i;
-        const reg r = block[at];
-        regions.push_back(second ? region{i, at, r, r(24, 26), record_counts[r(20, 22)], 8 * r(0, 15), base_id}
-                                 : region{i, at, r, r(14, 16), record_counts[r(17, 19)], 8 * r(0, 12), base_id});
+        const uint32_t address = second ? actp4_ecr0_cfg0 + 4 * i : act_ecr0_cfg0 + 8 * i;
+        const uint32_t offset = block.at(address) - block.base;
+        const reg r = block[address];
+        regions.push_back(second ? region{i, offset, r, r(24, 26), record_counts[r(20, 22)], 8 * r(0, 15), base_id}
+                                 : region{i, offset, r, r(14, 16), record_counts[r(17, 19)], 8 * r(0, 12), base_id});
     }
     return regions;
 }
@@ -166,8 +166,6 @@ uint32_t show_packed_record(const entry& record) {
     return std::max(words.next, record.address + 8);
 }
 
-}
-
 void cdbg_show_cfa_encap_records(const cfa_block& block) {
     const uint32_t sram = action_memory(block), start = sram + 0x800, end = sram + 0x2800;
     print("Encap Format0: Range %08x <-> %08x\nidx: v | vt | l2 | l3 | l4 | t \n", start, end);
@@ -176,6 +174,8 @@ void cdbg_show_cfa_encap_records(const cfa_block& block) {
         record.number = (at - sram) / 32;
         at = record(valid) ? show_packed_record(record) : at + 4;
     }
+}
+
 }
 
 void cdbg_show_cfa_encap(engine side, section_flags flags) {

@@ -10,9 +10,6 @@ using classify::key_part;
 using enum key_field;
 namespace remap = classify::profile_remap;
 
-constexpr uint32_t lkup_pf_dflt_arp_mem = 0x500, lkup_tcam_record_mem = 0x8000, lkup_em_rec_pointer_mem = 0x20000;
-constexpr uint32_t em_record_mem = 0x80000;
-
 constexpr formats::field em_profile{101, 8}; // on the first group's chips, only the lower six bits are the profile
 
 constexpr const char* states[] = {"Lo", "M1", "M2", "Hi"};
@@ -193,7 +190,7 @@ uint32_t show_em_record(const memory& rows, const entry& first, key_type type, h
 }
 
 void show_em_records(const cfa_block& block, profiles& keys, bool verbose) {
-    const memory rows = block.table(em_record_mem, cfa_entries().em_rows, 4);
+    const memory rows = block.table(lkup_em_record_mem, cfa_entries().em_rows, 4);
     print("\n[CFA EM Record]*%d @%08x\n", rows.entries, rows.address);
     heading head((in_second_group() ? second_em_form : first_em_form).head);
     for (uint32_t row = 0; row < rows.entries; ++row) {

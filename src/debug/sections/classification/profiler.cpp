@@ -6,7 +6,7 @@ namespace {
 
 using namespace debug;
 
-constexpr uint32_t prof_pf_err_arp_mem = 0x200, prof_lookup_mem_a0 = 0x10000, prof_pf_def_arp_mem = 0x16000;
+constexpr uint32_t prof_pf_err_arp_mem = 0x1000200;
 constexpr uint32_t wide_input_table = 0x140000;
 
 // The first revision of the first group's chips has these plain memories in place of the profile TCAM.
@@ -50,13 +50,13 @@ void show_input_table(const cfa_block& block, int chosen) {
 
 struct fallback {
     const char *kind, *short_kind, *raw_name;
-    uint32_t offset;
+    uint32_t address;
 };
 constexpr fallback on_miss = {"Default", "Default", "profile default arp mem", prof_pf_def_arp_mem};
 constexpr fallback on_error = {"Error", "Err", "profile error arp mem", prof_pf_err_arp_mem};
 
 void show_partitions(const cfa_block& block, const fallback& it, bool verbose) {
-    const memory pointers = block.table(it.offset, on_fpga() ? 4 : 16);
+    const memory pointers = block.table(it.address, on_fpga() ? 4 : 16);
     print("\n[CFA Profile Partition %s Action Record Pointer]*16 @%08x\n%s", it.kind, pointers.address,
           partitions_head(it.short_kind, pointers.entries));
     for (uint32_t partition = 0; partition < pointers.entries; ++partition)

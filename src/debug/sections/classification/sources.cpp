@@ -6,8 +6,7 @@ namespace {
 
 using namespace debug;
 
-constexpr uint32_t lkup_sp_tcam_record_mem = 0x7000, lkupp4p5_sp_tcam_record_mem = 0x16800, act_veb_rmp = 0xE000;
-constexpr uint32_t act_qtt_mem = 0x2000, act_vslt = 0x18000, actp4p5_vslt = 0x60000;
+constexpr uint32_t act_qtt_mem = 0x1002000, act_vslt = 0x1018000, actp4p5_vslt = 0x1060000;
 
 bool masks_are_inverted() { return on_fpga() && !in_second_group(); }
 
@@ -106,7 +105,7 @@ void show_bridge_remaps(const cfa_block& block, int chosen, bool verbose) {
 }
 
 struct knockout_form {
-    uint32_t offset, entries, dwords_each;
+    uint32_t address, entries, dwords_each;
     const char* head;
     line row;
 };
@@ -143,7 +142,7 @@ void cdbg_show_cfa_src_knockout(engine, section_flags flags) {
     if (in_tavik_group()) return print("Not Implemented in Tavik!!\n");
 
     const knockout_form& form = is_skarrow() ? p45_knockout : in_second_group() ? p4_knockout : p3_knockout;
-    const memory sources = cfa_block(engine::re).table(form.offset, form.entries, form.dwords_each);
+    const memory sources = cfa_block(engine::re).table(form.address, form.entries, form.dwords_each);
     print("[CFA Source Knockout]*%d @%08x\n%s", sources.entries, sources.address, form.head);
     sources.walk([&](const entry& it) {
         if (it.words[0] == 0) return; // only the first dword belongs to the source's entry

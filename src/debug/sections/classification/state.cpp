@@ -5,8 +5,9 @@ namespace {
 
 using namespace debug;
 
-constexpr uint32_t int_sts_0 = 0x008, act_hdr_in_cnt = 0x6E8, prof_dbg_control = 0x144, prof_dbg_status = 0x148;
-constexpr uint32_t lkup_dbg_em_hash0 = 0x162C8, lkup_dbg_em_hash1 = 0x162CC;
+constexpr uint32_t int_sts_0 = 0x1000008, act_hdr_in_cnt = 0x10006E8, prof_dbg_control = 0x1000144,
+                   prof_dbg_status = 0x1000148;
+constexpr uint32_t lkup_dbg_em_hash0 = 0x10162C8, lkup_dbg_em_hash1 = 0x10162CC;
 constexpr uint32_t wide_lookup_words = 0x123030;
 
 // clang-format off
@@ -75,7 +76,7 @@ constexpr const char* packet_counters[] = {
 using debug_words = std::vector<reg>;
 
 debug_words read_debug_words(const cfa_block& block, uint32_t count) {
-    borrowed selector(block.from, block.base + prof_dbg_control);
+    borrowed selector(block.from, block.at(prof_dbg_control));
     debug_words words;
     for (uint32_t word = 0; word < count; ++word) {
         selector.set(word);
@@ -144,32 +145,6 @@ void show_lookup_stage(const registers& r) {
     }
 }
 
-}
-
-void cdbg_show_cfa_state(engine side, section_flags) {
-    struct stage {
-        const char* name;
-        uint32_t counters;
-    };
-    constexpr stage stages[] = {{"Prof", 0x304}, {"Key", 0x328}, {"Lkup", 0x4B4}, {"Act", 0x6D4}};
-    if (cfa_is_off()) return;
-
-    const cfa_block block(side);
-    print("cfa status\n");
-    const reg pending = block[int_sts_0];
-    print(" int_sts_0[%08x]@8| ", pending);
-    for (unsigned bit = 0; bit < 32; ++bit)
-        if (pending[bit]) print("%s ", interrupts[bit]);
-    print("\n");
-    for (const auto [name, counters] : stages) {
-        const registers r(block.from, block.base + counters, 3);
-        print("%5s-fields_in_cnt:%x ops_in_cnt:%x end_in_cnt:%x\n", name, r[0], r[4], r[8]);
-    }
-    const registers r(block.from, block.base + act_hdr_in_cnt, 3);
-    print("  Act-hdr_in_cnt:%x drop_cnt:%x\n", r[0], r[4]);
-    print("  Act-error_act_rec:%x last_act_rec:%x\n\n", r[8](16, 31), r[8](0, 15));
-}
-
 void cdbg_show_cfa_prof_dbg(const cfa_block& block, section_flags flags) {
     const debug_words words = read_debug_words(block, 17);
     for (size_t i = 0; flags.verbose && i < words.size(); ++i)
@@ -181,6 +156,32 @@ void cdbg_show_cfa_prof_dbg(const cfa_block& block, section_flags flags) {
     show_fields("Profile TCAM", profile_fields, words);
     show_lookup_stage({view::host, block.memories + wide_lookup_words, 16});
     print("\n\tHash0:0x%x\n\tHash1:0x%x\n", block[lkup_dbg_em_hash0], block[lkup_dbg_em_hash1]);
+}
+
+}
+
+void cdbg_show_cfa_state(engine side, section_flags) {
+    struct stage {
+        const char* name;
+        uint32_t counters;
+    };
+    constexpr stage stages[] = {{"Prof", 0x1000304}, {"Key", 0x1000328}, {"Lkup", 0x10004B4}, {"Act", 0x10006D4}};
+    if (cfa_is_off()) return;
+
+    const cfa_block block(side);
+    print("cfa status\n");
+    const reg pending = block[int_sts_0];
+    print(" int_sts_0[%08x]@8| ", pending);
+    for (unsigned bit = 0; bit < 32; ++bit)
+        if (pending[bit]) print("%s ", interrupts[bit]);
+    print("\n");
+    for (const auto [name, counters] : stages) {
+        const registers r(block.from, block.at(counters), 3);
+        print("%5s-fields_in_cnt:%x ops_in_cnt:%x end_in_cnt:%x\n", name, r[0], r[4], r[8]);
+    }
+    const registers r(block.from, block.at(act_hdr_in_cnt), 3);
+    print("  Act-hdr_in_cnt:%x drop_cnt:%x\n", r[0], r[4]);
+    print("  Act-error_act_rec:%x last_act_rec:%x\n\n", r[8](16, 31), r[8](0, 15));
 }
 
 void cdbg_show_cfa_debug(engine side, section_flags flags) {

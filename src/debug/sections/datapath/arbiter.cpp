@@ -46,6 +46,14 @@ const char* letter_of(uint32_t mode) {
     return letters[mode & 3];
 }
 
+// Writes INDEX and CONTROL to the two registers at FIRST. Returns the 64-bit value that the next two registers then
+// show.
+uint64_t cdbg_read_window(uint32_t first, uint32_t index, uint32_t control) {
+    store(view::host, first, index);
+    store(view::host, first + 4, control);
+    return fetch_as<uint64_t>(view::host, first + 8);
+}
+
 void cdbg_tdi_show_entry(const std::string& label, window from, uint32_t index) {
     enum field : uint32_t { credit, weight, enable, preset = 4, most, usage };
 

@@ -18,8 +18,6 @@ struct error_bit {
     unsigned bit;
     const char* text;
 };
-// Prints the text of each bit that is set in LATCH, and returns how many of these bits are set.
-uint32_t print_error_bits(reg latch, std::initializer_list<error_bit> bits);
 // Reads the register at ADDRESS, and prints the text of each bit that is set. If the register isn't 0, this counts as
 // one error, however many bits are set.
 void check_latch(findings& found, uint32_t address, std::initializer_list<error_bit> bits);

@@ -16,6 +16,15 @@ constexpr uint32_t classes = 20;
 constexpr uint32_t tdi_errors = 0x10004C, tdc_errors = 0x180020, tmp_errors = 0x1B0018, te_nic_errors = 0x243000C;
 constexpr uint32_t rmp_errors = 0x2200C8, bderbd_errors = 0x40001C, re_plc_errors = 0x14C0018;
 
+// Prints the text of each bit that is set in LATCH, and returns how many of these bits are set.
+uint32_t print_error_bits(reg latch, std::initializer_list<error_bit> bits) {
+    findings found;
+    for (const auto [bit, text] : bits) {
+        if (latch[bit]) found.error("%s %u\n", text, latch);
+    }
+    return found.errors;
+}
+
 bool grc_is_usable() {
     constexpr uint32_t perst_por_status = 0x040102AC;
 
@@ -207,14 +216,6 @@ constexpr void (*checks[])(findings&) = {
     hwdiag_tdi_errors,    hwdiag_tx_mbuf,       hwdiag_doorbell,
 };
 
-}
-
-uint32_t debug::print_error_bits(reg latch, std::initializer_list<error_bit> bits) {
-    findings found;
-    for (const auto [bit, text] : bits) {
-        if (latch[bit]) found.error("%s %u\n", text, latch);
-    }
-    return found.errors;
 }
 
 void debug::check_latch(findings& found, uint32_t address, std::initializer_list<error_bit> bits) {

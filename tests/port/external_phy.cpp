@@ -1,4 +1,4 @@
-#include "adapter/parts/external_phy.h"
+#include "external_phy.h"
 #include "adapter/chip.h"
 #include "adapter/parts/cable.h"
 #include "adapter/parts/module.h"
