@@ -28,7 +28,8 @@ std::string find_vpd_to_keep(std::vector<uint8_t>& item) {
         if (nvm_fetch_dir_entries(entries) != 0) return unreadable_directory;
         const nvm_dir_entry_t* const entry = formats::find_entry(entries, NVM_TYPE_VPD, 0);
         if (!entry) return "The board has no VPD to keep.";
-        if (!read_whole(entries, *entry, item).empty()) return "The VPD is damaged or can't be read, so the board can't keep it.";
+        if (!read_whole(entries, *entry, item).empty())
+            return "The VPD is damaged or can't be read, so the board can't keep it.";
     }
 
     vpd_table_t table;
