@@ -6,7 +6,7 @@ namespace adapter {
 
 struct Chip;
 
-using Block = void(Chip& chip); // a function that adds the block to the chip
+using Block = void(Chip& chip); // a function that adds one block to the chip
 
 // blocks/chip/: the chip's identity, its resets, and what its registers hold at power-on
 Block add_identity, add_otp, add_pcie, add_power_on, add_resets, add_storage;

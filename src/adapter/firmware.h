@@ -16,7 +16,7 @@ namespace adapter {
 
 struct Chip;
 
-// The part of BAR 0 into which the host writes a request.
+// A copy of the part of BAR 0 into which the host has written a request.
 using Window = std::array<uint8_t, hwrm_window_size>;
 
 // One request and its response. The request's handler writes only the response's own fields. The class Firmware adds

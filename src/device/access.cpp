@@ -114,7 +114,8 @@ int pcicfg_dut_read(uint32_t offset, int width, uint32_t* value) {
     return io ? io->config_read(offset, width, *value) : -1;
 }
 
-// Writes only if a function was chosen, because the host's first function is a bridge of the computer itself.
+// Refuses to write if no function was chosen. Otherwise it would write to the host's first function, which is a bridge
+// of the computer itself.
 int pcicfg_dut_write(uint32_t offset, int width, uint32_t value) {
     platform::PciFunction* const io = pcicfg_dut_bdf ? dut() : nullptr;
     return io ? io->config_write(offset, width, value) : -1;

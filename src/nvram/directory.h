@@ -32,7 +32,8 @@ std::string damage_of_directory(const formats::directory& entries);
 // Replaces the directory ENTRIES by CHANGED in one write. Returns an error message, or an empty string.
 std::string write_directory(const formats::directory& entries, const formats::directory& changed);
 
-// Returns one line for each damaged entry or item, and if the firmware is missing. Otherwise returns an empty string.
+// Returns one line for each damaged entry or item, and one more if the firmware is missing. Returns an empty string if
+// nothing is wrong.
 std::string damage_of_items();
 
 // Runs WRITE, which changes items of the NVRAM, and then checks the NVRAM. Each old item must still be there with its

@@ -37,8 +37,11 @@ uint32_t um_pick_next_tseq(lm_device& device, uint32_t pipe) { return proto_of(d
 uint32_t um_pick_last_posted_tseq(lm_device& device, uint32_t pipe) { return proto_of(device).pipes[pipe].last_posted; }
 
 int um_proto_send(lm_device& device, const traffic::packet& record) {
-    if (!is_enabled(device)) chip::trace(device, trace_error, "um_proto_send: Send failed. No driver is running\n");
-    if (!is_enabled(device) || record->pipe >= MAX_TX_PIPE) return failure;
+    if (!is_enabled(device)) {
+        chip::trace(device, trace_error, "um_proto_send: Send failed. No driver is running\n");
+        return failure;
+    }
+    if (record->pipe >= MAX_TX_PIPE) return failure;
     if (proto_of(device).host_loopback || traffic::state_of(device).blast.memory) {
         chip::trace(device, trace_error, "um_proto_send: Send failed. %s mode on\n",
                     proto_of(device).host_loopback ? "Host loopback" : "Burst");

@@ -27,10 +27,7 @@ traffic::packet record(l2_packet_t::direction origin, uint32_t pipe = 0) {
 
 }
 
-TEST(LifeCycle, NeedsAnAddressForTheDoorbells) {
-    Bench bench("nimbra unmapped=1");
-    EXPECT_EQ(um_init_drv(bench.device()), -1);
-}
+TEST(LifeCycle, NeedsAnAddressForTheDoorbells) { EXPECT_FALSE(DriverBench("nimbra unmapped=1").load()); }
 
 TEST(LifeCycle, AStepThatFailsSaysSoAndLeavesNothingHeld) {
     using chip::settings;

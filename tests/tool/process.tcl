@@ -105,6 +105,10 @@ test without_an_adapter_pcicfg_leaves_the_computer_alone {} -body {
     run tdwxsh {puts [catch { pcicfg write 4 7 }]} -bus 58
 } -match glob -result {0 {*no adapter was found on PCI. With -bus, *1}}
 
+test without_an_adapter_a_reset_says_so {} -body {
+    run tdwxsh {catch { reset rodod } reason; puts $reason} -bus 58
+} -match glob -result {0 {*no adapter was found on PCI*}}
+
 test without_a_selected_device_pcicfg_works_on_the_last_one {} -body {
     run tdwxsh {puts [pci setdut]} -noinit
 } -result {0 {0 59 0 1}}

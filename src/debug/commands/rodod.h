@@ -6,8 +6,8 @@
 #include "formats/bytes.h"
 #include "shell/words.h"
 
-// Reads the memory over the debug UART. Returns 0, or 1 if that fails. The management processor's own memory is called
-// the scratchpad. Addresses below the scratchpad can only be read with this function.
+// Reads the memory over the debug UART. Returns 0, or 1 if that fails or if the tool uses PCI. Addresses below the
+// scratchpad, the management processor's own memory, can't be read in any other way, and can't be written.
 int rodod_uart_read(uint32_t address, std::span<uint32_t> out);
 // Writes several dwords. Returns 0, or 1 if one of them can't be written. The dwords before it then stay written.
 int rodod_mem_write(uint32_t address, std::span<const uint32_t> data);

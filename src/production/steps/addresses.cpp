@@ -2,6 +2,7 @@
 #include "device/current.h"
 #include "device/device.h"
 #include "device/selection.h"
+#include "nvram/directory.h"
 #include "production/files.h"
 #include "production/steps.h"
 #include <algorithm>
@@ -188,6 +189,8 @@ step_result check_told_address(board& board, const std::string& mac) {
     std::string told;
     if (board.no_reset || (batch_parse_mac(dg_get_info().mac, told) == 0 && told == mac)) return step_result::go_on;
     warn("\nError: Mac address %s is programmed, but the firmware reports %s\n", mac.c_str(), told.c_str());
+    // The firmware isn't restarted if it is missing in the NVRAM. Then the computer must stay on.
+    if (const std::string damage = nvram::damage_of_items(); !damage.empty()) warn("%s\n", damage.c_str());
     return board.fail(code::primary_mac);
 }
 

@@ -40,9 +40,9 @@ EFI_TIME date(int64_t seconds) {
 }
 
 void start_clock() {
-    // The firmware's Stall can take longer than it should, but never less. So the lowest speed is right. Long waits are
-    // more exact on real computers. Short waits are more exact on a busy emulated computer, because its processor often
-    // stands still for some milliseconds.
+    // The firmware's Stall can take longer than it should, but never less. So the lowest of the measured speeds is
+    // right. Long waits are more exact on real computers. Short waits are more exact on a busy emulated computer,
+    // because its processor often stands still for some milliseconds.
     constexpr uint64_t long_us = 10'000, short_us = 1'000, measurements = 44;
     firmware.ticks_per_second = ~uint64_t{0};
     for (uint64_t i = 0; i < measurements; ++i) {
