@@ -145,7 +145,8 @@ For all other options of tdwxmt, the working folder needs a file start.tcl, whic
             set used [string tolower [insert_colons $::current(MAC_ADDR)]]
             if {$used ne [dict get $addresses $function]} {
                 error "the firmware uses the address $used for function $function, not the one that was written.\
-                       Perhaps the board or its package lacks the configuration of this function"
+                       Perhaps the board or its package lacks the configuration of this function,\
+                       or the firmware has stopped"
             }
         }
     }
