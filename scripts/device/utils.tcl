@@ -17,6 +17,7 @@ ts_command enable_rodod {} "Let the halted processor that runs the firmware cont
 
 ts_command is_vf {} "Return 1 if a virtual function is selected, else 0" { string match *.* $::current(DEV) }
 ts_command pfnum {} "Return the number of the selected physical function, or of the virtual function's parent" {
+    if {![info exists ::current(PCI_FUNC)]} { error [ts_obstacle] } ;# no device was ever selected
     set ::current(PCI_FUNC)
 }
 

@@ -37,7 +37,7 @@ namespace eval nvmcfgT {
     # function of an adapter.
     proc function {} {
         if {$::current(IS_SPECIAL_NVM_MODE)} { return $::current(SPECIAL_NVM_MODE_FUNC_NUM) }
-        expr {$::current(PCI_FUNC) | ([is_vf] ? 0 : $::current(FUNC))}
+        expr {[pfnum] | ([is_vf] ? 0 : $::current(FUNC))}
     }
     proc instance {id} { expr {[isShared $id] ? 0 : [function]} }
 

@@ -120,6 +120,8 @@ std::string device::obstacle() {
     if (no_pci_mode) return "this works only over PCI";
     if (!current && devices.empty()) return "no adapter was found on PCI. With -bus, the tool looks only on that bus";
     if (!current) return "no device is selected: \"device\" lists the devices, \"device N\" selects one";
+    if (current->device->state == drv_state::found && !current->hidden)
+        return "the device isn't set up: type \"device refresh; device\"";
     if (!answers()) return "the adapter doesn't answer";
     if (!current->hidden) return "";
     return pci_cfg::bar_address(current->pci_info.bar[0], current->pci_info.bar[1]) != 0

@@ -263,10 +263,7 @@ void um_clear_action_record(lm_device& device, engine side, act_format format) {
 
 int um_active_action_record(lm_device& device, engine side, act_format format, uint32_t index) {
     const char* const obstacle = record_obstacle(device, side);
-    if (obstacle) {
-        um_clear_action_record(device, side, format); // otherwise the next load would use the refused values
-        chip::trace(device, trace_error, "Not written: %s\n", obstacle);
-    }
+    if (obstacle) chip::trace(device, trace_error, "Not written: %s\n", obstacle);
     return checked(device, obstacle ? -1 : lm_cfa_action_records(device, side, format, index), __func__);
 }
 

@@ -57,7 +57,8 @@ int tcl_al_pcicfg_write(Tcl_Interp* interp, args words) {
 
     const char* const name = width == 1 ? "byte" : width == 2 ? "word" : "dword";
     device::print_status(format("PCIE config %s write cycle failed", name).c_str(), status);
-    if (const std::string obstacle = device::obstacle(); !obstacle.empty()) say("%s\n", obstacle.c_str());
+    const bool by_setdut = !dg_current() && !br_devices().empty(); // `pci setdut` has chosen the function, not `device`
+    if (const std::string obstacle = device::obstacle(); !by_setdut && !obstacle.empty()) say("%s\n", obstacle.c_str());
     return TCL_ERROR;
 }
 

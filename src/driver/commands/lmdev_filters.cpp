@@ -102,9 +102,13 @@ int driver::set_act_rec(Tcl_Interp* interp, args words) {
         return um_set_action_record(device, side, layout, index, r);
     };
     if (change(interp, "Failed to use dg_lmdev_clear_action_record", clear) != TCL_OK) return TCL_ERROR;
-    if (stage(interp, not_set, rules, set) != TCL_OK) return TCL_ERROR;
-    return apply_to_chip(interp, "Failed to use dg_lmdev_active_action_record",
-                         [&](lm_device& device) { return um_active_action_record(device, side, layout, index); });
+    if (stage(interp, not_set, rules, set) == TCL_OK &&
+        apply_to_chip(interp, "Failed to use dg_lmdev_active_action_record", [&](lm_device& device) {
+            return um_active_action_record(device, side, layout, index);
+        }) == TCL_OK)
+        return TCL_OK;
+    clear(*device::selected()); // otherwise the next load would use the refused values
+    return TCL_ERROR;
 }
 
 int driver::set_l2_filter(Tcl_Interp* interp, args words) {
