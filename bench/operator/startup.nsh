@@ -1,5 +1,5 @@
 @echo -off
-for %i run (0 9)
+for %i run (9 0)
   if exist fs%i:\label.tcl then
     fs%i:
   endif

@@ -40,18 +40,17 @@ EFI_TIME date(int64_t seconds) {
 }
 
 void start_clock() {
-    // The firmware's Stall can take longer than it should, but never less. So the lowest of the measured speeds is
-    // right. Long waits are more exact on real computers. Short waits are more exact on a busy emulated computer,
-    // because its processor often stands still for some milliseconds.
-    constexpr uint64_t long_us = 10'000, short_us = 1'000, measurements = 44;
-    firmware.ticks_per_second = ~uint64_t{0};
-    for (uint64_t i = 0; i < measurements; ++i) {
-        const uint64_t us = i % 11 == 0 ? long_us : short_us;
+    // Only the shortest wait is right, because something has interrupted the others. On a busy emulated computer, the
+    // processor often stands still for some milliseconds, so a wait must be short. But the firmware can end it some
+    // microseconds too early or too late, which must be less than 1 %.
+    constexpr uint64_t wait_us = 3'000, waits = 27;
+    uint64_t shortest = ~uint64_t{0};
+    for (uint64_t i = 0; i < waits; ++i) {
         started = __builtin_ia32_rdtsc();
-        firmware.boot->Stall(us);
-        const uint64_t ticks = __builtin_ia32_rdtsc() - started;
-        firmware.ticks_per_second = std::min<uint64_t>(firmware.ticks_per_second, ticks * 1'000'000 / us);
+        firmware.boot->Stall(wait_us);
+        shortest = std::min<uint64_t>(shortest, __builtin_ia32_rdtsc() - started);
     }
+    firmware.ticks_per_second = shortest * 1'000'000 / wait_us;
 
     EFI_TIME now = {};
     if (firmware.table->RuntimeServices->GetTime(&now, nullptr) == EFI_SUCCESS) start_date = seconds(now);
