@@ -54,7 +54,7 @@ namespace eval _hwrm2util {
             bar 0 write $doorbell 1 4
         } on error {reason} {
             hmem free $address
-            error [expr {$reason eq {} ? "the adapter doesn't answer" : $reason}]
+            error [expr {$reason eq {} ? [silence] : $reason}]
         }
         dict lappend awaited $::current(DEV),$channel $address
         set answer [wait_for_answer $address]
