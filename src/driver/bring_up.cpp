@@ -91,7 +91,8 @@ bool read_capabilities(lm_device& device) {
 
     driver::state_of(device).fid = got.fid;
     device.port_num = static_cast<uint8_t>(got.port_id);
-    // For a virtual function, the firmware reports the address of the physical function.
+    // A virtual function has had its address since it was enabled. The firmware reports another one for it, to which no
+    // frames are delivered.
     if (!device.is_vf) device.mac_addr = std::to_array(got.mac_address);
     device.first_vf_id = got.first_vf_id != hwrm_none ? got.first_vf_id : 0;
     device.max_vfs = got.max_vfs != no_vfs ? got.max_vfs : 0;
