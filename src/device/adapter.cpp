@@ -16,8 +16,9 @@ void tell(const char* what, const pci_dev_info_t& device) {
 }
 
 bool dg_is_same_adapter(const pci_dev_info_t& a, const pci_dev_info_t& b) {
-    const platform::Location &at = a.pci_info.location, &other = b.pci_info.location;
-    return at.shares_bus(other) && at.device == other.device;
+    // From its ninth function on, an adapter also has functions with the next device number. Bus 0 can also have
+    // functions of other makers.
+    return a.pci_info.vendor_id == b.pci_info.vendor_id && a.pci_info.location.shares_bus(b.pci_info.location);
 }
 
 int dg_get_other_pf_idx(std::span<const uint32_t> numbers) {

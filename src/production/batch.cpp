@@ -78,10 +78,8 @@ bool select_first_device(const board& board) {
 }
 
 bool is_of_run(const board& board, const platform::Location& at) {
-    return std::ranges::any_of(board.devices, [&](uint32_t number) {
-        const platform::Location& own = dg_dev_info_by_idx(number)->pci_info.location;
-        return own.shares_bus(at) && own.device == at.device;
-    });
+    return std::ranges::any_of(
+        board.devices, [&](uint32_t number) { return dg_dev_info_by_idx(number)->pci_info.location.shares_bus(at); });
 }
 
 // Returns a port of the run's boards that is hidden from PCI, or null. When the program started, it left such a port

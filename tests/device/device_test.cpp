@@ -71,10 +71,12 @@ TEST(DeviceTable, NumbersTheAdaptersInTheOrderOfTheirPlaces) {
 
 TEST(DeviceTable, KnowsWhichFunctionsShareAnAdapter) {
     TwoAdapters bench;
+    bench.host.functions.push_back(std::make_unique<PlainFunction>(platform::Location{0, 5, 1, 0})); // a ninth function
     dg_pci_scan(any, any);
     EXPECT_EQ(dg_get_other_pf_idx(std::array{1u}), 2);
     EXPECT_EQ(dg_get_other_pf_idx(std::array{4u}), 3);
     EXPECT_EQ(dg_get_other_pf_idx(std::array{1u, 2u}), -1);
+    EXPECT_EQ(dg_get_other_pf_idx(std::array{3u, 4u}), 5);
     EXPECT_EQ(dg_get_other_pf_idx(std::array{9u}), -1);
 
     EXPECT_EQ(dg_select_other_asic(), -1);
