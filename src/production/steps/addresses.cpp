@@ -78,19 +78,22 @@ bool batch_prompt_mac(const std::string& name, std::string& mac) {
 
 size_t addresses_needed(const board& board) { return board.profile ? 1 : board.devices.size(); }
 
-// Returns how many addresses this board takes out of the range file.
+// Returns how many addresses this board takes out of the range file. This is always a multiple of -stride, because the
+// first address of the next board must be one too.
 uint32_t addresses_to_take(const board& board) {
     constexpr char who[] = "parse_and_process_args";
     const auto devices = static_cast<uint32_t>(board.devices.size());
-    if (board.profile) return board.profile->stride;
-    if (board.options.stride == 2u) return std::max(devices, 2u);
+    const uint32_t used = board.profile ? board.profile->stride : devices;
+    const uint32_t stride = board.options.stride.value_or(1);
+    const uint32_t taken = (used + stride - 1) / stride * stride;
+    if (board.profile || stride == 2) return taken;
 
     if (board.four_ports && devices == 4) {
         say("%s: Get MAC from file for 2 chips or 4 ports\n", who);
     } else {
         say("%s: Get MAC from file for %u port%s (mac_per_port=%d)\n", who, devices, devices == 1 ? "" : "s", 1);
     }
-    return devices;
+    return taken;
 }
 
 step_result take_from_range(board& board) {
