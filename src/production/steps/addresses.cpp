@@ -231,6 +231,26 @@ int program_mac_by_profile(Tcl_Interp* interp, const std::string& base, const ma
     return 0;
 }
 
+// Checks the selected device's address after the addresses of a profile were written.
+step_result check_address_after_profile(board& board) {
+    const std::string stored = read_address(board.interp, primary);
+    const uint32_t function = current_number(board.interp, "FUNC");
+    // Several functions can share a port. If such a function has no address of its own, the firmware chooses one.
+    const bool shares_port = static_cast<int>(function) >= get_port_max(board.interp);
+    if (shares_port && stored == "00:00:00:00:00:00") return step_result::go_on;
+
+    const bool is_in_profile = std::ranges::any_of(board.profile->records, [&](const mac_profile::record& record) {
+        return record.ordinal == function && record.type == primary;
+    });
+    if (is_in_profile || board.options.image.empty()) return check_told_address(board, stored);
+
+    // -fnvm has given the device the address of the package, which is the same on every board.
+    warn("\nError: After -fnvm, device %u has no address of its own. Use a profile with a primary address for ordinal "
+         "%u.\n",
+         board.at, function);
+    return board.fail(code::primary_mac);
+}
+
 bool check_mac_stride(const std::string& mac, uint32_t stride) {
     say("mac_in_hex 0x%x, mac_stride_val 0x%x\n", mac_str_lo24_to_u32(mac), stride);
     return mac_str_lo24_to_u32(mac) % stride == 0;
@@ -281,8 +301,7 @@ step_result production::program_addresses(board& board) {
         return fail_profile(board, failure);
     }
     if (!restart_firmware(board)) return board.fail(code::fastboot);
-    return on_each_device(board,
-                          [](auto& board) { return check_told_address(board, read_address(board.interp, primary)); });
+    return on_each_device(board, check_address_after_profile);
 }
 
 void production::display_mac_by_profile(Tcl_Interp* interp, const mac_profile& profile) {
