@@ -137,3 +137,7 @@ lassign [run_lines tavik {{cp simulated\tavik.pkg board.pkg} new old} {
 test the_scripts_of_the_operator_print_the_label_and_refuse_a_wrong_scan {} -body {
     values $shown {{LABEL [A-Z0-9]+ += } {Stopped with error 2} {GOOD } {BAD }}
 } -match glob -result {TDW1230005 02:7d:5a:20:00:02 02:7d:5a:20:00:03 BOARD {10: *} BOARD}
+
+test the_log_has_the_label_too {} -body {
+    values [read_file stick/LOG.TXT] {{LABEL SN += } {GOOD }}
+} -result {TDW1230005 BOARD}
