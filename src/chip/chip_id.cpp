@@ -62,22 +62,17 @@ bool is_of(uint32_t chip_id, maker::chip chip) {
 }
 
 void identify_chip(chip::identity& found) {
-    const bool first_revision = chip::revision(found.id) == 1;
     found.flags |= chip::real_silicon;
     const maker::part* const part = maker::find_part(found.id >> 16);
     if (!part) return;
 
     switch (part->chip) {
-    case maker::chip::nimbra_a:
-        found.cfg_id = chip_cfg::nimbra_a;
-        found.flags |= chip::p4;
-        if (first_revision) found.flags |= chip::nimbra_rev1;
-        break;
+    case maker::chip::nimbra_a: found.cfg_id = chip_cfg::nimbra_a; break;
     case maker::chip::nimbra_b: found.cfg_id = chip_cfg::nimbra_b; break;
     case maker::chip::skarrow:
         found.cfg_id = chip_cfg::skarrow;
         found.flags |= chip::p45 | chip::p4;
-        if (first_revision) found.flags |= chip::skarrow_rev1;
+        if (chip::revision(found.id) == 1) found.flags |= chip::skarrow_rev1;
         break;
     case maker::chip::tavik:
         found.cfg_id = chip_cfg::tavik;

@@ -11,7 +11,7 @@ TEST(ChipId, TellsChipsAndPlatformsApart) {
         uint32_t flags;
     } const cases[] = {
         {0, 0x16D7, 1, 2, 0x16D71020, 3, 0x40},           // Nimbra B, B2
-        {0, 0x16C9, 1, 0, 0x16C91000, 0, 0x460},          // Nimbra A
+        {0, 0x16C9, 1, 0, 0x16C91000, 0, 0x40},           // Nimbra A
         {0, 0x16F0, 1, 0, 0x16F01000, 5, 0x960},          // Skarrow
         {0, 0xD730, 0, 7, 0xD7300000, 5, 0x160},          // has no metal revision
         {0, 0x1752, 0, 0, 0x17520000, 7, 0x3060},         // Tavik
