@@ -83,7 +83,7 @@ void publish_device(Tcl_Interp* interp, const pci_dev_info_t& device) {
     set(interp, "DRV_STATE", dg_get_drv_state());
     set(interp, "INTR_TEST_MODE", "NONE");
     set(interp, "HWRM", hwrm_get_mode() ? "1" : "0");
-    set(interp, "PORT_ID", parent ? parent->idx : info.pci_devfn);
+    set(interp, "PORT_ID", parent ? parent->device->func_num : info.pci_devfn);
     if (parent) {
         set(interp, "GLOBAL_VF_ID", device.device->vf_index);
         Tcl_UnsetVar2(interp, array, "TOTAL_VFS", TCL_GLOBAL_ONLY);
