@@ -246,6 +246,8 @@ int pci_eyescan(Tcl_Interp* interp, shell::args words) {
         if (result == lane_result::no_answer) say("Unable to run the test.\n");
         if (result == lane_result::failed) failed_lanes += " " + std::to_string(lane);
         passed &= result == lane_result::passed;
+        // If the firmware doesn't respond, each further lane could take 22 seconds.
+        if (!selected->device->hwrm.awaited.empty()) break;
     }
     if (!passed) say("\n%s failed%s\n", scan->title, failed_lanes.c_str());
     return shell::answer_number(interp, !passed);
