@@ -160,7 +160,7 @@ void start_load_balance(lm_device& device) {
     auto [on, key, context] = device.settings.lb;
     key.back() = 0;
     select_load_balance(device, key, context);
-    spread(device, fixed_share * context, fixed_share);
+    spread_by_hash(device, context);
 }
 
 }

@@ -137,11 +137,12 @@ foreach {settings pairs reason} {
     } -result 1
 }
 
-# For each description of frames: the rings on which they arrive, if the function has three rings.
+# For each description of frames: the rings on which they arrive, if the function has three rings. The row lb comes first,
+# because the tables that the rows rss leave in the chip would also spread its frames.
 foreach {kind settings faults specs rings} {
+    lb  {lmdev set_lb increase 1}              {}                  {{l3Type ip ipSA random pktCnt 60}}            {{0 1 2}}
     rss {lmdev set_rss {} 0 0 0}               {}                  {{l3Type ip ipSA random pktCnt 60} {pktCnt 9}} {{0 1 2} 0}
     rss {lmdev set_rss {} 2 0 0}               {}                  {{l3Type ipv6 tcpSP random pktCnt 60}}         {{0 1 2}}
-    lb  {lmdev set_lb increase 1}              {}                  {{l3Type ip ipSA random pktCnt 60}}            {{0 1 2}}
     cos {lmdev set_cos 0 2 0}                  {}                  {{vlanMode specified vlanQoSVal 1} {vlanMode specified vlanQoSVal 5} {}} {1 2 2}
     cos {lmdev set_cos 0 2 0}                  stuck=0x1420004:0   {{vlanMode specified vlanQoSVal 1}}            0
 } {
