@@ -66,7 +66,9 @@ int um_chip_start(lm_device& device) {
     return lm_init_phy(device) == 0 ? 0 : fail(device, "Debug Break Message: lm_init_phy failed.");
 }
 
-bool ejects_statistics(const lm_device& device) { return device.pf_num == 0 && device.settings.stat_ejection; }
+bool ejects_statistics(const lm_device& device) {
+    return device.pf_num == 0 && !device.is_vf && device.settings.stat_ejection;
+}
 
 void add_ejection_ring(lm_device& device) {
     chip::settings& settings = device.settings;
