@@ -17,9 +17,11 @@ struct speed {
     uint8_t code;
     uint32_t mbps;
 };
-constexpr speed speeds[] = {{speed_autoneg, 0},  {speed_10m, 10},    {speed_100m, 100},    {speed_1g, 1000},
-                            {speed_2500m, 2500}, {speed_10g, 10000}, {speed_20g, 20000},   {speed_25g, 25000},
-                            {speed_40g, 40000},  {speed_50g, 50000}, {speed_100g, 100000}, {speed_200g, 200000}};
+// The last two rows are for links with PAM4 (see is_pam4). They have the same codes as links without PAM4.
+constexpr speed speeds[] = {{speed_autoneg, 0},  {speed_10m, 10},     {speed_100m, 100},    {speed_1g, 1000},
+                            {speed_2500m, 2500}, {speed_10g, 10000},  {speed_20g, 20000},   {speed_25g, 25000},
+                            {speed_40g, 40000},  {speed_50g, 50000},  {speed_100g, 100000}, {speed_200g, 200000},
+                            {speed_50g, 50100},  {speed_100g, 100100}};
 constexpr uint32_t fastest_request = 50000; // link_params has only 16 bits for a speed
 
 constexpr uint32_t full(speed_code code) { return uint32_t{code} << 8; }

@@ -57,6 +57,8 @@ TEST_F(Phy, TheLinkIsWhatWasLastReported) {
     device.settings.req_medium = 8;
     port::report_link(device, true, 20000);
     EXPECT_EQ(device.link.link_speed, 0xC08u);
+    port::report_link(device, true, 50100); // with PAM4
+    EXPECT_EQ(device.link.link_speed, 0xF08u);
     port::report_link(device, false, 0);
     EXPECT_FALSE(um_phy_get_link_state(device, medium));
     EXPECT_EQ(device.link.changes, 2u);
