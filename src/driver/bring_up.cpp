@@ -82,8 +82,8 @@ bool read_capabilities(lm_device& device) {
     hwrm_func_qcaps_output got;
     if (!send_hwrm_func_qcaps(device, chip::up_to(got, got.max_stat_ctx))) return false;
 
-    const bool possible = got.port_id <= chip::sizes_of(device.chip_cfg_id).ports && got.first_vf_id != hwrm_none &&
-                          got.max_vfs != no_vfs;
+    const uint32_t ports = chip::sizes_of(device.chip_cfg_id).ports; // 0 for a Quillet, because its number isn't known
+    const bool possible = (ports == 0 || got.port_id <= ports) && got.first_vf_id != hwrm_none && got.max_vfs != no_vfs;
     if (!device.is_vf && !possible)
         return refuse(device, "the firmware reports a port or virtual functions that this chip doesn't have");
     if (device.stats.collecting && got.max_stat_ctx > MAX_STAT_CTX_PER_FUNC)

@@ -205,6 +205,11 @@ TEST(BringUp, GoesOnOnlyWithAFirmwareThatMakesSense) {
     }
 }
 
+TEST(BringUp, LoadsOnTheSecondPortOfAQuillet) {
+    DriverBench bench("nimbra stuck=0x260048:0x1720", 1);
+    EXPECT_TRUE(bench.load());
+}
+
 TEST(BringUp, ADirectoryOfAnImpossibleSizeIsNotAskedFor) {
     const struct {
         std::array<uint32_t, 2> entries_and_length;
