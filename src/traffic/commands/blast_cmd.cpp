@@ -31,7 +31,7 @@ int stop(Tcl_Interp* interp, args) { return finish(interp, traffic::stop_burst(*
 
 int count(Tcl_Interp* interp, args) {
     const lm_blast_t& blast = traffic::state_of(*device::selected()).blast;
-    return shell::answer(interp, format("%u %lu %u %lu", blast.sent.packets, blast.sent.bytes, blast.received.packets,
+    return shell::answer(interp, format("%lu %lu %lu %lu", blast.sent.packets, blast.sent.bytes, blast.received.packets,
                                         blast.received.bytes));
 }
 

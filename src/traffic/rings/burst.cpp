@@ -111,7 +111,7 @@ const char* traffic::stop_burst(lm_device& device) {
 
     const lm_bd_chain_t& chain = device.rings.tx[0];
     blast.curr_len = 0;
-    uint32_t sent = blast.sent.packets;
+    uint64_t sent = blast.sent.packets;
     // The time starts again whenever a frame was sent, because a slow link needs longer for a full ring.
     for (int idle_ms = 0; idle_ms < patience_ms; ++idle_ms) {
         um_isr_handler(device);

@@ -20,8 +20,7 @@ struct lm_blast_t {
     uint8_t opaque_counter = 0;
 
     struct count {
-        uint32_t packets = 0;
-        uint64_t bytes = 0; // includes the CRCs
+        uint64_t packets = 0, bytes = 0; // BYTES includes the CRCs
 
         void add(uint32_t length) {
             ++packets;
