@@ -75,6 +75,7 @@ TEST(Values, InWords) {
         {form::chip_config, 0x40, "nimbra (NJ_A) , Palladium, diag compiled for nimbra (NJB_A) "},
         {form::temperature, 255, "OVERFLOW"},
         {form::fixed_point, 0x2D80, "0x2d80: 45.500 øC"},
+        {form::fixed_point, 0xF580, "0xf580: -10.500 øC"},
         {form::voltage, 30500, "0x7724: 3.0500 V"},
         {form::channel, 0x11, "Root PF1"},
         {form::channel, 0x25, "UNKNOWN CHNL 37"},

@@ -277,7 +277,8 @@ std::string elapsed(uint32_t tenths) {
 }
 
 std::string in_degrees(uint16_t fixed_point) {
-    return format("%d.%03d", fixed_point >> 8, (fixed_point & 0xFF) * 1000 >> 8);
+    const int thousandths = static_cast<int16_t>(fixed_point) * 1000 / 256;
+    return format("%.3f", thousandths / 1000.0);
 }
 
 std::string in_volts(uint16_t tenth_millivolts) {

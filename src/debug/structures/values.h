@@ -12,7 +12,7 @@ namespace debug {
 std::string in_words(firmware::form shown, std::span<const uint8_t> data);
 
 std::string elapsed(uint32_t tenths);         // "1 day  2 hr  3 min 4.5 sec"
-std::string in_degrees(uint16_t fixed_point); // "45.500"
+std::string in_degrees(uint16_t fixed_point); // "45.500"; FIXED_POINT is a signed number of 1/256 degrees
 std::string in_volts(uint16_t tenth_millivolts);
 
 }
