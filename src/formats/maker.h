@@ -65,6 +65,7 @@ inline constexpr part parts[] = {
     {0x16DB, chip::nimbra_b, "NB-DB", fiber},
     {0x16DF, chip::nimbra_b, "NB-DF", fiber},
     {0x16E0, chip::nimbra_b, "NB-E0", copper},
+    {0x16E2, chip::nimbra_b, "NB-E2"},
     {0x1602, chip::skarrow, "SK-02"},
     {0x16F0, chip::skarrow, "SK-F0"},
     {0x16F1, chip::skarrow, "SK-F1"},
