@@ -15,6 +15,24 @@ namespace {
 
 bool is_version(const vpd_tag_t& tag) { return (tag.name == "V0" || tag.name == "VA") && tag.data.starts_with("FFV"); }
 
+// Replaces the firmware's versions in the VPD that the board keeps, OWN, by those in the package's VPD. A customer can
+// have a version of its own that the package lacks. This version stays.
+void renew_versions(vpd_table_t& own, vpd_table_t& of_package) {
+    for (vpd_tag_t& field : own.tags) {
+        if (!is_version(field)) continue;
+        const vpd_tag_t* const renewed = of_package.find(field.name);
+        if (renewed && is_version(*renewed)) {
+            field = *renewed;
+        } else {
+            say("The VPD keeps the version %s in its field %s, because the package has no new one. To change it, use "
+                "\"vpd write %s\".\n",
+                formats::printable(field.data).c_str(), field.name.c_str(), field.name.c_str());
+        }
+    }
+    std::ranges::copy_if(of_package.tags, std::back_inserter(own.tags),
+                         [&](const vpd_tag_t& tag) { return is_version(tag) && !own.find(tag.name); });
+}
+
 }
 
 std::string find_vpd_to_keep(std::vector<uint8_t>& item) {
@@ -49,9 +67,7 @@ int restore_vpd(Tcl_Interp* interp, formats::bytes item) {
     if (!fetch(interp, entries)) return TCL_ERROR;
     if (has_vpd(entries)) {
         if (get_vpd_image(interp, vpd) != 0) return TCL_ERROR;
-        std::erase_if(own.tags, is_version);
-        std::ranges::copy_if(vpd.table.tags, std::back_inserter(own.tags),
-                             [&](const vpd_tag_t& tag) { return is_version(tag) && !own.find(tag.name); });
+        renew_versions(own, vpd.table);
     }
     vpd.table = own;
     vpd.sound = true;
