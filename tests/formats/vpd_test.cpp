@@ -80,15 +80,16 @@ TEST(VpdItem, KeepsTheWritableFields) {
     EXPECT_FALSE(vpd_text_to_image(lines, complaints).empty()) << complaints << lines;
 }
 
-TEST(VpdText, LeavesOutWhatIsTooLongForAFile) {
+TEST(VpdText, LeavesOutWhatAFileCantContain) {
     std::string complaints;
     const std::string longest(240, 'x'), binary(81, '\1');
-    const vpd_table_t table{"n", {{"V1", longest}, {"V2", binary}, {"V3", longest}, {"V4", longest}, {"SN", "1"}}, {}};
+    const vpd_table_t table{
+        "n", {{"V1", longest}, {"V2", binary}, {"V3", longest}, {"V4", longest}, {"CP", "x"}, {"SN", "1"}}, {}};
     vpd_table_t restored;
     const std::string lines = vpd_table_to_text(table);
     ASSERT_TRUE(read_vpd_item(restored, vpd_text_to_image(lines, complaints), complaints)) << complaints << lines;
     EXPECT_TRUE(restored.find("V1") && restored.find("V3") && restored.find("SN"));
-    EXPECT_TRUE(lines.find("# V2") < lines.find("# V4") && lines.find("# V4") != std::string::npos) << lines;
+    for (const char* left_out : {"\n# V2", "\n# V4", "\n# CP"}) EXPECT_NE(lines.find(left_out), lines.npos) << lines;
 }
 
 TEST(VpdText, BecomesAnItem) {

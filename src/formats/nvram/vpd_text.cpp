@@ -168,9 +168,10 @@ std::string vpd_table_to_text(const vpd_table_t& table) {
         if (tag.data.empty()) continue; // the format of the file doesn't allow empty values
         const bool plain = is_plain(tag.data);
         const std::string value = plain ? tag.data : hex_text(tag.data, " ");
-        const std::string line = printable(tag.name) + (plain ? " = Text, \"" : " = Binary, \"") + value + "\"\n";
+        std::string name = printable(tag.name);
+        const std::string line = name + (plain ? " = Text, \"" : " = Binary, \"") + value + "\"\n";
         described.tags.push_back(tag);
-        if (size() <= largest_area && value.size() <= vpd_longest_value) {
+        if (check_name(name).empty() && size() <= largest_area && value.size() <= vpd_longest_value) {
             lines += line;
         } else {
             described.tags.pop_back();
@@ -181,7 +182,9 @@ std::string vpd_table_to_text(const vpd_table_t& table) {
     text += format("[REVISION = %u]\n[REGION = VPD-R, %zu]\nPRODUCT NAME = Text, \"%s\"\n", vpd_revision, size(),
                    printable(table.identifier).c_str());
     if (!left_out.empty())
-        left_out = "# These fields are too long for this file. Write them afterwards, with \"vpd write\":\n" + left_out;
+        left_out = "# This file can't contain these fields. Write them afterwards with \"vpd write\", if it knows "
+                   "their names:\n" +
+                   left_out;
     return text + lines + left_out;
 }
 

@@ -26,8 +26,8 @@ bool read_vpd_text(vpd_description& vpd, std::string_view text, std::string& com
 std::vector<uint8_t> vpd_image_of(const vpd_description& vpd, std::string& complaints);
 std::vector<uint8_t> vpd_text_to_image(std::string_view text, std::string& complaints);
 
-// The text doesn't contain the writable fields, because the format of the file has no place for them. If the file can't
-// contain all other fields, because they are too long, some of them are written as comments.
+// The text doesn't contain the writable fields, because the format of the file has no place for them. Other fields that
+// the file can't contain, because they are too long or their names are unknown, are written as comments.
 std::string vpd_table_to_text(const vpd_table_t& table);
 
 // Changes keywords of the table. PATCH has lines such as R.SN = "ABC". Keywords that the table doesn't contain are
