@@ -1,6 +1,7 @@
 // nvm pkgdump: writes all items of the NVRAM into a package file.
 #include "device/access.h"
 #include "device/current.h"
+#include "formats/crc.h"
 #include "formats/maker.h"
 #include "nvram/items.h"
 #include "nvram/nvm/subcommands.h"
@@ -128,9 +129,12 @@ bool add_properties(dump& dump) {
 bool build(const dump& dump, std::vector<uint8_t>& file) {
     std::vector<std::vector<uint8_t>> data(dump.entries.size());
     std::vector<formats::package_item> items;
-    for (const nvm_dir_entry_t& entry : dump.entries) {
+    for (nvm_dir_entry_t entry : dump.entries) {
         std::vector<uint8_t>& own = data[items.size()];
         if (nvram::read_item(entry, own) != 0) return dump.refuse("Reading the dir entry data failed.");
+        // The firmware changes its own logs without updating their checksums. A package with a wrong checksum can't be
+        // programmed.
+        if (formats::is_firmware_log(entry.type)) entry.checksum = formats::crc32(own);
         if (!formats::has_checksum(entry, own))
             say("Warning: item %zu doesn't match its checksum. This package can't be programmed.\n", items.size() + 1);
         items.push_back({formats::dump_directive(entry.type), entry, own});
