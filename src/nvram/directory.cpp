@@ -22,10 +22,6 @@ bool are_in_conflict(const nvm_dir_entry_t& a, const nvm_dir_entry_t& b) {
 
 bool is_item(const nvm_dir_entry_t& entry) { return entry.type != NVM_TYPE_UNUSED; }
 
-// Whether the entry is an item that only this tool writes. The firmware may create, change or remove its own logs at
-// any time.
-bool is_ours(const nvm_dir_entry_t& entry) { return is_item(entry) && !formats::is_firmware_log(entry.type); }
-
 bool is_damaged(const formats::directory& before, const formats::directory& after) {
     const auto is_lost = [&](const nvm_dir_entry_t& item) { return is_ours(item) && !counterpart(after, item); };
     const auto has_new_flags = [&](const nvm_dir_entry_t& item) {
@@ -51,6 +47,8 @@ std::string damage_of_new(const formats::directory& before, const formats::direc
 }
 
 }
+
+bool is_ours(const nvm_dir_entry_t& entry) { return is_item(entry) && !formats::is_firmware_log(entry.type); }
 
 const nvm_dir_entry_t* counterpart(const formats::directory& entries, const nvm_dir_entry_t& item) {
     const auto found =

@@ -5,6 +5,10 @@
 
 namespace nvram {
 
+// Whether the entry is an item that only this tool writes. The firmware may create, change or remove its own logs at
+// any time.
+bool is_ours(const nvm_dir_entry_t& entry);
+
 // Returns the entry with the same type, ordinal and extension flags as ITEM, or null if there is none. Type and ordinal
 // aren't enough, because some boards have an item twice, for two hosts.
 const nvm_dir_entry_t* counterpart(const formats::directory& entries, const nvm_dir_entry_t& item);

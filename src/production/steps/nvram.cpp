@@ -34,8 +34,7 @@ step_result finish_adapter(board& board) {
 
 step_result check_items(board& board) {
     formats::directory entries;
-    const auto is_unused = [](const nvm_dir_entry_t& entry) { return entry.type == NVM_TYPE_UNUSED; };
-    if (board.options.blank && nvm_fetch_dir_entries(entries) == 0 && std::ranges::all_of(entries, is_unused))
+    if (board.options.blank && nvm_fetch_dir_entries(entries) == 0 && std::ranges::none_of(entries, nvram::is_ours))
         return step_result::go_on; // -blank has erased all items, as it should
     return judge_nvram(board, nvram::damage_of_items());
 }
