@@ -115,7 +115,10 @@ int tcl_al_nvm_show_cmd(Tcl_Interp* interp, args words) {
 }
 
 int tcl_al_nvm_dump_cmd(Tcl_Interp* interp, args words) {
-    const bool alive = shell::run(interp, {"ping_rodod"}) == TCL_OK && shell::view(Tcl_GetObjResult(interp)) == "0";
+    // Without PCI, the tool reads the flash memory itself, so it can also save the NVRAM of a board whose firmware has
+    // stopped.
+    const bool alive = dg_get_no_pci_mode() ||
+                       (shell::run(interp, {"ping_rodod"}) == TCL_OK && shell::view(Tcl_GetObjResult(interp)) == "0");
     Tcl_ResetResult(interp);
     if (!alive) return device::refuse("RodOD failed to respond, operation aborts!");
 
