@@ -1,6 +1,7 @@
 // Commands for the production line. Their result is a word or a number, which scripts and the production run check.
 #include "chip/chip_id.h"
 #include "chip/firmware/requests.h"
+#include "formats/text.h"
 #include "host/console.h"
 #include "nvram/commands.h"
 #include "nvram/items.h"
@@ -124,8 +125,12 @@ int tcl_al_set_otp_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const 
         {"crid", burnt.crid}, {"srtrid", burnt.srt_rev_id}, {"crtrid", burnt.crt_rev_id}};
     std::array<uint16_t, 3> values;
     for (size_t i = 0; i < values.size(); ++i) {
-        uint32_t value;
+        uint32_t value, decimal;
         if (!shell::number(interp, argv[i + 1], value, 0, UINT16_MAX)) return TCL_ERROR;
+        const char* const word = Tcl_GetString(argv[i + 1]);
+        if (formats::decimal_number(word, decimal) && decimal != value)
+            return shell::fail(interp, format("Refused: %s can mean %u or %u. Write the number without a 0 before it",
+                                              word, value, decimal));
         const auto& [name, has] = rows[i];
         if (value != 0 && has & ~value)
             return shell::fail(interp,
