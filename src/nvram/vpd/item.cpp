@@ -11,8 +11,7 @@ namespace {
 
 // Finds the directory entry of the VPD item. If there is none, ENTRY is empty, and the function still returns 0.
 int get_vpd_image_len(Tcl_Interp* interp, nvm_dir_entry_t& entry) {
-    const std::string chip = shell::get(interp, "::current", "CHIP_CFG");
-    if (chip == "ZV2" || chip == "NJB_E" || chip == "KQ_E") return 1;
+    if (shell::get(interp, "::current", "CHIP_CFG") == "ZV2") return 1; // the chip isn't known
 
     formats::directory entries;
     if (nvm_fetch_dir_entries(entries) != 0) {
