@@ -185,20 +185,19 @@ bool read_mac(lm_device& device) {
 }
 
 int lm_read_dev_info(lm_device& device) {
-    const bool real = chip::is_real(device.chip_id);
     hwrm_ver_get_output version = {};
     const bool answers = send_hwrm_ver_get(device, chip::up_to(version, version.fw_rsvd));
     if (!answers) chip::warn(device, "HWRM ver get failed\n");
     const uint32_t firmware = uint32_t{version.fw_maj} << 24 | uint32_t{version.fw_min} << 16 |
                               uint32_t{version.fw_bld} << 8 | version.fw_rsvd;
-    if (answers && real) lm_read_manuf_info(device, firmware);
+    if (answers && chip::is_real(device.chip_id)) lm_read_manuf_info(device, firmware);
 
     if (!(device.manuf_valid & shared_valid)) set_defaults(device, shared_defaults, device.shared_cfg);
     if (!(device.manuf_valid & port_valid)) set_defaults(device, port_defaults, device.port_cfg);
     if (!(device.manuf_valid & func_valid)) set_defaults(device, func_defaults, device.func_cfg);
 
     device.manuf_valid &= shared_valid | port_valid | func_valid;
-    if (!real || (answers && read_mac(device)) || (lm_get_perm_mac(device) && answers)) device.manuf_valid |= mac_valid;
+    if ((answers && read_mac(device)) || (lm_get_perm_mac(device) && answers)) device.manuf_valid |= mac_valid;
     return answers ? 0 : 1;
 }
 
