@@ -159,7 +159,10 @@ TEST(Nvram, GivesTheFlashTimeForWhatIsWritten) {
     Bench bench;
     lm_device& device = bench.device();
     bench.board->fail("silent");
-    for (const auto& [bytes, seconds] : {std::pair(0x1000u, 50u), {0x100000u, 100u}}) {
+    const uint32_t real = device.chip_id, fpga = 0x16F0F000;
+    for (const auto& [chip_id, bytes, seconds] :
+         {std::tuple(real, 0x1000u, 50u), {real, 0x100000u, 100u}, {fpga, 0x1000u, 1000u}}) {
+        device.chip_id = chip_id;
         const uint64_t start = bench.clock.now();
         EXPECT_EQ(fw_raw_pg(device, {.dir_type = 70}, std::vector<uint8_t>(bytes)), chip::no_answer);
         EXPECT_EQ((bench.clock.now() - start) / 1'000'000'000, seconds);

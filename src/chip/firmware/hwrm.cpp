@@ -42,7 +42,7 @@ hwrm_resp_hdr_t header_of(const chip::hwrm_channel& channel) {
 }
 
 bool wait_for_answer(const lm_device& device, chip::patience wait) {
-    const uint32_t us = chip::is_real(device.chip_id) ? wait.us : wait.us * 10;
+    const uint32_t us = chip::is_real(device.chip_id) ? wait.us : wait.us * chip::platform_delay;
     for (uint32_t look = 0; look < wait.polls * wait.looks; ++look) {
         os_if_udelay(us / wait.looks);
         if (chip::has_ended(device.hwrm.response->bytes())) return true;

@@ -86,6 +86,7 @@ struct patience {
     uint32_t polls = 50000, us = 100; // the numbers that messages print
     uint32_t looks = 1;               // how often the tool looks during each poll
 };
+inline constexpr uint32_t platform_delay = 10; // how many times as long `ask` waits on an FPGA or an emulator
 
 // Fills in the header of REQUEST, which is a structure of formats/requests/hwrm.h, sends it and waits for the response.
 // RESPONSE receives what the firmware has sent, even if the firmware refused the request. If the response is shorter

@@ -229,7 +229,10 @@ chip::status fw_raw_pg(lm_device& device, const chip::nvm_item& item, std::span<
     request.checksum = checksum(data);
 
     chip::patience wait = time_to_write(data.size());
-    if (chip::is_fpga(device.chip_id)) wait.polls *= 20;
+    if (chip::is_fpga(device.chip_id)) {
+        wait.polls *= 20;
+        wait.us /= chip::platform_delay; // a poll takes one second on an FPGA too, as the message says
+    }
     tell_long_wait("pg", data.size(), wait);
     return chip::write_data(device, HWRM_NVM_WRITE, formats::bytes_of(request), request.host_src_addr, data, wait);
 }
