@@ -41,10 +41,7 @@ void lm_init_port(lm_device& device) {
         return chip::trace(device, trace_error, "The port macro has no port %d\n", at.config.port_idx);
 
     at.shared.by_firmware.reset(at.config.port_idx);
-    if (!is_real(device)) {
-        if (at.shared.emulation_setups[at.config.port_idx]++ == 0) lm_init_port_emulation(at);
-        return;
-    }
+    if (!is_real(device)) return lm_init_port_emulation(at);
     if (!at.shared.powered_up) power_up(at);
     lm_hw_pm_config_port(at);
     lm_init_port_link(at);
@@ -62,7 +59,7 @@ void um_hw_pm_reset(lm_device& device) {
 
 void lm_hw_pm_stop(lm_device& device) {
     job at(device);
-    if (is_real(device)) lm_hw_pm_open_loop(at); // an emulated port is set up only once, so its loopback stays
+    lm_hw_pm_open_loop(at);
     lm_hw_pm_disable_port(at);
 }
 

@@ -27,7 +27,6 @@ struct macro {
     uint32_t core_type = PHYHUB_CORE_NONE;
     std::vector<port_record> ports;
     std::bitset<most_ports> by_firmware; // the ports that were last set up by the firmware
-    std::array<uint32_t, most_ports> emulation_setups{};
 };
 macro& macro_of(lm_device& device);
 

@@ -306,7 +306,7 @@ TEST(Link, TheChipHasOneLinkWhoeverBringsItUp) {
     EXPECT_EQ(bench.bring_up(speed_10g), 10000u);
 }
 
-TEST(Link, AnEmulatedMacIsSetUpOnce) {
+TEST(Link, AnEmulatedMacIsSetUpAtEachLoad) {
     PortBench bench;
     bench.first.driver_flag &= ~uint32_t{real_silicon};
     bench.first.settings.req_medium = xmac_loopback;
@@ -316,7 +316,7 @@ TEST(Link, AnEmulatedMacIsSetUpOnce) {
         std::tuple(0x107u, 0x20u, 1u << 26, 0x90000000u));
     bench.first.settings.req_medium = 0;
     lm_init_port(bench.first);
-    EXPECT_EQ(bench.macro.of_port(0, 0), 0x107u);
+    EXPECT_EQ(bench.macro.of_port(0, 0), 0x3u);
 }
 
 TEST(Link, AStepThatFailsSaysSoOnceAndTheNextBringUpWorks) {
