@@ -69,7 +69,8 @@ foreach page [list $source/README.md {*}[lsort [glob $source/docs/*.md]]] {
 }
 
 # Returns what is wrong with a faulty board, according to the table in docs/bench.md: the meaning of the first row that
-# quotes a text from the output of steps 1 and 2. Rows without such a text are ignored.
+# quotes a text from the output of steps 1 and 2. Rows without such a text are ignored. If no row
+# matches, returns the output.
 proc diagnose {board} {
     regexp {## What is wrong with this board.*?```sh\n(.*?)```(.*?)\n## } [read_file $::source/docs/bench.md] - steps table
     set shown [in_new_clone "export TDWX_BOARD='$board'\n$steps" {}]
@@ -81,8 +82,11 @@ proc diagnose {board} {
     return $shown
 }
 
+foreach board {nimbra skarrow tavik quillet} {
+    test good_$board {} -body { diagnose $board } -match glob -result {Result = PASS*Result = PASS*}
+}
+
 foreach {faults meaning} {
-    {}                     {Result = PASS*}
     removed=0              {*doesn't answer on PCI}
     port=1                 {*doesn't answer on PCI}
     stuck=0x260048:0xdead  {*part number that the chip reports}
