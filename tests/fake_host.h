@@ -9,7 +9,8 @@
 #include <deque>
 
 struct FakeConsole : platform::Console {
-    std::deque<int> keys;
+    std::deque<int> keys;    // were typed already
+    std::deque<int> answers; // are pressed one by one, each when the tool waits for a key
     std::string written;
     std::vector<int> colours;
     bool is_keyboard = false, is_screen = false;
@@ -22,9 +23,10 @@ struct FakeConsole : platform::Console {
     }
     bool key_waiting(int) override { return !keys.empty(); }
     int key() override {
-        if (keys.empty()) return key_end_of_input;
-        const int key = keys.front();
-        keys.pop_front();
+        std::deque<int>& next = keys.empty() ? answers : keys;
+        if (next.empty()) return key_end_of_input;
+        const int key = next.front();
+        next.pop_front();
         return key;
     }
     void colour(int attribute) override { colours.push_back(attribute); }

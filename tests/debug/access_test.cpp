@@ -254,9 +254,9 @@ TEST(Pause, WaitsOnlyForAPerson) {
     for (const bool person : {false, true}) {
         Target target;
         target.console.is_keyboard = target.console.is_screen = person;
-        target.console.keys = {'x'};
+        target.console.answers = {'x'};
         debug::pause("more");
-        EXPECT_EQ(target.console.keys.empty(), person);
+        EXPECT_EQ(target.console.answers.empty(), person);
     }
 }
 

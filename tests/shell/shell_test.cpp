@@ -96,13 +96,13 @@ std::string lines(int count) {
 
 TEST_F(Shell, PagesOneLongOutputOnly) {
     constexpr std::string_view more = "more..., 'q' to quit";
-    type({' ', 'q'});
+    fake.console.answers = {' ', 'q'};
     shell::print(lines(60));
     EXPECT_EQ(fake.console.written,
               lines(24) + std::string(more) + "\n" + lines(48).substr(lines(24).size()) + std::string(more) + "\n");
 
     fake.console.written.clear();
-    type({'q'});
+    fake.console.answers = {'q'};
     shell::print(lines(5000)); // the pager gets this text in several parts
     EXPECT_EQ(fake.console.written, lines(24) + std::string(more) + "\n");
 
@@ -117,7 +117,7 @@ TEST_F(Shell, PagesOneLongOutputOnly) {
 }
 
 TEST_F(Shell, PagesAgainWhenNobodyHoldsThePausesOff) {
-    type({'q'});
+    fake.console.answers = {'q'};
     {
         const shell::without_pauses in_one_go;
         shell::print(lines(30));
@@ -127,11 +127,18 @@ TEST_F(Shell, PagesAgainWhenNobodyHoldsThePausesOff) {
 }
 
 TEST_F(Shell, QuittingThePagerEndsThatOutputOnly) {
-    type({'q'});
+    fake.console.answers = {'q'};
     shell::print(lines(60));
     fake.console.written.clear();
     Tcl_Eval(interp, "chan puts next");
     EXPECT_EQ(fake.console.written, "next\n");
+}
+
+TEST_F(Shell, DoesNotPauseIfTheNextCommandIsTyped) {
+    type({'a', '\r', '#', 'b', '\r'});
+    Tcl_Eval(interp, "gets stdin");
+    shell::print(lines(60));
+    EXPECT_EQ(read(), "#b\n");
 }
 
 TEST_F(Shell, DropsTheWholeCommandOfALongLine) {

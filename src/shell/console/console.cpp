@@ -15,7 +15,8 @@ constexpr int page_lines = 24, line_width = 80, channel_buffer = 4096;
 
 int lines_shown = 0;
 int pauses_held_off = 0;
-bool quit = false; // whether the user has quit the present output at a pause
+bool quit = false;   // whether the user has quit the present output at a pause
+bool paused = false; // whether the present command has already waited for a key
 
 struct chunk {
     size_t size;
@@ -24,6 +25,7 @@ struct chunk {
 
 int read_line(ClientData, char* buffer, int size, int*) {
     const size_t count = tcl_io_read({buffer, static_cast<size_t>(size)});
+    paused = false;
     tcl_io_log_write({buffer, count});
     return static_cast<int>(count);
 }
@@ -44,6 +46,7 @@ bool page_is_full() {
 int ask_key(std::string_view prompt) {
     tcl_io_puts(prompt);
     const int key = os_if_console_getkey();
+    paused = true;
     tcl_io_puts("\n");
     return key;
 }
@@ -115,8 +118,12 @@ void shell::open_console() {
 }
 
 bool shell::may_pause() {
-    const platform::Console& console = host::current().console;
-    return console.keyboard() && console.screen() && !get(interpreter(), "::sys", "BATCH").starts_with("1");
+    platform::Console& console = host::current().console;
+    if (!console.keyboard() || !console.screen() || get(interpreter(), "::sys", "BATCH").starts_with("1")) return false;
+    // Keys that were typed before the first pause are the next command, for example in pasted text. A pause would take
+    // the first characters of this command. Without its "#", a comment would run.
+    constexpr int longest_gap_ms = 50; // between two characters of a pasted text that arrives over a slow line
+    return paused || !console.key_waiting(longest_gap_ms);
 }
 
 void shell::start_output() { quit = false; }

@@ -7,7 +7,8 @@ namespace shell {
 
 void open_console(); // call it before the first interpreter is created
 
-// Whether the output may pause: a person reads it and can press a key, and ::sys(BATCH) doesn't begin with 1.
+// Whether the output may pause: a person reads it and can press a key, hasn't typed the next command yet, and
+// ::sys(BATCH) doesn't begin with 1.
 bool may_pause();
 
 // If the user quits an output at a pause, the rest of it is dropped. start_output says that a new output begins.
