@@ -77,6 +77,12 @@ TEST_F(Shell, RecallsWholeCommandsFromTheHistory) {
     type({key_up, '\r'});
     EXPECT_EQ(read(), "set c {\n}\n");
     EXPECT_EQ(fake.console.written, "set c { }\n"); // on one line, so that the cursor can reach all of it
+
+    const std::string long_command = "set d {" + std::string(100'000, 'x') + "}";
+    record(long_command);
+    type({key_up, '\r'});
+    EXPECT_EQ(Tcl_Eval(interp, "gets stdin"), TCL_OK);
+    EXPECT_EQ(Tcl_GetStringResult(interp), long_command);
 }
 
 TEST_F(Shell, HandsOutBytesOfAPipeAsTheyAre) {
