@@ -1,5 +1,6 @@
 #include "uefi/loader/console.h"
 #include "uefi/loader/ctrl_c.h"
+#include "uefi/loader/files.h"
 #include "uefi/loader/loader.h"
 #include "uefi/loader/text.h"
 
@@ -131,6 +132,7 @@ int64_t read_key(Key& result, int milliseconds) {
         } else if (milliseconds == 0) {
             break;
         } else {
+            files::flush_all(); // because the person may now switch the computer off
             firmware.boot->WaitForEvent(std::size(events), events, &event);
         }
     }

@@ -20,7 +20,8 @@ struct File {
     int flags;              // of open()
     Place place;
     uint64_t memory, size; // where the file's content is mapped; 0 if it isn't
-    int64_t flushed;       // when the file was last written to the disk completely, in seconds
+    int64_t flushed;       // when write() last flushed the file, in seconds
+    bool is_changed;       // whether write() has changed the file since it was last flushed
 };
 
 struct Info : EFI_FILE_INFO {
@@ -160,6 +161,7 @@ int64_t write(uint64_t file, const char* bytes, uint64_t size) {
     if (position < 0) return position;
     // If the program writes beyond the end, the gap gets zeros. The firmware would leave old data there.
     if (const int64_t error = resize(file, static_cast<uint64_t>(position), true)) return error;
+    open->is_changed = true;
     uint64_t done = 0;
     while (done < size) {
         UINTN part = std::min(size - done, sizeof buffer);
@@ -169,7 +171,7 @@ int64_t write(uint64_t file, const char* bytes, uint64_t size) {
         done += part;
     }
     // If the computer stops, a file that was never flushed is empty. To flush each line of a log would take too long,
-    // so a file is flushed at most once a second.
+    // so a file is flushed at most once a second, and when the program waits for a key.
     if (const int64_t now = get_date(); now != open->flushed) {
         if (const int64_t error = flush(file)) return error;
         open->flushed = now;
@@ -195,9 +197,16 @@ int64_t seek(uint64_t file, int64_t offset, int from) {
 }
 
 int64_t flush(uint64_t file) {
-    const File* const open = find(file);
+    File* const open = find(file);
     if (!open) return -EBADF;
+    open->is_changed = false;
     return (open->flags & O_ACCMODE) == O_RDONLY ? 0 : error_code(open->handle->Flush(open->handle));
+}
+
+void flush_all() {
+    for (uint64_t file = first_file; file < most_files; ++file) {
+        if (files[file].is_changed) flush(file);
+    }
 }
 
 int64_t resize(uint64_t file, uint64_t size, bool only_grows) {

@@ -20,6 +20,7 @@ int64_t read(uint64_t file, char* bytes, uint64_t size);
 int64_t write(uint64_t file, const char* bytes, uint64_t size);
 int64_t seek(uint64_t file, int64_t offset, int from);
 int64_t flush(uint64_t file);
+void flush_all(); // flushes the files that were written to since their last flush
 int64_t resize(uint64_t file, uint64_t size, bool only_grows);
 int64_t state(uint64_t file, struct stat& state);
 int64_t state(const Path& path, struct stat& state);
