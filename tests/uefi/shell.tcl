@@ -13,6 +13,8 @@ if {[catch { exec $source/.ci/build $source/build uefi 2>@1 } message]} {
 set env(STICK) [pwd]/stick
 file mkdir stick
 file copy $source/bench/MACID.sample stick/MACID.TXT
+write_file stick/SERIAL.TXT "serial_number = TDW5550001\n"
+file mtime stick/SERIAL.TXT 0 ;# the sample is newer, and still mustn't replace this file
 
 # Runs ./uefi with LINES. DIALOGUE is a list of TEXT TYPED ...: when the console shows TEXT, TYPED is typed. Returns the
 # exit code of ./uefi, followed by what it has printed.
@@ -108,7 +110,7 @@ lassign [run_lines nimbra {
 }] code shown
 
 test a_board_keeps_its_identity_when_the_computer_restarts {} -body {
-    list {*}[values $shown {{MAC[01] = }}] [regexp TDW1230001 $shown]
+    list {*}[values $shown {{MAC[01] = }}] [regexp TDW5550001 $shown]
 } -result {027D5A200000 027D5A200001 1}
 
 test frames_return_again_after_f3_and_a_script_reads_registers_without_pci {} -body {
@@ -129,10 +131,12 @@ test a_crash_of_the_tool_leaves_the_shell_undamaged {} -body { values $shown {{c
 test ctrl_c_ends_the_run_and_all_lines {} -body { list $code [regexp never $shown] } -result {1 0}
 
 # The second time, the operator scans the second address of the label.
-lassign [run_lines tavik {{cp simulated\tavik.pkg board.pkg} new old} {
+lassign [run_lines tavik {{cp simulated\tavik.pkg board.pkg} new old {cd simulated}} {
     "serial number:" "TDW1230005\r"
     "MAC address:"   "027D5A200003\r"
 }] code shown
+
+test the_exit_code_is_also_right_after_a_change_of_the_folder {} -body { set code } -result 0
 
 test the_scripts_of_the_operator_print_the_label_and_refuse_a_wrong_scan {} -body {
     values $shown {{LABEL [A-Z0-9]+ += } {Stopped with error 2} {GOOD } {BAD }}
