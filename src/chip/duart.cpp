@@ -75,7 +75,7 @@ complaint find_echo(const listener& line, const std::string& command) {
         if (character < 0)
             return format("Failed to read echoed characters from UART: Expected outlen=%zu, outlen=%zu\n"
                           "Echoed string is [%s]\n",
-                          expected.size(), echo.size(), echo.c_str());
+                          expected.size(), echo.size(), formats::printable(echo).c_str());
         if (echo.size() == expected.size()) echo.erase(0, 1);
         echo += static_cast<char>(character);
     }
@@ -98,7 +98,8 @@ complaint read_digits(const listener& line, uint32_t address, std::string& digit
             continue;
         }
         if (line_ended || !std::isxdigit(character))
-            return format("Illegal character read '%c'[%d]\n", character, character);
+            return format("Illegal character read '%s'[%d]\n",
+                          formats::printable(std::string(1, static_cast<char>(character))).c_str(), character);
         digits += static_cast<char>(character);
     }
     return "Output is too long!\n";

@@ -57,7 +57,7 @@ std::string too_long(const char* name) {
 std::string add_module(std::vector<module>& modules, std::string_view line) {
     module_line fields;
     if (fmod_split_line(line, fields) != 0) {
-        return "Module file incorrect format: in line [" + std::string(trimmed(line)) +
+        return "Module file incorrect format: in line [" + printable(trimmed(line)) +
                "]\nModule file incorrect format: should include vendor_name, vendor_oui(xx-xx-xx) , part_number\n";
     }
     if (fields.vendor.size() > longest_text) return too_long("vendor_name");

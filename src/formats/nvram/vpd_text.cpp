@@ -16,7 +16,7 @@ struct description : vpd_description { // the state while a file is read
     region inside = region::none;
 };
 
-std::string error(const std::string& text) { return "VPD file parsing error: " + text + "\n"; }
+std::string error(const std::string& text) { return "VPD file parsing error: " + printable(text) + "\n"; }
 
 // Returns what follows MARK in a title such as "[REGION = VPD-R, 200]", up to the bracket.
 std::string_view title_value(std::string_view line, char mark) {
