@@ -319,10 +319,10 @@ std::optional<int> read_option(parser& p) {
     return read == finished ? 0 : read == bad_mac ? code::mac_input : code::bad_option;
 }
 
-// Replaces "@FILE" by the arguments that the file contains.
+// Replaces "@FILE", the first argument in LINE, by the arguments that the file contains.
 bool expand_parameter_file(words& line) {
-    constexpr size_t longest_name = 31;
-    std::string name = line[0].substr(1, longest_name), text;
+    constexpr size_t longest_name = 4096;
+    std::string name = line[1].substr(1), text;
     if (name.empty()) {
         tell(colour::attention, "Please enter parameter file name: ");
         name = read_entry(longest_name).value_or("");
@@ -344,7 +344,7 @@ bool expand_parameter_file(words& line) {
         warn("%s works only on the command line: write it there, after @%s\n", word, name.c_str());
         return false;
     }
-    line.insert(line.erase(line.begin()), from_file.begin(), from_file.end());
+    line.insert(line.erase(line.begin() + 1), from_file.begin(), from_file.end());
     return true;
 }
 
@@ -352,18 +352,17 @@ bool expand_parameter_file(words& line) {
 
 std::optional<int> production::read_options(Tcl_Interp* interp, std::span<char* const> line, batch_options_t& options) {
     options.line.assign(line.begin(), line.end());
-    words all(line.begin() + 1, line.end());
-    if (!all.empty() && all[0].starts_with('@') && !expand_parameter_file(all)) return code::bad_option;
-    options.word_count = 1 + all.size();
+    if (line.size() > 1 && line[1][0] == '@' && !expand_parameter_file(options.line)) return code::bad_option;
+    options.word_count = options.line.size();
 
     add_usable(options.devices, 1, br_devices().size());
-    if (std::ranges::count(all, "-sysop")) options.table = test_table::sysop;
+    if (std::ranges::count(options.line, "-sysop")) options.table = test_table::sysop;
     test_matrix trial;
     if (!dg_get_no_pci_mode())
         options.no_device = Nictest_init(interp, options.table, trial) != 0 || options.devices.empty();
     msg_set_print_level(print_error);
 
-    for (parser p = {interp, options, all}; !p.left.empty();) {
+    for (parser p = {interp, options, std::span(options.line).subspan(1)}; !p.left.empty();) {
         if (const std::optional<int> end = read_option(p)) return end;
     }
     return std::nullopt;

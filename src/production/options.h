@@ -14,10 +14,9 @@ struct test_edit {
 };
 
 struct batch_options_t {
-    words line; // the command line as it was typed, from the program's name on
-    // How many arguments the command line has, with the program's name. A parameter file's arguments count instead of
-    // "@FILE".
-    size_t word_count = 0;
+    // The command line, from the program's name on. The arguments of a parameter file take the place of "@FILE".
+    words line;
+    size_t word_count = 0; // the length of LINE
     run_mode mode = run_mode::batch;
     bool stay = false;      // whether the tool shows its prompt after the run
     bool no_device = false; // set if no device is selected, or if the tests don't know its chip
