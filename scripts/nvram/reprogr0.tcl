@@ -13,7 +13,8 @@ Usage: tdwxbwr -listdev
   -keep_vpd  the VPD keeps its fields, except the firmware's version. Without this option, the package's VPD is used
   -set_vpd   the VPD is made from a text file, as with "nvm upgrade -vpd"
 Returns 0, or an error code.
-For all other options of tdwxmt, the working folder needs a file start.tcl, which may be empty.
+tdwxmt also accepts -bus with these options. For its other options, the working folder needs a file start.tcl, which may
+be empty.
 }
     variable takes_value {-listdev 0 -dev 1 -set_pkg 1 -keep_mac 0 -set_mac 1 -keep_vpd 0 -set_vpd 1}
     variable codes {

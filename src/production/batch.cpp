@@ -41,6 +41,8 @@ int batch_run_bwr(Tcl_Interp* interp, words command) {
     std::string line;
     for (const std::string& word : command) line += word + " ";
     say("cmd: %s\n", line.c_str());
+    // The script doesn't get -bus and its value, because the adapters were chosen when the program started.
+    if (const auto bus = std::ranges::find(command, "-bus"); command.end() - bus >= 2) command.erase(bus, bus + 2);
     const host::hold_ctrl_c whole_run;
     return attempt(interp, command) ? integer_result(interp).value_or(code::bad_option) : code::bad_option;
 }

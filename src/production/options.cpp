@@ -353,7 +353,7 @@ bool expand_parameter_file(words& line) {
 std::optional<int> production::read_options(Tcl_Interp* interp, std::span<char* const> line, batch_options_t& options) {
     options.line.assign(line.begin(), line.end());
     if (line.size() > 1 && line[1][0] == '@' && !expand_parameter_file(options.line)) return code::bad_option;
-    options.word_count = options.line.size();
+    options.word_count = options.line.size() - 2 * static_cast<size_t>(std::ranges::count(options.line, "-bus"));
 
     add_usable(options.devices, 1, br_devices().size());
     if (std::ranges::count(options.line, "-sysop")) options.table = test_table::sysop;
