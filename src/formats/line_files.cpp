@@ -135,12 +135,15 @@ std::string sn_check_fmt4(const std::string& text) {
     return format("Incorrect length: sn_len=%zu (max len=%zu, min len=%zu)\n", text.size(), longest, shortest);
 }
 
+std::string_view formats::without_comment(std::string_view line) { return line.substr(0, line.find('#')); }
+
 formats::device_lines formats::lines_of_device(std::string_view text, uint32_t number) {
     const std::string name = format("dev%u", number);
     device_lines lines = split(text, '\n');
-    std::erase_if(lines, [&](std::string_view line) {
-        return line.starts_with('#') || !contains(line, "=") || !names_device(line, name);
-    });
+    // Only a line with a = counts. The = can be in the comment: "dev1 GEN3 x8 # cfw= 1. 1. 0. 0" still has a link.
+    std::erase_if(lines, [](std::string_view line) { return !contains(line, "="); });
+    for (std::string_view& line : lines) line = without_comment(line);
+    std::erase_if(lines, [&](std::string_view line) { return !names_device(line, name); });
     return lines;
 }
 

@@ -20,6 +20,8 @@ std::string sn_check_fmt4(const std::string& text);
 
 namespace formats {
 
+std::string_view without_comment(std::string_view line); // a comment begins with a #
+
 // The lines of a description file that belong to one device, such as "dev1 GEN3 x8 cfw= 1. 2. 3. 4 BOARD=NAME".
 using device_lines = std::vector<std::string_view>;
 device_lines lines_of_device(std::string_view text, uint32_t number);

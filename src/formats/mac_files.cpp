@@ -1,4 +1,5 @@
 #include "formats/mac_files.h"
+#include "formats/line_files.h"
 #include <algorithm>
 #include <cctype>
 
@@ -29,17 +30,16 @@ std::string_view first_word(std::string_view text) {
     return text.substr(0, text.find_first_of(" \t"));
 }
 
-bool is_setting(std::string_view line) { return !line.starts_with('#') && contains(line, "="); }
-
 // Reads a profile line by line. If a function returns false, it has added an error message to MESSAGES.
 class profile_reader {
 public:
     profile_reader(const std::string& file_name, std::string& said) : name(file_name), messages(said) {}
 
     std::optional<mac_profile> read(std::string_view text) {
-        for (const std::string_view line : formats::split(text, '\n')) {
+        for (std::string_view line : formats::split(text, '\n')) {
             ++line_number;
-            if (is_setting(line) && !read_line(std::string(formats::trimmed(line)))) return std::nullopt;
+            line = formats::without_comment(line);
+            if (contains(line, "=") && !read_line(std::string(formats::trimmed(line)))) return std::nullopt;
         }
         if (!is_complete() || !gives_each_address_once()) return std::nullopt;
         return profile;
@@ -169,10 +169,11 @@ std::optional<fmac_range_t> tcl_al_read_fmac(std::string_view text) {
                                                                               {"mac_addr_start", &fmac_range_t::next},
                                                                               {"mac_addr_end", &fmac_range_t::end}};
     fmac_range_t range = {unset, unset, unset};
-    for (const std::string_view line : formats::split(text, '\n')) {
+    for (std::string_view line : formats::split(text, '\n')) {
+        line = formats::without_comment(line);
         const size_t blank = line.find(' ', line.find('='));
         const auto key = std::ranges::find_if(keys, [&](const auto& row) { return contains(line, row.first); });
-        if (!is_setting(line) || key == std::end(keys)) continue;
+        if (!contains(line, "=") || key == std::end(keys)) continue;
 
         const std::string_view digits = blank == line.npos ? "" : first_word(line.substr(blank));
         uint32_t& value = range.*key->second;

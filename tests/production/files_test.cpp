@@ -53,7 +53,7 @@ TEST(KeywordFile, GivesAWholeValueOrNone) {
 }
 
 TEST(Description, TellsOfOneDeviceOnly) {
-    const auto lines = formats::lines_of_device("dev10 GEN1 cfw=9\n#dev1 cfw=8\ndev1 GEN2 x4 a=\r\n"
+    const auto lines = formats::lines_of_device("dev10 GEN1 cfw=9\n  #dev1 cfw=8\ndev1 GEN2 x4 # not GEN1 cfw=7\r\n"
                                                 "dev1 x16 cfw=221. 0.117. 0 BOARD=b -fix\r\n",
                                                 1);
     EXPECT_EQ(readdev_get_pcie(lines).speed, "5.0");
@@ -68,7 +68,7 @@ TEST(Description, TellsOfOneDeviceOnly) {
 }
 
 TEST(Range, IsReadOnlyWhereItsStartIsCertain) {
-    const std::string head = "# ours\r\nmac_addr_pref = 001018\r\nmac_addr_end = 12\r\nmac_addr_start =";
+    const std::string head = " # mac_addr_end = 2\r\nmac_addr_pref = 001018\r\nmac_addr_end = 12\r\nmac_addr_start =";
     for (const char* const start : {" x\n", " 1000010\n", "000010\n", " 0000", " 10\nmac_addr_start = 0\n", ""})
         EXPECT_FALSE(tcl_al_read_fmac(head + start)) << start;
 
@@ -83,7 +83,7 @@ TEST(Range, IsReadOnlyWhereItsStartIsCertain) {
 
 TEST(Profile, IsRefusedWhereItIsIncompleteOrSharesAnAddress) {
     const std::string head = "version = 1.0\nentries = 2\nordinal = 0\nmac_type = primary\nincrement = 0\n",
-                      second = "ordinal = 0\nmac_type = BMC\n";
+                      second = "ordinal = 0 # the second of both entries\nmac_type = BMC\n";
     const std::pair<std::string, const char*> cases[] = {
         {"", "Missing version or entries"},
         {"version = 2.0", "Unexpected version number, got 2.0"},
