@@ -49,7 +49,7 @@ private:
     static constexpr uint32_t most_entries = 1024;
 
     bool complain(const std::string& text) {
-        messages += format("parse_profile_file/%u%s\n", line_number, text.c_str());
+        messages += format("parse_profile_file/%u%s\n", line_number, formats::printable(text).c_str());
         return false;
     }
 

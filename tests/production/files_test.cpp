@@ -88,6 +88,7 @@ TEST(Profile, IsRefusedWhereItIsIncompleteOrSharesAnAddress) {
         {"", "Missing version or entries"},
         {"version = 2.0", "Unexpected version number, got 2.0"},
         {head + "stride = 2\n", "Entry 1 not completely"},
+        {head + "\x1b[2J = 1\n", "Unknown line: .[2J"},
         {head + second + "increment = 1\n", "Last entry (2) not completely"},
         {head + second + "ordinal = 1\n", "(ordinal): Bad record idx 2 (outside the range 0-1)"},
         {head + second + "increment = 2\nstride = 2\n", "next board"},
