@@ -162,8 +162,8 @@ int run_groups(Tcl_Interp* interp, const test_matrix& matrix, const test_setting
             if (choices[i] == choice::off) continue;
             const nictest_entry_t& test = group.tests[i];
             print_head(letter, i + 1, test);
-            const result now =
-                choices[i] == choice::on ? run_test(interp, command_of(interp, test, letter, settings)) : result{};
+            result now = {.remarks = "Not run: a cable between two copper ports is tested only at the first port"};
+            if (choices[i] == choice::on) now = run_test(interp, command_of(interp, test, letter, settings));
             print_result(now, before);
             before = now;
 

@@ -135,11 +135,12 @@ private:
         return false;
     }
 
-    // Skips the tests of the external cable for the second of two copper ports. One cable joins both ports, so the
-    // tests of the first port have tested it.
+    // Skips the tests of the external cable for the second of two copper ports of one adapter. One cable joins both
+    // ports, so the tests of the first port have tested it.
     void spare_cable() {
         if (options.mode != run_mode::sysop) return;
-        const bool is_partner = board.at % 2 == 0 && previous_copper == board.at - 1;
+        const bool is_partner =
+            board.at % 2 == 0 && previous_copper == board.at - 1 && adapter_of(board.at - 1) == adapter_of(board.at);
         const bool copper = shell::get(interp, "::current", "PHY_TYPE") == "COPPER";
         for (const test_place test : {sysop_test::plug, sysop_test::socket}) {
             if (is_partner && chosen.is_on(test)) chosen.at(test) = choice::skip;
