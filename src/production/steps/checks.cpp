@@ -221,7 +221,7 @@ private:
 
         warn("Warning! No test ran on device%s: the result doesn't say that the board works.\n", untested.c_str());
         if (options.table == test_table::nictest && options.test_edits.empty())
-            warn("Only runs with -sysop have tests for this chip.\n");
+            warn("To test this chip, use -sysop, or choose tests with -T.\n");
     }
 
     production::board& board;
