@@ -190,6 +190,7 @@ be empty.
             step selection device
             return
         }
+        set selected $::current(DEV)
         try { reprogram $asked } trap REPROG {reason options} {
             # If the firmware doesn't answer, the board's own addresses and VPD can't be read. They may be undamaged, so
             # no message may advise the user to replace them.
@@ -200,6 +201,9 @@ be empty.
             }
             return -options $options $reason
         }
+        # After an error, the device of -dev stays selected, because the error message may name commands for it, such as
+        # "nvm blank".
+        catch { select $selected } ;# new firmware may have removed this device
     }
 
     add_help tdwxbwr $usage
