@@ -185,7 +185,7 @@ be empty.
         set asked [parse $words]
         set lists [expr {[dict keys $asked] eq "-listdev"}]
         if {!$lists} { check_words $asked }
-        if {$::current(TOTAL_DEV) in {NONE 0}} { stop no_device "there is no adapter" }
+        if {$::current(TOTAL_DEV) in {NONE 0}} { stop no_device [ts_obstacle] }
         if {$lists} {
             step selection device
             return
