@@ -185,7 +185,11 @@ int tcl_al_wait_key_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const
     if (!shell::number(interp, argv[1], seconds, 1, longest)) return TCL_ERROR;
 
     for (uint32_t glance = 0; glance < seconds * glances_a_second; ++glance) {
-        if (host::current().console.key_waiting(1000 / glances_a_second)) return shell::run(interp, {"getc"});
+        if (host::current().console.key_waiting(1000 / glances_a_second)) {
+            const int status = shell::run(interp, {"getc"});
+            production::ignore_line_end(); // Otherwise, it would start the run for the next board.
+            return status;
+        }
         os_if_poll_ctrl_c();
     }
     return TCL_OK;

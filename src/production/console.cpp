@@ -80,6 +80,11 @@ void production::drop_typed_keys() {
     last_end = 0;
 }
 
+void production::ignore_line_end() {
+    constexpr int longest_pause_ms = 50;
+    last_end = host::current().console.key_waiting(longest_pause_ms) ? ' ' : 0;
+}
+
 production::words production::split_words(std::string_view text) {
     words found;
     for (const std::string_view word : formats::split(text, ' ')) {

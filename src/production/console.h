@@ -17,6 +17,9 @@ std::optional<std::string> read_entry(size_t longest, std::string_view ends = ""
 // Discards the keys that were typed before a question was shown. A barcode scanner may have sent them long before.
 void drop_typed_keys();
 
+// Call this function after a single key was read. If a line end follows without a pause, the next read_entry skips it.
+void ignore_line_end();
+
 using words = std::vector<std::string>;
 words split_words(std::string_view text);
 
