@@ -25,9 +25,12 @@ namespace eval _reset {
         while {[catch ts_need_adapter] && [clock milliseconds] < $end} { delay_msec 10 }
     }
 
+    # Waits until the firmware runs. An emulated chip gets ten times as long, as in delay_msec. Without PCI, every chip
+    # counts as emulated, so none gets longer there.
     proc await_firmware {} {
         variable start_ms
-        set end [expr {[clock milliseconds] + $start_ms}]
+        set slowness [expr {[IS_EMULATION] && !$::sys(NO_PCI) ? 10 : 1}]
+        set end [expr {[clock milliseconds] + $slowness * $start_ms}]
         await_adapter $end
         if {$::sys(NO_PCI) || [RODOD_PRESENT]} { ;# this processor has a register that shows when its firmware runs
             set left_ms [expr {$end - [clock milliseconds]}]
@@ -35,10 +38,14 @@ namespace eval _reset {
         }
         if {$::sys(NO_PCI)} return
 
-        ts_with_patience 500 {
-            while {![ts_need_adapter; is_answered]} {
-                if {[clock milliseconds] >= $end} { error "the firmware doesn't answer after its reset" }
-            }
+        # The firmware may lose a request that is sent before it runs. So the first requests wait only briefly for a
+        # response, and the last one is sent when the time is up. Each request waits longer than the one before, because
+        # some firmware is slow.
+        for {set patience_ms 500} {1} {set patience_ms [expr {$patience_ms * 11 / 10}]} {
+            set last [expr {[clock milliseconds] >= $end}]
+            ts_need_adapter
+            if {[ts_with_patience $patience_ms is_answered]} return
+            if {$last} { error "the firmware doesn't answer after its reset" }
         }
     }
 
