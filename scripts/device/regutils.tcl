@@ -30,7 +30,7 @@ ts_command restore_msix_table {} "Restore the function's saved MSI-X table" {
 }
 
 ts_command reset_chip {} "Unload the drivers and reset the chip; the function keeps its MSI-X table" {
-    unload_all_drv
+    _reset::unload_drivers
     save_msix_table
     try { reset all } finally { restore_msix_table }
 }

@@ -92,4 +92,10 @@ ts_command reset {{what all}} "Reset the function (mac), restart the firmware (r
 
 ts_command unload_drv {} "Unload the selected function's driver, if it is loaded" { chip_unload }
 
-ts_command unload_all_drv {} "Unload the drivers of all physical functions" { ts_on_each_device unload_drv }
+ts_command unload_all_drv {} "Unload the drivers of all physical functions" {
+    set failures {}
+    ts_on_each_device {
+        if {[catch unload_drv reason]} { lappend failures [string trimright "device $::current(DEV): $reason" {: }] }
+    }
+    if {$failures ne {}} { error "not unloaded properly: [join $failures {; }]" }
+}
