@@ -133,7 +133,9 @@ ts_command chip_unload {} "Unload the driver, if it is loaded" {
 }
 
 ts_command load_drv {{medium {}}} "Reload the driver. If a medium of `lmdev set_medium` is given, use it" {
-    chip_unload
+    # If the firmware has restarted in the meantime, it refuses to free the driver's rings, and the unload fails. The
+    # driver can be loaded again nevertheless. If it can't, the load says why.
+    catch chip_unload
     if {$medium ne {}} { lmdev set_medium $medium }
     try { driver load } on error {reason options} {
         if {$medium ne {}} {
