@@ -127,7 +127,9 @@ namespace eval _l2utils {
     }
 }
 
-ts_command chip_load {} "Load the driver, unless it is loaded" { if {$::current(DRV_STATE) eq "SETUP"} { driver load } }
+ts_command chip_load {} "Load the driver, unless it is loaded" {
+    if {$::current(DRV_STATE) ni {INITIALIZED RUNNING}} { driver load }
+}
 ts_command chip_unload {} "Unload the driver, if it is loaded" {
     if {$::current(DRV_STATE) ni {SETUP UNLOADED}} { driver unload }
 }
