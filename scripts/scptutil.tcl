@@ -172,9 +172,11 @@ proc ts_on_each_device {script} {
 
 # Runs the script UNDO on the selected device when the tool ends. Commands use this to undo what would disturb the next
 # run, because the adapter stays switched on. WHAT is a name for what is changed. If the same thing is changed again,
-# only the first UNDO counts, because it leads back to the state before all changes.
+# only the first UNDO counts, because it leads back to the state before all changes. If a virtual function is selected,
+# UNDO runs on its device, because the virtual function no longer exists at the end.
 proc ts_at_end {undo {what {}}} {
-    set change [list $::current(DEV) [expr {$what eq {} ? $undo : $what}]]
+    set device [lindex [split $::current(DEV) .] 0]
+    set change [list $device [expr {$what eq {} ? $undo : $what}]]
     if {![dict exists $::_ts::at_end $change]} { dict set ::_ts::at_end $change $undo }
     return
 }

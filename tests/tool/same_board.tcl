@@ -23,7 +23,7 @@ foreach {name commands} {
         lmdev set_act_rec rx enable; lmdev set_veb_filter enable; load_drv XMAC_LB
         lmdev set_act_rec rx fmt_0 41 {drop 1}; lmdev set_l2_filter rx 5 {mac ff:ff:ff:ff:ff:ff}
         lmdev set_veb_filter 1 {mac ff:ff:ff:ff:ff:ff} {dst_bmp 2}
-        device 1.1 -no_display; driver load
+        device 1.1 -no_display; driver load; led_blink 0
     }
     the_training_of_the_link {
         trace add execution delay_msec enter {apply {args { uplevel #0 $::end }}}
