@@ -186,9 +186,12 @@ proc ts_at_end {undo {what {}}} {
 proc _ts::end {} {
     variable at_end
     foreach {undo change} [lreverse $at_end] {
-        set device [lindex $change 0]
-        # If the device is gone, there is nothing to undo. Without PCI, there is only device 0, which is always selected.
-        if {[catch { if {$device ne $::current(DEV)} { device $device -no_display }; ts_need_adapter }]} continue
+        lassign $change device what
+        # Without PCI, there is only device 0, which is always selected.
+        if {[catch { if {$device ne $::current(DEV)} { device $device -no_display } }]} continue
+        # If the adapter is gone, there is nothing to undo on it. But the speed of its link is set in the bridge above
+        # it, and would also hold for the next board in this slot.
+        if {$what ne "link" && [catch ts_need_adapter]} continue
         if {[catch { uplevel #0 $undo } reason]} { puts "Device $device isn't as before: $reason" }
     }
     set at_end {}

@@ -29,6 +29,9 @@ foreach {name commands} {
         trace add execution delay_msec enter {apply {args { uplevel #0 $::end }}}
         force_gen_link 1
     }
+    the_link_of_a_device_that_no_longer_answers {
+        force_gen_link 1; pcicfg write 4 0 2
+    }
     a_question_about_the_LED {
         proc _led_test::key {seconds} { uplevel #0 $::end }
         led_test_manual
