@@ -130,6 +130,7 @@ ts_command check_tx_path {} \
     "List the stuck blocks of the transmit engine, and return their number" { _detect::stuck transmit_work }
 
 ts_command check_aer_errs {} "Show the errors that PCI Express has recorded, and return the number of their kinds" {
+    _pcietools::need_function
     set count 0
     foreach {kind register} {uncorrectable uc_err_status correctable corr_err_status} {
         set status [pcicfg read $::PCIE($register) 4]

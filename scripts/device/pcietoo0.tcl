@@ -24,6 +24,10 @@ namespace eval _pcietools {
         expr {$at + $offset}
     }
 
+    # Fails if neither `device` nor `pci setdut` has chosen a PCI function. Otherwise `pcicfg` would read the host
+    # bridge of the computer. At its end, on_function would even choose the host bridge, and `pcicfg` could write to it.
+    proc need_function {} { if {[pci setdut] eq {0 0 0 0}} { error [ts_obstacle] } }
+
     # Runs SCRIPT while `pcicfg` works on the PCI function at PLACE.
     proc on_function {place script} {
         set before [pci setdut]
@@ -76,6 +80,7 @@ ts_command force_gen_link {{generation 1}} "Retrain the PCI Express link at this
 ts_command ep_parent {} "Return the domain, bus, device and function of the bridge that the adapter is connected to" {
     lassign {0x060400 0x19} bridge_class secondary_bus
     set adapter [pci setdut]
+    _pcietools::need_function
     foreach bridge [pci search -class $bridge_class] {
         set bus [_pcietools::on_function $bridge { expr {[pcicfg read $secondary_bus 1]} }]
         if {[list [lindex $bridge 0] $bus] eq [lrange $adapter 0 1]} { return $bridge }

@@ -29,6 +29,7 @@ namespace eval _vpd {
 
 ts_command vpd_read {offset} "Read a 32-bit word of the VPD through the PCI capability" {
     if {[ts_number offset $offset 0x7ffc] % 4} { error "bad offset \"$offset\": should be a multiple of 4" }
+    _pcietools::need_function
     set at [find_cap_offset $_vpd::capability]
     if {$at == 0} { error "the function has no VPD capability" }
     pcicfg write [expr {$at + 2}] $offset 2

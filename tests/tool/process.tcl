@@ -102,8 +102,8 @@ tdwxbwr: error 45: bad argument "\[exit 7\]"*}}
 test adapters_that_nobody_set_up_are_not_reset {} -body { run tdwxsh "puts on" -noinit } -result {0 on}
 
 test without_an_adapter_pcicfg_leaves_the_computer_alone {} -body {
-    run tdwxsh {puts [catch { pcicfg write 4 7 }]} -bus 58
-} -match glob -result {0 {*no adapter was found on PCI. With -bus, *1}}
+    run tdwxsh {puts [catch ep_parent][catch check_aer_errs][catch { pcicfg write 4 7 }]} -bus 58
+} -match glob -result {0 {*no adapter was found on PCI. With -bus, *111}}
 
 test without_an_adapter_a_reset_says_so {} -body {
     run tdwxsh {catch { reset rodod } reason; puts $reason} -bus 58
