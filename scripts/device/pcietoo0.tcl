@@ -71,6 +71,7 @@ ts_command find_cap_offset {id} "Return the offset of a PCI capability, or 0 if 
 # The bridge above the adapter has to start the training, because an adapter can't.
 ts_command force_gen_link {{generation 1}} "Retrain the PCI Express link at this generation, until the tool ends" {
     ts_number generation $generation 15
+    if {$::current(DEV) eq "0"} { error [ts_obstacle] } ;# at the end of the tool, no link would be restored
     ts_at_end [list _pcietools::train [_pcietools::target_generation]] link
     _pcietools::train $generation
     set reached [_pcietools::link_generation]
