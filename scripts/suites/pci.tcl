@@ -22,6 +22,7 @@ namespace eval _pci {
             ts_skip "select the physical function, because a virtual function shares its BARs and capabilities"
         }
         if {[ts_arg_exists -mh]} { ts_skip "the board's other hosts can't be accessed from this host" }
+        ts_need_device
         set ids [pcicfg read 0]
         if {![ts_check {$ids == ($::current(DID) << 16 | $::current(VID))} "the function's ids read $ids"]} return
 
