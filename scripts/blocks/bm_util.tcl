@@ -201,7 +201,7 @@ namespace eval _bmutils {
 namespace eval _bmutils {
     ts_suite lpbk_pause_test {} "Sends a pause frame to the port, which must then delay the next frame." {
         ::_l2utils::need_idle_driver
-        set gbps 10
+        set gbps [expr {[IS_QJ] ? 50 : 10}] ;# the ports of a Quillet are faster than 10 Gbit/s
         lmdev set_speed ${gbps}G
         try {
             ::_l2utils::with_driver on [dict get $::_l2test::media mac] {
@@ -217,8 +217,10 @@ namespace eval _bmutils {
 
     ts_suite rx_pfc_test {} "Sends the port a pause frame for each class. Each frame must stop only its own class." {
         without_firmware {
-            # If the MAC has no link, its speed isn't known, and 10 Gbit/s are assumed.
-            if {[scan [lindex [driver link_state] 1] %d gbps] != 1} { set gbps 10 }
+            # `driver link_state` has no name for 100 Gbit/s, and returns UNKNOWN. Without a link, and if the link is
+            # slower than 10 Gbit/s, 10 Gbit/s are assumed.
+            set speed [lindex [driver link_state] 1]
+            if {![regexp {^(\d+)G} $speed - gbps]} { set gbps [expr {$speed eq "UNKNOWN" ? 100 : 10}] }
             obeying pfc {
                 for {set class 0} {$class < 8} {incr class} {
                     set pause [list pfcPause [format 0x%x:%d [expr {1 << $class}] $::_bmutils::longest_pause]]
