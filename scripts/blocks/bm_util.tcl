@@ -201,7 +201,7 @@ namespace eval _bmutils {
 namespace eval _bmutils {
     ts_suite lpbk_pause_test {} "Sends a pause frame to the port, which must then delay the next frame." {
         ::_l2utils::need_idle_driver
-        set gbps [expr {[IS_QJ] ? 50 : 10}] ;# the ports of a Quillet are faster than 10 Gbit/s
+        set gbps [expr {[IS_QJ] ? 50 : 10}] ;# no slower speed of a Quillet is known
         lmdev set_speed ${gbps}G
         try {
             ::_l2utils::with_driver on [dict get $::_l2test::media mac] {

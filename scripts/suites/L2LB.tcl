@@ -94,17 +94,28 @@ namespace eval _l2test {
 
     # Runs SCRIPT while the drivers of all functions except OWN send back each frame that they receive.
     proc with_others_returning {own script} {
-        if {$::current(TOTAL_DEV) < 2} { ts_skip "this test needs a second port" }
-        ts_on_each_device ::_l2utils::need_idle_driver
+        # Another device that can't be used may belong to a faulty board beside the tested one. So it doesn't stop the
+        # test.
+        set usable 0
+        ts_on_each_device {
+            if {$::current(DRV_STATE) eq "UNLOADED" && $::current(DEV) != $own} continue
+            ::_l2utils::need_idle_driver
+            incr usable
+        }
+        if {$usable < 2} { ts_skip "this test needs a second port that works" }
         lassign [list [lmdev hwrm] [driver bgpoll]] hwrm_before polled_before
         try {
             lmdev hwrm on
-            on_others $own { load_drv HW_DEFAULT; set_host_lb }
+            on_others $own {
+                try { ts_need_device; load_drv HW_DEFAULT; set_host_lb } on error {reason} {
+                    ts_remark "Device $::current(DEV) sends no frames back: $reason"
+                }
+            }
             driver bgpoll 1
             uplevel 1 $script
         } finally {
             driver bgpoll $polled_before
-            ts_on_each_device chip_unload
+            catch unload_all_drv ;# with_driver checks that the driver of the tested device can be unloaded
             lmdev hwrm $hwrm_before
         }
     }
