@@ -8,7 +8,7 @@ namespace eval _memtest {
         set adapter $::current(CARD_IDX)
         ts_on_each_device {
             if {$::current(CARD_IDX) != $adapter} continue
-            foreach function [list $::current(DEV) {*}[device vf_list]] {
+            foreach function [list $::current(DEV) {*}[lsearch -all -inline [device vf_list] $::current(DEV).*]] {
                 if {$function ne $::current(DEV)} { device $function -no_display }
                 if {$::current(DRV_STATE) in {UNLOADED FOUND SETUP}} continue
                 ts_skip "device $function has its driver loaded: unload it first"
