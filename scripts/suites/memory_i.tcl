@@ -90,6 +90,7 @@ namespace eval _memtest {
             lappend tested $name
             if {[catch { march $address $least {*}[entry_of $memory $least] } result]} {
                 ts_log_failure "$name: $result"
+                ts_need_adapter ;# if the adapter is gone, each further memory would take seconds over the debug UART
             } elseif {$result} { ts_log_pass } else continue
             incr there
         }
