@@ -67,7 +67,7 @@ ts_command phy_dump {} "Show the PCS registers, by group and lane" { puts [_qscf
 ts_command linkdump {} "Show the state of the SerDes and its link, lane by lane" { _access_phy::dump_phy }
 
 ts_command read_sfp_eeprom {} "Show the ids of the port's optical module, as the firmware has read them" {
-    set bytes [binary format c* [_omdmi::read_ids]]
+    set bytes [binary format c* [lindex [_omdmi::read_ids] 1]]
     for {set offset 0} {$offset < 256} {incr offset 16} {
         set line [string range $bytes $offset $offset+15]
         set pairs [regsub -all .. [binary encode hex $line] {& }]

@@ -3,7 +3,8 @@ package provide _omdmi 1.0
 # Checks the ids of the port's optical module. The host can't reach the module itself, but the firmware reads the ids
 # and keeps a copy.
 namespace eval _omdmi {
-    # Returns the 256 bytes of the copy. For a QSFP module, the page with its ids comes first.
+    # Returns whether the module has CMIS, and the 256 bytes of the copy. For a QSFP module, the page with its ids comes
+    # first.
     proc read_ids {} {
         ts_need_adapter
         try find_ids trap {TS SILENT} {} {
@@ -25,9 +26,8 @@ namespace eval _omdmi {
         if {$port == 0} { ts_skip "the firmware doesn't report this port's module" }
         set words [lassign [ts_firmware_words [expr {$port + $module}] 66] kind status]
         if {!($status & $detected)} { ts_skip "the firmware finds no module in this port" }
-        if {$kind >> 24 != 0} { ts_skip "a module with CMIS doesn't have these checksums" }
         binary scan [binary format i* $words] cu* bytes
-        return $bytes
+        list [expr {$kind >> 24 != 0}] $bytes
     }
 
     proc pointer_at {address origin} {
@@ -44,7 +44,8 @@ namespace eval _omdmi {
 
     ts_suite omdmi_test {} "Checks the sums of an SFP+ or QSFP module's ids, as the firmware has read them." {
         ts_need_pci
-        set ids [read_ids]
+        lassign [read_ids] has_cmis ids
+        if {$has_cmis} { ts_skip "a module with CMIS doesn't have these checksums" }
         ts_check {[lindex $ids 0] != 0} "the module's type is 0, which no module has"
         check_sum "base ids" [lrange $ids 0 63]
         check_sum "extended ids" [lrange $ids 64 95]
