@@ -1,7 +1,9 @@
 package provide _debug 1.0
 
 ts_command is_fastboot_mode {} "Return 1 if the host has loaded the running firmware, or 0 if it comes from the NVRAM" {
-    expr {[reg read $::RODOD(bpe_stat)] >> 5 & 1} ;# the type of the last boot
+    if {![_hwdbg::has_dazorez]} { return [expr {[reg read $::RODOD(bpe_stat)] >> 5 & 1}] } ;# the type of the last boot
+    # A Dazorez stays in fast-boot mode until the power is switched off. The debug UART reads the mode at 0x4000e000.
+    expr {$::sys(NO_PCI) ? [reg cread 0x4000e000] >> 2 & 1 : [is_fastboot_enabled]}
 }
 
 namespace eval _debug {
