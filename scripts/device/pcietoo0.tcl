@@ -24,8 +24,8 @@ namespace eval _pcietools {
         expr {$at + $offset}
     }
 
-    # Fails if neither `device` nor `pci setdut` has chosen a PCI function. Otherwise `pcicfg` would read the host
-    # bridge of the computer. At its end, on_function would even choose the host bridge, and `pcicfg` could write to it.
+    # Fails if neither `device` nor `pci setdut` has chosen a PCI function. Without this check, `pcicfg` would read the
+    # host bridge of the computer, and after on_function, `pcicfg` could even write to the host bridge.
     proc need_function {} { if {[pci setdut] eq {0 0 0 0}} { error [ts_obstacle] } }
 
     # Runs SCRIPT while `pcicfg` works on the PCI function at PLACE.

@@ -9,8 +9,8 @@ namespace eval _prvsn {
     # Sends a request about a certificate slot, and returns the number that the firmware responds with.
     proc request {what slot {address 0} {length 0}} {
         if {![regexp {^[0-7]$} $slot]} { error "bad slot \"$slot\": must be 0 to 7" }
-        # Only the state is read at once. The firmware needs longer to sign a request, or to write a certificate to the
-        # flash memory.
+        # The firmware needs longer to sign a request, or to write a certificate to the flash memory, than to report the
+        # state of a slot.
         set patience_ms [expr {$what eq "state" ? [hwrm_timeout_ms] : 50000}]
         set body [list {*}[ts_halves $address] $length $slot]
         lindex [ts_with_patience $patience_ms { send_hwrm_req [dict get $::_prvsn::types $what] $body }] 2

@@ -16,8 +16,8 @@ void tell(const char* what, const pci_dev_info_t& device) {
 }
 
 bool dg_is_same_adapter(const pci_dev_info_t& a, const pci_dev_info_t& b) {
-    // From its ninth function on, an adapter also has functions with the next device number. Bus 0 can also have
-    // functions of other makers.
+    // The device numbers may differ, because the ninth function of an adapter has the next device number. The vendor
+    // ids must be the same, because bus 0 can also have functions of other makers.
     return a.pci_info.vendor_id == b.pci_info.vendor_id && a.pci_info.location.shares_bus(b.pci_info.location);
 }
 

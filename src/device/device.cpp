@@ -119,8 +119,8 @@ lm_device* device::selected() { return current ? current->device.get() : nullptr
 std::string device::obstacle() {
     if (no_pci_mode) return "this works only over PCI";
     if (!current && devices.empty())
-        return "no adapter was found on PCI. With -bus, the tool looks only on that bus. \"pci scan\" also lists "
-               "adapters that this tool doesn't know";
+        return "no adapter was found on PCI. With -bus, the tool looks only on that bus. At the bench, \"pci scan\" "
+               "also lists adapters that this tool doesn't know";
     if (!current) return "no device is selected: \"device\" lists the devices, \"device N\" selects one";
     if (current->device->state == drv_state::found && !current->hidden)
         return "the device isn't set up: type \"device refresh; device\"";

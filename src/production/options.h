@@ -16,7 +16,7 @@ struct test_edit {
 struct batch_options_t {
     // The command line, from the program's name on. The arguments of a parameter file take the place of "@FILE".
     words line;
-    size_t word_count = 0; // the length of LINE without -bus and its value, because -bus may stand beside any option
+    size_t word_count = 0; // the length of LINE without -bus and its value. Some options allow no others, except -bus
     run_mode mode = run_mode::batch;
     bool stay = false;      // whether the tool shows its prompt after the run
     bool no_device = false; // set if no device is selected, or if the tests don't know its chip

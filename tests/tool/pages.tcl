@@ -69,8 +69,8 @@ foreach page [list $source/README.md {*}[lsort [glob $source/docs/*.md]]] {
 }
 
 # Returns what is wrong with a faulty board, according to the table in docs/bench.md: the meaning of the first row that
-# quotes a text from the output of steps 1 and 2. Rows without such a text are ignored. If no row
-# matches, returns the output.
+# quotes a text from the output of steps 1 and 2. Rows without such a text are ignored. If no row matches, returns the
+# output.
 proc diagnose {board} {
     regexp {## What is wrong with this board.*?```sh\n(.*?)```(.*?)\n## } [read_file $::source/docs/bench.md] - steps table
     set shown [in_new_clone "export TDWX_BOARD='$board'\n$steps" {}]

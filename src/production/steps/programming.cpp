@@ -21,8 +21,8 @@ step_result on_named_adapters(board& board, const char* option, step* work) {
     return work(board);
 }
 
-// Whether the command line has no other options than this step's own, "-none", and perhaps "-log". COUNT is the number
-// of arguments that are expected without "-log", including the program's name.
+// Whether the command line has no other options than this step's own, "-none", and perhaps "-log" and "-bus". COUNT is
+// the number of arguments that are expected without "-log" and "-bus", including the program's name.
 bool stands_alone(const batch_options_t& options, size_t count) {
     return options.no_tests && options.word_count == count + (options.log_file.empty() ? 0 : 2);
 }

@@ -112,7 +112,7 @@ void write_trace(std::string_view text) {
 
 void shell::open_console() {
     open_channel(TCL_STDIN, "file0", TCL_READABLE, "line");
-    // The editor ends a line that fills the buffer. So a long block from the history must fit into it.
+    // The editor ends a line that fills the buffer. So the buffer has room for a long block from the history.
     Tcl_SetChannelBufferSize(Tcl_GetStdChannel(TCL_STDIN), 1 << 20);
     open_channel(TCL_STDOUT, "file1", TCL_WRITABLE, "line");
     open_channel(TCL_STDERR, "file2", TCL_WRITABLE, "none");
