@@ -235,9 +235,13 @@ int program_mac_by_profile(Tcl_Interp* interp, const std::string& base, const ma
 step_result check_address_after_profile(board& board) {
     const std::string stored = read_address(board.interp, primary);
     const uint32_t function = current_number(board.interp, "FUNC");
-    // Several functions can share a port. If such a function has no address of its own, the firmware chooses one.
+    // Several functions can share a port. A good board may have no address for such a function.
     const bool shares_port = static_cast<int>(function) >= get_port_max(board.interp);
-    if (shares_port && stored == "00:00:00:00:00:00") return step_result::go_on;
+    if (shares_port && stored == "00:00:00:00:00:00") {
+        warn("Warning! Device %u has no address of its own. The firmware uses %s, perhaps on every board.\n", board.at,
+             dg_get_info().mac.c_str());
+        return step_result::go_on;
+    }
 
     const bool is_in_profile = std::ranges::any_of(board.profile->records, [&](const mac_profile::record& record) {
         return record.ordinal == function && record.type == primary;
