@@ -110,6 +110,9 @@ void lm_update_chip_cfg_id(lm_device& device) {
         say("Caution: unknown chip number 0x%04x. Until src/formats/maker.h has a row for this number, the chip is "
             "treated as a Nimbra A, and can pass without all tests.\n",
             found.id >> 16);
+    if (is_first && found.platform != stand_in::none && chip::answers(device))
+        say("Caution: this chip reports that it is emulated. If it is a real chip, it is faulty, and can pass without "
+            "all tests.\n");
     if (found.platform > stand_in::emulation)
         chip::trace(device, trace_error, "Universal emulation platform, not handled.\n");
     if (chip::is_early_platform(found.id))

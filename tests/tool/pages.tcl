@@ -90,6 +90,7 @@ foreach {faults meaning} {
     removed=0              {*doesn't answer on PCI}
     port=1                 {*doesn't answer on PCI}
     stuck=0x260048:0xdead  {*part number that the chip reports}
+    stuck=0x260040:0x10000000 {A register of the chip*}
     unmapped=1             {*too few addresses}
     pcie=3                 {*PCIe link is slower*}
     stuck=0xc0001008:0     {A timer*}
