@@ -10,7 +10,6 @@
 #include "device/selection.h"
 #include "formats/pci_cfg.h"
 #include "host/console.h"
-#include "host/host.h"
 #include "production/steps.h"
 #include "shell/interp.h"
 #include "shell/small_commands.h"
@@ -241,8 +240,8 @@ bool produce(board& board) {
     return then == step_result::show_result;
 }
 
-// Waits until the operator has swapped the board. Returns false if the operator types "exit". If the operator has a
-// keyboard, only an empty line starts the next board, because a stray key must not program the same board again.
+// Waits until the operator has swapped the board. Returns false if the operator types "exit". Only an empty line starts
+// the next board, because neither a stray key nor a late answer of a program may program the same board again.
 bool operator_brings_next_board() {
     constexpr size_t longest = 99;
     for (;;) {
@@ -251,7 +250,7 @@ bool operator_brings_next_board() {
                                "or type \"exit\" to stop and exit.\n");
         const std::string entry = read_entry(longest).value_or("exit");
         if (formats::same_letters(formats::trimmed(entry), "exit")) return false;
-        if (entry.empty() || !host::current().console.keyboard()) return true;
+        if (entry.empty()) return true;
     }
 }
 
