@@ -98,6 +98,18 @@ chip::identity chip::identify(const register_reader& read, identity found) {
     return found;
 }
 
+std::string chip::caution_about(const lm_device& device) {
+    const uint32_t number = device.chip_id >> 16;
+    if (!(device.driver_flag & real_silicon))
+        return "Caution: this chip reports that it is emulated. If it is a real chip, it is faulty, and can pass "
+               "without all tests.\n";
+    if (!maker::find_part(number))
+        return format("Caution: unknown chip number 0x%04x. Until src/formats/maker.h has a row for this number, the "
+                      "chip is treated as a Nimbra A, and can pass without all tests.\n",
+                      number);
+    return "";
+}
+
 void lm_update_chip_cfg_id(lm_device& device) {
     const auto read = [&device](uint32_t address) { return lm_reg_rd(device, address); };
     const chip::identity found = chip::identify(read, {device.chip_id, device.chip_cfg_id, device.driver_flag});
@@ -105,14 +117,7 @@ void lm_update_chip_cfg_id(lm_device& device) {
     device.chip_cfg_id = found.cfg_id;
     device.driver_flag = found.flags;
 
-    const bool is_first = device.state == drv_state::found;
-    if (is_first && found.platform == stand_in::none && !maker::find_part(found.id >> 16) && chip::answers(device))
-        say("Caution: unknown chip number 0x%04x. Until src/formats/maker.h has a row for this number, the chip is "
-            "treated as a Nimbra A, and can pass without all tests.\n",
-            found.id >> 16);
-    if (is_first && found.platform != stand_in::none && chip::answers(device))
-        say("Caution: this chip reports that it is emulated. If it is a real chip, it is faulty, and can pass without "
-            "all tests.\n");
+    if (device.state == drv_state::found && chip::answers(device)) say("%s", chip::caution_about(device).c_str());
     if (found.platform > stand_in::emulation)
         chip::trace(device, trace_error, "Universal emulation platform, not handled.\n");
     if (chip::is_early_platform(found.id))

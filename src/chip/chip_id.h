@@ -48,6 +48,10 @@ struct identity {
 using register_reader = std::function<uint32_t(uint32_t address)>;
 identity identify(const register_reader& read, identity found = {});
 
+// Returns a caution if the tool may leave out tests of this chip, because the chip reports that it is emulated, or
+// because the tool doesn't know its number. Otherwise returns an empty string.
+std::string caution_about(const lm_device& device);
+
 // Bits 12-15 of the chip id hold the revision of a real chip. They are 0xC to 0xF on an FPGA or an emulator.
 constexpr uint32_t revision(uint32_t chip_id) { return chip_id >> 12 & 0xF; }
 constexpr bool is_emulation(uint32_t chip_id) { return revision(chip_id) == 0xC || revision(chip_id) == 0xE; }

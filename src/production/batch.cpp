@@ -1,5 +1,6 @@
 // Carries out a production run: the order of its steps, the result, and the change from one board to the next.
 #include "production/batch.h"
+#include "chip/chip_id.h"
 #include "chip/firmware/manuf.h"
 #include "chip/firmware/requests.h"
 #include "device/commands.h"
@@ -182,6 +183,15 @@ void print_notes_on_adapters(const board& board) {
              others.c_str());
 }
 
+// Repeats the cautions about the chips. The tool has already printed them at its start, before the log file was open.
+void repeat_cautions(const board& board) {
+    for (const uint32_t number : board.devices) {
+        const pci_dev_info_t* const device = dg_dev_info_by_idx(number);
+        const std::string caution = device ? chip::caution_about(*device->device) : "";
+        if (!caution.empty()) warn("Device %u: %s", number, caution.c_str());
+    }
+}
+
 void print_verdict(board& board) {
     Tcl_Interp* const interp = board.interp;
     const bool selected = !dg_get_no_pci_mode() && select_first_device(board);
@@ -192,6 +202,7 @@ void print_verdict(board& board) {
     }
 
     print_notes_on_adapters(board);
+    if (board.code == 0) repeat_cautions(board);
     tell(colour::plain, "Total summary:\n");
     if (board.tested_dma_of_dazorez) {
         on_each_adapter(board, check_firmware_status);
