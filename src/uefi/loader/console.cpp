@@ -121,7 +121,7 @@ int64_t read_key(Key& result, int milliseconds) {
     if (milliseconds >= 0) firmware.boot->SetTimer(timer, TimerRelative, static_cast<uint64_t>(milliseconds) * units);
     EFI_EVENT events[] = {timer, input->WaitForKey, ctrl_c_event()};
     int64_t found = 0;
-    for (UINTN event = 1; found == 0 && event != 0;) {
+    for (UINTN event = 1; found == 0;) {
         EFI_INPUT_KEY key = {};
         if (input->ReadKeyStroke(input, &key) == EFI_SUCCESS) {
             if (see_key(key.UnicodeChar)) continue;
@@ -129,7 +129,7 @@ int64_t read_key(Key& result, int milliseconds) {
             found = 1;
         } else if (ctrl_c_pressed()) {
             found = -EINTR;
-        } else if (milliseconds == 0) {
+        } else if (milliseconds == 0 || event == 0) { // event 0 is the timer
             break;
         } else {
             files::flush_all(); // because the person may now switch the computer off
