@@ -231,10 +231,17 @@ int program_mac_by_profile(Tcl_Interp* interp, const std::string& base, const ma
     return 0;
 }
 
-// Checks the selected device's address after the addresses of a profile were written.
+// Checks the selected device's address after the addresses of a profile were written to the first adapter.
 step_result check_address_after_profile(board& board) {
-    const std::string stored = read_address(board.interp, primary);
     const uint32_t function = current_number(board.interp, "FUNC");
+    const auto named = std::ranges::find_if(board.profile->records, [&](const mac_profile::record& record) {
+        return record.ordinal == function && record.type == primary;
+    });
+    const bool is_in_profile = named != board.profile->records.end();
+    if (is_in_profile && adapter_of(board.at) == adapter_of(board.devices.front()))
+        return check_told_address(board, formats::mac_plus(board.macs[0], named->increment));
+
+    const std::string stored = read_address(board.interp, primary);
     // Several functions can share a port. A good board may have no address for such a function.
     const bool shares_port = static_cast<int>(function) >= get_port_max(board.interp);
     if (shares_port && stored == "00:00:00:00:00:00") {
@@ -242,10 +249,6 @@ step_result check_address_after_profile(board& board) {
              dg_get_info().mac.c_str());
         return step_result::go_on;
     }
-
-    const bool is_in_profile = std::ranges::any_of(board.profile->records, [&](const mac_profile::record& record) {
-        return record.ordinal == function && record.type == primary;
-    });
     if (is_in_profile || board.options.image.empty()) return check_told_address(board, stored);
 
     // -fnvm has given the device the address of the package, which is the same on every board.
