@@ -1,8 +1,8 @@
 # Tests the tool in the UEFI shell of an emulated computer. This computer starts slowly, so it is started only three
 # times, with the same stick: for a series of boards, for what a person does at the keyboard, and for the operator's
 # scripts.
-if {[auto_execok apt-get] eq {}} {
-    puts "Skipped: the packages for the emulated computer are installed only on Debian."
+if {[auto_execok apt-get] eq {} || $tcl_platform(machine) ne "x86_64"} {
+    puts "Skipped: the emulated computer is installed only on Debian, and only on an x86-64 computer."
     exit 77
 }
 set source [file normalize [file dirname [info script]]/../..]
