@@ -2,6 +2,7 @@
 set folder [pwd]
 file link programs [file dirname [file link fw]]
 set programs [string map {{ } {\ }} $folder/programs] ;# the path, for commands that run in the system's shell
+set env(TERM) xterm ;# a CI server may have none, and the tool clears the screen only of a terminal that it knows
 
 # Runs one of our programs with INPUT. Returns its exit code, and what it has printed after the banner.
 proc run {program input args} {
