@@ -4,8 +4,8 @@
 #   tclsh embed.tcl microcode OUTPUT FOLDER   writes all microcode images that are in FOLDER
 #   tclsh embed.tcl scripts OUTPUT ORDER      writes the scripts that the file ORDER lists, in this order. The scripts
 #                                             are in the folder of ORDER, or the build has written them to the folder of
-#                                             OUTPUT. If a script is in neither folder, its text is empty, and the
-#                                             program itself sets what the script would set
+#                                             OUTPUT. If a script is in neither folder, its text is empty. For most of
+#                                             these scripts, the program sets constants: see registers/constants.tcl
 
 proc literal {text} {
     set map {\\ {\\} \" {\"} \n "\\n\"\n\"" \r {\r} \t {\t} ? {\?}}

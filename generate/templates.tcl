@@ -2,7 +2,7 @@
 # It is made from the C++ structures that the tool sends.
 #   tclsh templates.tcl REQUESTS SCRIPT CHECKS   REQUESTS is the folder with the structures, and SCRIPT the script.
 #                                                CHECKS is a C++ file that is also written: with it, the compiler checks
-#                                                the offsets of all fields
+#                                                the offsets of all members of the structures
 lassign $argv folder script checks
 set headers {hwrm.h hwrm_driver.h debug_requests.h}
 

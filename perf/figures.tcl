@@ -1,4 +1,4 @@
-# Lists all figures of the tool's speed, each with its limit. perf/run starts this script in an empty folder.
+# Lists all figures of the tool's speed, each with its limit. perf/run starts this script in a new folder.
 #   tclsh figures.tcl PROGRAMS PATTERN   PROGRAMS is the folder with the built programs
 source [file dirname [info script]]/measure.tcl
 lassign $argv programs pattern

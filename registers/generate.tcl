@@ -110,8 +110,8 @@ namespace eval registers {
         dict lappend constants $script [list $name {*}[split $range :]]
     }
 
-    # Returns 0 if this row is a register or an array that only stores values. Otherwise, returns the index of the
-    # reason in row_kinds.
+    # Returns the index in row_kinds of the reason why the tests skip this row, or 0 if there is none. Registers without
+    # the access RW are always skipped, even if their index is 0.
     proc kind_index {block row} {
         variable row_kinds
         lassign [kind_of $block $row] - - why chip

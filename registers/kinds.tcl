@@ -34,8 +34,8 @@ in_use "windows for debugging" {
     CPUI_DATA* DB_PROC_DATA DB_PROC_SIDE LOCAL_QPC_DATA WQE_BUF_DATA QPC_SNAPSHOT_DATA MP_CMDQ_DATA
 }
 
-# These arrays have room for 1024 rings or queues. A Tavik has more of them, so their states continue in the addresses
-# after the array. Therefore the registers ECO_RESERVED, which follow such arrays, aren't free on a Tavik.
+# On a Tavik, the registers ECO_RESERVED after some of these arrays aren't free, because the states of its many rings
+# and queues continue there.
 in_use "states of rings and queues" {
     *_RING_CONTROL *_RING_STATUS *_PTE_CONTROL BD_*_IDX CAG_*_INDEX CAG_CAG_FLUSH BDE_STATUS_0 QUEUE_STATUS*
     PF_VECTOR_CTRL RINGS_CREDIT_TABLE

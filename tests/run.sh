@@ -1,5 +1,5 @@
 #!/bin/sh
-# run.sh PROGRAMS TEST [TCLSH]: runs the test file TEST in an empty folder with a new board. Most files run inside the
+# run.sh PROGRAMS TEST [TCLSH]: runs the test file TEST in a new folder with a new board. Most files run inside the
 # bench shell. If TCLSH is given, the file runs in tclsh: this is for tests that start the tool's programs themselves.
 # These lines of a test file change how it runs:
 #   "# board: WORDS"   chooses the board, as TDWX_BOARD does

@@ -12,9 +12,8 @@ namespace eval _bmutils {
 
     proc register {side name} { set ::[ts_choice side $side $::_bmutils::blocks]($name) }
 
-    # Returns the number of the last class of service of a side, and the number of its buffers. If the chip isn't known,
-    # the number of buffers is empty, and the classes are those of a chip with two ports, because every chip has at
-    # least these.
+    # Returns the number of the last class of service of a side, and the number of its buffers. If the tool doesn't know
+    # these sizes of the chip, the number of buffers is empty, and the classes are those of a chip with two ports.
     proc size_of {side} {
         lassign [concat [sizes] {20 {} 20 {}}] tx_queues tx_buffers rx_queues rx_buffers
         set last_rx_cos [expr {$rx_queues - 1}] ;# the transmit side has one more class, for the internal port

@@ -154,7 +154,7 @@ namespace eval _hwdbg {
               decoders {completion completion_tail}}
     }
 
-    # Returns the address of a ring's register. WORDS is the size of a ring's entry in the table, in 32-bit words, and
+    # Returns the value of a ring's register. WORDS is the size of a ring's entry in the table, in 32-bit words, and
     # WORD is the one to read.
     proc ring_register {kind ring name {words 1} {word 0}} {
         set about [ts_choice kind $kind $::_hwdbg::rings]

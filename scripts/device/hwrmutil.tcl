@@ -37,7 +37,7 @@ namespace eval _hwrm2util {
     proc exchange {type body {channel main}} {
         namespace upvar ::_hwrm2util sequence sequence response_size size awaited awaited
         ts_need_device
-        # These requests read memories, and have a channel of their own.
+        # These requests read or write memories, and have a channel of their own.
         if {$channel eq "main" && $type >= 0xff10 && $type <= 0xff12} { set channel debug }
         lassign [dict get $::_hwrm2util::channels $channel] window doorbell
         set sequence [expr {($sequence + 1) & 0xffff}]
@@ -145,7 +145,7 @@ namespace eval _hwrm2util {
         if {[binary scan $bytes "@$offset [format_of $bits]u[expr {max(1, $count)}]" value]} { return $value }
     }
 
-    # Returns a dictionary of all fields that BYTES contain.
+    # Returns a dictionary of all fields that BYTES contain, except `valid`.
     proc values_of {template bytes} {
         dict map {name place} [fields_of $template] {
             if {[set value [extract_value $bytes $place]] eq {} || $name eq "valid"} continue

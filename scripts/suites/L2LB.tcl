@@ -3,9 +3,8 @@
 package provide _l2test 1.0
 
 namespace eval _l2test {
-    # The medium of `load_drv` for each loopback. The names are misleading. The driver requests a loopback in the PHY
-    # for every loopback medium, even for EXT_LB. Only for PHY_LB it also requests one in the MAC, which frames reach
-    # first.
+    # The medium of `load_drv` for each loopback. The names are misleading. For XGXS_LB, and even for EXT_LB, the driver
+    # requests a loopback in the PHY. For PHY_LB it also requests one in the MAC, which frames reach first.
     variable media {mac PHY_LB  phy XGXS_LB  plug HW_DEFAULT}
 
     # Groups of frames, each small enough for the transmit ring. The lengths include the CRC.
@@ -59,7 +58,7 @@ namespace eval _l2test {
 
     proc check_traffic {loop {attributes {}}} { check_runs $loop $::_l2test::runs $attributes }
 
-    # Returns COUNT frames of all lengths, in groups that fit into the transmit ring.
+    # Returns a list like `runs`. Its groups have COUNT frames in total.
     proc counted_runs {count} {
         lassign {64 23} longest_run step
         set runs {}

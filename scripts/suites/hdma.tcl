@@ -34,7 +34,7 @@ namespace eval _primate_hdma {
         ts_skip "the firmware uses all descriptors of this DMA engine"
     }
 
-    # The words between the addresses and the command are 0. This means normal memory, without hints for PCI Express.
+    # The words between the function's number and the command are 0: normal memory, without hints for PCI Express.
     proc prepare {engine descriptor source target} {
         lassign [ts_halves $target] low high
         set words [list 0 $source $high $low $::current(FUNC) 0 0 0 0 0 0]

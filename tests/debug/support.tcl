@@ -1,4 +1,4 @@
-# These two read and write the firmware's memory, at the addresses that the host uses for it.
+# These two read and write the firmware's memory, at the addresses that the firmware uses for it.
 
 proc peek {address} { expr {[reg read [expr {$address + 0x3000000}]]} }
 

@@ -1,5 +1,5 @@
-// Tests settings that the driver itself refuses, because the command `lmdev` lets them pass. Also tests that the VNICs
-// of other PCI functions aren't changed.
+// Tests when a VNIC belongs to another PCI function. Also tests a setting that the driver refuses: no command shows
+// this, because `lmdev` refuses the setting first.
 #include "driver/config.h"
 #include "loaded.h"
 #include <gtest/gtest.h>

@@ -1,5 +1,5 @@
-// For tests: a simulated board whose first PCI function was started through the firmware, and a record of all requests
-// and responses.
+// For tests: a simulated board with a PCI function that load() starts through the firmware, and a record of all
+// requests.
 #pragma once
 #include "bench.h"
 #include "driver/life_cycle.h"

@@ -9,7 +9,7 @@ set small {lmdev set_rx desc_cnt 0 32}
 # Removes the filter 5 from the receive or the transmit engine, or from both.
 proc retire {args} { foreach side $args { lmdev set_l2_filter $side 5 {svif 255} } }
 
-# Returns bytes 0 to 15 of a frame: its destination, and its tag if it has one.
+# Returns a packet to the station 2:0:0:0:0:LAST_BYTE. If VLAN is given, the packet has this tag.
 proc frame {last_byte {vlan {}}} {
     set packet [packet]
     set bytes [list 2 0 0 0 0 $last_byte]

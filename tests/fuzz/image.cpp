@@ -1,4 +1,4 @@
-// The input is a file for `nvm upgrade` or `nvm prg`, or an item of the NVRAM. It is read as each type of image.
+// The input is a file for `nvm upgrade` or `nvm prg`, or an item of the NVRAM. It is read as several types of images.
 #include "formats/nvram/image.h"
 #include "target.h"
 

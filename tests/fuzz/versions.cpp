@@ -1,4 +1,4 @@
-// The input is an item of a package or of a board. Each kind of version is read from it, for each type of item.
+// The input is an item of a package or of a board. Each kind of version is read from it, for several item types.
 #include "formats/nvram/version.h"
 #include "target.h"
 

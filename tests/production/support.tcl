@@ -1,4 +1,5 @@
-# Runs the production tool as a production line does, each time in a new folder with a new board and the sample files.
+# Runs the production tool as a production line does. `new_bench` makes a new folder with a new board and the sample
+# files.
 set programs [file dirname [file link fw]]
 set samples [file join [file dirname [file normalize [info script]]] .. .. bench]
 set home [pwd]

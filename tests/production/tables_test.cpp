@@ -1,4 +1,4 @@
-// Checks the two tables of tests for the production line, whatever tests they have.
+// Checks the two tables of tests for the production line.
 #include "formats/text.h"
 #include "production/codes.h"
 #include "production/nictest.h"

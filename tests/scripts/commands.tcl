@@ -1,4 +1,4 @@
-# A mistake in a script shows only when the script runs. So this runs all commands that need no arguments, and returns
+# A mistake in a script shows only when the script runs. So this runs all commands that take no arguments, and returns
 # those that fail. Six commands are left out: three after which other commands can't work, and three that measure a
 # loaded driver.
 proc failing_commands {} {

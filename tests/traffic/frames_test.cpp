@@ -1,5 +1,5 @@
-// Tests what can't be tested with the tool's commands: the packet records that the rings get, received packets that are
-// written by hand, and specs with random content.
+// Tests what can't be tested with the tool's commands: the packet records that the rings get, and received packets that
+// are written by hand. Also tests specs with random content.
 #include "bench.h"
 #include "formats/crc.h"
 #include "noise.h"
