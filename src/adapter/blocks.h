@@ -10,7 +10,7 @@ using Block = void(Chip& chip); // a function that adds one block to the chip
 
 // blocks/chip/: the chip's identity, its resets, and what its registers hold at power-on
 Block add_identity, add_otp, add_pcie, add_power_on, add_resets, add_storage;
-// blocks/nvram/: the ways to read and write the board's NVRAM
+// blocks/nvram/: the ways to read and write the board's NVRAM, and requests for the production line
 Block add_flash, add_items, add_manufacturing, add_provisioning, add_variables;
 // blocks/port/: the network ports, from the MAC to the cable
 Block add_copper, add_pins, add_port_macro, add_serdes;

@@ -20,9 +20,8 @@ class Board {
 public:
     // WORDS is the board's name and then its faults, such as "skarrow silent stuck=0x250000:0". If WORDS is empty, the
     // default board is simulated. The board's NVRAM is a file in FOLDER, such as "skarrow.nvram". If there is no such
-    // file, it is created with the content that the factory leaves. PLACE is the number of boards that the host has
-    // before this one. Each board has its own bus, debug UART and NVRAM file: the second board's file is
-    // "skarrow2.nvram".
+    // file, it is created with the content that the factory leaves. PLACE is the number of the board's slot, from 0.
+    // Each slot has its own bus, debug UART and NVRAM files: a Skarrow in the second slot has "skarrow2.nvram".
     Board(Clock& clock, platform::Memory& memory, std::string_view words, const std::filesystem::path& folder,
           uint8_t place = 0);
     ~Board(); // afterwards, the host must not use the board's PCI functions
@@ -35,7 +34,7 @@ public:
     bool access_memory(uint64_t address, int width, uint64_t& value, bool writes);
 
     // Replaces the board by a new one of the same kind: the new board has just got power, and has no PCI addresses yet.
-    // It has the same NVRAM and the same faults as the old board.
+    // It has the same NVRAM and faults as the old board, and most of its registers still have the old values.
     void swap();
 
     bool fail(std::string_view fault); // adds a fault, written as in WORDS; returns false if there is no such fault

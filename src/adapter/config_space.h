@@ -44,7 +44,8 @@ inline uint32_t part_of(uint32_t dword, uint32_t offset, int width) {
 // Returns the configuration space of a physical function after the host has started: the BARs have PCI addresses. START
 // is the board's first PCI address.
 ConfigSpace physical_function(const Model& model, uint8_t function, uint32_t start);
-ConfigSpace without_addresses(ConfigSpace config); // returns CONFIG as it is at power-on
+// Returns CONFIG without PCI addresses, and with the command register and the interrupt line as at power-on.
+ConfigSpace without_addresses(ConfigSpace config);
 ConfigSpace virtual_function(const Model& model);
 ConfigSpace host_bridge(); // a bridge that doesn't belong to the adapter
 // Returns the configuration space of the PCI bridge to which the adapter is connected. START is the first PCI address

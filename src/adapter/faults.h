@@ -13,8 +13,8 @@ namespace adapter {
 // switches on the faults that break something. It doesn't delay fittings.
 enum class Nature { fault, fitting };
 
-// The definition of a fault. TDWX_BOARD accepts every defined fault, and known_faults() lists it. A fault that concerns
-// only one file is defined in that file. The other faults are defined in the table below.
+// The definition of a fault. TDWX_BOARD accepts every defined fault, and known_faults() lists it. A fault is defined in
+// the table below, or in the file that simulates it.
 struct Fault {
     // WORD shows how the fault is written in TDWX_BOARD: "NAME", "NAME=N" or "NAME=N:M". TEXT explains the fault to the
     // user.
@@ -53,8 +53,8 @@ public:
     void clear();
     bool none() const { return active.empty(); }
 
-    // Returns the numbers N and M with which a fault was switched on ("NAME=N:M"). A missing number is 0. Returns null
-    // if the fault isn't switched on.
+    // Returns the numbers N and M of a fault ("NAME=N:M"), or null if the fault isn't switched on. A missing number is
+    // 0. The faults `removed`, `dead` and `power` count their N down.
     const uint32_t* find(const Fault& kind) const {
         for (const Entry& e : active) {
             if (e.kind == &kind) return e.numbers;

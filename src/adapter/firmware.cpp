@@ -64,8 +64,8 @@ hwrm_error Firmware::answer(Call& call) {
     return found != handlers.end() ? found->second(call) : HWRM_ERR_CMD_NOT_SUPPORTED;
 }
 
-// Writes the first waiting response into host memory: first its header, and a little later the rest. If the host has
-// freed that memory by then, nothing is written. If the host has already used the memory for something else, the
+// Writes the first waiting response into host memory: first its header, and a little later the rest. On Linux, nothing
+// is written if the host has freed that memory by then. If the host has already used the memory for something else, the
 // response overwrites it, as a real adapter would.
 void Firmware::send_answer() {
     constexpr uint64_t until_header = 3'000'000, until_end = 50'000;

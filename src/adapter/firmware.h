@@ -45,7 +45,7 @@ struct Call {
     uint32_t vf() const; // the virtual function's number, counted over the whole chip
     uint8_t port() const;
 
-    // Returns SIZE bytes of host memory, or nothing if the host hasn't allocated all of them.
+    // Returns SIZE bytes of host memory, or nothing if the adapter can't reach all of them.
     std::span<uint8_t> host(uint64_t address, uint64_t size) const;
     // Writes DATA into host memory, and fills the rest of the SIZE bytes with zeros.
     hwrm_error send(uint64_t address, std::span<const uint8_t> data, uint64_t size) const;
@@ -79,7 +79,7 @@ public:
     using Starter = std::function<void(const std::string& cause)>;
     void at_start(Starter work);
 
-    // Receives the request that a PCI function has written into its window. The firmware carries out the request
+    // Receives the request that the host has written into a PCI function's window. The firmware carries out the request
     // immediately, unless the fault named `tardy` delays it. The response is written to host memory some time later.
     void request(uint8_t function, const Window& window, bool by_debug_window = false);
 

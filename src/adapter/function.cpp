@@ -249,8 +249,9 @@ void Endpoint::write_register(uint32_t address, uint32_t value) {
     if (!guarded || chip.registers.read(protection) & open_to_host) chip.registers.write(address, value);
 }
 
-// Returns the address of the register that the host reaches at an offset in BAR 0. BAR 0 consists of windows of 4 KiB.
-// Each of them shows one page of the chip's registers, and a register for each window chooses that page.
+// Returns the address of the register that the host reaches at an offset in BAR 0. After its first 4 KiB, BAR 0 has 15
+// windows of 4 KiB. Each of them shows one page of the chip's registers, and a register for each window chooses that
+// page.
 uint32_t Endpoint::window_address(uint32_t offset) const {
     return self.control[(chip.model.window_base + offset / page * 4) / 4] / page * page + offset % page;
 }

@@ -16,7 +16,7 @@ struct Model {
     uint8_t functions, vfs;  // vfs: virtual functions of each physical function
     uint8_t revision, metal; // 1 and 0 stand for the chip revision B0
     uint32_t release_id;
-    uint32_t window_base; // offset in BAR 0 of the register that chooses what window 0 shows
+    uint32_t window_base; // offset in BAR 0 of the registers that choose what the windows show
     uint8_t link_speed, link_width;
     uint32_t port_speeds; // the speeds of the ports, with a bit for each of port_mbps
 

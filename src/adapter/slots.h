@@ -12,7 +12,8 @@ public:
     // Creates all boards. If a board can't be used, prints the reason and ends the program.
     Slots(Clock& clock, platform::Memory& memory);
 
-    void plug_into(Functions& functions, Ports& ports); // adds the functions and UARTs of all boards
+    // Adds the functions of all boards, and the UARTs of those boards that have a slot for themselves.
+    void plug_into(Functions& functions, Ports& ports);
     // Reads or writes memory at a PCI address. The PCI bridge of a slot passes on only the slot's own addresses. If no
     // function responds, a read returns all ones.
     void access_memory(uint64_t address, int width, uint64_t& value, bool writes);

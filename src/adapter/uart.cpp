@@ -38,7 +38,7 @@ private:
     std::string line;
     std::deque<Sent> output;
     uint64_t takes_more = 0, last_arrival = 0, last_log = 0;
-    uint64_t undisturbed = 100'000; // how many more characters are transferred without a disturbance
+    uint64_t undisturbed = 100'000; // which of the coming characters is disturbed next, counted from 1
 };
 
 constexpr uint64_t character_ns = 86'806;

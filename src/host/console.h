@@ -14,8 +14,8 @@ int os_if_unload_drv(); // clears the screen and unloads the host's own driver f
 
 namespace host {
 
-// While an object of this type exists, Ctrl-C, Ctrl-Z and the signals that end the process have to wait, so that no
-// board is left with half an item in its NVRAM. The timer and the background poll go on.
+// While an object of this type exists, Ctrl-C, Ctrl-Z, SIGTERM and SIGHUP have to wait, so that no board is left with
+// half an item in its NVRAM. SIGQUIT still ends the process at once. The timer and the background poll go on.
 struct hold_ctrl_c {
     hold_ctrl_c();
     ~hold_ctrl_c(); // handles a Ctrl-C that was pressed meanwhile

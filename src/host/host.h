@@ -9,7 +9,7 @@ void os_if_leave_critical();
 
 namespace host {
 
-void attach(platform::Host& host); // called by main, or by a test
+void attach(platform::Host& host); // called by tool::run, or by a test
 platform::Host& current();
 
 bool in_critical();

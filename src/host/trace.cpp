@@ -28,7 +28,7 @@ std::string padded(char conversion, size_t width, char pad, va_list& arguments) 
     switch (conversion) {
     case 'd': {
         const int64_t number = va_arg(arguments, int);
-        if (number < 0) sign = "-"; // the sign is printed after the fill characters
+        if (number < 0) sign = "-"; // the sign is printed before the fill characters
         value = std::to_string(std::abs(number));
         break;
     }

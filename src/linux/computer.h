@@ -11,8 +11,8 @@
 
 namespace platform {
 
-// The terminal, where Enter also changes the simulated boards: if the tool has asked for the next board, the next Enter
-// replaces all boards.
+// The terminal, where Enter also changes the simulated boards: if Enter is the first key after the tool has asked for
+// the next board, this Enter replaces all boards.
 class Operator : public Terminal {
 public:
     Operator(adapter::Clock& clock, adapter::Slots& all) : Terminal(clock), slots(all) {}

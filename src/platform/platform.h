@@ -21,7 +21,8 @@ struct Clock {
     virtual void wait(uint64_t ns) = 0;
     // sets the function of the only periodic timer; a period of 0 stops the timer
     virtual void every(uint64_t period_ns, std::function<void()> tick) = 0;
-    // Called before each command: calls the timer's function if it is due. A simulated clock also moves on.
+    // Called before each of the tool's own commands: calls the timer's function if it is due. A simulated clock also
+    // moves on.
     virtual void begin_command() = 0;
 };
 
@@ -41,7 +42,7 @@ struct Memory {
 // What the tool writes to and reads keys from: a terminal, a pipe, or a list of keys in a test.
 struct Console {
     virtual ~Console() = default;
-    // whether a person types the input: only then there are prompts, an echo and a history
+    // whether a person types the input: only then there are prompts, an echo and a line editor
     virtual bool keyboard() const = 0;
     // whether a person reads the output: only then long outputs can pause
     virtual bool screen() const = 0;

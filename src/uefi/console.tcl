@@ -1,5 +1,5 @@
 # console.tcl FIRST LINES TERMINAL COMMAND ...: starts the emulated computer with COMMAND, and runs the script FIRST in
-# its UEFI shell. What the console shows from then on is printed. The input is typed at the computer's keyboard.
+# its UEFI shell. What the console shows from then on is printed. The input is typed at the computer's serial console.
 #   LINES      is 0 if a person types the lines for the shell. Otherwise, the shell's next prompt is the end
 #   TERMINAL   is 1 if the output is a terminal. A file or a pipe gets no escape sequences
 set command [lassign $argv first lines terminal]

@@ -15,7 +15,7 @@ inline const Firmware& firmware() {
 
 // The driver needs its own values in some registers of the processor: those for system calls, and the address of its
 // thread data. An object of this class sets these registers and switches interrupts off. At its end, it restores both.
-// So every function of the driver that the firmware calls begins with such an object.
+// So a function that the firmware calls needs such an object before it uses the simulated adapters or the C library.
 class Visit {
 public:
     Visit() {
@@ -55,8 +55,9 @@ private:
     uint64_t before[count];
 };
 
-// Calls a function of the firmware. Interrupts are on only during such a call, because they use the driver's stack: the
-// compiler keeps variables in the 128 bytes below the end of the stack, and an interrupt overwrites them.
+// Calls a function of the firmware with interrupts on. Before and after the call they are off, because they use the
+// driver's stack: the compiler keeps variables in the 128 bytes below the end of the stack, and an interrupt overwrites
+// them.
 template <class Function, class... Arguments> auto call_firmware(Function function, Arguments... arguments) {
     asm volatile("sti" ::: "memory");
     const auto result = function(arguments...);

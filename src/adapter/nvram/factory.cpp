@@ -76,7 +76,7 @@ void add_configuration(Nvram& nvram, const Model& model) {
 }
 
 // Writes the board's vital product data (VPD) twice: as an item of the NVRAM, and into a block at a fixed address,
-// where older tools look for it.
+// where the tool looks for it if there is no such item.
 void add_vpd(Nvram& nvram, const vpd_info_t& board) {
     constexpr size_t size = 200;
     const vpd_table_t table{board.product_name,

@@ -11,7 +11,7 @@ namespace adapter {
 struct WireFrame {
     Frame bytes; // without the CRC
     bool good_crc = true;
-    std::optional<uint8_t> queue{}; // transmit queue of the frame; none for a frame of the firmware, which has class 0
+    std::optional<uint8_t> queue{}; // transmit queue of the frame; a frame without a queue has class 0
 };
 
 class Pauses {

@@ -11,7 +11,7 @@
 
 namespace adapter {
 
-// Where each block keeps its data in the firmware's memory. All of it is within the first 256 KiB.
+// Where each block keeps its data in the memories SRT and CRT. All of it is within the first 256 KiB.
 // clang-format off
 namespace place {
 // The addresses at which the three memories start. The constants after them are offsets in the memories SRT and CRT.

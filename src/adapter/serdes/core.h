@@ -43,7 +43,7 @@ public:
 private:
     struct Lane {
         bool in_use = false;                // whether its datapath has been released since the core's reset
-        std::optional<uint32_t> advertised; // what it offers since autonegotiation started: a bit for each ability
+        std::optional<uint32_t> advertised; // what it offers since autonegotiation started: bits of Ability::offered
     };
     struct Speed;
 

@@ -100,7 +100,7 @@ void stop_bus_masters() {
     }
 }
 
-// Lets a PCI function reach the memory for DMA. Returns false if it would need other addresses than the rest.
+// Lets a PCI function reach the memory for DMA. Returns false if it can't, or needs other addresses than the rest.
 bool map_dma(Function& function) {
     if (function.mapping || !dma.owner) return true;
     UINTN size = dma.size;

@@ -34,7 +34,7 @@ constexpr Preset presets[] = {
     {0x1000000, 2},                     // classification: enabled for receiving
     {0x14C0034, 1},                     // receive placement: the selected ring has a buffer
     {0x2000000, 2},                     // classification: enabled for sending
-    {0x3042004, 1},                     // power management: one reset so far
+    {0x3042004, 1},                     // power management: the length of its reset
     {0x30420E4, 0x203080},              // out of PCIe reset, PLL locked, main power, energy on the line
     {0x3420004, booted << 24},          // the APE has booted
     {0x342631C, 1},                     // the APE's UART has no interrupt

@@ -13,8 +13,8 @@ constexpr uint32_t address_word = 0x25000C, data_in = 0x250010, data_out = 0x250
 constexpr uint32_t request = 2, withdraw = 0x200, granted = 0x20000, done = 2;
 constexpr uint32_t mdio_command = 0x1001, memory_command = 1;
 constexpr uint32_t reset_register = 1 << 25 | 0x214 << 8, reset_all = 24;
-// A MAC is looped back if all bits of mac_looped are set in mac_control. These bits switch on the loopback, sending and
-// receiving.
+// A MAC is looped back if all bits of mac_looped are set in mac_control, and mac_in_reset isn't. The bits of mac_looped
+// switch on the loopback, sending and receiving.
 constexpr uint32_t mac_control = 0x600, mac_looped = 0x7, mac_in_reset = 0x40;
 
 constexpr uint32_t mii_command = 0x4010220, mii_control = 0x4010228;

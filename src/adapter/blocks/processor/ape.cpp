@@ -1,6 +1,5 @@
-// The firmware of the APE, the processor that talks to the board's management controller. Only its shared memory is
-// simulated: a header, logs, and the data of NC-SI, the protocol of management controllers. No controller has used it
-// yet.
+// The firmware of the APE, the processor that talks to the board's management controller. Only its memory is simulated:
+// a header, logs, and the data of NC-SI, the protocol of management controllers. No controller has used it yet.
 #include "formats/firmware/ape.h"
 #include "adapter/parts/scratchpad.h"
 #include "formats/requests/debug_requests.h"

@@ -50,8 +50,8 @@ constexpr Mapping own_storage[] = {
 
 constexpr uint32_t channels = 0x60200000, channels_size = 0x10000;
 
-// A PCI function has two windows into which the host writes requests. Returns a 32-bit word of such a window. ADDRESS
-// is the address at which the processor sees this word.
+// A PCI function has two windows into which the host writes requests to the management processor. Returns a 32-bit word
+// of such a window. ADDRESS is the address at which the processor sees this word.
 uint32_t& request_word(Chip& chip, uint32_t address) {
     constexpr uint32_t of_a_function = 0x100, of_a_window = 0x80;
     const uint32_t function = (address - channels) / of_a_function;

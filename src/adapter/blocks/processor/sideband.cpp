@@ -42,7 +42,7 @@ public:
 private:
     using Frame = std::vector<uint8_t>;
     static constexpr uint32_t all_events = 0x1F;
-    static constexpr uint32_t flush = 1 << 25; // while this bit is set, all frames are dropped
+    static constexpr uint32_t flush = 1 << 25; // drops the first waiting frame, and all that arrive while it is set
 
     uint32_t& stored(uint32_t place) { return bus.stored(base + place); }
 

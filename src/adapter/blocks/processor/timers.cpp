@@ -1,4 +1,4 @@
-// The timers of the processors. One crystal drives all of them.
+// The timers of the processors. One crystal drives those that count microseconds and milliseconds.
 #include "adapter/parts/scratchpad.h"
 
 namespace adapter {

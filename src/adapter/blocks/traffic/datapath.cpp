@@ -14,8 +14,8 @@ constexpr Table::Layout selected[] = {
     {0x250018,  0x25001C,  1, 256}, // debug multiplexer of the port arbiter
     {0x1000144, 0x1000148, 1, 256}, // debug multiplexers of the two profilers
     {0x2000144, 0x2000148, 1, 256},
-    {0x21E000,  0x21E010,  4, 128}, // management filters of the receive port: layer 2
-    {0x21E030,  0x21E040,  8, 128}, // management filters of the receive port: layers 3 and 4
+    {0x21E000,  0x21E010,  4, 128}, // management filters of the receive parser: layer 2
+    {0x21E030,  0x21E040,  8, 128}, // management filters of the receive parser: layers 3 and 4
     {0x244F000, 0x244F010, 4, 128}, // management filters of the transmit engine
     {0x244F030, 0x244F040, 8, 128},
 };
@@ -28,8 +28,8 @@ struct Tables {
     std::map<std::array<uint32_t, 3>, uint32_t> of_arbiter; // by data register, entry and field
 };
 
-// The port arbiter shows its tables through seven windows. Each window has four registers: the number of an entry, the
-// number of a field in that entry, and the two halves of the field.
+// The transmit arbiter shows its tables through seven windows. Each window has four registers: the number of an entry,
+// the number of a field in that entry, and the two halves of the field.
 void add_arbiter_windows(Bus& bus, Tables& tables) {
     constexpr uint32_t first = 0x10B400, last = 0x10B460, window_size = 16;
     for (uint32_t window = first; window <= last; window += window_size) {
