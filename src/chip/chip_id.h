@@ -34,7 +34,7 @@ enum driver_flags : uint32_t {
 enum class stand_in : uint32_t { none, fpga, emulation };
 constexpr stand_in stand_in_of(uint32_t release_id) { return static_cast<stand_in>(release_id >> 28); }
 
-// The values that identify a chip. A device stores them as its chip_id, chip_cfg_id and driver_flag.
+// The values that identify a chip. A device stores the first three as its chip_id, chip_cfg_id and driver_flag.
 struct identity {
     uint32_t id = 0;
     uint8_t cfg_id = 0;

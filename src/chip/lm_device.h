@@ -27,13 +27,13 @@ enum class drv_state : uint32_t {
 
 namespace chip {
 
-inline constexpr uint16_t no_vnic = 0xFFFF; // the vnic_id after `driver chip_init`, which sets up no VNIC
+inline constexpr uint16_t no_vnic = 0xFFFF; // the vnic_id after `driver chip_init` without the firmware
 
 using mac_address = std::array<uint8_t, 6>;
 using manuf_block = std::array<uint8_t, 800>; // one item of the manufacturing configuration (see firmware/manuf.h)
 
-// The data that identifies a PCI function. The tool reads it from the function itself. If the function stops responding
-// while the tool reads this data again, all old values are kept.
+// The data that identifies a PCI function. If the function stops responding while the tool reads this data again, all
+// old values are kept.
 struct function_identity {
     uint16_t vendor_id = 0, device_id = 0, subsys_id = 0, subsys_vendor_id = 0;
     uint8_t irq = 0, pcie_lane_width = 0, pcie_lane_speed = 0;
@@ -41,7 +41,7 @@ struct function_identity {
     std::array<uint32_t, 3> bar_size{};
 
     uint32_t grc_base = 0; // where the registers that move the window are in BAR 0; 0 until the tool has found them
-    uint32_t chip_id = 0;  // device id << 16 | revision << 12 | metal << 4
+    uint32_t chip_id = 0;  // chip number << 16 | revision << 12 | metal << 4
     uint8_t chip_cfg_id = 0;
     uint32_t driver_flag = 0;
 };
@@ -71,7 +71,7 @@ struct lm_device : chip::function_identity {
     // Where the physical function is on the PCI bus. For a virtual function this is its parent, whose bus number may be
     // lower than its own.
     platform::Location parent;
-    uint8_t pf_num = 0, vf_num = 0; // numbers from 0: of the physical function, and of a virtual one below it
+    uint8_t pf_num = 0, vf_num = 0; // numbers from 0: pf_num in the PCI device, vf_num in the physical function
     uint32_t func_num = 0;          // device * 8 + function
     uint8_t vf_index = 0;           // the virtual function's number among all virtual functions of the adapter, from 0
 
@@ -116,19 +116,19 @@ struct lm_device : chip::function_identity {
 };
 
 // Identifies a PCI function: reads its ids, where its BARs are, and which chip it belongs to. After that, the
-// function's driver is in the state SETUP. Returns 0, or -1 if the driver wasn't in the state FOUND or the PCI function
-// doesn't respond.
+// function's driver is in the state SETUP. Returns 0, or -1 if the driver wasn't in the state FOUND, the PCI function
+// doesn't respond or its BAR 0 has no address.
 int um_setup_drv(lm_device& device);
-// Reads the PCI function's ids, BARs and chip again, in any state of the driver. If the driver isn't loaded, the
-// rings, the buffers and the medium get their default settings. Returns 0, or 1 if the PCI function doesn't respond. In
-// that case the old data is kept.
+// Reads the PCI function's ids, BARs and chip again, in any state of the driver. If the driver isn't loaded, also calls
+// chip::default_settings. Returns 0, or 1 if the PCI function doesn't respond or its BAR 0 has no address. In that case
+// the old data is kept.
 int lm_get_dev_info(lm_device& device);
 // Sets perm_mac, the PCI function's own MAC address, to a default that contains the function's number. It is used if
 // the board's NVRAM has no address yet.
 void lm_get_shmem_info(lm_device& device);
 
-// Read or write a register of the chip. They return 0, or -1 if the PCI function doesn't respond or its driver hasn't
-// reached the state SETUP.
+// Read or write a register of the chip. They return 0, or -1 if the access fails or the driver hasn't reached the state
+// SETUP.
 int um_grc_read(lm_device& device, uint32_t address, uint32_t* value);
 int um_grc_write(lm_device& device, uint32_t address, uint32_t value);
 // Read or write a register of the chip in any state of the driver. If the PCI function doesn't respond, lm_reg_rd
@@ -137,12 +137,12 @@ uint32_t lm_reg_rd(lm_device& device, uint32_t address);
 void lm_reg_wr(lm_device& device, uint32_t address, uint32_t value);
 
 // Read or write 32 bits of the PCI function's configuration space, in its first 256 bytes. They return 0, or -1 if the
-// function doesn't respond or its driver hasn't reached the state SETUP.
+// access fails or the driver hasn't reached the state SETUP.
 int um_pcicfg_read(lm_device& device, uint32_t offset, uint32_t* value);
 int um_pcicfg_write(lm_device& device, uint32_t offset, uint32_t value);
 
 // Read or write NBYTES bytes (1, 2, 4 or 8) of BAR 0, 1 or 2. They return 0, or -1 if an argument is invalid, the
-// function doesn't respond, or its driver hasn't reached the state SETUP.
+// access fails, or the driver hasn't reached the state SETUP.
 int um_bar_read(lm_device& device, uint8_t bar, uint32_t offset, uint32_t nbytes, uint64_t* value);
 int um_bar_write(lm_device& device, uint8_t bar, uint32_t offset, uint32_t nbytes, uint64_t value);
 int um_bar_write_buffer(lm_device& device, uint8_t bar, uint32_t offset, std::span<const uint32_t> dwords);
@@ -156,8 +156,7 @@ bool answers(lm_device& device);
 inline constexpr uint32_t pcie_ep_fid = 0x2000; // selects the PCI function whose registers the PCIe block shows
 void admit_function(lm_device& device, uint32_t function);
 
-// Sets the bits of MASK in a register to those of VALUE. If the PCI function doesn't respond to the read, nothing is
-// written.
+// Sets the bits of MASK in a register to those of VALUE. If the read fails, nothing is written.
 void modify(lm_device& device, uint32_t address, uint32_t mask, uint32_t value);
 // Reads a register again and again until its bits of MASK are equal to WANTED. Returns false if this doesn't happen in
 // time, or if the PCI function doesn't respond.

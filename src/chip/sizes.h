@@ -1,5 +1,5 @@
 // The number of rings, PCI functions and table entries of each chip, and the sizes of its memories. A chip is found by
-// its configuration id. For a chip that the tool doesn't know, all numbers are 0.
+// its configuration id. For an unknown id, all numbers are 0.
 #pragma once
 #include "formats/chip_cfg.h"
 

@@ -9,7 +9,7 @@
 // configuration space if the device is hidden, and otherwise BAR 0.
 int dg_reg_read(uint32_t address, uint32_t* value);
 int dg_reg_write(uint32_t address, uint32_t value);
-int dg_reg_read_direct(uint32_t address, uint32_t* value); // through BAR 0, even if the device is hidden
+int dg_reg_read_direct(uint32_t address, uint32_t* value); // through BAR 0; fails if the device is hidden
 int dg_reg_write_direct(uint32_t address, uint32_t value);
 int dg_reg_read_indirect(uint32_t address, uint32_t* value); // through the PCI configuration space
 int dg_reg_write_indirect(uint32_t address, uint32_t value);

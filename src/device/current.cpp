@@ -123,7 +123,7 @@ int integer(Tcl_Interp* interp, const char* from, const char* entry, int unknown
 
 const char* device::configuration_name(uint32_t chip_id, uint32_t cfg_id) {
     // clang-format off
-    constexpr const char* unnamed = nullptr; // named below: as a Nimbra A, or as its FPGA
+    constexpr const char* unnamed = nullptr; // named below: as a Nimbra A, or as a platform of the Nimbra B
     constexpr const char* names[] = { // in the order of chip_cfg::id
         unnamed, "KQ2_A",                   // nimbra_a, skarrow2
         unnamed, "NJB_A", "KQ_E", "KQ_A",   // the platform (an FPGA or an emulator) comes first

@@ -25,7 +25,7 @@ const char* configuration_name(uint32_t chip_id, uint32_t cfg_id);
 // Returns an entry of ::current as a number, or 0 if it isn't one, such as "NONE".
 uint32_t current_number(Tcl_Interp* interp, const char* entry);
 bool is_first_port_func(Tcl_Interp* interp); // whether the device is function 0 and has port 0
-int get_port_max(Tcl_Interp* interp);        // the number of ports of the chip
+int get_port_max(Tcl_Interp* interp);        // the number of ports of the adapter
 
 // Whether the tool may change devices. It may not if a driver of the operating system uses one of them. Then the error
 // message is the command's result.

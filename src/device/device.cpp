@@ -176,8 +176,8 @@ int dg_refresh_cur_dev() {
 }
 
 void dg_read_dev_info_all() {
-    // The last device whose firmware didn't respond. The other functions of its adapter aren't asked, because they have
-    // the same firmware.
+    // The last device whose firmware didn't report its version. The other functions of its adapter aren't asked,
+    // because they have the same firmware.
     const pci_dev_info_t* silent = nullptr;
     for (const pci_dev_info_t* const device : devices) {
         if (device->hidden) continue;

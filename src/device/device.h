@@ -10,7 +10,7 @@ struct pci_dev_info_t {
     uint32_t sriov_cap = 0;            // the offset of the SR-IOV capability, or 0
     uint32_t vf_bar[6] = {};           // BARs of the virtual functions; `pci init` writes them back
     std::unique_ptr<lm_device> device; // null if the PCI function isn't one of our adapters
-    // A hidden device is listed, but its set-up failed. Its registers are reached through the PCI configuration space.
+    // The set-up of a hidden device has failed. Its registers are reached through the PCI configuration space.
     bool hidden = false;
     uint8_t board_idx = 0;
     uint16_t max_vfs = 0;
@@ -49,7 +49,7 @@ bool dg_get_dev_info(const pci_dev_info_t& device, um_dev_info_t& info);
 um_dev_info_t dg_get_info();
 // Reads the size of the NVRAM in bytes from the chip, or returns 128 KiB if the chip can't be read.
 uint32_t dg_get_nvram_size();
-// Reads the PCI identity and the chip of the selected device again. Returns 0, -1 if the device doesn't respond, or
+// Reads the PCI identity and the chip of the selected device again. Returns 0, -1 if this fails, or
 // device::invalid_parameters if no device is selected.
 int dg_refresh_cur_dev();
 void dg_read_dev_info_all(); // Reads the NVRAM's data about each device through the firmware.

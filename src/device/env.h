@@ -27,7 +27,7 @@ void set_driver(const driver_calls& calls);
 // Unloads the device's driver, deletes its object, and switches off its DMA, even if unloading fails. Returns 0 or -1.
 int unload(pci_dev_info_t& device);
 
-// Sets the device up again and forgets all that was known about it, because another board may be in its place now.
+// Sets the device up again with a new lm_device, because another board may be in its place now.
 void set_up_anew(pci_dev_info_t& device);
 
 }

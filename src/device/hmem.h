@@ -11,7 +11,7 @@
 enum class hmem_type { free, virt, phys, mapped };
 constexpr size_t hmem_name_size = 30;
 
-// A buffer. Adapters and the tool use the same address for it.
+// A buffer. Its address is the one that adapters use.
 struct dg_hmem_entry_t {
     hmem_type type = hmem_type::free;
     uint64_t address = 0;

@@ -357,8 +357,8 @@ bool configure_port(lm_device& device, uint8_t medium) {
     return port_cfg(device, medium) && mac_cfg(device, medium);
 }
 
-// Switches off the port's loopback, because it would affect the PCI function that uses the port next. The loopback
-// stays in the settings, so the tool can switch it on again when the driver is loaded the next time.
+// Switches off the port's loopback, because it would affect the PCI function that uses the port next. After a failed
+// load, the loopback stays in the settings, so the next load tries it again.
 bool open_loop(lm_device& device) {
     constexpr uint8_t hardware_default = 0;
     const bool has_loop = is_local_loopback(device.settings.req_medium) && !chip_cfg::is_platform(device.chip_cfg_id);

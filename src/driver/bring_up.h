@@ -3,8 +3,8 @@
 #pragma once
 #include "chip/lm_device.h"
 
-// Start and stop the PCI function. They return 0, or 1 if they fail. After a failure the function is reset, so that the
-// firmware gives back all that it had reserved for it. If the firmware refuses the reset too, the function is reset
+// Start and stop the PCI function. They return 0, or 1 if they fail. After a failure, the PCI function is reset if the
+// firmware may still have reserved something for it. If the firmware refuses the reset too, the PCI function is reset
 // when the driver is loaded again.
 int hwrm_init(lm_device& device); // call this after the rings have got their memory
 int hwrm_fini(lm_device& device);

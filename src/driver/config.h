@@ -1,6 +1,6 @@
 // Changes the settings of a device whose driver is at least in the state SETUP. A function that returns int returns 0,
-// or a negative number if it refuses the change. In that case nothing was changed. While the driver is loaded, the
-// settings that determine its rings or its link can't be changed.
+// or a negative number if it refuses the change. In that case nothing was changed. While the driver is loaded, these
+// functions can't change its rings or its link.
 #pragma once
 #include "chip/lm_device.h"
 #include <optional>
@@ -10,12 +10,12 @@ namespace driver {
 
 // Returns true if device.vnic_id may be the number of another function's VNIC. The tool must then not change this VNIC
 // in the chip. Before the driver is loaded, vnic_id is 0, which another function may be using. After `driver chip_init`
-// it is no_vnic.
+// without the firmware, it is no_vnic.
 bool vnic_is_anothers(const lm_device& device);
 // Writes to the chip how the PCI function's VNIC places received frames in the buffers.
 void write_placement(lm_device& device);
 
-inline constexpr int invalid = -4; // the status for a number or a size that no ring can have
+inline constexpr int invalid = -4; // the status for a number or a size that the rings can't have
 
 struct bd_info {
     uint32_t depth, num_bd, page_size, page_cnt;

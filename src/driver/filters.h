@@ -31,7 +31,7 @@ bool is_key_address(std::string_view name);
 }
 
 // Sets a field of an action record, which says what happens to a frame. The rules "enable" and "disable" say whether
-// action records are used at all. These two rules take effect when the driver is loaded the next time.
+// action records are used at all. Set these two rules before the driver is loaded. Unloading the driver resets them.
 int um_set_action_record(lm_device& device, classify::engine side, classify::act_format format, uint32_t index,
                          const driver::rule& rule);
 void um_clear_action_record(lm_device& device, classify::engine side, classify::act_format format);
@@ -50,12 +50,12 @@ int um_set_l2ctxt_filter(lm_device& device, cfa_l2_filter_t& filter, const drive
 int um_active_l2ctxt_filter(lm_device& device, classify::engine side, cfa_l2_filter_t filter, uint32_t index);
 
 // Sets a field of a filter of the VEB, the bridge inside the chip. The rules "enable" and "disable" switch the bridge
-// on and off. These two rules take effect when the driver is loaded the next time.
+// on and off. Set these two rules before the driver is loaded. Unloading the driver resets them.
 int um_set_veb_l2ctxt_filter(lm_device& device, driver::veb_filter& filter, const driver::rule& rule);
 int um_active_veb_l2ctxt_filter(lm_device& device, const driver::veb_filter& filter, uint32_t index);
 
-// Sets the size of an external exact-match table (EEM). The table is created when the driver is loaded the next time.
-// Without SHAPE, no table is created.
+// Sets the size of an external exact-match table (EEM). The table is created when the driver is loaded. Unloading the
+// driver resets the size. Without SHAPE, no table is created.
 int um_set_eem_filter(lm_device& device, classify::engine side, uint32_t resource,
                       std::optional<chip::eem_resource> shape);
 

@@ -16,7 +16,8 @@
 
 namespace {
 
-// The types of ring for which the driver reserves ids. The numbers are those that lm_hw_alloc_resource_id expects.
+// The numbers that the driver passes to lm_hw_alloc_resource_id for each kind of ring. In the firmware's numbering, the
+// number for transmit rings stands for RX, and the number for receive rings stands for ROCE_CMPL.
 enum pool : uint8_t { completion_pool = 0, transmit_pool = 2, receive_pool = 3, aggregation_pool = 4 };
 
 constexpr char no_adapter[] = "The adapter doesn't answer.";
@@ -255,7 +256,7 @@ int um_unload_drv(lm_device& device) {
 int um_fini_drv(lm_device& device) {
     if (is_loaded(device)) {
         um_unload_drv(device);
-    } else if (device.last_func) { // the resets at the end of the tool have reset the chip
+    } else if (device.last_func) { // this is only a message: nothing is reset here
         chip::trace(device, trace_verbose, "Reseting the chip[%x:%x]\n", device.pci_io.location().bus, device.func_num);
     }
     device.state = drv_state::unloaded;

@@ -13,7 +13,8 @@ struct state {
     uint32_t load_code = 0; // always 264: this function loads as if it were the only one
     bool load_done = false, common_init_done = false;
 
-    // What the firmware has reported when it was asked to start the PCI function.
+    // What the firmware has reported when it was asked to start the PCI function. Without the firmware, the tool sets
+    // only the fid.
     uint16_t fid = 0, rss_ctx_id = 0;
     uint32_t dflt_vnic_id = 0;
     uint64_t l2_filter_id = 0;

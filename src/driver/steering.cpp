@@ -17,7 +17,8 @@ constexpr uint32_t group_table_a0 = 0x1440000, group_table_p35 = 0x1444000, grou
 constexpr uint32_t tuple_table = 0x1400800, context_table = 0x1404000;
 constexpr uint32_t indirection_table = 0x1420000, indirection_place = 0x1446000; // a place for each context
 constexpr uint32_t contexts = 256, tuples = 512;
-constexpr uint32_t fixed_share = 128, placed_share = 64; // how many entries of the indirection table a context has
+// The contexts' parts of the indirection table begin this many entries apart.
+constexpr uint32_t fixed_share = 128, placed_share = 64;
 
 void write_words(lm_device& device, uint32_t address, std::initializer_list<uint32_t> words) {
     for (const uint32_t word : words) lm_reg_wr(device, std::exchange(address, address + 4), word);

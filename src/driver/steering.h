@@ -14,7 +14,8 @@ struct lm_vnic_lookup_req_t {
     uint16_t default_ring = 0; // a completion ring; if the chip doesn't have this ring, 0 is written
 
     // Bits that are set in the entry in addition to those of the members above. The chip's entry has no separate place
-    // for them: `extra` shares bits with the default ring or the contexts, and `extra_mru` with the MRU.
+    // for them: `extra` shares bits with the default ring or the contexts, and `extra_mru` with the MRU. On chips with
+    // the property p45, `extra_mru` isn't written.
     uint32_t extra = 0;
     uint16_t extra_mru = 0;
 };
@@ -42,9 +43,9 @@ void steer_as_set(lm_device& device);
 
 }
 
-// Each of these functions stores its values in the settings, and also writes them to the chip immediately. Ring groups
-// whose rings have no ids yet aren't written. The functions return 0. If there is no receive ring, or if the context or
-// tuple doesn't exist, they return -1 and change nothing.
+// Each of these functions stores its values in the settings, and also writes them to the chip immediately. The values
+// for RSS are only written while RSS is on. Ring groups whose rings have no ids yet aren't written. The functions
+// return 0. If there is no receive ring, or if the context or tuple doesn't exist, they return -1 and change nothing.
 int um_set_lmdev_rss(lm_device& device, const std::array<uint8_t, 40>& key, uint32_t context, uint32_t tuple_index,
                      uint8_t tuple_value);
 int um_set_lmdev_hash_key(lm_device& device, const std::array<uint8_t, 42>& key, uint8_t context);

@@ -22,7 +22,7 @@ bool allocate(std::unique_ptr<chip::dma_block>& buffer, size_t size, size_t alig
 }
 
 bool has_buffers(lm_device& device) {
-    constexpr size_t page = 4096;                              // the least size that the firmware is told
+    constexpr size_t page = 4096;                              // the size that the firmware is told
     constexpr size_t rss_table_room = 256;                     // twice the size of the table's entries
     const size_t vfs = chip::sizes_of(device.chip_cfg_id).vfs; // each may forward a request
     chip::hwrm_channel& channel = device.hwrm;

@@ -70,7 +70,7 @@ struct hwrm_channel {
     uint16_t hwrm_seq = 0;
     uint32_t hist_idx = 0; // where the history stores the next message
     std::array<hwrm_hist_entry_t, 50> hist;
-    std::string failure;     // the first request that has failed since this text was cleared, and why it failed
+    std::string failure;     // why a `driver` command has failed: its first failed request, or another reason
     bool brought_up = false; // whether the firmware has started the PCI function and its port, and not the tool
 };
 
@@ -83,7 +83,7 @@ bool has_ended(formats::bytes response);
 
 // How long the tool waits for something: POLLS times US microseconds.
 struct patience {
-    uint32_t polls = 50000, us = 100; // the numbers that messages print
+    uint32_t polls = 50000, us = 100; // messages print the number of polls
     uint32_t looks = 1;               // how often the tool looks during each poll
 };
 inline constexpr uint32_t platform_delay = 10; // how many times as long `ask` waits on an FPGA or an emulator
@@ -94,8 +94,8 @@ inline constexpr uint32_t platform_delay = 10; // how many times as long `ask` w
 status ask(lm_device& device, uint16_t type, std::span<uint8_t> request, std::span<uint8_t> response = {},
            patience wait = {});
 
-// Returns the part of RESPONSE that ends with FIELD. Pass this part to the functions that send a request if you don't
-// read the later fields: an older firmware may not send them.
+// Returns the part of RESPONSE that ends with FIELD, and one byte more for the mark that ends every response. Pass this
+// part to the functions that send a request if you don't read the later fields: an older firmware may not send them.
 template <class Response, class Field> std::span<uint8_t> up_to(Response& response, Field& field) {
     return {reinterpret_cast<uint8_t*>(&response), reinterpret_cast<uint8_t*>(&field) + sizeof field + 1};
 }
@@ -104,6 +104,5 @@ uint16_t last_seq_id(); // the sequence number that the function ask used last, 
 
 }
 
-// Writes REQUEST to the window in BAR 0, and tells the firmware that it is there. Returns 0, or -1 if the PCI function
-// doesn't respond.
+// Writes REQUEST to the window in BAR 0, and tells the firmware that it is there. Returns 0, or -1 if a write fails.
 int write_hwrm_req(lm_device& device, std::span<const uint8_t> request);

@@ -5,7 +5,7 @@
 
 // Reads the manufacturing configuration of a PCI function, which consists of three items, and its MAC address, through
 // the firmware. If the NVRAM lacks an item or the address, default values are used. Returns 0, or 1 if the firmware
-// doesn't respond.
+// doesn't report its version.
 int lm_read_dev_info(lm_device& device);
 
 namespace chip {

@@ -10,7 +10,7 @@ struct report {
     uint16_t type;
     const char* name;    // the function's name, printed if the write to the BAR fails or the firmware refuses
     const char* timeout; // printed with the number of polls if the firmware doesn't respond
-    const char* trace;   // printed with the result of every response if the print level is at least `inform`
+    const char* trace;   // printed with the result of the response if the print level is at least `inform`
 };
 
 constexpr report reports[] = {

@@ -45,8 +45,8 @@ struct hdma_test {
 chip::status fw_get_hwrm_version(lm_device& device, chip::fw_version& version);
 chip::status fw_warmboot_reset(lm_device& device);
 
-// Requests that read and write the NVRAM. DIR_IDX is the place of an item in the NVRAM's directory. The functions with
-// "raw" in their names work on the bytes of the whole NVRAM.
+// Requests that read and write the NVRAM. DIR_IDX is the place of an item in the NVRAM's directory. fw_raw_dump and
+// fw_raw_write work on the bytes of the whole NVRAM.
 chip::status nvm_find_dir_entry(lm_device& device, uint32_t enables, uint16_t dir_idx, uint16_t dir_type,
                                 uint16_t dir_ordinal, uint16_t dir_ext, uint8_t opt_ordinal, chip::nvm_found& found);
 chip::status nvm_get_dir_header(lm_device& device, uint32_t& entries, uint32_t& entry_length);
@@ -62,8 +62,8 @@ chip::status nvm_erase_cmd(lm_device& device); // erases the whole NVRAM
 // Writes DATA as the content of ITEM.
 chip::status fw_raw_pg(lm_device& device, const chip::nvm_item& item, std::span<const uint8_t> data);
 
-// Read or write a configuration variable of the NVRAM. OPTION is its number, and DATA holds its BITS bits. If each port
-// or function has a value of its own, INDEX selects one. Otherwise INDEX is 0.
+// Read or write a configuration variable of the NVRAM. OPTION is its number, and DATA holds its BITS bits. If the
+// variable has several values, for example one for each port, INDEX selects one. Otherwise INDEX is 0.
 chip::status nvm_getvar(lm_device& device, uint16_t option, uint16_t bits, uint32_t index, std::span<uint8_t> data);
 chip::status nvm_setvar(lm_device& device, uint16_t option, uint16_t bits, uint16_t index, bool factory_default,
                         std::span<const uint8_t> data);

@@ -15,8 +15,8 @@ constexpr uint32_t msix_enable = 1u << 31;
 // the data that it writes, and a bit that masks the vector.
 constexpr uint32_t most_vectors = 48, entry_size = 16, entry_data = 8, entry_control = 12, masked = 1;
 
-// Returns how many vectors are in use: one for each completion ring. The transmit, receive and aggregation rings with
-// the same index share a vector.
+// Returns how many vectors are in use: one for each completion ring. The completion slots of the transmit, receive and
+// aggregation rings share a completion ring if their index is the same.
 uint32_t used_vectors(const lm_device& device) {
     return std::min(std::ranges::max(device.settings.cag_ring_cnt), most_vectors);
 }

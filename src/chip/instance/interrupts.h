@@ -26,8 +26,8 @@ void release_interrupts(lm_device& device);
 
 }
 
-// Switches the interrupts to MODE: 0 off, 1 MSI-X. Returns 0, or -1 if there is no such mode, if the device doesn't
-// respond or if there is no memory.
+// Switches the interrupts to MODE: 0 off, 1 MSI-X. Returns 0, or -1 if there is no such mode, if an access to the
+// device fails or if there is no memory.
 int um_set_intr(lm_device& device, uint8_t mode);
 
 // Attaches SERVICE to the device's interrupt line, if it has one. SERVICE is detached when the driver is unloaded.

@@ -49,9 +49,9 @@ void take_back_lent(lm_device& device);
 // everything on the stack is given back.
 void um_util_free_resources(lm_device& device);
 
-// Returns zeroed memory that the adapter can reach by DMA. The adapter and the tool use the same address for it. The
-// memory is put on the resource stack. If there is no memory, the function writes a message to the trace and returns an
-// empty span.
+// Returns zeroed memory that the adapter can reach by DMA, at the address that host::dma_address returns. The memory is
+// put on the resource stack. If there is no memory, the function writes a message to the trace and returns an empty
+// span.
 std::span<uint8_t> mm_alloc_phys_mem_align_imp(lm_device& device, uint64_t size, size_t align);
 inline std::span<uint8_t> mm_alloc_phys_mem_imp(lm_device& device, uint64_t size) {
     return mm_alloc_phys_mem_align_imp(device, size, 4096);

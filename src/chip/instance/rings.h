@@ -3,8 +3,9 @@
 #include "chip/lm_device.h"
 #include <string_view>
 
-// Takes the lowest free id for a ring, from ids that all devices share. TYPE is the firmware's number for the type of
-// the ring: 0 L2_CMPL, 1 TX, 2 RX, 3 ROCE_CMPL, 4 RX_AGG, 5 NQ. Returns 0, or 1 if no id is free.
+// Takes the lowest free id for a ring, from ids that all devices share. TYPE is a type of ring in the firmware's
+// numbering: 0 L2_CMPL, 1 TX, 2 RX, 3 ROCE_CMPL, 4 RX_AGG, 5 NQ. But the driver passes 2 for its transmit rings, and 3
+// for its receive rings. Returns 0, or 1 if no id is free.
 int lm_hw_alloc_resource_id(const lm_device& device, uint8_t type, uint32_t& id);
 // Makes the id of a ring free again. Returns 0, or 1 if the id wasn't taken.
 int lm_hw_free_resource_id(uint8_t type, uint32_t id);

@@ -1,5 +1,5 @@
-// The settings of a PCI function's driver: its rings, its buffers, its link. Most of them take effect when the driver
-// is loaded the next time. Unloading the driver restores the settings that the device had when it was set up.
+// The settings of a PCI function's driver: its rings, its buffers, its link. Most of them take effect only if they
+// are set before the driver is loaded. Unloading the driver resets them.
 #pragma once
 #include <array>
 #include <cstddef>
@@ -47,7 +47,7 @@ struct settings {
     chip::placement placement = placement::normal;
     bool rx_post_stop = false, sop_padding = false, eop_padding = false;
     bool keep_vlan_tag = false;
-    std::array<uint8_t, 2> vlan_ctrl{}; // the first one is 1 if VLAN tags are removed
+    std::array<uint8_t, 2> vlan_ctrl{}; // if both are 0, the chip adds no VLAN tags to sent frames
     bool tpa_enable = false, tpa_gro = false;
     bool stat_ejection = false; // gives function 0 one more aggregation ring, for the counters of flows
 
@@ -87,8 +87,8 @@ struct settings {
     uint32_t medium_word() const { return uint32_t{req_line_speed} << 8 | req_medium; }
 };
 
-// Sets the rings, the buffers, the flow control and the medium to the default values for the device's chip. The other
-// settings stay. The chip must have been identified before.
+// Sets the rings, the buffers, the flow control and some other settings to the default values for the device's chip.
+// Also sets the medium of a physical function, if formats/maker.h names it. The chip must have been identified before.
 void default_settings(lm_device& device);
 // Replaces each setting that is out of its range by its default, and an unusable MAC address by perm_mac.
 void validate_params(lm_device& device);

@@ -12,10 +12,11 @@ void disp_dev_line(const pci_dev_info_t& device, bool firmware_answers = true, u
 
 namespace device {
 
-int list_devices(Tcl_Interp* interp); // leaves out hidden devices; prints XML if another program controls the tool
+// Prints a table without the hidden devices. If another program controls the tool, prints all devices as XML.
+int list_devices(Tcl_Interp* interp);
 int list_all_devices(Tcl_Interp* interp, shell::args words);
 
-// The subcommands for the virtual functions of the selected device. The comment after each one shows its arguments.
+// The subcommands for virtual functions. The comment after each one shows its arguments.
 int enable_vfs(Tcl_Interp* interp, shell::args words);  // [count]
 int disable_vfs(Tcl_Interp* interp, shell::args words); // [flr]
 int list_vfs(Tcl_Interp* interp, shell::args words);

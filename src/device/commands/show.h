@@ -20,8 +20,8 @@ using dword_reader = std::function<int(uint32_t address, uint32_t* value)>;
 // follows LAST.
 int show_block(Tcl_Interp* interp, shell::args words, block& last, const dword_reader& read);
 
-// The two steps of show_block: the first one reads the arguments, the second one reads the registers or the memory. If
-// the size is above LIMIT, only LIMIT bytes are shown.
+// The steps of show_block: the first one reads the arguments, the second one reads the registers or the memory, and the
+// third one prints them. If the size is above LIMIT, only LIMIT bytes are shown.
 int parse_block(Tcl_Interp* interp, shell::args words, const block& last, uint32_t limit, block& wanted);
 int read_block(Tcl_Interp* interp, const block& wanted, const dword_reader& read, std::vector<uint32_t>& dwords);
 void print_block(Tcl_Interp* interp, uint64_t start, std::span<const uint32_t> dwords,

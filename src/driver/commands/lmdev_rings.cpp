@@ -1,4 +1,4 @@
-// The options of `lmdev` for the number of rings, their groups, and the size of their entries and pages.
+// The options of `lmdev` for the number of rings, their groups, their entries and their pages.
 #include "driver/commands/lmdev.h"
 #include "driver/config.h"
 #include "shell/print.h"
@@ -25,8 +25,8 @@ bool parse_ring_kind(Tcl_Interp* interp, Tcl_Obj* word, chip::ring_kind& kind) {
     return false;
 }
 
-// Changes the size of a ring. IF_INVALID is the error message if no ring can have this size, and OTHERWISE the one for
-// any other failure.
+// Changes the size of a ring. IF_INVALID is the error message if the ring can't have this size, and OTHERWISE the one
+// for any other failure.
 int change_geometry(Tcl_Interp* interp, const char* if_invalid, const char* otherwise,
                     const std::function<int(lm_device&)>& change) {
     int status = 0;

@@ -29,7 +29,8 @@ void close_unused_queues(lm_device& device);
 void lm_init_tx_buffer_manager(lm_device& device);
 void share_out_receive_buffers(lm_device& device);
 void map_receive_queues(lm_device& device); // assigns each priority of the port to a receive queue
-// Calls share_out_receive_buffers and map_receive_queues, and then lets the chip place received frames in the buffers.
+// Does what share_out_receive_buffers and map_receive_queues do, and then lets the chip place received frames in the
+// buffers.
 void set_up_receive_buffers(lm_device& device);
 void assign_transmit_queues(lm_device& device);
 
