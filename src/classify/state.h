@@ -28,7 +28,7 @@ struct cfa_dev_state_t {
         bitmap<1024> counters{};
     };
 
-    const classify::sram_plan* plan = nullptr; // null until the first function's driver is loaded
+    const classify::sram_plan* plan = nullptr; // null until a driver is loaded without the firmware
     sram_bitmaps sram;
     bitmap<128> l2_contexts{}, profiles{};
     bitmap<16384> em_records{};
@@ -38,7 +38,7 @@ struct cfa_dev_state_t {
 
 namespace classify {
 
-// The action record that was activated last. On the receive side, only its format is kept.
+// The action record that was activated last. On the receive side, only its format is used.
 struct activation {
     uint8_t format = fmt_0;
     uint16_t index = 0, encap_idx = 0, sp_idx = 0;

@@ -1,6 +1,6 @@
 // Brings up the port of a PCI function: from the power-up of the port macro, the block of the chip that has the MACs
-// and the serial transceivers (SerDes) of all ports, to the link. If a step fails, the tool traces it and the link
-// stays down. The next bring-up tries the step again.
+// and the serial transceivers (SerDes) of all ports, to the link. If a step fails, the tool traces it and the link may
+// stay down. The next bring-up tries the step again.
 #pragma once
 #include "chip/lm_device.h"
 

@@ -10,7 +10,7 @@ namespace {
 using namespace chip;
 
 constexpr int unsupported_speed = 6;
-// In a `medium` value, these bits hold the speed. The lower bits hold the duplex mode.
+// In a `medium` value, these bits hold the speed. Bit 16 holds the duplex mode.
 constexpr uint32_t speed_bits = 0xFF00;
 
 struct speed {
@@ -57,8 +57,8 @@ uint16_t flow_control_for(uint32_t request, bool follows_autoneg) {
 }
 
 // Reads the state of the link. If the firmware brings up the port, the function first waits up to a second for the
-// link. It doesn't wait if the tool has brought up the port, because the tool has already waited for the link then. It
-// doesn't wait for a loopback in the PHY either, because such a loopback needs no link.
+// link. It doesn't wait if the tool has brought up the port, because the tool has already waited for the link then. If
+// phy_loopback is requested, it doesn't wait either: the firmware then loops the port at the MAC, which needs no link.
 void lm_link_report(lm_device& device) {
     constexpr uint32_t step_ms = 10, longest_ms = 1000;
     const bool may_wait = device.hwrm.brought_up && device.settings.req_medium != phy_loopback;

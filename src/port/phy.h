@@ -1,5 +1,5 @@
-// The link of a PCI function for the rest of the tool: requests a speed, reports the state of the link, and reads the
-// firmware of an external PHY from the NVRAM.
+// The link of a PCI function for the rest of the tool: reports the state of the link, stores the requested speed in the
+// settings of the library for external PHYs (vlink/), and reads the firmware of an external PHY from the NVRAM.
 #pragma once
 #include "chip/lm_device.h"
 #include "port/vlink/records.h"
@@ -22,8 +22,9 @@ void report_link(lm_device& device, bool up, uint32_t speed);
 
 }
 
-// Set the speed and the flow control that the port requests for its link. lm_init_phy takes both from the device's
-// settings, and then reads the state of the link. The functions return 0, or 6 if this speed can't be requested.
+// Store the requested speed and flow control in the settings of the library for external PHYs. The port's own bring-up
+// doesn't use these settings. lm_init_phy takes both values from the device's settings, and then reads the state of the
+// link. The functions return 0, or 6 if this speed can't be requested.
 int lm_init_phy(lm_device& device);
 int lm_set_phy_link_params(lm_device& device, uint32_t medium, uint32_t flow_control, uint8_t phy_num);
 

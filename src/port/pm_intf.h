@@ -41,9 +41,9 @@ private:
 
 }
 
-// The functions that return an int return 0 if they succeed. They return -1, and don't change the result, if the port
-// macro's command block isn't free or doesn't finish the command. Failures are traced, with one exception: a single
-// read of a register, outside a `sequence`, while the command block isn't free.
+// The functions that return an int return 0 if they succeed. They return -1 if the port macro's command block isn't
+// free or doesn't finish the command. A failed read of a register doesn't change VALUE. Failures are traced, with one
+// exception: a single read of a register, outside a `sequence`, while the command block isn't free.
 int pm_intf_mac_reg_read(lm_device& device, port::pm_register reg, uint64_t& value);
 int pm_intf_mac_reg_write(lm_device& device, port::pm_register reg, uint64_t value);
 

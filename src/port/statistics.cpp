@@ -10,7 +10,7 @@ constexpr uint64_t version = 1;
 
 // The counters of lm_get_stats that are read from the MAC. ENTRY is the place in lm_get_stats's array, and COUNTER is
 // the number of the MAC's counter. The MAC also counts the unicast, multicast and broadcast frames that were sent, but
-// these three counters aren't in the list, because the callers of lm_get_stats expect no values for them.
+// these three counters aren't in the list, so lm_get_stats returns 0 for them.
 constexpr struct {
     uint8_t entry, counter;
 } counted_by_mac[] = {

@@ -16,7 +16,7 @@ struct lm_packet_t {
     std::array<uint8_t, 8> dst_mac{}; // the destination address and the two bytes after it
 
     // These members are only used in receive and aggregation rings.
-    std::span<uint8_t> buffer; // the chip uses the same address for it
+    std::span<uint8_t> buffer; // the chip writes into it
     uint16_t index = 0;        // the index of the ring entry that gave the buffer to the chip
     uint8_t padding = 0;       // the number of bytes before the frame
     uint8_t agg_left = 0;      // the number of aggregation buffers that are still missing

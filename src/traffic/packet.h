@@ -38,7 +38,7 @@ struct l2_packet_t {
     direction origin = direction::transmit;
     uint32_t length = 0;   // for a received frame, without the CRC
     uint32_t pipe = 0;     // the number of the ring
-    uint16_t vlan_tci = 0; // the VLAN tag that the adapter inserts, or that it has removed from the frame
+    uint16_t vlan_tci = 0; // the outermost VLAN tag of a frame to send, or the tag that the adapter has removed
 
     // The bytes of the frame. There is a piece for each buffer descriptor, or for each buffer in which the frame was
     // received. No piece is empty. The pieces of a transmit record are in memory that the adapter can read. They follow
@@ -51,7 +51,7 @@ struct l2_packet_t {
         uint32_t flags = 0;
         uint16_t vlan_tpid = 0, tcp_mss = 0;
         uint8_t tcp_opt_size = 0, ipg = 0, torix_val = 0;
-        uint8_t status = 1; // 0 while the adapter is sending the packet
+        uint8_t status = 1; // 0 while the adapter is sending the packet, and in a new magic packet
         uint32_t vntag_val = 0, tseq = 0;
         l2_tun_encap_t tun_encap{};
     } tx; // how to send the frame; the member rx is only used in received records

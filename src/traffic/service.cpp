@@ -90,8 +90,8 @@ bool finish_record(lm_device& device, lm_packet_t& packet) {
     return true;
 }
 
-// Passes on a received frame. If a frame lacks one of its buffers, this is reported as an error. The empty buffer at
-// the end of an aggregation isn't an error.
+// Passes on a received frame. If a frame has only some of its aggregation buffers, this is reported as an error. The
+// empty buffer at the end of an aggregation isn't an error.
 void hand_off(lm_device& device, lm_packet_t& packet) {
     lm_blast_t& blast = state_of(device).blast;
     if (!packet.is_void && finish_record(device, packet)) {
@@ -180,11 +180,11 @@ void drop_unhandled(lm_device& device, uint32_t cmp_ring) {
     if (has_two_entries(next)) take_completion(device, cmp_ring);
 }
 
-// Removes the completions of the firmware's responses from the ring. They aren't needed, because the tool polls for a
-// response.
+// Removes the ring's next completion if it reports a response of the firmware. The tool doesn't need this report,
+// because it polls for the response.
 void service_hwrm_int(lm_device& device, uint32_t cmp_ring) { lm_get_hwrm_record(device, cmp_ring); }
 
-// Handles the entries of all rings once. Returns false if there was nothing to handle.
+// Handles the entries of all rings once. Returns false if no entry could be handled.
 bool pass_over_rings(lm_device& device) {
     const state& own = state_of(device);
     const uint64_t before = own.entries_taken;
@@ -198,7 +198,7 @@ bool pass_over_rings(lm_device& device) {
     return own.entries_taken != before;
 }
 
-// Handles entries until no ring has any. One pass handles a sent and a received packet of each ring, so the number of
+// Handles entries until no ring has any. One pass usually handles at least one entry of each ring, so the number of
 // passes is limited to the size of a ring. Returns false if the entries that are left can't be handled yet.
 bool um_service_all_rings(lm_device& device) {
     bool moving = true;

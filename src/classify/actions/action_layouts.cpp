@@ -101,7 +101,7 @@ constexpr action_layout extended_transmit_nat[] = {
 
 constexpr action_layout no_layout;
 
-// Returns whether the engineer sets this field as a flag. The flags that compose computes from other fields aren't
+// Returns whether the engineer sets this field as a flag. The flags that are computed from other fields aren't
 // included, because their value is always 0 or 1.
 bool is_flag(act_field name) { return name == vlan || name == meter || name == drop || name == hit || name == ttl; }
 

@@ -4,7 +4,7 @@
 #include "classify/engine.h"
 
 struct cfa_sram_region {
-    uint32_t base = 0, count = 0, width = 0; // in bytes; a region with a count of 0 doesn't exist
+    uint32_t base = 0, count = 0, width = 0; // base and width in bytes; a region with a count of 0 doesn't exist
 
     constexpr uint32_t address(uint32_t index) const { return base + index * width; }
     constexpr uint32_t index_of(uint32_t at) const { return (at - base) / width; }

@@ -81,7 +81,7 @@ struct cfa_flow_key_t {
 
 struct cfa_profile_t {
     uint8_t profile_id = 0, ip_info = 0, l3l4_hdr_info = 0, tunl_hdr_info = 0;
-    uint8_t function = 0; // the PCI function, as the L2 context passes it on to the profile stage; 0 on chips before p4
+    uint8_t function = 0; // a number from the L2 context, by which the profile is found; 0 on chips before p4
 };
 
 // A key for one of the three kinds of lookup.

@@ -69,8 +69,8 @@ constexpr key_row em_keys[] = {
     {25, 389, {{context, t_id, smac, sip6, dip6, proto, sport, dport, cos}}},
 };
 
-// Each wildcard key begins with two unused bits, before the field `context`. In a key of type 0 (the first row), the
-// second byte is unused too.
+// Each wildcard key has two unused bits before the field `context`. In a key of type 0 (the first row), the second byte
+// is unused too.
 constexpr key_row wildcard_keys[] = {
     {0, 150, {{context, t_type, t_id, sip, dip, proto, sport, dport}}, 18},
     {1, 158, {{context, t_type, t_id, short_sip6, proto, sport, dport}}, 10},

@@ -40,8 +40,8 @@ constexpr formats::field profile_valid{80, 1};
 constexpr std::pair<key_field, uint8_t> numbered_addresses[] = {
     {key_field::l3_ip6src, 3}, {key_field::l3_ip6dst, 4}, {key_field::tl3_ip6src, 18}, {key_field::tl3_ip6dst, 19}};
 
-// Returns the number of profile entries that are divided among the PCI functions. Usually these are all entries of the
-// table. Three chips are an exception: they use only as many entries as their FPGA or emulator has.
+// Returns the number of profile entries from which a key's profile function chooses one. Usually these are all entries
+// of the table. Three chips are an exception: they use only as many entries as their FPGA or emulator has.
 uint32_t fixed_profile_entries(uint8_t id) {
     const bool keeps_to_few = id == chip_cfg::skarrow2_full || id == chip_cfg::tavik2_full || id == chip_cfg::tavik2;
     return keeps_to_few ? 16 : chip::cfa_sizes_of(id).profiles;

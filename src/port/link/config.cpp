@@ -69,8 +69,7 @@ void negotiate(const chip::manuf_block& own, lm_pm_port_config_t& config) {
     if (mask & can_10g) config.autoneg_cap |= can_eee_10g;
 }
 
-// Returns the speed that the user has asked for. Speeds below 100 Mb/s are replaced, because the port macro doesn't
-// support them.
+// Returns the speed that the user has asked for, or the usual speed if CODE is unknown or means less than 100 Mb/s.
 uint32_t forced_speed(uint8_t code) { return mbps_of(code) >= 100 ? mbps_of(code) : usual_speed; }
 
 // A port in MAC loopback has no partner to negotiate with, so it runs at the speed of its port mode.

@@ -44,7 +44,7 @@ struct lane_taps {
 }
 
 // The configuration of a port. It has those members of the firmware's structure pm_phy_cfg that this module needs,
-// under the same names.
+// under the same names, except for `lanes` and `taps`.
 struct lm_pm_port_config_t {
     uint32_t speed = 0; // 0 if the speed is negotiated
     uint16_t mtu = 0;

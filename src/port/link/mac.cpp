@@ -23,8 +23,8 @@ uint64_t speed_mode(uint32_t speed) {
 constexpr uint32_t slot_enables = 0xC;
 uint32_t slot_register(const job& at) { return 0x251060 + 4u * at.config.pm_port_num; }
 
-// Resets the port's connection to the rest of the chip for 100 microseconds. Also sets the bits ENABLES in the port's
-// configuration register.
+// Resets the port's connection to the rest of the chip for 100 microseconds. Also sets the bits ENABLES in the
+// configuration register, which all ports share.
 void pulse_port_reset(job& at, uint32_t enables) {
     constexpr uint32_t port_config = 0x250060;
     const uint32_t reset = 0x100u << at.config.port_idx, value = lm_reg_rd(at.device, port_config) | enables;
@@ -49,8 +49,7 @@ std::pair<uint64_t, uint64_t> set_pause_ways(job& at, uint8_t ways) {
             set(xlmac_llfc_ctrl, XLMAC_LLFC_CTRL_RX_LLFC_EN, XLMAC_LLFC_CTRL_TX_LLFC_EN)};
 }
 
-// Switches on flow control for each priority (PFC). Normal flow control is switched off first, because the two are
-// never on together.
+// Switches on flow control for each priority (PFC), in place of normal flow control.
 void pause_priorities(job& at) {
     set_pause_ways(at, pause_none);
     const uint64_t pfc = at.modify(xlmac(at.device, xlmac_pfc_ctrl), 0, pfc_on | XLMAC_PFC_CTRL_PFC_STATS_EN_HI);
@@ -77,7 +76,7 @@ void lm_hw_pm_config_pause_pfc(job& at) {
     pause_whole_link(at, lm_hw_pm_ext_phy_cap(at));
 }
 
-// Sets the SerDes to the speed that the external PHY has negotiated with its partner.
+// Sets the SerDes, which connects the port to its external PHY, to SPEED.
 void follow_external_phy(job& at, uint32_t speed) {
     const phyhub_phy_inf_config_t interface = pmm_speed_to_interface_config_get(at, speed);
     if (interface.type == at.own().interface_in_use) return;

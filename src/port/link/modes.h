@@ -29,7 +29,7 @@ struct mode_traits {
 mode_traits traits_of(uint8_t mode, bool second_phy = false);
 
 // Returns the port mode to use if the port runs at SPEED. It differs from MODE only if MODE has a single port of 50G or
-// 100G, because such a port needs fewer lanes at a lower speed.
+// 100G, because the number of lanes that such a port needs depends on its speed.
 uint8_t mode_at_speed(uint8_t mode, uint32_t speed);
 
 }

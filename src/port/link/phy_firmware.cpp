@@ -14,7 +14,7 @@ constexpr phy_register broadcast_address = {30, 0x4107}, broadcast_mode = {30, 0
 constexpr uint16_t pma_reset = 0x8000, pma_running = 0x2040;                   // values of pma_control
 constexpr uint32_t boot_control = 0xC3000000, qp494_boot_control = 0xF0003000; // addresses in a PHY's memory
 
-// A program for the processor of the oldest PHY, qp456. It clears the processor's memory and then loops without end.
+// A program for the processor of the oldest PHY, qp456. It overwrites the processor's memory, and then loops forever.
 constexpr uint32_t boot_stub_address = 0xFFFF0000;
 constexpr uint32_t boot_stub[] = {0xE59F1018, 0xEE091F11, 0xE3A00000, 0xE3A01806, 0xE8A00002,
                                   0xE1500001, 0x3AFFFFFC, 0xEAFFFFFE, 0x00040021};

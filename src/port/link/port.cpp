@@ -46,8 +46,9 @@ int set_interface(job& at, phyhub_phy_inf_config_t interface) {
     return at.fail(trace_error, "Failed setting interface config\n");
 }
 
-// Sets forward error correction (FEC) and link training as the configuration asks. If the SerDes core can't do one of
-// them at this speed, an error is traced, and the bring-up goes on, because the link may still come up.
+// Sets forward error correction (FEC) and link training as the configuration asks. At 1G and 10G, FEC is always off. If
+// the SerDes core can't do FEC or link training at this speed, an error is traced, and the bring-up goes on, because
+// the link may still come up.
 void set_fec_and_training(job& at) {
     const phyhub_phy_access_t lanes = at.own_lanes();
     const uint16_t options = at.config.option_flag;

@@ -75,7 +75,7 @@ void lm_hw_pm_drive_gpio_a(port::job& at, bool enable);
 int lm_hw_pm_autoneg_set(port::job& at);
 void lm_hw_pm_autoneg_ability_set(port::job& at);
 uint8_t lm_hw_pm_get_pause_mode(const port::job& at); // our two bits of the pause word
-uint8_t lm_hw_pm_ext_phy_cap(port::job& at);          // the flow control that was negotiated, as a pause_way
+uint8_t lm_hw_pm_ext_phy_cap(port::job& at);          // the flow control, negotiated or forced, as a pause_way
 
 // mac.cpp: the port's MAC.
 void lm_hw_pm_config_mac(port::job& at, uint32_t speed); // SPEED can be speed_of_port_mode

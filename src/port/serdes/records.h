@@ -36,8 +36,10 @@ struct phyhub_lane_map_t {
     std::array<uint32_t, PHYHUB_MAX_LANES> rx = {}, tx = {};
 };
 
+// For phy_init, bit n inverts lane n of the port, or lane n of the core if the driver sets polarity_by_core_lane. For
+// phy_polarity_set, 1 inverts all lanes of the port.
 struct phyhub_polarity_t {
-    uint32_t rx = 0, tx = 0; // bit n inverts lane n of the port
+    uint32_t rx = 0, tx = 0;
 };
 
 enum : uint32_t { PHYHUB_POWER_OFF = 0, PHYHUB_POWER_ON = 1, PHYHUB_POWER_UNCHANGED = 3 };

@@ -1,5 +1,5 @@
-// A handle combines an external PHY with the port that it belongs to. Every function of this library takes such a
-// handle as its first argument, for example phy.ops.link_reset({phy, params}).
+// A handle combines a PHY with the port that it belongs to. Most functions of this library take such a handle as their
+// first argument, for example phy.ops.link_reset({phy, params}).
 #pragma once
 #include "port/vlink/lm_phy.h"
 #include "port/vlink/records.h"

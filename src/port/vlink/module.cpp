@@ -22,7 +22,7 @@ bool fetch(handle on, uint16_t address, std::span<uint8_t> bytes, const char* co
 }
 
 // Returns the speed that is requested for this PHY. A port can have two external PHYs, each with its own requested
-// speed.
+// speed. If both have the same type, the speed of the first one is returned for both.
 uint16_t speed_requested_of(handle on) {
     const auto& phys = on.params.phys;
     const bool is_second = std::ranges::find(phys, on.phy.type, &vlink_phy_t::type) == &phys[2];

@@ -2,8 +2,8 @@
 #pragma once
 #include "port/vlink/handle.h"
 
-// The port's own SerDes, without an external PHY. Its read_status stores in the link's state whether the link is up. It
-// returns 0, or 1 if the link's speed isn't supported.
+// The port's own SerDes. Its read_status stores in the link's state whether the link is up. It returns 0, or 1 if the
+// link's speed isn't supported.
 vlink::config_init_op vlink_serdes_config_init, vlink_loomcore_config_init;
 vlink::read_status_op vlink_serdes_read_status, vlink_loomcore_read_status;
 vlink::plain_op vlink_serdes_link_reset, vlink_xgxs_config_loopback;

@@ -12,6 +12,7 @@ constexpr reg transmitter_disable = pma(9), signal_detect = pma(0xA), pcs_option
 constexpr reg processor_control = pma(0xCA10), boot_control = pma(0xCA85), xaui_power = pma(0xC842);
 // Bits of the register `identifier`.
 constexpr uint32_t transmitter_off = 0x8000, module_absent = 0x100, signal_lost = 0x200;
+// Bits of the alarm registers and of xaui_power.
 constexpr uint32_t module_alarm = 0x20, link_alarm = 4, xaui_low_power = 0xC00;
 
 // clang-format off

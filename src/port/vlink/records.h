@@ -44,7 +44,7 @@ enum phy_flag : uint16_t {
     module_rejected = 0x0080,
     extra_read      = 0x0100, // after each access by clause 45, one more register of the PHY is read
     in_extra_read   = 0x0200,
-    marks_access    = 0x0400, // each access sets a bit in the MDIO controller's status register
+    marks_access    = 0x0400, // each access by clause 45 sets a bit in the MDIO controller's status register
     has_eee         = 0x2000,
     forces_clause45 = 0x8000,
 };
@@ -123,7 +123,8 @@ struct vlink_params_t {
     uint8_t num_phys = 0;
     uint32_t eee_mode = 0, multi_phy_config = 0;
     lm_device* device = nullptr;
-    uint16_t forced_flow_ctrl = 0; // used if flow control isn't negotiated
+    // If the requested flow control is flow_auto, this one is offered to the partner, or used if nothing is negotiated.
+    uint16_t forced_flow_ctrl = 0;
 };
 
 // The state of a port's link. Before config_init is called, line_speed is the speed to set, and ieee_fc is the flow

@@ -56,7 +56,7 @@ void insert_tag(inquiry& ask, uint32_t tag) {
 }
 
 // Returns the tags directly after the MAC addresses. This is where an adapter inserts and removes a tag. If the frame
-// comes from a packet log, these are the log's tags, because they replace those of the spec.
+// comes from a packet log, the log's tags replace those of the spec, except a tag that the adapter inserts.
 tagging first_tags(const inquiry& ask, word l3, bool tagged) {
     const tagging tags = outer_tags(ask.spec, l3, tagged);
     if (tags.by_adapter() != 0) return tags;
@@ -151,8 +151,8 @@ void build_reference(inquiry& ask, const layout& at, uint32_t length, buffer& re
     if (!spec.pktlog.empty() && ask.received) finish_sums(spec, work.frame);
     reference.resize(work.frame.size());
 
-    // The tool pads a short frame before the adapter inserts anything, so the frame on the wire is longer by what the
-    // adapter inserted.
+    // If the tool writes the CRC, it pads a short frame before the adapter inserts anything. So the frame on the wire
+    // is longer by what the adapter inserted.
     const size_t inserted = at.tags.by_adapter() + (ask.received ? at.adapters_crc : 0), size = ask.frame.size();
     if (reference.size() < size && (size == ask.shortest || size == ask.shortest + inserted)) reference.resize(size);
 }

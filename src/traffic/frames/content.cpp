@@ -86,7 +86,8 @@ uint8_t transport_protocol(const layout& at) {
     return at.l3 == ip && at.l4 == icmp ? protocol::icmp : next_header_of(at.l4);
 }
 
-// Builds everything after the IP header. The IP header must exist already, because the checksums include its addresses.
+// Builds the transport header and everything after it. The IP header must exist already, because the checksums include
+// its addresses.
 void build_transport(draft& work) {
     constexpr uint8_t echo_request = 8, echo_request_v6 = 128;
     const l2_spec_t& spec = work.spec;

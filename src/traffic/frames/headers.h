@@ -57,7 +57,8 @@ struct l2_tcp_params_t {
 
 uint16_t l2_ethertype_of_l3(traffic::word l3);
 
-// Each of these writes everything that follows the Ethernet header of its frame.
+// Each of these writes everything that follows the Ethernet header of its frame. A PTPv1 message follows a UDP header
+// instead.
 void l2_build_arp_request(traffic::room body, formats::bytes mac, uint32_t sender, uint32_t target);
 void l2_build_rarp_request(traffic::room body, formats::bytes mac);
 void l2_build_pause_frame(traffic::room body, uint32_t time);
@@ -75,7 +76,7 @@ void l2_build_tcp_header(traffic::room packet, const l2_tcp_params_t& tcp);
 void l2_build_bth(traffic::room packet);
 void l2_build_fcoe_header(traffic::room packet, bool with_vft);
 
-// VARIANT 0 is a well-formed header. Each other variant is malformed in its own way.
+// VARIANT 0 is the usual header. The others have unusual or wrong fields. An unknown variant counts as 0.
 void l2_build_gre_header(traffic::room packet, uint32_t variant, uint16_t carried);
 void l2_build_nvgre_header(traffic::room packet, uint32_t variant, uint32_t vsid);
 void l2_build_vxlan_header(traffic::room packet, uint32_t variant, uint32_t vni);

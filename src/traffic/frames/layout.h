@@ -27,8 +27,8 @@ struct tagging {
 };
 
 // The layout of a frame. All offsets count from the frame's first byte on the wire, where the frame includes everything
-// that the adapter inserts. The Ethernet CRC isn't included. If the frame lacks a header, that header has the offset of
-// the next one.
+// that the adapter inserts, except the outer headers of a tunnel. The Ethernet CRC isn't included. If the frame lacks a
+// header, that header has the offset of the next one.
 struct layout : shape {
     word tunnel = word::none; // the tunnel, if the tool itself writes its headers
     bool adapters_tunnel = false, outer_ipv6 = false;

@@ -36,9 +36,9 @@ namespace traffic {
 // Starts a burst with the lengths, the number of frames and the delay of WANTED. The other members of WANTED must have
 // their default values. Returns null, or a text that says why the burst can't start.
 const char* start_burst(lm_device& device, lm_blast_t wanted);
-// Ends the burst: sends no more frames, and waits until the frames that were sent have come back, or until nothing has
-// happened for 100 ms. Returns null, or a text that says why the burst can't end. Burst mode then stays on, but still
-// sends no more frames.
+// Ends the burst: sends no more frames, and waits until the frames that were sent have come back, or until the adapter
+// has sent none for 100 ms. Returns null, or a text that says why the burst can't end. Burst mode then stays on, but
+// still sends no more frames.
 const char* stop_burst(lm_device& device);
 
 void count_sent(lm_blast_t& blast, lm_bd_chain_t& chain); // counts the oldest frame of the ring as sent

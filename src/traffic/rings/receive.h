@@ -8,7 +8,7 @@ uint32_t lm_post_buffers(lm_device& device, uint32_t ring, lm_packet_t* packet, 
 int lm_post_all_buffers(lm_device& device, uint32_t ring); // returns 0, or -1 if there is no such receive ring
 
 // Each of these functions appends to OUT the buffers that the chip has finished: those of received packets, of
-// aggregated packets, or of records with the counters of flows. It stops at the first completion that another function
+// aggregated packets, or of records with the counters of flows. It never goes past a completion that another function
 // has to handle.
 void lm_get_packets_rcvd(lm_device& device, uint32_t ring, uint32_t cmp_ring, traffic::packet_list& out);
 void lm_get_packets_aggrd(lm_device& device, uint32_t ring, uint32_t agg_ring, uint32_t cmp_ring,

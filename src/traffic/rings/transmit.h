@@ -10,7 +10,7 @@ struct lm_tx_info_t {
     uint32_t spare_entries = 1; // the number of entries that must stay free in the ring after this packet
 };
 
-// The pieces of memory that hold a packet. The chip uses the same addresses for them as the tool.
+// The pieces of memory that hold a packet.
 struct lm_frag_list_t {
     std::span<const std::span<uint8_t>> fragments;
     uint32_t size = 0;
@@ -22,7 +22,7 @@ enum class send_result { sent, no_push, no_room, refused };
 send_result lm_send_packet(lm_device& device, lm_packet_t& descriptor, const lm_frag_list_t& list,
                            const lm_tx_info_t& info);
 
-// Appends to OUT the descriptors of all packets that the chip has sent.
+// Appends to OUT the descriptors of the packets that the chip has sent. Stops at the first completion of another kind.
 void lm_get_packets_sent(lm_device& device, uint32_t cmp_ring, traffic::packet_list& out);
 
 namespace traffic {

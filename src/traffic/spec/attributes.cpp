@@ -19,7 +19,7 @@ struct attribute {
     const char* name;
     traffic::form form;
     bool (*dumped)(const spec&) = always;
-    void (*also)(spec&) = nullptr; // changes other members that depend on this attribute
+    void (*also)(spec&) = nullptr; // called after the attribute was set
 };
 
 // Each row has two attributes that are the lowest and the highest value of a range.
@@ -151,7 +151,8 @@ form unless_random(word_member mode, form value) {
     return value;
 }
 
-// The tunnel's addresses are never random, so their bytes are always shown.
+// Always shows the bytes, even if this address is "random". The tunnel then gets the frame's own address, and the bytes
+// aren't used.
 form tunnel_mac(spec::mac_address spec::*member) {
     form address = mac_address(member);
     address.show = [=](const spec& s) { return formats::mac_text((s.*member).bytes); };

@@ -1,4 +1,4 @@
-// A packet spec describes a series of test frames. Its members have the names that scripts use for the attributes.
+// A packet spec describes a series of test frames. Most members have the names that scripts use for the attributes.
 #pragma once
 #include "formats/frames/fields.h"
 #include "formats/maker.h"
@@ -9,7 +9,7 @@ struct l2_spec_t {
     using word = traffic::word;
     using enum traffic::word;
 
-    // A value, and how it is used: as it is given ("specified"), replaced by a random one ("random"), or not at all.
+    // A value, and how it is used, for example as it is given ("specified"), or replaced by a random one ("random").
     struct number {
         word mode;
         uint32_t value;

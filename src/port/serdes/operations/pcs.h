@@ -11,7 +11,7 @@ namespace reg {
 constexpr bits phy_id2         = pcs(2),              phy_id3          = pcs(3);
 constexpr bits single_port     = pcs(0x9000, 3),      port_mode        = pcs(0x9000, 6, 4);
 constexpr bits fast_vco        = pcs(0x9000, 1),      ref_clock        = pcs(0x9000, 9, 7);
-constexpr bits lane_swap       = pcs(0x9003, 7, 0); // only in model 20; later models have one for each direction
+constexpr bits lane_swap       = pcs(0x9003, 7, 0); // model 21 has a field for each direction instead
 constexpr bits tx_lane_swap    = pcs(0x9200, 7, 0),   rx_lane_swap     = pcs(0x9225, 7, 0);
 constexpr bits main0_bit11     = pcs(0x9003, 11);
 constexpr bits serdes_id       = pcs(0x900E),         model            = pcs(0x900E, 5, 0);

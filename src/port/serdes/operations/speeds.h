@@ -30,7 +30,7 @@ struct speed_clocking {
     uint8_t osr_mode;
     uint16_t multiplier[2]; // for the reference clocks of 156.25 and 125 MHz
 };
-// Returns the settings of the PLL for a speed id, or null if the PCS of this family can't run this id.
+// Returns the settings of the PLL for a speed id, or null if none are known for this id.
 const speed_clocking* clocking_of(const family& core, uint32_t id);
 
 // The properties of a requested interface that a speed_rule can require or exclude.
@@ -58,7 +58,8 @@ struct speed_rule {
     speed_id id;
     equalisers equalise = equalisers::usual;
     medium media = medium::as_asked;
-    std::array<uint16_t, 2> multiplier = {}; // if not 0, replaces the PLL multiplier of the speed id
+    // If this isn't 0 and the port has exactly `lanes` lanes, it replaces the PLL multiplier of the speed id.
+    std::array<uint16_t, 2> multiplier = {};
 };
 
 // If the PLL runs with PLL_CODE and the reference clock REF_CLOCK, the speed ids from FIRST_ID to LAST_ID stand for the

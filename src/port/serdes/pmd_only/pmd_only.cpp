@@ -73,8 +73,8 @@ bool pmd_only_load(const phy& core, const phyhub_core_init_config_t& config) {
     return !(config.flags & PHYHUB_INIT_UNTIL_LOAD);
 }
 
-// Connects the transmitters to the lanes in the order MAP.tx. The order of the receivers can't be changed without the
-// PCS, so MAP.rx is ignored.
+// Connects the transmitters to the lanes in the order MAP.tx. The order of the receivers doesn't change: MAP.rx is
+// ignored.
 void pmd_only_lane_map_set(const phy& core, const phyhub_lane_map_t& map) {
     uint32_t nibbles = 0;
     for (uint32_t lane = 0; lane < 4; ++lane) nibbles |= (map.tx[lane] & 3) << 4 * lane;

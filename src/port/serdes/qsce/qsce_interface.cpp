@@ -73,7 +73,7 @@ uint32_t rate_of(const phy& port, const id_row& row, uint32_t ref_clock) {
     return row.mbps;
 }
 
-// Returns the type of the interface. Most speed ids are used for several media, so the lanes' configuration decides.
+// Returns the type of the interface. If a speed id is used for several media, the lanes' configuration usually decides.
 uint32_t type_of(const phy& port, const id_row& row, const uc_lane_config& lane) {
     const bool cable = lane.media == media_cable, fibre = lane.media == media_optical;
     switch (row.id) {

@@ -102,7 +102,7 @@ constexpr rule rules[] = {
 };
 constexpr rule other_rates = {0, any, 0, x1_10m};
 
-// These data rates use the speed id of a slower rate, with a faster setting of the PLL.
+// For these data rates, `pll_mode` replaces the PLL setting of the speed id, which can be the id of a slower rate.
 constexpr struct {
     uint32_t mbps, needs;
     uint8_t pll_mode[2]; // for the reference clocks of 156.25 and 125 MHz

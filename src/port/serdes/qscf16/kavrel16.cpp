@@ -58,8 +58,7 @@ constexpr uint16_t version_word = 4, version_byte = 14, tx_option = 24; // offse
 constexpr uint16_t info_address = 0x100, info_bytes = 112;
 constexpr int tx_drivers = 100, least_main_lead = 8;
 
-// Reads COUNT bytes of the RAM from START on, and appends them to BYTES. The RAM can only be read in aligned 16-bit
-// words.
+// Reads COUNT bytes of the RAM from START on, and appends them to BYTES. The RAM is read in aligned 16-bit words.
 void read_run(const lanes& on, uint32_t start, uint32_t count, std::vector<uint8_t>& bytes) {
     on.set({{window::read_advances, 1}, {window::read_size, window::words}});
     on.set(window::read_high, start >> 16);
