@@ -49,7 +49,7 @@ constexpr bool is_platform(uint32_t id) {
 // chip, is known only as an emulation.
 enum class generation : uint8_t { zv2, nimbra_a, nimbra_b, skarrow, skarrow2, tavik };
 
-constexpr generation generation_of(uint32_t id) { // an unknown chip counts as the latest one
+constexpr generation generation_of(uint32_t id) { // an id that isn't checked below counts as the latest chip
     if (id == nimbra_a) return generation::nimbra_a;
     if (is_nimbra(id)) return generation::nimbra_b;
     if (is_skarrow(id)) return generation::skarrow;

@@ -1,13 +1,14 @@
 // Reads the text files that a production line gives to the tool: command-line arguments, serial numbers, and
-// descriptions of devices. These functions add their error messages to MESSAGES.
+// descriptions of devices.
 #pragma once
 #include "formats/text.h"
 #include <optional>
 
 std::vector<std::string> parse_text_file_args(std::string_view text);
 
-// Skips empty lines and comments. The next line must have the form KEYWORD = VALUE. Returns the value, or an empty
-// string if the line has another form. COMMENTS gets the number of comment lines before this line.
+// Skips empty lines and comments. The next line must have the form KEYWORD = VALUE. Returns the value. If the line has
+// another form, returns an empty string, and adds an error message to MESSAGES. COMMENTS gets the number of comment
+// lines before this line.
 std::string batch_read_keyword_file(std::string_view text, std::string_view keyword, unsigned& comments,
                                     std::string& messages);
 

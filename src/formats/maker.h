@@ -1,5 +1,5 @@
-// The ids that belong to the maker of the adapters. They are placeholders, which the next owner replaces. No other
-// source file contains these ids, but the tests do. The maker's name is in other files, for example in messages. See
+// The ids that belong to the maker of the adapters. They are placeholders, which the next owner replaces. Outside this
+// file, only tests and examples contain these ids. The maker's name is in other files, for example in messages. See
 // "The data of the maker" in docs/developing.md.
 #pragma once
 #include <array>
@@ -19,8 +19,8 @@ inline constexpr uint16_t oem_vendor_id = 0x7D5B;
 // known chip has uses it.
 inline constexpr uint32_t next_page_partner = 0x7D5A0;
 
-// Customers for whom the tool can make packages from a board. Such a package contains the product name and the family
-// version from the board's VPD.
+// If the tool makes a package from a board of one of these customers, the package contains the product name and the
+// family version from the board's VPD.
 struct customer {
     uint16_t id;                 // the subsystem vendor id of the customer's boards
     const char* version_keyword; // the VPD keyword that contains the family version

@@ -1,4 +1,5 @@
-// The Tcl commands for the NVRAM (the board's flash memory), except `nvm`.
+// The Tcl commands for the NVRAM (the board's flash memory), and a few for the firmware and the production line. The
+// command `nvm` is declared in nvm/subcommands.h.
 #pragma once
 #include <tcl.h>
 

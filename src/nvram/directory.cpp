@@ -14,7 +14,7 @@ bool have_one_name(const nvm_dir_entry_t& a, const nvm_dir_entry_t& b) {
 }
 
 // Whether two entries have the same name, or use the same part of the NVRAM. Only the firmware's own logs may have the
-// same name.
+// same name. If the type and the ordinal are the same, the part of the NVRAM isn't compared.
 bool are_in_conflict(const nvm_dir_entry_t& a, const nvm_dir_entry_t& b) {
     if (a.type == b.type && a.ordinal == b.ordinal) return a.ext == b.ext && !formats::is_firmware_log(a.type);
     return ranges_overlap(a.offset, a.length, b.offset, b.length);

@@ -20,7 +20,8 @@ nvm_dir_entry_t renewed(const formats::directory& entries, uint16_t type, uint16
 inline constexpr char whole_board[] = "program the whole board, with tdwxmt -fnvm or -set_pkg";
 
 // Returns the first damaged entry, or null. An entry can be damaged because a bit has flipped. It counts as damaged if
-// its values are impossible, or if another entry has the same name or uses the same part of the NVRAM.
+// its values are impossible, if another entry has the same name (except the firmware's own logs), or if an item of
+// another type or ordinal uses the same part of the NVRAM.
 const nvm_dir_entry_t* find_stray(const formats::directory& entries);
 
 // Returns the message for the damaged entry STRAY, which says how to repair the board.
@@ -29,15 +30,15 @@ std::string damage_of_entry(const nvm_dir_entry_t& stray);
 // Whether the NVRAM has a program for the firmware's processor. Without this program, the firmware can't start again.
 bool has_firmware(const formats::directory& entries);
 
-// Returns what is wrong with the directory, or an empty string. A directory that lists at most the board's
-// configuration and its VPD counts as damaged too.
+// Returns what is wrong with the directory, or an empty string. A directory counts as damaged too if it lists nothing
+// but configuration blocks of functions, the VPD and the package log.
 std::string damage_of_directory(const formats::directory& entries);
 
 // Replaces the directory ENTRIES by CHANGED in one write. Returns an error message, or an empty string.
 std::string write_directory(const formats::directory& entries, const formats::directory& changed);
 
-// Returns one line for each damaged entry or item, and one more if the firmware is missing. Returns an empty string if
-// nothing is wrong.
+// Returns one line for the first damaged entry, one for each damaged item, and one more if the firmware is missing.
+// Returns an empty string if nothing is wrong.
 std::string damage_of_items();
 
 // Runs WRITE, which changes items of the NVRAM, and then checks the NVRAM. Each old item must still be there with its

@@ -14,9 +14,9 @@ int nvm_fetch_dir_entries(formats::directory& entries);
 int nvm_find_dir_index(uint16_t type, uint16_t ordinal, uint16_t& slot);
 int nvm_erase_dir_entry(uint16_t slot);
 
-// Creates the item, or replaces the item of the same type and ordinal. ITEM also has the item's flags, and the number
-// of bytes that must at least be reserved for the item. Ctrl-C has no effect until the item is written. If the write
-// fails, prints that the item may be incomplete.
+// Creates the item, or replaces the item of the same type, ordinal and extension flags. In no-PCI mode, an item can
+// only be replaced. ITEM also has the item's attributes, and the number of bytes that must at least be reserved for the
+// item. Ctrl-C has no effect until the item is written. If the write fails, prints that the item may be incomplete.
 int nvm_write_item(const nvm_dir_entry_t& item, formats::bytes data);
 
 // Fills DATA with the bytes from OFFSET on, in one request.

@@ -84,8 +84,8 @@ bool is_of_run(const board& board, const platform::Location& at) {
         board.devices, [&](uint32_t number) { return dg_dev_info_by_idx(number)->pci_info.location.shares_bus(at); });
 }
 
-// Returns a port of the run's boards that is hidden from PCI, or null. When the program started, it left such a port
-// out of the list of devices, so the board would pass without it. If -dev names the devices, that is allowed.
+// Returns a port of the run's boards that is hidden because its set-up failed, or null. The run doesn't test such a
+// port, so the board would pass without it. If -dev names the devices, that is allowed.
 const pci_dev_info_t* find_dead_port(const board& board) {
     if (board.options.device_given) return nullptr;
     const auto found = std::ranges::find_if(br_devices(), [&](const pci_dev_info_t* device) {
@@ -288,7 +288,7 @@ step_result await_firmware(board& board) {
     return step_result::go_on;
 }
 
-// Forgets all that is known of the first board, except the list of its devices. Returns false if the next board doesn't
+// Forgets all that is known of the previous board, except the list of devices. Returns false if the next board doesn't
 // have the same devices.
 bool set_devices_up_anew(const board& next_board) {
     const auto count = [&](const std::vector<pci_dev_rec_t>& functions) {
@@ -301,9 +301,9 @@ bool set_devices_up_anew(const board& next_board) {
         if (!is_of_run(next_board, device->pci_info.location)) continue;
         const bool was_hidden = device->hidden;
         device::set_up_anew(*device);
-        // The run ends if a port is hidden from PCI on only one of the two boards. There is one exception: if the port
-        // worked on the first board, and -dev isn't given, the run goes on, because find_dead_port then fails this
-        // board.
+        // The run ends if a port is hidden on only one of the two boards. There is one exception: if the port worked on
+        // the first board, and -dev isn't given, the run goes on, because find_dead_port fails each board on which
+        // this port is hidden.
         const bool is_tested = std::ranges::count(next_board.devices, device->idx + 1) != 0;
         same &= device->hidden == was_hidden || (is_tested && !next_board.options.device_given);
     }

@@ -162,8 +162,8 @@ int tcl_al_finally_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const 
     return TCL_ERROR;
 }
 
-// Runs a program without a shell, and passes each argument unchanged, which Tcl's `exec` doesn't do. The program's
-// output is written to the file LOG.
+// Runs a program, and passes each argument unchanged, which Tcl's `exec` doesn't do. The program's output is written to
+// the file LOG.
 int tcl_al_run_program_cmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     if (argc < 3) return shell::fail_args(interp, "_prvsn::run log program ?word ...?");
     std::vector<std::string> words;

@@ -85,9 +85,9 @@ struct test_counts {
 // message, and returns -1 if no device is selected, or 1 if the chip is unknown.
 int Nictest_init(Tcl_Interp* interp, production::test_table table, production::test_matrix& matrix);
 
-// Sets the tests that TEXT names to VALUE. "A8BC1" names the test A8, all tests of group B, and the test C1. Returns 0
-// if it succeeds. Otherwise it prints a message, and returns -1 if no device is selected, or 1 if TEXT is wrong or the
-// chip is unknown.
+// Sets the tests that TEXT names to VALUE. "A8BC1" names the test A8, all tests of group B, and the test C1. If VALUE
+// is `on`, a whole group gets its defaults for the chip instead. Returns 0 if it succeeds. Otherwise it prints a
+// message, and returns -1 if no device is selected, or 1 if TEXT is wrong or the chip is unknown.
 int nictest_select(Tcl_Interp* interp, production::test_table table, std::string_view text, production::choice value,
                    production::test_matrix& matrix);
 
@@ -96,13 +96,13 @@ void nictest_option_error(std::string_view option);
 
 void nictest_clear_all(production::test_matrix& matrix);
 
-// Some tests run on only one port of each board. This function turns them off if the selected device belongs to another
-// port. It also turns off the tests that the device's chip can't run.
+// Some tests run on only one or two ports of each board. This function turns them off if the selected device belongs to
+// another port. It also turns off the tests that the device's chip can't run.
 void nictest_default_select(Tcl_Interp* interp, production::test_matrix& matrix, production::test_table table);
 
 // Whether the chip must be reset after the chosen tests.
 bool nictest_need_reset(Tcl_Interp* interp, const production::test_matrix& matrix);
 
-// Runs the tests, and prints a line for each. Returns the diagnostic code of the first test that failed, or 0.
+// Runs the tests, and prints a line for each. Returns the diagnostic code of the first failure, or 0.
 int nictest_run(Tcl_Interp* interp, const production::test_matrix& matrix, const production::test_settings& settings,
                 production::test_counts& counts);

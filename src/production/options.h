@@ -16,10 +16,10 @@ struct test_edit {
 struct batch_options_t {
     // The command line, from the program's name on. The arguments of a parameter file take the place of "@FILE".
     words line;
-    size_t word_count = 0; // the length of LINE without -bus and its value. Some options allow no others, except -bus
+    size_t word_count = 0; // the length of LINE without -bus and its value, because -bus is always allowed
     run_mode mode = run_mode::batch;
     bool stay = false;      // whether the tool shows its prompt after the run
-    bool no_device = false; // set if no device is selected, or if the tests don't know its chip
+    bool no_device = false; // set if no device can be used, or if the tests don't know the chip
     std::string log_file;
 
     std::vector<uint32_t> devices; // the numbers of the devices to test, in ascending order

@@ -28,7 +28,7 @@ struct board {
     bool four_ports = false;
     bool no_reset = options.no_reset;
     bool tested_dma_of_dazorez = false;
-    std::vector<uint32_t> answered; // the devices whose firmware responded when the run began
+    std::vector<uint32_t> answered; // the devices whose firmware has responded
     // The adapters that this run has written a package to, and that still have its unfinished mark.
     std::vector<uint8_t> programmed;
     words first_only; // the options that were applied only to the first adapter
@@ -64,7 +64,7 @@ step load_profile, get_addresses, get_deviation, get_serial_number;
 // install the board's certificate.
 step promote_crid, promote_otp, read_otp, check_fru_words, set_fru, set_seeprom, force_gen1, batch_provision_board;
 
-// These steps write or check the NVRAM.
+// These steps write or check the NVRAM. check_stride only checks the first address that the board will get.
 step blank_nvram, program_image, install_package, check_package, check_stride, program_addresses, program_vpd;
 
 // These two steps remove the unfinished mark, which says that the programming of the board isn't finished: see

@@ -98,7 +98,7 @@ constexpr std::optional<uint32_t> filter_bit(uint32_t type) {
 }
 
 // The requests that aren't recorded by default. They are so frequent that the history would contain hardly anything
-// else: requests for statistics, for debugging and for the NVRAM.
+// else: mainly requests for statistics, for debugging and for the NVRAM.
 struct type_range {
     uint16_t first, last;
 };

@@ -1,10 +1,10 @@
-// Data in the shared memory of two processors, the APE and the TANG. Their firmware writes it, and the tool prints it.
+// Data in the memory of two processors, the APE and the TANG. Their firmware writes it, and the tool prints it.
 #pragma once
 #include <cstdint>
 
 namespace firmware::ape {
 
-// The addresses that the APE uses for its shared memory. The host uses other addresses for the same memory.
+// The addresses that the APE uses for this data. The host uses other addresses for the same memory.
 inline constexpr uint32_t shared_memory = 0x60220000, shared_size = 0x2000;
 inline constexpr uint32_t header_address = shared_memory + 0x80;
 inline constexpr uint32_t request_mailbox = shared_memory + 0x100, response_mailbox = shared_memory + 0x180;
@@ -55,7 +55,7 @@ enum class log_event : uint8_t {
 
 struct log_entry {
     uint32_t event; // the lowest byte is the log_event, the other bits are its parameter
-    uint32_t time;  // the highest four bits count how often the event was repeated
+    uint32_t time;  // the highest four bits count how often the event has occurred
 };
 
 // An event that the firmware reports to a driver without having been asked.

@@ -8,7 +8,7 @@ namespace firmware {
 enum class mailbox_status : uint32_t { idle, requested, in_progress };
 enum class command_type : uint32_t { memory = 1, cache = 2 };
 
-// The results that the tool reacts to. The table in mailbox.h has the names of all results.
+// The results that the tool and the simulated firmware use. The table in mailbox.h has the names of all results.
 enum command_result : int16_t {
     done = 0,
     failed = -1,

@@ -1,6 +1,6 @@
 // Describes the structures in the firmware's memory: where each member is, and how `cdbg` prints it. The tables for
-// this are in the other headers of this folder. No other file repeats an offset: code writes `cfw_shmem["size"]`, and
-// the compiler looks it up and reports a name that doesn't exist.
+// this are in the other headers of this folder. Write `cfw_shmem["size"]`, not the member's offset: the compiler
+// looks up the name, and reports a name that doesn't exist.
 #pragma once
 #include <cstdint>
 #include <span>

@@ -1,5 +1,5 @@
-// The objects of the firmware's operating system: tasks, queues, timers and so on. Only the members that the tool reads
-// have names. All objects of one kind are linked in a ring.
+// The objects of the firmware's operating system: tasks, queues, timers and so on. All objects of one kind are linked
+// in a ring.
 #pragma once
 #include <cstdint>
 

@@ -39,7 +39,8 @@ const l2_kind& tagged_kind(bytes frame) {
     return second == ether::fcoe ? fcoe_vlan : raw_vlan;
 }
 
-// Finds out what follows one or two MPLS labels. Only the explicit null labels say whether that is IPv4 or IPv6.
+// Finds out what follows one or two MPLS labels. The explicit null label 0 means IPv4, and 2 means IPv6. Only the
+// lowest four bits of the last label are compared.
 l2_header behind_labels(bytes frame) {
     constexpr uint8_t bottom_of_stack = 1;
 

@@ -31,7 +31,8 @@ namespace header {
 inline constexpr uint32_t mac = 6, macs = 12, ethernet = 14, tag = 4, vntag = 6, snap = 8, label = 4, crc = 4;
 inline constexpr uint32_t arp = 28, ipv4 = 20, ipv6 = 40, tcp = 20, udp = 8, icmp = 8, bth = 12;
 inline constexpr uint32_t overlay = 8; // the header of NVGRE, VXLAN or NGE
-// The FC CRC covers an FCoE frame without its first fcoe_start bytes and without its last fcoe_trailer bytes.
+// The FC CRC covers what follows the Ethernet header of an FCoE frame, without the first fcoe_start bytes and without
+// the last fcoe_trailer bytes.
 inline constexpr uint32_t fcoe_start = 14, fcoe_trailer = 8;
 }
 

@@ -22,8 +22,8 @@ std::string dotted(unsigned major, unsigned minor, unsigned build, unsigned patc
     return format("%2u.%2u.%2u.%2u", major, minor, build, patch);
 }
 
-// Returns the versions of an option ROM's images as the list of items prints them: with three numbers, and without a
-// name for FCODE. pkg_format_version() prints the same data in another way.
+// Returns the text for a version in the format `rom_records`: with three numbers for each image, and without a name for
+// FCODE. pkg_format_version() prints the same data in another way.
 std::string records(bytes data) {
     std::string text;
     for (formats::reader in(data); in.left() >= rom_record_size;) {
@@ -153,7 +153,7 @@ bool version_is_compared(uint16_t type) {
     return is_processor_image(type) || type == NVM_TYPE_QBA || type == NVM_TYPE_QCM || type == NVM_TYPE_IBOOT;
 }
 
-// For an option ROM, all four numbers of the version are compared. The list of items shows only three of them.
+// For an option ROM, returns all four numbers of the version. nvm_get_image_version_bytes() returns only three of them.
 version compared_version(bytes image, uint16_t type) {
     constexpr uint32_t rom_version_at = 28;
     if (type != NVM_TYPE_QBA) return version_is_compared(type) ? *nvm_get_image_version_bytes(image, type) : version{};

@@ -88,9 +88,9 @@ int dg_vpd_get_field(vpd_info_t& info, const keyword& found, std::string& compla
     return 0;
 }
 
-// Returns whether the checksum is correct, or nothing if there is no checksum. That happens if a length was only partly
-// written. AREA is the offset of the read-only resource: some makers calculate the checksum from there, and not from
-// the start of the block.
+// Returns whether all keywords are known and the checksum is correct, or nothing if there is no checksum. That happens
+// if a length was only partly written. AREA is the offset of the read-only resource: some makers calculate the checksum
+// from there, and not from the start of the block.
 std::optional<bool> read_block_keywords(vpd_info_t& info, bytes block, size_t area, std::string& complaints) {
     for (reader in(block.subspan(area + vpd_header_size)); in.left() >= vpd_header_size;) {
         const size_t at = block.size() - in.left();

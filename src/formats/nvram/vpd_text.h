@@ -15,8 +15,8 @@ struct vpd_description {
     size_t size = 0; // the size that the file states for the resources
     vpd_table_t table;
 
-    // Returns the size that the file must at least state for the resources. It includes the revision number, but not
-    // the headers of the resources.
+    // Returns what the tool prints as the required size. This includes the revision number, but not the headers of the
+    // resources, so the resources need a few bytes more.
     size_t required_size() const;
 };
 

@@ -1,5 +1,5 @@
-// nvm getvar and nvm setvar, and the commands with which the configuration script reads options on newer chips. These
-// chips keep each option as a variable of the firmware.
+// nvm getvar and nvm setvar, and the commands with which the configuration script reads and writes options on newer
+// chips. These chips keep each option as a variable of the firmware.
 #include "chip/firmware/requests.h"
 #include "device/current.h"
 #include "formats/bits.h"

@@ -264,7 +264,7 @@ int install_package(Tcl_Interp* interp, const upgrade& asked) {
     if (missing.empty()) return TCL_OK;
 
     say("Not installed: item%s.\n", missing.c_str());
-    std::string reason; // found out only now, because an erased item changes the slots of others
+    std::string reason; // found out only now, because install_item() doesn't return it
     for (nvram::item_task unused; const pkg_manifest_item_t& item : items) {
         if (reason.empty()) reason = nvram::read_directive(item, unused);
     }

@@ -293,8 +293,8 @@ int end(const job& job) {
     return complaint.empty() ? TCL_OK : job.fail(complaint);
 }
 
-// Erases all items but the package log, which has the unfinished mark. The old lines of the package log are removed
-// only after the package's items are written.
+// Erases all items but the package log, which has the unfinished mark. If the package log still has old lines, they are
+// removed only after the package's items are written.
 int erase_directory(job& job) {
     job.log = formats::bytes{};
     formats::directory entries;

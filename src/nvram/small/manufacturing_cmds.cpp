@@ -59,8 +59,8 @@ bool step(bool done, const char* name) {
     return done;
 }
 
-// Whether the NVRAM test may write its pattern. It may if no item is stored in that area. If the directory can't be
-// read, returns false for Tavik and Quillet, because they may have a boot image there.
+// Whether the NVRAM test may write its pattern. It may if no item is stored in that area. If the directory is empty or
+// can't be read, returns false for Tavik and Quillet, because they may have a boot image there.
 bool scratch_is_free(const lm_device& device) {
     formats::directory entries;
     if (nvm_fetch_dir_entries(entries) != 0 || entries.empty()) return !lm_is_tavik(device) && !lm_is_quillet(device);

@@ -65,7 +65,7 @@ step_result production::on_each_adapter(board& board, step* work) {
     std::vector<uint8_t> reached;
     return on_each_device(board, [&](auto&) {
         const uint8_t adapter = adapter_of(board.at);
-        // A device that is hidden from PCI doesn't report its port, so is_first_port_func can't be used for it.
+        // A hidden device doesn't report its port, so is_first_port_func can't be used for it.
         const bool is_dead = dg_current() && dg_current()->hidden;
         if (std::ranges::count(reached, adapter) && (is_dead || !is_first_port_func(board.interp)))
             return step_result::go_on;

@@ -13,8 +13,8 @@ using namespace production;
 
 namespace {
 
-// Runs WORK on the adapters that -dev names. Without -dev, WORK runs only on the first adapter, because what it does
-// can't be undone.
+// Runs WORK on the adapters that -dev names. Without -dev, WORK runs only on the first adapter, because most of this
+// work can't be undone.
 step_result on_named_adapters(board& board, const char* option, step* work) {
     if (board.options.device_given) return on_each_adapter(board, work);
     board.first_only.emplace_back(option);
