@@ -115,7 +115,7 @@ int open_file(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     return stock_open.objProc(stock_open.objClientData, interp, argc, argv);
 }
 
-// Replaces Tcl's `exec`. The host can start a program only by one command line, without options.
+// Replaces Tcl's `exec`. Passes the words to the host as one command line, but leaves out those that begin with "-".
 int Tcl_ExecObjCmd(ClientData, Tcl_Interp* interp, int argc, Tcl_Obj* const argv[]) {
     constexpr size_t longest_line = 255;
 

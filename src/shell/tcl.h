@@ -12,7 +12,7 @@ void Tcl_SetIntObjFormat(Tcl_Obj* integer, int format); // other formats have no
 
 namespace shell {
 
-Tcl_Interp* interpreter(); // the only interpreter of this process, for code that has no pointer to it
+Tcl_Interp* interpreter(); // the tool's own interpreter, for code that has no pointer to it
 
 // Makes an integer that is printed in hexadecimal.
 Tcl_Obj* hex(uint64_t value);

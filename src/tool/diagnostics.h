@@ -5,5 +5,5 @@
 int tcl_al_diag_init(Tcl_Interp* interp);
 
 // The exit status of the program if nothing else sets one. If a production run has failed, the program ends with this
-// failure, however the user leaves the prompt afterwards.
+// failure, also after `exit 0` at the prompt.
 extern int status_of_run;

@@ -42,7 +42,7 @@ void set_words(Tcl_Interp* interp, std::span<char* const> words) {
     set("tcl_interactive", Tcl_NewIntObj(host::current().console.keyboard()));
 }
 
-// Tells the tool where to look for firmware and scripts: in subfolders of the working folder.
+// Sets the variables that tell scripts the working folder and some of its subfolders.
 void set_folders(Tcl_Interp* interp) {
     std::error_code error;
     std::string folder = std::filesystem::current_path(error).string();

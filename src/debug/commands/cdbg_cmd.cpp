@@ -62,7 +62,8 @@ section_flags flags_of(const call& words) {
     return {processors, words.verbose};
 }
 
-// Whether the chip runs on auxiliary power only. If the host reaches the chip over PCI, it has main power.
+// Whether the chip runs on auxiliary power only. If the host reaches the chip over PCI, it has main power. A chip of
+// the Tavik group always counts as having main power.
 bool runs_on_auxiliary_power() {
     constexpr uint32_t vmain_por_status = 0x040102A0;
     return dg_get_no_pci_mode() && !debug::in_tavik_group() && !(debug::fetch(view::host, vmain_por_status) & 1);
@@ -73,7 +74,7 @@ template <void (*show)(section_flags)> int section(const call& words) {
     return TCL_OK;
 }
 
-// Runs an option that parses its own arguments. Most of these options only print a message if they can't read or write.
+// Runs an option that parses its own arguments. If a read or write fails, some of these options only print a message.
 // So the adapter is checked at the end: if it no longer responds, the command fails.
 template <int (*run)(args, section_flags)> int with_words(const call& words) {
     const int status = run(words.rest, flags_of(words));
@@ -172,7 +173,7 @@ constexpr option options[] = {
 // clang-format on
 
 // Parses "[processor] [option [-v] [processors]]", and leaves the option's own arguments in PARSED. Returns the option,
-// or null if there is no such option.
+// or `status` if none is given. If the option is unknown, returns `status` after a processor's name, otherwise null.
 const option* parse(args words, call& parsed) {
     const option* const status = &options[0];
     parsed.named = cdbg_parse_cpu(words);

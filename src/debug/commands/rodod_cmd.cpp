@@ -73,7 +73,7 @@ constexpr shell::option primate_options[] = {
     {"halt", rodod_halt_cmd},   {"uart", primate_uart_cmd},   {},
 };
 
-// Runs the subcommand that the first argument names. The name may be shortened, unlike the options of the tool's other
+// Runs the subcommand that the first argument names. The name may be shortened, unlike the options of most other
 // commands.
 int dispatch(Tcl_Interp* interp, const std::string& name, args words, const shell::option* options) {
     if (dg_current() && dg_current()->parent_pf_dev)

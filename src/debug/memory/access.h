@@ -40,8 +40,8 @@ template <class Plain> Plain fetch_as(view from, uint32_t address) {
     return formats::get<Plain>(fetch_bytes(from, address, sizeof(Plain)));
 }
 
-// Changes a register for as long as a section needs it, for example to select what another register shows. The old
-// value is restored when the section ends, even if it ends with a failure.
+// Changes a register for a while, for example to select what another register shows. The old value is restored when the
+// object is destroyed, even after a failure.
 class borrowed {
 public:
     borrowed(view from, uint32_t address) : where(from), at(address), saved(fetch(from, address)) {}

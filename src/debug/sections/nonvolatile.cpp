@@ -63,7 +63,8 @@ bool check_master_block(const nvm_master_block_t& master, bool verbose) {
     return spares <= most_spares || refuse("Please update this command! numOfReservedBlks=%d (>256)\n", spares);
 }
 
-// Prints which of the NVRAM's blocks have been replaced by spare blocks. Returns where the directory is now.
+// Prints how many of the NVRAM's blocks have been replaced by spare blocks. If VERBOSE is true, their numbers are
+// printed, too. Returns where the directory is now.
 uint32_t follow_redirections(const nvm_master_block_t& master, bool verbose) {
     constexpr uint8_t in_place = 255;
     const auto table =

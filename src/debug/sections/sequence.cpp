@@ -11,7 +11,7 @@ namespace {
 using flags = section_flags;
 
 struct section {
-    const char* title; // null if the section belongs under the title before it
+    const char* title; // null if the section prints its own title, or belongs under the title before it
     void (*show)(flags);
     bool (*applies)() = nullptr;
 };

@@ -272,7 +272,7 @@ void add_row(std::string& text, const record& in, uint32_t index) {
     if (may_show(text, in)) text += in.type.with.columns.row ? row_as_given(in, index) : row_from_members(in, index);
 }
 
-// Adds a member to TEXT, if the member isn't a structure itself.
+// Adds a member to TEXT. The member must not be a structure itself.
 void add_plain(std::string& text, const record& in, const member& field) {
     const bytes data = firmware::bytes_of(in.data, field);
     if (!field.holds.count || field.shown == form::text) {

@@ -6,7 +6,7 @@
 namespace debug {
 
 // RECORD is a copy of the complete structure. DEPTH says how many levels of inner structures are printed: 0 prints only
-// the structure itself, and a negative DEPTH prints nothing.
+// the structure itself, and a negative DEPTH prints nothing. An array of structures counts as two levels.
 inline constexpr int depth_of_holes = 100; // from this depth on, the gaps between members are printed, too
 
 // Prints a line for each member. Returns false if the structure wasn't printed: because of a negative DEPTH, because

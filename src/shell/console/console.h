@@ -15,7 +15,7 @@ bool may_pause();
 void start_output();
 bool output_was_quit();
 
-// While an object of this type exists, output doesn't pause, as after `log -nopause`.
+// While an object of this type exists, output doesn't pause, as after `log open FILE -nopause`.
 struct without_pauses {
     without_pauses();
     ~without_pauses();

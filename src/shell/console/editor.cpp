@@ -15,9 +15,9 @@ namespace {
 constexpr int key_end_of_text = 4; // Ctrl-D
 constexpr int key_rubout = 127;
 
-int recalled = -1; // the history entry that Up or Down has shown last, or -1 if there was none
+int recalled = -1; // the history entry that Up, Down or F3 has shown last, or -1 if there was none
 
-// The line that the user is editing. The screen's cursor is always at the character number AT.
+// The line that the user is editing. The screen's cursor is always at the character that begins with the byte AT.
 struct line {
     std::string text;
     size_t at = 0;
@@ -115,7 +115,8 @@ std::string history_event(int event) { return answer_of({"history", "event", std
 
 int newest_event() { return std::atoi(answer_of({"history", "nextid"}).c_str()) - 1; }
 
-// F1 copies the next character of the command that was last shown from the history.
+// F1 copies the next character of the command that was last shown from the history. If none was shown, it copies from
+// the newest command.
 void copy_character(line& line) {
     if (recalled == 0) return;
 

@@ -7,8 +7,8 @@
 // the end of the input. If the input is a pipe, nothing is echoed.
 size_t tcl_io_read(std::span<char> buffer);
 
-// While this is true, Up, Down and F3 only end the line. It is set while a command asks a question, because the history
-// contains commands, not answers.
+// While this is true, Up and Down only end the line. It is set while `nvm cfg` runs, in case its script asks a
+// question: the history contains commands, not answers.
 extern bool tcl_io_history_off;
 
 // Returns the next older or newer entry of the history, and moves POSITION to it. A POSITION of -1 means the newest

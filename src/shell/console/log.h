@@ -1,4 +1,4 @@
-// The log file, which gets a copy of all input and output of the console.
+// The log file, which gets a copy of the console's input and output.
 #pragma once
 #include "shell/tcl.h"
 
@@ -10,8 +10,8 @@ void tcl_io_log_write(std::string_view text); // has no effect while no log is o
 
 namespace shell {
 
-void log_test_time();                  // from now on, a log that is closed ends with the duration of a test
+void log_test_time();                  // from now on, the duration at a log's end is called "Total test time"
 void log_trace(std::string_view text); // writes to a log that was opened with `log open_debug`
-bool log_forbids_pause();              // whether `log -nopause` has switched off the pauses
+bool log_forbids_pause();              // whether `log open FILE -nopause` has switched off the pauses
 
 }

@@ -235,8 +235,8 @@ bool among_short_records(const action_stage& stage, uint32_t offset) {
 
 // Returns the offset at which the search for multicast groups begins in the engine's memory. On the chips of the second
 // group (Nimbra B and Skarrow), a register contains this offset. It must be used, because the encapsulations and source
-// properties before it can look like multicast groups. If there is no such offset, the search begins right after the
-// action records.
+// properties before it can look like multicast groups. If there is no such offset, the search skips two bytes for each
+// action record, although a record can be longer.
 uint32_t start_of_groups(const action_stage& stage) {
     const uint32_t programmed = in_second_group() ? 8 * stage.cfa[actp4_mgcr](0, 15) : 0;
     return programmed ? programmed : 2 * stage.records;

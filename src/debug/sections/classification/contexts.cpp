@@ -116,8 +116,8 @@ std::string context_rows(uint32_t index, const ternary& it) {
                 {index, data, tunnel, wide_behind_tunnel.of(it.data), mask, wide_behind_tunnel.of(it.mask)});
 }
 
-// Prints the TCAM that finds the L2 contexts. Returns the numbers of the entries that are in use, or only the number of
-// the entry that the user has chosen.
+// Prints the TCAM that finds the L2 contexts. Returns the numbers of the entries that are in use, or only CHOSEN if it
+// is the number of an entry.
 dwords show_tcam(const cfa_block& block, int chosen, bool verbose) {
     const uint32_t entries = cfa_entries().l2_contexts;
     print("[CFA L2 context TCAM]*%d @%08x\n", entries, block.base);

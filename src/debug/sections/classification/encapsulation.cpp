@@ -119,7 +119,7 @@ void show_ipv4(packed_words& words, uint32_t tags) {
     const reg first = words.half(), second = words.half(), third = words.half();
     print("L3v4 %x:%x:%02x %04x:%04x %04x %08x\n", first(28, 31), first(24, 27), first(16, 23), first(0, 15),
           second(16, 31), second(0, 15), third);
-    if (tags == 2) words.next -= 4; // the next record begins in the half that wasn't used
+    if (tags == 2) words.next -= 4; // the next record may begin 12 bytes after the start of this header
 }
 
 void show_ipv6(packed_words& words, uint32_t tags) {

@@ -143,7 +143,7 @@ void debug::show_wide_profile_tcam(const cfa_block& block, int chosen) {
         "|| em_en:%x em_prof_id:%02x em_key_id:%02x em_key_t:%x wc_en:%x wc_prof_id:%02x wc_key_id:%02x\n",
         {31, {23, 30}, {17, 22}, {15, 16}, 14, {6, 13}, {0, 5}}};
 
-    // In the Tavik group, the access types for the two directions are swapped.
+    // In the Tavik group, this TCAM's access types for the two directions are swapped.
     const indirect_access_type type = block.te ? CFA_RX_PROFILE_LOOKUP_TCAM : CFA_TX_PROFILE_LOOKUP_TCAM;
     const memory results = {view::host, block.memories + result_table, cfa_entries().profiles, 2};
     print("\n[CFA Profile Lookup TCAM]*%d @%08x\n", results.entries, results.address);

@@ -73,7 +73,7 @@ std::string size_name(uint32_t code, uint32_t unit) {
 }
 
 // While an object of this class exists, `nvm cfg` doesn't work on the selected function, but on the one that is given
-// to `configure`.
+// to `configure`: 0 stands for the selected function, 1 for the function after it.
 class other_functions {
 public:
     other_functions() { shell::set(cdbg_interp, "::current", "IS_SPECIAL_NVM_MODE", "1"); }

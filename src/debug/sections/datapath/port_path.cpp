@@ -188,8 +188,7 @@ void show_send_filters() {
     }
 }
 
-// Prints a buffer manager. ALL lists its registers, which are printed only if VERBOSE is true: first the thresholds for
-// each class of service, then the registers of the shared buffers.
+// Prints a buffer manager. ALL lists its registers, which are printed only if VERBOSE is true.
 void show_buffer_manager(const char* side, uint32_t base, std::initializer_list<registers::run> all, bool verbose) {
     print("%s buf manager@%x qMgmtEn=%d\n", side, base, host_reg(base + 4)[0]);
     if (verbose) dump(base, all);

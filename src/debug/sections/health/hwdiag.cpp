@@ -1,6 +1,5 @@
 // `cdbg hwdiag`: runs the health checks in the other files of this folder, and checks whether the chip's engines have
-// reported errors. Some checks select what a debug register shows. They don't restore the old selection, because their
-// messages ask the user to read that register.
+// reported errors. Some checks select what a debug register shows. They don't restore the old selection.
 #include "chip/addresses.h"
 #include "chip/chip_id.h"
 #include "debug/sections/health/checks.h"

@@ -1,4 +1,4 @@
-// Checks every transmit, receive and completion ring.
+// Checks the transmit, receive and completion rings, but only as many of them as a Nimbra B has.
 #include "debug/sections/health/checks.h"
 #include <map>
 
@@ -145,7 +145,7 @@ void check_disabled_receive(findings& found, descriptor_ring ring, reg status) {
 }
 
 void check_receive(findings& found, descriptor_ring ring) {
-    // Bits of the ring's mode. They say what happens to a frame if the ring has no buffer for it.
+    // Bits of the ring's mode. STALLS and PAUSES say what happens to a frame if the ring has no buffer for it.
     constexpr unsigned stalls = 1, placing = 2, pauses = 3;
 
     const uint32_t r = ring.number;

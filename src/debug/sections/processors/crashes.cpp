@@ -1,4 +1,4 @@
-// Prints how each of the chip's processors last crashed.
+// Prints how the processors RodOD, APE, TANG and KONG last crashed.
 #include "debug/sections/lines.h"
 #include "debug/text.h"
 #include "formats/firmware/crash.h"

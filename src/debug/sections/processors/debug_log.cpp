@@ -21,7 +21,7 @@ constexpr formats::code_name own_oem_commands[] = {
 };
 // clang-format on
 
-// Each of the following functions returns the text for one kind of event. P is the event's parameter.
+// The following functions make the texts for the different kinds of events. P is the event's parameter.
 
 std::string rmu_egress(reg p) {
     return fill(

@@ -101,8 +101,8 @@ void show_signals(view who, reg from, reg to) {
     }
 }
 
-// Returns which of the 16 mutexes are held, and by which of the eight requesters. Each requester has a register with a
-// bit for each mutex.
+// Returns which of the 16 mutexes each of the eight requesters waits for, or holds. FIRST selects one of the two: it is
+// the offset of the first requester's register, which has a bit for each mutex.
 std::string mutexes(const registers& block, uint32_t first) {
     std::string text;
     for (uint32_t requester = 0; requester < 8; ++requester) {
