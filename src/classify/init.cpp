@@ -54,8 +54,8 @@ void lay_out_sram(lm_device& device, engine side) {
     tables.plan = &plan_for(device);
     tables.sram = {};
     tables.l2_contexts = tables.profiles = {};
-    // The first encapsulation record of each size and the first counter are marked as taken, so that no pointer is 0,
-    // which means "none".
+    // A pointer of 0 means "none". So the first encapsulation record of each size and the first counter are marked as
+    // taken.
     for (auto& size_class : tables.sram.encaps) size_class[0] = 1;
     tables.sram.counters[0] = 1;
     // These records are reserved for the default records of the PCI functions, in the order of their VNICs.

@@ -302,8 +302,8 @@ bool set_devices_up_anew(const board& next_board) {
         const bool was_hidden = device->hidden;
         device::set_up_anew(*device);
         // The run ends if a port is hidden on only one of the two boards. There is one exception: if the port worked on
-        // the first board, and -dev isn't given, the run goes on, because find_dead_port fails each board on which
-        // this port is hidden.
+        // the first board of the run, and -dev isn't given, the run goes on, because find_dead_port fails each board on
+        // which this port is hidden.
         const bool is_tested = std::ranges::count(next_board.devices, device->idx + 1) != 0;
         same &= device->hidden == was_hidden || (is_tested && !next_board.options.device_given);
     }

@@ -82,8 +82,8 @@ bool validate_image_type(formats::bytes image, uint16_t type);
 // Removes the markers that a copy of the complete NVRAM can have after each block of 256 bytes.
 void Strip8bytes(std::vector<uint8_t>& image);
 
-// Writes these PCI ids to the first image of an option ROM. If that is a legacy image, also updates its checksum. Any
-// other file stays as it is. Returns false and changes nothing if the ROM's header points outside the file.
+// Writes these PCI ids to the first image of an option ROM, and updates the checksum of a legacy image. A file that
+// isn't an option ROM stays as it is. Returns false and changes nothing if the ROM's header points outside the file.
 bool nvm_fix_option_rom_ids(std::span<uint8_t> image, uint16_t vendor_id, uint16_t device_id);
 
 // Returns the version that HEADER contains, or nothing if images of this type have no version. HEADER has the first

@@ -1,6 +1,6 @@
 // fwcmd: writes a firmware image into the chip's memory, or asks the firmware to reset itself when the computer
-// restarts. The result is 0, or 1 if the command failed. If the request for the reset fails, the command only prints a
-// warning, and the result is 0.
+// restarts. The result is 0, or 1 if the command failed. If the request for the reset fails, but the adapter still
+// responds, the command only prints a warning, and the result is 0.
 #include "chip/firmware/requests.h"
 #include "device/access.h"
 #include "device/current.h"

@@ -75,8 +75,8 @@ std::string partition_cell(const entry& pointer, const char* raw_name, bool verb
 
 enum class hits { kept, cleared };
 
-// Parts of the listing of a classification engine. CHOSEN is the number of the entry that the user has asked for, or
-// `every`.
+// Parts of the listing of a classification engine. CHOSEN is the number of an entry, or `every`. At present, all
+// callers pass `every`.
 void show_profile_tcam(const cfa_block& block, int chosen, bool verbose);
 void show_wide_profile_tcam(const cfa_block& block, int chosen);
 void show_l2_contexts(const cfa_block& block, int chosen, bool verbose);
